@@ -1,0 +1,273 @@
+/**
+ * What the part writer is given and what it answers. Every writer takes a part's own text and answers it with spans
+ * replaced; the records here say what is wanted, never where the bytes lie.
+ */
+import type { RichError } from '../calc/types.ts';
+import type { PlainCellValue } from '../numbers/types.ts';
+import type { Area, BookSheet, CellRecord, RowEntry, TagRecord } from '../read/types.ts';
+
+/** One change to a text; positions are into the text the writer was given, never into one already changed. */
+export type Splice = {
+  readonly at: number;
+  /** Just past the last character replaced; equal to `at` for a pure insertion. */
+  readonly end: number;
+  readonly insert: string;
+};
+
+// ---- Cells ----
+
+/** What a cell holds when no formula is typed into it. */
+export type PlainValue = PlainCellValue | SpeltNumber;
+
+/** A number as a macro put it in, spelt as Excel spells it. */
+export type SpeltNumber = { readonly kind: 'n'; readonly v: number; readonly spelt?: string | null };
+
+/** What a formula came to. */
+export type FormulaAnswer = Exclude<PlainCellValue, { readonly kind: 'blank' }>;
+
+/** The extra facts of an answer: the rich error Excel keeps for it, and whether the formula reads a #SPILL!. */
+export type AnswerMarks = { readonly rich?: RichError | null; readonly ca?: boolean };
+
+/** A formula typed here. */
+export type TypedFormula = {
+  readonly kind: 'f';
+  /** As the file writes it, without the leading "=". */
+  readonly text: string;
+  readonly result: (FormulaAnswer & AnswerMarks) | null;
+  readonly volatile?: boolean;
+  /** The workbook's dynamic-array cell-metadata index, when Excel keeps this formula as a dynamic array. */
+  readonly cm?: number | null;
+  /** The block its answer spills over, as a reference. */
+  readonly spillRef?: string | null;
+  /** The block an array formula of the older kind fills, as a reference. */
+  readonly cseRef?: string | null;
+};
+
+/** A cell that the answer of a formula elsewhere spills into. */
+export type SpilledValue = { readonly kind: 'spilled'; readonly result: FormulaAnswer };
+
+/** A place on a sheet, row and column from 1. */
+export type Place = { readonly row: number; readonly col: number };
+
+/** What a what-if table gives its input cells. */
+export type WhatIfInputs = {
+  readonly twoWay: boolean;
+  /** The figures run along a row. */
+  readonly row: boolean;
+  readonly r1: Place | null;
+  /** Only for a table worked both ways. */
+  readonly r2: Place | null;
+};
+
+export type WhatIfTable = { readonly body: Area; readonly dt: WhatIfInputs };
+
+/** A cell of a what-if table made here; the table itself stands in its first cell only. */
+export type WhatIfValue = {
+  readonly kind: 'whatif';
+  readonly result: FormulaAnswer | null;
+  readonly table?: WhatIfTable | null;
+};
+
+/** Everything a cell can be written with. */
+export type WrittenValue = PlainValue | TypedFormula | SpilledValue | WhatIfValue;
+
+/** The new answer of a formula that the file already has. */
+export type NewAnswer = FormulaAnswer & {
+  readonly rich?: RichError | null;
+  /** True when the formula reads a #SPILL!, false when it no longer does, absent when nothing is said. */
+  readonly ca?: boolean;
+  /** For a dynamic array of the file, the block its answer now spills over, as a reference. */
+  readonly block?: string | null;
+  /** Its spill is stopped. */
+  readonly stopped?: boolean;
+};
+
+/** An attribute's name as written and its decoded value. */
+export type Attribute = readonly [name: string, value: string];
+
+/** What a cell at a place is as the file has it. */
+export type CellPlace = {
+  readonly exists: boolean;
+  readonly cell: CellRecord | null;
+  /** The cell format that a value typed there starts from. */
+  readonly styleFrom: number;
+  readonly row: RowEntry | null;
+  /** Why nothing can be typed there, in one sentence. */
+  readonly problem: string | null;
+};
+
+// ---- A sheet replayed ----
+
+/** One cell's edit; two for one cell are the caller's error. At most one of the marks is set. */
+export type ReplayEdit = {
+  readonly row: number;
+  readonly col: number;
+  /** The cell format the cell ends with; 0 for none. */
+  readonly s: number;
+  /** For an edit marked `formula`, the formula's new answer. Absent with `styleOnly`, `emptied` and `drop`. */
+  readonly value?: WrittenValue | NewAnswer | null;
+  /** A new answer for a formula that is already there. */
+  readonly formula?: boolean;
+  /** With `formula`: a what-if table's cell, which has an answer and no formula of its own. */
+  readonly tableCell?: boolean;
+  /** The cell is formatted and nothing more. */
+  readonly styleOnly?: boolean;
+  /** The cell is cleared but kept, because its format differs from what its place shows. */
+  readonly emptied?: boolean;
+  /** The cell element goes. */
+  readonly drop?: boolean;
+};
+
+/** A column hidden or shown: the width it is written at, and whether that width is its own. */
+export type ShownColumn = { readonly width: number; readonly hidden: boolean; readonly custom: boolean };
+
+export type OutlineColumn = { readonly level: number; readonly collapsed: boolean };
+
+/** What changes about whole rows and columns of a sheet. Columns and rows are counted from 1. */
+export type ReplayLines = {
+  /** Column to the cell format of the whole column; 0 for none. */
+  readonly cols?: ReadonlyMap<number, number>;
+  /** Row to the cell format of the whole row. */
+  readonly rows?: ReadonlyMap<number, number>;
+  /** The width at which a column is written that gets an element only for its format or its group. */
+  readonly defaultWidth?: number;
+  /** Row to the attributes of its own that change; null takes an attribute away. */
+  readonly rowAttrs?: ReadonlyMap<number, RowAttributes>;
+  readonly shown?: ReadonlyMap<number, ShownColumn>;
+  readonly outline?: ReadonlyMap<number, OutlineColumn>;
+  /** The columns fitted to what they hold. */
+  readonly fitted?: ReadonlySet<number>;
+  /** Every joined area of the sheet as they now stand; absent when none was joined or separated. */
+  readonly merges?: readonly Area[];
+};
+
+/** Attribute name as written to its new value, or null for an attribute that goes. */
+export type RowAttributes = ReadonlyMap<string, number | string | null>;
+
+/** A column element as the file has it. */
+export type ColumnElement = { readonly tag: TagRecord; readonly min: number; readonly max: number };
+
+// ---- Formats ----
+
+/** What changes of a font; an absent member stays as it was. Colours are RRGGBB. */
+export type FontChange = {
+  readonly bold?: boolean;
+  readonly italic?: boolean;
+  readonly underline?: boolean;
+  readonly color?: string;
+  readonly strike?: boolean;
+  readonly name?: string;
+  /** In points. */
+  readonly size?: number;
+  readonly vertAlign?: string;
+};
+
+/** What changes of an alignment; "general", "bottom", 0 and false take the setting away. */
+export type AlignChange = {
+  readonly horizontal?: string;
+  readonly vertical?: string;
+  readonly indent?: number;
+  readonly shrink?: boolean;
+  readonly wrap?: boolean;
+  readonly rotation?: number;
+};
+
+/** A border line; no colour is the automatic one. */
+export type BorderLine = { readonly style: string; readonly color: string | null };
+
+/** The sides that change; null is no line. */
+export type BorderChange = {
+  readonly left?: BorderLine | null;
+  readonly right?: BorderLine | null;
+  readonly top?: BorderLine | null;
+  readonly bottom?: BorderLine | null;
+};
+
+/** How one cell, whole column or whole row is to look: the cell format it starts from and what it changes. */
+export type StyleNeed = {
+  /** The cell format it starts from. */
+  readonly base: number;
+  /** Absent or null: as the base has it; the same goes for every member below. */
+  readonly numFmtId?: number | null;
+  readonly quotePrefix?: boolean | null;
+  readonly font?: FontChange | null;
+  /** "none" or an RRGGBB colour. */
+  readonly fill?: string | null;
+  readonly align?: AlignChange | null;
+  readonly border?: BorderChange | null;
+  /** Marks the format as having borders of its own, also where no side changes. */
+  readonly applyBorder?: boolean;
+  readonly cellStyle?: 'Hyperlink' | null;
+  /** A tick box. */
+  readonly tick?: boolean;
+  readonly locked?: boolean | null;
+  readonly hidden?: boolean | null;
+};
+
+export type StylesReplay = {
+  readonly text: string;
+  /** The cell format a need came to; its base for a need that was not given. */
+  readonly indexOf: (need: StyleNeed) => number;
+};
+
+// ---- The sheets of the workbook ----
+
+/** A sheet's name as the formulas have it, in capitals, to its name now. */
+export type RenameMap = ReadonlyMap<string, string>;
+
+/** One sheet of the workbook's new list. */
+export type ListedSheet = {
+  /** Its place among the sheets as opened, or null for a sheet added since. */
+  readonly orig: number | null;
+  readonly name: string;
+  readonly sheetId: number | string;
+  /** A new sheet's relationship id; null for an opened sheet. */
+  readonly rid: string | null;
+  /** Absent or null: unchanged. */
+  readonly state?: BookSheet['state'] | null;
+};
+
+/** How the workbook's sheet list is to read. */
+export type SheetListPlan = {
+  readonly final: readonly ListedSheet[];
+  readonly map: RenameMap;
+  /** The place in `final` of the sheet in front. */
+  readonly active: number;
+};
+
+/** What a rename did to a part: `bad` is the first unreadable formula that may name a renamed sheet. */
+export type PartRename = { readonly text: string; readonly changed: number; readonly bad: string | null };
+
+// ---- Rows and columns inserted or deleted ----
+
+export type LineChange = {
+  readonly axis: 'row' | 'col';
+  /** The first row or column, from 1. */
+  readonly at: number;
+  readonly count: number;
+  /** False deletes. */
+  readonly insert: boolean;
+};
+
+/** The sheet that a row or column change is on. */
+export type ShiftTarget = {
+  /** Its place among the sheets as opened, or null for a sheet added since. */
+  readonly orig: number | null;
+  readonly part: string;
+  /** The name that formulas know it by: as opened, or as it was added. */
+  readonly name: string;
+  /** Its name now, for sentences. */
+  readonly shown: string;
+  readonly sheetId: number | string;
+};
+
+/** What a formula's rewriting answers. */
+export type FormulaRewrite = {
+  /** The very input where nothing changed. */
+  readonly text: string;
+  readonly changed: boolean;
+  /** The formula cannot be read; its text is untouched. */
+  readonly bad: boolean;
+  /** A reference became #REF!. */
+  readonly lost: boolean;
+};
