@@ -1,0 +1,304 @@
+// The records of the desktop layer: what the program asks of the computer it runs on, and nothing more.
+//
+// `openWindow` (window.ts) shows a page of the program's own files in an app window of the installed browser engine and
+// answers a `DesktopWindow`. A window has an engine and a profile of its own, so several can live side by side, with or
+// without a display. What needs no window stands in modules of its own: `instance`, `places`, `outside`, `registry`,
+// `facts`.
+
+// --- The screen -----------------------------------------------------------------------------------------------------
+
+/** In the window system's screen coordinates. */
+export interface Rectangle {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface Display {
+  readonly bounds: Rectangle;
+  /** The bounds without taskbars and docks. */
+  readonly workArea: Rectangle;
+  /** Device pixels to a CSS pixel at a page scale of 100%. */
+  readonly scale: number;
+  readonly primary: boolean;
+}
+
+/** Where a window opens. Without `x` and `y` it is centred on the primary display. */
+export interface WindowPlace {
+  readonly x?: number;
+  readonly y?: number;
+  readonly width: number;
+  readonly height: number;
+  readonly maximized: boolean;
+}
+
+// --- The window and its page ----------------------------------------------------------------------------------------
+
+export interface WindowOptions {
+  readonly title: string;
+  /** A PNG or ICO file, or null. */
+  readonly icon: string | null;
+  /** "#rrggbb", shown until the page has drawn itself. */
+  readonly background: string;
+  readonly leastWidth: number;
+  readonly leastHeight: number;
+  /**
+   * Decides where the window opens. Called with null before the engine runs (no display is known yet: the likeliest
+   * place, so that the window need not jump), and again with the work areas once they are known.
+   */
+  readonly place: (workAreas: readonly Rectangle[] | null) => WindowPlace;
+
+  /** The folder whose files the page may load; nothing outside it is ever served. */
+  readonly files: string;
+  /** The page to show, relative to `files`, with "/" between folders. */
+  readonly page: string;
+  /** The Content-Security-Policy header of every response. */
+  readonly policy: string;
+
+  /**
+   * The page's end of the bridge, or null: the text of a JavaScript function expression that takes one `PageHost`. It is
+   * called in the page before any of the page's own scripts run, and is the only thing that ever holds the `PageHost`.
+   */
+  readonly preload: string | null;
+  /**
+   * Answers one request of the page. The answer crosses as JSON; a thrown error rejects the page's promise with the
+   * error's message. Several requests may be under way: whoever needs them in turn queues them.
+   */
+  readonly onRequest: (channel: string, args: readonly unknown[]) => unknown;
+  /** An address the page wanted to go to or to open in a new window. It went nowhere; called exactly once for each. */
+  readonly onAddress: (address: string) => void;
+  /** A warning or an error on the page's console, or the end of the page's process. */
+  readonly onFault: (fault: PageFault) => void;
+
+  /** A folder only this window uses; made when missing. */
+  readonly profile: string;
+  /** No display is used: nothing appears, input and screenshots work all the same. */
+  readonly headless: boolean;
+  /** The browser to run; null: the installed one, found. */
+  readonly browser: string | null;
+}
+
+/** What the preload function is given. Arguments and answers cross as JSON. */
+export interface PageHost {
+  request(channel: string, args: readonly unknown[]): Promise<unknown>;
+  /** Calls `listener` with the payload of every event that `DesktopWindow.send` sends on the channel. */
+  on(channel: string, listener: (payload: unknown) => void): void;
+}
+
+export type PageFault =
+  | { readonly kind: 'console'; readonly message: string; readonly source: string; readonly line: number }
+  | { readonly kind: 'gone'; readonly reason: string };
+
+export interface WindowEvents {
+  /** The window was moved, resized, maximised or un-maximised. */
+  place: () => void;
+  fullScreen: (on: boolean) => void;
+  /** The window is gone, whichever way. Called once. */
+  closed: () => void;
+}
+
+export interface DesktopWindow {
+  /** True from the moment the window is gone; every call below then does nothing and answers null, false or "". */
+  readonly destroyed: boolean;
+  /** Resolves when the page has loaded. */
+  readonly loaded: Promise<void>;
+  /** The displays as last seen (they are looked at once a second). */
+  displays(): readonly Display[];
+
+  on<Name extends keyof WindowEvents>(event: Name, listener: WindowEvents[Name]): void;
+  /** Sends an event to the page; one sent before the page has loaded arrives when it has. */
+  send(channel: string, payload: unknown): void;
+
+  /** The un-maximised rectangle, and whether the window is maximised now. Kept after the window is gone. */
+  geometry(): Rectangle & { readonly maximized: boolean };
+  setSize(width: number, height: number): Promise<void>;
+  maximize(): Promise<void>;
+  restore(): Promise<void>;
+  /** Answers whether the window is full screen now. */
+  setFullScreen(on: boolean): Promise<boolean>;
+  readonly fullScreen: boolean;
+  /** Brings the window to the front, un-minimised. */
+  focus(): Promise<void>;
+
+  /** Asked whenever the person closes the window (or chooses Quit): true lets it close. Without one it closes. */
+  setCloseQuestion(mayClose: () => Promise<boolean>): void;
+  /** Asks as a person's close would; answers whether the window closed. */
+  close(): Promise<boolean>;
+  /** Closes without a question. Resolves when the engine has ended. */
+  destroy(): Promise<void>;
+
+  setMenu(menu: Menu): void;
+  /** The menu as last set. */
+  menu(): Menu;
+
+  /** Answers the index of the button chosen; Escape counts as `cancelButton`. Boxes and pickers come one at a time. */
+  showMessage(box: MessageBox): Promise<number>;
+  /** Answers an existing file's absolute path, or null. */
+  showOpenPicker(picker: OpenPicker): Promise<string | null>;
+  /** Answers an absolute path, or null; the person has agreed to replace what is there. */
+  showSavePicker(picker: SavePicker): Promise<string | null>;
+
+  readClipboard(): Promise<ClipboardContents>;
+  /** Replaces the clipboard's contents with both forms at once. Answers whether it did. */
+  writeClipboard(contents: ClipboardContents): Promise<boolean>;
+  /** The window's own Cut, Copy, Paste: the page gets the real clipboard events in whatever has the focus. */
+  edit(command: EditCommand): Promise<void>;
+
+  /** What only checks use: the window driven as a person drives it, and looked at. */
+  readonly driver: WindowDriver;
+}
+
+export type EditCommand = 'cut' | 'copy' | 'paste';
+
+export interface ClipboardContents {
+  readonly text: string;
+  /** "" when there is none. */
+  readonly html: string;
+}
+
+// --- The menu -------------------------------------------------------------------------------------------------------
+
+export type Menu = readonly MenuEntry[];
+
+export type MenuEntry =
+  | {
+      readonly kind: 'item';
+      readonly label: string;
+      /** As on Windows: "Ctrl+Shift+S", "F12", "Alt+=", "Ctrl+`", "Alt+Shift+Right"; or null. */
+      readonly key: string | null;
+      readonly enabled: boolean;
+      readonly choose: () => void;
+    }
+  /** A standard command; its key and what it does are the layer's. Quit closes the window as the person would. */
+  | { readonly kind: 'role'; readonly label: string; readonly role: EditCommand | 'quit' }
+  | { readonly kind: 'submenu'; readonly label: string; readonly enabled: boolean; readonly entries: Menu }
+  | { readonly kind: 'separator' };
+
+// --- Boxes and pickers ----------------------------------------------------------------------------------------------
+
+export interface MessageBox {
+  readonly kind: 'warning' | 'question' | 'information';
+  readonly title: string;
+  readonly message: string;
+  readonly detail: string;
+  readonly buttons: readonly string[];
+  /** Indexes into `buttons`. */
+  readonly defaultButton: number;
+  readonly cancelButton: number;
+}
+
+export interface FileFilter {
+  readonly label: string;
+  /** Without the dot, in lower case; an empty list shows every file. */
+  readonly extensions: readonly string[];
+}
+
+export interface OpenPicker {
+  readonly title: string;
+  readonly buttonLabel: string;
+  readonly folder: string;
+  readonly filters: readonly FileFilter[];
+}
+
+export interface SavePicker {
+  readonly title: string;
+  readonly buttonLabel: string;
+  /** The suggested file, an absolute path. */
+  readonly defaultPath: string;
+  /** The chosen filter's first extension is put on a name typed without one of the filters' extensions. */
+  readonly filters: readonly FileFilter[];
+}
+
+// --- Driving a window in a check ------------------------------------------------------------------------------------
+
+export interface KeyPress {
+  /** A `KeyboardEvent.key`: "a", "Enter", "F2", "ArrowDown". */
+  readonly key: string;
+  readonly ctrl?: boolean;
+  readonly shift?: boolean;
+  readonly alt?: boolean;
+}
+
+export interface MouseInput {
+  readonly kind: 'down' | 'up' | 'move' | 'wheel';
+  /** CSS pixels from the window's inner top left corner, as `clientX` and `clientY` count them. */
+  readonly x: number;
+  readonly y: number;
+  readonly button?: 'left' | 'middle' | 'right';
+  /** 2 for a double click. */
+  readonly clicks?: number;
+  readonly deltaX?: number;
+  readonly deltaY?: number;
+  readonly ctrl?: boolean;
+  readonly shift?: boolean;
+  readonly alt?: boolean;
+}
+
+/** The box or picker on the screen. */
+export type ShownDialog =
+  | { readonly kind: 'message'; readonly box: MessageBox; readonly answer: (button: number) => Promise<void> }
+  | { readonly kind: 'open'; readonly picker: OpenPicker; readonly answer: (path: string | null) => Promise<void> }
+  | { readonly kind: 'save'; readonly picker: SavePicker; readonly answer: (path: string | null) => Promise<void> };
+
+export interface WindowDriver {
+  /** Key down, character and key up. */
+  press(key: KeyPress): Promise<void>;
+  /** Text inserted as typed. */
+  type(text: string): Promise<void>;
+  mouse(input: MouseInput): Promise<void>;
+  /** Move, down and up. */
+  click(x: number, y: number): Promise<void>;
+  /** Runs a script in the page; answers its value, a promise's once settled. Throws what the script throws. */
+  run(script: string): Promise<unknown>;
+  /** A PNG of the window, or of one rectangle of it. */
+  capture(area?: Rectangle): Promise<Uint8Array>;
+  /** Waits at most ten seconds for a box or picker. */
+  dialog(): Promise<ShownDialog>;
+  /** Where a part of the layer's own surface stands (a top menu, an open menu's item, a box's button), by its words. */
+  find(words: string): Promise<Rectangle | null>;
+}
+
+// --- The computer ---------------------------------------------------------------------------------------------------
+
+/** A second start of the program, handed to the first. */
+export interface Launch {
+  readonly argv: readonly string[];
+  /** The working directory of the process that was started: relative paths in `argv` count from it. */
+  readonly folder: string;
+}
+
+/** The person's folders. `data` exists when it is answered; null when it cannot be had. */
+export interface Places {
+  readonly data: string | null;
+  readonly documents: string;
+  readonly temporary: string;
+}
+
+/** The regional settings; off Windows only `name` is known. */
+export interface SystemSettings {
+  readonly name: string;
+  readonly shortDate: string | null;
+  readonly shortTime: string | null;
+  readonly longTime: string | null;
+  readonly currency: string | null;
+  readonly currencyPositive: string | null;
+  readonly currencyNegative: string | null;
+  readonly measure: string | null;
+  readonly paperSize: string | null;
+}
+
+export interface PrinterPaper {
+  readonly printer: string | null;
+  /** The paper's number as Excel numbers papers: 9 is A4, 1 is Letter. */
+  readonly paperSize: number;
+  readonly orientation: 'portrait' | 'landscape';
+}
+
+/** What the program takes from the computer, each read on first need and then held for the run. */
+export interface ComputerFacts {
+  readonly regional: SystemSettings;
+  readonly printer: PrinterPaper;
+  readonly userName: string | null;
+  readonly screenScale: number;
+}
