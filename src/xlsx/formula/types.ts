@@ -1,0 +1,495 @@
+/**
+ * The records of the formula language: what a formula's text is read into, the values it computes with, what a working
+ * out is given and gives the worksheet functions, and what is known of who reads which cell.
+ *
+ * Rows and columns count from 1. Offsets count UTF-16 code units of the formula as the file stores it, without "=".
+ */
+import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
+import type { Area } from '../read/types.ts';
+
+/** A sheet's position among the sheets as opened, or "n1", "n2" … for one added since. */
+export type SheetKey = number | string;
+
+// ---------------------------------------------------------------- values
+
+export type ErrorCode =
+  | '#NULL!'
+  | '#DIV/0!'
+  | '#VALUE!'
+  | '#REF!'
+  | '#NAME?'
+  | '#NUM!'
+  | '#N/A'
+  | '#GETTING_DATA'
+  | '#SPILL!'
+  | '#CALC!'
+  | '#FIELD!'
+  | '#BLOCKED!'
+  | '#CONNECT!'
+  | '#UNKNOWN!'
+  | '#BUSY!'
+  | '#PYTHON!';
+
+/** Ask its kind with `isError` and read its code; two errors of one code need not be the same object. */
+export type ErrorValue = {
+  readonly kind: 'error';
+  /** An `ErrorCode`; a file may hold another text. */
+  readonly code: string;
+  /** How many values a LAMBDA takes, as text: only on the #VALUE! of one given the wrong count. */
+  readonly argument?: string;
+};
+
+/** The value of an empty cell; there is one, `BLANK`. */
+export type Blank = { readonly kind: 'blank' };
+
+/** The value of an argument left out of a call; there is one, `MISSING`. */
+export type Missing = { readonly kind: 'missing' };
+
+/** What a cell can hold and an array is made of. */
+export type PlainValue = number | string | boolean | ErrorValue | Blank;
+
+export type SheetArea = Area & { readonly sheet: SheetKey };
+
+/**
+ * Cells named and not yet read. An area may be whole columns, so its cells are walked through `CalcModel.each`, which
+ * visits only those that hold something, or read one by one through `CalcModel.cell`; they are never listed.
+ */
+export type RefValue = {
+  readonly kind: 'ref';
+  /** One for a plain reference, one a sheet for a run of sheets, several for a union. At least one. */
+  readonly areas: readonly SheetArea[];
+};
+
+/**
+ * At least one row, every row the same length. Rows may be one and the same object: the empty rows of a large area
+ * are, and so are the rows worked out from them. Whoever goes row by row can answer a row it has just seen again.
+ */
+export type ArrayValue = { readonly kind: 'array'; readonly rows: readonly (readonly PlainValue[])[] };
+
+export type LambdaParam = { readonly name: string; readonly optional: boolean };
+
+export type LambdaValue = {
+  readonly kind: 'lambda';
+  readonly params: readonly LambdaParam[];
+  readonly body: FormulaNode;
+  /** Where it was made, with the names in scope there. */
+  readonly context: EvalContext;
+};
+
+/** References, arrays, LAMBDAs and `MISSING` live only between the steps of a working out. */
+export type FormulaValue = PlainValue | RefValue | ArrayValue | LambdaValue | Missing;
+
+// ---------------------------------------------------------------- formula text
+
+/** The sheets a prefix names; `to` only for a run of sheets (Jan:Mar). */
+export type SheetSpan = { readonly from: string; readonly to: string | null };
+
+/** Which edges are written with "$". Whole columns count as fixed in their rows, whole rows in their columns. */
+export type FixedEdges = {
+  readonly top: boolean;
+  readonly left: boolean;
+  readonly bottom: boolean;
+  readonly right: boolean;
+};
+
+export type RefKind = 'cell' | 'area' | 'cols' | 'rows';
+
+/** A reference as written, its edges put in order. */
+export type WrittenArea = Area & {
+  readonly kind: RefKind;
+  readonly abs: FixedEdges;
+  /** A "#" follows: the cells the formula there spills into. */
+  readonly spill: boolean;
+};
+
+export type ScannedRef = WrittenArea & {
+  readonly sheet: SheetSpan | null;
+  /** In another workbook. */
+  readonly external: boolean;
+  /** Where it starts, its sheet prefix included. */
+  readonly at: number;
+  /** Prefix and spill mark included. */
+  readonly len: number;
+  /** The prefix with its "!"; 0 without one. */
+  readonly prefixLen: number;
+};
+
+export type ScannedPrefix = {
+  readonly sheet: SheetSpan | null;
+  readonly external: boolean;
+  readonly at: number;
+  /** Its length with the "!". */
+  readonly used: number;
+};
+
+export type ScannedName = { readonly name: string; readonly sheet: SheetSpan | null };
+
+/** `table` is null for the table the formula stands in; `spec` is the bracket group as written, brackets included. */
+export type ScannedTable = { readonly table: string | null; readonly spec: string };
+
+/** What OFFSET's first argument names. */
+export type OffsetBase =
+  | { readonly kind: 'ref'; readonly sheet: SheetSpan | null }
+  | { readonly kind: 'name'; readonly name: string; readonly sheet: SheetSpan | null };
+
+/** A reference decided while the formula runs. */
+export type RunTimeRef = { readonly fn: 'INDIRECT' | 'OFFSET'; readonly base: readonly OffsetBase[] };
+
+/** Everything a formula may read, in text order. */
+export type FormulaScan = {
+  readonly refs: readonly ScannedRef[];
+  readonly names: readonly ScannedName[];
+  readonly tables: readonly ScannedTable[];
+  readonly dynamic: readonly RunTimeRef[];
+  readonly prefixes: readonly ScannedPrefix[];
+  /** A ":" stands between two expressions, as in A1:INDEX(…). */
+  readonly rangeOp: boolean;
+  /** The text cannot be read: the formula may read any cell of the workbook. */
+  readonly bad: boolean;
+};
+
+export type BinaryOp = '+' | '-' | '*' | '/' | '^' | '&' | '=' | '<>' | '<' | '>' | '<=' | '>=';
+
+export type NumNode = { readonly t: 'num'; readonly v: number };
+export type StrNode = { readonly t: 'str'; readonly v: string };
+export type BoolNode = { readonly t: 'bool'; readonly v: boolean };
+export type ErrNode = { readonly t: 'err'; readonly v: string };
+export type MissingNode = { readonly t: 'missing' };
+export type RefNode = WrittenArea & {
+  readonly t: 'ref';
+  readonly sheet: SheetSpan | null;
+  readonly external: boolean;
+};
+/** A defined name, a table's name standing alone, or a table of another workbook. */
+export type NameNode = {
+  readonly t: 'name';
+  readonly name: string;
+  readonly sheet: SheetSpan | null;
+  readonly external: boolean;
+};
+export type StructNode = { readonly t: 'struct'; readonly table: string | null; readonly spec: string };
+/** A LET or LAMBDA name, without its file prefix. */
+export type ParamNode = { readonly t: 'param'; readonly name: string; readonly optional: boolean };
+export type FnNode = {
+  readonly t: 'fn';
+  /** In capitals, without "_xlfn.", "_xlws." or "_xll.". */
+  readonly name: string;
+  /** As the text writes it. */
+  readonly raw: string;
+  readonly args: readonly FormulaNode[];
+};
+/** A value called where it stands: LAMBDA(x,x+1)(5). */
+export type CallNode = { readonly t: 'call'; readonly fn: FormulaNode; readonly args: readonly FormulaNode[] };
+export type ConstantNode = NumNode | StrNode | BoolNode | ErrNode;
+export type ArrayNode = { readonly t: 'array'; readonly rows: readonly (readonly ConstantNode[])[] };
+export type OpNode = { readonly t: 'op'; readonly op: BinaryOp; readonly a: FormulaNode; readonly b: FormulaNode };
+export type UnaryNode = { readonly t: 'neg' | 'pos' | 'pct'; readonly a: FormulaNode };
+export type PairNode = { readonly t: 'range' | 'isect'; readonly a: FormulaNode; readonly b: FormulaNode };
+export type UnionNode = { readonly t: 'union'; readonly items: readonly FormulaNode[] };
+
+export type FormulaNode =
+  | ConstantNode
+  | MissingNode
+  | RefNode
+  | NameNode
+  | StructNode
+  | ParamNode
+  | FnNode
+  | CallNode
+  | ArrayNode
+  | OpNode
+  | UnaryNode
+  | PairNode
+  | UnionNode;
+
+/** `why` names where reading stopped and follows "This formula cannot be read: ". */
+export type ParseAnswer =
+  { readonly ok: true; readonly ast: FormulaNode } | { readonly ok: false; readonly why: string };
+
+// ---------------------------------------------------------------- a working out
+
+export type ModelName = DefinedName & {
+  readonly parsed: ParseAnswer;
+  /** Some reference in it lacks "$" on one of its edges. */
+  readonly relative: boolean;
+};
+
+/** The cells, names and tables a formula reads. The calculator keeps one; a test can make one of a few cells. */
+export type CalcModel = {
+  /** `BLANK` where nothing stands. Raises `Unsupported` for a value this app cannot read. */
+  cell(sheet: SheetKey, row: number, col: number): PlainValue;
+  /**
+   * Visits every cell of the area that holds something, row by row; a whole column costs only its filled cells. The
+   * first answer that is neither null nor undefined ends the walk and is handed back; otherwise null.
+   */
+  each<T>(
+    sheet: SheetKey,
+    area: Area,
+    // biome-ignore lint/suspicious/noConfusingVoidType: a visitor that never stops the walk answers nothing
+    visit: (row: number, col: number, value: PlainValue) => T | null | undefined | void,
+  ): T | null;
+  /**
+   * A number that changes whenever a value in that column may read differently. What a function reads or works out
+   * from a column can be kept as long as it stays the same; without it nothing is kept.
+   */
+  stamp?(sheet: SheetKey, col: number): number;
+  /** -1 for a sheet the workbook does not have. Case is set aside. */
+  sheetIndex(name: string): SheetKey;
+  /** The name local to that sheet, else the workbook's own, else null. Case is set aside. */
+  name(name: string, sheet: SheetKey): ModelName | null;
+  table(name: string): TableRecord | null;
+  tableAt(sheet: SheetKey, row: number, col: number): TableRecord | null;
+  /** The formula there calls SUBTOTAL or AGGREGATE. */
+  isSubtotal(sheet: SheetKey, row: number, col: number): boolean;
+  rowHidden(sheet: SheetKey, row: number): boolean;
+  /** Hidden on a sheet where a sift keeps something back. */
+  rowSifted(sheet: SheetKey, row: number): boolean;
+  /** The block a dynamic array spills over from that cell. */
+  spillAt(sheet: SheetKey, row: number, col: number): Area | null;
+  /**
+   * Notes that this working out made a #CALC! of its own: 3 an empty list (the default), 24 a LAMBDA never called, 1
+   * and 2 many values in one place.
+   */
+  madeCalc?(kind?: number): void;
+};
+
+/** What one working out may still spend; shared by all its steps, and the one thing in a context that changes. */
+export type Budget = { left: number };
+
+/** A LET or LAMBDA name in scope. */
+export type Binding = {
+  /** In lower case. */
+  readonly name: string;
+  readonly value: FormulaValue;
+  readonly outer: Binding | null;
+};
+
+/** What the coercions read of a context. Without a model no reference can be read. */
+export type CoercionContext = {
+  readonly model?: CalcModel;
+  readonly row?: number;
+  readonly col?: number;
+  readonly locale?: Locale | null | undefined;
+  readonly typing?: Partial<TypingLocale> | null | undefined;
+  readonly today?: Today | null | undefined;
+  readonly date1904?: boolean | undefined;
+};
+
+/** One step of a working out. Never changed: an inner step gets a copy with other fields. */
+export type EvalContext = CoercionContext & {
+  readonly model: CalcModel;
+  /** The worksheet functions by name, in capitals and without file prefixes. */
+  readonly functions: ReadonlyMap<string, FunctionEntry>;
+  /** The tree's top node: the close-to-zero rule holds there only. */
+  readonly root: FormulaNode | null;
+  readonly sheet: SheetKey;
+  readonly row: number;
+  readonly col: number;
+  /** How far this copy of a shared formula, or this cell of a rule, stands from the formula as written. */
+  readonly dr: number;
+  readonly dc: number;
+  /** Operators work element by element: an array formula, a name's formula, an argument that takes an array. */
+  readonly array: boolean;
+  /** The formula itself is an array formula. */
+  readonly arrayFormula: boolean;
+  /** A formula typed in this app. */
+  readonly typed?: boolean;
+  /** A colour rule or a list rule worked out for drawing. */
+  readonly drawing?: boolean;
+  /** How many names and LAMBDA calls this step stands inside. */
+  readonly depth?: number;
+  readonly env?: Binding | null;
+  /** Made by the outermost `evaluate` where none is given. */
+  readonly budget?: Budget;
+};
+
+// ---------------------------------------------------------------- worksheet functions
+
+/**
+ * What a worksheet function works its unevaluated arguments out with, in its caller's context. Call the members on the
+ * helper (`h.num(node)`); they cannot be taken off it.
+ */
+export type FunctionHelper = {
+  readonly ctx: EvalContext;
+  readonly MISSING: Missing;
+  /** The value untouched: a reference stays one, its cells unread. */
+  ev(node: FormulaNode): FormulaValue;
+  /** As an array formula would work it out. */
+  evArray(node: FormulaNode): FormulaValue;
+  evWith(node: FormulaNode, context: EvalContext): FormulaValue;
+  /** One value; an argument left out stays `MISSING`. */
+  val(node: FormulaNode): PlainValue | Missing;
+  num(node: FormulaNode): number | ErrorValue;
+  text(node: FormulaNode): string | ErrorValue;
+  bool(node: FormulaNode): boolean | ErrorValue;
+  scalar(value: FormulaValue): PlainValue;
+  toNumber(value: FormulaValue): number | ErrorValue;
+  toText(value: FormulaValue): string | ErrorValue;
+  toBool(value: FormulaValue): boolean | ErrorValue;
+  /** -1, 0 or 1 as the comparison operators see it; with `equality`, 0 or not 0. */
+  compare(a: FormulaValue, b: FormulaValue, equality?: boolean): number | ErrorValue;
+  compareText(a: string, b: string): number;
+  textEqual(a: string, b: string): boolean;
+  textToNumber(text: string): number | ErrorValue;
+  toArray(value: FormulaValue): ArrayValue;
+  isMany(value: FormulaValue): boolean;
+  bind(context: EvalContext, name: string, value: FormulaValue): EvalContext;
+  apply(lambda: LambdaValue, values: readonly FormulaValue[]): FormulaValue;
+  lookup(name: string): FormulaValue;
+  /** Takes steps off the working out's budget; raises `Unsupported` when it runs out. For loops over long lists. */
+  spend(steps: number): void;
+};
+
+export type WorksheetFunction = (args: readonly FormulaNode[], helper: FunctionHelper, node: FnNode) => FormulaValue;
+
+export type FunctionExtra = {
+  /** Why this function is refused; follows its name and ", " in a sentence. */
+  readonly unsupported?: string;
+  /** Refused, but worked out in a formula typed here and while drawing. */
+  readonly typedOk?: boolean;
+  /** Refused, but worked out while drawing. */
+  readonly drawOk?: boolean;
+  /** Which counts between `min` and `max` Excel accepts; read by the check of typed formulas only. */
+  readonly takes?: (count: number) => boolean;
+};
+
+export type FunctionEntry = FunctionExtra & {
+  /** Argument counts, those left out between commas included. */
+  readonly min: number;
+  readonly max: number;
+  readonly fn: WorksheetFunction;
+};
+
+/** Registers one worksheet function; a name given twice is a programmer's error. */
+export type DefineFunction = (
+  name: string,
+  min: number,
+  max: number,
+  fn: WorksheetFunction,
+  extra?: FunctionExtra,
+) => void;
+
+// ---------------------------------------------------------------- tables, names and readers
+
+export type TableRecord = {
+  /** The position of its sheet among the sheets as opened. */
+  readonly sheet: number;
+  readonly part: string;
+  readonly name: string;
+  readonly displayName: string;
+  /** Header and totals rows included. */
+  readonly area: Area;
+  readonly headerRows: number;
+  readonly totalsRows: number;
+  /** Names in order; the first is the area's left column. */
+  readonly columns: readonly string[];
+};
+
+export type PivotRecord = {
+  readonly sheet: number;
+  readonly part: string;
+  readonly name: string;
+  readonly area: Area;
+};
+
+export type DefinedName = {
+  readonly name: string;
+  /** The position of the sheet it is local to, or -1 for the whole workbook. */
+  readonly scope: number;
+  readonly text: string;
+};
+
+/** One item of a structured reference's brackets. */
+export type SpecItem =
+  /** "#all", "#data", "#headers", "#totals", "#this row". */
+  | { readonly special: string; readonly column?: undefined; readonly span?: undefined }
+  | { readonly column: string; readonly special?: undefined; readonly span?: undefined }
+  | { readonly span: true; readonly special?: undefined; readonly column?: undefined };
+
+export type CellPlace = { readonly row: number; readonly col: number };
+
+/** A what-if data table's settings. */
+export type WhatIfSettings = {
+  /** Figures both above and on the left: the one above goes into `r1`, the one on the left into `r2`. */
+  readonly twoWay: boolean;
+  /** A one-way table whose figures stand in the row above. */
+  readonly row: boolean;
+  readonly r1: CellPlace | null;
+  readonly r2: CellPlace | null;
+  /** An input cell was deleted. */
+  readonly gone: boolean;
+};
+
+/** One formula element with its cell. */
+export type FormulaRecord = {
+  readonly row: number;
+  readonly col: number;
+  /** The cell as text, "B3". */
+  readonly ref: string;
+  /** "normal", "shared", "array", "dataTable", or what else the file writes. */
+  readonly t: string;
+  readonly text: string;
+  /** The block of an array formula or a data table, the run of a shared formula's first cell. */
+  readonly area: Area | null;
+  /** The shared formula's group. */
+  readonly si: string | null;
+  /** Worked out at every calculation. */
+  readonly ca: boolean;
+  /** Of a data table only. */
+  readonly dt: WhatIfSettings | null;
+};
+
+/** A formula that reads; `ref` is empty and row and column are 0 where only its sheet is known. */
+export type Reader = {
+  readonly sheet: number;
+  readonly ref: string;
+  readonly row: number;
+  readonly col: number;
+};
+
+export type WholeWhy =
+  | 'unreadable'
+  | 'unknown sheet'
+  | 'unknown table'
+  | 'INDIRECT'
+  | 'OFFSET'
+  | 'relative name'
+  | 'data table'
+  | 'unplaced'
+  | 'range';
+
+/** Why a whole sheet or workbook counts as read. */
+export type WholeRead = { readonly by: Reader; readonly why: WholeWhy };
+
+export type ReadsAnswer = {
+  /** The cell's own formula. */
+  readonly formula: FormulaRecord | null;
+  /** The array or data table over the cell. */
+  readonly area: (Area & { readonly kind: 'array' | 'dataTable'; readonly by: FormulaRecord }) | null;
+  readonly table: (TableRecord & { readonly header: boolean; readonly totals: boolean }) | null;
+  readonly pivot: PivotRecord | null;
+  /** At most as many as asked for. */
+  readonly readers: readonly Reader[];
+  /** How many formulas read the cell. */
+  readonly readerCount: number;
+  /** Compare with `everything()` to tell a whole workbook from a whole sheet. */
+  readonly whole: WholeRead | null;
+};
+
+export type ReadsIndex = {
+  asked(sheet: number, row: number, col: number, options?: { readonly limit?: number }): ReadsAnswer;
+  /** One entry a reading reference, repeats kept. */
+  readersIn(
+    sheet: number,
+    area: Area,
+  ): {
+    readonly readers: readonly Reader[];
+    readonly whole: WholeRead | null;
+  };
+  readonly tables: readonly TableRecord[];
+  readonly pivots: readonly PivotRecord[];
+  /** By the name in lower case. */
+  readonly names: ReadonlyMap<string, readonly DefinedName[]>;
+  everything(): WholeRead | null;
+  refText(top: number, left: number, bottom: number, right: number): string;
+};
