@@ -79,11 +79,14 @@ export interface WindowOptions {
   readonly browser: string | null;
 }
 
-/** What the preload function is given. Arguments and answers cross as JSON. */
+/** What the preload function is given. Arguments, answers and payloads cross as JSON. */
 export interface PageHost {
-  request(channel: string, args: readonly unknown[]): Promise<unknown>;
+  /** A request and its answer. */
+  ask(channel: string, args: readonly unknown[]): Promise<unknown>;
+  /** A request whose answer nobody waits for. */
+  tell(channel: string, args: readonly unknown[]): void;
   /** Calls `listener` with the payload of every event that `DesktopWindow.send` sends on the channel. */
-  on(channel: string, listener: (payload: unknown) => void): void;
+  hear(channel: string, listener: (payload: unknown) => void): void;
 }
 
 export type PageFault =
