@@ -2,22 +2,16 @@
  * What the part writer is given and what it answers. Every writer takes a part's own text and answers it with spans
  * replaced; the records here say what is wanted, never where the bytes lie.
  */
-import type { RichError } from '../calc/types.ts';
+import type { WhatIfSettings } from '../formula/types.ts';
 import type { PlainCellValue } from '../numbers/types.ts';
-import type { Area, BookSheet, CellRecord, RowEntry, TagRecord } from '../read/types.ts';
+import type { Area, BookSheet, CellRecord, RichError, RowEntry, Splice, TagRecord } from '../read/types.ts';
 
-/** One change to a text; positions are into the text the writer was given, never into one already changed. */
-export type Splice = {
-  readonly at: number;
-  /** Just past the last character replaced; equal to `at` for a pure insertion. */
-  readonly end: number;
-  readonly insert: string;
-};
+export type { Splice };
 
 // ---- Cells ----
 
 /** What a cell holds when no formula is typed into it. */
-export type PlainValue = PlainCellValue | SpeltNumber;
+export type CellValue = PlainCellValue | SpeltNumber;
 
 /** A number as a macro put it in, spelt as Excel spells it. */
 export type SpeltNumber = { readonly kind: 'n'; readonly v: number; readonly spelt?: string | null };
@@ -46,20 +40,7 @@ export type TypedFormula = {
 /** A cell that the answer of a formula elsewhere spills into. */
 export type SpilledValue = { readonly kind: 'spilled'; readonly result: FormulaAnswer };
 
-/** A place on a sheet, row and column from 1. */
-export type Place = { readonly row: number; readonly col: number };
-
-/** What a what-if table gives its input cells. */
-export type WhatIfInputs = {
-  readonly twoWay: boolean;
-  /** The figures run along a row. */
-  readonly row: boolean;
-  readonly r1: Place | null;
-  /** Only for a table worked both ways. */
-  readonly r2: Place | null;
-};
-
-export type WhatIfTable = { readonly body: Area; readonly dt: WhatIfInputs };
+export type WhatIfTable = { readonly body: Area; readonly dt: WhatIfSettings };
 
 /** A cell of a what-if table made here; the table itself stands in its first cell only. */
 export type WhatIfValue = {
@@ -69,7 +50,7 @@ export type WhatIfValue = {
 };
 
 /** Everything a cell can be written with. */
-export type WrittenValue = PlainValue | TypedFormula | SpilledValue | WhatIfValue;
+export type WrittenValue = CellValue | TypedFormula | SpilledValue | WhatIfValue;
 
 /** The new answer of a formula that the file already has. */
 export type NewAnswer = FormulaAnswer & {
@@ -86,7 +67,7 @@ export type NewAnswer = FormulaAnswer & {
 export type Attribute = readonly [name: string, value: string];
 
 /** What a cell at a place is as the file has it. */
-export type CellPlace = {
+export type CellFinding = {
   readonly exists: boolean;
   readonly cell: CellRecord | null;
   /** The cell format that a value typed there starts from. */
@@ -220,7 +201,7 @@ export type ListedSheet = {
   /** Its place among the sheets as opened, or null for a sheet added since. */
   readonly orig: number | null;
   readonly name: string;
-  readonly sheetId: number | string;
+  readonly sheetId: number | null;
   /** A new sheet's relationship id; null for an opened sheet. */
   readonly rid: string | null;
   /** Absent or null: unchanged. */
@@ -258,7 +239,7 @@ export type ShiftTarget = {
   readonly name: string;
   /** Its name now, for sentences. */
   readonly shown: string;
-  readonly sheetId: number | string;
+  readonly sheetId: number | null;
 };
 
 /** What a formula's rewriting answers. */
