@@ -1,0 +1,212 @@
+/**
+ * Cells kept by where they stand. A sheet may hold a million of them in one column or one in every thousandth row, and
+ * a total over whole columns must touch only those that hold something, in the order of the sheet. So each column is
+ * cut into bands of rows, and a band exists only where it holds a cell.
+ *
+ * Outside this folder a cell of a sheet is known by one number, column + row × 16,385; `get` and `has` take that.
+ */
+import type { PlainValue, SheetKey } from '../formula/types.ts';
+import type { Area } from '../read/types.ts';
+
+export const MAX_ROW = 1_048_576;
+export const MAX_COL = 16_384;
+
+const BITS = 6;
+const HEIGHT = 1 << BITS;
+const MASK = HEIGHT - 1;
+
+type Band<T> = (T | undefined)[];
+type Column<T> = (Band<T> | undefined)[];
+
+export function positionOf(row: number, col: number): number {
+  return col + row * (MAX_COL + 1);
+}
+
+export class CellGrid<T> {
+  /** By column number; arrays with gaps, which the runtime keeps small when they are mostly gaps. */
+  #columns: (Column<T> | undefined)[] = [];
+  /** The columns that hold a cell, ascending. */
+  #used: number[] = [];
+  #size = 0;
+
+  get size(): number {
+    return this.#size;
+  }
+
+  at(row: number, col: number): T | undefined {
+    const column = this.#columns[col];
+    if (column === undefined) return undefined;
+    const band = column[row >> BITS];
+    return band === undefined ? undefined : band[row & MASK];
+  }
+
+  get(position: number): T | undefined {
+    return this.at(Math.floor(position / (MAX_COL + 1)), position % (MAX_COL + 1));
+  }
+
+  has(position: number): boolean {
+    return this.get(position) !== undefined;
+  }
+
+  put(row: number, col: number, value: T): void {
+    let column = this.#columns[col];
+    if (column === undefined) {
+      column = [];
+      this.#columns[col] = column;
+      const used = this.#used;
+      used.push(col);
+      if (used.length > 1 && used[used.length - 2]! > col) used.sort((a, b) => a - b);
+    }
+    let band = column[row >> BITS];
+    if (band === undefined) {
+      band = [];
+      column[row >> BITS] = band;
+    }
+    if (band[row & MASK] === undefined) this.#size++;
+    band[row & MASK] = value;
+  }
+
+  /** Every cell, row by row. */
+  values(): T[] {
+    const all: T[] = [];
+    this.each({ top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL }, (_row, _col, value) => {
+      all.push(value);
+    });
+    return all;
+  }
+
+  /** Visits the cells of an area row by row; the first answer that is something ends the walk and is handed back. */
+  each<R>(area: Area, visit: (row: number, col: number, value: T) => Answer<R>): R | null {
+    return this.eachUnder<T, R>(undefined, area, visit);
+  }
+
+  /** The same with another grid laid over this one: where it holds a cell, that one is visited instead. */
+  eachUnder<O, R>(
+    over: CellGrid<O> | undefined,
+    area: Area,
+    visit: (row: number, col: number, value: T | O) => Answer<R>,
+  ): R | null {
+    const columns = within(this.#used, area);
+    const laid = over === undefined || over.#size === 0 ? null : over;
+    const places = laid === null ? columns : union(columns, within(laid.#used, area));
+    if (places.length === 0) return null;
+    let last = 0;
+    for (const col of places) {
+      const covered = laid === null ? undefined : laid.#columns[col];
+      last = Math.max(last, this.#columns[col]?.length ?? 0, covered?.length ?? 0);
+    }
+    last = Math.min(last - 1, area.bottom >> BITS);
+    const below: Band<T>[] = [];
+    const above: Band<O>[] = [];
+    const at: number[] = [];
+    for (let place = area.top >> BITS; place <= last; place++) {
+      let count = 0;
+      for (const col of places) {
+        const under = this.#columns[col]?.[place];
+        const top = laid === null ? undefined : laid.#columns[col]?.[place];
+        if (under === undefined && top === undefined) continue;
+        below[count] = under ?? (EMPTY as Band<T>);
+        above[count] = top ?? (EMPTY as Band<O>);
+        at[count] = col;
+        count++;
+      }
+      if (count === 0) continue;
+      const from = Math.max(area.top, place << BITS);
+      const to = Math.min(area.bottom, (place << BITS) + MASK);
+      for (let row = from; row <= to; row++) {
+        const i = row & MASK;
+        for (let k = 0; k < count; k++) {
+          const value = above[k]![i] ?? below[k]![i];
+          if (value === undefined) continue;
+          const answer = visit(row, at[k]!, value);
+          if (answer !== undefined && answer !== null) return answer;
+        }
+      }
+    }
+    return null;
+  }
+}
+
+// biome-ignore lint/suspicious/noConfusingVoidType: a visitor that never stops the walk answers nothing
+type Answer<R> = R | null | undefined | void;
+
+const EMPTY: Band<unknown> = [];
+
+/** The columns of an ascending list that lie in the area. */
+function within(used: readonly number[], area: Area): readonly number[] {
+  const from = firstAtOrAfter(used, area.left);
+  const to = firstAtOrAfter(used, area.right + 1);
+  return from === 0 && to === used.length ? used : used.slice(from, to);
+}
+
+function firstAtOrAfter(used: readonly number[], col: number): number {
+  let low = 0;
+  let high = used.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (used[middle]! < col) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+function union(a: readonly number[], b: readonly number[]): readonly number[] {
+  if (b.length === 0) return a;
+  if (a.length === 0) return b;
+  return [...new Set([...a, ...b])].sort((x, y) => x - y);
+}
+
+/** Cells of several sheets. */
+export class SheetGrids<T> {
+  #sheets = new Map<SheetKey, CellGrid<T>>();
+  #lastKey: SheetKey | null = null;
+  #last: CellGrid<T> | undefined = undefined;
+
+  get empty(): boolean {
+    return this.#sheets.size === 0;
+  }
+
+  on(sheet: SheetKey): CellGrid<T> | undefined {
+    if (sheet !== this.#lastKey) {
+      this.#last = this.#sheets.get(sheet);
+      this.#lastKey = sheet;
+    }
+    return this.#last;
+  }
+
+  get(sheet: SheetKey, row: number, col: number): T | undefined {
+    return this.on(sheet)?.at(row, col);
+  }
+
+  set(sheet: SheetKey, row: number, col: number, value: T): void {
+    let grid = this.on(sheet);
+    if (grid === undefined) {
+      grid = new CellGrid<T>();
+      this.#sheets.set(sheet, grid);
+      this.#last = grid;
+    }
+    grid.put(row, col, value);
+  }
+}
+
+let changes = 0;
+
+/** Values laid over the file, with a stamp for every column that tells one state of it from every other. */
+export class LaidValues extends SheetGrids<PlainValue> {
+  #stamps = new Map<SheetKey, number[]>();
+
+  override set(sheet: SheetKey, row: number, col: number, value: PlainValue): void {
+    super.set(sheet, row, col, value);
+    let stamps = this.#stamps.get(sheet);
+    if (stamps === undefined) {
+      stamps = [];
+      this.#stamps.set(sheet, stamps);
+    }
+    stamps[col] = ++changes;
+  }
+
+  /** 0 for a column that only the file fills. */
+  stamp(sheet: SheetKey, col: number): number {
+    return this.#stamps.get(sheet)?.[col] ?? 0;
+  }
+}

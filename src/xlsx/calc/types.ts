@@ -1,0 +1,311 @@
+/**
+ * What the calculator is given, what it holds and what it answers. Its owners (the change rail, the row and column
+ * shifts, the sheet view) need only the first half of this file; the second half is the calculator's own state, shared
+ * by the modules of this folder.
+ */
+import type {
+  CalcModel,
+  DefinedName,
+  FormulaRecord,
+  ParseAnswer,
+  PlainValue,
+  SheetArea,
+  SheetKey,
+  TableRecord,
+  WhatIfSettings,
+} from '../formula/types.ts';
+import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
+import type { Area, BookSheet, RichError } from '../read/types.ts';
+import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
+
+export type { RichError };
+
+// ---------------------------------------------------------------- what a calculator is built over
+
+/** A cell named as the text sheet:row:col ("0:3:2", "n1:3:2"). */
+export type CellKey = string;
+
+export type SheetCell = { readonly sheet: SheetKey; readonly row: number; readonly col: number };
+
+/** What is read of the opened workbook, or of a view over it. */
+export type CalcBook = {
+  readonly workbookPart: string;
+  readonly sheets: readonly BookSheet[];
+  readonly date1904: boolean;
+  readonly pkg: { has(name: string): boolean; read(name: string): Uint8Array };
+};
+
+/** A sheet added since the workbook was opened. */
+export type AddedSheet = {
+  readonly index: SheetKey;
+  /** The name it was given when it was added. */
+  readonly name: string;
+  readonly part: string;
+  readonly type: 'worksheet';
+};
+
+/**
+ * A `vm` number's rich value: the error it keeps, "unread" for a record of a kind this app does not read, or null for
+ * a number no record stands behind.
+ */
+export type RichOf = (vm: number) => RichError | 'unread' | null;
+
+export type CalcOptions = {
+  /** A worksheet part's text as the calculator shall see it. */
+  readonly original: (part: string) => string;
+  /** The shared strings by index. */
+  readonly strings?: readonly string[] | undefined;
+  readonly locale: Locale;
+  readonly typing: Partial<TypingLocale> | null;
+  readonly today: Today;
+  /** Absent: rich values are not read, an error cell is the error its value text names. */
+  readonly richOf?: RichOf | undefined;
+  /** The `cm` number that says "a dynamic array" in this workbook; null when it keeps none. */
+  readonly dynamicCm?: number | null | undefined;
+  /** Why rich values cannot be written again, as the end of a sentence after "this workbook"; null when they can. */
+  readonly richWhy?: string | null | undefined;
+  /** Why array formulas cannot be written here, as the end of a sentence after "this workbook"; null when they can. */
+  readonly arrays?: string | null | undefined;
+  /** The joined cells of a sheet as they now stand. */
+  readonly joinsOf?: ((sheet: SheetKey) => readonly Area[]) | undefined;
+  /** The sheet's name as a formula writes it, "!" included. */
+  readonly sheetRef?: ((sheet: SheetKey) => string) | undefined;
+  /** The blocks of a sheet whose sift keeps something back, as the file has them; only whether there are any counts. */
+  readonly sifts?: ((sheet: SheetKey) => readonly unknown[]) | undefined;
+  readonly extraSheets?: readonly AddedSheet[] | undefined;
+};
+
+// ---------------------------------------------------------------- the sheets and formulas it holds
+
+/** A stored value the calculator cannot work from: reading it ends in a refusal, never in a guess. */
+export type UnreadValue = {
+  readonly kind: 'unread';
+  /** "date" for a cell typed as a date, "rich" for a rich value of a kind not read. */
+  readonly what: 'date' | 'rich';
+  /** The value text of a date-typed cell, else empty. */
+  readonly text: string;
+};
+
+export type StoredValue = PlainValue | UnreadValue;
+
+/** One worksheet. Its three grids are read with `at(row, col)`, or with `get(col + row * 16385)`. */
+export type CalcSheet = {
+  readonly index: SheetKey;
+  readonly info: BookSheet | AddedSheet;
+  /** Every cell whose stored value is not empty; a formula's cell holds its stored result. */
+  readonly values: CellGrid<StoredValue>;
+  /** Every cell with a `vm` attribute, when rich values are read; null for one not read. */
+  readonly rich: CellGrid<RichError | null>;
+  /** Every formula element of the part; its `values()` come in the part's order. */
+  readonly formulas: CellGrid<CalcFormula>;
+  /** The rows the part marks hidden. */
+  readonly hidden: ReadonlySet<number>;
+  /** The joined cells as the part has them. */
+  readonly merges: readonly Area[];
+};
+
+/** A formula as the calculator knows it: the file's record, or one typed in for the length of a working out. */
+export type CalcFormula = FormulaRecord & {
+  readonly sheet: SheetKey;
+  readonly key: CellKey;
+  /** The formula whose text a shared copy uses (a run's first cell is its own); null for every other formula. */
+  readonly master: CalcFormula | null;
+  /** The cell's attributes when it carries `cm` or `vm`. */
+  readonly attrs: ReadonlyMap<string, string> | null;
+  readonly typed: boolean;
+  /** The block a formula was entered over with Ctrl+Shift+Enter, one cell or many; null for every other formula. */
+  readonly cse: Area | null;
+  /** What was learnt of the formula once. Two typed formulas with the same text at the same cell share it. */
+  readonly memo: FormulaMemo;
+};
+
+/** Everything worked out once for a formula and kept for the calculator's life. Written only by the module named. */
+export type FormulaMemo = {
+  /** Its tree, or why it cannot be read (model). */
+  parsed: ParseAnswer | null;
+  /** The names of the functions its tree calls (model). */
+  functions: ReadonlySet<string> | null;
+  /** The areas it may read (readers). */
+  reads: readonly SheetArea[] | null;
+  /** The stored-value check's answer: undefined before it was asked, null when it passed (check). */
+  problem: string | null | undefined;
+  /** As the file has it, its working out reads a #SPILL! (check). */
+  fileReadsSpill: boolean;
+  /** The block its answer last spilled over; null when it did not, undefined when never worked out (recalculate). */
+  knownSpill: Area | null | undefined;
+};
+
+// ---------------------------------------------------------------- questions and answers
+
+export type AffectedAnswer =
+  | {
+      readonly ok: true;
+      /** Every formula reached, each after every reached formula it reads. */
+      readonly order: readonly CalcFormula[];
+      /** From a formula's key to the keys of the formulas that read it. */
+      readonly edges: ReadonlyMap<CellKey, ReadonlySet<CellKey>>;
+    }
+  | CalcRefusal;
+
+/** `why` is one clause without a closing full stop; the caller completes it. */
+export type CalcRefusal = { readonly ok: false; readonly why: string; readonly formula?: CalcFormula };
+
+/** One typed cell. */
+export type TypedInput = ValueInput | FormulaInput | WhatIfInput;
+export type ValueInput = SheetCell & { readonly value: PlainValue };
+export type FormulaInput = SheetCell & {
+  /** As a file stores it, without the leading "=". */
+  readonly formula: string;
+  /** The block it was entered over with Ctrl+Shift+Enter. */
+  readonly block?: Area | null | undefined;
+};
+/** A what-if table made here, given at the first cell of its body. */
+export type WhatIfInput = SheetCell & { readonly whatIf: { readonly area: Area; readonly dt: WhatIfSettings } };
+
+/** The rows as they now stand, in place of the file's hidden rows and sifts. */
+export type RowsOverlay = {
+  hidden(sheet: SheetKey, row: number): boolean;
+  /** The blocks of the sheet whose sift keeps something back. */
+  sifts(sheet: SheetKey): readonly unknown[];
+};
+
+/** One cell to be written after a recalculation. The keys with "?" are missing where they do not apply. */
+export type CalcResult = SheetCell & {
+  /** The cell as "B3". */
+  readonly ref: string;
+  readonly value: PlainValue;
+  /** What the file stores there. */
+  readonly was: StoredValue;
+  /** A typed formula's cell, a cell of a what-if table made here, a cell a spill or block fills or no longer fills. */
+  readonly typed: boolean;
+  /** Excel keeps the formula as a dynamic array. */
+  readonly dynamic?: true;
+  readonly spill?: { readonly area: Area; readonly ref: string };
+  readonly rich?: RichError;
+  /** The formula element's mark "worked out every time", as it must now be written. */
+  readonly ca?: boolean;
+  /** For a dynamic array of the file: the block it now spills over, or its own cell. */
+  readonly block?: string;
+  /** For a dynamic array of the file: its own spill is stopped. */
+  readonly stopped?: boolean;
+  /** A cell of a what-if table. */
+  readonly table?: true;
+  /** A cell that a spill of the file fills no longer. */
+  readonly unspilled?: true;
+  /** The formula ("B2") whose spill or block fills this cell. */
+  readonly spilled?: string;
+};
+
+export type RecalcAnswer =
+  | {
+      readonly ok: true;
+      readonly results: readonly CalcResult[];
+      /** How many formulas were worked out, a what-if table counting once. */
+      readonly count: number;
+      /** The cells asked for with `read`, in that order. */
+      readonly values?: readonly PlainValue[];
+    }
+  | CalcRefusal;
+
+export type RecalcOptions = { readonly read?: readonly SheetCell[] | undefined };
+
+export type Anchor = { readonly row: number; readonly col: number };
+
+export type Calculator = {
+  affected(cells: readonly SheetCell[], forced?: readonly SheetCell[]): AffectedAnswer;
+  recalculate(
+    typed: readonly TypedInput[],
+    forced?: readonly SheetCell[],
+    rowsNow?: RowsOverlay | null,
+    options?: RecalcOptions,
+  ): RecalcAnswer;
+  /** Why the formula does not reproduce what the file stores for it, as a phrase after its place; null when it does. */
+  selfCheck(formula: CalcFormula): string | null;
+  subtotalReaders(changed: ReadonlyMap<SheetKey, ReadonlySet<number>>): readonly CalcFormula[];
+  evaluateAt(
+    sheet: SheetKey,
+    row: number,
+    col: number,
+  ): { readonly value: PlainValue } | { readonly problem: string } | null;
+  evaluateRule(sheet: SheetKey, row: number, col: number, text: string, anchor: Anchor): PlainValue | null;
+  evaluateRuleWith(
+    typed: readonly (ValueInput | FormulaInput)[],
+    sheet: SheetKey,
+    row: number,
+    col: number,
+    text: string,
+    anchor: Anchor,
+  ): { readonly ok: true; readonly value: PlainValue } | CalcRefusal;
+  cellsNamed(sheet: SheetKey, text: string): readonly SheetArea[] | null;
+  formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
+  readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
+  readsOf(formula: CalcFormula): readonly SheetArea[];
+  functionsOf(formula: CalcFormula): ReadonlySet<string>;
+  /** In lower case; "*" stands for every name. */
+  namesReached(formula: CalcFormula): ReadonlySet<string>;
+  readonly model: CalcModel;
+  sheetOf(sheet: SheetKey): CalcSheet | null;
+  /** The what-if table whose body holds the cell. */
+  whatIfAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
+};
+
+// ---------------------------------------------------------------- the calculator's own state
+
+/**
+ * What lies over the file while a question is worked out. There is always exactly one, `state.laid`, and `laidOver` of
+ * the state module is the only way to change which: it puts back the one before, however the work ends.
+ */
+export type Laid = {
+  /** Typed values and the answers worked out so far. */
+  readonly values: LaidValues;
+  readonly formulas: SheetGrids<CalcFormula>;
+  /** The same formulas in the order they were typed. */
+  readonly typed: readonly CalcFormula[];
+  /** Cells whose file formula no longer stands. */
+  readonly gone: SheetGrids<true>;
+  readonly rows: RowsOverlay | null;
+  /** What each formula came to in this working out. */
+  readonly outcomes: Map<CalcFormula, Outcome>;
+  /** Joined cells as they now stand; false for the file alone, whose joined cells are those of its parts. */
+  readonly joinsNow: boolean;
+};
+
+/** A formula worked out. */
+export type Outcome = {
+  readonly value: PlainValue;
+  readonly spill: Spill | null;
+  readonly blocked: Stop | null;
+  /** How Excel keeps the answer, when as a rich value. */
+  readonly rich: RichError | null;
+  readonly dynamic: boolean;
+  /** The working out read a #SPILL!. */
+  readonly readsSpill: boolean;
+};
+
+export type Spill = {
+  /** The answer's cells, the formula's own first. */
+  readonly area: Area;
+  readonly ref: string;
+  readonly values: readonly (readonly PlainValue[])[];
+  /** An older array formula's block rather than a spill. */
+  readonly block: boolean;
+};
+
+/** What stopped a spill, and how far past its own cell it would have reached. */
+export type Stop = { readonly sub: 1 | 3 | 5 | 6; readonly rows: number; readonly cols: number };
+
+export type CalcState = {
+  readonly book: CalcBook;
+  readonly options: CalcOptions;
+  readonly model: CalcModel;
+  readonly tables: readonly TableRecord[];
+  readonly names: ReadonlyMap<string, readonly DefinedName[]>;
+  /** Set by `laidOver` alone. */
+  laid: Laid;
+  /** What the working out under way noted; reset when a formula's working out begins. */
+  notes: { madeCalc: number | null; readSpill: boolean };
+  /** How many what-if tables are being worked out around the question under way. */
+  whatIfDepth: number;
+  /** A spill came out other than the one recorded. */
+  spillsMoved: boolean;
+};
