@@ -1,0 +1,1142 @@
+/**
+ * Everything that crosses between the page and the main process, as plain records: text, numbers, true, false, null,
+ * lists and records of these. A path, a part name or a password never stands in an answer; the page names things by the
+ * handles below.
+ *
+ * Rows, columns and positions inside a block count from 1; tab positions and places in a list count from 0. Sizes are
+ * CSS pixels at 100% zoom unless a field says points. Colours are "#RRGGBB".
+ */
+import type {
+  Area,
+  BookKind,
+  HeldObject,
+  LayoutFacts,
+  Look,
+  SheetNote,
+  TabColour,
+  ThreadHead,
+} from '../xlsx/read/types.ts';
+
+export type { Area, BookKind, HeldObject, LayoutFacts, Look, SheetNote, TabColour, ThreadHead };
+
+// --- Handles ------------------------------------------------------------------------------------------------------
+
+/** The open workbook: a whole number from 1, rising for the run. 0 never names one. */
+export type BookId = number;
+
+/** A listed file: a random identifier the main process made for it; it means nothing after this run. */
+export type Token = string;
+
+/** The work a stopped run left of one workbook: 24 lower-case hexadecimal digits. */
+export type JournalId = string;
+
+// --- Answers every operation shares --------------------------------------------------------------------------------
+
+/** Nothing was done, and `why` says why in one sentence that is shown unchanged. */
+export type Refusal = {
+  readonly ok: false;
+  readonly why: string;
+  /** The kind of question this refusal raises; the main process asks it and makes the change again with the answer. */
+  readonly ask?: string;
+  /** The title a workbook gives its own question. */
+  readonly title?: string;
+};
+
+/** A picker or print dialog was closed. */
+export type Canceled = { readonly ok: false; readonly canceled: true };
+
+// --- The open workbook ---------------------------------------------------------------------------------------------
+
+/** What a CSV or text file is on the disk: how its fields are parted and its letters written. */
+export type TextKindKey = 'csv8' | 'csv' | 'tab' | 'utf16' | 'csv8bare' | 'tab8bare';
+
+export type SheetTab = {
+  /** Where the tab stands now. */
+  readonly index: number;
+  /** Stays with the sheet whatever it is renamed or moved to. */
+  readonly id: string;
+  readonly name: string;
+  readonly state: 'visible' | 'hidden' | 'veryHidden';
+  /** "worksheet", "chartsheet" and the like. */
+  readonly type: string;
+  /** The colour the tab is painted in. */
+  readonly tab: string | null;
+};
+
+export type CalcMode = {
+  readonly ok: true;
+  readonly byHand: boolean;
+  readonly lessTables: boolean;
+  readonly mode: 'auto' | 'manual' | 'autoNoTable';
+  /** The mode in words: "by hand", "as you go" … */
+  readonly words: string;
+  /** Answers wait for "Work out now". */
+  readonly waiting: boolean;
+};
+
+/** A formula whose answer the standing changes change. */
+export type Recalculated = { readonly sheet: number; readonly sheetName: string; readonly ref: string };
+
+/** One row of the list of changes. */
+export type ChangeRecord = {
+  /** What Undo is given back. */
+  readonly id: number;
+  readonly kind: string;
+  /** Where its sheet's tab stands now; null for the workbook as a whole, -1 or null for a sheet that is gone. */
+  readonly sheet: number | null;
+  readonly sheetName: string;
+  readonly ref: string | null;
+  readonly row: number;
+  readonly col: number;
+  /** The change in words; a typed value has `was` and `now` in its place. */
+  readonly what?: string;
+  readonly was?: string;
+  readonly now?: string;
+  /** The file on the disk has this change. */
+  readonly saved: boolean;
+  /** The formats of whole rows, columns or the sheet changed. */
+  readonly whole?: boolean;
+  /** Rows may fit their text again: the sheet is laid out again. */
+  readonly heights?: boolean;
+  /** Cells, lines or things moved, joined, hidden or shown: the sheet is laid out again. */
+  readonly placed?: boolean;
+  readonly view?: string;
+  readonly paper?: string;
+  /** A longer text shown as the row's tip. */
+  readonly detail?: string;
+};
+
+export type NamedColour = {
+  /** Six upper-case hexadecimal digits, without "#". */
+  readonly hex: string;
+  readonly name: string;
+};
+
+/** What the formatting controls offer. */
+export type FormatMenus = {
+  readonly colours: readonly NamedColour[];
+  readonly fills: readonly NamedColour[];
+  readonly numbers: readonly { readonly id: number; readonly name: string; readonly example: string }[];
+  readonly fonts: readonly string[];
+  readonly sizes: readonly number[];
+};
+
+export type BookView = {
+  readonly opened: true;
+  readonly bookId: BookId;
+  /** The file's name as the person knows it. */
+  readonly label: string;
+  readonly folder: string;
+  readonly kind: BookKind;
+  /** What the file is on the disk; null for a workbook. */
+  readonly textKind: TextKindKey | null;
+  /** It opens with a password. */
+  readonly locked: boolean;
+  readonly changes: readonly ChangeRecord[];
+  readonly recalculated: readonly Recalculated[];
+  readonly dirty: boolean;
+  readonly readOnly: boolean;
+  /** Why it is open to read only. */
+  readonly why: string | null;
+  readonly sheets: readonly SheetTab[];
+  readonly activeTab: number;
+  /** One look per cell format, by the format's index. */
+  readonly looks: readonly Look[];
+  readonly fonts: readonly string[];
+  /** The typefaces the page measures on this computer. */
+  readonly fontCandidates: readonly string[];
+  readonly formats: FormatMenus;
+  readonly calc: CalcMode;
+  /** The macro being recorded; the page keeps it up to date. */
+  readonly recording?: string | null;
+  /** A sentence to show once the workbook stands. */
+  readonly says?: string;
+  /** The file was made here, just now. */
+  readonly createdHere?: boolean;
+};
+
+/** An opening that did not happen. */
+export type OpenRefusal =
+  | { readonly opened: false; readonly reason: string; readonly label?: string }
+  | { readonly opened: false; readonly canceled: true }
+  | {
+      /** The file asks for its password; `reason` stands only when one was tried. */
+      readonly opened: false;
+      readonly locked: true;
+      readonly handle: Token;
+      readonly label: string;
+      readonly reason?: string;
+    };
+
+export type OpenAnswer = BookView | OpenRefusal;
+
+/** The block being copied: the moving border. */
+export type Copying = { readonly sheet: number; readonly area: Area; readonly cut: boolean };
+
+/** The answer to every change, made or refused: the workbook as it stands after it. */
+export type ChangeAnswer = {
+  readonly ok: boolean;
+  readonly why: string | null;
+  readonly changes: readonly ChangeRecord[];
+  readonly recalculated: readonly Recalculated[];
+  readonly dirty: boolean;
+  /** All looks again when the cell formats changed, else null. */
+  readonly looks: readonly Look[] | null;
+  /** All tabs again when the sheets changed, else null. */
+  readonly sheets: readonly SheetTab[] | null;
+  /** Every tab's colour, in tab order. */
+  readonly tabs: readonly (string | null)[];
+  /** The tab to show. */
+  readonly show: number | null;
+  /** The sheet is to be laid out again. */
+  readonly relayout: boolean;
+  /** The thing just put on the sheet. */
+  readonly thing: { readonly id: number; readonly name: string } | null;
+  /** Present only when the change speaks of the copied block; null ends the moving border. */
+  readonly copying?: Copying | null;
+  readonly calc: CalcMode;
+  /** The macro being recorded. */
+  readonly recording: string | null;
+  /** Why the recording stopped at this change. */
+  readonly recordingStopped: string | null;
+};
+
+/** A question about a change was answered Cancel: nothing changed, nothing is said. */
+export type Cancelled = { readonly cancelled?: true };
+
+/** A request that meant nothing is refused before there is a workbook to answer for. */
+export type Changed<Extra = unknown> = (ChangeAnswer & Partial<Extra>) | Refusal;
+
+// --- A sheet -------------------------------------------------------------------------------------------------------
+
+export type SheetLink = {
+  readonly ref: string;
+  /** Top, left, bottom, right. */
+  readonly range: readonly [number, number, number, number] | null;
+  /** Shown as text, never opened from the page. */
+  readonly target: string | null;
+  readonly tooltip: string | null;
+  /** It goes to a place in this workbook. */
+  readonly internal: boolean;
+};
+
+/** A sheet, all but its cells. */
+export type SheetLayout = {
+  readonly ok: true;
+  readonly name: string;
+  readonly type: string;
+  readonly layout: LayoutFacts;
+  readonly links: readonly SheetLink[];
+  /** The n-th of these is what the requests for a picture and a chart name. */
+  readonly held: readonly HeldObject[];
+  readonly notes: readonly SheetNote[];
+  readonly threads: readonly ThreadHead[];
+  /** What the file keeps and this version does not draw, counted. */
+  readonly holds: { readonly colourRules: number; readonly controls: number; readonly objects: number };
+  readonly minorFont: string | null;
+};
+
+export type SheetRefusal = Refusal & { readonly name?: string; readonly type?: string };
+
+/** A data bar in one cell; `from`, `to` and the axis are shares of the room for a bar. */
+export type BarDrawing = {
+  readonly color: string;
+  readonly gradient: boolean;
+  readonly border: string | null;
+  readonly negative: boolean;
+  readonly axis: { readonly at: number; readonly color: string } | null;
+  readonly from: number;
+  readonly to: number;
+  readonly towards: 'left' | 'right';
+};
+
+/** An icon of an icon set; 0 is the one the lowest numbers get. */
+export type IconChoice = { readonly set: string; readonly index: number };
+
+/** A sparkline in one cell; points, base and axis are shares of the way up. */
+export type SparkDraw = {
+  readonly type: string;
+  readonly points: readonly (number | null)[];
+  readonly base: number | null;
+  readonly joined: boolean;
+  readonly marks: readonly (string | null)[];
+  readonly color: string;
+  readonly negative: string | null;
+  readonly axis: { readonly at: number; readonly color: string } | null;
+  /** Points. */
+  readonly weight: number;
+};
+
+/** A cell's look with what a table, a colour rule or a sparkline lays over it. */
+export type DrawnLook = Look & {
+  readonly bar?: BarDrawing;
+  readonly icon?: IconChoice;
+  readonly spark?: SparkDraw;
+};
+
+/** A list, not a record: a screen of a wide sheet is thousands of these. */
+export type Cell = readonly [
+  col: number,
+  /** The index of its look, or the look itself where something is laid over it. */
+  style: number | DrawnLook,
+  text: string,
+  kind: 'number' | 'text' | 'bool' | 'error' | 'blank' | 'formula',
+  /** The colour its number format gives it. */
+  colour: string | null,
+  /** Where in the text the repeated fill character goes, or -1. */
+  fillAt: number,
+  fillChar: string,
+  /** The value does not fit: the cell is filled with #. */
+  hashes: boolean,
+  /** An error check warns about it. */
+  warned?: true,
+];
+
+export type RowCells = readonly (readonly [row: number, cells: readonly Cell[]])[];
+
+export type CellFormat = {
+  readonly bold: boolean;
+  readonly italic: boolean;
+  readonly strike: boolean;
+  readonly underline: boolean;
+  readonly fontName: string | null;
+  readonly fontSize: number | null;
+  readonly vertAlign: string;
+  readonly hAlign: string;
+  readonly vAlign: string;
+  readonly indent: number;
+  readonly rotation: number;
+  readonly shrink: boolean;
+  readonly wrap: boolean;
+  readonly numFmt: number;
+  /** The text colour as drawn. */
+  readonly colour: string;
+  /** The fill as drawn. */
+  readonly fill: string | null;
+  /** The fill as the controls name it: six hexadecimal digits, "none", or null when they cannot. */
+  readonly fillHex: string | null;
+  /** The text colour as the controls name it, or null when they cannot. */
+  readonly color: string | null;
+};
+
+/** A formula read out in words; the parts joined give the text. */
+export type FormulaWords = {
+  readonly text: string;
+  readonly parts: readonly {
+    readonly text: string;
+    /** A reference: its colour key, the sheet's name as written, and the block. */
+    readonly ref?: Area & { readonly key: string; readonly sheet: string | null };
+  }[];
+};
+
+/** What the bar above the grid and its controls show of one cell. */
+export type CellDetail = {
+  readonly ref: string;
+  readonly shown: string;
+  readonly formula: string | null;
+  /** The formula is that of another cell, which spills into this one. */
+  readonly ghost?: true;
+  readonly words?: FormulaWords | null;
+  /** The cell's type in the file; missing where the file has no cell. */
+  readonly type?: string;
+  readonly list: { readonly items: readonly string[] } | null;
+  readonly prompt: { readonly title: string; readonly text: string } | null;
+  readonly format: CellFormat;
+  /** The column's width in characters, where it can be said as Excel says it. */
+  readonly width: number | null;
+};
+
+/** Which typeface each of the workbook's fonts is drawn with. */
+export type FontAnswer = {
+  readonly byFont: Readonly<Record<string, { readonly stack: string; readonly exact: boolean }>>;
+  /** One sentence about the substitutes, or an empty text. */
+  readonly summary: string;
+};
+
+export type PictureAnswer = { readonly ok: true; readonly url: string } | Refusal;
+
+/** One piece of a drawn chart, in points from the chart's corner; each is drawn over the ones before. */
+export type ChartItem =
+  | {
+      readonly t: 'rect';
+      readonly x: number;
+      readonly y: number;
+      readonly w: number;
+      readonly h: number;
+      readonly fill: string | null;
+      readonly stroke: string | null;
+      readonly sw: number;
+    }
+  | {
+      readonly t: 'line';
+      readonly x1: number;
+      readonly y1: number;
+      readonly x2: number;
+      readonly y2: number;
+      readonly stroke: string | null;
+      readonly sw: number;
+      readonly cap?: 'round';
+    }
+  | {
+      readonly t: 'path';
+      /** Absolute M, L, A and Z commands only. */
+      readonly d: string;
+      readonly fill: string | null;
+      readonly stroke: string | null;
+      readonly sw: number;
+      readonly join?: 'round' | 'miter';
+      readonly cap?: 'round';
+    }
+  | {
+      readonly t: 'circle';
+      readonly cx: number;
+      readonly cy: number;
+      readonly r: number;
+      readonly fill: string | null;
+      readonly stroke: string | null;
+      readonly sw: number;
+    }
+  | {
+      readonly t: 'text';
+      readonly x: number;
+      readonly y: number;
+      readonly s: string;
+      readonly size: number;
+      readonly color: string;
+      readonly font: string;
+      readonly bold: boolean;
+      readonly italic: boolean;
+      readonly anchor: 'start' | 'middle' | 'end';
+      readonly base: 'middle' | 'hanging';
+      readonly rot?: number;
+    };
+
+export type ChartAnswer =
+  { readonly ok: true; readonly w: number; readonly h: number; readonly items: readonly ChartItem[] } | Refusal;
+
+export type Place = { readonly row: number; readonly col: number };
+
+export type Direction = 'up' | 'down' | 'left' | 'right';
+
+/** The foot's strip for a block; sum and average are null when they cannot be said. */
+export type Totals = { readonly count: number; readonly sum: string | null; readonly average: string | null };
+
+export type FindHit = Place & {
+  readonly sheet: number;
+  readonly sheetName: string;
+  readonly ref: string;
+  readonly text: string;
+};
+
+export type TraceAnswer =
+  | {
+      readonly ok: true;
+      readonly formula: boolean;
+      readonly cells: readonly Area[];
+      /** Another sheet is read, or reads it, too. */
+      readonly other: boolean;
+    }
+  | Refusal;
+
+/** A formula worked out one piece at a time. */
+export type FormulaStep = {
+  /** The formula at that point, without its equals sign. */
+  readonly text: string;
+  /** Start and end of the piece worked out next; null on the answer. */
+  readonly mark: readonly [start: number, end: number] | null;
+};
+
+export type StepsAnswer =
+  | { readonly ok: true; readonly steps: readonly FormulaStep[]; readonly value: string }
+  | (Refusal & { readonly steps?: readonly FormulaStep[] });
+
+export type ErrorCheck = Place & {
+  readonly kind: 'error' | 'year' | 'words' | 'unlike' | 'omits' | 'unlocked';
+  readonly words: string;
+};
+
+export type Watched = { readonly sheet: number; readonly ref: string };
+
+export type WatchedCell =
+  | (Watched & { readonly sheetName: string; readonly shown: string; readonly formula: string | null })
+  | { readonly gone: true };
+
+// --- Formats, view and paper ---------------------------------------------------------------------------------------
+
+/** The format properties a page may set, the only ones. */
+export type FormatProperty =
+  | 'bold'
+  | 'italic'
+  | 'underline'
+  | 'color'
+  | 'fill'
+  | 'numFmt'
+  | 'strike'
+  | 'border'
+  | 'hAlign'
+  | 'vAlign'
+  | 'indent'
+  | 'shrink'
+  | 'fontName'
+  | 'fontSize'
+  | 'vertAlign'
+  | 'numFmtCode'
+  | 'wrap'
+  | 'rotation'
+  | 'locked'
+  | 'hidden';
+
+export type FormatValue = boolean | number | string;
+
+export type FormatPair = readonly [property: FormatProperty, to: FormatValue];
+
+/** One of the three; the main process takes the first that is there. */
+export type RowsChange = { readonly height?: number; readonly fit?: true; readonly hidden?: boolean };
+
+export type PasteWay = 'all' | 'values' | 'formats' | 'formulas' | 'transposed';
+
+/** What is chosen: the active cell, and the chosen cells as Excel writes them. */
+export type Chosen = { readonly active: Place; readonly sqref: string };
+
+type Lines = { readonly rows: number; readonly cols: number };
+
+export type TabPaint = { readonly rgb: string } | { readonly theme: number; readonly tint: number };
+
+/** One aspect of a sheet's view. */
+export type ViewChange =
+  | { readonly mode: 'normal' | 'pageBreakPreview' }
+  | { readonly zoom: number }
+  | { readonly gridlines: boolean }
+  | { readonly headings: boolean }
+  | { readonly formulas: boolean }
+  | (Chosen & {
+      readonly pin: 'row' | 'col' | 'here';
+      /** The first row and column on screen. */
+      readonly top: number;
+      readonly left: number;
+      readonly visible: Lines;
+      /** The lines a split's first parts hold, when the view is split now. */
+      readonly at?: Lines;
+    })
+  | {
+      readonly split: Chosen & {
+        readonly top: number;
+        readonly left: number;
+        readonly visible: Lines;
+        readonly at: Lines | null;
+        /** How far into a line a split bar was let go, in this screen's pixels. */
+        readonly px: { readonly x: number | null; readonly y: number | null } | null;
+        /** The sizes of the lines the first parts hold, in this screen's pixels at 100%. */
+        readonly lines: { readonly rows: readonly number[]; readonly cols: readonly number[] };
+        /** How many digits the last row number on screen has. */
+        readonly digits: number;
+        readonly dpi: number;
+      };
+    }
+  | { readonly unpin: Chosen }
+  | { readonly unsplit: Chosen }
+  | { readonly tab: TabPaint | null };
+
+export type PanePart = 'topLeft' | 'topRight' | 'bottomLeft' | 'bottomRight';
+
+/** Where the window stands on a pinned or split sheet; kept for the save, not a change. */
+export type ViewPlace = Chosen & {
+  readonly main: Place;
+  readonly lead: Place | null;
+  readonly part: PanePart | null;
+};
+
+/** A sheet's view as it stands. */
+export type ViewState = {
+  readonly zoom: number;
+  readonly gridlines: boolean;
+  readonly headings: boolean;
+  readonly formulas: boolean;
+  readonly pinned: boolean;
+  readonly split: boolean;
+  readonly tab: TabColour | null;
+  readonly mode: 'normal' | 'pageBreakPreview';
+};
+
+export type TabPalette = {
+  readonly theme: readonly {
+    readonly name: string;
+    readonly colours: readonly { readonly theme: number; readonly tint: number; readonly hex: string }[];
+  }[];
+  readonly standard: readonly { readonly rgb: string; readonly name: string }[];
+};
+
+export type HeaderText = 'oddHeader' | 'oddFooter' | 'evenHeader' | 'evenFooter' | 'firstHeader' | 'firstFooter';
+
+/** Each part in words; null for a part the window does not change. */
+export type HeaderParts = {
+  readonly left: string | null;
+  readonly centre: string | null;
+  readonly right: string | null;
+};
+
+/** What of a sheet's paper can be set; a change holds only what differs. */
+export type PaperSettings = {
+  readonly page: {
+    readonly paperSize: number;
+    readonly orientation: 'portrait' | 'landscape';
+    readonly scale: number;
+    readonly fitToPage: boolean;
+    readonly fitToWidth: number;
+    readonly fitToHeight: number;
+    readonly firstPageNumber: number | null;
+    readonly pageOrder: string;
+    readonly blackAndWhite: boolean;
+    readonly draft: boolean;
+    readonly cellComments: string;
+    readonly errors: string;
+  };
+  /** Inches. */
+  readonly margins: Readonly<Record<'top' | 'bottom' | 'left' | 'right' | 'header' | 'footer', number>>;
+  readonly options: Readonly<Record<'horizontalCentered' | 'verticalCentered' | 'headings' | 'gridLines', boolean>>;
+  readonly headers: Readonly<
+    Record<'differentFirst' | 'differentOddEven' | 'scaleWithDoc' | 'alignWithMargins', boolean>
+  > & { readonly texts: Readonly<Record<HeaderText, HeaderParts>> };
+  /** Blocks joined by commas; null or empty for the whole sheet. */
+  readonly area: string | null;
+  /** What repeats on every page: "1:2", "A:B". */
+  readonly titles: { readonly rows: string; readonly cols: string };
+};
+
+export type PaperChanges = {
+  readonly [Aspect in keyof PaperSettings]?: PaperSettings[Aspect] extends object
+    ? Partial<PaperSettings[Aspect]>
+    : PaperSettings[Aspect];
+};
+
+export type PaperView = PaperSettings & {
+  readonly ok: true;
+  readonly why: string | null;
+  readonly editable: boolean;
+  readonly units: 'in' | 'cm';
+  readonly papers: readonly { readonly id: number; readonly words: string }[];
+  /** The print area and titles are held in a way the window can change. */
+  readonly printed: boolean;
+  readonly breaks: unknown;
+};
+
+type Span = readonly [first: number, last: number];
+
+export type PagesAnswer =
+  | {
+      readonly ok: true;
+      readonly scale: number;
+      readonly paper: unknown;
+      readonly pages: readonly {
+        readonly number: number;
+        readonly area: number;
+        readonly rows: Span;
+        readonly cols: Span;
+      }[];
+      readonly breaks: readonly {
+        readonly rows: readonly { readonly at: number; readonly manual: boolean }[];
+        readonly cols: readonly { readonly at: number; readonly manual: boolean }[];
+      }[];
+      readonly areas: readonly Area[] | null;
+    }
+  | Refusal;
+
+export type HeaderRun = {
+  readonly text: string;
+  readonly font: string | null;
+  readonly size: number | null;
+  readonly bold: boolean;
+  readonly italic: boolean;
+  readonly underline: 'single' | 'double' | null;
+  readonly strike: boolean;
+  readonly vert: 'super' | 'sub' | null;
+  readonly color: string | null;
+};
+
+type HeaderRuns = Readonly<Record<'left' | 'centre' | 'right', readonly HeaderRun[]>>;
+
+/** Everything the drawer of a sheet's pages needs but the cells. */
+export type PrintJob = {
+  readonly ok: true;
+  readonly paper: { readonly width: number; readonly height: number; readonly points: readonly [number, number] };
+  readonly margins: Readonly<Record<'left' | 'right' | 'top' | 'bottom' | 'header' | 'footer', number>>;
+  readonly centred: { readonly across: boolean; readonly down: boolean };
+  readonly scale: number;
+  readonly headerScale: number;
+  readonly headerAligned: boolean;
+  readonly font: { readonly name: string; readonly size: number };
+  readonly layout: LayoutFacts;
+  readonly view: Pick<SheetLayout, 'links' | 'notes' | 'held'>;
+  readonly pages: readonly {
+    readonly number: number;
+    readonly rows: Span;
+    readonly cols: Span;
+    readonly titleRows: Span | null;
+    readonly titleCols: Span | null;
+    readonly width: number;
+    readonly height: number;
+    readonly header: HeaderRuns;
+    readonly footer: HeaderRuns;
+  }[];
+  readonly note: string | null;
+};
+
+/** The print window's own job: the pages with every row they show. */
+export type PrintWindowJob = PrintJob & {
+  readonly rows: RowCells;
+  readonly looks: readonly Look[];
+  readonly fonts: FontAnswer['byFont'];
+};
+
+export type PdfAnswer =
+  { readonly ok: true; readonly saved: boolean; readonly pages: number; readonly says: string } | Canceled | Refusal;
+
+export type PrintAnswer = { readonly ok: true; readonly pages: number } | Canceled | Refusal;
+
+// --- Data tools ----------------------------------------------------------------------------------------------------
+
+/** What the tidy windows show of a block; for one cell, of the filled block round it. */
+export type BlockInfo = Area & {
+  readonly ok: true;
+  readonly block: string;
+  /** The first row is guessed to be headings. */
+  readonly headings: boolean;
+  readonly columns: readonly { readonly col: number; readonly letter: string; readonly heading: string }[];
+  readonly texts: readonly string[];
+};
+
+export type ListInfo = BlockInfo & {
+  /** The list holds totals already. */
+  readonly totals: boolean;
+  /** Totals go under their groups. */
+  readonly below: boolean;
+};
+
+export type SortOptions = {
+  readonly keys: readonly { readonly at: number; readonly descending: boolean }[];
+  readonly headings: boolean;
+  readonly matchCase: boolean;
+  readonly across: boolean;
+};
+
+export type RepeatsOptions = { readonly columns: readonly number[]; readonly headings: boolean };
+
+export type SplitColumn =
+  { readonly kind: 'general' | 'text' | 'skip' } | { readonly kind: 'date'; readonly order: string };
+
+export type SplitOptions = {
+  readonly by: 'separators' | 'widths';
+  readonly tab: boolean;
+  readonly semicolon: boolean;
+  readonly comma: boolean;
+  readonly space: boolean;
+  readonly other: string | null;
+  /** Several separators in a row count as one. */
+  readonly runs: boolean;
+  readonly quote: string | null;
+  readonly widths: readonly number[];
+  readonly columns: readonly SplitColumn[];
+  readonly destination: string;
+  readonly decimal: string;
+  readonly thousands: string;
+  readonly trailingMinus: boolean;
+};
+
+export type SubtotalOptions = {
+  readonly by: number;
+  readonly fn: string;
+  readonly cols: readonly number[];
+  readonly replace: boolean;
+  readonly below: boolean;
+  readonly pageBreaks: boolean;
+};
+
+export type Axis = 'row' | 'col';
+
+export type OutlineChange = {
+  readonly axis: Axis;
+  readonly how: 'group' | 'ungroup' | 'close' | 'open' | 'levels' | 'clear';
+  readonly at?: number;
+  readonly level?: number;
+};
+
+/** The bundles along one axis. */
+export type OutlineSide = {
+  readonly groups: readonly {
+    readonly lo: number;
+    readonly hi: number;
+    readonly level: number;
+    /** The line that sums it up. */
+    readonly summary: number | null;
+    readonly closed: boolean;
+    readonly summaryHidden: boolean;
+  }[];
+  readonly depth: number;
+  /** Summaries come after their bundles. */
+  readonly below: boolean;
+};
+
+export type SiftDate = {
+  readonly year: number;
+  readonly month?: number;
+  readonly day?: number;
+  readonly group: 'year' | 'month' | 'day';
+};
+
+/** One column's sift. */
+export type SiftChoice =
+  | {
+      readonly kind: 'values';
+      readonly values: readonly string[];
+      readonly dates: readonly SiftDate[];
+      /** Rows with an empty cell stay shown. */
+      readonly blank: boolean;
+    }
+  | {
+      readonly kind: 'custom';
+      /** Both conditions, or either. */
+      readonly and: boolean;
+      readonly conditions: readonly { readonly op: string; readonly val: string }[];
+    }
+  | { readonly kind: 'top'; readonly top: boolean; readonly percent: boolean; readonly val: number }
+  | { readonly kind: 'average'; readonly above: boolean }
+  | { readonly kind: 'colour'; readonly rgb: string; readonly font: boolean };
+
+export type SiftMenuView = {
+  readonly ok: true;
+  readonly area: string;
+  readonly heading: string;
+  readonly items: readonly {
+    readonly text: string;
+    readonly date?: { readonly y: number; readonly m: number; readonly d: number };
+  }[];
+  readonly blanks: boolean;
+  readonly fills: readonly string[];
+  readonly fonts: readonly string[];
+  readonly kind: 'dates' | 'numbers' | 'text';
+  readonly current: SiftChoice | null;
+  readonly sifted: boolean;
+};
+
+export type SheetSift = {
+  readonly area: Area;
+  /** Null for the sheet's own sift, else the table's. */
+  readonly target: string | null;
+  /** Places of the columns sifted now, from 0 in the block. */
+  readonly sifted: readonly number[];
+};
+
+type RuleMessages = {
+  readonly allowBlank: boolean;
+  /** Excel's own attribute: true hides the list's arrow. */
+  readonly showDropDown: boolean;
+  readonly showInput: boolean;
+  readonly promptTitle: string;
+  readonly prompt: string;
+  readonly showError: boolean;
+  readonly errorStyle: string;
+  readonly errorTitle: string;
+  readonly error: string;
+};
+
+/** An entry rule as the window types it. */
+export type WantedRule = RuleMessages & {
+  readonly type: string;
+  readonly operator: string;
+  readonly value1: string;
+  readonly value2: string;
+};
+
+/** An entry rule as the file holds it. */
+export type EntryRule = Partial<RuleMessages> & {
+  readonly type: string;
+  readonly operator?: string;
+  readonly formula1: string | null;
+  readonly formula2: string | null;
+  readonly cells: readonly Area[];
+};
+
+/** The figures a Books, Money or Numbers tool is given, as typed. */
+export type ToolFigures = {
+  readonly [Figure in
+    | 'rate'
+    | 'way'
+    | 'against'
+    | 'asAt'
+    | 'cost'
+    | 'life'
+    | 'left'
+    | 'method'
+    | 'borrowed'
+    | 'years'
+    | 'fixed'
+    | 'price'
+    | 'each'
+    | 'how'
+    | 'from'
+    | 'col'
+    | 'first'
+    | 'worst'
+    | 'best'
+    | 'goal'
+    | 'changing']?: string | number;
+};
+
+// --- Details, names, macros, saved cases ---------------------------------------------------------------------------
+
+/** Whether the thing a window is about can be changed, and why not. */
+export type Editable = { readonly editable: boolean; readonly why: string | null };
+
+export type DetailsView = Editable & {
+  readonly ok: true;
+  readonly details: Readonly<Record<string, string | null>>;
+  readonly fields: readonly { readonly key: string; readonly words: string }[];
+};
+
+export type NamesView = Editable & {
+  readonly ok: true;
+  readonly names: readonly {
+    readonly key: string;
+    readonly name: string;
+    /** The tab position of the sheet it belongs to; -1 for the workbook. */
+    readonly scope: number;
+    readonly sheet: string | null;
+    /** What it stands for, with its leading "=". */
+    readonly text: string;
+    readonly comment: string;
+  }[];
+  readonly sheets: readonly { readonly index: number; readonly name: string }[];
+};
+
+export type WantedName = {
+  readonly name: string;
+  readonly text: string;
+  readonly scope: number;
+  readonly comment: string;
+};
+
+export type MacrosView = {
+  readonly ok: true;
+  readonly none: boolean;
+  readonly locked: boolean;
+  readonly macros: readonly {
+    readonly label: string;
+    readonly module: string;
+    readonly name: string;
+    readonly at?: number;
+    readonly end?: number;
+  }[];
+  readonly modules: readonly { readonly name: string; readonly kind: string; readonly code: string | null }[];
+};
+
+/** Where a macro starts, and where it leaves the selection. */
+export type MacroPlace = { readonly sheet: number; readonly ref: string; readonly active: string | null };
+
+export type CasesView = Editable & {
+  readonly ok: true;
+  readonly cases: readonly {
+    readonly name: string;
+    readonly cells: readonly { readonly ref: string; readonly val: string }[];
+    readonly comment: string;
+    readonly shown: boolean;
+  }[];
+  readonly chosen: { readonly cells: string; readonly figures: readonly string[] } | null;
+  readonly user: string | null;
+  readonly today: string;
+};
+
+export type WantedCase = {
+  /** The case being changed; null for a new one. */
+  readonly was: string | null;
+  readonly name: string;
+  readonly cells: string;
+  readonly figures: readonly string[];
+  readonly comment: string;
+};
+
+export type WhatIfInputs = { readonly rowInput: string; readonly colInput: string };
+
+// --- Links, notes, comments, things, locks -------------------------------------------------------------------------
+
+export type LinkView = Editable & {
+  readonly ok: true;
+  readonly link: {
+    readonly ref: string;
+    readonly address: string;
+    readonly place: string;
+    readonly tip: string;
+  } | null;
+  readonly words: string;
+};
+
+export type WantedLink = {
+  readonly address: string;
+  readonly place: string;
+  readonly words: string;
+  readonly tip: string;
+};
+
+export type NoteView = Editable & {
+  readonly ok: true;
+  readonly note: { readonly words: string; readonly author: string | null; readonly shown: boolean } | null;
+  readonly author: string | null;
+};
+
+export type ThreadView = Editable & {
+  readonly ok: true;
+  readonly thread: {
+    readonly ref: string;
+    readonly done: boolean;
+    readonly messages: readonly {
+      readonly id: string;
+      readonly author: string | null;
+      readonly when: string;
+      readonly words: string;
+    }[];
+  } | null;
+  readonly author: string | null;
+};
+
+export type ShapeKind = 'rect' | 'roundRect' | 'ellipse' | 'triangle' | 'rightArrow';
+
+export type ChartKind = 'column' | 'column-stacked' | 'bar' | 'line' | 'line-markers' | 'area' | 'pie' | 'doughnut';
+
+/** A corner in points from the sheet's corner at 100%. */
+export type Corner = { readonly x: number; readonly y: number };
+
+export type ThingBox = Corner & { readonly w: number; readonly h: number };
+
+export type ThingInfo = Editable & {
+  readonly ok: true;
+  readonly thing: {
+    readonly id: number;
+    readonly name: string | null;
+    readonly kind: string;
+    /** Made in this app, not by the file's own program. */
+    readonly made: boolean;
+    readonly words: string | null;
+    readonly fill: string | null;
+  };
+};
+
+type LockState = { readonly on: boolean; readonly password: boolean; readonly why: string | null };
+
+export type LocksView = {
+  readonly ok: true;
+  readonly sheet: LockState & { readonly allow: readonly string[]; readonly select: 'all' | 'unlocked' | 'none' };
+  readonly book: LockState;
+};
+
+export type SheetLockOptions = {
+  readonly password: string;
+  readonly allow: readonly string[];
+  readonly select: 'all' | 'unlocked' | 'none';
+};
+
+export type SummaryFields = {
+  readonly ok: true;
+  readonly ref: string;
+  readonly fields: readonly { readonly name: string; readonly kind: 'text' | 'number' }[];
+};
+
+/** Fields by their place in the list. */
+export type SummaryLayout = {
+  readonly down: readonly number[];
+  readonly across: readonly number[];
+  readonly value: { readonly field: number; readonly count: boolean };
+};
+
+// --- The program, its start screen and its files -------------------------------------------------------------------
+
+export type UpdateCheck = { readonly at: number | null; readonly state: string; readonly detail: string | null };
+
+export type UpdateState = UpdateCheck & {
+  readonly currentVersion: string;
+  readonly platform: string;
+  readonly enabled: boolean;
+  readonly found: string | null;
+  readonly justUpdated: boolean;
+  /** Installing on close is on. */
+  readonly onClose: boolean;
+  /** The version fetched and checked. */
+  readonly fetched: string | null;
+  /** The version for which the system's permission was refused on close. */
+  readonly declined: string | null;
+};
+
+export type AboutInfo = {
+  readonly name: string;
+  readonly version: string;
+  readonly shell: string;
+  readonly engine: string;
+  readonly runtime: string;
+  readonly platform: string;
+  readonly updates: UpdateState | null;
+};
+
+export type UpdateAnswer = { readonly ok: true; readonly version: string } | Refusal;
+
+export type StartRow = {
+  readonly handle: Token;
+  readonly label: string;
+  readonly folder: string;
+  /** Milliseconds since 1970. */
+  readonly openedAt: number;
+  readonly pinned: boolean;
+  readonly available: boolean;
+  readonly reason: string | null;
+  readonly missingAt: number | null;
+};
+
+export type WaitingRow = {
+  readonly id: JournalId;
+  readonly label: string;
+  readonly folder: string;
+  /** How many changes wait. */
+  readonly steps: number;
+  readonly at: number;
+  readonly stopped: boolean;
+};
+
+export type TemplateCatalogue = {
+  readonly designs: readonly {
+    readonly id: string;
+    readonly name: string;
+    readonly heading: string;
+    readonly swatch: { readonly accent: string; readonly band: string };
+  }[];
+  readonly categories: readonly { readonly id: string; readonly name: string }[];
+  readonly kinds: readonly {
+    readonly id: string;
+    readonly name: string;
+    readonly what: string;
+    readonly category: string;
+    readonly shape: string;
+  }[];
+};
+
+export type CopyKind = 'workbook' | 'csv8' | 'csv' | 'tab' | 'utf16';
+
+export type SaveAnswer = {
+  readonly saved: boolean;
+  /** Shown as it stands; null when there is nothing to say. */
+  readonly says: string | null;
+  /** A copy of the work can be offered. */
+  readonly offerCopy?: boolean;
+  /** The new file is to be opened as itself. */
+  readonly reopen?: boolean;
+  /** Answers waiting by hand were let go first. */
+  readonly workedOut?: boolean;
+  readonly byHand?: { readonly waiting: boolean };
+  readonly dirty?: boolean;
+  readonly canceled?: true;
+  /** The person chose to save a text file as a workbook: the page starts Save as. */
+  readonly saveAs?: true;
+  /** After a Save as: the workbook as it now stands. */
+  readonly view?: BookView;
+  readonly reopened?: BookView;
+};
+
+export type LockAnswer =
+  | { readonly ok: true; readonly says: string; readonly dirty: boolean; readonly locked: boolean }
+  | (Refusal & { readonly dirty?: boolean; readonly locked?: boolean });
