@@ -63,20 +63,27 @@ export type TokenizedSection = {
   readonly cond: FormatCondition | null;
 };
 
-/** In all of these a position is an index into `tokens`. */
-export type NumberSection = TokenizedSection & {
+/** What every analysed section has. In all of these a position is an index into `tokens`. */
+type AnalysedSection = TokenizedSection & {
+  /** It holds an "@", so no number is drawn by it. */
+  readonly takesText: boolean;
+};
+
+export type NumberSection = AnalysedSection & {
   readonly kind: 'number';
   readonly intDigits: readonly number[];
   readonly decDigits: readonly number[];
   readonly point: number | null;
   readonly roles: ReadonlyMap<number, CommaRole>;
   readonly grouping: boolean;
+  /** Nothing but placeholders and commas stands among the integer placeholders, so they can be grouped. */
+  readonly unbroken: boolean;
   /** How many commas divide by a thousand. */
   readonly scale: number;
   readonly percents: number;
 };
 
-export type ScientificSection = TokenizedSection & {
+export type ScientificSection = AnalysedSection & {
   readonly kind: 'scientific';
   readonly exp: number;
   readonly intDigits: readonly number[];
@@ -87,7 +94,7 @@ export type ScientificSection = TokenizedSection & {
   readonly expSign: '+' | '-';
 };
 
-export type FractionSection = TokenizedSection & {
+export type FractionSection = AnalysedSection & {
   readonly kind: 'fraction';
   readonly slash: number;
   readonly intDigits: readonly number[];
@@ -95,9 +102,11 @@ export type FractionSection = TokenizedSection & {
   readonly denDigits: readonly number[];
   readonly fixedDen: number | null;
   readonly grouping: boolean;
+  /** As a number section's, over the whole number's placeholders. */
+  readonly unbroken: boolean;
 };
 
-export type DateSection = TokenizedSection & {
+export type DateSection = AnalysedSection & {
   readonly kind: 'date';
   /** The most decimals of a second shown, 0 to 3. */
   readonly subsec: number;
@@ -107,7 +116,7 @@ export type DateSection = TokenizedSection & {
   readonly signedSeconds: boolean;
 };
 
-export type PlainSection = TokenizedSection & { readonly kind: 'general' | 'text' | 'literal' };
+export type PlainSection = AnalysedSection & { readonly kind: 'general' | 'text' | 'literal' };
 
 export type FormatSection = NumberSection | ScientificSection | FractionSection | DateSection | PlainSection;
 

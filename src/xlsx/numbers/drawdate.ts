@@ -1,0 +1,133 @@
+/**
+ * Dates and times drawn from a serial: days counted from the start of 1900 or 1904, the time of day as the fraction.
+ *
+ * The arithmetic is in doubles and in this very order, because Excel's is: exact arithmetic would differ from it in the
+ * last digit where a value lies on a rounding edge.
+ */
+import { emit, hashes, shown } from './drawnumber.ts';
+import type { DateSection, ShownValue } from './types.ts';
+
+export const MONTHS: readonly string[] = [
+  'January',
+  'February',
+  'March',
+  'April',
+  'May',
+  'June',
+  'July',
+  'August',
+  'September',
+  'October',
+  'November',
+  'December',
+];
+
+export const DAYS: readonly string[] = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+
+const DAY_MS = 86_400_000;
+const LAST_DAY_1900 = 2_958_465;
+const LAST_DAY_1904 = 2_957_003;
+
+export type DayParts = {
+  readonly y: number;
+  /** From 1. */
+  readonly m: number;
+  readonly d: number;
+  /** 0 is Sunday. */
+  readonly wd: number;
+};
+
+/**
+ * The calendar day of a whole serial. The 1900 system has a day 0, "January 0", and a 29 February 1900 that never was,
+ * which also puts every weekday before March 1900 one off.
+ */
+export function dayParts(day: number, date1904 = false): DayParts {
+  if (date1904) return { ...calendarDay(Date.UTC(1904, 0, 1), day), wd: (day + 5) % 7 };
+  const wd = (day + 6) % 7;
+  if (day === 0) return { y: 1900, m: 1, d: 0, wd };
+  if (day === 60) return { y: 1900, m: 2, d: 29, wd };
+  return { ...calendarDay(Date.UTC(1899, 11, day < 60 ? 31 : 30), day), wd };
+}
+
+function calendarDay(from: number, day: number): { y: number; m: number; d: number } {
+  const date = new Date(from + day * DAY_MS);
+  return { y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() };
+}
+
+/** `v` is the serial's magnitude, `neg` whether it is negative with its minus drawn. */
+export function drawDate(
+  section: DateSection,
+  { neg, v }: { readonly neg: boolean; readonly v: number },
+  { date1904 = false }: { readonly date1904?: boolean | undefined } = {},
+): ShownValue {
+  if (neg && !section.signedSeconds) return hashes(section.color);
+
+  // Half the smallest unit shown is added, and every section rounds at least to whole seconds.
+  const perSecond = 10 ** section.subsec;
+  const w = v + 0.5 / (86_400 * perSecond);
+  const day = Math.floor(w);
+  if (day > (date1904 ? LAST_DAY_1904 : LAST_DAY_1900)) return hashes(section.color);
+
+  const a = (w - day) * 24;
+  const hours = Math.floor(a);
+  const b = (a - hours) * 60;
+  const minutes = Math.floor(b);
+  const c = (b - minutes) * 60;
+  const seconds = Math.floor(c);
+  // A part of a second that rounds up to a whole one starts again at 0 and carries nothing.
+  const part = Math.floor(Number(((c - seconds) * perSecond).toPrecision(15))) % perSecond;
+  const partDigits = String(part).padStart(section.subsec, '0');
+
+  let calendar: DayParts | null = null;
+  const date = () => (calendar ??= dayParts(day, date1904));
+  const shownHours = section.twelve ? hours % 12 || 12 : hours;
+  const elapsed = (unit: 'h' | 'm' | 's') => Math.floor(w * (unit === 'h' ? 24 : unit === 'm' ? 1440 : 86_400));
+
+  const drawn = emit(section, token => {
+    switch (token.t) {
+      case 'date':
+        switch (token.k) {
+          case 'y':
+            return token.n <= 2 ? twoDigits(date().y % 100) : String(date().y).padStart(4, '0');
+          case 'm':
+            return drawMonth(date().m, token.n);
+          case 'd':
+            return drawDay(date(), token.n);
+          case 'h':
+            return clockDigits(shownHours, token.n);
+          case 'M':
+            return clockDigits(minutes, token.n);
+          case 's':
+            return clockDigits(seconds, token.n);
+        }
+        break;
+      case 'elapsed':
+        return String(elapsed(token.unit)).padStart(token.n, '0');
+      case 'subsec':
+        return '.' + partDigits.slice(0, token.n);
+      case 'ampm':
+        return hours < 12 ? token.am : token.pm;
+    }
+    return '';
+  });
+  return shown(section, drawn, neg && (elapsed('s') !== 0 || part !== 0));
+}
+
+function twoDigits(n: number): string {
+  return n < 10 ? '0' + n : String(n);
+}
+
+function clockDigits(n: number, letters: number): string {
+  return letters >= 2 ? twoDigits(n) : String(n);
+}
+
+function drawMonth(month: number, letters: number): string {
+  if (letters <= 2) return clockDigits(month, letters);
+  const name = MONTHS[month - 1]!;
+  return letters === 3 ? name.slice(0, 3) : letters === 4 ? name : name[0]!;
+}
+
+function drawDay({ d, wd }: DayParts, letters: number): string {
+  if (letters <= 2) return clockDigits(d, letters);
+  return letters === 3 ? DAYS[wd]!.slice(0, 3) : DAYS[wd]!;
+}
