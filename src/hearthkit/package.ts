@@ -1,0 +1,432 @@
+/**
+ * A ZIP package whose entries are copied, not made again. What was not touched is written back as the compressed
+ * bytes it arrived as, headers included, and a package that nobody changed is written as the very bytes it was opened
+ * from.
+ *
+ * So a package is only opened when that can be promised. Everything is checked before the first part is handed over:
+ * forms this cannot write, directories and headers that disagree, contents that do not match their length or checksum,
+ * and sizes made to exhaust the machine. Each has its own sentence.
+ */
+import { crc32, deflateRawSync, inflateRawSync } from 'node:zlib';
+
+/** Why a file was refused: `message` is a sentence that is shown unchanged. */
+export class OpcError extends Error {
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.name = 'OpcError';
+    this.code = code;
+  }
+}
+
+const REFUSALS = {
+  OLE_COMPOUND_FILE: 'This file is a compound file from an older program, not a package.',
+  NOT_A_PACKAGE:
+    'This file is not a workbook, or only the first part of one, as a download that broke off leaves it. The file on disk has not been changed.',
+  ZIP64:
+    'This file is packed in a way made for files over 4 GB, which this app could not save again unchanged. Open it in Excel and save it there, then open that.',
+  SPLIT: 'This file is one piece of an archive kept in several files, so it cannot be opened by itself.',
+  ENCRYPTED:
+    'This file is a zip locked with a password by another program than Excel. Unpack it with that program first, then open the workbook inside.',
+  UNKNOWN_COMPRESSION:
+    'This file is compressed in a way that Excel does not use and this app could not save again unchanged. Open it in Excel and save it there, then open that.',
+  DUPLICATE_ENTRY:
+    'This file holds two parts of the same name, so it cannot be told which of them counts. It has been left as it is.',
+  DAMAGED:
+    'This file is damaged: what is in it does not match its own table of contents. The file on disk has not been changed.',
+  TOO_LARGE:
+    'This file unpacks to far more than a workbook of its size holds, so it has not been opened. The file on disk has not been changed.',
+} as const;
+
+const refuse = (code: keyof typeof REFUSALS): never => {
+  throw new OpcError(code, REFUSALS[code]);
+};
+
+const LOCAL = 0x04034b50;
+const CENTRAL = 0x02014b50;
+const END = 0x06054b50;
+const DESCRIPTOR = 0x08074b50;
+const ZIP64_LOCATOR = 0x07064b50;
+
+const STORED = 0;
+const DEFLATED = 8;
+
+const MIB = 1024 * 1024;
+/** A part longer than this could not be held as one text. */
+const MAX_PART = 511 * MIB;
+const MAX_TOTAL = 2048 * MIB;
+/** Deflate cannot shrink further than this, whatever the content. */
+const MOST_SHRUNK = 1040;
+/** Markup shrinks thirtyfold, rarely a hundredfold; past this a large part was made to hurt. */
+const SUSPECT_RATIO = 300;
+const SUSPECT_FROM = 64 * MIB;
+/** How much of what the opening check inflated is kept for whoever reads it next. */
+const KEEP_AT_MOST = 256 * MIB;
+
+/** 1 January 1980, the time Excel gives every entry. */
+const NO_DATE = 0x0021;
+
+/** An entry as it lies in the opened bytes. */
+type OpenedEntry = {
+  readonly kind: 'opened';
+  readonly name: string;
+  /** The whole record: local header, content and descriptor. */
+  readonly start: number;
+  readonly end: number;
+  readonly data: number;
+  readonly packed: number;
+  readonly size: number;
+  readonly crc: number;
+  readonly method: number;
+  /** Its record in the directory. */
+  readonly central: Uint8Array;
+};
+
+/** An entry written new, with the date of the one it replaces. */
+type FreshEntry = {
+  readonly kind: 'fresh';
+  readonly name: string;
+  readonly bytes: Uint8Array;
+  readonly time: number;
+  readonly date: number;
+};
+
+type Entry = OpenedEntry | FreshEntry;
+
+const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+
+export class OpcPackage {
+  readonly #bytes: Uint8Array;
+  readonly #opened: readonly Entry[];
+  #entries: Map<string, Entry>;
+  readonly #tail: Uint8Array;
+  /**
+   * Contents that the opening check inflated, each for its first reader. Held weakly: whoever reads right after the
+   * opening is spared a second inflation, and what nobody reads costs no memory.
+   */
+  readonly #inflated: Map<Entry, WeakRef<Uint8Array>>;
+
+  private constructor(
+    bytes: Uint8Array,
+    entries: readonly OpenedEntry[],
+    tail: Uint8Array,
+    inflated: Map<Entry, WeakRef<Uint8Array>>,
+  ) {
+    this.#bytes = bytes;
+    this.#opened = entries;
+    this.#entries = new Map(entries.map(entry => [entry.name, entry]));
+    this.#tail = tail;
+    this.#inflated = inflated;
+  }
+
+  /** Opens a package or throws an `OpcError`. The bytes are kept, not copied, and must not change afterwards. */
+  static open(bytes: Uint8Array): OpcPackage {
+    const directory = readDirectory(bytes);
+    return new OpcPackage(bytes, directory.entries, directory.comment, checkContents(bytes, directory.entries));
+  }
+
+  has(name: string): boolean {
+    return this.#entries.has(name);
+  }
+
+  /** A copy of the entry's content. */
+  read(name: string): Uint8Array {
+    const entry = this.#entry(name);
+    if (entry.kind === 'fresh') return entry.bytes.slice();
+    const kept = this.#inflated.get(entry)?.deref();
+    this.#inflated.delete(entry);
+    return kept ?? unpack(this.#bytes, entry);
+  }
+
+  /** Every entry's name, in package order. */
+  names(): readonly string[] {
+    return [...this.#entries.keys()];
+  }
+
+  /** Gives an entry new content; it keeps its place. */
+  replace(name: string, bytes: Uint8Array): void {
+    const entry = this.#entry(name);
+    const stamp =
+      entry.kind === 'fresh'
+        ? entry
+        : { time: viewOf(entry.central).getUint16(12, true), date: viewOf(entry.central).getUint16(14, true) };
+    this.#entries.set(name, { kind: 'fresh', name, bytes: bytes.slice(), time: stamp.time, date: stamp.date });
+  }
+
+  /** Puts a new entry after all others. */
+  add(name: string, bytes: Uint8Array): void {
+    if (this.#entries.has(name)) throw new Error(`package: ${name} is in the package already`);
+    this.#entries.set(name, { kind: 'fresh', name, bytes: bytes.slice(), time: 0, date: NO_DATE });
+  }
+
+  remove(name: string): void {
+    this.#entry(name);
+    this.#entries.delete(name);
+  }
+
+  /** The package's bytes, the opened ones when nothing changed. */
+  toBuffer(): Uint8Array {
+    const entries = [...this.#entries.values()];
+    if (entries.length === this.#opened.length && entries.every((entry, at) => entry === this.#opened[at])) {
+      return this.#bytes.slice();
+    }
+    return writeArchive(entries, this.#bytes, this.#tail);
+  }
+
+  #entry(name: string): Entry {
+    const entry = this.#entries.get(name);
+    if (entry === undefined) throw new Error(`package: ${name} is not in the package`);
+    return entry;
+  }
+}
+
+/** The bytes of a new archive of these entries, in order. */
+export function newArchive(entries: readonly { readonly name: string; readonly bytes: Uint8Array }[]): Uint8Array {
+  const fresh = entries.map(({ name, bytes }): Entry => ({ kind: 'fresh', name, bytes, time: 0, date: NO_DATE }));
+  if (new Set(entries.map(entry => entry.name)).size < entries.length) {
+    throw new Error('package: two entries of one name');
+  }
+  return writeArchive(fresh, new Uint8Array(0), new Uint8Array(0));
+}
+
+// ---- Reading --------------------------------------------------------------------------------------------------------
+
+type Directory = { readonly entries: readonly OpenedEntry[]; readonly comment: Uint8Array };
+
+function readDirectory(bytes: Uint8Array): Directory {
+  const view = viewOf(bytes);
+  if (bytes.length >= 8 && view.getUint32(0) === 0xd0cf11e0 && view.getUint32(4) === 0xa1b11ae1) {
+    refuse('OLE_COMPOUND_FILE');
+  }
+  const end = endOfDirectory(view);
+  if (end === null) return refuse('NOT_A_PACKAGE');
+
+  const count = view.getUint16(end + 10, true);
+  const length = view.getUint32(end + 12, true);
+  const start = view.getUint32(end + 16, true);
+  if (end >= 20 && view.getUint32(end - 20, true) === ZIP64_LOCATOR) refuse('ZIP64');
+  if (count === 0xffff || length === 0xffffffff || start === 0xffffffff) refuse('ZIP64');
+  if (view.getUint16(end + 4, true) !== 0 || view.getUint16(end + 6, true) !== 0) refuse('SPLIT');
+  if (view.getUint16(end + 8, true) !== count || start + length > end) refuse('DAMAGED');
+
+  const records: CentralRecord[] = [];
+  let at = start;
+  for (let n = 0; n < count; n++) {
+    if (at + 46 > start + length || view.getUint32(at, true) !== CENTRAL) refuse('DAMAGED');
+    const nameLength = view.getUint16(at + 28, true);
+    const next = at + 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+    if (next > start + length) refuse('DAMAGED');
+    records.push(readCentral(bytes.subarray(at, next), nameLength));
+    at = next;
+  }
+  if (at !== start + length) refuse('DAMAGED');
+  if (new Set(records.map(record => record.name)).size < count) refuse('DUPLICATE_ENTRY');
+  return {
+    entries: placed(bytes, records, start),
+    comment: bytes.slice(end + 22, end + 22 + view.getUint16(end + 20, true)),
+  };
+}
+
+/** Where the end record stands: the last one whose comment reaches to the end of the file, else the last one at all. */
+function endOfDirectory(view: DataView): number | null {
+  let last: number | null = null;
+  for (let at = view.byteLength - 22; at >= 0 && at >= view.byteLength - 22 - 0xffff; at--) {
+    if (view.getUint8(at) !== 0x50 || view.getUint32(at, true) !== END) continue;
+    const end = at + 22 + view.getUint16(at + 20, true);
+    if (end === view.byteLength) return at;
+    if (end < view.byteLength) last ??= at;
+  }
+  return last;
+}
+
+type CentralRecord = Omit<OpenedEntry, 'kind' | 'end' | 'data'> & {
+  readonly flags: number;
+  readonly rawName: Uint8Array;
+};
+
+function readCentral(central: Uint8Array, nameLength: number): CentralRecord {
+  const view = viewOf(central);
+  const flags = view.getUint16(8, true);
+  const method = view.getUint16(10, true);
+  const packed = view.getUint32(20, true);
+  const size = view.getUint32(24, true);
+  const start = view.getUint32(42, true);
+  // Bits 0, 6 and 13: encrypted content, strongly encrypted content, an encrypted directory.
+  if ((flags & 0x2041) !== 0) refuse('ENCRYPTED');
+  if (packed === 0xffffffff || size === 0xffffffff || start === 0xffffffff) refuse('ZIP64');
+  if (view.getUint16(34, true) !== 0) refuse('SPLIT');
+  if (method !== STORED && method !== DEFLATED) refuse('UNKNOWN_COMPRESSION');
+  const rawName = central.subarray(46, 46 + nameLength);
+  return {
+    name: nameText(rawName),
+    rawName,
+    start,
+    packed,
+    size,
+    crc: view.getUint32(16, true),
+    method,
+    flags,
+    central,
+  };
+}
+
+/** Office writes names in ASCII. Any other that is not UTF-8 keeps its bytes apart, one character each. */
+function nameText(raw: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(raw);
+  } catch {
+    return Buffer.from(raw).toString('latin1');
+  }
+}
+
+/** Holds each record to its local header and finds where it ends. Records that overlap are how a small file explodes. */
+function placed(bytes: Uint8Array, records: readonly CentralRecord[], directory: number): OpenedEntry[] {
+  const view = viewOf(bytes);
+  const starts = records.map(record => record.start).sort((a, b) => a - b);
+  const limits = new Map(starts.map((start, at) => [start, starts[at + 1] ?? directory]));
+  if (limits.size < records.length) refuse('DAMAGED');
+
+  return records.map(record => {
+    const { start, flags, rawName, packed, size, crc, method } = record;
+    const limit = limits.get(start) as number;
+    if (start + 30 > limit || view.getUint32(start, true) !== LOCAL) refuse('DAMAGED');
+    const nameEnd = start + 30 + view.getUint16(start + 26, true);
+    const data = nameEnd + view.getUint16(start + 28, true);
+    if (data + packed > limit || view.getUint16(start + 8, true) !== method) refuse('DAMAGED');
+    if (Buffer.compare(bytes.subarray(start + 30, nameEnd), rawName) !== 0) refuse('DAMAGED');
+    if ((view.getUint16(start + 6, true) & 0x2041) !== 0) refuse('ENCRYPTED');
+    const streamed = (flags & 8) !== 0;
+    if (
+      !streamed &&
+      (view.getUint32(start + 14, true) !== crc ||
+        view.getUint32(start + 18, true) !== packed ||
+        view.getUint32(start + 22, true) !== size)
+    ) {
+      refuse('DAMAGED');
+    }
+    const end = data + packed + (streamed ? descriptorLength(view, data + packed, limit, record) : 0);
+    return { kind: 'opened', name: record.name, start, end, data, packed, size, crc, method, central: record.central };
+  });
+}
+
+/**
+ * A streamed entry repeats its checksum and lengths behind its content, with or without a signature and with lengths of
+ * four or eight bytes. Nothing that reads like it: the directory alone counts, and there is nothing to copy.
+ */
+function descriptorLength(view: DataView, at: number, limit: number, record: CentralRecord): number {
+  const signed = at + 4 <= limit && view.getUint32(at, true) === DESCRIPTOR ? 4 : 0;
+  for (const lead of signed === 0 ? [0] : [4, 0]) {
+    if (at + lead + 12 > limit || view.getUint32(at + lead, true) !== record.crc) continue;
+    if (view.getUint32(at + lead + 4, true) !== record.packed) continue;
+    if (view.getUint32(at + lead + 8, true) === record.size) return lead + 12;
+    if (at + lead + 20 <= limit && view.getUint32(at + lead + 12, true) === record.size) return lead + 20;
+  }
+  return 0;
+}
+
+/** Inflates every entry once and holds it to the directory; what fits the budget is kept for its first reader. */
+function checkContents(bytes: Uint8Array, entries: readonly OpenedEntry[]): Map<Entry, WeakRef<Uint8Array>> {
+  let total = 0;
+  for (const { size, packed, method } of entries) {
+    total += size;
+    if (method === STORED ? size !== packed : size > packed * MOST_SHRUNK) refuse('DAMAGED');
+    if (size > MAX_PART || total > MAX_TOTAL || (size > SUSPECT_FROM && size > packed * SUSPECT_RATIO)) {
+      refuse('TOO_LARGE');
+    }
+  }
+  const inflated = new Map<Entry, WeakRef<Uint8Array>>();
+  let kept = 0;
+  for (const entry of entries) {
+    const content =
+      entry.method === STORED ? bytes.subarray(entry.data, entry.data + entry.packed) : unpack(bytes, entry);
+    if (crc32(content) !== entry.crc) refuse('DAMAGED');
+    if (entry.method === DEFLATED && kept + entry.size <= KEEP_AT_MOST) {
+      kept += entry.size;
+      inflated.set(entry, new WeakRef(content));
+    }
+  }
+  return inflated;
+}
+
+function unpack(bytes: Uint8Array, entry: OpenedEntry): Uint8Array {
+  const packed = bytes.subarray(entry.data, entry.data + entry.packed);
+  if (entry.method === STORED) return packed.slice();
+  let content: Uint8Array;
+  try {
+    // One chunk for the whole content, and a byte more, so that it is neither joined from pieces nor cut to fit.
+    content = inflateRawSync(packed, { chunkSize: Math.max(64, entry.size + 1), maxOutputLength: entry.size + 1 });
+  } catch {
+    return refuse('DAMAGED');
+  }
+  if (content.length !== entry.size) refuse('DAMAGED');
+  return new Uint8Array(content.buffer, content.byteOffset, content.length);
+}
+
+// ---- Writing --------------------------------------------------------------------------------------------------------
+
+function writeArchive(entries: readonly Entry[], opened: Uint8Array, comment: Uint8Array): Uint8Array {
+  if (entries.length >= 0xffff) refuse('ZIP64');
+  const records: Uint8Array[] = [];
+  const directory: Uint8Array[] = [];
+  let at = 0;
+  for (const entry of entries) {
+    const made = entry.kind === 'opened' ? copied(entry, opened) : packedNew(entry);
+    viewOf(made.central).setUint32(42, at, true);
+    records.push(...made.local);
+    directory.push(made.central);
+    at += lengthOf(made.local);
+    if (at >= 0xffffffff) refuse('ZIP64');
+  }
+  const end = new Uint8Array(22);
+  const view = viewOf(end);
+  view.setUint32(0, END, true);
+  view.setUint16(8, entries.length, true);
+  view.setUint16(10, entries.length, true);
+  view.setUint32(12, lengthOf(directory), true);
+  view.setUint32(16, at, true);
+  view.setUint16(20, comment.length, true);
+  const written = Buffer.concat([...records, ...directory, end, comment]);
+  return new Uint8Array(written.buffer, written.byteOffset, written.length);
+}
+
+const lengthOf = (pieces: readonly Uint8Array[]): number => pieces.reduce((sum, piece) => sum + piece.length, 0);
+
+type WrittenEntry = { readonly local: readonly Uint8Array[]; readonly central: Uint8Array };
+
+const copied = (entry: OpenedEntry, opened: Uint8Array): WrittenEntry => ({
+  local: [opened.subarray(entry.start, entry.end)],
+  central: entry.central.slice(),
+});
+
+function packedNew(entry: FreshEntry): WrittenEntry {
+  const name = new TextEncoder().encode(entry.name);
+  const deflated = deflateRawSync(entry.bytes);
+  const method = deflated.length < entry.bytes.length ? DEFLATED : STORED;
+  const content = method === DEFLATED ? deflated : entry.bytes;
+
+  // The fields both headers share, in the order both have them, from "version needed" to the length of the name.
+  const shared = new Uint8Array(24);
+  const view = viewOf(shared);
+  view.setUint16(0, 20, true);
+  view.setUint16(2, name.length === entry.name.length ? 0 : 0x0800, true);
+  view.setUint16(4, method, true);
+  view.setUint16(6, entry.time, true);
+  view.setUint16(8, entry.date, true);
+  view.setUint32(10, crc32(entry.bytes), true);
+  view.setUint32(14, content.length, true);
+  view.setUint32(18, entry.bytes.length, true);
+  view.setUint16(22, name.length, true);
+
+  const local = new Uint8Array(30 + name.length);
+  viewOf(local).setUint32(0, LOCAL, true);
+  local.set(shared, 4);
+  local.set(name, 30);
+
+  const central = new Uint8Array(46 + name.length);
+  viewOf(central).setUint32(0, CENTRAL, true);
+  viewOf(central).setUint16(4, 20, true);
+  central.set(shared, 6);
+  central.set(name, 46);
+  return { local: [local, content], central };
+}
