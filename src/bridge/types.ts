@@ -204,6 +204,9 @@ export type ChangeAnswer = {
 /** A question about a change was answered Cancel: nothing changed, nothing is said. */
 export type Cancelled = { readonly cancelled?: true };
 
+/** A value an entry rule warns about was not kept: nothing changed, nothing is said. */
+export type Declined = { readonly ok: false; readonly cancelled: true; readonly why: null };
+
 /** A request that meant nothing is refused before there is a workbook to answer for. */
 export type Changed<Extra = unknown> = (ChangeAnswer & Partial<Extra>) | Refusal;
 
@@ -604,9 +607,14 @@ export type PaperSettings = {
 };
 
 export type PaperChanges = {
-  readonly [Aspect in keyof PaperSettings]?: PaperSettings[Aspect] extends object
-    ? Partial<PaperSettings[Aspect]>
-    : PaperSettings[Aspect];
+  readonly page?: Partial<PaperSettings['page']>;
+  readonly margins?: Partial<PaperSettings['margins']>;
+  readonly options?: Partial<PaperSettings['options']>;
+  readonly headers?: Partial<Omit<PaperSettings['headers'], 'texts'>> & {
+    readonly texts?: { readonly [Text in HeaderText]?: Partial<HeaderParts> };
+  };
+  readonly area?: string | null;
+  readonly titles?: PaperSettings['titles'];
 };
 
 export type PaperView = PaperSettings & {
@@ -617,7 +625,8 @@ export type PaperView = PaperSettings & {
   readonly papers: readonly { readonly id: number; readonly words: string }[];
   /** The print area and titles are held in a way the window can change. */
   readonly printed: boolean;
-  readonly breaks: unknown;
+  /** The rows a page break stands before, and the columns by their letters. */
+  readonly breaks: { readonly rows: readonly number[]; readonly cols: readonly string[] };
 };
 
 type Span = readonly [first: number, last: number];

@@ -1,0 +1,40 @@
+/**
+ * The events the main process sends to the page of the main window. Each row gives the channel and what the page's
+ * callback is handed; a callback never sees the host's own event.
+ */
+import type { BookView, OpenRefusal } from './types.ts';
+
+export type BridgeEvent<Payload = never> = {
+  readonly channel: string;
+  /** Makes what arrived into what the callback is promised. */
+  readonly hands: (payload: unknown) => Payload;
+};
+
+const event = <Payload>(channel: string, hands: (payload: unknown) => unknown): BridgeEvent<Payload> => ({
+  channel: `qor:${channel}`,
+  hands: hands as (payload: unknown) => Payload,
+});
+
+const recordOrEmpty = (payload: unknown): unknown => payload ?? {};
+const version = (payload: unknown): string => String(payload ?? '');
+
+export const EVENTS = {
+  /** A newer version than the one running was found; told once a version. */
+  onUpdateReady: event<string>('update-ready', version),
+  /** That version is fetched and checked, to be installed on close. */
+  onUpdateFetched: event<string>('update-fetched', version),
+  /** A sentence the main process wants shown. */
+  onNotice: event<{ readonly says?: string }>('notice', recordOrEmpty),
+  /** The main process opened a workbook on its own: a file handed over at a launch. */
+  onWorkbookOpened: event<BookView | OpenRefusal | Record<string, never>>('workbook-opened', recordOrEmpty),
+  /** An item of the application menu was chosen; the name is one of the page's own actions. */
+  onMenuAction: event<{ readonly action?: string }>('menu-action', recordOrEmpty),
+  onFullScreenChanged: event<boolean>('full-screen-changed', payload => payload === true),
+} as const;
+
+type PayloadOf<Row> = Row extends BridgeEvent<infer Payload> ? Payload : never;
+
+/** One listener more for the rest of the page's life; there is no way to take it off. */
+export type Subscriptions = {
+  readonly [Name in keyof typeof EVENTS]: (callback: (payload: PayloadOf<(typeof EVENTS)[Name]>) => void) => void;
+};

@@ -1,0 +1,58 @@
+/**
+ * The page's end of the bridge, run before any script of the page: it makes the one object through which the page
+ * reaches the main process and leaves nothing else behind. scripts/build.js bundles this file; preload.ts wraps the
+ * bundle for the window that is to run it.
+ */
+import { EVENTS, type Subscriptions } from './events.ts';
+import { type Asked, OPERATIONS, type Operation, PRINT_MESSAGES, PRINT_OPERATIONS } from './operations.ts';
+
+/** What the host hands this side: the only holder of it is the object made here. */
+export type PageChannel = {
+  ask(channel: string, args: readonly unknown[]): Promise<unknown>;
+  tell(channel: string, args: readonly unknown[]): void;
+  hear(channel: string, listener: (payload: unknown) => void): void;
+};
+
+export type Qor = Asked<typeof OPERATIONS> & Subscriptions;
+export type QorPrint = Asked<typeof PRINT_OPERATIONS> & {
+  readonly drawn: (count: number, why?: string) => void;
+};
+
+type Rows = Readonly<Record<string, Operation<never>>>;
+
+const coerced = (row: Operation<never>, given: readonly unknown[]): readonly unknown[] =>
+  row.rules.map((rule, place) => rule(given[place]));
+
+/** One function an operation; those the main process does not answer in this version are not there at all. */
+function askers(rows: Rows, standing: readonly string[], channel: PageChannel): Record<string, unknown> {
+  const object: Record<string, unknown> = {};
+  for (const [name, row] of Object.entries(rows)) {
+    if (standing.includes(name)) object[name] = (...given: unknown[]) => channel.ask(row.channel, coerced(row, given));
+  }
+  return object;
+}
+
+export function qorOver(channel: PageChannel, standing: readonly string[]): Qor {
+  const object = askers(OPERATIONS, standing, channel);
+  for (const [name, { channel: heard, hands }] of Object.entries(EVENTS)) {
+    object[name] = (callback: (payload: unknown) => void) => {
+      channel.hear(heard, payload => callback(hands(payload)));
+    };
+  }
+  return Object.freeze(object) as unknown as Qor;
+}
+
+export function qorPrintOver(channel: PageChannel, standing: readonly string[]): QorPrint {
+  const object = askers(PRINT_OPERATIONS, standing, channel);
+  for (const [name, row] of Object.entries(PRINT_MESSAGES)) {
+    object[name] = (...given: unknown[]) => channel.tell(row.channel, coerced(row, given));
+  }
+  return Object.freeze(object) as unknown as QorPrint;
+}
+
+const MAKERS = { qor: qorOver, qorPrint: qorPrintOver };
+
+/** Puts the object into the page under its name, where no script can replace it. */
+export function install(name: keyof typeof MAKERS, channel: PageChannel, standing: readonly string[]): void {
+  Object.defineProperty(globalThis, name, { value: MAKERS[name](channel, standing), enumerable: true });
+}

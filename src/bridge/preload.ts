@@ -1,0 +1,14 @@
+/**
+ * The text a window runs before its page's scripts: a function expression that takes the host's channel and installs the
+ * page's end of the bridge over it.
+ */
+
+/** What scripts/build.js calls the bundle of page.ts inside this text. */
+const BUNDLE = 'calvoraBridge';
+
+/**
+ * `bundle` is the built page.ts; `standing` names the operations the main process answers, all that the page is given.
+ */
+export function preloadText(bundle: string, object: 'qor' | 'qorPrint', standing: readonly string[]): string {
+  return `channel => {\n${bundle}\n${BUNDLE}.install(${JSON.stringify(object)}, channel, ${JSON.stringify(standing)});\n}`;
+}
