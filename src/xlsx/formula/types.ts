@@ -5,10 +5,9 @@
  * Rows and columns count from 1. Offsets count UTF-16 code units of the formula as the file stores it, without "=".
  */
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
-import type { Area } from '../read/types.ts';
+import type { Area, CellPlace, SheetKey } from '../read/types.ts';
 
-/** A sheet's position among the sheets as opened, or "n1", "n2" … for one added since. */
-export type SheetKey = number | string;
+export type { Area, CellPlace, SheetKey };
 
 // ---------------------------------------------------------------- values
 
@@ -254,7 +253,12 @@ export type CalcModel = {
 };
 
 /** What one working out may still spend; shared by all its steps, and the one thing in a context that changes. */
-export type Budget = { left: number };
+export type Budget = {
+  /** Steps: one a node, and what functions spend on long lists. */
+  left: number;
+  /** How many steps now stand inside each other. */
+  deep: number;
+};
 
 /** A LET or LAMBDA name in scope. */
 export type Binding = {
@@ -405,8 +409,6 @@ export type SpecItem =
   | { readonly special: string; readonly column?: undefined; readonly span?: undefined }
   | { readonly column: string; readonly special?: undefined; readonly span?: undefined }
   | { readonly span: true; readonly special?: undefined; readonly column?: undefined };
-
-export type CellPlace = { readonly row: number; readonly col: number };
 
 /** A what-if data table's settings. */
 export type WhatIfSettings = {

@@ -1,0 +1,273 @@
+/**
+ * The rules the worksheet functions share: how numbers are gathered from a call's arguments, how a function of plain
+ * values works over arrays, how a list is added up and how a number is rounded in decimal.
+ */
+import { fromNumber, pow10 } from '../../numbers/decimal.ts';
+import { p15, snapped } from '../coerce.ts';
+import type {
+  ArrayValue,
+  ErrorValue,
+  FormulaNode,
+  FormulaValue,
+  FunctionHelper,
+  Missing,
+  PlainValue,
+  RefValue,
+  SheetArea,
+  SheetKey,
+} from '../types.ts';
+import { array, BLANK, isArray, isBlank, isError, isRef, MISSING, NA, num, Unsupported } from '../values.ts';
+
+export { MISSING };
+
+/** The longest text a cell holds, in UTF-16 code units. */
+export const MAX_TEXT = 32767;
+
+/** Refuses a text that no cell could hold, before it is built. */
+export function fitsCell(length: number): void {
+  if (length > MAX_TEXT) throw new Unsupported('a text longer than a cell holds');
+}
+
+// ---------------------------------------------------------------- cells
+
+/** Visits the cells of a reference that hold something; the first answer that is something ends the walk. */
+export function eachCell<T>(
+  reference: RefValue,
+  helper: FunctionHelper,
+  // biome-ignore lint/suspicious/noConfusingVoidType: a visitor that never stops the walk answers nothing
+  visit: (value: PlainValue, sheet: SheetKey, row: number, col: number) => T | null | undefined | void,
+): T | null {
+  for (const area of reference.areas) {
+    let seen = 0;
+    const found = helper.ctx.model.each(area.sheet, area, (row, col, value) => {
+      seen++;
+      return visit(value, area.sheet, row, col);
+    });
+    helper.spend(seen);
+    if (found !== null) return found;
+  }
+  return null;
+}
+
+/** The one area of a reference of exactly one; null for everything else. */
+export function oneArea(value: FormulaValue): SheetArea | null {
+  return isRef(value) && value.areas.length === 1 ? value.areas[0]! : null;
+}
+
+// ---------------------------------------------------------------- gathering numbers
+
+/** What text and TRUE or FALSE count for in cells and arrays. */
+export type GatherRule = {
+  /** `zero`: as 0. */
+  readonly textInCells?: 'skip' | 'zero';
+  /** `number`: as 1 or 0. */
+  readonly boolInCells?: 'skip' | 'number';
+};
+
+/**
+ * The numbers of a call as SUM sees them: from cells and arrays only what is a number, values written into the call as
+ * numbers. The first error is the answer, and no argument after it is worked out.
+ */
+export function gather(
+  args: readonly FormulaNode[],
+  helper: FunctionHelper,
+  rule: GatherRule = {},
+): number[] | ErrorValue {
+  const list: number[] = [];
+  const take = (value: PlainValue): ErrorValue | null => {
+    if (typeof value === 'number') list.push(value);
+    else if (typeof value === 'string') {
+      if (rule.textInCells === 'zero') list.push(0);
+    } else if (typeof value === 'boolean') {
+      if (rule.boolInCells === 'number') list.push(value ? 1 : 0);
+    } else if (isError(value)) return value;
+    return null;
+  };
+  for (const node of args) {
+    const value = helper.ev(node);
+    let wrong: ErrorValue | null = null;
+    if (typeof value === 'number') list.push(value);
+    else if (value === MISSING || isBlank(value)) list.push(0);
+    else if (typeof value === 'boolean') list.push(value ? 1 : 0);
+    else if (typeof value === 'string') {
+      const n = helper.textToNumber(value);
+      if (typeof n === 'number') list.push(n);
+      else wrong = n;
+    } else if (isRef(value)) wrong = eachCell(value, helper, take);
+    else if (isArray(value)) wrong = eachItem(value, take);
+    else if (isError(value)) wrong = value;
+    if (wrong !== null) return wrong;
+  }
+  return list;
+}
+
+/** The elements of an array row by row, until the visitor answers something. */
+export function eachItem<T>(list: ArrayValue, visit: (value: PlainValue) => T | null): T | null {
+  for (const row of list.rows) {
+    for (const value of row) {
+      const found = visit(value);
+      if (found !== null) return found;
+    }
+  }
+  return null;
+}
+
+// ---------------------------------------------------------------- functions of plain values
+
+/** One argument as a function of plain values sees it. */
+export type LiftedValue = PlainValue | Missing;
+
+/**
+ * Works a function of plain values out: once, each argument brought to one value, or in an array formula given lists,
+ * element by element. Every argument is worked out before `f` sees any.
+ */
+export function lifted(
+  args: readonly FormulaNode[],
+  helper: FunctionHelper,
+  f: (values: readonly LiftedValue[]) => PlainValue,
+): PlainValue | ArrayValue {
+  return liftedValues(
+    args.map(node => helper.ev(node)),
+    helper,
+    f,
+  );
+}
+
+/** Whether an argument that takes one value is to be taken value by value: a list, in an array formula. */
+export function takenEach(value: FormulaValue, helper: FunctionHelper): boolean {
+  return helper.ctx.array && helper.isMany(value);
+}
+
+/** `lifted` for arguments already worked out: those of a call that take one value, beside others that take a list. */
+export function liftedValues(
+  values: readonly FormulaValue[],
+  helper: FunctionHelper,
+  f: (values: readonly LiftedValue[]) => PlainValue,
+): PlainValue | ArrayValue {
+  if (!values.some(value => takenEach(value, helper)))
+    return f(values.map(value => (value === MISSING ? MISSING : helper.scalar(value))));
+
+  const lists = values.map(value => (value === MISSING ? null : helper.toArray(value).rows));
+  let height = 1;
+  let width = 1;
+  for (const rows of lists) {
+    if (rows === null) continue;
+    height = Math.max(height, rows.length);
+    width = Math.max(width, rows[0]!.length);
+  }
+  const answer: PlainValue[][] = [];
+  let before: (readonly PlainValue[] | undefined | null)[] = [];
+  for (let i = 0; i < height; i++) {
+    const sources = lists.map(rows => (rows === null ? null : rows.length === 1 ? rows[0] : rows[i]));
+    // The empty rows of a large area are one object: what they come to is worked out once.
+    if (i > 0 && sources.every((row, k) => row === before[k])) {
+      answer.push(answer[i - 1]!);
+      continue;
+    }
+    before = sources;
+    helper.spend(width);
+    const row: PlainValue[] = [];
+    for (let j = 0; j < width; j++) {
+      row.push(
+        f(
+          sources.map(source => {
+            if (source === null) return MISSING;
+            return (source?.length === 1 ? source[0] : source?.[j]) ?? NA;
+          }),
+        ),
+      );
+    }
+    answer.push(row);
+  }
+  return array(answer);
+}
+
+/**
+ * A function of numbers: each argument as a number, the first error the answer. A place left out, or beyond the
+ * arguments given, takes its default, or 0 without one.
+ */
+export function ofNumbers(
+  args: readonly FormulaNode[],
+  helper: FunctionHelper,
+  defaults: readonly (number | undefined)[],
+  f: (...numbers: number[]) => number | ErrorValue,
+): PlainValue | ArrayValue {
+  return lifted(args, helper, values => {
+    const numbers: number[] = [];
+    for (let i = 0; i < Math.max(values.length, defaults.length); i++) {
+      const value = values[i] ?? MISSING;
+      const n = value === MISSING ? (defaults[i] ?? 0) : helper.toNumber(value);
+      if (typeof n !== 'number') return n;
+      numbers.push(n);
+    }
+    return f(...numbers);
+  });
+}
+
+/** A lifted value as one a cell can hold. */
+export function plain(value: LiftedValue | undefined): PlainValue {
+  return value === undefined || value === MISSING ? BLANK : (value as PlainValue);
+}
+
+// ---------------------------------------------------------------- adding and rounding
+
+/** Adds a list up as SUM does: the close-to-zero rule looks at the last addition only. */
+export function sumOf(list: readonly number[]): number {
+  if (list.length === 0) return 0;
+  let sum = 0;
+  for (let i = 0; i < list.length - 1; i++) sum += list[i]!;
+  const last = list[list.length - 1]!;
+  return snapped('+', sum, last, sum + last);
+}
+
+/** Adds a list up in plain doubles. */
+export function plainSum(list: readonly number[]): number {
+  let sum = 0;
+  for (const n of list) sum += n;
+  return sum;
+}
+
+/** A number cut toward zero. */
+export function whole(n: number): number {
+  return Math.trunc(n) + 0;
+}
+
+/** `half`: half away from zero; `up`: away from zero; `none`: toward zero. */
+export type Rounding = 'half' | 'up' | 'none';
+
+/** Rounds a number's fifteen-digit decimal form to so many decimals (negative: tens, hundreds …). */
+export function roundDecimal(n: number, places: number, mode: Rounding = 'half'): number {
+  if (n === 0 || !Number.isFinite(n)) return n;
+  const { neg, m, s } = fromNumber(n);
+  const sign = neg ? '-' : '';
+  if (s <= places) return Number(`${sign}${m}e${-s}`);
+  const cut = s - places;
+  let units: bigint;
+  // Sixteen places and more reach past every digit there is: no power of ten is needed to know what is left.
+  if (cut > 16) units = mode === 'up' ? 1n : 0n;
+  else {
+    const unit = pow10(cut);
+    units = m / unit;
+    const rest = m - units * unit;
+    if (mode === 'half' ? 2n * rest >= unit : mode === 'up' && rest !== 0n) units++;
+  }
+  if (units === 0n) return 0;
+  if (places < -400) return neg ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY;
+  return Number(`${sign}${units}e${-places}`);
+}
+
+/** A number to fifteen significant digits, cut down or up to a whole number. */
+export const floor15 = (n: number): number => Math.floor(p15(n));
+export const ceil15 = (n: number): number => Math.ceil(p15(n));
+
+/** The nearest whole number, a half going away from zero. */
+export function nearest(n: number): number {
+  const size = Math.abs(n);
+  const low = Math.floor(size);
+  return (n < 0 ? -1 : 1) * (size - low >= 0.5 ? low + 1 : low) + 0;
+}
+
+/** Finishes a number that may already be an error. */
+export function finished(n: number | ErrorValue): number | ErrorValue {
+  return typeof n === 'number' ? num(n) : n;
+}

@@ -1,0 +1,174 @@
+/**
+ * The logical functions. Those that choose (IF, IFS, IFERROR, IFNA, SWITCH) work out only what decides and the branch
+ * it leads to, so an error or a refusal elsewhere never counts.
+ */
+import { agreed } from '../textorder.ts';
+import type {
+  DefineFunction,
+  ErrorValue,
+  FormulaNode,
+  FormulaValue,
+  FunctionHelper,
+  PlainValue,
+  WorksheetFunction,
+} from '../types.ts';
+import { isArray, isError, isRef, MISSING, NA, VALUE } from '../values.ts';
+import { eachCell, eachItem, type LiftedValue, lifted, liftedValues, plain, takenEach } from './common.ts';
+
+export function logic(def: DefineFunction): void {
+  def('IF', 2, 3, choose);
+  def('IFS', 2, 254, chooseFirst);
+  def('IFERROR', 2, 2, insteadOf(isError));
+  def('IFNA', 2, 2, insteadOf(isNA));
+  def(
+    'AND',
+    1,
+    255,
+    overInputs((trues, count) => trues === count),
+  );
+  def(
+    'OR',
+    1,
+    255,
+    overInputs(trues => trues > 0),
+  );
+  def(
+    'XOR',
+    1,
+    255,
+    overInputs(trues => trues % 2 === 1),
+  );
+  def('NOT', 1, 1, (args, h) =>
+    lifted(args, h, ([value]) => {
+      const holds = h.toBool(value!);
+      return isError(holds) ? holds : !holds;
+    }),
+  );
+  def('TRUE', 0, 0, () => true);
+  def('FALSE', 0, 0, () => false);
+  def('SWITCH', 3, 254, switchCase);
+}
+
+/** The argument at a place of the call: FALSE beyond those given, 0 where it is left empty. */
+function branch(args: readonly FormulaNode[], at: number, h: FunctionHelper): FormulaValue {
+  const node = args[at];
+  if (node === undefined) return false;
+  const value = h.ev(node);
+  return value === MISSING ? 0 : value;
+}
+
+const isNA = (value: PlainValue) => isError(value) && value.code === '#N/A';
+
+/** An element chosen from a list; 0 where the argument was left empty. */
+const chosen = (value: LiftedValue | undefined): PlainValue =>
+  value === undefined ? false : value === MISSING ? 0 : (value as PlainValue);
+
+const choose: WorksheetFunction = (args, h) => {
+  const condition = h.ev(args[0]!);
+  if (takenEach(condition, h)) {
+    // Over a list of conditions both branches are worked out, and each place takes its own element.
+    return liftedValues([condition, branch(args, 1, h), branch(args, 2, h)], h, ([value, then, otherwise]) => {
+      const holds = h.toBool(value!);
+      return isError(holds) ? holds : chosen(holds ? then : otherwise);
+    });
+  }
+  const holds = h.toBool(condition);
+  if (isError(holds)) return holds;
+  return branch(args, holds ? 1 : 2, h);
+};
+
+const chooseFirst: WorksheetFunction = (args, h) => {
+  if (args.length % 2 === 1) return NA;
+  for (let i = 0; i < args.length; i += 2) {
+    const condition = h.ev(args[i]!);
+    if (takenEach(condition, h)) {
+      const rest = args.slice(i + 1).map(node => h.ev(node));
+      return liftedValues([condition, ...rest], h, values => {
+        for (let j = 0; j < values.length; j += 2) {
+          const holds = h.toBool(values[j]!);
+          if (isError(holds)) return holds;
+          if (holds) return chosen(values[j + 1]);
+        }
+        return NA;
+      });
+    }
+    const holds = h.toBool(condition);
+    if (isError(holds)) return holds;
+    if (holds) return branch(args, i + 1, h);
+  }
+  return NA;
+};
+
+/** IFERROR and IFNA: the second argument where the first comes to such an error, else the first as it is. */
+function insteadOf(fails: (value: PlainValue) => boolean): WorksheetFunction {
+  return (args, h) => {
+    const value = h.ev(args[0]!);
+    if (takenEach(value, h)) {
+      return liftedValues([value, branch(args, 1, h)], h, ([one, other]) => chosen(fails(plain(one)) ? other : one));
+    }
+    if (fails(h.scalar(value))) return branch(args, 1, h);
+    return value === MISSING ? 0 : value;
+  };
+}
+
+/** AND, OR and XOR: how many inputs there are and how many of them hold. Text in cells is no input. */
+function overInputs(answer: (trues: number, count: number) => boolean): WorksheetFunction {
+  return (args, h) => {
+    let trues = 0;
+    let count = 0;
+    const take = (value: PlainValue): ErrorValue | null => {
+      if (isError(value)) return value;
+      if (typeof value === 'boolean' || typeof value === 'number') {
+        count++;
+        if (value !== false && value !== 0) trues++;
+      }
+      return null;
+    };
+    for (const node of args) {
+      const value = h.ev(node);
+      if (value === MISSING) continue;
+      const wrong = isRef(value)
+        ? eachCell(value, h, take)
+        : isArray(value)
+          ? eachItem(value, take)
+          : take(h.toBool(value));
+      if (wrong !== null) return wrong;
+    }
+    return count === 0 ? VALUE : answer(trues, count);
+  };
+}
+
+const switchCase: WorksheetFunction = (args, h) => {
+  const subject = h.ev(args[0]!);
+  if (takenEach(subject, h)) return switchEach([subject], args.slice(1), h);
+  const value = h.scalar(subject);
+  if (isError(value)) return value;
+  for (let i = 1; i + 1 < args.length; i += 2) {
+    const item = h.ev(args[i]!);
+    if (takenEach(item, h)) return switchEach([value, item], args.slice(i + 1), h);
+    const same = matches(value, h.scalar(item), h);
+    if (isError(same)) return same;
+    if (same) return branch(args, i + 1, h);
+  }
+  return args.length % 2 === 0 ? branch(args, args.length - 1, h) : NA;
+};
+
+/** SWITCH over a list of values or cases: everything left of the call is worked out, and each place finds its own. */
+function switchEach(known: readonly FormulaValue[], rest: readonly FormulaNode[], h: FunctionHelper): FormulaValue {
+  return liftedValues([...known, ...rest.map(node => h.ev(node))], h, values => {
+    const value = plain(values[0]);
+    if (isError(value)) return value;
+    for (let i = 1; i + 1 < values.length; i += 2) {
+      const same = matches(value, plain(values[i]), h);
+      if (isError(same)) return same;
+      if (same) return chosen(values[i + 1]);
+    }
+    return values.length % 2 === 0 ? chosen(values[values.length - 1]) : NA;
+  });
+}
+
+function matches(value: PlainValue, item: PlainValue, h: FunctionHelper): boolean | ErrorValue {
+  if (typeof value === 'string' && typeof item === 'string') return agreed(value, item);
+  const order = h.compare(value, item, true);
+  return isError(order) ? order : order === 0;
+}

@@ -1,0 +1,480 @@
+/**
+ * Which cells a formula may read, from its text alone. One pass lists every reference, sheet prefix, name and table
+ * reference with the place where it stands, so that others can rewrite just those places.
+ *
+ * It has to be safe, not exact: reading too much refuses a change that would have been fine, reading too little leaves
+ * a stored total wrong. What it cannot read comes back `bad`, which everybody takes as "reads everything".
+ *
+ * The readers of one reference, one prefix and one bracket group serve the parser too, so that there is one idea of
+ * what Sheet1!A1:B2 means. Each reads at an offset and never copies the text.
+ */
+import { EXCEL_NAMES } from './excelnames.ts';
+import type {
+  FormulaScan,
+  OffsetBase,
+  RefKind,
+  RunTimeRef,
+  ScannedName,
+  ScannedPrefix,
+  ScannedRef,
+  ScannedTable,
+  SheetSpan,
+  WrittenArea,
+} from './types.ts';
+
+export const MAX_ROW = 1_048_576;
+export const MAX_COL = 16_384;
+
+/** More brackets inside each other than any formula of Excel's has; past it a text is not read. */
+export const MAX_NESTING = 256;
+
+// The patterns, each for the start of a text.
+const ERROR_TEXT =
+  '#(?:NULL!|DIV/0!|VALUE!|REF!|NAME\\?|NUM!|N/A|GETTING_DATA|SPILL!|CALC!|FIELD!|BLOCKED!|CONNECT!|UNKNOWN!|BUSY!|PYTHON!)';
+const NUMBER_TEXT = '(?:\\d+(?:\\.\\d*)?|\\.\\d+)(?:[eE][+-]?\\d+)?';
+export const ERRORS = new RegExp('^' + ERROR_TEXT, 'i');
+export const NUMBER = new RegExp('^' + NUMBER_TEXT);
+export const RUN = /^[\p{L}_\\][\p{L}\p{N}_.\\?]*/u;
+
+const errorHere = new RegExp(ERROR_TEXT, 'iy');
+const numberHere = new RegExp(NUMBER_TEXT, 'y');
+
+function lengthOf(pattern: RegExp, text: string, at: number): number {
+  pattern.lastIndex = at;
+  return pattern.test(text) ? pattern.lastIndex - at : 0;
+}
+
+/** The length of the error value at an offset, or 0. */
+export const errorAt = (text: string, at: number): number => lengthOf(errorHere, text, at);
+
+/** The length of the number at an offset, or 0. */
+export const numberAt = (text: string, at: number): number => lengthOf(numberHere, text, at);
+
+// ---------------------------------------------------------------- characters
+
+const QUOTE = 39;
+const DOLLAR = 36;
+const COLON = 58;
+const OPEN = 40;
+const BRACKET = 91;
+const HASH = 35;
+const BANG = 33;
+
+const LETTER = 1;
+const DIGIT = 2;
+/** "_" and "\": they start a name as a letter does. */
+const STARTER = 4;
+/** "." and "?": they only go on with a name. */
+const INNER = 8;
+
+const ASCII = new Uint8Array(128);
+for (let c = 65; c <= 90; c++) ASCII[c] = ASCII[c + 32] = LETTER;
+for (let c = 48; c <= 57; c++) ASCII[c] = DIGIT;
+ASCII[95] = ASCII[92] = STARTER;
+ASCII[46] = ASCII[63] = INNER;
+
+const ANY_LETTER = /\p{L}/u;
+const ANY_DIGIT = /\p{N}/u;
+
+/** What the character at an offset is to a name; 0 for none, the end of the text included. */
+function classAt(text: string, at: number): number {
+  const code = text.charCodeAt(at);
+  if (code < 128) return ASCII[code]!;
+  if (Number.isNaN(code)) return 0;
+  const char = String.fromCodePoint(text.codePointAt(at)!);
+  return ANY_LETTER.test(char) ? LETTER : ANY_DIGIT.test(char) ? DIGIT : 0;
+}
+
+/** A space, line feed, carriage return, tab or no-break space. */
+export function isSpace(code: number): boolean {
+  return code === 32 || code === 10 || code === 13 || code === 9 || code === 160;
+}
+
+export function skipSpaces(text: string, at: number): number {
+  let end = at;
+  while (isSpace(text.charCodeAt(end))) end++;
+  return end;
+}
+
+/** Where the name run at an offset ends; the offset itself when none starts there. */
+export function runEnd(text: string, at: number): number {
+  if ((classAt(text, at) & (LETTER | STARTER)) === 0) return at;
+  let end = at;
+  do end += text.codePointAt(end)! > 0xffff ? 2 : 1;
+  while (classAt(text, end) !== 0);
+  return end;
+}
+
+/** A quote, "$", "(", "[", or the start of a name: what a space before makes an intersection. */
+export function startsOperand(text: string, at: number): boolean {
+  const code = text.charCodeAt(at);
+  if (code === DOLLAR || code === QUOTE || code === OPEN || code === BRACKET) return true;
+  return (classAt(text, at) & (LETTER | STARTER)) !== 0;
+}
+
+// ---------------------------------------------------------------- one reference
+
+/** XFD is 16,384; case does not count. */
+export function colNumber(letters: string): number {
+  let n = 0;
+  for (let i = 0; i < letters.length; i++) n = n * 26 + (letters.charCodeAt(i) & 31 || 0);
+  return n;
+}
+
+/** One side of a reference: its letters, its digits or both. `col` or `row` is 0 where not written. */
+type Side = { end: number; col: number; row: number; colFixed: boolean; rowFixed: boolean };
+
+/** An optional "$" with one to three letters and then an optional "$" with one to seven digits, as far as asked. */
+function sideAt(text: string, from: number, letters: boolean, digits: boolean): Side | null {
+  let at = from;
+  let col = 0;
+  let row = 0;
+  let colFixed = false;
+  let rowFixed = false;
+  if (letters) {
+    if (text.charCodeAt(at) === DOLLAR) {
+      colFixed = true;
+      at++;
+    }
+    const start = at;
+    while (at - start < 3) {
+      const code = text.charCodeAt(at);
+      if (!(code < 128 && ASCII[code] === LETTER)) break;
+      col = col * 26 + (code & 31);
+      at++;
+    }
+    if (at === start || col > MAX_COL) return null;
+  }
+  if (digits) {
+    if (text.charCodeAt(at) === DOLLAR) {
+      rowFixed = true;
+      at++;
+    }
+    const start = at;
+    while (at - start < 7) {
+      const digit = text.charCodeAt(at) - 48;
+      if (!(digit >= 0 && digit <= 9)) break;
+      row = row * 10 + digit;
+      at++;
+    }
+    if (at === start || row < 1 || row > MAX_ROW) return null;
+  }
+  return { end: at, col, row, colFixed, rowFixed };
+}
+
+export type AreaAt = WrittenArea & { readonly len: number };
+
+function made(from: number, end: number, kind: RefKind, a: Side, b: Side, spill: boolean): AreaAt {
+  const [upper, lower] = b.row < a.row ? [b, a] : [a, b];
+  const [nearer, farther] = b.col < a.col ? [b, a] : [a, b];
+  const rows = kind !== 'cols';
+  const cols = kind !== 'rows';
+  return {
+    len: end - from,
+    kind,
+    top: rows ? upper.row : 1,
+    left: cols ? nearer.col : 1,
+    bottom: rows ? lower.row : MAX_ROW,
+    right: cols ? farther.col : MAX_COL,
+    abs: {
+      top: !rows || upper.rowFixed,
+      left: !cols || nearer.colFixed,
+      bottom: !rows || lower.rowFixed,
+      right: !cols || farther.colFixed,
+    },
+    spill,
+  };
+}
+
+/** Whole columns or whole rows at an offset. */
+function wholeAt(text: string, from: number, kind: 'cols' | 'rows'): AreaAt | null {
+  const cols = kind === 'cols';
+  const a = sideAt(text, from, cols, !cols);
+  if (a === null || text.charCodeAt(a.end) !== COLON) return null;
+  const b = sideAt(text, a.end + 1, cols, !cols);
+  if (b === null || classAt(text, b.end) !== 0 || (cols && text.charCodeAt(b.end) === OPEN)) return null;
+  return made(from, b.end, kind, a, b, false);
+}
+
+/** The reference ends here: what follows makes it no name, function or table. */
+function endsAt(text: string, at: number): boolean {
+  const code = text.charCodeAt(at);
+  return code !== OPEN && code !== BRACKET && classAt(text, at) === 0;
+}
+
+/** The reference at an offset (0 unless given), or null. */
+export function areaAt(text: string, from = 0): AreaAt | null {
+  const first = text.charCodeAt(from);
+  if (!(first === DOLLAR || (first < 128 && (ASCII[first]! & (LETTER | DIGIT)) !== 0))) return null;
+  const cell = sideAt(text, from, true, true);
+  if (cell === null) return wholeAt(text, from, 'cols') ?? wholeAt(text, from, 'rows');
+  if (text.charCodeAt(cell.end) === COLON) {
+    const other = sideAt(text, cell.end + 1, true, true);
+    if (other !== null && endsAt(text, other.end)) {
+      const spill = text.charCodeAt(other.end) === HASH;
+      return made(from, other.end + (spill ? 1 : 0), 'area', cell, other, spill);
+    }
+    // A1:Q1Total joins a cell and a name: the cell is read all the same.
+  }
+  if (!endsAt(text, cell.end)) return null;
+  const spill = text.charCodeAt(cell.end) === HASH;
+  return made(from, cell.end + (spill ? 1 : 0), 'cell', cell, cell, spill);
+}
+
+// ---------------------------------------------------------------- sheet prefixes and brackets
+
+export type PrefixAt = {
+  readonly sheet: SheetSpan | null;
+  readonly external: boolean;
+  /** The characters taken, "!" included; 0 where there is no prefix. */
+  readonly used: number;
+};
+
+const NO_PREFIX: PrefixAt = { sheet: null, external: false, used: 0 };
+
+const OTHER_BOOK = /\[\d+\]/y;
+
+/** What stands between the quotes of a prefix: another workbook's number, one sheet or a run of sheets. */
+function quotedSheets(name: string, used: number): PrefixAt {
+  OTHER_BOOK.lastIndex = 0;
+  const external = OTHER_BOOK.test(name);
+  const rest = external ? name.slice(OTHER_BOOK.lastIndex) : name;
+  if (rest === '') return { sheet: null, external, used };
+  const colon = rest.indexOf(':');
+  const sheet = colon < 0 ? { from: rest, to: null } : { from: rest.slice(0, colon), to: rest.slice(colon + 1) };
+  return { sheet, external, used };
+}
+
+/** The sheet prefix at an offset (0 unless given); null when one starts there but cannot be read. */
+export function prefixAt(text: string, from = 0): PrefixAt | null {
+  const first = text.charCodeAt(from);
+  if (first === QUOTE) {
+    let end = from + 1;
+    for (;;) {
+      end = text.indexOf("'", end);
+      if (end < 0) return null;
+      if (text.charCodeAt(end + 1) !== QUOTE) break;
+      end += 2;
+    }
+    if (text.charCodeAt(end + 1) !== BANG) return null;
+    return quotedSheets(text.slice(from + 1, end).replaceAll("''", "'"), end + 2 - from);
+  }
+  if (first === BRACKET) {
+    OTHER_BOOK.lastIndex = from;
+    if (!OTHER_BOOK.test(text)) return NO_PREFIX;
+    const start = OTHER_BOOK.lastIndex;
+    const end = runEnd(text, start);
+    if (text.charCodeAt(end) !== BANG) return null;
+    const sheet = end === start ? null : { from: text.slice(start, end), to: null };
+    return { sheet, external: true, used: end + 1 - from };
+  }
+  const end = runEnd(text, from);
+  if (end === from) return NO_PREFIX;
+  const after = text.charCodeAt(end);
+  if (after === BANG)
+    return { sheet: { from: text.slice(from, end), to: null }, external: false, used: end + 1 - from };
+  if (after !== COLON) return NO_PREFIX;
+  const last = runEnd(text, end + 1);
+  if (last === end + 1 || text.charCodeAt(last) !== BANG) return NO_PREFIX;
+  return {
+    sheet: { from: text.slice(from, end), to: text.slice(end + 1, last) },
+    external: false,
+    used: last + 1 - from,
+  };
+}
+
+/** "[" and digits and "]": another workbook, not a table's brackets. */
+export function otherBookAt(text: string, at: number): boolean {
+  OTHER_BOOK.lastIndex = at;
+  return OTHER_BOOK.test(text);
+}
+
+const BRACKET_MARK = /[[\]']/g;
+
+/** The length of the bracket group at an offset (0 unless given), or -1 when it never closes. */
+export function bracketAt(text: string, from = 0): number {
+  let open = 0;
+  let at = from;
+  for (;;) {
+    BRACKET_MARK.lastIndex = at;
+    const mark = BRACKET_MARK.exec(text);
+    if (mark === null) return -1;
+    at = mark.index + 1;
+    if (mark[0] === "'") at++;
+    else if (mark[0] === '[') open++;
+    else if (--open === 0) return at - from;
+    else if (open < 0) return -1;
+  }
+}
+
+/** Where the string opened at an offset ends, past its closing quote; -1 when it never closes. */
+export function stringEnd(text: string, from: number): number {
+  let end = from + 1;
+  for (;;) {
+    end = text.indexOf('"', end);
+    if (end < 0) return -1;
+    if (text.charCodeAt(end + 1) !== 34) return end + 1;
+    end += 2;
+  }
+}
+
+// ---------------------------------------------------------------- the whole text
+
+const FILE_PREFIXES = /^(?:_xlfn\.|_xlws\.|_xll\.)+/i;
+
+/** A called word as the registry and Excel's own names know it. */
+export function functionName(word: string): string {
+  return (word.charCodeAt(0) === 95 ? word.replace(FILE_PREFIXES, '') : word).toUpperCase();
+}
+
+/** A LET or LAMBDA name, written "_xlpm.x"; "_xlop.x" for one that may be left out. */
+export function isParamWord(word: string): boolean {
+  return word.charCodeAt(0) === 95 && /^_xl(?:pm|op)\../i.test(word);
+}
+
+export const isTrueOrFalse = (word: string): boolean =>
+  (word.length === 4 || word.length === 5) && /^(?:TRUE|FALSE)$/i.test(word);
+
+/** An open bracket: OFFSET's gathers what its first argument names. */
+type OpenBracket = { readonly fn: string | null; arg: number; readonly base: OffsetBase[] };
+
+const OPERATORS = '+-*/^&=<>%@';
+
+function constantEnd(text: string, from: number): number {
+  for (let at = from + 1; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    if (code === 125) return at + 1;
+    if (code !== 34) continue;
+    const end = stringEnd(text, at);
+    if (end < 0) return -1;
+    at = end - 1;
+  }
+  return -1;
+}
+
+/** Everything a formula's stored text may read. Nothing counts as the empty text; never raises. */
+export function parseFormula(stored: unknown): FormulaScan {
+  const text = stored === null || stored === undefined ? '' : String(stored);
+  const refs: ScannedRef[] = [];
+  const names: ScannedName[] = [];
+  const tables: ScannedTable[] = [];
+  const dynamic: RunTimeRef[] = [];
+  const prefixes: ScannedPrefix[] = [];
+  const open: OpenBracket[] = [];
+  let rangeOp = false;
+  const answer = (bad: boolean): FormulaScan => ({ refs, names, tables, dynamic, prefixes, rangeOp, bad });
+
+  const noteBase = (base: OffsetBase): void => {
+    for (const bracket of open) if (bracket.fn === 'OFFSET' && bracket.arg === 0) bracket.base.push(base);
+  };
+
+  let at = 0;
+  while (at < text.length) {
+    const code = text.charCodeAt(at);
+    if (isSpace(code)) {
+      at++;
+      continue;
+    }
+    if (code === 34 || code === 123) {
+      at = code === 34 ? stringEnd(text, at) : constantEnd(text, at);
+      if (at < 0) return answer(true);
+      continue;
+    }
+    if (code === HASH) {
+      const length = errorAt(text, at);
+      if (length === 0) return answer(true);
+      at += length;
+      continue;
+    }
+    if (code === OPEN) {
+      if (open.length >= MAX_NESTING) return answer(true);
+      open.push({ fn: null, arg: 0, base: [] });
+      at++;
+      continue;
+    }
+    if (code === 41) {
+      const bracket = open.pop();
+      if (bracket === undefined) return answer(true);
+      if (bracket.fn === 'OFFSET') dynamic.push({ fn: 'OFFSET', base: bracket.base });
+      at++;
+      continue;
+    }
+    if (code === 44 || code === 59) {
+      const bracket = open.at(-1);
+      if (bracket !== undefined) bracket.arg++;
+      at++;
+      continue;
+    }
+    if (code === COLON) {
+      rangeOp = true;
+      at++;
+      continue;
+    }
+    if (code === BRACKET && !otherBookAt(text, at)) {
+      const length = bracketAt(text, at);
+      if (length < 0) return answer(true);
+      tables.push({ table: null, spec: text.slice(at, at + length) });
+      at += length;
+      continue;
+    }
+
+    const prefix = prefixAt(text, at);
+    if (prefix === null) return answer(true);
+    const { sheet, external, used } = prefix;
+    if (used > 0) prefixes.push({ sheet, external, at, used });
+    const from = at + used;
+    if (used > 0 && text.charCodeAt(from) === HASH) {
+      const length = errorAt(text, from);
+      if (length === 0) return answer(true);
+      at = from + length;
+      continue;
+    }
+    const area = areaAt(text, from);
+    if (area !== null) {
+      const { len, ...written } = area;
+      refs.push({ ...written, sheet, external, at, len: used + len, prefixLen: used });
+      if (!external) noteBase({ kind: 'ref', sheet });
+      at = from + len;
+      continue;
+    }
+    if (used === 0 && (code === 46 || (code >= 48 && code <= 57))) {
+      const length = numberAt(text, at);
+      if (length === 0) return answer(true);
+      at += length;
+      continue;
+    }
+    const end = runEnd(text, from);
+    if (end > from) {
+      const word = text.slice(from, end);
+      const after = text.charCodeAt(end);
+      if (used === 0 && after === OPEN) {
+        if (open.length >= MAX_NESTING) return answer(true);
+        const fn = functionName(word);
+        open.push({ fn, arg: 0, base: [] });
+        if (fn === 'INDIRECT') dynamic.push({ fn, base: [] });
+        if (!EXCEL_NAMES.has(fn) && !isParamWord(word)) names.push({ name: word, sheet: null });
+        at = end + 1;
+        continue;
+      }
+      if (after === BRACKET) {
+        const length = bracketAt(text, end);
+        if (length < 0) return answer(true);
+        if (!external) tables.push({ table: word, spec: text.slice(end, end + length) });
+        at = end + length;
+        continue;
+      }
+      at = end;
+      if (used === 0 && (isTrueOrFalse(word) || isParamWord(word))) continue;
+      if (external) continue;
+      names.push({ name: word, sheet });
+      noteBase({ kind: 'name', name: word, sheet });
+      continue;
+    }
+    if (used === 0 && OPERATORS.includes(text[at]!)) {
+      at++;
+      continue;
+    }
+    return answer(true);
+  }
+  return answer(open.length > 0);
+}

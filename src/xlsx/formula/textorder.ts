@@ -1,0 +1,274 @@
+/**
+ * Excel's two notions of "the same text", and its letter case. Comparison operators follow the order Windows gives
+ * words, where "æ" equals "ae" and "co-op" stands next to "coop"; look-ups and patterns go letter by letter with case
+ * set aside and nothing else.
+ *
+ * The tables hold what was measured. A character outside them makes the question decline with `Unsupported`: a place in
+ * the order is never guessed.
+ */
+import { Unsupported } from './values.ts';
+
+// ---------------------------------------------------------------- letter case
+
+const UP = new Map<string, string>();
+for (let c = 97; c <= 122; c++) UP.set(String.fromCharCode(c), String.fromCharCode(c - 32));
+for (let c = 0xe0; c <= 0xfe; c++) if (c !== 0xf7) UP.set(String.fromCharCode(c), String.fromCharCode(c - 32));
+UP.set('ÿ', 'Ÿ');
+UP.set('œ', 'Œ');
+const DOWN: ReadonlyMap<string, string> = new Map([...UP].map(([small, capital]) => [capital, small]));
+
+const hasCase = (char: string): boolean => char.toUpperCase() !== char || char.toLowerCase() !== char;
+
+const ONLY_ASCII = /^[\0-\x7f]*$/;
+
+/** `turns` are the letters that change; of the rest only those in `stays` or without a case are known to stay. */
+function recased(text: string, turns: ReadonlyMap<string, string>, extra: string, what: string): string {
+  let out = '';
+  for (const char of text) {
+    const turned = turns.get(char);
+    if (turned !== undefined) out += turned;
+    else if (char < '\x80' || UP.has(char) || DOWN.has(char) || extra.includes(char) || !hasCase(char)) out += char;
+    else throw new Unsupported(`${what} letters beyond the ones whose case this app knows Excel's way with`);
+  }
+  return out;
+}
+
+const TO_CAPITALS: ReadonlyMap<string, string> = new Map([...UP, ['ı', 'I']]);
+const TO_SMALL: ReadonlyMap<string, string> = new Map([...DOWN, ['İ', 'i']]);
+
+export function upper(s: string): string {
+  return ONLY_ASCII.test(s) ? s.toUpperCase() : recased(s, TO_CAPITALS, 'ßµİ', 'upper-casing');
+}
+
+export function lower(s: string): string {
+  return ONLY_ASCII.test(s) ? s.toLowerCase() : recased(s, TO_SMALL, 'ßµı', 'lower-casing');
+}
+
+const LETTER = /\p{L}/u;
+
+/** A capital after anything that is no letter, digits and apostrophes included: O'Neil 2Nd. */
+export function proper(s: string): string {
+  let out = '';
+  let inWord = false;
+  for (const char of s) {
+    const letter = LETTER.test(char);
+    out += !letter ? char : inWord ? lower(char) : upper(char);
+    inWord = letter;
+  }
+  return out;
+}
+
+/** The text with case set aside. */
+export function folded(s: string): string {
+  return ONLY_ASCII.test(s) ? s.toUpperCase() : recased(s, UP, 'ßµ', 'matching');
+}
+
+export function sameLetters(a: string, b: string): boolean {
+  return a === b || folded(a) === folded(b);
+}
+
+// ---------------------------------------------------------------- the order of words
+
+const SYMBOLS =
+  ' \u00a0!"#$%&()*,./:;?@[\\]^_`{|}~\u00a1\u00bf\u2018\u2019\u201c\u201d\u00a2\u00a3\u00a5\u20ac+<=>' +
+  '\u00b1\u00ab\u00bb\u00d7\u00f7\u00a7\u00a9\u00ae\u00b0\u00b5\u00b6\u00b7\u2026\u2022';
+const ACCENTED: Readonly<Record<string, string>> = {
+  a: 'áàâäãå',
+  c: 'ç',
+  e: 'éèêë',
+  i: 'íìîï',
+  n: 'ñ',
+  o: 'óòôöõø',
+  u: 'úùûü',
+  y: 'ýÿ',
+};
+const JOINED: Readonly<Record<string, string>> = { æ: 'ae', œ: 'oe', ß: 'ss', þ: 'th' };
+/** They count only when everything else ties. */
+const MARKS = "'-\u2013\u2014";
+const NOTHING = '\u00ad\u200d\ufeff';
+
+/**
+ * A character's weight by its code, capitals as their small letters: the primary weight, plus 1,000 times the second
+ * one of a joined letter, plus a million times the accent. 0 is a character outside the order.
+ */
+const TABLE = new Int32Array(0x20ad);
+const MARK = -10;
+const IGNORED = -1;
+
+const letterWeight = (char: string): number => 200 + char.charCodeAt(0) - 97;
+const put = (char: string, weight: number): void => {
+  TABLE[char.charCodeAt(0)] = weight;
+  const capital = UP.get(char);
+  if (capital !== undefined) TABLE[capital.charCodeAt(0)] = weight;
+};
+
+[...SYMBOLS].forEach((char, i) => {
+  put(char, i + 1);
+});
+for (let digit = 0; digit <= 9; digit++) put(String(digit), 100 + digit);
+for (let c = 97; c <= 122; c++) put(String.fromCharCode(c), 200 + c - 97);
+for (const [plain, list] of Object.entries(ACCENTED)) {
+  [...list].forEach((char, i) => {
+    put(char, letterWeight(plain) + (i + 1) * 1_000_000);
+  });
+}
+for (const [char, pair] of Object.entries(JOINED)) put(char, letterWeight(pair[0]!) + letterWeight(pair[1]!) * 1_000);
+[...MARKS].forEach((char, i) => {
+  TABLE[char.charCodeAt(0)] = MARK - i;
+});
+
+function weightOf(code: number): number {
+  const weight = code < TABLE.length ? TABLE[code]! : 0;
+  if (weight !== 0) return weight;
+  if (NOTHING.includes(String.fromCharCode(code))) return IGNORED;
+  throw new Unsupported("comparing text with characters whose place in Excel's order this app does not know yet");
+}
+
+/** What a text is ordered by. Accents go with the primary weights one by one; marks are pairs of place and weight. */
+type TextKey = { readonly primary: number[]; readonly accents: number[]; readonly marks: number[] };
+
+function keyOf(text: string): TextKey {
+  const primary: number[] = [];
+  const accents: number[] = [];
+  const marks: number[] = [];
+  // No character beyond 16 bits is in the table, so up to the first one code units are characters.
+  for (let at = 0; at < text.length; at++) {
+    const weight = weightOf(text.charCodeAt(at));
+    if (weight > 0) {
+      primary.push(weight % 1_000);
+      accents.push(Math.floor(weight / 1_000_000));
+      const second = Math.floor(weight / 1_000) % 1_000;
+      if (second > 0) {
+        primary.push(second);
+        accents.push(0);
+      }
+    } else if (weight <= MARK) marks.push(at, MARK - weight + 1);
+  }
+  return { primary, accents, marks };
+}
+
+const signOf = (difference: number): -1 | 1 => (difference < 0 ? -1 : 1);
+
+const sameList = (a: readonly number[], b: readonly number[]): boolean =>
+  a.length === b.length && a.every((n, i) => n === b[i]);
+
+/** -1, 0 or 1 in Excel's order, as "<" and "=" see two texts. Case never counts. */
+export function compare(a: string, b: string): -1 | 0 | 1 {
+  if (a === b) return 0;
+  const x = keyOf(a);
+  const y = keyOf(b);
+  const common = Math.min(x.primary.length, y.primary.length);
+  for (let i = 0; i < common; i++) if (x.primary[i] !== y.primary[i]) return signOf(x.primary[i]! - y.primary[i]!);
+  if (x.primary.length !== y.primary.length) return signOf(x.primary.length - y.primary.length);
+
+  const sameMarks = sameList(x.marks, y.marks);
+  let accent: -1 | 0 | 1 = 0;
+  for (let i = 0; i < common; i++) {
+    if (x.accents[i] === y.accents[i]) continue;
+    if (accent !== 0 || !sameMarks)
+      throw new Unsupported(
+        'putting in order text that differs in more than one accent, or in accents and hyphens both',
+      );
+    accent = signOf(x.accents[i]! - y.accents[i]!);
+  }
+  if (accent !== 0 || sameMarks) return accent;
+
+  for (let i = 0; i < Math.min(x.marks.length, y.marks.length); i += 2) {
+    // The text whose mark stands further left is the greater.
+    if (x.marks[i] !== y.marks[i]) return signOf(y.marks[i]! - x.marks[i]!);
+    if (x.marks[i + 1] !== y.marks[i + 1]) return signOf(x.marks[i + 1]! - y.marks[i + 1]!);
+  }
+  return signOf(x.marks.length - y.marks.length);
+}
+
+export function equal(a: string, b: string): boolean {
+  return compare(a, b) === 0;
+}
+
+/** Two texts share it exactly when no step of the order tells them apart: to find repeats without comparing pairs. */
+export function equalKey(s: string): string {
+  const { primary, accents, marks } = keyOf(s);
+  const placed: string[] = [];
+  for (let i = 0; i < marks.length; i += 2) placed.push(`${marks[i]}:${marks[i + 1]}`);
+  return `${primary.join(',')}|${accents.join(',')}|${placed.join(',')}`;
+}
+
+/** For functions whose way of matching is not settled: the answer both ways give. */
+export function agreed(a: string, b: string): boolean {
+  const letters = sameLetters(a, b);
+  if (letters !== equal(a, b)) throw new Unsupported('matching text that Excel matches two ways, which disagree here');
+  return letters;
+}
+
+// ---------------------------------------------------------------- patterns
+
+/**
+ * A pattern cut at its "*"s. Between two of them stand characters, null for "?". The first stretch that fits is always
+ * as good as a later one, so a pattern is matched from left to right without ever going back further than one stretch.
+ */
+type Pattern = readonly (readonly (string | null)[])[];
+
+const patterns: { text: string; pattern: Pattern } = { text: '', pattern: [[]] };
+
+/** Keeps the last pattern read: a criterion is asked of one cell after another. */
+function patternOf(text: string): Pattern {
+  if (patterns.text === text) return patterns.pattern;
+  const chars = [...folded(text)];
+  const stretches: (string | null)[][] = [[]];
+  for (let i = 0; i < chars.length; i++) {
+    const char = chars[i]!;
+    const next = chars[i + 1];
+    if (char === '~' && (next === '*' || next === '?' || next === '~')) {
+      stretches.at(-1)!.push(next);
+      i++;
+    } else if (char === '*') stretches.push([]);
+    else stretches.at(-1)!.push(char === '?' ? null : char);
+  }
+  patterns.text = text;
+  patterns.pattern = stretches;
+  return stretches;
+}
+
+function fits(stretch: readonly (string | null)[], chars: readonly string[], at: number): boolean {
+  if (at < 0 || at + stretch.length > chars.length) return false;
+  for (let i = 0; i < stretch.length; i++) {
+    const char = stretch[i];
+    if (char !== null && char !== chars[at + i]) return false;
+  }
+  return true;
+}
+
+/** Where the stretches from `first` up to `last` have all been found, one after another from `at`; -1 if they are not. */
+function findAll(pattern: Pattern, first: number, last: number, chars: readonly string[], at: number): number {
+  let from = at;
+  for (let i = first; i < last; i++) {
+    const stretch = pattern[i]!;
+    while (!fits(stretch, chars, from)) if (++from > chars.length) return -1;
+    from += stretch.length;
+  }
+  return from;
+}
+
+/** Whether the whole text is as the pattern says: "*" any run, "?" any one character, "~" makes either plain. */
+export function wildMatch(pattern: string, text: string): boolean {
+  const stretches = patternOf(pattern);
+  const chars = [...folded(text)];
+  const first = stretches[0]!;
+  if (!fits(first, chars, 0)) return false;
+  if (stretches.length === 1) return first.length === chars.length;
+  const last = stretches.at(-1)!;
+  const from = findAll(stretches, 1, stretches.length - 1, chars, first.length);
+  return from >= 0 && chars.length - last.length >= from && fits(last, chars, chars.length - last.length);
+}
+
+/** The first place at or after `start` where the pattern fits, in characters from 0, or -1. */
+export function search(find: string, within: string, start: number): number {
+  const stretches = patternOf(find);
+  const chars = [...folded(within)];
+  for (let at = start; at < chars.length; at++) {
+    if (!fits(stretches[0]!, chars, at)) continue;
+    // What does not follow here does not follow further right either.
+    return findAll(stretches, 1, stretches.length, chars, at + stretches[0]!.length) < 0 ? -1 : at;
+  }
+  return -1;
+}
