@@ -66,8 +66,8 @@ export type PackageView = {
 /** One relationship of a part. */
 export type Relationship = {
   readonly type: string;
-  /** An entry's name; for an external one the target as written. Null when the relationship names none. */
-  readonly target: string | null;
+  /** An entry's name, '' when the relationship names none; for an external one the target as written. */
+  readonly target: string;
   readonly external: boolean;
 };
 
@@ -154,10 +154,12 @@ export type CellRecord = {
   readonly v: string | null;
   /** The formula's text as the file keeps it: '' for one written empty, null for none. */
   readonly f: string | null;
-  /** Where an inline string's content lies, in the text the row's offsets count in. */
+  /** Where an inline string's content lies. */
   readonly is: readonly [start: number, end: number] | null;
   readonly start: number;
   readonly end: number;
+  /** The row's `own`: the text the cell's offsets count in where that is not the sheet's. */
+  readonly own: string | null;
 };
 
 export type ColumnEntry = {

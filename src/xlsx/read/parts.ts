@@ -1,0 +1,107 @@
+/**
+ * A part's bytes as text and back, and a changed part on its way.
+ *
+ * Text is only spliced where nothing is lost by it: a part that does not decode and encode back to its own bytes is
+ * shown, and `partProblem` says why it cannot be changed.
+ */
+import { isUtf8 } from 'node:buffer';
+import type { ChangedPart, PackageView, PartEncoding, Splice } from './types.ts';
+
+export type DecodedPart = {
+  readonly text: string;
+  readonly encoding: PartEncoding;
+  /** Encoding the text again gives the very bytes. */
+  readonly exact: boolean;
+};
+
+const buffered = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+
+/** UTF-16 by its mark, otherwise UTF-8 with or without one. */
+export function decodePart(bytes: Uint8Array): DecodedPart {
+  const [first, second, third] = bytes;
+  if (first === 0xff && second === 0xfe) return decodeWide(bytes, 'utf-16le');
+  if (first === 0xfe && second === 0xff) return decodeWide(bytes, 'utf-16be');
+  const marked = first === 0xef && second === 0xbb && third === 0xbf;
+  return {
+    text: buffered(marked ? bytes.subarray(3) : bytes).toString('utf8'),
+    encoding: marked ? 'utf-8-mark' : 'utf-8',
+    exact: isUtf8(bytes),
+  };
+}
+
+function decodeWide(bytes: Uint8Array, encoding: 'utf-16le' | 'utf-16be'): DecodedPart {
+  const whole = bytes.length - (bytes.length % 2);
+  const units = buffered(bytes.subarray(2, whole));
+  const text = (encoding === 'utf-16le' ? units : Buffer.from(units).swap16()).toString('utf16le');
+  return { text, encoding, exact: whole === bytes.length };
+}
+
+/** A part's text; '' for no bytes. */
+export const textOf = (bytes: Uint8Array | null): string => (bytes === null ? '' : decodePart(bytes).text);
+
+/** A text as bytes, with the mark its encoding begins with. */
+export function encodePart(text: string, encoding: PartEncoding = 'utf-8'): Uint8Array {
+  switch (encoding) {
+    case 'utf-8':
+      return new TextEncoder().encode(text);
+    case 'utf-8-mark':
+      return new TextEncoder().encode(`\ufeff${text}`);
+    case 'utf-16le':
+      return new Uint8Array(Buffer.from(`\ufeff${text}`, 'utf16le'));
+    case 'utf-16be':
+      return new Uint8Array(Buffer.from(`\ufeff${text}`, 'utf16le').swap16());
+  }
+}
+
+/** Why a part's text may not be changed, or null. */
+export const partProblem = (bytes: Uint8Array): string | null =>
+  decodePart(bytes).exact
+    ? null
+    : 'Part of this workbook holds letters that are not written as they should be, and saving a change there could damage them. It is shown as it is and cannot be changed here.';
+
+/** A text with spans replaced; the very text when there are none. The splices stand in order and never overlap. */
+export function applySplices(text: string, splices: readonly Splice[]): string {
+  if (splices.length === 0) return text;
+  const pieces: string[] = [];
+  let at = 0;
+  for (const splice of splices) {
+    if (splice.at < at || splice.end < splice.at) throw new Error('parts: two splices overlap or stand out of order');
+    pieces.push(text.slice(at, splice.at), splice.insert);
+    at = splice.end;
+  }
+  pieces.push(text.slice(at));
+  return pieces.join('');
+}
+
+const once = <T>(make: () => T): (() => T) => {
+  let made: { readonly value: T } | null = null;
+  return () => (made ??= { value: make() }).value;
+};
+
+/** An opened part with spans of its text replaced. Text and bytes are made when asked for. */
+export function splicedPart(base: string, splices: readonly Splice[], encoding: PartEncoding = 'utf-8'): ChangedPart {
+  const text = once(() => applySplices(base, splices));
+  return { base, splices, text, bytes: once(() => encodePart(text(), encoding)) };
+}
+
+/** A part made whole as text. */
+export const textPart = (text: string, encoding: PartEncoding = 'utf-8'): ChangedPart => ({
+  base: null,
+  splices: [],
+  text: () => text,
+  bytes: once(() => encodePart(text, encoding)),
+});
+
+/** A part made whole as bytes: a picture, the macro project. */
+export const bytesPart = (bytes: Uint8Array): ChangedPart => ({
+  base: null,
+  splices: [],
+  text: once(() => textOf(bytes)),
+  bytes: () => bytes,
+});
+
+/** A part's text as the view has it now; '' when there is no such part. */
+export function partText(pkg: Pick<PackageView, 'has' | 'read' | 'changed'>, name: string | null): string {
+  if (name === null || name === '' || !pkg.has(name)) return '';
+  return pkg.changed?.(name)?.text() ?? textOf(pkg.read(name));
+}

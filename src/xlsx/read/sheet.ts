@@ -1,0 +1,404 @@
+/**
+ * A worksheet part walked once, its rows kept as offsets and their cells read when somebody looks at them. A sheet of
+ * 100,000 rows so costs one pass, and the grid reads only the rows on screen.
+ *
+ * Rows and cells are found by their literal names, with the prefix that `sheetData` carries. What stands before and
+ * after the cells is searched by local name, apart from them.
+ */
+import {
+  attr,
+  closeOf,
+  decodeText,
+  elements,
+  findTag,
+  findTags,
+  findTagsAmong,
+  flagAttr,
+  isOn,
+  numberAttr,
+  prefixedAttr,
+  readTag,
+  region,
+  regionOf,
+} from './tags.ts';
+import type {
+  Area,
+  CellPlace,
+  CellRecord,
+  ColumnEntry,
+  RowEntry,
+  ScannedSheet,
+  SheetFormat,
+  SheetLink,
+  Splice,
+  TagRecord,
+  ViewFacts,
+} from './types.ts';
+import { cellOf, colName, colNumber, paneOf, readTabColor, selectionOf } from './view.ts';
+
+export { colName } from './view.ts';
+
+// ---- References -----------------------------------------------------------------------------------------------------
+
+/** A plain reference such as "C7" or "c7"; null for anything else, "$" included. */
+export function parseRef(ref: string | null): { readonly col: number; readonly row: number } | null {
+  const found = /^([A-Za-z]{1,3})(\d+)$/.exec(ref ?? '');
+  return found === null ? null : { col: colNumber((found[1] as string).toUpperCase()), row: Number(found[2]) };
+}
+
+/** "A1:C3" or a single "B2", corners put in order; null when either end is no plain reference. */
+export function parseRange(ref: string | null): Area | null {
+  const [first, second] = (ref ?? '').split(':');
+  const from = parseRef(first ?? null);
+  const to = second === undefined ? from : parseRef(second);
+  if (from === null || to === null) return null;
+  return {
+    top: Math.min(from.row, to.row),
+    left: Math.min(from.col, to.col),
+    bottom: Math.max(from.row, to.row),
+    right: Math.max(from.col, to.col),
+  };
+}
+
+// ---- The sheet ------------------------------------------------------------------------------------------------------
+
+export function scanSheet(text: string): ScannedSheet {
+  const data = findTag(text, 'sheetData');
+  const headEnd = data?.start ?? text.length;
+  const start = data?.end ?? 0;
+  const close = data === null || data.empty ? -1 : text.indexOf(`</${data.name}>`, start);
+  const end = close < 0 ? start : close;
+  const prefix = data === null ? '' : data.name.slice(0, -data.local.length).slice(0, -1);
+  return {
+    prefix,
+    ...scanHead(text, headEnd),
+    rows: scanRows(text, prefix, start, end, 0, null),
+    ...scanTail(text, end),
+    data: { start, end },
+  };
+}
+
+/** Why a sheet's rows and cells may not be written, or null. */
+export const sheetProblem = (sheet: Pick<ScannedSheet, 'prefix'>): string | null =>
+  sheet.prefix === ''
+    ? null
+    : 'This sheet was saved by another program in a form of markup that this app reads but does not change yet. Save it once in Excel, and it can be changed here.';
+
+type Head = Pick<ScannedSheet, 'dimension' | 'views' | 'format' | 'outline' | 'cols'>;
+
+function scanHead(text: string, to: number): Head {
+  const outline = findTag(text, 'outlinePr', 0, to);
+  return {
+    dimension: dimensionIn(text, to),
+    views: viewFacts(text, to),
+    format: formatOf(findTag(text, 'sheetFormatPr', 0, to)),
+    outline: { summaryBelow: isOn(attr(outline, 'summaryBelow')), summaryRight: isOn(attr(outline, 'summaryRight')) },
+    cols: findTags(text, 'col', 0, to).map(columnOf),
+  };
+}
+
+const dimensionIn = (text: string, to: number): string | null => attr(findTag(text, 'dimension', 0, to), 'ref');
+
+const formatOf = (tag: TagRecord | null): SheetFormat => ({
+  defaultRowHeight: numberAttr(tag, 'defaultRowHeight') || 15,
+  defaultColWidth: numberAttr(tag, 'defaultColWidth'),
+  baseColWidth: numberAttr(tag, 'baseColWidth') ?? 8,
+  zeroHeight: flagAttr(tag, 'zeroHeight'),
+  present: tag !== null,
+  outlineLevelRow: numberAttr(tag, 'outlineLevelRow') ?? 0,
+  outlineLevelCol: numberAttr(tag, 'outlineLevelCol') ?? 0,
+});
+
+function columnOf(tag: TagRecord): ColumnEntry {
+  const min = numberAttr(tag, 'min');
+  return {
+    min: min ?? 1,
+    max: numberAttr(tag, 'max') ?? min ?? 1,
+    width: numberAttr(tag, 'width'),
+    hidden: flagAttr(tag, 'hidden'),
+    style: numberAttr(tag, 'style') ?? 0,
+    customWidth: flagAttr(tag, 'customWidth'),
+    outlineLevel: numberAttr(tag, 'outlineLevel') ?? 0,
+    collapsed: flagAttr(tag, 'collapsed'),
+  };
+}
+
+const FIRST_CELL: CellPlace = { row: 1, col: 1 };
+
+function viewFacts(text: string, to: number): ViewFacts {
+  const view = region(text, 'sheetView', 0, to);
+  const tag = view?.tag ?? null;
+  const paneTag = view === null ? null : findTag(text, 'pane', view.start, view.end);
+  const pane = paneTag === null ? null : paneOf(paneTag);
+  const topLeft = attr(tag, 'topLeftCell');
+  const first = cellOf(topLeft) ?? FIRST_CELL;
+  const pinned = pane?.state?.startsWith('frozen') ?? false;
+  const x = pane?.xSplit ?? 0;
+  const y = pane?.ySplit ?? 0;
+  const sheetPr = elements(text, 'sheetPr', 0, to).find(element => !element.tag.empty);
+  const tab = sheetPr === undefined ? null : findTag(text, 'tabColor', sheetPr.start, sheetPr.end);
+  return {
+    showGridLines: isOn(attr(tag, 'showGridLines')),
+    showHeaders: isOn(attr(tag, 'showRowColHeaders')),
+    zoom: numberAttr(tag, 'zoomScale') || 100,
+    rightToLeft: attr(tag, 'rightToLeft') === '1',
+    tabSelected: flagAttr(tag, 'tabSelected'),
+    showFormulas: flagAttr(tag, 'showFormulas'),
+    hasView: tag !== null,
+    zoomNormal: numberAttr(tag, 'zoomScaleNormal'),
+    zoomMap: numberAttr(tag, 'zoomScaleSheetLayoutView'),
+    topLeft,
+    mode: attr(tag, 'view') ?? 'normal',
+    selections: view === null ? [] : findTags(text, 'selection', view.start, view.end).map(selectionOf),
+    pane,
+    frozen: pane !== null && pinned ? { cols: x, rows: y, topLeft: pane.topLeftCell, first } : null,
+    split:
+      pane !== null && !pinned && (x !== 0 || y !== 0)
+        ? { x, y, first, main: cellOf(pane.topLeftCell) ?? first }
+        : null,
+    tab: readTabColor(tab?.attrs ?? null),
+  };
+}
+
+type Tail = Pick<ScannedSheet, 'merges' | 'hyperlinks' | 'drawing' | 'legacyDrawing' | 'held'>;
+
+const TAIL_NAMES: ReadonlySet<string> = new Set([
+  'mergeCell',
+  'hyperlink',
+  'drawing',
+  'legacyDrawing',
+  'conditionalFormatting',
+  'dataValidation',
+  'tablePart',
+  'control',
+]);
+
+function scanTail(text: string, from: number): Tail {
+  const merges: Area[] = [];
+  const hyperlinks: SheetLink[] = [];
+  const held = { conditionalFormatting: 0, dataValidation: 0, tablePart: 0, control: 0 };
+  let drawing: TagRecord | null = null;
+  let legacyDrawing: TagRecord | null = null;
+  for (const tag of findTagsAmong(text, TAIL_NAMES, from)) {
+    switch (tag.local) {
+      case 'mergeCell': {
+        const area = parseRange(attr(tag, 'ref'));
+        if (area !== null) merges.push(area);
+        break;
+      }
+      case 'hyperlink':
+        hyperlinks.push({
+          ref: attr(tag, 'ref') ?? '',
+          rid: prefixedAttr(tag, 'id'),
+          location: attr(tag, 'location') || null,
+          display: attr(tag, 'display') || null,
+          tooltip: attr(tag, 'tooltip') || null,
+        });
+        break;
+      case 'drawing':
+        drawing ??= tag;
+        break;
+      case 'legacyDrawing':
+        legacyDrawing ??= tag;
+        break;
+      default:
+        held[tag.local as keyof typeof held]++;
+    }
+  }
+  return {
+    merges,
+    hyperlinks,
+    drawing: drawing === null ? null : prefixedAttr(drawing, 'id'),
+    legacyDrawing: legacyDrawing === null ? null : prefixedAttr(legacyDrawing, 'id'),
+    held,
+  };
+}
+
+// ---- Rows -----------------------------------------------------------------------------------------------------------
+
+/** What may follow an element's literal name: `>`, `/`, space, tab, CR or LF. */
+const endsName = (code: number): boolean =>
+  code === 0x20 || code === 0x3e || code === 0x2f || code === 9 || code === 10 || code === 13;
+
+const prefixed = (prefix: string, name: string): string => (prefix === '' ? name : `${prefix}:${name}`);
+
+/** The rows that begin in [from, to); `before` is the number of the row before them. */
+function scanRows(
+  text: string,
+  prefix: string,
+  from: number,
+  to: number,
+  before: number,
+  own: string | null,
+): RowEntry[] {
+  const rows: RowEntry[] = [];
+  const open = `<${prefixed(prefix, 'row')}`;
+  const close = `</${prefixed(prefix, 'row')}>`;
+  let last = before;
+  let closes = true;
+  for (let at = text.indexOf(open, from); at >= 0 && at < to; at = text.indexOf(open, at)) {
+    const tag = endsName(text.charCodeAt(at + open.length)) ? readTag(text, at) : null;
+    if (tag === null) {
+      at += open.length;
+      continue;
+    }
+    let end = tag.end;
+    at = tag.end;
+    if (!tag.empty) {
+      const found: number = closes ? text.indexOf(close, tag.end) : -1;
+      closes = found >= 0 && found < to;
+      end = closes ? found : to;
+      at = closes ? found + close.length : tag.end;
+    }
+    const written = tag.attrs.get('r');
+    last = numberAttr(tag, 'r') || last + 1;
+    rows.push({
+      r: last,
+      tag: tag.start,
+      empty: tag.empty,
+      explicit: written !== undefined,
+      start: tag.end,
+      end,
+      height: numberAttr(tag, 'ht'),
+      customHeight: flagAttr(tag, 'customHeight'),
+      hidden: flagAttr(tag, 'hidden'),
+      style: flagAttr(tag, 'customFormat') ? (numberAttr(tag, 's') ?? 0) : null,
+      outlineLevel: numberAttr(tag, 'outlineLevel') ?? 0,
+      collapsed: flagAttr(tag, 'collapsed'),
+      own,
+    });
+  }
+  return rows;
+}
+
+/**
+ * The scan of a sheet whose text changed only among its cells, made from the scan of the text before: rows that no
+ * splice touches keep their records, a touched row is read again from a text of its own. Null when the change reaches
+ * further, and the whole text has to be scanned. `text` is what `sheet` was scanned from.
+ */
+export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly Splice[]): ScannedSheet | null {
+  const { data, prefix } = sheet;
+  const head = splices.filter(splice => splice.at < data.start);
+  const inRows = splices.filter(splice => splice.at >= data.start);
+  if (inRows.some(splice => splice.end > data.end)) return null;
+  const dimension = head.length === 0 ? sheet.dimension : changedDimension(sheet, text, head);
+  if (dimension === undefined) return null;
+
+  const close = `</${prefixed(prefix, 'row')}>`.length;
+  const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
+  const rows: RowEntry[] = [];
+  let kept = 0;
+  for (let n = 0; n < inRows.length; ) {
+    // A stretch of whole rows (or the gap between two) that holds this splice and every one that reaches into it.
+    const first = firstRowPast(sheet.rows, (inRows[n] as Splice).at, past);
+    let next = first;
+    let from = (inRows[n] as Splice).at;
+    let to = from;
+    const inside: Splice[] = [];
+    for (; n < inRows.length; n++) {
+      const splice = inRows[n] as Splice;
+      if (inside.length > 0 && splice.at > to) break;
+      inside.push(splice);
+      to = Math.max(to, splice.end);
+      for (let row = sheet.rows[next]; row !== undefined && row.tag < to; row = sheet.rows[++next]) {
+        from = Math.min(from, row.tag);
+        to = Math.max(to, past(row));
+      }
+    }
+    if (sheet.rows[next]?.explicit === false) return null;
+    const own = pieceOf(text, from, to, inside);
+    for (; kept < first; kept++) rows.push(sheet.rows[kept] as RowEntry);
+    for (const row of scanRows(own, prefix, 0, own.length, rows.at(-1)?.r ?? 0, own)) rows.push(row);
+    kept = next;
+  }
+  for (; kept < sheet.rows.length; kept++) rows.push(sheet.rows[kept] as RowEntry);
+  return { ...sheet, dimension, rows };
+}
+
+/** The place of the first row that ends after an offset. Rows lie in the order of their offsets. */
+function firstRowPast(rows: readonly RowEntry[], offset: number, past: (row: RowEntry) => number): number {
+  let low = 0;
+  let high = rows.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (past(rows[middle] as RowEntry) <= offset) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+function pieceOf(text: string, from: number, to: number, splices: readonly Splice[]): string {
+  const pieces: string[] = [];
+  let at = from;
+  for (const splice of splices) {
+    pieces.push(text.slice(at, splice.at), splice.insert);
+    at = splice.end;
+  }
+  pieces.push(text.slice(at, to));
+  return pieces.join('');
+}
+
+/** What the dimension says after a change to it alone; undefined when anything else before the cells changed. */
+function changedDimension(sheet: ScannedSheet, text: string, splices: readonly Splice[]): string | null | undefined {
+  const tag = findTag(text, 'dimension', 0, sheet.data.start);
+  if (tag === null || splices.some(splice => splice.at < tag.start || splice.end > tag.end)) return undefined;
+  const changed = pieceOf(text, tag.start, tag.end, splices);
+  return readTag(changed, 0)?.end === changed.length ? dimensionIn(changed, changed.length) : undefined;
+}
+
+// ---- Cells ----------------------------------------------------------------------------------------------------------
+
+const CONTENT_NAMES: ReadonlySet<string> = new Set(['v', 'f', 'is']);
+
+/** One row's cells, in document order. `text` is the text that was scanned; a row with a text of its own brings it. */
+export function cellsOf(text: string, row: RowEntry): CellRecord[] {
+  const source = row.own ?? text;
+  const cells: CellRecord[] = [];
+  if (row.empty) return cells;
+  // The row's own tag says which prefix its cells carry.
+  const name = source.slice(row.tag + 1, source.indexOf('row', row.tag)) + 'c';
+  const open = `<${name}`;
+  let col = 0;
+  for (let at = source.indexOf(open, row.start); at >= 0 && at < row.end; at = source.indexOf(open, at)) {
+    const tag = endsName(source.charCodeAt(at + open.length)) ? readTag(source, at) : null;
+    if (tag === null) {
+      at += open.length;
+      continue;
+    }
+    const written = tag.attrs.get('r');
+    const place = written === undefined ? null : parseRef(written);
+    col = place?.col ?? col + 1;
+    const inside = tag.empty ? tag.end : closeOf(source, name, tag.end, row.end);
+    const end = tag.empty ? tag.end : Math.min(row.end, inside + name.length + 3);
+    cells.push({
+      ref: place === null ? `${colName(col)}${row.r}` : (written as string),
+      col,
+      row: row.r,
+      explicit: place !== null,
+      attrs: tag.attrs,
+      s: numberAttr(tag, 's') ?? 0,
+      t: tag.attrs.get('t') ?? 'n',
+      ...contentOf(source, tag.end, inside),
+      start: at,
+      end,
+      own: row.own,
+    });
+    at = end;
+  }
+  return cells;
+}
+
+type CellContent = Pick<CellRecord, 'v' | 'f' | 'is'>;
+
+function contentOf(text: string, from: number, to: number): CellContent {
+  let v: string | null = null;
+  let f: string | null = null;
+  let is: CellRecord['is'] = null;
+  for (const tag of from === to ? [] : findTagsAmong(text, CONTENT_NAMES, from, to)) {
+    const { start, end } = regionOf(text, tag, to);
+    if (tag.local === 'v') v ??= decodeText(text.slice(start, end));
+    else if (tag.local === 'f') f ??= decodeText(text.slice(start, end));
+    else is ??= [start, end];
+  }
+  return { v, f, is };
+}

@@ -1,0 +1,124 @@
+/**
+ * The text and the rich runs of any string item: a shared string, an inline string, a note. The shared strings part is
+ * only read; new text goes into cells as inline strings.
+ */
+import { attr, closeOf, decodeText, findTag, findTags, isTrue, numberAttr, readTag, regionOf } from './tags.ts';
+import type { FileColour, RichRun, SharedStrings, TagRecord } from './types.ts';
+
+/** Undoes the _xHHHH_ escapes, once from left to right. */
+export const unescapeX = (text: string): string =>
+  text.includes('_x')
+    ? text.replace(/_x([\da-fA-F]{4})_/g, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+    : text;
+
+/** The text of every `t` between two offsets; a phonetic guide is no part of what a cell shows. */
+export function textIn(text: string, from: number, to: number): string {
+  let joined = '';
+  let at = text.indexOf('<', from);
+  while (at >= 0 && at < to) {
+    const tag = readTag(text, at);
+    if (tag === null) {
+      at = text.indexOf('<', at + 1);
+      continue;
+    }
+    let next = tag.end;
+    if (!tag.empty && (tag.local === 't' || tag.local === 'rPh')) {
+      const end = closeOf(text, tag.name, tag.end, to);
+      if (tag.local === 't') joined += unescapeX(decodeText(text.slice(tag.end, end)));
+      next = end;
+    }
+    at = text.indexOf('<', next);
+  }
+  return joined;
+}
+
+/** The runs between two offsets. */
+export function runsIn(text: string, from: number, to: number): RichRun[] {
+  return findTags(text, 'r', from, to)
+    .filter(tag => !tag.empty)
+    .map(tag => runOf(text, tag, to));
+}
+
+function runOf(text: string, run: TagRecord, to: number): RichRun {
+  const { start, end } = regionOf(text, run, to);
+  const words = textIn(text, start, end);
+  const properties = findTag(text, 'rPr', start, end);
+  if (properties === null) return { text: words, inherits: true };
+  if (properties.empty) return { text: words, inherits: false };
+  const own = regionOf(text, properties, end);
+  const child = (local: string): TagRecord | null => findTag(text, local, own.start, own.end);
+  const underline = child('u');
+  return {
+    text: words,
+    inherits: false,
+    bold: isOnTag(child('b')),
+    italic: isOnTag(child('i')),
+    strike: isOnTag(child('strike')),
+    underline: underline === null ? null : (attr(underline, 'val') ?? 'single'),
+    size: numberAttr(child('sz'), 'val') || null,
+    font: attr(child('rFont'), 'val'),
+    color: colourOf(child('color'), false),
+  };
+}
+
+/** A font's switch: on when it is there and does not say otherwise. */
+export const isOnTag = (tag: TagRecord | null): boolean => tag !== null && isTrue(attr(tag, 'val') ?? '1');
+
+/** A colour element's attributes, only those present; null when it has none. */
+export function colourOf(tag: TagRecord | null, withAuto = true): FileColour | null {
+  if (tag === null) return null;
+  const colour: { rgb?: string; theme?: number; indexed?: number; tint?: number; auto?: number } = {};
+  const rgb = attr(tag, 'rgb');
+  if (rgb !== null) colour.rgb = rgb;
+  for (const name of ['theme', 'indexed', 'tint'] as const) {
+    const value = numberAttr(tag, name);
+    if (value !== null) colour[name] = value;
+  }
+  const auto = attr(tag, 'auto');
+  if (withAuto && auto !== null) colour.auto = isTrue(auto) ? 1 : 0;
+  return Object.keys(colour).length === 0 ? null : colour;
+}
+
+/** Every item of the shared strings part, found under the prefix that its list carries. */
+export function readSharedStrings(text: string): SharedStrings {
+  const texts: string[] = [];
+  const runs: (readonly RichRun[] | null)[] = [];
+  const list = findTag(text, 'sst');
+  const prefix = list?.name.slice(0, -3) ?? '';
+  const open = `<${prefix}si`;
+  const close = `</${prefix}si>`;
+  const plain = `<${prefix}t>`;
+  const plainClose = `</${prefix}t>`;
+  const run = new RegExp(`<${prefix}r[\\s>]`);
+
+  for (let at = text.indexOf(open); at >= 0; at = text.indexOf(open, at)) {
+    // By far the most items are one plain text, with nothing to decode and nothing around it.
+    const words = at + open.length + 1;
+    if (text.startsWith(plain, words) && text.charCodeAt(words - 1) === 0x3e) {
+      const wordsEnd = text.indexOf('<', words + plain.length);
+      if (text.startsWith(plainClose, wordsEnd) && text.startsWith(close, wordsEnd + plainClose.length)) {
+        texts.push(unescapeX(decodeText(text.slice(words + plain.length, wordsEnd))));
+        runs.push(null);
+        at = wordsEnd + plainClose.length + close.length;
+        continue;
+      }
+    }
+    const tag = /[\s/>]/.test(text.charAt(at + open.length)) ? readTag(text, at) : null;
+    if (tag === null) {
+      at += open.length;
+      continue;
+    }
+    if (tag.empty) {
+      texts.push('');
+      runs.push(null);
+      at = tag.end;
+      continue;
+    }
+    const end = text.indexOf(close, tag.end);
+    const stop = end < 0 ? text.length : end;
+    texts.push(textIn(text, tag.end, stop));
+    runs.push(run.test(text.slice(tag.end, stop)) ? runsIn(text, tag.end, stop) : null);
+    at = stop;
+  }
+  return { texts, runs };
+}

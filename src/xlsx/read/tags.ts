@@ -1,0 +1,264 @@
+/**
+ * Finds elements in markup that somebody else wrote and says where each start tag lies and what its attributes say.
+ *
+ * Nothing here builds a tree or writes markup. Quotes are respected, since a value may hold an unescaped `>`. Elements
+ * are asked for by local name, whatever prefix the file binds; attributes by their name as written, so that `r:id`
+ * stays apart from `id`.
+ */
+import type { Region, TagRecord } from './types.ts';
+
+const LT = 0x3c;
+const GT = 0x3e;
+const SLASH = 0x2f;
+const EQUALS = 0x3d;
+const QUOTE = 0x22;
+const APOSTROPHE = 0x27;
+
+/** What an element's or attribute's name may hold. A name with any other character makes its tag unreadable. */
+const NAME_CHAR = new Uint8Array(128);
+for (const char of 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.:-')
+  NAME_CHAR[char.charCodeAt(0)] = 1;
+
+const isName = (code: number): boolean => code < 128 && NAME_CHAR[code] === 1;
+const isSpace = (code: number): boolean =>
+  code === 0x20 || (code >= 9 && code <= 13) || (code >= 0xa0 && /\s/.test(String.fromCharCode(code)));
+
+// ---- Decoding -------------------------------------------------------------------------------------------------------
+
+const ENTITIES = new Map([
+  ['lt', '<'],
+  ['gt', '>'],
+  ['amp', '&'],
+  ['quot', '"'],
+  ['apos', "'"],
+]);
+
+/** The five entities and numeric references, decoded once. What is none of them stays as written. */
+export function decodeEntities(text: string): string {
+  if (!text.includes('&')) return text;
+  return text.replace(/&(?:#(\d+)|#x([\da-fA-F]+)|([a-z]+));/g, (written, decimal, hex, name) => {
+    if (name !== undefined) return ENTITIES.get(name) ?? written;
+    const code = decimal === undefined ? Number.parseInt(hex, 16) : Number(decimal);
+    return code <= 0x10ffff ? String.fromCodePoint(code) : written;
+  });
+}
+
+const withLineFeeds = (raw: string): string => (raw.includes('\r') ? raw.replace(/\r\n?/g, '\n') : raw);
+
+/** Element content as an XML processor sees it: a literal line end is a line feed, a written `&#13;` stays a CR. */
+export const decodeText = (raw: string): string => decodeEntities(withLineFeeds(raw));
+
+/** An attribute's value as an XML processor sees it: literal tabs and line ends are spaces, references survive. */
+export const decodeAttribute = (raw: string): string =>
+  decodeEntities(/[\t\r\n]/.test(raw) ? withLineFeeds(raw).replace(/[\t\n]/g, ' ') : raw);
+
+// ---- One tag --------------------------------------------------------------------------------------------------------
+
+export function localName(name: string): string {
+  const colon = name.indexOf(':');
+  return colon < 0 ? name : name.slice(colon + 1);
+}
+
+/** Where the name that starts at `at` ends, or `at` when no name starts there. */
+function nameEnd(text: string, at: number): number {
+  let end = at;
+  while (isName(text.charCodeAt(end))) end++;
+  return end;
+}
+
+/**
+ * Walks from the end of a tag's name to just past its `>`, collecting the attributes when somebody wants them. Answers
+ * −1 for a tag that does not read.
+ */
+function tagEnd(text: string, from: number, attrs: Map<string, string> | null): number {
+  let at = from;
+  for (;;) {
+    let code = text.charCodeAt(at);
+    while (isSpace(code)) code = text.charCodeAt(++at);
+    if (code === GT) return at + 1;
+    if (code === SLASH && text.charCodeAt(at + 1) === GT) return at + 2;
+
+    const end = nameEnd(text, at);
+    if (end === at) return -1;
+    let value = end;
+    while (isSpace(text.charCodeAt(value))) value++;
+    if (text.charCodeAt(value) !== EQUALS) return -1;
+    do value++;
+    while (isSpace(text.charCodeAt(value)));
+    const quote = text.charCodeAt(value);
+    if (quote !== QUOTE && quote !== APOSTROPHE) return -1;
+    const close = text.indexOf(quote === QUOTE ? '"' : "'", value + 1);
+    if (close < 0) return -1;
+    if (attrs !== null) attrs.set(text.slice(at, end), decodeAttribute(text.slice(value + 1, close)));
+    at = close + 1;
+  }
+}
+
+/** The start tag or empty-element tag at an offset, or null when there is none that reads. */
+export function readTag(text: string, at: number): TagRecord | null {
+  if (text.charCodeAt(at) !== LT) return null;
+  const named = nameEnd(text, at + 1);
+  if (named === at + 1) return null;
+  const attrs = new Map<string, string>();
+  const end = tagEnd(text, named, attrs);
+  if (end < 0) return null;
+  const name = text.slice(at + 1, named);
+  return { name, local: localName(name), attrs, start: at, end, empty: text.charCodeAt(end - 2) === SLASH };
+}
+
+// ---- Finding --------------------------------------------------------------------------------------------------------
+
+/** Hands every tag whose local name is wanted to `visit`, in order, until it answers true. */
+function walkTags(
+  text: string,
+  wanted: (local: string) => boolean,
+  from: number,
+  to: number,
+  visit: (tag: TagRecord) => boolean,
+): void {
+  let at = text.indexOf('<', from);
+  while (at >= 0 && at < to) {
+    const named = nameEnd(text, at + 1);
+    if (named === at + 1) {
+      const past = text.startsWith('<!--', at)
+        ? pastMark(text, '-->', at + 4)
+        : text.startsWith('<![CDATA[', at)
+          ? pastMark(text, ']]>', at + 9)
+          : at + 1;
+      if (past < 0) return;
+      at = text.indexOf('<', past);
+      continue;
+    }
+    let end: number;
+    if (wanted(localName(text.slice(at + 1, named)))) {
+      const tag = readTag(text, at);
+      if (tag !== null && visit(tag)) return;
+      end = tag?.end ?? -1;
+    } else {
+      end = tagEnd(text, named, null);
+    }
+    at = text.indexOf('<', end < 0 ? at + 1 : end);
+  }
+}
+
+const pastMark = (text: string, mark: string, from: number): number => {
+  const at = text.indexOf(mark, from);
+  return at < 0 ? -1 : at + mark.length;
+};
+
+/** Every tag of a local name that begins in [from, to), in document order; none inside comments and CDATA. */
+export function findTags(text: string, local: string, from = 0, to = text.length): TagRecord[] {
+  const found: TagRecord[] = [];
+  walkTags(
+    text,
+    name => name === local,
+    from,
+    to,
+    tag => {
+      found.push(tag);
+      return false;
+    },
+  );
+  return found;
+}
+
+export function findTag(text: string, local: string, from = 0, to = text.length): TagRecord | null {
+  let found: TagRecord | null = null;
+  walkTags(
+    text,
+    name => name === local,
+    from,
+    to,
+    tag => {
+      found = tag;
+      return true;
+    },
+  );
+  return found;
+}
+
+/** Every tag of any of these local names, in document order: one walk where several kinds are asked for. */
+export function findTagsAmong(text: string, locals: ReadonlySet<string>, from = 0, to = text.length): TagRecord[] {
+  const found: TagRecord[] = [];
+  walkTags(
+    text,
+    name => locals.has(name),
+    from,
+    to,
+    tag => {
+      found.push(tag);
+      return false;
+    },
+  );
+  return found;
+}
+
+/** Where a text first stands in [from, to), or −1; nothing past `to` is searched. */
+export function indexWithin(text: string, mark: string, from: number, to: number): number {
+  if (to >= text.length) return text.indexOf(mark, from);
+  const at = text.slice(from, to).indexOf(mark);
+  return at < 0 ? -1 : from + at;
+}
+
+/** Where the first close tag of exactly this name begins in [from, to), or `to` when there is none. */
+export function closeOf(text: string, name: string, from: number, to = text.length): number {
+  const mark = `</${name}`;
+  for (let at = indexWithin(text, mark, from, to); at >= 0; at = indexWithin(text, mark, at + mark.length, to)) {
+    const next = text.charCodeAt(at + mark.length);
+    if (next === GT || isSpace(next)) return at;
+  }
+  return to;
+}
+
+/** The first element of a local name that begins in [from, to), with its content. */
+export function region(text: string, local: string, from = 0, to = text.length): Region | null {
+  const tag = findTag(text, local, from, to);
+  return tag === null ? null : regionOf(text, tag, to);
+}
+
+/** Every element of a local name that begins in [from, to), each with its content. */
+export const elements = (text: string, local: string, from = 0, to = text.length): Region[] =>
+  findTags(text, local, from, to).map(tag => regionOf(text, tag, to));
+
+/** A tag's element: its content ends at its first close tag, or at `to` when there is none. */
+export const regionOf = (text: string, tag: TagRecord, to = text.length): Region => ({
+  tag,
+  start: tag.end,
+  end: tag.empty ? tag.end : closeOf(text, tag.name, tag.end, Math.max(tag.end, to)),
+});
+
+// ---- Attributes -----------------------------------------------------------------------------------------------------
+
+/** The value of the attribute written exactly so, prefix included. */
+export const attr = (tag: TagRecord | null, name: string): string | null => tag?.attrs.get(name) ?? null;
+
+/** The value of the first attribute of a local name that carries a prefix, whichever: a relationship id, say. */
+export function prefixedAttr(tag: TagRecord, local: string): string | null {
+  for (const [name, value] of tag.attrs) if (name.endsWith(`:${local}`)) return value;
+  return null;
+}
+
+/** An attribute or text as a number; null when it is missing, empty or none. */
+export function numberIn(text: string | null | undefined): number | null {
+  if (text === null || text === undefined || text.trim() === '') return null;
+  const value = Number(text);
+  return Number.isFinite(value) ? value : null;
+}
+
+export const numberAttr = (tag: TagRecord | null, name: string): number | null => numberIn(attr(tag, name));
+
+/** True only for "1" and "true". */
+export const flagAttr = (tag: TagRecord | null, name: string): boolean => isTrue(attr(tag, name));
+
+export const isTrue = (value: string | null): boolean => value === '1' || value === 'true';
+
+/** False only for "0" and "false"; a missing flag is on. */
+export const isOn = (value: string | null): boolean => value !== '0' && value !== 'false';
+
+/** The first prefix that the tag itself binds to a namespace; a default declaration never counts. */
+export function prefixFor(tag: TagRecord | null, uri: string): string | null {
+  for (const [name, value] of tag?.attrs ?? []) {
+    if (value === uri && name.startsWith('xmlns:')) return name.slice(6);
+  }
+  return null;
+}

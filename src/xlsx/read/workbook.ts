@@ -1,0 +1,247 @@
+/**
+ * Turns a file's bytes into an opened workbook, or into a sentence that the person holding the file can act on.
+ *
+ * What the package says it is decides, never the file's name: the main part's content type is the fact. Nothing is
+ * changed by opening. The questions every reader asks of a package (relationships, targets, content types) stand here
+ * too.
+ */
+import { OpcError, OpcPackage } from '../../hearthkit/package.ts';
+import { partText } from './parts.ts';
+import { attr, findTag, findTags, numberAttr, prefixFor } from './tags.ts';
+import type {
+  BookKind,
+  BookSheet,
+  OpenedBook,
+  OpenRefusal,
+  PackageView,
+  Relationship,
+  Relationships,
+} from './types.ts';
+
+export { textOf } from './parts.ts';
+
+/** What a reader needs of a package. */
+export type PartSource = Pick<PackageView, 'has' | 'read' | 'changed'>;
+
+type MainType = { readonly kind: BookKind; readonly readOnly: boolean; readonly why: string | null };
+
+/** The main part's content type to the kind of workbook. */
+export const MAIN_TYPES: ReadonlyMap<string, MainType> = new Map<string, MainType>([
+  [
+    'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml',
+    { kind: 'xlsx', readOnly: false, why: null },
+  ],
+  ['application/vnd.ms-excel.sheet.macroEnabled.main+xml', { kind: 'xlsm', readOnly: false, why: null }],
+  [
+    'application/vnd.openxmlformats-officedocument.spreadsheetml.template.main+xml',
+    {
+      kind: 'xltx',
+      readOnly: true,
+      why: 'This is an Excel template. It is open to read only, so the template itself stays as it is — Save as makes a workbook from it.',
+    },
+  ],
+  [
+    'application/vnd.ms-excel.template.macroEnabled.main+xml',
+    {
+      kind: 'xltm',
+      readOnly: true,
+      why: 'This is an Excel template with macros. It is open to read only, and macros never run here — Save as makes a workbook from it, its macros kept.',
+    },
+  ],
+]);
+
+const NOT_A_WORKBOOK: readonly { readonly is: (type: string) => boolean; readonly why: string }[] = [
+  {
+    is: type => type.startsWith('application/vnd.ms-excel.sheet.binary'),
+    why: 'This is an Excel binary workbook (.xlsb). This app opens .xlsx only — save it as an Excel Workbook (.xlsx) in Excel, then open that.',
+  },
+  {
+    is: type => type.includes('wordprocessingml'),
+    why: "This is a Word document with a spreadsheet's name. Open it in a word processor — Quorvel Folvane opens .docx.",
+  },
+  {
+    is: type => type.includes('presentationml'),
+    why: "This is a PowerPoint presentation with a spreadsheet's name. Open it in a presentation app.",
+  },
+];
+
+const WHY = {
+  LOCKED:
+    'This workbook is locked with a password. Open it from the start screen or the Open window, and you are asked for the password.',
+  OLE_COMPOUND_FILE:
+    'This file is an older kind of Excel file — an .xls workbook from before Office 2007, by the look of it — whatever its name says. Open it in Excel and save it as an Excel Workbook (.xlsx), then open that here.',
+  UNREADABLE: 'This file could not be read as a workbook. Nothing has been changed; the file on disk is untouched.',
+  NO_MAIN_PART:
+    'This file is a zip, but not an Office file: it has no main part. If it came from a program that exports spreadsheets, save it again as an Excel Workbook (.xlsx).',
+  UNKNOWN_MAIN_TYPE:
+    'This file is an Office package, but not one this app recognises as a workbook. Save it as an Excel Workbook (.xlsx) and open that.',
+  NO_WORKBOOK_ROOT:
+    "This workbook's main part is not a workbook. The file may be damaged; the copy on disk has not been changed.",
+  NO_SHEETS: 'This workbook has no sheets in it. The file may be damaged; the copy on disk has not been changed.',
+} as const;
+
+const refused = (code: keyof typeof WHY): OpenRefusal => ({ ok: false, why: WHY[code], code });
+
+export const RELS_NS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+const CONTENT_TYPES = '[Content_Types].xml';
+
+// ---- Opening --------------------------------------------------------------------------------------------------------
+
+export function openWorkbook(bytes: Uint8Array): OpenedBook | OpenRefusal {
+  let pkg: OpcPackage;
+  try {
+    pkg = OpcPackage.open(bytes);
+  } catch (error) {
+    if (!(error instanceof OpcError)) return refused('UNREADABLE');
+    if (error.code !== 'OLE_COMPOUND_FILE') return { ok: false, why: error.message, code: error.code };
+    return refused(isLocked(bytes) ? 'LOCKED' : 'OLE_COMPOUND_FILE');
+  }
+
+  const main = [...readRels(pkg, '').values()].find(rel => !rel.external && rel.type.endsWith('/officeDocument'));
+  if (main === undefined || !pkg.has(main.target)) return refused('NO_MAIN_PART');
+  const workbookPart = main.target;
+
+  const type = contentTypeOf(pkg, workbookPart) ?? '';
+  const known = MAIN_TYPES.get(type);
+  if (known === undefined) {
+    const other = NOT_A_WORKBOOK.find(kind => kind.is(type));
+    return other === undefined ? refused('UNKNOWN_MAIN_TYPE') : { ok: false, why: other.why, code: 'NOT_A_WORKBOOK' };
+  }
+
+  const text = partText(pkg, workbookPart);
+  const root = findTag(text, 'workbook');
+  if (root === null) return refused('NO_WORKBOOK_ROOT');
+  const idName = `${prefixFor(root, RELS_NS) ?? 'r'}:id`;
+  const rels = readRels(pkg, workbookPart);
+  const sheets = findTags(text, 'sheet').map((tag, index): BookSheet => {
+    const rel = rels.get(attr(tag, idName) ?? '');
+    return {
+      index,
+      name: attr(tag, 'name') || `Sheet ${index + 1}`,
+      sheetId: numberAttr(tag, 'sheetId') || null,
+      state: stateOf(attr(tag, 'state')),
+      part: rel !== undefined && !rel.external && pkg.has(rel.target) ? rel.target : null,
+      type: rel?.type.split('/').at(-1) || 'unknown',
+    };
+  });
+  if (sheets.length === 0) return refused('NO_SHEETS');
+
+  const date1904 = attr(findTag(text, 'workbookPr'), 'date1904')?.toLowerCase() ?? '';
+  return {
+    ok: true,
+    ...known,
+    workbookPart,
+    sheets,
+    activeTab: frontOf(sheets, numberAttr(findTag(text, 'workbookView'), 'activeTab') ?? 0),
+    date1904: date1904 === '1' || date1904 === 'true',
+    pkg,
+  };
+}
+
+const stateOf = (state: string | null): BookSheet['state'] =>
+  state === 'hidden' || state === 'veryHidden' ? state : 'visible';
+
+/** The sheet the file names when it shows, else the first that does. */
+function frontOf(sheets: readonly BookSheet[], active: number): number {
+  if (sheets[active]?.state === 'visible') return active;
+  return Math.max(
+    0,
+    sheets.findIndex(sheet => sheet.state === 'visible'),
+  );
+}
+
+/**
+ * Tells a workbook locked with a password from an old .xls, both compound files: its directory names a stream
+ * "EncryptionInfo". Directory records are 128 bytes long and aligned, the name first and its length in bytes at 64.
+ */
+function isLocked(bytes: Uint8Array): boolean {
+  const name = Buffer.from('EncryptionInfo\0', 'utf16le');
+  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  for (let at = file.indexOf(name); at >= 0; at = file.indexOf(name, at + 2)) {
+    if (at % 128 === 0 && at + 66 <= file.length && file.readUInt16LE(at + 64) === name.length) return true;
+  }
+  return false;
+}
+
+// ---- Names, relationships and content types -------------------------------------------------------------------------
+
+/** A part's name as its entry is named: without leading slashes. */
+export const entryName = (partName: string | null): string => (partName ?? '').replace(/^\/+/, '');
+
+const folderOf = (entry: string): string => entry.slice(0, entry.lastIndexOf('/') + 1);
+
+/** The entry an entry's relationships live in; the package's own for ''. */
+export function relsFor(entry: string): string {
+  const folder = folderOf(entry);
+  return `${folder}_rels/${entry.slice(folder.length)}.rels`;
+}
+
+/** A relationship's target as an entry's name, or null for an empty one. Targets are not percent-decoded. */
+export function resolveTarget(sourceEntry: string, target: string): string | null {
+  if (target === '') return null;
+  if (target.startsWith('/')) return entryName(target);
+  const steps: string[] = [];
+  for (const step of (folderOf(sourceEntry) + target).split('/')) {
+    if (step === '..') steps.pop();
+    else if (step !== '' && step !== '.') steps.push(step);
+  }
+  return steps.join('/');
+}
+
+/** What a part relates to, by id, in the file's order; the package's own relationships for ''. */
+export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
+  const rels = new Map<string, Relationship>();
+  for (const tag of findTags(partText(pkg, relsFor(sourceEntry)), 'Relationship')) {
+    const id = attr(tag, 'Id');
+    if (id === null) continue;
+    const external = attr(tag, 'TargetMode') === 'External';
+    const target = attr(tag, 'Target') ?? '';
+    rels.set(id, {
+      type: attr(tag, 'Type') ?? '',
+      target: external ? target : (resolveTarget(sourceEntry, target) ?? ''),
+      external,
+    });
+  }
+  return rels;
+}
+
+/** The part that the first internal relationship of a kind names, by how its type ends, where the package has it. */
+export function relatedPart(pkg: PartSource, rels: Relationships, typeEnd: string): string | null {
+  for (const rel of rels.values()) {
+    if (rel.type.endsWith(typeEnd) && !rel.external && pkg.has(rel.target)) return rel.target;
+  }
+  return null;
+}
+
+/** An entry's declared content type: its own, else its extension's, else null. */
+export const contentTypeOf = (pkg: PartSource, entry: string): string | null => contentTypesOf(pkg)(entry);
+
+/** The same for many entries, the declarations read once. */
+export function contentTypesOf(pkg: PartSource): (entry: string) => string | null {
+  const text = partText(pkg, CONTENT_TYPES);
+  const overrides = firstBy(text, 'Override', 'PartName');
+  const defaults = firstBy(text, 'Default', 'Extension');
+  return entry => {
+    const name = entry.toLowerCase();
+    const declared = overrides.get(name);
+    return declared === undefined ? (defaults.get(extensionOf(name)) ?? null) : declared;
+  };
+}
+
+function firstBy(text: string, local: string, key: string): Map<string, string | null> {
+  const types = new Map<string, string | null>();
+  for (const tag of findTags(text, local)) {
+    const name = attr(tag, key);
+    const lower = entryName(name).toLowerCase();
+    if (name !== null && !types.has(lower)) types.set(lower, attr(tag, 'ContentType'));
+  }
+  return types;
+}
+
+/** What follows the last dot of an entry's last segment; '' when that dot is its first character or missing. */
+export function extensionOf(entry: string): string {
+  const segment = entry.slice(folderOf(entry).length);
+  const dot = segment.lastIndexOf('.');
+  return dot > 0 ? segment.slice(dot + 1) : '';
+}
