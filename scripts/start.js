@@ -1,0 +1,9 @@
+/** `npm start [-- file]`: sets up what is missing and starts Calvora. */
+import { run, setUp } from './setup.js';
+
+const runtime = setUp();
+const prepared = run(runtime, 'scripts/prepare.ts');
+if (prepared !== 0) process.exit(prepared);
+
+// npm runs this in the project's folder; a file named on the command line counts from where the person stands.
+process.exit(run(runtime, 'src/main/index.ts', process.argv.slice(2), process.env.INIT_CWD));

@@ -1,0 +1,39 @@
+/**
+ * What Calvora needs of the computer besides its own packages: a browser engine for its window, and for the checks a
+ * display to draw on, a validator and fonts as wide as Excel's. On Debian, as root, what is missing is installed.
+ */
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { findBrowser } from '../src/desktop/browser.ts';
+
+const FONTS = ['fonts-crosextra-carlito', 'fonts-crosextra-caladea', 'fonts-liberation'];
+
+const isDebian = (): boolean => existsSync('/etc/debian_version') && existsSync('/usr/bin/apt-get');
+
+function isInstalled(debianPackage: string): boolean {
+  const asked = spawnSync('dpkg-query', ['-s', debianPackage], { encoding: 'utf8' });
+  return /^Status: install ok installed$/m.test(asked.stdout);
+}
+
+function apt(...args: readonly string[]): boolean {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  return spawnSync('apt-get', ['-q', '-y', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env }).status === 0;
+}
+
+/** Answers whether there is a browser to show the window in; says in one sentence what has to be installed by hand. */
+export function equip(purpose: 'start' | 'test'): boolean {
+  const wanted = purpose === 'test' ? [...FONTS, 'xvfb', 'libxml2-utils'] : FONTS;
+  if (isDebian()) {
+    const missing = wanted.filter(name => !isInstalled(name));
+    if (findBrowser() === null) missing.push('chromium');
+    if (missing.length > 0 && process.getuid?.() === 0) {
+      console.log(`Installing ${missing.join(', ')}…`);
+      apt('update');
+      if (apt('install', '--no-install-recommends', ...missing)) return findBrowser() !== null;
+    }
+    if (missing.length > 0) console.log(`Please install what is missing: sudo apt install ${missing.join(' ')}`);
+  } else if (findBrowser() === null) {
+    console.log('Please install Chromium, Google Chrome or Microsoft Edge: Calvora shows its window in one of them.');
+  }
+  return findBrowser() !== null;
+}

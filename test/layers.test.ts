@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+
+/** The engine's folders: each may import those after it. */
+const ENGINE = [
+  'save',
+  'rail',
+  'things',
+  'tools',
+  'display',
+  'macro',
+  'write',
+  'calc',
+  'formula',
+  'read',
+  'files',
+  'numbers',
+];
+
+/** Inside the main process, likewise; its other modules may import any of these. */
+const MAIN = ['operations', 'session', 'sheets', 'formats', 'clipboard'];
+
+/** What the engine may not touch: it knows no disk, no network, no process and no clock of its own. */
+const OUTSIDE = /^node:(fs|child_process|net|http|https|http2|dgram|os|process|timers|worker_threads|sqlite)\b/;
+
+type Import = { readonly from: string; readonly to: string; readonly typeOnly: boolean };
+
+const step = (order: readonly string[], from: string, to: string): boolean => {
+  const [at, toward] = [order.indexOf(from), order.indexOf(to)];
+  return at < 0 || toward < 0 || at <= toward;
+};
+
+/** The folder or module a file belongs to: "read" for "xlsx/read/sheet.ts", "index" for "main/index.ts". */
+const part = (file: string, depth: number): string => (file.split('/')[depth] ?? '').replace(/\.ts$/, '');
+
+/** Why a file of `src` may not import what it does, or null. Paths count from `src`, with "/" between folders. */
+function importProblem({ from, to, typeOnly }: Import): string | null {
+  const [layer, target] = [part(from, 0), part(to, 0)];
+  if (to.startsWith('node:')) {
+    if (layer === 'renderer' || layer === 'bridge') return 'the page has no modules of the system';
+    return layer === 'xlsx' && OUTSIDE.test(to) ? 'the engine is pure' : null;
+  }
+  if (!/\.(ts|json)$/.test(to)) return 'the program runs without packages';
+  if (to.startsWith('..')) return 'the program imports nothing outside src';
+  switch (layer) {
+    case 'hearthkit':
+    case 'desktop':
+      return target === layer ? null : `${layer} stands alone`;
+    case 'bridge':
+      if (target === 'bridge') return null;
+      return target === 'xlsx' && typeOnly ? null : 'the bridge takes types from the engine and nothing else';
+    case 'renderer':
+      return target === 'renderer' || target === 'bridge' ? null : 'the page reaches the program through the bridge';
+    case 'xlsx':
+      if (target === 'hearthkit') return part(to, 1) === 'package' ? null : 'the engine uses only the package';
+      if (target !== 'xlsx') return 'the engine knows nothing around it';
+      return step(ENGINE, part(from, 1), part(to, 1)) ? null : 'the engine imports one way only';
+    case 'main':
+      if (target === 'renderer') return 'the page is reached through the bridge';
+      if (target !== 'main') return null;
+      return step(MAIN, part(from, 1), part(to, 1)) ? null : 'the main process imports one way only';
+    default:
+      return null;
+  }
+}
+
+const STATEMENT = /^(import|export)\s+(type\s)?(?:[^'";]*?\bfrom\s*)?(['"])([^'"]+)\3/gm;
+const CALL = /\bimport\(\s*(['"])([^'"]+)\1/g;
+
+function importsOf(file: string, text: string): Import[] {
+  const resolve = (name: string): string =>
+    name.startsWith('.') ? join(dirname(file), name).split(sep).join('/') : name;
+  return [
+    ...Array.from(text.matchAll(STATEMENT), found => ({
+      from: file,
+      to: resolve(found[4]!),
+      typeOnly: found[2] !== undefined,
+    })),
+    ...Array.from(text.matchAll(CALL), found => ({ from: file, to: resolve(found[2]!), typeOnly: false })),
+  ];
+}
+
+test('a wrong import is found', () => {
+  const text = `import type {\n  A,\n} from '../write/a.ts';\nimport './b.ts';\nexport { c } from "../../desktop/c.ts";\nexport const d = 'x';`;
+  assert.deepEqual(importsOf('xlsx/read/x.ts', text), [
+    { from: 'xlsx/read/x.ts', to: 'xlsx/write/a.ts', typeOnly: true },
+    { from: 'xlsx/read/x.ts', to: 'xlsx/read/b.ts', typeOnly: false },
+    { from: 'xlsx/read/x.ts', to: 'desktop/c.ts', typeOnly: false },
+  ]);
+  const cases: readonly [from: string, to: string, typeOnly: boolean, allowed: boolean][] = [
+    ['xlsx/read/x.ts', 'xlsx/write/a.ts', true, false],
+    ['xlsx/write/x.ts', 'xlsx/read/a.ts', false, true],
+    ['xlsx/things/x.ts', 'xlsx/tools/a.ts', false, true],
+    ['xlsx/tools/x.ts', 'xlsx/things/a.ts', false, false],
+    ['xlsx/read/x.ts', 'hearthkit/package.ts', false, true],
+    ['xlsx/read/x.ts', 'hearthkit/store.ts', false, false],
+    ['xlsx/read/x.ts', 'node:fs', false, false],
+    ['xlsx/files/x.ts', 'node:crypto', false, true],
+    ['bridge/x.ts', 'xlsx/read/types.ts', true, true],
+    ['bridge/x.ts', 'xlsx/read/tags.ts', false, false],
+    ['renderer/grid/x.ts', 'bridge/names.ts', false, true],
+    ['renderer/grid/x.ts', 'xlsx/read/types.ts', true, false],
+    ['main/session/index.ts', 'main/operations/files.ts', true, false],
+    ['main/operations/files.ts', 'main/session/index.ts', false, true],
+    ['main/index.ts', 'desktop/window.ts', false, true],
+    ['desktop/window.ts', 'bridge/types.ts', true, false],
+    ['main/x.ts', '../test/shared.ts', false, false],
+    ['main/x.ts', 'esbuild', false, false],
+  ];
+  for (const [from, to, typeOnly, allowed] of cases) {
+    assert.equal(importProblem({ from, to, typeOnly }) === null, allowed, `${from} → ${to}`);
+  }
+});
+
+test('every import goes the way the layers allow', () => {
+  const src = join(dirname(dirname(fileURLToPath(import.meta.url))), 'src');
+  const files = readdirSync(src, { recursive: true, encoding: 'utf8' })
+    .filter(name => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+    .map(name => name.split(sep).join('/'));
+  const problems = files
+    .flatMap(file => importsOf(file, readFileSync(join(src, file), 'utf8')))
+    .map(found => ({ found, why: importProblem(found) }))
+    .filter(({ why }) => why !== null)
+    .map(({ found, why }) => `${found.from} imports ${found.to}: ${why}`);
+  assert.deepEqual(problems, []);
+  assert.ok(files.length > 0, relative('.', src));
+});
