@@ -16,7 +16,8 @@ import type {
   SheetArea,
   SheetKey,
 } from '../types.ts';
-import { array, BLANK, isArray, isBlank, isError, isRef, MISSING, NA, num, Unsupported } from '../values.ts';
+import { array, BLANK, isArray, isError, isLambda, isRef, MISSING, NA, num, Unsupported } from '../values.ts';
+import { keptColumn } from './columns.ts';
 
 export { MISSING };
 
@@ -38,6 +39,16 @@ export function eachCell<T>(
   visit: (value: PlainValue, sheet: SheetKey, row: number, col: number) => T | null | undefined | void,
 ): T | null {
   for (const area of reference.areas) {
+    const part = keptColumn(helper.ctx.model, area);
+    if (part !== null) {
+      const { rows, values } = part.column;
+      helper.spend(Math.ceil(part.count / 16));
+      for (let i = 0; i < part.count; i++) {
+        const found = visit(values[i]!, area.sheet, rows[i]!, area.left);
+        if (found !== null && found !== undefined) return found;
+      }
+      continue;
+    }
     let seen = 0;
     const found = helper.ctx.model.each(area.sheet, area, (row, col, value) => {
       seen++;
@@ -74,31 +85,37 @@ export function gather(
   rule: GatherRule = {},
 ): number[] | ErrorValue {
   const list: number[] = [];
-  const take = (value: PlainValue): ErrorValue | null => {
-    if (typeof value === 'number') list.push(value);
-    else if (typeof value === 'string') {
-      if (rule.textInCells === 'zero') list.push(0);
-    } else if (typeof value === 'boolean') {
-      if (rule.boolInCells === 'number') list.push(value ? 1 : 0);
-    } else if (isError(value)) return value;
-    return null;
-  };
   for (const node of args) {
-    const value = helper.ev(node);
-    let wrong: ErrorValue | null = null;
-    if (typeof value === 'number') list.push(value);
-    else if (value === MISSING || isBlank(value)) list.push(0);
-    else if (typeof value === 'boolean') list.push(value ? 1 : 0);
-    else if (typeof value === 'string') {
-      const n = helper.textToNumber(value);
-      if (typeof n === 'number') list.push(n);
-      else wrong = n;
-    } else if (isRef(value)) wrong = eachCell(value, helper, take);
-    else if (isArray(value)) wrong = eachItem(value, take);
-    else if (isError(value)) wrong = value;
+    const wrong = gatherValue(helper.ev(node), helper, list, rule);
     if (wrong !== null) return wrong;
   }
   return list;
+}
+
+/** Adds the numbers of one argument already worked out; an error it meets is the answer. */
+export function gatherValue(
+  value: FormulaValue,
+  helper: FunctionHelper,
+  list: number[],
+  rule: GatherRule = {},
+): ErrorValue | null {
+  const take = (item: PlainValue): ErrorValue | null => {
+    if (typeof item === 'number') list.push(item);
+    else if (typeof item === 'string') {
+      if (rule.textInCells === 'zero') list.push(0);
+    } else if (typeof item === 'boolean') {
+      if (rule.boolInCells === 'number') list.push(item ? 1 : 0);
+    } else if (isError(item)) return item;
+    return null;
+  };
+  if (isRef(value)) return eachCell(value, helper, take);
+  if (isArray(value)) return eachItem(value, take);
+  if (isError(value)) return value;
+  if (isLambda(value)) return null;
+  const n = helper.toNumber(value);
+  if (typeof n !== 'number') return n;
+  list.push(n);
+  return null;
 }
 
 /** The elements of an array row by row, until the visitor answers something. */

@@ -12,23 +12,21 @@ import type {
   ArrayValue,
   DefineFunction,
   ErrorValue,
-  FormulaNode,
   FormulaValue,
   FunctionHelper,
   PlainValue,
   SheetArea,
   WorksheetFunction,
 } from '../types.ts';
-import { DIV0, isArray, isError, isRef, MISSING, NA, NUM, num, Unsupported, VALUE } from '../values.ts';
+import { DIV0, isError, isRef, NA, NUM, num, Unsupported, VALUE } from '../values.ts';
 import {
   eachCell,
   finished,
   gather,
   nearest,
+  ofNumbers,
   oneArea,
   plainSum,
-  type Rounding,
-  ofNumbers,
   roundDecimal,
   sumOf,
   whole,
@@ -50,13 +48,12 @@ export function math(def: DefineFunction): void {
     min: number,
     defaults: readonly (number | undefined)[],
     f: (a: number, b: number, c: number) => number | ErrorValue,
-  ) =>
-    def(name, min, defaults.length, (args, h) => ofNumbers(args, h, defaults, (a, b, c) => finished(f(a!, b!, c!))));
+  ) => def(name, min, defaults.length, (args, h) => ofNumbers(args, h, defaults, (a, b, c) => finished(f(a!, b!, c!))));
   /** A function of the numbers SUM would see. */
   const gathered = (name: string, f: (list: readonly number[]) => number | ErrorValue) =>
     def(name, 1, 255, (args, h) => {
       const list = gather(args, h);
-      return isError(list) ? list : finished(f(list));
+      return Array.isArray(list) ? finished(f(list)) : list;
     });
 
   gathered('SUM', sumOf);
@@ -65,7 +62,7 @@ export function math(def: DefineFunction): void {
       args.filter(node => node.t !== 'missing'),
       h,
     );
-    return isError(list) ? list : num(productOf(list));
+    return Array.isArray(list) ? num(productOf(list)) : list;
   });
   gathered('SUMSQ', list => plainSum(list.map(n => n * n)));
   def('SUMPRODUCT', 1, 255, sumProduct);
@@ -224,7 +221,8 @@ function remainder(n: number, by: number): number | ErrorValue {
   if (by === 0) return DIV0;
   const times = Math.abs(n / by);
   if (times >= 2 ** 41) return NUM;
-  if (times > 2 ** 40 + 0.5) throw new Unsupported('MOD of a number this many times its divisor, where Excel may give up');
+  if (times > 2 ** 40 + 0.5)
+    throw new Unsupported('MOD of a number this many times its divisor, where Excel may give up');
   const rest = n % by;
   if (rest === 0 || rest < 0 === by < 0) return rest;
   if (Math.abs(rest) < Math.abs(by) * 2 ** -48)

@@ -1,0 +1,104 @@
+/**
+ * Columns read once. Ten thousand look-ups into one table, or ten thousand counts over one list, each ask the same
+ * cells; here a long column's filled cells are kept as long as the model's `stamp` says that nothing in it may read
+ * differently, together with whatever a function worked out from them.
+ */
+import type { CalcModel, PlainValue, SheetArea } from '../types.ts';
+import { isError } from '../values.ts';
+
+/** The filled cells of one column from some row down. It may grow at its end, but what stands in it stays. */
+export type Column = {
+  readonly rows: readonly number[];
+  readonly values: readonly PlainValue[];
+  /**
+   * What functions worked out from it, under a name of their own. It has to follow the column's growth: note how many
+   * cells it has taken in, and take in the rest.
+   */
+  readonly kept: Map<string, unknown>;
+};
+
+/** The part of a column an area covers: its first `count` cells. */
+export type ColumnPart = { readonly column: Column; readonly count: number };
+
+type Entry = {
+  readonly stamp: number;
+  readonly rows: number[];
+  readonly values: PlainValue[];
+  readonly kept: Map<string, unknown>;
+  /** The last row read. */
+  bottom: number;
+  /** Has a cell that must be read each time. */
+  barred: boolean;
+};
+
+/** Valid as long as an entry's stamp is the model's; they go with the model, or all at once when they grow too many. */
+const stores = new WeakMap<CalcModel, { readonly entries: Map<string, Entry>; cells: number }>();
+const MOST_CELLS = 4_000_000;
+
+/** Shorter areas are read as quickly as they are found. */
+const LONG = 48;
+
+/**
+ * The filled cells of an area that is one long column; null where they are not kept: the model gives no stamps, or a
+ * cell is one the model wants to be asked for each time (a #SPILL!, a value that cannot be read). Walk the area then.
+ */
+export function keptColumn(model: CalcModel, area: SheetArea): ColumnPart | null {
+  const { sheet, top, left, bottom, right } = area;
+  if (left !== right || bottom - top < LONG) return null;
+  const stamp = model.stamp?.(sheet, left);
+  if (stamp === undefined) return null;
+  let store = stores.get(model);
+  if (store === undefined) stores.set(model, (store = { entries: new Map(), cells: 0 }));
+  const key = `${sheet}:${left}:${top}`;
+  let entry = store.entries.get(key);
+  if (entry === undefined || entry.stamp !== stamp) {
+    if (entry !== undefined) store.cells -= entry.rows.length;
+    if (store.cells > MOST_CELLS) {
+      store.entries.clear();
+      store.cells = 0;
+    }
+    entry = { stamp, rows: [], values: [], kept: new Map(), bottom: top - 1, barred: false };
+    store.entries.set(key, entry);
+  }
+  if (bottom > entry.bottom && !entry.barred) {
+    const before = entry.rows.length;
+    extend(model, entry, area);
+    store.cells += entry.rows.length - before;
+  }
+  return entry.barred ? null : { column: entry, count: countUpTo(entry.rows, bottom) };
+}
+
+function extend(model: CalcModel, entry: Entry, { sheet, left, bottom }: SheetArea): void {
+  const { rows, values } = entry;
+  try {
+    const spill = model.each(sheet, { top: entry.bottom + 1, left, bottom, right: left }, (row, _col, value) => {
+      rows.push(row);
+      values.push(value);
+      return isError(value) && value.code === '#SPILL!' ? value : null;
+    });
+    entry.barred = spill !== null;
+  } catch (refusal) {
+    // Whoever walks the area meets it again, if it gets that far.
+    if (!isRefusal(refusal)) throw refusal;
+    entry.barred = true;
+  }
+  entry.bottom = bottom;
+}
+
+/** How many of the ascending numbers are at most `limit`. */
+export function countUpTo(ascending: ArrayLike<number>, limit: number): number {
+  let low = 0;
+  let high = ascending.length;
+  if (high === 0 || ascending[high - 1]! <= limit) return high;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (ascending[middle]! <= limit) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** Whether something thrown is a refusal: a formula step, or the calculator's own for a cell it cannot read. */
+export function isRefusal(thrown: unknown): boolean {
+  return thrown instanceof Error && 'unsupported' in thrown;
+}

@@ -1,0 +1,288 @@
+/**
+ * The criteria of COUNTIF, SUMIFS and their kin: how a criterion is read, which values it holds for, and the cells of a
+ * block at which several hold at once.
+ */
+import { p15 } from '../coerce.ts';
+import { compare, equal, equalKey, wildMatch } from '../textorder.ts';
+import type { ErrorValue, FormulaNode, FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
+import { BLANK, ERRORS, isBlank, isError, MISSING, Unsupported, VALUE } from '../values.ts';
+import { type Column, isRefusal, keptColumn } from './columns.ts';
+import { type LiftedValue, oneArea, takenEach } from './common.ts';
+
+type Operator = '=' | '<>' | '<' | '>' | '<=' | '>=';
+
+export type Criterion = {
+  readonly holds: (value: PlainValue) => boolean;
+  /** What a cell must equal, where the criterion asks just that: such cells can be looked up. */
+  readonly equals: number | string | null;
+};
+
+/** An area and what its cells must be. */
+export type Pair = { readonly area: SheetArea; readonly criterion: Criterion };
+
+/** A cell of the first pair's block: how far right of and below its first cell. */
+export type Hit = { readonly down: number; readonly across: number };
+
+/** Beyond so many cells a criterion that empty cells meet is not followed cell by cell. */
+const MOST_EMPTY = 200_000;
+
+const OPERATORS: readonly Operator[] = ['<=', '>=', '<>', '=', '<', '>'];
+
+// ---------------------------------------------------------------- reading a criterion
+
+export function criterionOf(value: LiftedValue, h: FunctionHelper): Criterion {
+  if (value === MISSING || value === BLANK) return compared('=', 0, h);
+  if (typeof value !== 'string') return compared('=', value as PlainValue, h);
+  const operator = OPERATORS.find(one => value.startsWith(one));
+  const rest = value.slice(operator?.length ?? 0);
+  if (rest !== '') return compared(operator ?? '=', operandOf(rest, h), h);
+  switch (operator) {
+    case undefined:
+      return fixed(cell => isBlank(cell) || cell === '');
+    case '=':
+      return fixed(isBlank);
+    case '<>':
+      return fixed(cell => !isBlank(cell));
+    default:
+      return fixed(() => false);
+  }
+}
+
+const fixed = (holds: (value: PlainValue) => boolean): Criterion => ({ holds, equals: null });
+
+function operandOf(text: string, h: FunctionHelper): PlainValue {
+  const n = h.textToNumber(text);
+  if (typeof n === 'number') return n;
+  const capitals = text.toUpperCase();
+  if (capitals === 'TRUE') return true;
+  if (capitals === 'FALSE') return false;
+  return (text.startsWith('#') && ERRORS.find(error => error.code === capitals)) || text;
+}
+
+/** Compares a cell with the operand; null where the two have no answer, which only "<>" takes. */
+type Comparison = (value: PlainValue) => number | null;
+
+function compared(operator: Operator, operand: PlainValue, h: FunctionHelper): Criterion {
+  const order = comparison(operator, operand, h);
+  const equals =
+    operator === '=' && (typeof operand === 'number' || (typeof operand === 'string' && !isPattern(operand)))
+      ? operand
+      : null;
+  switch (operator) {
+    case '=':
+      return { holds: value => order(value) === 0, equals };
+    case '<>':
+      return { holds: value => order(value) !== 0, equals };
+    case '<':
+      return { holds: value => (order(value) ?? 0) < 0, equals };
+    case '>':
+      return { holds: value => (order(value) ?? 0) > 0, equals };
+    case '<=':
+      return { holds: value => (order(value) ?? 1) <= 0, equals };
+    case '>=':
+      return { holds: value => (order(value) ?? -1) >= 0, equals };
+  }
+}
+
+function comparison(operator: Operator, operand: PlainValue, h: FunctionHelper): Comparison {
+  const equality = operator === '=' || operator === '<>';
+  if (typeof operand === 'number') {
+    return value => {
+      if (typeof value === 'number') return same15(value, operand) ? 0 : value - operand;
+      if (!equality || typeof value !== 'string') return null;
+      const n = numberIn(value, h);
+      return n !== null && same15(n, operand) ? 0 : null;
+    };
+  }
+  if (typeof operand === 'boolean')
+    return value => (typeof value === 'boolean' ? Number(value) - Number(operand) : null);
+  if (isError(operand)) return value => (isError(value) && value.code === operand.code ? 0 : null);
+  if (typeof operand !== 'string') return () => null;
+  if (!equality) return value => (typeof value === 'string' ? compare(value, operand) : null);
+  const matches = isPattern(operand) ? wildMatch : (text: string, value: string) => equal(value, text);
+  return value => (typeof value === 'string' ? (matches(operand, value) ? 0 : 1) : null);
+}
+
+const isPattern = (text: string): boolean => /[*?~]/.test(text);
+
+/** Equal, or equal to fifteen significant digits. */
+function same15(a: number, b: number): boolean {
+  if (a === b) return true;
+  // Numbers further apart than this cannot have the same fifteen digits; the digits are slow to write.
+  if (Math.abs(a - b) > 2e-14 * Math.abs(b)) return false;
+  return p15(a) === p15(b);
+}
+
+/** The number a text reads as, or null. Without a digit there is none. */
+function numberIn(text: string, h: FunctionHelper): number | null {
+  if (!/\d/.test(text)) return null;
+  const n = h.textToNumber(text);
+  return typeof n === 'number' ? n : null;
+}
+
+// ---------------------------------------------------------------- the cells that meet them
+
+/** A call's areas and criteria, worked out in order; a criterion may be a list to be taken value by value. */
+export type AskedPair = {
+  readonly area: SheetArea;
+  readonly asked: FormulaValue;
+  readonly criterion: Criterion | null;
+};
+
+export function askedPairs(nodes: readonly FormulaNode[], h: FunctionHelper): AskedPair[] | ErrorValue {
+  const pairs: AskedPair[] = [];
+  for (let i = 0; i < nodes.length; i += 2) {
+    const area = oneArea(h.ev(nodes[i]!));
+    if (area === null) return VALUE;
+    pairs.push(askedPair(area, nodes[i + 1]!, h));
+  }
+  return pairs;
+}
+
+export function askedPair(area: SheetArea, node: FormulaNode, h: FunctionHelper): AskedPair {
+  const asked = h.ev(node);
+  const criterion = takenEach(asked, h) ? null : criterionOf(asked === MISSING ? MISSING : h.scalar(asked), h);
+  return { area, asked, criterion };
+}
+
+const heightOf = (area: SheetArea): number => area.bottom - area.top + 1;
+const widthOf = (area: SheetArea): number => area.right - area.left + 1;
+
+export function sameShape(a: SheetArea, b: SheetArea): boolean {
+  return heightOf(a) === heightOf(b) && widthOf(a) === widthOf(b);
+}
+
+/** Where every criterion holds, row by row; #VALUE! for areas of different shapes. */
+export function hitsOf(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValue {
+  const first = pairs[0]!.area;
+  if (!pairs.every(({ area }) => sameShape(area, first))) return VALUE;
+  const { model } = h.ctx;
+  const hits: Hit[] = [];
+
+  const leader = pairs.findIndex(({ criterion }) => !criterion.holds(BLANK));
+  if (leader < 0) {
+    const height = heightOf(first);
+    const width = widthOf(first);
+    if (height * width > MOST_EMPTY)
+      throw new Unsupported('a criterion that matches empty cells across a very large range');
+    h.spend(height * width);
+    const readers = pairs.map(({ area }) => inOrder(area, h));
+    for (let down = 0; down < height; down++) {
+      for (let across = 0; across < width; across++) {
+        if (pairs.every(({ criterion }, i) => criterion.holds(readers[i]!(down, across)))) hits.push({ down, across });
+      }
+    }
+    return hits;
+  }
+
+  // Only cells that hold something can meet the leading criterion.
+  const { area: led, criterion: leading } = pairs[leader]!;
+  const visit = (row: number, col: number, value: PlainValue): void => {
+    const down = row - led.top;
+    const across = col - led.left;
+    const holds = pairs.every(({ area, criterion }, i) =>
+      criterion.holds(i === leader ? value : model.cell(area.sheet, area.top + down, area.left + across)),
+    );
+    if (holds) hits.push({ down, across });
+  };
+  const part = keptColumn(model, led);
+  if (part !== null) {
+    const { column, count } = part;
+    const places = leading.equals === null ? null : lookUp(column, leading.equals, h);
+    h.spend(places === null ? count : places.length);
+    for (let i = 0; i < (places?.length ?? count); i++) {
+      const place = places === null ? i : places[i]!;
+      if (place >= count) break;
+      visit(column.rows[place]!, led.left, column.values[place]!);
+    }
+  } else {
+    let seen = 0;
+    model.each(led.sheet, led, (row, col, value) => {
+      seen++;
+      visit(row, col, value);
+    });
+    h.spend(seen);
+  }
+  return hits;
+}
+
+/** Reads an area's cells, asked for row by row. */
+function inOrder(area: SheetArea, h: FunctionHelper): (down: number, across: number) => PlainValue {
+  const part = keptColumn(h.ctx.model, area);
+  if (part === null) return (down, across) => h.ctx.model.cell(area.sheet, area.top + down, area.left + across);
+  const { column } = part;
+  let at = 0;
+  return down => {
+    const row = area.top + down;
+    while (at < column.rows.length && column.rows[at]! < row) at++;
+    return column.rows[at] === row ? column.values[at]! : BLANK;
+  };
+}
+
+// ---------------------------------------------------------------- cells by what they equal
+
+/**
+ * The places in a column by what "=" could find there: every number under its fifteen digits, every text under what it
+ * weighs in Excel's order before accents. It only narrows the search; each place found is still asked. Texts that
+ * cannot be read or weighed are in every answer, so that they refuse as they do without it.
+ */
+type Places = {
+  /** How many of the column's cells are sorted in. */
+  upTo: number;
+  readonly found: Map<number | string, number[]>;
+  readonly always: number[];
+};
+
+/** The places that may equal the operand, in order; null when the column is not worth sorting in. */
+function lookUp(column: Column, operand: number | string, h: FunctionHelper): readonly number[] | null {
+  const name = typeof operand === 'number' ? 'criteria: numbers' : 'criteria: texts';
+  let places = column.kept.get(name) as Places | undefined;
+  if (places === undefined) {
+    // The first question of a column may be its only one.
+    const asked = `${name} asked`;
+    if (!column.kept.has(asked)) {
+      column.kept.set(asked, true);
+      return null;
+    }
+    places = { upTo: 0, found: new Map(), always: [] };
+    column.kept.set(name, places);
+  }
+  const keyOf = typeof operand === 'number' ? numberKey : textKey;
+  const key = tried(() => keyOf(operand, h));
+  if (key === undefined) return null;
+  const { found, always } = places;
+  for (; places.upTo < column.rows.length; places.upTo++) {
+    const value = column.values[places.upTo]!;
+    const own = tried(() => keyOf(value, h));
+    if (own === null) continue;
+    if (own === undefined) always.push(places.upTo);
+    else {
+      const list = found.get(own);
+      if (list === undefined) found.set(own, [places.upTo]);
+      else list.push(places.upTo);
+    }
+  }
+  const list = (key === null ? undefined : found.get(key)) ?? [];
+  return always.length === 0 ? list : [...list, ...always].sort((a, b) => a - b);
+}
+
+function numberKey(value: PlainValue, h: FunctionHelper): number | null {
+  const n = typeof value === 'string' ? numberIn(value, h) : value;
+  return typeof n === 'number' ? p15(n) : null;
+}
+
+function textKey(value: PlainValue): string | null {
+  if (typeof value !== 'string') return null;
+  const key = equalKey(value);
+  return key.slice(0, key.indexOf('|'));
+}
+
+/** The answer, or undefined where it is refused. */
+function tried<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (refusal) {
+    if (isRefusal(refusal)) return undefined;
+    throw refusal;
+  }
+}
