@@ -1,0 +1,85 @@
+/**
+ * Many blocks of a sheet and the question which of them hold a cell. Blocks come in the order of the sheet's formulas,
+ * so neighbours lie on neighbouring rows: each column keeps its blocks in that order, with the rows that every run of
+ * them spans, and a question looks only into runs that span its row.
+ */
+import type { Area } from './types.ts';
+
+/** Blocks a run. */
+const RUN = 64;
+
+/** A block over more columns is kept once, beside the columns. */
+const WIDE = 16;
+
+/** Numbers of blocks in rising order, and for every run of them the rows it spans. */
+type List = { readonly ids: number[]; readonly tops: number[]; readonly bottoms: number[] };
+
+export class AreaIndex {
+  readonly #areas: Area[] = [];
+  readonly #columns = new Map<number, List>();
+  readonly #wide: List = { ids: [], tops: [], bottoms: [] };
+
+  /** The blocks are numbered from 0 as they come. */
+  add(area: Area): void {
+    const id = this.#areas.push(area) - 1;
+    if (area.right - area.left >= WIDE) {
+      put(this.#wide, id, area);
+      return;
+    }
+    for (let col = area.left; col <= area.right; col++) {
+      let list = this.#columns.get(col);
+      if (list === undefined) {
+        list = { ids: [], tops: [], bottoms: [] };
+        this.#columns.set(col, list);
+      }
+      put(list, id, area);
+    }
+  }
+
+  /** The blocks that share a cell with the area, in the order they came. */
+  over(area: Area): number[] {
+    const found: number[] = [];
+    this.#collect(this.#wide, area, found);
+    if (area.right - area.left < this.#columns.size) {
+      for (let col = area.left; col <= area.right; col++) this.#collect(this.#columns.get(col), area, found);
+    } else {
+      for (const [col, list] of this.#columns)
+        if (col >= area.left && col <= area.right) this.#collect(list, area, found);
+    }
+    let rising = true;
+    for (let i = 1; i < found.length && rising; i++) rising = found[i]! > found[i - 1]!;
+    return rising ? found : [...new Set(found)].sort((a, b) => a - b);
+  }
+
+  #collect(list: List | undefined, area: Area, found: number[]): void {
+    if (list === undefined) return;
+    const { ids, tops, bottoms } = list;
+    for (let run = 0; run < tops.length; run++) {
+      if (tops[run]! > area.bottom || bottoms[run]! < area.top) continue;
+      const end = Math.min(ids.length, (run + 1) * RUN);
+      for (let i = run * RUN; i < end; i++) {
+        const id = ids[i]!;
+        const block = this.#areas[id]!;
+        if (
+          block.top <= area.bottom &&
+          block.bottom >= area.top &&
+          block.left <= area.right &&
+          block.right >= area.left
+        )
+          found.push(id);
+      }
+    }
+  }
+}
+
+function put(list: List, id: number, area: Area): void {
+  const run = Math.floor(list.ids.length / RUN);
+  list.ids.push(id);
+  if (run === list.tops.length) {
+    list.tops.push(area.top);
+    list.bottoms.push(area.bottom);
+    return;
+  }
+  if (area.top < list.tops[run]!) list.tops[run] = area.top;
+  if (area.bottom > list.bottoms[run]!) list.bottoms[run] = area.bottom;
+}

@@ -1,0 +1,523 @@
+/**
+ * Who reads this cell? Before a cell may change, every formula of the workbook is read once and the blocks it may read
+ * are kept, so that each cell's question looks at a few of them.
+ *
+ * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
+ * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
+ */
+import { parseRange, parseRef } from '../read/sheet.ts';
+import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
+import type { OpenedBook } from '../read/types.ts';
+import { AreaIndex } from './areaindex.ts';
+import { MAX_COL, MAX_ROW, parseFormula } from './references.ts';
+import { structuredArea } from './structured.ts';
+import { namesOf, objectsOf, refText } from './tables.ts';
+import type {
+  Area,
+  CellPlace,
+  DefinedName,
+  FormulaRecord,
+  FormulaScan,
+  OffsetBase,
+  Reader,
+  ReadsAnswer,
+  ReadsIndex,
+  ScannedRef,
+  SheetSpan,
+  TableRecord,
+  WhatIfSettings,
+  WholeRead,
+  WholeWhy,
+} from './types.ts';
+
+export { specItems, structuredArea } from './structured.ts';
+export { namesOf, objectsOf, refText } from './tables.ts';
+
+// ---------------------------------------------------------------- a sheet's formulas
+
+/**
+ * Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read.
+ * `unplaced`: some formula's cell has no address that reads.
+ */
+export function formulasIn(text: string): { readonly formulas: FormulaRecord[]; readonly unplaced: boolean } {
+  const formulas: FormulaRecord[] = [];
+  let unplaced = false;
+  const data = findTag(text, 'sheetData');
+  if (data === null || data.empty) return { formulas, unplaced };
+  const prefix = data.name.slice(0, -data.local.length);
+  const close = text.indexOf(`</${data.name}>`, data.end);
+  const end = close < 0 ? text.length : close;
+  const formulaMark = `<${prefix}f`;
+  const cellMark = `<${prefix}c`;
+  const closing = `</${prefix}f>`;
+
+  /** The last cell before `from`, where the search last stood. */
+  let cellStart = -1;
+  let from = data.end;
+  let closed = true;
+  for (let at = text.indexOf(formulaMark, from); at >= 0 && at < end; at = text.indexOf(formulaMark, from)) {
+    const before = text.slice(from, at).lastIndexOf(cellMark);
+    if (before >= 0) cellStart = from + before;
+    from = at + formulaMark.length;
+    if (!endsName(text.charCodeAt(from))) continue;
+    const tag = readTag(text, at);
+    if (tag === null) continue;
+    from = tag.end;
+    const cell = cellStart < 0 ? null : readTag(text, cellStart);
+    const place = cell?.name === `${prefix}c` ? parseRef(attr(cell, 'r')) : null;
+    if (place === null) {
+      unplaced = true;
+      continue;
+    }
+    let content = '';
+    if (!tag.empty && closed) {
+      const stop = text.indexOf(closing, tag.end);
+      closed = stop >= 0;
+      if (closed) {
+        content = decodeText(text.slice(tag.end, stop));
+        from = stop;
+      }
+    }
+    const t = attr(tag, 't') ?? 'normal';
+    formulas.push({
+      row: place.row,
+      col: place.col,
+      ref: refText(place.row, place.col, place.row, place.col),
+      t,
+      text: content,
+      area: parseRange(attr(tag, 'ref')),
+      si: attr(tag, 'si'),
+      ca: flagAttr(tag, 'ca'),
+      dt: t === 'dataTable' ? whatIfOf(tag) : null,
+    });
+  }
+  return { formulas, unplaced };
+}
+
+/** White space, ">" or "/": the element's name ends here. */
+const endsName = (code: number): boolean => code === 62 || code === 47 || code === 32 || (code >= 9 && code <= 13);
+
+function whatIfOf(tag: Parameters<typeof attr>[0]): WhatIfSettings {
+  const input = (name: string): CellPlace | null => parseRef(attr(tag, name));
+  return {
+    twoWay: flagAttr(tag, 'dt2D'),
+    row: flagAttr(tag, 'dtr'),
+    r1: input('r1'),
+    r2: input('r2'),
+    gone: flagAttr(tag, 'del1') || flagAttr(tag, 'del2'),
+  };
+}
+
+// ---------------------------------------------------------------- what one text reads
+
+type Block = Area & { readonly sheet: number };
+
+/** A null sheet is the whole workbook. */
+type Widened = { readonly sheet: number | null; readonly why: WholeWhy };
+
+type Reads = { readonly blocks: Block[]; readonly whole: Widened[] };
+
+/** The cells a shared formula's copies stand on, as offsets from the cell its text is written for. */
+type Shift = { readonly top: number; readonly left: number; readonly bottom: number; readonly right: number };
+
+const NO_SHIFT: Shift = { top: 0, left: 0, bottom: 0, right: 0 };
+
+type Expansion = {
+  /** The sheet an unprefixed reference means. */
+  readonly sheet: number;
+  /** The formula's own sheet and cell, and how far its copies stand from it. */
+  readonly home: number;
+  readonly row: number;
+  readonly col: number;
+  readonly shift: Shift;
+  /** The names this text was reached through. */
+  readonly within: readonly DefinedName[];
+  /** Set when the answer holds for this formula only, or was cut short at a name that refers to itself. */
+  own: boolean;
+};
+
+/** Names inside each other that are followed; a formula is worked out through fewer. */
+const MAX_NAMES_DEEP = 40;
+
+/** Names followed for one formula: only names made to refer to each other many times over need more. */
+const MAX_NAMES = 2_000;
+
+/** What is known of the workbook while formulas are read. */
+class Readings {
+  readonly tables: readonly TableRecord[];
+  readonly names: ReadonlyMap<string, readonly DefinedName[]>;
+  readonly #sheets: ReadonlyMap<string, number>;
+  readonly #tables = new Map<string, TableRecord>();
+  /** By name and the sheet it is used on; a name reads the same for every formula there. */
+  readonly #known = new Map<DefinedName, Map<number, Reads>>();
+  #followed = 0;
+
+  constructor(
+    tables: readonly TableRecord[],
+    names: ReadonlyMap<string, readonly DefinedName[]>,
+    sheets: ReadonlyMap<string, number>,
+  ) {
+    this.tables = tables;
+    this.names = names;
+    this.#sheets = sheets;
+    for (const table of tables) {
+      for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()])
+        if (!this.#tables.has(name)) this.#tables.set(name, table);
+    }
+  }
+
+  ofFormula(text: string, sheet: number, row: number, col: number, shift: Shift): Reads {
+    this.#followed = 0;
+    return this.#ofText(parseFormula(text), { sheet, home: sheet, row, col, shift, within: [], own: false });
+  }
+
+  /** Recording stops at the first thing that makes the whole workbook read. */
+  #ofText(scan: FormulaScan, at: Expansion): Reads {
+    const reads: Reads = { blocks: [], whole: [] };
+    if (scan.bad) return everythingToo(reads, 'unreadable');
+
+    const inName = at.within.length > 0;
+    for (const ref of scan.refs) {
+      if (ref.external) continue;
+      const sheets = this.#span(ref.sheet, at.sheet);
+      if (sheets === null) return everythingToo(reads, 'unknown sheet');
+      const { top, left, bottom, right } = ref.abs;
+      const relative = inName && !(top && left && bottom && right);
+      const area = relative ? null : moved(ref, at.shift);
+      for (const sheet of sheets) {
+        if (area === null) reads.whole.push({ sheet, why: 'relative name' });
+        else reads.blocks.push({ sheet, ...area });
+        // How far a spill reaches is not known, so neither is what ":" joins it to.
+        if (ref.spill && scan.rangeOp) reads.whole.push({ sheet, why: 'range' });
+      }
+    }
+
+    for (const { table: name, spec } of scan.tables) {
+      const table = name === null ? this.#tableAround(at) : this.#tables.get(name.toLowerCase());
+      if (table === undefined) return everythingToo(reads, 'unknown table');
+      if (name === null || /#this row/i.test(spec)) at.own = true;
+      const area = structuredArea(table, spec, at.row + at.shift.top, at.row + at.shift.bottom);
+      if (area !== null) reads.blocks.push({ sheet: table.sheet, ...area });
+    }
+
+    for (const { name, sheet } of scan.names) {
+      const table = sheet === null ? this.#tables.get(name.toLowerCase()) : undefined;
+      if (table !== undefined) {
+        const area = structuredArea(table, '[#Data]', 1, MAX_ROW);
+        if (area !== null) reads.blocks.push({ sheet: table.sheet, ...area });
+        continue;
+      }
+      const defined = this.#defined(name, sheet, at.sheet);
+      if (defined === null) continue;
+      const found = this.#ofName(defined, at);
+      for (const block of found.blocks) reads.blocks.push(block);
+      for (const whole of found.whole) reads.whole.push(whole);
+    }
+
+    if (scan.rangeOp) reads.blocks.push(...boxes(reads.blocks));
+
+    for (const { fn, base } of scan.dynamic) {
+      if (fn === 'INDIRECT' || base.length === 0) return everythingToo(reads, fn);
+      for (const each of base) {
+        const sheets = this.#offsetSheets(each, at.sheet);
+        if (sheets === null) return everythingToo(reads, 'OFFSET');
+        for (const sheet of sheets) reads.whole.push({ sheet, why: 'OFFSET' });
+      }
+    }
+    return reads;
+  }
+
+  #ofName(name: DefinedName, at: Expansion): Reads {
+    const sheet = name.scope === -1 ? at.sheet : name.scope;
+    const known = this.#known.get(name)?.get(sheet);
+    if (known !== undefined) return known;
+    if (at.within.includes(name)) {
+      at.own = true;
+      return { blocks: [], whole: [] };
+    }
+    const tooMany = ++this.#followed > MAX_NAMES || at.within.length >= MAX_NAMES_DEEP;
+    const inner: Expansion = { ...at, sheet, shift: NO_SHIFT, within: [...at.within, name], own: false };
+    const reads = tooMany
+      ? everythingToo({ blocks: [], whole: [] }, 'unreadable')
+      : distinct(this.#ofText(parseFormula(name.text), inner));
+    if (inner.own && !tooMany) {
+      at.own = true;
+      return reads;
+    }
+    const bySheet = this.#known.get(name) ?? new Map<number, Reads>();
+    this.#known.set(name, bySheet.set(sheet, reads));
+    return reads;
+  }
+
+  /** The sheets an OFFSET's base lies on, all of them read whole; null for the whole workbook. */
+  #offsetSheets(base: OffsetBase, context: number): readonly number[] | null {
+    if (base.kind === 'ref') return this.#span(base.sheet, context);
+    const table = base.sheet === null ? this.#tables.get(base.name.toLowerCase()) : undefined;
+    if (table !== undefined) return [table.sheet];
+    const defined = this.#defined(base.name, base.sheet, context);
+    if (defined === null) return [];
+    const scan = parseFormula(defined.text);
+    const refs = scan.refs.filter(ref => !ref.external);
+    if (scan.bad || refs.length === 0) return null;
+    const own = defined.scope === -1 ? context : defined.scope;
+    const sheets = refs.map(ref => this.#span(ref.sheet, own));
+    return sheets.includes(null) ? null : (sheets as number[][]).flat();
+  }
+
+  /** Every sheet from the first to the last named, both included; null where the workbook lacks one of them. */
+  #span(sheet: SheetSpan | null, context: number): readonly number[] | null {
+    if (sheet === null) return [context];
+    const from = this.#sheets.get(sheet.from.toLowerCase());
+    const to = sheet.to === null ? from : this.#sheets.get(sheet.to.toLowerCase());
+    if (from === undefined || to === undefined) return null;
+    const first = Math.min(from, to);
+    return Array.from({ length: Math.abs(to - from) + 1 }, (_, i) => first + i);
+  }
+
+  #tableAround(at: Expansion): TableRecord | undefined {
+    return this.tables.find(table => table.sheet === at.home && holds(table.area, at.row, at.col));
+  }
+
+  /** The name local to the sheet meant, else the workbook's own. */
+  #defined(name: string, sheet: SheetSpan | null, context: number): DefinedName | null {
+    const list = this.names.get(name.toLowerCase());
+    if (list === undefined) return null;
+    const scope = sheet === null ? context : this.#sheets.get(sheet.from.toLowerCase());
+    return list.find(each => each.scope === scope) ?? list.find(each => each.scope === -1) ?? null;
+  }
+}
+
+function everythingToo(reads: Reads, why: WholeWhy): Reads {
+  reads.whole.push({ sheet: null, why });
+  return reads;
+}
+
+const holds = (area: Area, row: number, col: number): boolean =>
+  row >= area.top && row <= area.bottom && col >= area.left && col <= area.right;
+
+const within = (n: number, last: number): number => Math.min(Math.max(n, 1), last);
+
+/** What a reference reads from all the cells its formula stands on. */
+function moved(ref: ScannedRef, shift: Shift): Area {
+  const rows = (fixed: boolean, by: number): number => (fixed || ref.kind === 'cols' ? 0 : by);
+  const cols = (fixed: boolean, by: number): number => (fixed || ref.kind === 'rows' ? 0 : by);
+  const { abs } = ref;
+  return {
+    top: within(Math.min(ref.top + rows(abs.top, shift.top), ref.bottom + rows(abs.bottom, shift.top)), MAX_ROW),
+    left: within(Math.min(ref.left + cols(abs.left, shift.left), ref.right + cols(abs.right, shift.left)), MAX_COL),
+    bottom: within(
+      Math.max(ref.top + rows(abs.top, shift.bottom), ref.bottom + rows(abs.bottom, shift.bottom)),
+      MAX_ROW,
+    ),
+    right: within(Math.max(ref.left + cols(abs.left, shift.right), ref.right + cols(abs.right, shift.right)), MAX_COL),
+  };
+}
+
+/** On each sheet the smallest block around all of them: what a ":" between expressions may come to. */
+function boxes(blocks: readonly Block[]): Block[] {
+  const found = new Map<number, Block>();
+  for (const block of blocks) {
+    const box = found.get(block.sheet) ?? block;
+    found.set(block.sheet, {
+      sheet: block.sheet,
+      top: Math.min(box.top, block.top),
+      left: Math.min(box.left, block.left),
+      bottom: Math.max(box.bottom, block.bottom),
+      right: Math.max(box.right, block.right),
+    });
+  }
+  return [...found.values()];
+}
+
+/** Names that use each other would otherwise repeat the same blocks over and over. */
+function distinct(reads: Reads): Reads {
+  const blocks = new Map(reads.blocks.map(b => [`${b.sheet}:${b.top}:${b.left}:${b.bottom}:${b.right}`, b]));
+  const whole = new Map(reads.whole.map(each => [`${each.sheet}:${each.why}`, each]));
+  return { blocks: [...blocks.values()], whole: [...whole.values()] };
+}
+
+// ---------------------------------------------------------------- the index
+
+const cellKey = (row: number, col: number): number => row * (MAX_COL + 1) + col;
+
+/** What the index keeps of one sheet. */
+class SheetReads {
+  readonly formulas = new Map<number, FormulaRecord>();
+  /** Array formulas and data tables with their blocks, by number. */
+  readonly filled: { readonly kind: 'array' | 'dataTable'; readonly area: Area; readonly by: FormulaRecord }[] = [];
+  readonly filledAreas = new AreaIndex();
+  /** The reader of each block read, by number. */
+  readonly readers: Reader[] = [];
+  readonly readAreas = new AreaIndex();
+  whole: WholeRead | null = null;
+}
+
+/** The cells of one shared formula. */
+type Shared = { master: FormulaRecord | null; box: Area };
+
+const around = (box: Area, area: Area): Area => ({
+  top: Math.min(box.top, area.top),
+  left: Math.min(box.left, area.left),
+  bottom: Math.max(box.bottom, area.bottom),
+  right: Math.max(box.right, area.right),
+});
+
+const own = (formula: FormulaRecord): Area => ({
+  top: formula.row,
+  left: formula.col,
+  bottom: formula.row,
+  right: formula.col,
+});
+
+/**
+ * Reads every formula of the workbook, which takes one pass over its sheets. The index describes the texts it was given
+ * and never changes: whoever keeps it drops it when rows, columns or formulas move.
+ */
+export function buildReads(
+  book: Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>,
+  sheetText: (index: number) => string,
+): ReadsIndex {
+  const { tables, pivots } = objectsOf(book);
+  const names = namesOf(book);
+  const readings = new Readings(
+    tables,
+    names,
+    new Map(book.sheets.map(sheet => [sheet.name.toLowerCase(), sheet.index])),
+  );
+  const sheets = new Map<number, SheetReads>();
+  let everything: WholeRead | null = null;
+
+  const widen = (sheet: number | null, by: Reader, why: WholeWhy): void => {
+    if (sheet === null) everything ??= { by, why };
+    else {
+      const reads = sheets.get(sheet);
+      if (reads !== undefined) reads.whole ??= { by, why };
+    }
+  };
+  const record = (sheet: number, area: Area, by: Reader): void => {
+    const reads = sheets.get(sheet);
+    if (reads === undefined) return;
+    reads.readers.push(by);
+    reads.readAreas.add(area);
+  };
+
+  const listed = book.sheets.filter(sheet => sheet.type === 'worksheet' && sheet.part !== null);
+  for (const { index } of listed) sheets.set(index, new SheetReads());
+  for (const { index } of listed) {
+    const reads = sheets.get(index)!;
+    const { formulas, unplaced } = formulasIn(sheetText(index));
+    if (unplaced) widen(index, { sheet: index, ref: '', row: 0, col: 0 }, 'unplaced');
+    const groups = new Map<string | null, Shared>();
+    for (const formula of formulas) {
+      reads.formulas.set(cellKey(formula.row, formula.col), formula);
+      if (formula.t === 'shared') {
+        const group = groups.get(formula.si) ?? { master: null, box: own(formula) };
+        group.box = around(group.box, own(formula));
+        if (formula.text !== '') group.master = formula;
+        groups.set(formula.si, group);
+      } else if ((formula.t === 'array' || formula.t === 'dataTable') && formula.area !== null) {
+        reads.filled.push({ kind: formula.t, area: formula.area, by: formula });
+        reads.filledAreas.add(formula.area);
+      }
+    }
+
+    for (const formula of formulas) {
+      const by: Reader = { sheet: index, ref: formula.ref, row: formula.row, col: formula.col };
+      if (formula.t === 'dataTable') {
+        const { area } = formula;
+        if (area === null || area.top === 1 || area.left === 1) {
+          widen(index, by, 'data table');
+          continue;
+        }
+        const { top, left, bottom, right } = area;
+        record(index, { top: top - 1, left: left - 1, bottom: top - 1, right }, by);
+        record(index, { top, left: left - 1, bottom, right: left - 1 }, by);
+        continue;
+      }
+      let shift = NO_SHIFT;
+      if (formula.t === 'shared') {
+        const group = groups.get(formula.si)!;
+        if (formula.text === '') {
+          if (group.master === null) widen(null, by, 'unreadable');
+          continue;
+        }
+        const spread = formula.area === null ? group.box : around(group.box, formula.area);
+        shift = {
+          top: spread.top - formula.row,
+          left: spread.left - formula.col,
+          bottom: spread.bottom - formula.row,
+          right: spread.right - formula.col,
+        };
+      }
+      if (formula.text === '') continue;
+      const { blocks, whole } = readings.ofFormula(formula.text, index, formula.row, formula.col, shift);
+      for (const block of blocks) record(block.sheet, block, by);
+      for (const { sheet, why } of whole) widen(sheet, by, why);
+    }
+  }
+
+  const wholeOf = (reads: SheetReads | undefined): WholeRead | null => everything ?? reads?.whole ?? null;
+
+  return {
+    tables,
+    pivots,
+    names,
+    refText,
+    everything: () => everything,
+
+    asked(sheet, row, col, options) {
+      const reads = sheets.get(sheet);
+      if (reads === undefined) return NOTHING;
+      const cell: Area = { top: row, left: col, bottom: row, right: col };
+      const [block] = reads.filledAreas.over(cell);
+      const filled = block === undefined ? undefined : reads.filled[block]!;
+      const table = tables.find(each => each.sheet === sheet && holds(each.area, row, col));
+      const found: Reader[] = [];
+      const limit = options?.limit ?? 3;
+      let readerCount = 0;
+      let last: Reader | null = null;
+      // All the blocks of one formula were recorded one after another.
+      for (const id of reads.readAreas.over(cell)) {
+        const by = reads.readers[id]!;
+        if (by === last) continue;
+        last = by;
+        readerCount++;
+        if (found.length < limit) found.push(by);
+      }
+      return {
+        formula: reads.formulas.get(cellKey(row, col)) ?? null,
+        area: filled === undefined ? null : { ...filled.area, kind: filled.kind, by: filled.by },
+        table: table === undefined ? null : placed(table, row),
+        pivot: pivots.find(each => each.sheet === sheet && holds(each.area, row, col)) ?? null,
+        readers: found,
+        readerCount,
+        whole: wholeOf(reads),
+      };
+    },
+
+    readersIn(sheet, area) {
+      const reads = sheets.get(sheet);
+      const readers = reads === undefined ? [] : reads.readAreas.over(area).map(id => reads.readers[id]!);
+      return { readers, whole: wholeOf(reads) };
+    },
+  };
+}
+
+const NOTHING: ReadsAnswer = {
+  formula: null,
+  area: null,
+  table: null,
+  pivot: null,
+  readers: [],
+  readerCount: 0,
+  whole: null,
+};
+
+function placed(table: TableRecord, row: number): ReadsAnswer['table'] {
+  const { area, headerRows, totalsRows } = table;
+  return {
+    ...table,
+    header: headerRows > 0 && row < area.top + headerRows,
+    totals: totalsRows > 0 && row > area.bottom - totalsRows,
+  };
+}

@@ -1,0 +1,99 @@
+/**
+ * Structured references: which cells Sales[[#This Row],[Qty]] names in a table. Every doubt reads more, never less: an
+ * unknown column or an unreadable group is the whole table.
+ */
+import type { Area, SpecItem, TableRecord } from './types.ts';
+
+/** The items between the brackets, in order; null when they cannot be read. */
+export function specItems(spec: string): readonly SpecItem[] | null {
+  const inner = spec.slice(1, -1);
+  const start = inner.trimStart();
+  if (start === '') return [];
+  if (!start.startsWith('[')) return [itemOf(inner)];
+  const items: SpecItem[] = [];
+  for (let at = 0; at < inner.length; ) {
+    const char = inner[at]!;
+    if (char === ',' || char.trim() === '') at++;
+    else if (char === ':') {
+      items.push({ span: true });
+      at++;
+    } else if (char === '[') {
+      const end = closing(inner, at);
+      if (end < 0) return null;
+      items.push(itemOf(inner.slice(at + 1, end)));
+      at = end + 1;
+    } else return null;
+  }
+  return items;
+}
+
+/** Where the bracket opened at an offset is closed, or -1. The character after a "'" is never a bracket. */
+function closing(text: string, from: number): number {
+  let open = 0;
+  for (let at = from; at < text.length; at++) {
+    const char = text[at];
+    if (char === "'") at++;
+    else if (char === '[') open++;
+    else if (char === ']' && --open === 0) return at;
+  }
+  return -1;
+}
+
+function itemOf(written: string): SpecItem {
+  const text = written.trim();
+  return text.startsWith('#') ? { special: text.toLowerCase() } : { column: text.replace(/'([\s\S])/g, '$1') };
+}
+
+type Run = readonly [first: number, last: number];
+
+/**
+ * The cells a structured reference names, for a formula standing on the rows from `rowFrom` to `rowTo`; null when the
+ * rows asked for are empty, as [#Totals] of a table without totals.
+ */
+export function structuredArea(table: TableRecord, spec: string, rowFrom: number, rowTo: number): Area | null {
+  const { area } = table;
+  const items = specItems(spec);
+  if (items === null) return area;
+  const first = area.top + table.headerRows;
+  const last = area.bottom - table.totalsRows;
+  const runs: Run[] = [];
+  let left = Number.POSITIVE_INFINITY;
+  let right = 0;
+  for (const item of items) {
+    if (item.column !== undefined) {
+      const name = item.column.toLowerCase();
+      const column = table.columns.findIndex(each => each.toLowerCase() === name);
+      if (column < 0) return area;
+      left = Math.min(left, area.left + column);
+      right = Math.max(right, area.left + column);
+    } else if (item.special !== undefined) {
+      const run = rowsOf(item.special, area, first, last, rowFrom, rowTo);
+      if (run === null) return area;
+      runs.push(run);
+    }
+  }
+  if (runs.length === 0) runs.push([first, last]);
+  const top = Math.min(...runs.map(run => run[0]));
+  const bottom = Math.max(...runs.map(run => run[1]));
+  if (bottom < top) return null;
+  return right === 0 ? { top, left: area.left, bottom, right: area.right } : { top, left, bottom, right };
+}
+
+function rowsOf(special: string, area: Area, first: number, last: number, from: number, to: number): Run | null {
+  switch (special) {
+    case '#all':
+      return [area.top, area.bottom];
+    case '#data':
+      return [first, last];
+    case '#headers':
+      return [area.top, first - 1];
+    case '#totals':
+      return [last + 1, area.bottom];
+    case '#this row': {
+      const run: Run = [Math.max(first, from), Math.min(last, to)];
+      return run[0] <= run[1] ? run : [first, last];
+    }
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,84 @@
+/**
+ * What formulas read cells through besides references: the tables of the worksheets and the workbook's defined names.
+ * Summary tables stand here too, since they occupy cells. Everything is read afresh at every call; a table or name that
+ * cannot be read is left out.
+ */
+import { partText } from '../read/parts.ts';
+import { colName, parseRange } from '../read/sheet.ts';
+import { attr, closeOf, decodeText, findTag, findTags, numberIn } from '../read/tags.ts';
+import type { OpenedBook } from '../read/types.ts';
+import { readRels } from '../read/workbook.ts';
+import type { DefinedName, PivotRecord, TableRecord } from './types.ts';
+
+/** As much of an opened workbook as is read here. */
+export type NamedBook = Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>;
+
+/** The tables and summary tables of every sheet, each sheet's in the order of its relationships. */
+export function objectsOf(book: Pick<NamedBook, 'sheets' | 'pkg'>): {
+  readonly tables: readonly TableRecord[];
+  readonly pivots: readonly PivotRecord[];
+} {
+  const tables: TableRecord[] = [];
+  const pivots: PivotRecord[] = [];
+  for (const { index, part } of book.sheets) {
+    if (part === null) continue;
+    for (const { type, target, external } of readRels(book.pkg, part).values()) {
+      if (external || target === '' || !book.pkg.has(target)) continue;
+      if (type.endsWith('/table')) {
+        const table = tableOf(index, target, partText(book.pkg, target));
+        if (table !== null) tables.push(table);
+      } else if (type.endsWith('/pivotTable')) {
+        const text = partText(book.pkg, target);
+        const area = parseRange(attr(findTag(text, 'location'), 'ref'));
+        const name = attr(findTag(text, 'pivotTableDefinition'), 'name') ?? '';
+        if (area !== null) pivots.push({ sheet: index, part: target, name, area });
+      }
+    }
+  }
+  return { tables, pivots };
+}
+
+function tableOf(sheet: number, part: string, text: string): TableRecord | null {
+  const tag = findTag(text, 'table');
+  const area = parseRange(attr(tag, 'ref'));
+  if (area === null) return null;
+  const name = attr(tag, 'name') ?? '';
+  const count = (attribute: string, absent: number): number => {
+    const written = attr(tag, attribute);
+    return written === null ? absent : (numberIn(written) ?? 0);
+  };
+  return {
+    sheet,
+    part,
+    name,
+    displayName: attr(tag, 'displayName') ?? name,
+    area,
+    headerRows: count('headerRowCount', 1),
+    totalsRows: count('totalsRowCount', 0),
+    columns: findTags(text, 'tableColumn').map(column => attr(column, 'name') ?? ''),
+  };
+}
+
+/** The defined names by their name in lower case, one entry a scope in the file's order. */
+export function namesOf(book: Pick<NamedBook, 'workbookPart' | 'pkg'>): ReadonlyMap<string, readonly DefinedName[]> {
+  const text = partText(book.pkg, book.workbookPart);
+  const names = new Map<string, DefinedName[]>();
+  for (const tag of findTags(text, 'definedName')) {
+    const end = tag.empty ? text.length : closeOf(text, tag.name, tag.end);
+    if (end === text.length) continue;
+    const name = attr(tag, 'name') ?? '';
+    const scope = numberIn(attr(tag, 'localSheetId')) ?? -1;
+    const defined = { name, scope, text: decodeText(text.slice(tag.end, end)) };
+    const key = name.toLowerCase();
+    const list = names.get(key);
+    if (list === undefined) names.set(key, [defined]);
+    else list.push(defined);
+  }
+  return names;
+}
+
+/** "B2" for one cell, else "B2:C3". */
+export function refText(top: number, left: number, bottom: number, right: number): string {
+  const first = `${colName(left)}${top}`;
+  return top === bottom && left === right ? first : `${first}:${colName(right)}${bottom}`;
+}
