@@ -83,8 +83,8 @@ export type CellFinding = {
 export type ReplayEdit = {
   readonly row: number;
   readonly col: number;
-  /** The cell format the cell ends with; 0 for none. */
-  readonly s: number;
+  /** The cell format the cell ends with; 0 for none. With `formula`, absent or null: as the cell has it. */
+  readonly s?: number | null;
   /** For an edit marked `formula`, the formula's new answer. Absent with `styleOnly`, `emptied` and `drop`. */
   readonly value?: WrittenValue | NewAnswer | null;
   /** A new answer for a formula that is already there. */
@@ -185,10 +185,32 @@ export type StyleNeed = {
   readonly hidden?: boolean | null;
 };
 
+export type StylesOptions = {
+  /** The feature complement that a tick box is written with. */
+  readonly tick?: number | null;
+  /** A cell format's inner markup with that complement in it: the tick boxes' own module writes it. */
+  readonly withTick?: (inner: string, complement: number, prefix: string) => string;
+};
+
 export type StylesReplay = {
   readonly text: string;
   /** The cell format a need came to; its base for a need that was not given. */
   readonly indexOf: (need: StyleNeed) => number;
+};
+
+/** A summary table's sheet as its layout gives it: the block it covers, its columns' widths and its rows. */
+export type SummaryLayout = {
+  readonly ref: string;
+  readonly cols: readonly { readonly col: number; readonly width: number }[];
+  readonly rows: readonly SummaryRow[];
+};
+
+export type SummaryRow = {
+  readonly r: number;
+  readonly spans: string;
+  /** The text descent with the name that the sheet gives it; null for none. */
+  readonly descent: Attribute | null;
+  readonly cells: readonly { readonly ref: string; readonly s: number; readonly value: CellValue }[];
 };
 
 // ---- The sheets of the workbook ----

@@ -1,0 +1,164 @@
+/**
+ * The rich values of a workbook as read: its #SPILL! and #CALC! errors and the #VALUE! of a LAMBDA given the wrong count
+ * of values. Older readers see #VALUE! in such a cell; its `vm` names the value. Five lists stand behind that number:
+ * value records, future records, values, structures and the structures' keys.
+ */
+import { ARRAY_CELL, ARRAY_RECORD } from './arrays.ts';
+import { partText } from './parts.ts';
+import { attr, decodeText, elements, findTag, findTags, numberAttr, numberIn, region } from './tags.ts';
+import type { NamedPart, PackageRichState, Region, Relationships, RichError, RichState } from './types.ts';
+import type { PartSource } from './workbook.ts';
+
+export { REL } from './arrays.ts';
+
+export type RichKind = 'value' | 'structure' | 'types';
+
+const RICH_RELS = 'http://schemas.microsoft.com/office/2017/06/relationships/';
+
+/** The workbook part's relationships to its rich-data parts. */
+export const RELS: { readonly [kind in RichKind]: string } = {
+  value: `${RICH_RELS}rdRichValue`,
+  structure: `${RICH_RELS}rdRichValueStructure`,
+  types: `${RICH_RELS}rdRichValueTypes`,
+};
+
+/** What a structure stores for an error: Excel's ERROR.TYPE less one. */
+const ERRORS: ReadonlyMap<string, RichError['err']> = new Map<string, RichError['err']>([
+  ['2', '#VALUE!'],
+  ['8', '#SPILL!'],
+  ['13', '#CALC!'],
+]);
+
+/** The errors Excel keeps only as rich values, with that number. None is ever written without its rich value. */
+export const ERROR_TYPE: ReadonlyMap<string, number> = new Map([
+  ['#SPILL!', 8],
+  ['#CALC!', 13],
+]);
+
+/** Begins what a written cell's `vm` holds until the workbook's rich values are numbered; `keyOf` follows it. */
+export const PLACED = '#rich:';
+
+/** A structure's keys with their types, in order; a value is only read where they are exactly these. */
+export const STRUCTURE_KEYS = {
+  spill: 'colOffset:i errorType:i rwOffset:i subType:i',
+  own: 'errorType:i subType:i',
+  from: 'errorType:i propagated:b',
+  argument: 'errorType:i argument:s subType:i',
+} as const;
+
+/** Why values are not written again, to follow "this workbook". */
+const NOT_WRITTEN = 'keeps values in its cells of a kind this app does not write again yet';
+
+/** One text per value: two values with the same text are one. '' for none. */
+export function keyOf(value: RichError | null | undefined): string {
+  if (!value) return '';
+  if ('argument' in value) return `${value.err}|${value.sub}|of ${value.argument}`;
+  if ('propagated' in value) return `${value.err}|from`;
+  if ('rows' in value) return `${value.err}|${value.sub}|${value.rows}|${value.cols}`;
+  return `${value.err}|${value.sub}`;
+}
+
+export type RichTexts = {
+  readonly metadata: string | null;
+  readonly value: string | null;
+  readonly structure: string | null;
+  readonly types?: string | null;
+  /** How many rich-data parts of other kinds the workbook names. */
+  readonly others: number;
+};
+
+export function readRich({ metadata, value, structure, others }: RichTexts): RichState {
+  const text = metadata ?? '';
+  const types = findTags(text, 'metadataType').map(tag => attr(tag, 'name') ?? '');
+  const dynamic = types.includes('XLDAPR');
+  const richType = types.indexOf('XLRICHVALUE') + 1;
+  const structures = structuresIn(structure ?? '');
+  const values = elements(value ?? '', 'rv').map(rv => ({
+    structure: numberAttr(rv.tag, 's') ?? -1,
+    fields: elements(value ?? '', 'v', rv.start, rv.end).map(v => decodeText((value ?? '').slice(v.start, v.end))),
+  }));
+  const future = elements(text, 'futureMetadata').find(({ tag }) => attr(tag, 'name') === 'XLRICHVALUE');
+  const futures = blocksIn(text, future ?? null).map(({ start, end }) =>
+    numberAttr(findTag(text, 'rvb', start, end), 'i'),
+  );
+
+  const byVm = new Map<number, RichError | null>();
+  const records = blocksIn(text, region(text, 'valueMetadata'));
+  for (const [at, { start, end }] of records.entries()) {
+    const record = findTag(text, 'rc', start, end);
+    const named =
+      richType !== 0 && numberAttr(record, 't') === richType ? futures[numberAttr(record, 'v') ?? -1] : null;
+    const found = values[named ?? -1];
+    byVm.set(at + 1, found === undefined ? null : errorIn(found.fields, structures[found.structure]));
+  }
+
+  const strange =
+    others > 0 ||
+    types.some(name => name !== 'XLDAPR' && name !== 'XLRICHVALUE') ||
+    [...byVm.values()].includes(null) ||
+    (dynamic &&
+      !(text.includes(ARRAY_RECORD) && text.includes(ARRAY_CELL) && findTags(text, 'cellMetadata').length === 1)) ||
+    (records.length > 0 && (value === null || structure === null));
+  return { byVm, dynamic, count: records.length, why: strange ? NOT_WRITTEN : null };
+}
+
+const blocksIn = (text: string, list: Region | null): Region[] =>
+  list === null || list.start === list.end ? [] : elements(text, 'bk', list.start, list.end);
+
+type Structure = { readonly type: string | null; readonly names: readonly string[]; readonly keys: string };
+
+const structuresIn = (text: string): Structure[] =>
+  elements(text, 's').map(({ tag, start, end }) => {
+    const keys = start === end ? [] : findTags(text, 'k', start, end);
+    return {
+      type: attr(tag, 't'),
+      names: keys.map(key => attr(key, 'n') ?? ''),
+      keys: keys.map(key => `${attr(key, 'n')}:${attr(key, 't') ?? 'i'}`).join(' '),
+    };
+  });
+
+function errorIn(fields: readonly string[], structure: Structure | undefined): RichError | null {
+  if (structure?.type !== '_error') return null;
+  const err = ERRORS.get(fields[structure.names.indexOf('errorType')] ?? '');
+  const whole = (at: number): number => numberIn(fields[at]) ?? 0;
+  switch (structure.keys) {
+    case STRUCTURE_KEYS.argument:
+      return err === '#VALUE!' && /^\d+$/.test(fields[1] ?? '')
+        ? { err, sub: whole(2), argument: fields[1] as string }
+        : null;
+    case STRUCTURE_KEYS.spill:
+      return err === '#SPILL!' ? { err, sub: whole(3), rows: whole(2), cols: whole(0) } : null;
+    case STRUCTURE_KEYS.own:
+      return err === '#CALC!' ? { err, sub: whole(1) } : null;
+    case STRUCTURE_KEYS.from:
+      return (err === '#SPILL!' || err === '#CALC!') && fields[1] === '1' ? { err, propagated: true } : null;
+    default:
+      return null;
+  }
+}
+
+const OTHER_KINDS = /\/(?:rdRichValue|rdArray|rdSupportingPropertyBag|richValueRel|rdRichValueWebImage)/i;
+
+/** A workbook's rich values from its parts, each the first of its kind that the workbook part names. */
+export function fromPackage(pkg: PartSource, relationships: Relationships, metadataType: string): PackageRichState {
+  const partOf = (type: string): NamedPart | null => {
+    for (const [rid, rel] of relationships) if (rel.type === type && !rel.external) return { rid, part: rel.target };
+    return null;
+  };
+  const textOfPart = (named: NamedPart | null): string | null =>
+    named !== null && pkg.has(named.part) ? partText(pkg, named.part) : null;
+  const meta = partOf(metadataType);
+  const parts = { value: partOf(RELS.value), structure: partOf(RELS.structure), types: partOf(RELS.types) };
+  const known = new Set(Object.values(RELS));
+  return {
+    ...readRich({
+      metadata: textOfPart(meta),
+      value: textOfPart(parts.value),
+      structure: textOfPart(parts.structure),
+      types: textOfPart(parts.types),
+      others: [...relationships.values()].filter(rel => OTHER_KINDS.test(rel.type) && !known.has(rel.type)).length,
+    }),
+    meta,
+    parts,
+  };
+}

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { scanSheet } from '../read/sheet.ts';
+import { blankSheet, cellAt, editable, noteText, selectTab, unselectTab, withUsedCells } from './place.ts';
+
+const sheet = (data: string, head = '') => `<worksheet>${head}<sheetData>${data}</sheetData></worksheet>`;
+
+test('a sheet that an insertion could move is refused whole', () => {
+  const cases: [text: string, sentence: RegExp | null][] = [
+    [sheet('<row r="1"><c r="A1"/></row>'), null],
+    ['<worksheet/>', /^This sheet has no cell table/],
+    ['<x:worksheet><x:sheetData/></x:worksheet>', /names its parts differently/],
+    [sheet('<row r="1"/><row/>'), /leaves out row numbers/],
+  ];
+  for (const [text, sentence] of cases) {
+    const problem = editable(text, scanSheet(text));
+    if (sentence === null) assert.equal(problem, null);
+    else assert.match(problem ?? '', sentence);
+  }
+});
+
+test('an empty place has the format of its row, else of its column', () => {
+  const text = sheet(
+    '<row r="2" s="5" customFormat="1"><c r="B2" s="7"/></row><row r="3" s="5"/><row r="4"><c/></row>',
+    '<cols><col min="2" max="3" style="9"/></cols>',
+  );
+  const scan = scanSheet(text);
+  const found = (
+    [
+      [1, 1],
+      [1, 3],
+      [2, 2],
+      [2, 3],
+      [3, 3],
+    ] as const
+  ).map(([row, col]) => {
+    const place = cellAt(text, scan, row, col);
+    return [place.exists, place.styleFrom, place.problem];
+  });
+  assert.deepEqual(found, [
+    [false, 0, null],
+    [false, 9, null],
+    [true, 7, null],
+    [false, 5, null],
+    [false, 9, null],
+  ]);
+  assert.match(cellAt(text, scan, 4, 9).problem ?? '', /without cell addresses/);
+});
+
+test('cells that are used but hold nothing grow the hints', () => {
+  const used = [{ row: 1, col: 5 }];
+  assert.equal(
+    withUsedCells('<worksheet><dimension ref="A1"/><sheetData/></worksheet>', used),
+    '<worksheet><dimension ref="E1"/><sheetData/></worksheet>',
+  );
+  const text = sheet('<row r="1" spans="1:2"><c r="A1"/></row>', '<dimension ref="A1:B10"/>');
+  assert.equal(
+    withUsedCells(text, used),
+    sheet('<row r="1" spans="1:5"><c r="A1"/></row>', '<dimension ref="A1:E10"/>'),
+  );
+  assert.equal(withUsedCells(text, [{ row: 2, col: 1 }]), text);
+});
+
+test('a note keeps its line breaks as Excel writes them', () => {
+  assert.equal(noteText('a\nb', '', 'x:'), '<x:text><x:r><x:t>a\r\nb</x:t></x:r></x:text>');
+  assert.match(noteText('a\r'), /^<text><r><rPr><b\/>.*<t xml:space="preserve">a\r\n<\/t>/s);
+});
+
+test('a new sheet takes the form of another and nothing of its own', () => {
+  const source = (format: string) =>
+    `<?xml version="1.0"?>\r\n<worksheet xmlns="m" xr:uid="{1}" xmlns:x14ac="a"><sheetPr codeName="S"/>` +
+    `<sheetFormatPr ${format}/><sheetData><row r="1"/></sheetData></worksheet>`;
+  const format = 'defaultRowHeight="15" x14ac:dyDescent="0.25"';
+  assert.equal(
+    blankSheet(source(format)),
+    '<?xml version="1.0"?>\r\n<worksheet xmlns="m" xmlns:x14ac="a"><dimension ref="A1"/>' +
+      `<sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetFormatPr ${format}/><sheetData/>` +
+      '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/></worksheet>',
+  );
+  assert.equal(blankSheet(source('defaultRowHeight="20" customHeight="1"')), null);
+});
+
+test('one sheet is marked as the tab in front', () => {
+  const view = (attrs: string) => `<worksheet><sheetViews><sheetView${attrs}/></sheetViews><sheetData/></worksheet>`;
+  assert.equal(selectTab(view(' workbookViewId="0"')), view(' tabSelected="1" workbookViewId="0"'));
+  assert.equal(selectTab(view(` zoomScale="80" tabSelected='0'`)), view(` zoomScale="80" tabSelected='1'`));
+  assert.equal(unselectTab(view(` zoomScale="80" tabSelected='1'`)), view(' zoomScale="80"'));
+  assert.equal(selectTab(sheet('')), sheet(''));
+});

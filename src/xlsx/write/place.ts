@@ -1,0 +1,212 @@
+/**
+ * What stands before a sheet is written: whether its cells may be written at all, what the file has at a place, and
+ * the small marks of a whole sheet that go with cells (the dimension, the row hints, the tab in front, a blank sheet).
+ */
+
+import { cellsOf, parseRange, scanSheet } from '../read/sheet.ts';
+import { findTag, readTag } from '../read/tags.ts';
+import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
+import { innerOf } from './elements.ts';
+import { afterName, attrValueSpan, escapeText, refOf, spliced, tagWithAttr, tagWithNew } from './splice.ts';
+import type { CellFinding, Splice } from './types.ts';
+
+const NO_TABLE = 'This sheet has no cell table in it, so nothing can be typed into it here.';
+const PREFIXED =
+  'This sheet was written by a program that names its parts differently from Excel. ' +
+  'It is shown, but this app will not type into it.';
+const UNNUMBERED_ROWS =
+  'This sheet was written by a program that leaves out row numbers, so a row typed into it could move the rows ' +
+  'after it. It is shown, but this app will not type into it.';
+const UNNAMED_CELLS =
+  'This row was written without cell addresses, so a value typed into it could move the cells beside it. ' +
+  'It is shown, but this app will not type into it.';
+
+/** What `editable` answered for a scan, for as long as the scan is kept: it is asked at every key press. */
+const answers = new WeakMap<ScannedSheet, { readonly problem: string | null }>();
+
+/** Why cells of this sheet cannot be written, or null when they can. `scan` is the scan of `text`. */
+export function editable(text: string, scan: ScannedSheet): string | null {
+  const known = answers.get(scan);
+  if (known) return known.problem;
+  const problem = sheetProblem(text, scan);
+  answers.set(scan, { problem });
+  return problem;
+}
+
+function sheetProblem(text: string, scan: ScannedSheet): string | null {
+  const table = findTag(text, 'sheetData');
+  if (!table) return NO_TABLE;
+  if (table.name !== 'sheetData') return PREFIXED;
+  return scan.rows.every(row => row.explicit) ? null : UNNUMBERED_ROWS;
+}
+
+/** The row with this number, and where it stands, or would go, among the scanned rows. */
+export function rowAt(
+  scan: Pick<ScannedSheet, 'rows'>,
+  row: number,
+): { readonly row: RowEntry | null; readonly index: number } {
+  let low = 0;
+  let high = scan.rows.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (scan.rows[middle]!.r < row) low = middle + 1;
+    else high = middle;
+  }
+  const found = scan.rows[low];
+  return { row: found?.r === row ? found : null, index: low };
+}
+
+/** The cells of rows already read, by row number, kept by a caller that asks about many cells of the same rows. */
+export type RowMemo = Map<number, readonly CellRecord[]>;
+
+/** What the file has at a place, and the format that a value typed there starts from. */
+export function cellAt(text: string, scan: ScannedSheet, row: number, col: number, memo?: RowMemo | null): CellFinding {
+  const found = rowAt(scan, row).row;
+  const column = scan.cols.find(one => one.min <= col && col <= one.max)?.style ?? 0;
+  if (found === null) return { exists: false, cell: null, styleFrom: column, row: null, problem: null };
+
+  let cells = memo?.get(row);
+  if (!cells) {
+    cells = cellsOf(text, found);
+    memo?.set(row, cells);
+  }
+  if (cells.some(one => !one.explicit)) {
+    return { exists: false, cell: null, styleFrom: 0, row: found, problem: UNNAMED_CELLS };
+  }
+  const cell = cells.find(one => one.col === col) ?? null;
+  const styleFrom = cell !== null ? cell.s : (found.style ?? column);
+  return { exists: cell !== null, cell, styleFrom, row: found, problem: null };
+}
+
+// ---- The dimension and the row hints ----
+
+/** The smallest block that holds every one of the cells; null for none. */
+export function boxOf(cells: Iterable<{ readonly row: number; readonly col: number }>): Area | null {
+  let box: Area | null = null;
+  for (const { row, col } of cells) {
+    box = around(box ?? { top: row, left: col, bottom: row, right: col }, {
+      top: row,
+      left: col,
+      bottom: row,
+      right: col,
+    });
+  }
+  return box;
+}
+
+export function around(a: Area, b: Area): Area {
+  return {
+    top: Math.min(a.top, b.top),
+    left: Math.min(a.left, b.left),
+    bottom: Math.max(a.bottom, b.bottom),
+    right: Math.max(a.right, b.right),
+  };
+}
+
+/** The sheet's dimension grown over new cells, or null when it need not change or cannot be read. */
+export function dimensionSplice(text: string, scan: ScannedSheet, added: Area): Splice | null {
+  const tag = findTag(text, 'dimension', 0, scan.data.start);
+  const ref = tag?.attrs.get('ref');
+  const old = ref === undefined ? null : parseRange(ref);
+  if (!tag || !old) return null;
+  const unused = ref === 'A1' && scan.rows.length === 0;
+  const { top, left, bottom, right } = unused ? added : around(old, added);
+  const now = refOf(top, left, bottom, right);
+  const span = attrValueSpan(text, tag.start, tag.end, 'ref');
+  return now === ref || span === null ? null : { at: span[0], end: span[1], insert: now };
+}
+
+/** A row's `spans` taking in more columns; null when it has none, or one of another form than two numbers. */
+export function spansOver(spans: string | undefined, left: number, right: number): string | null {
+  const hint = /^(\d+):(\d+)$/.exec(spans ?? '');
+  return hint && `${Math.min(Number(hint[1]), left)}:${Math.max(Number(hint[2]), right)}`;
+}
+
+/** The sheet with its dimension and row hints taking in cells that are used but hold nothing, as a note's cell is. */
+export function withUsedCells(text: string, cells: readonly { readonly row: number; readonly col: number }[]): string {
+  const box = boxOf(cells);
+  if (box === null) return text;
+  const scan = scanSheet(text);
+  const splices: Splice[] = [];
+  for (const [number, columns] of Map.groupBy(cells, one => one.row)) {
+    const row = rowAt(scan, number).row;
+    const tag = row && readTag(text, row.tag);
+    if (!tag) continue;
+    const reach = boxOf(columns)!;
+    const spans = tag.attrs.get('spans');
+    const now = spansOver(spans, reach.left, reach.right);
+    const span = attrValueSpan(text, tag.start, tag.end, 'spans');
+    if (now !== null && now !== spans && span !== null) splices.push({ at: span[0], end: span[1], insert: now });
+  }
+  const dimension = dimensionSplice(text, scan, box);
+  if (dimension !== null) splices.push(dimension);
+  return spliced(text, splices, 'edit: two splices overlap — refusing to write a part');
+}
+
+// ---- Notes ----
+
+/** The look Excel gives the words of a note: bold Tahoma 9 in palette colour 81. */
+export const NOTE_RPR = '<rPr><b/><sz val="9"/><color indexed="81"/><rFont val="Tahoma"/><charset val="1"/></rPr>';
+
+/** A note's words as its part holds them; `pre` is the part's element prefix with its colon. */
+export function noteText(words: string, rPr: string = NOTE_RPR, pre = ''): string {
+  const lines = words.replace(/\r\n?/g, '\n');
+  const space = /^\s|\s$/.test(lines) ? ' xml:space="preserve"' : '';
+  const text = escapeText(lines).replaceAll('\n', '\r\n');
+  return `<${pre}text><${pre}r>${rPr}<${pre}t${space}>${text}</${pre}t></${pre}r></${pre}text>`;
+}
+
+// ---- A new sheet ----
+
+/** The page margins of Excel's blank sheet. */
+export const BLANK_MARGINS = '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>';
+
+/**
+ * A blank sheet in the form of another sheet of the same workbook; null when that sheet has sizes of its own, which a
+ * new one would not share, or is written in another way than Excel's.
+ */
+export function blankSheet(sourceText: string): string | null {
+  const root = findTag(sourceText, 'worksheet');
+  if (!root || root.empty || root.name !== 'worksheet') return null;
+  const format = findTag(sourceText, 'sheetFormatPr', root.end, cellsStart(sourceText));
+  if (!format || (!format.empty && innerOf(sourceText, format).trim() !== '')) return null;
+  const names = [...format.attrs.keys()];
+  if (!names.includes('defaultRowHeight')) return null;
+  if (names.some(name => name !== 'defaultRowHeight' && name !== 'x14ac:dyDescent')) return null;
+
+  const start = tagWithAttr(sourceText.slice(root.start, root.end), 'xr:uid', null, []);
+  const formatTag = sourceText.slice(format.start, format.end) + (format.empty ? '' : `</${format.name}>`);
+  return (
+    `${sourceText.slice(0, root.start)}${start}<dimension ref="A1"/>` +
+    `<sheetViews><sheetView workbookViewId="0"/></sheetViews>${formatTag}<sheetData/>${BLANK_MARGINS}</worksheet>`
+  );
+}
+
+// ---- The sheet in front ----
+
+/** The sheet marked as the selected tab. */
+export function selectTab(text: string): string {
+  return withView(text, tag =>
+    attrValueSpan(tag, 0, tag.length, 'tabSelected') === null
+      ? tagWithNew(tag, afterName(tag), 'tabSelected', '1')
+      : tagWithAttr(tag, 'tabSelected', '1', []),
+  );
+}
+
+/** The sheet no longer marked as the selected tab. */
+export function unselectTab(text: string): string {
+  return withView(text, tag => tagWithAttr(tag, 'tabSelected', null, []));
+}
+
+function withView(text: string, change: (tag: string) => string): string {
+  const view = findTag(text, 'sheetView', 0, cellsStart(text));
+  if (!view) return text;
+  const tag = text.slice(view.start, view.end);
+  const now = change(tag);
+  return now === tag ? text : text.slice(0, view.start) + now + text.slice(view.end);
+}
+
+/** Where the cell table begins, so that nothing before it is looked for among the cells. */
+export function cellsStart(text: string): number {
+  return findTag(text, 'sheetData')?.start ?? text.length;
+}

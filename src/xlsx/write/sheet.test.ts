@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { scanSheet } from '../read/sheet.ts';
+import { colsProblem, colsSplice, mergesSplice, replaySheet } from './sheet.ts';
+import { applySplices } from './splice.ts';
+import type { CellValue, ReplayEdit, ReplayLines, Splice } from './types.ts';
+
+const sheet = (data: string, head = '', tail = '') =>
+  `<worksheet>${head}<sheetData>${data}</sheetData>${tail}</worksheet>`;
+const replay = (text: string, edits: readonly ReplayEdit[], lines?: ReplayLines) =>
+  replaySheet(text, scanSheet(text), edits, null, lines);
+const one: CellValue = { kind: 'n', v: 1 };
+const spliced = (text: string, splice: Splice | null) => (splice ? applySplices(text, [splice], 'test') : text);
+
+test('cells go where they belong and everything else keeps its bytes', () => {
+  const head = '<dimension ref="A1:D10"/>';
+  const rows = `<row r="5" spans="2:4" ht='9'>\n<c r="B5" s="2" ph='1'><v>4</v></c><c r="D5"/></row><row r="9"/>`;
+  const text = sheet(rows, head);
+  const cases: [edit: ReplayEdit, now: string][] = [
+    [
+      { row: 5, col: 2, s: 3, value: one },
+      sheet(rows.replace(`<c r="B5" s="2" ph='1'><v>4</v></c>`, '<c r="B5" s="3" ph="1"><v>1</v></c>'), head),
+    ],
+    [
+      { row: 5, col: 1, s: 0, value: one },
+      sheet(rows.replace('2:4', '1:4').replace('<c r="B5"', '<c r="A5"><v>1</v></c><c r="B5"'), head),
+    ],
+    [
+      { row: 5, col: 6, s: 0, value: one },
+      sheet(rows.replace('2:4', '2:6').replace('</row>', '<c r="F5"><v>1</v></c></row>'), head.replace('D10', 'F10')),
+    ],
+    [
+      { row: 7, col: 1, s: 0, value: one },
+      sheet(rows.replace('<row r="9"/>', '<row r="7"><c r="A7"><v>1</v></c></row><row r="9"/>'), head),
+    ],
+    [
+      { row: 9, col: 1, s: 0, value: one },
+      sheet(rows.replace('<row r="9"/>', '<row r="9"><c r="A9"><v>1</v></c></row>'), head),
+    ],
+    [
+      { row: 12, col: 6, s: 4, styleOnly: true },
+      sheet(`${rows}<row r="12"><c r="F12" s="4"/></row>`, head.replace('D10', 'F12')),
+    ],
+    [{ row: 12, col: 6, s: 0, value: { kind: 'blank', v: null } }, text],
+    [{ row: 5, col: 4, s: 0, drop: true }, sheet(rows.replace('<c r="D5"/>', ''), head)],
+  ];
+  for (const [edit, now] of cases) assert.equal(replay(text, [edit]), now);
+  assert.equal(replay(text, []), text);
+});
+
+test('several new cells and rows come out in order', () => {
+  const edits = [
+    { row: 3, col: 2, s: 0, value: one },
+    { row: 2, col: 5, s: 0, value: one },
+    { row: 2, col: 1, s: 0, value: one },
+  ];
+  const rows = '<row r="2"><c r="A2"><v>1</v></c><c r="E2"><v>1</v></c></row><row r="3"><c r="B3"><v>1</v></c></row>';
+  assert.equal(
+    replay('<worksheet><dimension ref="A1"/><sheetData/></worksheet>', edits),
+    `<worksheet><dimension ref="A2:E3"/><sheetData>${rows}</sheetData></worksheet>`,
+  );
+});
+
+test('a row left with nothing of its own goes, one with a height stays', () => {
+  const row = (attrs: string) => `<row r="20" spans="1:1"${attrs}><c r="A20"><v>1</v></c></row>`;
+  const drop = [{ row: 20, col: 1, s: 0, drop: true }];
+  assert.equal(replay(sheet(row('')), drop), sheet(''));
+  assert.equal(replay(sheet(row(' ht="30"')), drop), sheet('<row r="20" spans="1:1" ht="30"></row>'));
+});
+
+test('whole rows take formats and settings of their own', () => {
+  const text = sheet('<row r="1" spans="1:2" x14ac:dyDescent="0.25"/>');
+  const lines = {
+    rows: new Map([
+      [1, 0],
+      [3, 6],
+    ]),
+    rowAttrs: new Map([
+      [
+        1,
+        new Map<string, string | number | null>([
+          ['ht', 20.5],
+          ['customHeight', '1'],
+          ['hidden', null],
+        ]),
+      ],
+    ]),
+  };
+  assert.equal(
+    replay(text, [], lines),
+    sheet(
+      '<row r="1" spans="1:2" s="0" customFormat="1" ht="20.5" customHeight="1" x14ac:dyDescent="0.25"/>' +
+        '<row r="3" s="6" customFormat="1"/>',
+    ),
+  );
+});
+
+test('a caller that asks for what cannot be is stopped', () => {
+  const text = sheet('<row r="1"><c r="A1"><v>1</v></c></row>');
+  const edit = { row: 1, col: 1, s: 0, value: one };
+  const cases: [edits: ReplayEdit[], message: string][] = [
+    [[edit, edit], 'edit: two edits for one cell (A1)'],
+    [[{ ...edit, formula: true }], 'edit: A1 was recalculated but holds no formula'],
+    [[{ ...edit, row: 4, formula: true }], 'edit: a recalculated formula in row 4, which has no cells'],
+  ];
+  for (const [edits, message] of cases) assert.throws(() => replay(text, edits), { message });
+});
+
+test('a column element is split round the columns that change', () => {
+  const text = sheet('', '<cols><col min="2" max="5" width="9" style="3" customWidth="1"/></cols>');
+  const cols = (splice: Splice | null) => /<cols>(.*)<\/cols>/.exec(spliced(text, splice))?.[1] ?? null;
+  assert.equal(
+    cols(colsSplice(text, new Map([[3, 20]]))),
+    '<col min="2" max="2" width="9" style="3" customWidth="1"/>' +
+      '<col min="3" max="3" width="20" style="3" customWidth="1"/>' +
+      '<col min="4" max="5" width="9" style="3" customWidth="1"/>',
+  );
+  const alike = new Map([2, 3, 4, 5].map(column => [column, 20]));
+  assert.equal(cols(colsSplice(text, alike)), '<col min="2" max="5" width="20" style="3" customWidth="1"/>');
+  const hidden = new Map([[7, { width: 8, hidden: true, custom: false }]]);
+  assert.equal(
+    cols(colsSplice(text, null, null, 8, hidden)),
+    '<col min="2" max="5" width="9" style="3" customWidth="1"/><col min="7" max="7" width="8" hidden="1"/>',
+  );
+});
+
+test('a column list is made, and goes again when it says nothing', () => {
+  const bare = sheet('');
+  const all = new Map(Array.from({ length: 16_382 }, (_, i) => [i + 3, 4]));
+  assert.equal(
+    spliced(bare, colsSplice(bare, null, all, 8.43)),
+    sheet('', '<cols><col min="3" max="16384" width="8.43" style="4"/></cols>'),
+  );
+  const grouped = sheet('', '<cols><col min="2" max="3" width="8.43" outlineLevel="1"/></cols>');
+  const ungroup = new Map([2, 3].map(column => [column, { level: 0, collapsed: false }]));
+  assert.equal(spliced(grouped, colsSplice(grouped, null, null, 8.43, null, null, ungroup)), bare);
+});
+
+test('columns written in an unusual way are refused', () => {
+  const heads = [
+    '<cols><col min="1" max="2"/></cols><cols><col min="3" max="3"/></cols>',
+    '<cols><col min="1" max="2"><x/></col></cols>',
+    '<cols><col min="3" max="2"/></cols>',
+    '<cols><col min="1" max="16385"/></cols>',
+    '<cols><col min="1" max="3"/><col min="3" max="4"/></cols>',
+  ];
+  for (const head of heads)
+    assert.match(colsProblem(sheet('', head)) ?? '', /written in a way this app does not change/);
+  assert.equal(colsProblem(sheet('', '<cols><col min="1" max="2"></col><col min="3"/></cols>')), null);
+});
+
+test('joined areas that stay keep their elements', () => {
+  const area = (top: number, left: number, bottom: number, right: number) => ({ top, left, bottom, right });
+  const list = `<mergeCells count="2"><mergeCell ref='A1:B1'/><mergeCell ref="C3:C4"/></mergeCells>`;
+  const text = sheet('', '', `<autoFilter ref="A1:B9"><sortState ref="A2"/></autoFilter>${list}<pageMargins/>`);
+  const joined = spliced(text, mergesSplice(text, [area(1, 1, 1, 2), area(5, 1, 6, 1)]));
+  assert.equal(
+    joined,
+    text.replace(list, `<mergeCells count="2"><mergeCell ref='A1:B1'/><mergeCell ref="A5:A6"/></mergeCells>`),
+  );
+  assert.equal(mergesSplice(text, [area(1, 1, 1, 2), area(3, 3, 4, 3)]), null);
+  const apart = spliced(text, mergesSplice(text, []));
+  assert.equal(apart, text.replace(list, ''));
+  assert.equal(
+    spliced(apart, mergesSplice(apart, [area(1, 1, 1, 2)])),
+    text.replace(list, '<mergeCells count="1"><mergeCell ref="A1:B1"/></mergeCells>'),
+  );
+});

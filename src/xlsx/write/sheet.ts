@@ -1,0 +1,488 @@
+/**
+ * A worksheet with every edit that stands on it, written in one pass into the text it was opened with. Nothing is
+ * applied on top of an earlier result and no position is remembered, so taking a change back is writing without it, and
+ * with nothing standing the very text comes back.
+ *
+ * Only the rows that change are read into cells; everything else is found by halving over the scan.
+ */
+
+import { cellsOf, colName, parseRange } from '../read/sheet.ts';
+import { findTag, findTags, readTag } from '../read/tags.ts';
+import type { Area, CellRecord, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
+import { cellMarkup, emptyCell, formulaCellMarkup, restyle } from './cell.ts';
+import { cellTableOf, closeOf, endOf } from './elements.ts';
+import { boxOf, dimensionSplice, rowAt, spansOver } from './place.ts';
+import { tagWith, topLevelFrom } from './sheetxml.ts';
+import {
+  afterName,
+  attributeSpans,
+  attrsMarkup,
+  attrValueSpan,
+  BEFORE_MERGES,
+  COL_ORDER,
+  keptAttrs,
+  numberText,
+  opened,
+  placeInOrder,
+  plainRow,
+  prefixOf,
+  ROW_ORDER,
+  refOf,
+  spliced,
+  tagWithAttr,
+  tagWithNew,
+  withColon,
+} from './splice.ts';
+import type {
+  Attribute,
+  ColumnElement,
+  NewAnswer,
+  OutlineColumn,
+  ReplayEdit,
+  ReplayLines,
+  RowAttributes,
+  ShownColumn,
+  Splice,
+  WrittenValue,
+} from './types.ts';
+
+const LAST_COL = 16_384;
+
+/** The sheet's new text. `scan` is the scan of `text`; `widths` holds the columns whose width changed. */
+export function replaySheet(
+  text: string,
+  scan: ScannedSheet,
+  edits: readonly ReplayEdit[],
+  widths?: ReadonlyMap<number, number> | null,
+  lines?: ReplayLines | null,
+): string {
+  return spliced(
+    text,
+    sheetSplices(text, scan, edits, widths, lines),
+    'edit: two splices overlap — refusing to write a part',
+  );
+}
+
+/** The same as the spans that change, for a caller that hands a part on as its opened text and its splices. */
+export function sheetSplices(
+  text: string,
+  scan: ScannedSheet,
+  edits: readonly ReplayEdit[],
+  widths?: ReadonlyMap<number, number> | null,
+  lines?: ReplayLines | null,
+): Splice[] {
+  const { splices, added } = rowSplices(text, scan, edits, lines?.rows ?? new Map(), lines?.rowAttrs ?? new Map());
+  const box = boxOf(added);
+  const dimension = box && dimensionSplice(text, scan, box);
+  if (dimension) splices.push(dimension);
+
+  if (widths?.size || lines?.cols?.size || lines?.shown?.size || lines?.outline?.size) {
+    const { cols, defaultWidth, shown, fitted, outline } = lines ?? {};
+    const columns = colsSplice(text, widths, cols, defaultWidth, shown, fitted, outline);
+    if (columns) splices.push(columns);
+  }
+  if (lines?.merges) {
+    const merges = mergesSplice(text, lines.merges, scan.data.end);
+    if (merges) splices.push(merges);
+  }
+  return splices.sort((a, b) => a.at - b.at || a.end - b.end);
+}
+
+// ---- Rows and cells ----
+
+type Place = { readonly row: number; readonly col: number };
+
+function rowSplices(
+  text: string,
+  scan: ScannedSheet,
+  edits: readonly ReplayEdit[],
+  styles: ReadonlyMap<number, number>,
+  attrs: ReadonlyMap<number, RowAttributes>,
+): { readonly splices: Splice[]; readonly added: Place[] } {
+  const byRow = Map.groupBy(edits, edit => edit.row);
+  const splices: Splice[] = [];
+  const added: Place[] = [];
+  const newRows: { readonly index: number; readonly markup: string }[] = [];
+
+  for (const number of [...new Set([...byRow.keys(), ...styles.keys(), ...attrs.keys()])].sort((a, b) => a - b)) {
+    const inRow = (byRow.get(number) ?? []).toSorted((a, b) => a.col - b.col);
+    const twice = inRow.find((edit, i) => edit.col === inRow[i + 1]?.col);
+    if (twice) throw new Error(`edit: two edits for one cell (${colName(twice.col)}${number})`);
+    const own = { style: styles.get(number) ?? null, attrs: attrs.get(number) ?? null };
+    const { row, index } = rowAt(scan, number);
+    if (row) changedRow(text, row, inRow, own, splices, added);
+    else {
+      const markup = newRow(number, inRow, own, added);
+      if (markup !== '') newRows.push({ index, markup });
+    }
+  }
+  splices.push(...newRowSplices(text, scan, newRows));
+  return { splices, added };
+}
+
+/** What a row is given of its own; a format counts as given even when it is 0. */
+type RowOwn = { readonly style: number | null; readonly attrs: RowAttributes | null };
+
+function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added: Place[]): string {
+  let cells = '';
+  for (const edit of edits) {
+    if (edit.formula) throw new Error(`edit: a recalculated formula in row ${number}, which has no cells`);
+    const markup = markupOf(edit, colName(edit.col) + number, []);
+    if (markup === '') continue;
+    cells += markup;
+    added.push(edit);
+  }
+  const attrs = [...(own.attrs ?? [])].filter(([, value]) => value !== null);
+  if (cells === '' && own.style === null && attrs.length === 0) return '';
+  const style = own.style === null ? '' : ` s="${own.style}" customFormat="1"`;
+  const tag = rowWith(`<row r="${number}"${style}${cells === '' ? '/>' : '>'}`, new Map(attrs));
+  return cells === '' ? tag : `${tag}${cells}</row>`;
+}
+
+function newRowSplices(
+  text: string,
+  scan: ScannedSheet,
+  rows: readonly { readonly index: number; readonly markup: string }[],
+): Splice[] {
+  if (rows.length === 0) return [];
+  const table = scan.rows.length === 0 ? findTag(text, 'sheetData') : null;
+  if (table?.empty) {
+    const tag = opened(text.slice(table.start, table.end));
+    const insert = `${tag}${rows.map(row => row.markup).join('')}</${table.name}>`;
+    return [{ at: table.start, end: table.end, insert }];
+  }
+  return rows.map(({ index, markup }) => {
+    const at = scan.rows[index]?.tag ?? scan.data.end;
+    return { at, end: at, insert: markup };
+  });
+}
+
+function changedRow(
+  text: string,
+  row: RowEntry,
+  edits: readonly ReplayEdit[],
+  own: RowOwn,
+  splices: Splice[],
+  added: Place[],
+): void {
+  const cells = edits.length === 0 ? [] : cellsOf(text, row);
+  const byColumn = new Map<number, CellRecord>();
+  for (const cell of cells) if (!byColumn.has(cell.col)) byColumn.set(cell.col, cell);
+
+  const inRow: Splice[] = [];
+  const columns: Place[] = [];
+  let gone = 0;
+  let next = 0;
+  for (const edit of edits) {
+    const cell = byColumn.get(edit.col);
+    if (cell) {
+      const now = changedCell(text, cell, edit);
+      if (now === '') gone++;
+      if (now !== text.slice(cell.start, cell.end)) inRow.push({ at: cell.start, end: cell.end, insert: now });
+      continue;
+    }
+    const ref = colName(edit.col) + row.r;
+    if (edit.formula) throw new Error(`edit: ${ref} was recalculated but holds no formula`);
+    const now = markupOf(edit, ref, []);
+    if (now === '') continue;
+    while (next < cells.length && cells[next]!.col <= edit.col) next++;
+    const at = cells[next]?.start ?? row.end;
+    inRow.push({ at, end: at, insert: now });
+    columns.push(edit);
+  }
+  added.push(...columns);
+
+  const old = text.slice(row.tag, row.start);
+  let tag = old;
+  if (columns.length > 0) tag = withSpans(tag, columns[0]!.col, columns.at(-1)!.col);
+  if (own.style !== null) tag = rowStyled(tag, own.style);
+  if (own.attrs !== null) tag = rowWith(tag, own.attrs);
+
+  if (row.empty && columns.length > 0) {
+    const inner = inRow.map(one => one.insert).join('');
+    splices.push({ at: row.tag, end: row.start, insert: `${opened(tag)}${inner}</row>` });
+    return;
+  }
+  // A row left with no cells and nothing of its own goes.
+  if (columns.length === 0 && own.style === null && gone > 0 && gone === cells.length && plainRow(tag)) {
+    const end = text.indexOf('>', row.end) + 1;
+    splices.push({ at: row.tag, end, insert: '' });
+    return;
+  }
+  if (tag !== old) splices.push({ at: row.tag, end: row.start, insert: tag });
+  splices.push(...inRow);
+}
+
+/** A cell that is there, as an edit leaves it; "" for one that goes. */
+function changedCell(text: string, cell: CellRecord, edit: ReplayEdit): string {
+  if (edit.formula) {
+    if (cell.f === null && !edit.tableCell) throw new Error(`edit: ${cell.ref} was recalculated but holds no formula`);
+    return formulaCellMarkup(text, cell, edit.value as NewAnswer, edit.s);
+  }
+  if (edit.styleOnly) return restyle(text, cell, edit.s ?? 0);
+  return markupOf(edit, cell.ref, keptAttrs(cell));
+}
+
+/** The text of a cell written new, or kept though it holds nothing; "" for one that goes. */
+export function markupOf(edit: ReplayEdit, ref: string, kept: readonly Attribute[]): string {
+  if (edit.drop) return '';
+  if (edit.styleOnly || edit.emptied) return emptyCell(ref, edit.s ?? 0, kept);
+  return cellMarkup(ref, edit.s ?? 0, edit.value as WrittenValue, kept);
+}
+
+function withSpans(tag: string, left: number, right: number): string {
+  const span = attrValueSpan(tag, 0, tag.length, 'spans');
+  const now = span && spansOver(tag.slice(span[0], span[1]), left, right);
+  return span && now ? tag.slice(0, span[0]) + now + tag.slice(span[1]) : tag;
+}
+
+/** A row's start tag with a format of its own; format 0 is written too. */
+export function rowStyled(rowTag: string, s: number): string {
+  const spans = attributeSpans(rowTag, 0, rowTag.length);
+  const place = spans.find(span => span.name === 'spans') ?? spans.find(span => span.name === 'r');
+  const styled = spans.some(span => span.name === 's')
+    ? tagWithAttr(rowTag, 's', String(s), [])
+    : tagWithNew(rowTag, place?.end ?? afterName(rowTag), 's', String(s));
+  return tagWithAttr(styled, 'customFormat', '1', ['s']);
+}
+
+/** A row's start tag with attributes of its own changed, added, or taken away for null. */
+export function rowWith(rowTag: string, set: RowAttributes): string {
+  if (!readTag(rowTag, 0)) throw new Error('edit: a row tag that does not read');
+  const changes = [...set].map(([name, value]) => {
+    return [name, typeof value === 'number' ? numberText(value) : value] as const;
+  });
+  return tagWith(rowTag, new Map(changes), ROW_ORDER);
+}
+
+// ---- Joined cells ----
+
+/**
+ * The splice that writes the joined areas, in the order given; null when nothing changes. `inCells` may name a place
+ * known to lie inside the cell table, or at its end.
+ */
+export function mergesSplice(text: string, merges: readonly Area[], inCells = 0): Splice | null {
+  const table = cellTableOf(text, inCells);
+  if (!table) throw new Error('edit: a sheet with no cell table');
+  const elements = topLevelFrom(text, table.close.end);
+  const list = elements.find(one => one.local === 'mergeCells');
+  if (!list) {
+    if (merges.length === 0) return null;
+    const prefix = withColon(prefixOf(table.tag.name));
+    const at = elements.findLast(one => BEFORE_MERGES.includes(one.local))?.end ?? table.close.end;
+    const items = merges.map(area => mergeItem(`${prefix}mergeCell`, area)).join('');
+    const insert = `<${prefix}mergeCells count="${merges.length}">${items}</${prefix}mergeCells>`;
+    return { at, end: at, insert };
+  }
+  if (merges.length === 0) return { at: list.start, end: list.end, insert: '' };
+
+  const close = closeOf(text, list.tag)?.at ?? list.end;
+  const old = list.tag.empty ? [] : findTags(text, 'mergeCell', list.tag.end, close);
+  const kept = new Map<string, string>();
+  for (const tag of old) {
+    const area = parseRange(tag.attrs.get('ref') ?? '');
+    const key = area && blockRef(area);
+    if (key && !kept.has(key)) kept.set(key, text.slice(tag.start, endOf(text, tag)));
+  }
+  const name = old[0]?.name ?? `${withColon(prefixOf(list.name))}mergeCell`;
+  const items = merges.map(area => kept.get(blockRef(area)) ?? mergeItem(name, area)).join('');
+  const start = text.slice(list.tag.start, list.tag.end);
+  const counted = list.tag.attrs.has('count') ? tagWithAttr(start, 'count', String(merges.length), []) : start;
+  const insert = `${opened(counted)}${items}</${list.name}>`;
+  return insert === text.slice(list.start, list.end) ? null : { at: list.start, end: list.end, insert };
+}
+
+function blockRef(area: Area): string {
+  return refOf(area.top, area.left, area.bottom, area.right);
+}
+
+function mergeItem(name: string, area: Area): string {
+  return `<${name} ref="${blockRef(area)}"/>`;
+}
+
+// ---- Columns ----
+
+const NO_TABLE = 'This sheet has no cell table in it, so its columns cannot be changed here.';
+const UNUSUAL_COLUMNS =
+  "This sheet's columns are written in a way this app does not change yet, so their widths are left as they are.";
+
+/** Why the sheet's columns cannot be written, or null when they can. */
+export function colsProblem(text: string): string | null {
+  const table = findTag(text, 'sheetData');
+  if (!table) return NO_TABLE;
+  const lists = findTags(text, 'cols', 0, table.start);
+  if (lists.length > 1) return UNUSUAL_COLUMNS;
+  let last = 0;
+  for (const { tag, min, max } of lists[0] ? colsOf(text, lists[0]) : []) {
+    const holds = !tag.empty && text.slice(tag.end, closeOf(text, tag)?.at).trim() !== '';
+    if (holds || max < min || max > LAST_COL || min <= last) return UNUSUAL_COLUMNS;
+    last = max;
+  }
+  return null;
+}
+
+/** The column elements of a column list, in the order written. */
+export function colsOf(text: string, list: TagRecord): ColumnElement[] {
+  if (list.empty) return [];
+  return findTags(text, 'col', list.end, closeOf(text, list)?.at).map(tag => {
+    const min = Number(tag.attrs.get('min')) || 1;
+    const max = Number(tag.attrs.get('max') ?? min);
+    return { tag, min, max };
+  });
+}
+
+/** The splice that writes the column list, or null when nothing changes. Maps go from a column to what it is given. */
+export function colsSplice(
+  text: string,
+  widths?: ReadonlyMap<number, number> | null,
+  styles?: ReadonlyMap<number, number> | null,
+  defaultWidth?: number | null,
+  shown?: ReadonlyMap<number, ShownColumn> | null,
+  fitted?: ReadonlySet<number> | null,
+  outline?: ReadonlyMap<number, OutlineColumn> | null,
+): Splice | null {
+  const problem = colsProblem(text);
+  if (problem !== null) throw new Error(`edit: refusing to write columns — ${problem}`);
+  const table = findTag(text, 'sheetData')!;
+  const list = findTag(text, 'cols', 0, table.start);
+  const elements = list ? colsOf(text, list) : [];
+
+  const changed = [widths, styles, shown, outline].flatMap(map => [...(map?.keys() ?? [])]);
+  const columns = [...new Set(changed)].sort((a, b) => a - b);
+
+  /** What a column is given, so that neighbours given the same are written as one element; "" for nothing. */
+  const givenTo = (column: number): string => {
+    const seen = shown?.get(column);
+    const width = widths?.get(column);
+    const size = seen
+      ? `shown ${seen.width} ${seen.hidden} ${seen.custom}`
+      : width === undefined
+        ? ''
+        : `width ${width} ${fitted?.has(column) ?? false}`;
+    const style = styles?.get(column);
+    const group = outline?.get(column);
+    if (size === '' && style === undefined && !group) return '';
+    return `${size}|${style ?? ''}|${group ? `${group.level} ${group.collapsed}` : ''}`;
+  };
+
+  const runMarkup = (min: number, max: number, own: ColumnElement | null): string => {
+    const set = new Map([
+      ['min', String(min)],
+      ['max', String(max)],
+    ]);
+    const drop = new Set<string>();
+    const flag = (name: string, on: boolean) => (on ? set.set(name, '1') : drop.add(name));
+    const seen = shown?.get(min);
+    const width = widths?.get(min);
+    if (seen) {
+      set.set('width', numberText(seen.width));
+      flag('customWidth', seen.custom);
+      flag('hidden', seen.hidden);
+      drop.add('bestFit');
+    } else if (width !== undefined) {
+      set.set('width', numberText(width));
+      set.set('customWidth', '1');
+      flag('bestFit', fitted?.has(min) ?? false);
+    } else if (own === null) {
+      if (defaultWidth === undefined || defaultWidth === null) {
+        throw new Error('edit: a column given a format needs the width to write it at');
+      }
+      set.set('width', numberText(defaultWidth));
+    }
+    const style = styles?.get(min);
+    if (style === 0) drop.add('style');
+    else if (style !== undefined) set.set('style', String(style));
+    const group = outline?.get(min);
+    if (group) {
+      if (group.level > 0) set.set('outlineLevel', String(group.level));
+      else drop.add('outlineLevel');
+      flag('collapsed', group.collapsed);
+    }
+    const markup = colTag(own?.tag.attrs ?? [], set, drop);
+    return group && saysNothing(markup, defaultWidth) ? '' : markup;
+  };
+
+  /** A stretch of columns under one element, or under none. */
+  const segment = (min: number, max: number, own: ColumnElement | null): string => {
+    if (min > max) return '';
+    let next = firstFrom(columns, min);
+    if (next === columns.length || columns[next]! > max) {
+      return own ? text.slice(own.tag.start, endOf(text, own.tag)) : '';
+    }
+    let markup = '';
+    let column = min;
+    while (column <= max) {
+      const given = givenTo(column);
+      let end = column;
+      if (given === '') {
+        // Columns between two changed ones are alike.
+        while (next < columns.length && (columns[next]! < column || givenTo(columns[next]!) === '')) next++;
+        end = Math.min(max, (columns[next] ?? max + 1) - 1);
+        if (own)
+          markup += colTag(
+            own.tag.attrs,
+            new Map([
+              ['min', String(column)],
+              ['max', String(end)],
+            ]),
+            new Set(),
+          );
+      } else {
+        while (end < max && givenTo(end + 1) === given) end++;
+        markup += runMarkup(column, end, own);
+      }
+      column = end + 1;
+      while (next < columns.length && columns[next]! < column) next++;
+    }
+    return markup;
+  };
+
+  let inner = '';
+  let column = 1;
+  for (const element of elements) {
+    inner += segment(column, element.min - 1, null) + segment(element.min, element.max, element);
+    column = element.max + 1;
+  }
+  inner += segment(column, LAST_COL, null);
+
+  if (!list) {
+    return inner === '' ? null : { at: table.start, end: table.start, insert: `<cols>${inner}</cols>` };
+  }
+  const close = closeOf(text, list) ?? { at: list.end, end: list.end };
+  // The file format has no empty column list.
+  if (inner === '') return { at: list.start, end: close.end, insert: '' };
+  if (list.empty) return { at: list.start, end: list.end, insert: `<${list.name}>${inner}</${list.name}>` };
+  return inner === text.slice(list.end, close.at) ? null : { at: list.end, end: close.at, insert: inner };
+}
+
+/** One column element, from the attributes it had, those that are set and those that go. */
+export function colTag(own: Iterable<Attribute>, set: ReadonlyMap<string, string>, drop: ReadonlySet<string>): string {
+  const attrs: Attribute[] = [...own]
+    .filter(([name]) => !drop.has(name))
+    .map(([name, value]) => [name, set.get(name) ?? value]);
+  for (const [name, value] of set) {
+    if (attrs.some(([other]) => other === name)) continue;
+    const names = attrs.map(([other]) => other);
+    attrs.splice(placeInOrder(names, name, COL_ORDER), 0, [name, value]);
+  }
+  return `<col${attrsMarkup(attrs)}/>`;
+}
+
+/** Whether a column element only repeats what a column without one has. */
+function saysNothing(markup: string, defaultWidth: number | null | undefined): boolean {
+  const attrs = readTag(markup, 0)!.attrs;
+  if (defaultWidth === undefined || defaultWidth === null) return false;
+  return attrs.size === 3 && attrs.has('min') && attrs.has('max') && Number(attrs.get('width')) === defaultWidth;
+}
+
+/** The place of the first number not below `from`, in a rising list. */
+function firstFrom(sorted: readonly number[], from: number): number {
+  let low = 0;
+  let high = sorted.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (sorted[middle]! < from) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}

@@ -1,0 +1,121 @@
+/**
+ * A sheet's name: whether it is taken, whether two names name one sheet, how a formula writes it, and formulas
+ * rewritten when sheets are renamed.
+ *
+ * A name is written bare only where that is certainly safe: a quoted name reads the same, a bare one that needed quotes
+ * breaks the file. A rename replaces sheet prefixes and nothing else, all of them at once against the names as they
+ * stood, so that two sheets can swap their names.
+ */
+
+import { parseFormula } from '../formula/references.ts';
+import { decodeEntities } from '../read/tags.ts';
+import { escapeContent } from './splice.ts';
+import type { PartRename, RenameMap } from './types.ts';
+
+/** Excel matches sheet names whatever their case. */
+export function sameName(a: unknown, b: unknown): boolean {
+  return String(a).toUpperCase() === String(b).toUpperCase();
+}
+
+/** Whether a name may stand unquoted before "!". */
+export function bareName(name: string): boolean {
+  return (
+    /^[A-Za-z_][A-Za-z0-9_.]*$/.test(name) &&
+    !/^(?:true|false)$/i.test(name) &&
+    // It would read as a cell, or as a reference by row and column numbers.
+    !/^[a-z]{1,3}\d+$/i.test(name) &&
+    !/^(?:r\d*(?:c\d*)?|c\d*)$/i.test(name) &&
+    !/^(?:r\d*c\d+|r\d+|c\d+)[a-z0-9_.]/i.test(name)
+  );
+}
+
+/** A name as a formula writes it before "!". */
+export function writtenName(name: string): string {
+  return bareName(name) ? name : `'${name.replaceAll("'", "''")}'`;
+}
+
+/** The prefix for one sheet, or for a run of sheets, which is quoted as one. Without the "!". */
+export function writtenPrefix(first: string, last: string | null = null): string {
+  if (last === null) return writtenName(first);
+  const run = `${first}:${last}`;
+  return bareName(first) && bareName(last) ? run : `'${run.replaceAll("'", "''")}'`;
+}
+
+/** Why a sheet cannot have this name, in one sentence, or null when it can. */
+export function sheetNameProblem(wanted: string | null | undefined, others: readonly string[] = []): string | null {
+  const name = String(wanted ?? '');
+  if (name === '') return 'A sheet needs a name.';
+  if (name.length > 31) return `That name is ${name.length} characters. A sheet's name is at most 31.`;
+  if (/[:\\/?*[\]]/.test(name)) {
+    return "A sheet's name cannot have any of these in it:  :  \\  /  ?  *  [  ]";
+  }
+  if (/[\u0000-\u001f\u007f]/.test(name)) return "A sheet's name cannot have a line break or a tab in it.";
+  if (name.startsWith("'") || name.endsWith("'")) {
+    return "A sheet's name cannot begin or end with an apostrophe.";
+  }
+  if (sameName(name, 'History')) return '"History" is a name Excel keeps for itself. Choose another.';
+  const clash = others.find(other => sameName(other, name));
+  return clash === undefined ? null : `There is already a sheet called "${clash}".`;
+}
+
+/** A formula with its prefixes renamed; `bad` when it cannot be read. */
+export function renameInFormula(
+  text: string,
+  map: RenameMap,
+): { readonly text: string; readonly changed: boolean; readonly bad: boolean } {
+  const scan = parseFormula(text);
+  if (scan.bad) return { text, changed: false, bad: true };
+  const renamed = (name: string) => map.get(name.toUpperCase());
+  let now = '';
+  let cursor = 0;
+  for (const { sheet, external, at, used } of scan.prefixes) {
+    if (external || sheet === null) continue;
+    const from = renamed(sheet.from);
+    const to = sheet.to === null ? undefined : renamed(sheet.to);
+    if (from === undefined && to === undefined) continue;
+    now += `${text.slice(cursor, at)}${writtenPrefix(from ?? sheet.from, to ?? sheet.to)}!`;
+    cursor = at + used;
+  }
+  if (cursor === 0) return { text, changed: false, bad: false };
+  return { text: now + text.slice(cursor), changed: true, bad: false };
+}
+
+/**
+ * Every formula of a part with its prefixes renamed; the formulas are the content of the elements named, whatever their
+ * prefix. From the first formula on that cannot be read and may name a renamed sheet, nothing more is renamed, and the
+ * caller refuses the change.
+ */
+export function renameInElements(text: string, locals: readonly string[], map: RenameMap): PartRename {
+  if (map.size === 0) return { text, changed: 0, bad: null };
+  const names = [...map.keys()];
+  let changed = 0;
+  let bad: string | null = null;
+  const now = text.replace(formulaElements(locals), (element, name: string, attrs: string, content: string) => {
+    if (bad !== null || content === '') return element;
+    const formula = decodeFormula(content);
+    const mentions = () => names.some(one => formula.toUpperCase().includes(one));
+    if (!formula.includes('!') && !mentions()) return element;
+    const answer = renameInFormula(formula, map);
+    if (answer.bad && mentions()) bad = formula;
+    if (!answer.changed) return element;
+    changed++;
+    return `<${name}${attrs}>${encodeFormula(answer.text)}</${name}>`;
+  });
+  return { text: changed === 0 ? text : now, changed, bad };
+}
+
+/** Elements of these local names that hold text and no markup; a ">" inside an attribute's value does not end the tag. */
+function formulaElements(locals: readonly string[]): RegExp {
+  const name = `(?:[A-Za-z_][\\w.-]*:)?(?:${locals.join('|')})`;
+  return new RegExp(`<(${name})((?:\\s+[^\\s=<>"'/]+\\s*=\\s*(?:"[^"]*"|'[^']*'))*\\s*)>([^<]*)</\\1\\s*>`, 'g');
+}
+
+/** A formula as its element holds it, decoded. */
+export function decodeFormula(raw: string): string {
+  return decodeEntities(raw);
+}
+
+/** A formula as its element holds it: quotes are written as they are, as Excel writes them. */
+export function encodeFormula(text: string): string {
+  return escapeContent(text);
+}
