@@ -7,16 +7,20 @@ import type {
   CalcModel,
   DefinedName,
   FormulaRecord,
+  FunctionEntry,
+  ModelName,
   ParseAnswer,
   PlainValue,
+  RefNode,
   SheetArea,
   SheetKey,
   TableRecord,
   WhatIfSettings,
 } from '../formula/types.ts';
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
-import type { Area, BookSheet, RichError } from '../read/types.ts';
+import type { Area, BookSheet, PackageView, RichError } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
+import type { ReaderIndex } from './readerindex.ts';
 
 export type { RichError };
 
@@ -32,7 +36,7 @@ export type CalcBook = {
   readonly workbookPart: string;
   readonly sheets: readonly BookSheet[];
   readonly date1904: boolean;
-  readonly pkg: { has(name: string): boolean; read(name: string): Uint8Array };
+  readonly pkg: PackageView;
 };
 
 /** A sheet added since the workbook was opened. */
@@ -45,10 +49,10 @@ export type AddedSheet = {
 };
 
 /**
- * A `vm` number's rich value: the error it keeps, "unread" for a record of a kind this app does not read, or null for
- * a number no record stands behind.
+ * A `vm` number's rich value: the error it keeps, null for a record of a kind this app does not read, undefined where
+ * no record stands behind the number. `RichState.byVm.get` answers just that.
  */
-export type RichOf = (vm: number) => RichError | 'unread' | null;
+export type RichOf = (vm: number) => RichError | null | undefined;
 
 export type CalcOptions = {
   /** A worksheet part's text as the calculator shall see it. */
@@ -80,9 +84,9 @@ export type CalcOptions = {
 /** A stored value the calculator cannot work from: reading it ends in a refusal, never in a guess. */
 export type UnreadValue = {
   readonly kind: 'unread';
-  /** "date" for a cell typed as a date, "rich" for a rich value of a kind not read. */
-  readonly what: 'date' | 'rich';
-  /** The value text of a date-typed cell, else empty. */
+  /** A cell typed as a date, a rich value of a kind not read, or a number cell whose text is no number. */
+  readonly what: 'date' | 'rich' | 'damaged';
+  /** The cell's value text. */
   readonly text: string;
 };
 
@@ -98,6 +102,8 @@ export type CalcSheet = {
   readonly rich: CellGrid<RichError | null>;
   /** Every formula element of the part; its `values()` come in the part's order. */
   readonly formulas: CellGrid<CalcFormula>;
+  /** Those of them that are what-if tables. */
+  readonly whatIfs: readonly CalcFormula[];
   /** The rows the part marks hidden. */
   readonly hidden: ReadonlySet<number>;
   /** The joined cells as the part has them. */
@@ -121,18 +127,20 @@ export type CalcFormula = FormulaRecord & {
 
 /** Everything worked out once for a formula and kept for the calculator's life. Written only by the module named. */
 export type FormulaMemo = {
-  /** Its tree, or why it cannot be read (model). */
+  /** Its tree, or why it cannot be read (formulas). */
   parsed: ParseAnswer | null;
-  /** The names of the functions its tree calls (model). */
+  /** The names of the functions its tree calls (formulas). */
   functions: ReadonlySet<string> | null;
+  /** Why its tree can never be worked out; undefined before it was asked (check). */
+  unworkable: string | null | undefined;
+  /** The references of a tree that reads nothing else, so that a shared copy only moves them; null for any other. */
+  refs: readonly RefNode[] | null | undefined;
   /** The areas it may read (readers). */
   reads: readonly SheetArea[] | null;
   /** The stored-value check's answer: undefined before it was asked, null when it passed (check). */
   problem: string | null | undefined;
   /** As the file has it, its working out reads a #SPILL! (check). */
   fileReadsSpill: boolean;
-  /** The block its answer last spilled over; null when it did not, undefined when never worked out (recalculate). */
-  knownSpill: Area | null | undefined;
 };
 
 // ---------------------------------------------------------------- questions and answers
@@ -258,25 +266,30 @@ export type Calculator = {
 export type Laid = {
   /** Typed values and the answers worked out so far. */
   readonly values: LaidValues;
+  /** Formulas typed in. */
   readonly formulas: SheetGrids<CalcFormula>;
   /** The same formulas in the order they were typed. */
   readonly typed: readonly CalcFormula[];
   /** Cells whose file formula no longer stands. */
   readonly gone: SheetGrids<true>;
   readonly rows: RowsOverlay | null;
-  /** What each formula came to in this working out. */
+  /** What each formula came to in this working out, for those whose answer is more than a plain value. */
   readonly outcomes: Map<CalcFormula, Outcome>;
   /** Joined cells as they now stand; false for the file alone, whose joined cells are those of its parts. */
   readonly joinsNow: boolean;
+  /** Who reads what among the typed formulas; made on the first question. */
+  readers: ReaderIndex | null;
 };
 
 /** A formula worked out. */
 export type Outcome = {
   readonly value: PlainValue;
   readonly spill: Spill | null;
+  /** What stopped its spill. */
   readonly blocked: Stop | null;
   /** How Excel keeps the answer, when as a rich value. */
   readonly rich: RichError | null;
+  /** It was worked out as a dynamic array. */
   readonly dynamic: boolean;
   /** The working out read a #SPILL!. */
   readonly readsSpill: boolean;
@@ -294,18 +307,52 @@ export type Spill = {
 /** What stopped a spill, and how far past its own cell it would have reached. */
 export type Stop = { readonly sub: 1 | 3 | 5 | 6; readonly rows: number; readonly cols: number };
 
+/** One cell of a what-if table worked out. */
+export type WhatIfAnswer = { readonly row: number; readonly col: number; readonly value: PlainValue };
+
+/** What the calculator asks of its what-if tables. They work out whole recalculations, so they are handed in. */
+export type WhatIfTables = {
+  /** Why the table cannot be worked out, as a phrase after its place. */
+  problem(table: CalcFormula): string | null;
+  values(
+    state: CalcState,
+    table: CalcFormula,
+    typed: readonly TypedInput[],
+    forced: readonly SheetCell[],
+    rowsNow: RowsOverlay | null,
+  ): readonly WhatIfAnswer[];
+  /** The table held to the answers the file stores: a phrase after its place, or null. */
+  check(state: CalcState, table: CalcFormula): string | null;
+};
+
 export type CalcState = {
   readonly book: CalcBook;
   readonly options: CalcOptions;
+  readonly functions: ReadonlyMap<string, FunctionEntry>;
+  readonly whatIf: WhatIfTables;
   readonly model: CalcModel;
   readonly tables: readonly TableRecord[];
+  /** By the name in lower case. */
   readonly names: ReadonlyMap<string, readonly DefinedName[]>;
+  /** The sheets opened, then the sheets added. */
+  readonly sheets: readonly (BookSheet | AddedSheet)[];
+
   /** Set by `laidOver` alone. */
   laid: Laid;
   /** What the working out under way noted; reset when a formula's working out begins. */
-  notes: { madeCalc: number | null; readSpill: boolean };
-  /** How many what-if tables are being worked out around the question under way. */
+  readonly notes: { madeCalc: number | null; readSpill: boolean };
+  /** How many what-if tables are being worked out around the question under way (`insideTable`). */
   whatIfDepth: number;
-  /** A spill came out other than the one recorded. */
-  spillsMoved: boolean;
+  /**
+   * The block a formula's answer last spilled over, null for none: what reads it comes after it in the next pass. A
+   * what-if table's own recalculations keep theirs apart (`insideTable`).
+   */
+  spills: Map<FormulaMemo, Area | null>;
+
+  /** Kept for the calculator's life: sheets scanned, names read, typed formulas by kind, cell and text, readers. */
+  readonly scans: Map<SheetKey, CalcSheet | null>;
+  readonly namesRead: Map<DefinedName, ModelName>;
+  readonly typedMemos: Map<string, FormulaMemo>;
+  readonly siftsAsFiled: Map<SheetKey, boolean>;
+  readers: ReaderIndex | null;
 };

@@ -1,0 +1,290 @@
+/**
+ * Whether Excel keeps a typed formula as an array formula. It does whenever the old way of working it out (one value, a
+ * range met by the cell's own row or column) could come out differently. The rule looks at the formula's tree alone:
+ * which functions are called, what each argument is, and whether an operator meets more than one value.
+ */
+import type { FnNode, FormulaNode, NameNode, RefNode } from '../formula/types.ts';
+
+/** `spill` when the answer is itself many values; `why` follows the formula's cell in a sentence. */
+export type ArrayKind = { readonly spill: boolean; readonly why: string };
+
+export type ArrayQuestions = {
+  /** The tree of the formula a defined name stands for, or null. */
+  readonly nameAst?: (node: NameNode) => FormulaNode | null;
+  /** The call's name is no worksheet function but a LAMBDA of the workbook's. */
+  readonly named?: (node: FnNode) => boolean;
+};
+
+const words = (text: string): readonly string[] => text.trim().split(/\s+/);
+
+/** Excel always keeps a formula calling one of these as an array formula. */
+const ALWAYS = new Set(words('IFS SWITCH LAMBDA MAP REDUCE SCAN BYROW BYCOL MAKEARRAY'));
+
+/** A call to one of these is many values wherever it stands, even when its list holds one. */
+const LISTS = new Set(
+  words(`SEQUENCE SORT SORTBY FILTER UNIQUE ANCHORARRAY VSTACK HSTACK TOCOL TOROW WRAPROWS WRAPCOLS CHOOSECOLS
+    CHOOSEROWS TAKE DROP EXPAND TEXTSPLIT`),
+);
+
+type Position = (argument: number) => boolean;
+
+const every: Position = () => true;
+const only =
+  (...positions: readonly number[]): Position =>
+  argument =>
+    positions.includes(argument);
+
+const POSITIONS: readonly (readonly [Position, string])[] = [
+  [
+    every,
+    `ABS SIGN INT SQRT EXP LN LOG10 LOG POWER MOD QUOTIENT ROUND ROUNDUP ROUNDDOWN TRUNC EVEN ODD FACT COMBIN CEILING
+    FLOOR MROUND RADIANS DEGREES SIN COS TAN ATAN ATAN2 ASIN ACOS SINH COSH TANH ASINH ACOSH ATANH LEN LEFT RIGHT MID
+    UPPER LOWER PROPER TRIM CLEAN SUBSTITUTE REPLACE FIND SEARCH REPT EXACT CHAR CODE UNICHAR UNICODE T VALUE
+    CONCATENATE TEXT FIXED ISBLANK ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISERROR ISERR ISNA ISEVEN ISODD ERROR.TYPE N
+    DATE TIME YEAR MONTH DAY HOUR MINUTE SECOND WEEKDAY EDATE EOMONTH DAYS DATEDIF DATEVALUE TIMEVALUE WEEKNUM
+    ISOWEEKNUM DAYS360 NOT IFERROR IFNA ADDRESS INDIRECT ROMAN ARABIC BASE DECIMAL DEC2BIN DEC2OCT DEC2HEX BIN2DEC
+    BIN2OCT BIN2HEX OCT2DEC OCT2BIN OCT2HEX HEX2DEC HEX2BIN HEX2OCT BITAND BITOR BITXOR BITLSHIFT BITRSHIFT DELTA
+    GESTEP ENCODEURL SLN SYD DDB DB EFFECT NOMINAL RRI PDURATION DOLLARDE DOLLARFR YEARFRAC CEILING.MATH FLOOR.MATH
+    CEILING.PRECISE FLOOR.PRECISE ISO.CEILING PERMUT PERMUTATIONA FACTDOUBLE`,
+  ],
+  [only(1), 'IF LOOKUP CHOOSE SUBTOTAL'],
+  [
+    only(2),
+    `LARGE SMALL PERCENTILE PERCENTILE.INC PERCENTILE.EXC QUARTILE QUARTILE.INC QUARTILE.EXC COUNTIF SUMIF AVERAGEIF
+    ARRAYTOTEXT`,
+  ],
+  [only(1, 2), 'TEXTJOIN NETWORKDAYS WORKDAY VALUETOTEXT'],
+  [only(1, 3), 'RANK RANK.EQ RANK.AVG MATCH'],
+  [only(1, 2, 3), 'NETWORKDAYS.INTL WORKDAY.INTL'],
+  [only(1, 3, 4), 'VLOOKUP HLOOKUP XMATCH'],
+  [only(1, 5, 6), 'XLOOKUP'],
+  [only(2, 3, 4), 'INDEX'],
+  [only(2, 3, 4, 5), 'OFFSET'],
+  [only(1, 3, 4, 5, 6), 'TEXTBEFORE TEXTAFTER'],
+  [argument => argument % 2 === 0, 'COUNTIFS'],
+  [argument => argument >= 3 && argument % 2 === 1, 'SUMIFS AVERAGEIFS MAXIFS MINIFS'],
+];
+
+/** By function, which arguments (counted from 1) take one value. A function not here has none that does. */
+export const ONE: ReadonlyMap<string, Position> = new Map(
+  POSITIONS.flatMap(([position, names]) => words(names).map(name => [name, position] as const)),
+);
+
+/** Null when Excel writes the formula plain. */
+export function arrayKind(tree: FormulaNode, questions: ArrayQuestions = {}): ArrayKind | null {
+  return new Rule(questions).of(tree);
+}
+
+/** The LET names standing at a node, each with its value and the names standing where that was given. */
+type Given = { readonly name: string; readonly value: FormulaNode; readonly outer: Given } | null;
+
+class Rule {
+  readonly #nameAst: (node: NameNode) => FormulaNode | null;
+  readonly #named: (node: FnNode) => boolean;
+  /** The names whose trees are being judged: one met again among them counts as many values. */
+  #judging = new Set<string>();
+
+  constructor(questions: ArrayQuestions) {
+    this.#nameAst = questions.nameAst ?? (() => null);
+    this.#named = questions.named ?? (() => false);
+  }
+
+  of(tree: FormulaNode): ArrayKind | null {
+    if (this.#many(tree, null)) return { spill: true, why: 'would fill more than one cell with its answer (a spill)' };
+    const why = this.#reason(tree, null);
+    return why === null ? null : { spill: false, why };
+  }
+
+  #many(node: FormulaNode, given: Given): boolean {
+    switch (node.t) {
+      case 'param': {
+        let at = given;
+        while (at !== null && at.name !== node.name.toLowerCase()) at = at.outer;
+        return at !== null && this.#many(at.value, at.outer);
+      }
+      case 'ref':
+        return severalIn(node);
+      case 'array':
+        return node.rows.length > 1 || node.rows[0]!.length > 1;
+      case 'union':
+      case 'range':
+        return true;
+      case 'isect':
+        return manyShared(node.a, node.b);
+      case 'name':
+        return this.#manyNamed(node);
+      case 'fn':
+        return this.#manyCalled(node, given);
+      case 'op':
+        return this.#many(node.a, given) || this.#many(node.b, given);
+      case 'neg':
+      case 'pos':
+      case 'pct':
+        return this.#many(node.a, given);
+      default:
+        return false;
+    }
+  }
+
+  #manyNamed(node: NameNode): boolean {
+    const name = `${node.sheet?.from ?? ''}!${node.name}`.toLowerCase();
+    if (this.#judging.has(name)) return true;
+    const tree = this.#nameAst(node);
+    if (tree === null) return true;
+    this.#judging.add(name);
+    const many = this.#many(tree, null);
+    this.#judging.delete(name);
+    return many;
+  }
+
+  #manyCalled(node: FnNode, given: Given): boolean {
+    if (node.name === 'LET') {
+      const last = node.args.at(-1);
+      return last !== undefined && this.#many(last, lettings(node, given));
+    }
+    if (this.#listed(node, given) !== null) return true;
+    const [from] = node.args;
+    return node.name === 'INDEX' && from !== undefined && from.t !== 'array' && from.t !== 'missing' && zeroPlace(node);
+  }
+
+  /** The sentence for a call that hands back a worked-out list. */
+  #listed(node: FnNode, given: Given): string | null {
+    const [first, , third] = node.args;
+    switch (node.name) {
+      case 'TRANSPOSE':
+        return first !== undefined && this.#many(first, given) ? 'TRANSPOSE hands back a list of values' : null;
+      case 'ROW':
+        return first?.t === 'ref' && first.kind !== 'cell' && first.top !== first.bottom
+          ? 'ROW of many rows hands back a list of values'
+          : null;
+      case 'COLUMN':
+        return first?.t === 'ref' && first.kind !== 'cell' && first.left !== first.right
+          ? 'COLUMN of many columns hands back a list of values'
+          : null;
+      case 'INDEX': {
+        const list = first?.t === 'array' || (first?.t === 'fn' && LISTS.has(first.name));
+        return list && (node.args.length < 3 || zeroPlace(node))
+          ? 'INDEX of a list may hand back a whole row of it'
+          : null;
+      }
+      case 'XLOOKUP':
+        return third?.t === 'array' ? 'XLOOKUP answers from a list typed in' : null;
+      case 'ANCHORARRAY':
+        return 'a spill (#) is a list of values';
+      default:
+        return LISTS.has(node.name) ? `${node.name} hands back a list of values` : null;
+    }
+  }
+
+  /** The first reason to keep the formula as an array, each node asked before what lies beneath it. */
+  #reason(node: FormulaNode, given: Given): string | null {
+    return this.#own(node, given) ?? this.#beneath(node, given);
+  }
+
+  #own(node: FormulaNode, given: Given): string | null {
+    switch (node.t) {
+      case 'call':
+        return 'calls a LAMBDA, which Excel always keeps as an array formula';
+      case 'name': {
+        const tree = this.#nameAst(node);
+        return tree?.t === 'fn' && tree.name === 'LAMBDA'
+          ? `uses ${node.name}, a LAMBDA of the workbook's, which Excel always keeps as an array formula`
+          : null;
+      }
+      case 'op':
+        return this.#many(node.a, given) || this.#many(node.b, given) ? 'works on many cells at once (an array)' : null;
+      case 'neg':
+      case 'pos':
+      case 'pct':
+        return this.#many(node.a, given) ? 'works on many cells at once (an array)' : null;
+      case 'fn':
+        return this.#ownCall(node, given);
+      default:
+        return null;
+    }
+  }
+
+  #ownCall(node: FnNode, given: Given): string | null {
+    const { name } = node;
+    if (ALWAYS.has(name)) return `uses ${name}, which Excel always keeps as an array formula`;
+    if (this.#named(node))
+      return `calls ${name}, a LAMBDA of the workbook's, which Excel always keeps as an array formula`;
+    const list = LISTS.has(name) ? null : this.#listed(node, given);
+    if (list !== null) return `works on many cells at once (an array): ${list}`;
+    const one = ONE.get(name);
+    if (one !== undefined && node.args.some((argument, i) => one(i + 1) && this.#many(argument, given))) {
+      return `gives ${name} many values where it takes one (an array)`;
+    }
+    return null;
+  }
+
+  #beneath(node: FormulaNode, given: Given): string | null {
+    switch (node.t) {
+      case 'fn':
+        if (node.name === 'LET') return this.#beneathLet(node, given);
+        return this.#first(node.args, given);
+      case 'op':
+      case 'range':
+      case 'isect':
+        return this.#first([node.a, node.b], given);
+      case 'neg':
+      case 'pos':
+      case 'pct':
+        return this.#reason(node.a, given);
+      case 'union':
+        return this.#first(node.items, given);
+      default:
+        return null;
+    }
+  }
+
+  #beneathLet(node: FnNode, outer: Given): string | null {
+    let given = outer;
+    for (let i = 0; i + 1 < node.args.length; i += 2) {
+      const name = node.args[i]!;
+      const value = node.args[i + 1]!;
+      const why = this.#reason(value, given);
+      if (why !== null) return why;
+      if (name.t === 'param') given = { name: name.name.toLowerCase(), value, outer: given };
+    }
+    const last = node.args.at(-1);
+    return last === undefined ? null : this.#reason(last, given);
+  }
+
+  #first(nodes: readonly FormulaNode[], given: Given): string | null {
+    for (const node of nodes) {
+      const why = this.#reason(node, given);
+      if (why !== null) return why;
+    }
+    return null;
+  }
+}
+
+function severalIn(ref: RefNode): boolean {
+  return ref.kind !== 'cell' && (ref.top !== ref.bottom || ref.left !== ref.right);
+}
+
+/** An intersection of two plain references on one sheet is many when they share more than one cell; any other always. */
+function manyShared(a: FormulaNode, b: FormulaNode): boolean {
+  if (a.t !== 'ref' || b.t !== 'ref') return true;
+  if ((a.sheet?.from ?? null) !== (b.sheet?.from ?? null) || (a.sheet?.to ?? null) !== (b.sheet?.to ?? null))
+    return true;
+  const rows = Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) + 1;
+  const cols = Math.min(a.right, b.right) - Math.max(a.left, b.left) + 1;
+  return rows > 0 && cols > 0 && rows * cols > 1;
+}
+
+/** INDEX given 0 as its row or column, written as such: a whole column or row. */
+function zeroPlace(node: FnNode): boolean {
+  return [node.args[1], node.args[2]].some(argument => argument?.t === 'num' && argument.v === 0);
+}
+
+/** The names a LET gives, standing at its last argument. */
+function lettings(node: FnNode, outer: Given): Given {
+  let given = outer;
+  for (let i = 0; i + 2 < node.args.length; i += 2) {
+    const name = node.args[i]!;
+    if (name.t === 'param') given = { name: name.name.toLowerCase(), value: node.args[i + 1]!, outer: given };
+  }
+  return given;
+}

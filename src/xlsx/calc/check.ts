@@ -1,0 +1,441 @@
+/**
+ * The calculator's safety rule. A formula of the file is worked out again only when it has been shown to come, from the
+ * file's own inputs, to exactly what Excel stored for it. Here a formula is worked out, held to the file, and everything
+ * a change reaches is put in the order it must be worked out, or refused with the formula named.
+ */
+import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
+import { walk } from '../formula/parser.ts';
+import type { EvalContext, FormulaNode, PlainValue, SheetKey } from '../formula/types.ts';
+import { BLANK, isError } from '../formula/values.ts';
+import { keyOf } from '../read/rich.ts';
+import { colName } from '../read/sheet.ts';
+import type { Area, RichError } from '../read/types.ts';
+import {
+  areaText,
+  filedSpill,
+  functionsIn,
+  functionsOf,
+  isFileDynamic,
+  offsetOf,
+  olderBlock,
+  sameArea,
+  severalCells,
+  subtotals,
+  treeOf,
+} from './formulas.ts';
+import { formulaAt } from './model.ts';
+import { nameAt, sheetIndex } from './names.ts';
+import { fileFormulas, readersIn, readsOf } from './readers.ts';
+import { sheetOf } from './scan.ts';
+import { filled, type LaidOut, spilled } from './spills.ts';
+import { FILE_ALONE, laidOver, placeOf, refusalOf } from './state.ts';
+import { sameValue, show } from './stored.ts';
+import type {
+  AffectedAnswer,
+  CalcFormula,
+  CalcRefusal,
+  CalcState,
+  CellKey,
+  Outcome,
+  SheetCell,
+  Stop,
+  StoredValue,
+} from './types.ts';
+
+// ---------------------------------------------------------------- working one formula out
+
+/** Why a formula cannot be worked out at all, as a phrase after its place; null when nothing stands against it. */
+export function structuralProblem(state: CalcState, formula: CalcFormula): string | null {
+  if (formula.attrs?.has('cm') === true && !isFileDynamic(state, formula)) {
+    return 'is marked in a way this app does not read';
+  }
+  if (formula.t === 'dataTable') return state.whatIf.problem(formula);
+  if (formula.t === 'shared' && formula.master === null && formula.text === '') {
+    return 'is a copy of a formula whose original is missing';
+  }
+  const { memo } = formula.master ?? formula;
+  if (memo.unworkable === undefined) {
+    const parsed = treeOf(formula);
+    memo.unworkable = parsed.ok ? unworkable(parsed.ast) : `could not be read (${parsed.why})`;
+  }
+  return memo.unworkable;
+}
+
+function unworkable(tree: FormulaNode): string | null {
+  let problem: string | null = null;
+  walk(tree, node => {
+    if (problem !== null) return;
+    if (node.t === 'fn' && (node.name === 'INDIRECT' || node.name === 'OFFSET')) {
+      problem = `uses ${node.name}, which picks the cells it reads while it calculates`;
+    } else if (node.t === 'ref' && node.spill) {
+      problem = 'refers to a spilled range';
+    } else if ((node.t === 'ref' || node.t === 'name') && node.external) {
+      problem = 'refers to another workbook';
+    }
+  });
+  return problem;
+}
+
+/** The context a formula is worked out in: its own cell, over whatever lies over the file now. */
+export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaNode, array: boolean): EvalContext {
+  const { dr, dc } = offsetOf(formula);
+  const { locale, typing, today } = state.options;
+  return {
+    model: state.model,
+    functions: state.functions,
+    root,
+    sheet: formula.sheet,
+    row: formula.row,
+    col: formula.col,
+    dr,
+    dc,
+    array,
+    arrayFormula: array,
+    locale,
+    typing,
+    today,
+    date1904: state.book.date1904,
+  };
+}
+
+/** Begins a working out: what the one before noted is forgotten. */
+export function clearNotes(state: CalcState): void {
+  state.notes.madeCalc = null;
+  state.notes.readSpill = false;
+}
+
+/** Works one formula of the file out over the cells as they stand. Raises the calculator's refusals. */
+export function compute(state: CalcState, formula: CalcFormula): Outcome {
+  clearNotes(state);
+  const parsed = treeOf(formula);
+  if (!parsed.ok) throw new Error(`calc: ${formula.key} has no formula that can be read`);
+  const context = contextOf(state, formula, parsed.ast, formula.t === 'array');
+  const raw = evaluate(parsed.ast, context);
+  if (formula.t !== 'array') return outcomeOf(state, { ...PLAIN, value: cellResult(raw, context) });
+  if (!isFileDynamic(state, formula)) return outcomeOf(state, filled(state, formula, raw, context));
+  if (isMany(raw)) return outcomeOf(state, spilled(state, formula, toArray(raw, context).rows));
+  return outcomeOf(state, { ...PLAIN, value: cellResult(raw, context) });
+}
+
+const PLAIN = { spill: null, blocked: null, dynamic: false };
+
+/** A value laid out, with how Excel keeps it and what the working out noted. */
+export function outcomeOf(state: CalcState, laidOut: LaidOut): Outcome {
+  const { value, spill, blocked, dynamic } = laidOut;
+  const rich = typeof value === 'object' ? richOfAnswer(state, value, blocked) : null;
+  return { value, spill, blocked, dynamic, rich, readsSpill: state.notes.readSpill };
+}
+
+/** The rich value Excel keeps an answer as, or null for one it keeps plainly. Asked straight after the working out. */
+export function richOfAnswer(state: CalcState, value: PlainValue, blocked: Stop | null): RichError | null {
+  if (!isError(value)) return null;
+  if (value.argument !== undefined) return { err: '#VALUE!', sub: 19, argument: value.argument };
+  if (value.code === '#SPILL!') {
+    return blocked === null ? { err: '#SPILL!', propagated: true } : { err: '#SPILL!', ...blocked };
+  }
+  if (value.code !== '#CALC!') return null;
+  const sub = state.notes.madeCalc;
+  return sub === null ? { err: '#CALC!', propagated: true } : { err: '#CALC!', sub };
+}
+
+// ---------------------------------------------------------------- held to the file
+
+/**
+ * Why a formula of the file does not come to what the file stores for it, or null when it does. The file alone is
+ * asked, whatever lies over it now, so the answer holds for the calculator's life.
+ */
+export function selfCheck(state: CalcState, formula: CalcFormula): string | null {
+  const { memo } = formula;
+  if (memo.problem === undefined) memo.problem = check(state, formula);
+  return memo.problem;
+}
+
+function check(state: CalcState, formula: CalcFormula): string | null {
+  const problem = structuralProblem(state, formula);
+  if (problem !== null) return problem;
+  if (formula.t === 'dataTable') {
+    // Its own working out reaches the table again and must find nothing against it.
+    formula.memo.problem = null;
+    return laidOver(state, FILE_ALONE, () => state.whatIf.check(state, formula));
+  }
+  const stored = sheetOf(state, formula.sheet)?.values.at(formula.row, formula.col);
+  if (stored === undefined) {
+    return 'has no stored result to check against (the file was saved without calculating it)';
+  }
+  if (typeof stored === 'object' && stored.kind === 'unread' && stored.what === 'rich') {
+    return 'holds a value Excel keeps in a way this app does not read yet';
+  }
+  try {
+    return laidOver(state, FILE_ALONE, () => heldTo(state, formula, stored));
+  } catch (error) {
+    const refusal = refusalOf(error);
+    if (refusal === null) throw error;
+    return `uses ${refusal.why}`;
+  }
+}
+
+function heldTo(state: CalcState, formula: CalcFormula, stored: StoredValue): string | null {
+  const outcome = compute(state, formula);
+  formula.memo.fileReadsSpill = outcome.readsSpill;
+  const { value } = outcome;
+  if (!sameValue(value, stored)) return `comes to ${show(value)} here, but the file says ${show(stored)}`;
+  if (state.options.richOf !== undefined) {
+    const filed = sheetOf(state, formula.sheet)?.rich.at(formula.row, formula.col) ?? null;
+    if (keyOf(outcome.rich) !== keyOf(filed)) {
+      return `comes to ${show(value)} here in another way than the file keeps it`;
+    }
+  }
+  return formula.t === 'array' ? spillCheck(state, formula, outcome) : null;
+}
+
+/** The cells an array formula fills beside its own, held to the file. */
+function spillCheck(state: CalcState, formula: CalcFormula, outcome: Outcome): string | null {
+  const dynamic = isFileDynamic(state, formula);
+  const { spill } = outcome;
+  if (dynamic) {
+    const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
+    const here = spill?.area ?? own;
+    const filed = filedSpill(state, formula) ?? own;
+    if (!sameArea(here, filed)) return `spills over ${areaText(here)} here, but the file says ${areaText(filed)}`;
+  }
+  if (spill === null) return null;
+  const values = sheetOf(state, formula.sheet)?.values;
+  const { top, left } = spill.area;
+  for (const [i, line] of spill.values.entries()) {
+    for (const [j, value] of line.entries()) {
+      if (i === 0 && j === 0) continue;
+      const stored = values?.at(top + i, left + j) ?? BLANK;
+      if (sameValue(value, stored)) continue;
+      const cell = colName(left + j) + (top + i);
+      return `${dynamic ? 'spills' : 'fills'} ${show(value)} into ${cell} here, but the file says ${show(stored)}`;
+    }
+  }
+  return null;
+}
+
+// ---------------------------------------------------------------- what a change reaches
+
+/** A formula taken by the walk. */
+export type Reached = {
+  readonly formula: CalcFormula;
+  /** The formulas that read it, in the order they were met. */
+  readonly next: Reached[];
+  /** How many formulas it reads that are not in the order yet. */
+  waiting: number;
+  /** The last formula an edge came from: a formula's cells are asked about one after another. */
+  from: Reached | null;
+};
+
+export type Reach = {
+  readonly ok: true;
+  readonly order: readonly CalcFormula[];
+  readonly taken: ReadonlyMap<CalcFormula, Reached>;
+};
+
+/** Cells waiting to be asked who reads them: one, or a block asked row by row. */
+type Waiting = {
+  readonly sheet: SheetKey;
+  readonly block: Area;
+  readonly from: Reached | null;
+  /** Cells its formula fills but its own, which it may read without depending on itself. */
+  readonly spill: boolean;
+};
+
+/**
+ * Every formula the cells reach, each held to its stored value, in the order they must be worked out. Forced formulas
+ * are worked out whatever they read, and are not held to anything.
+ */
+export function reach(
+  state: CalcState,
+  cells: readonly SheetCell[],
+  forced: readonly SheetCell[],
+): Reach | Required<CalcRefusal> {
+  const taken = new Map<CalcFormula, Reached>();
+  const list: Waiting[] = [];
+  const take = (formula: CalcFormula): Reached => {
+    const reached: Reached = { formula, next: [], waiting: 0, from: null };
+    taken.set(formula, reached);
+    return reached;
+  };
+  for (const { sheet, row, col } of cells) {
+    list.push({ sheet, block: { top: row, left: col, bottom: row, right: col }, from: null, spill: false });
+  }
+  for (const { sheet, row, col } of forced) {
+    const formula = formulaAt(state, sheet, row, col);
+    if (formula === null) throw new Error(`calc: no formula at ${sheet}:${row}:${col} to work out`);
+    if (!taken.has(formula)) join(state, list, take(formula));
+  }
+  for (let at = 0; at < list.length; at++) {
+    const { sheet, block, from, spill } = list[at]!;
+    for (const reader of readersIn(state, sheet, block)) {
+      if (spill && reader === from!.formula) continue;
+      const before = taken.get(reader);
+      const reached = before ?? take(reader);
+      if (from !== null && reached.from !== from) {
+        reached.from = from;
+        reached.waiting++;
+        from.next.push(reached);
+      }
+      if (before !== undefined) continue;
+      const problem = selfCheck(state, reader);
+      if (problem !== null) return refused(state, reader, problem);
+      join(state, list, reached);
+    }
+  }
+  return ordered(state, taken);
+}
+
+function refused(state: CalcState, formula: CalcFormula, problem: string): Required<CalcRefusal> {
+  return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };
+}
+
+/** A formula's own cell (a what-if table's whole body) and the cells its answer fills join the list. */
+function join(state: CalcState, list: Waiting[], from: Reached): void {
+  const { formula } = from;
+  const { sheet, row, col } = formula;
+  const own = { top: row, left: col, bottom: row, right: col };
+  const body = formula.t === 'dataTable' ? (formula.area ?? own) : own;
+  list.push({ sheet, block: body, from, spill: false });
+  if (formula.t !== 'array' && !formula.typed) return;
+  const blocks: Area[] = [];
+  for (const block of [state.spills.get(formula.memo) ?? null, filedSpill(state, formula), olderBlock(formula)]) {
+    if (block === null || !severalCells(block) || blocks.some(other => sameArea(other, block))) continue;
+    blocks.push(block);
+    if (block.right > col) {
+      list.push({ sheet, block: { top: row, left: col + 1, bottom: row, right: block.right }, from, spill: true });
+    }
+    if (block.bottom > row) {
+      list.push({
+        sheet,
+        block: { top: row + 1, left: col, bottom: block.bottom, right: block.right },
+        from,
+        spill: true,
+      });
+    }
+  }
+}
+
+/** Each formula after every one it reads, those met first going first. */
+function ordered(state: CalcState, taken: ReadonlyMap<CalcFormula, Reached>): Reach | Required<CalcRefusal> {
+  const ready: Reached[] = [];
+  for (const reached of taken.values()) if (reached.waiting === 0) ready.push(reached);
+  for (let at = 0; at < ready.length; at++) {
+    for (const next of ready[at]!.next) if (--next.waiting === 0) ready.push(next);
+  }
+  if (ready.length < taken.size) {
+    for (const { formula, waiting } of taken.values()) {
+      if (waiting > 0) return refused(state, formula, 'is part of a loop of formulas that depend on each other');
+    }
+  }
+  return { ok: true, order: ready.map(reached => reached.formula), taken };
+}
+
+export function affected(
+  state: CalcState,
+  cells: readonly SheetCell[],
+  forced: readonly SheetCell[] = [],
+): AffectedAnswer {
+  const reached = reach(state, cells, forced);
+  if (!reached.ok) return reached;
+  let edges: ReadonlyMap<CellKey, ReadonlySet<CellKey>> | null = null;
+  return {
+    ok: true,
+    order: reached.order,
+    get edges() {
+      edges ??= new Map(
+        [...reached.taken.values()].map(each => [
+          each.formula.key,
+          new Set(each.next.map(reader => reader.formula.key)),
+        ]),
+      );
+      return edges;
+    },
+  };
+}
+
+// ---------------------------------------------------------------- rows hidden, names changed, one cell asked about
+
+/** The file's SUBTOTAL and AGGREGATE formulas that read one of the rows. */
+export function subtotalReaders(
+  state: CalcState,
+  changed: ReadonlyMap<SheetKey, ReadonlySet<number>>,
+): readonly CalcFormula[] {
+  const counting = countingNames(state);
+  const counts = (formula: CalcFormula): boolean => {
+    if (subtotals(functionsOf(formula))) return true;
+    if (counting.size === 0) return false;
+    for (const name of namesReached(state, formula)) if (counting.has(name)) return true;
+    return false;
+  };
+  const readsOne = ({ sheet, top, bottom }: Area & { readonly sheet: SheetKey }): boolean => {
+    const rows = changed.get(sheet);
+    if (rows === undefined) return false;
+    if (bottom - top < rows.size) {
+      for (let row = top; row <= bottom; row++) if (rows.has(row)) return true;
+      return false;
+    }
+    for (const row of rows) if (row >= top && row <= bottom) return true;
+    return false;
+  };
+  return fileFormulas(state).filter(formula => counts(formula) && readsOf(state, formula).some(readsOne));
+}
+
+/** The defined names, in lower case, whose own formulas call SUBTOTAL or AGGREGATE. */
+function countingNames(state: CalcState): ReadonlySet<string> {
+  const found = new Set<string>();
+  for (const [name, definitions] of state.names) {
+    for (const { scope } of definitions) {
+      const parsed = nameAt(state, name, scope)?.parsed;
+      if (parsed?.ok === true && subtotals(functionsIn(parsed.ast))) found.add(name);
+    }
+  }
+  return found;
+}
+
+/** The names a formula reaches, in lower case, defined or not; "*" among them stands for every name. */
+export function namesReached(state: CalcState, formula: CalcFormula): ReadonlySet<string> {
+  const names = new Set<string>();
+  const parsed = treeOf(formula);
+  if (!parsed.ok) return names.add('*');
+  const add = (name: string, scope: SheetKey, context: SheetKey): void => {
+    const lower = name.toLowerCase();
+    if (names.has(lower)) return;
+    names.add(lower);
+    const definition = nameAt(state, name, scope);
+    if (definition === null) return;
+    if (definition.parsed.ok) enter(definition.parsed.ast, definition.scope === -1 ? context : definition.scope);
+    else names.add('*');
+  };
+  const enter = (tree: FormulaNode, context: SheetKey): void => {
+    walk(tree, node => {
+      if (node.t === 'name' && !node.external) {
+        add(node.name, node.sheet === null ? context : sheetIndex(state, node.sheet.from), context);
+      } else if (node.t === 'fn' && !state.functions.has(node.name) && nameAt(state, node.name, context) !== null) {
+        add(node.name, context, context);
+      }
+    });
+  };
+  enter(parsed.ast, formula.sheet);
+  return names;
+}
+
+/** What the formula at a cell comes to as things stand, held to nothing; null where there is none. */
+export function evaluateAt(
+  state: CalcState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+): { readonly value: PlainValue } | { readonly problem: string } | null {
+  const formula = formulaAt(state, sheet, row, col);
+  if (formula === null) return null;
+  if (formula.t === 'dataTable') return { problem: 'is part of a what-if data table, worked out with the table' };
+  const problem = structuralProblem(state, formula);
+  if (problem !== null) return { problem };
+  try {
+    return { value: compute(state, formula).value };
+  } catch (error) {
+    const refusal = refusalOf(error);
+    if (refusal === null) throw error;
+    return { problem: `uses ${refusal.why}` };
+  }
+}

@@ -1,0 +1,100 @@
+/**
+ * A formula's own facts: its tree, read once for all the copies of a shared formula; the functions it calls; and the
+ * shapes an array formula comes in.
+ */
+import { parse, walk } from '../formula/parser.ts';
+import type { FormulaNode, ParseAnswer } from '../formula/types.ts';
+import { colName } from '../read/sheet.ts';
+import type { Area } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from './grid.ts';
+import type { CalcFormula, CalcState, FormulaMemo } from './types.ts';
+
+export function newMemo(): FormulaMemo {
+  return {
+    parsed: null,
+    functions: null,
+    unworkable: undefined,
+    refs: undefined,
+    reads: null,
+    problem: undefined,
+    fileReadsSpill: false,
+  };
+}
+
+export function treeOf(formula: CalcFormula): ParseAnswer {
+  const { memo, text } = formula.master ?? formula;
+  memo.parsed ??= parse(text);
+  return memo.parsed;
+}
+
+const NONE: ReadonlySet<string> = new Set();
+
+/** The functions a formula's own tree calls; those inside the names it uses are not among them. */
+export function functionsOf(formula: CalcFormula): ReadonlySet<string> {
+  const { memo } = formula.master ?? formula;
+  if (memo.functions === null) {
+    const parsed = treeOf(formula);
+    memo.functions = parsed.ok ? functionsIn(parsed.ast) : NONE;
+  }
+  return memo.functions;
+}
+
+export function functionsIn(tree: FormulaNode): ReadonlySet<string> {
+  const found = new Set<string>();
+  walk(tree, node => {
+    if (node.t === 'fn') found.add(node.name);
+  });
+  return found.size === 0 ? NONE : found;
+}
+
+export function subtotals(functions: ReadonlySet<string>): boolean {
+  return functions.has('SUBTOTAL') || functions.has('AGGREGATE');
+}
+
+/** How far a shared copy stands from the cell its text was written for. */
+export function offsetOf(formula: CalcFormula): { readonly dr: number; readonly dc: number } {
+  const { master } = formula;
+  return master === null ? STILL : { dr: formula.row - master.row, dc: formula.col - master.col };
+}
+
+const STILL = { dr: 0, dc: 0 };
+
+export function severalCells(area: Area | null): area is Area {
+  return area !== null && (area.top !== area.bottom || area.left !== area.right);
+}
+
+/** The file keeps the formula as a dynamic array. */
+export function isFileDynamic(state: CalcState, formula: CalcFormula): boolean {
+  if (formula.t !== 'array' || formula.typed) return false;
+  const cm = formula.attrs?.get('cm');
+  const { dynamicCm } = state.options;
+  return cm !== undefined && dynamicCm !== null && dynamicCm !== undefined && Number(cm) === dynamicCm;
+}
+
+/** The block a file's dynamic array spills over as the file has it; null when it fills no more than its own cell. */
+export function filedSpill(state: CalcState, formula: CalcFormula): Area | null {
+  return isFileDynamic(state, formula) && severalCells(formula.area) ? formula.area : null;
+}
+
+/** The block an array formula of the older kind fills; null when it lives in a cell of its own. */
+export function olderBlock(formula: CalcFormula): Area | null {
+  if (formula.t !== 'array') return null;
+  if (formula.typed) return severalCells(formula.cse) ? formula.cse : null;
+  return formula.attrs?.has('cm') !== true && severalCells(formula.area) ? formula.area : null;
+}
+
+/** "C3" for one cell, "C3:E7" for several; never past the sheet's last row and column. */
+export function areaText(area: Area): string {
+  const first = colName(area.left) + area.top;
+  if (!severalCells(area)) return first;
+  return `${first}:${colName(Math.min(area.right, MAX_COL))}${Math.min(area.bottom, MAX_ROW)}`;
+}
+
+export function holds(area: Area, row: number, col: number): boolean {
+  return row >= area.top && row <= area.bottom && col >= area.left && col <= area.right;
+}
+
+export function sameArea(a: Area | null, b: Area | null): boolean {
+  if (a === null || b === null) return a === b;
+  return a.top === b.top && a.left === b.left && a.bottom === b.bottom && a.right === b.right;
+}

@@ -1,0 +1,72 @@
+/**
+ * The calculator over one workbook: which formulas an edit reaches, whether each reproduces the value Excel stored, and
+ * what every formula reached comes to.
+ *
+ * It is built in a moment (tables and names alone are read) and keeps what it learns for as long as it lives. It is only
+ * ever asked about the workbook it was built over: whoever owns one builds another when that changes.
+ */
+import { FUNCTIONS } from '../formula/functions/index.ts';
+import { namesOf, objectsOf } from '../formula/reads.ts';
+import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
+import { functionsOf } from './formulas.ts';
+import { formulaAt, modelOver } from './model.ts';
+import { readersOf, readsOf, whatIfAt } from './readers.ts';
+import { recalculate } from './recalculate.ts';
+import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
+import { sheetOf } from './scan.ts';
+import { FILE_ALONE } from './state.ts';
+import type { CalcBook, CalcOptions, CalcState, Calculator } from './types.ts';
+import { WHAT_IF_TABLES } from './whatif.ts';
+
+export { cellValue, sameValue, show } from './stored.ts';
+export { NOT_HELD } from './typed.ts';
+
+export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
+  const state = stateOver(book, options);
+  return {
+    affected: (cells, forced) => affected(state, cells, forced),
+    recalculate: (typed, forced, rowsNow, more) => recalculate(state, typed, forced, rowsNow, more),
+    selfCheck: formula => selfCheck(state, formula),
+    subtotalReaders: changed => subtotalReaders(state, changed),
+    evaluateAt: (sheet, row, col) => evaluateAt(state, sheet, row, col),
+    evaluateRule: (sheet, row, col, text, anchor) => evaluateRule(state, sheet, row, col, text, anchor),
+    evaluateRuleWith: (typed, sheet, row, col, text, anchor) =>
+      evaluateRuleWith(state, typed, sheet, row, col, text, anchor),
+    cellsNamed: (sheet, text) => cellsNamed(state, sheet, text),
+    formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
+    readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
+    readsOf: formula => readsOf(state, formula),
+    functionsOf,
+    namesReached: formula => namesReached(state, formula),
+    model: state.model,
+    sheetOf: sheet => sheetOf(state, sheet),
+    whatIfAt: (sheet, row, col) => whatIfAt(state, sheet, row, col),
+  };
+}
+
+export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
+  const state: CalcState = {
+    // The model reads this state, and this state hands the model out.
+    get model() {
+      return model;
+    },
+    book,
+    options,
+    functions: FUNCTIONS,
+    whatIf: WHAT_IF_TABLES,
+    tables: objectsOf(book).tables,
+    names: namesOf(book),
+    sheets: [...book.sheets, ...(options.extraSheets ?? [])],
+    laid: FILE_ALONE,
+    notes: { madeCalc: null, readSpill: false },
+    whatIfDepth: 0,
+    spills: new Map(),
+    scans: new Map(),
+    namesRead: new Map(),
+    typedMemos: new Map(),
+    siftsAsFiled: new Map(),
+    readers: null,
+  };
+  const model = modelOver(state);
+  return state;
+}

@@ -1,0 +1,128 @@
+/**
+ * The cells as a formula reads them: what lies over the file first, then what the file keeps. Every value is handed out
+ * through one gate, which notes a #SPILL! read and refuses what this app cannot work from.
+ */
+import type { CalcModel, PlainValue, SheetKey } from '../formula/types.ts';
+import { BLANK, Unsupported } from '../formula/values.ts';
+import type { Area } from '../read/types.ts';
+import { functionsOf, isFileDynamic, severalCells, subtotals } from './formulas.ts';
+import { CellGrid } from './grid.ts';
+import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
+import { sheetOf } from './scan.ts';
+import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
+
+/** Why a formula that reads a LAMBDA's wrong count elsewhere cannot be worked out. */
+export const READ_COUNT =
+  'a #VALUE! Excel keeps with how many values a LAMBDA should have had, read from another cell, which this app was ' +
+  'not asked about';
+
+const UNREAD = {
+  date: 'a date written in a form Excel does not write',
+  rich: 'a value Excel keeps in a way this app does not read yet',
+  damaged: 'a number written in a form Excel does not write',
+};
+
+const NOTHING = new CellGrid<StoredValue>();
+
+/** The formula that stands at a cell now: one typed in, none where the file's is gone, else the file's. */
+export function formulaAt(state: CalcState, sheet: SheetKey, row: number, col: number): CalcFormula | null {
+  const { laid } = state;
+  const typed = laid.formulas.get(sheet, row, col);
+  if (typed !== undefined) return typed;
+  if (laid.gone.get(sheet, row, col) === true) return null;
+  return sheetOf(state, sheet)?.formulas.at(row, col) ?? null;
+}
+
+/** The file keeps a #SPILL! at the formula's cell that is its own: its spill is stopped. */
+export function filedAsStopped(state: CalcState, formula: CalcFormula): boolean {
+  const rich = sheetOf(state, formula.sheet)?.rich.at(formula.row, formula.col);
+  return rich !== undefined && rich !== null && rich.err === '#SPILL!' && !('propagated' in rich);
+}
+
+export function modelOver(state: CalcState): CalcModel {
+  // The sheet last read: formulas read their own sheet over and over.
+  let lastKey: SheetKey = -1;
+  let last: CalcSheet | null = null;
+  const cellsOn = (sheet: SheetKey): CalcSheet | null => {
+    if (sheet !== lastKey) {
+      last = sheetOf(state, sheet);
+      lastKey = sheet;
+    }
+    return last;
+  };
+
+  const given = (value: StoredValue): PlainValue => {
+    if (typeof value !== 'object' || value.kind === 'blank') return value;
+    if (value.kind === 'unread') throw new Unsupported(UNREAD[value.what]);
+    if (value.argument !== undefined) throw new Unsupported(READ_COUNT);
+    if (value.code === '#SPILL!') state.notes.readSpill = true;
+    return value;
+  };
+
+  const cell = (sheet: SheetKey, row: number, col: number): PlainValue => {
+    const laid = state.laid.values.get(sheet, row, col);
+    if (laid !== undefined) return typeof laid === 'object' ? given(laid) : laid;
+    const stored = cellsOn(sheet)?.values.at(row, col);
+    if (stored === undefined) return BLANK;
+    return typeof stored === 'object' ? given(stored) : stored;
+  };
+
+  const rowHidden = (sheet: SheetKey, row: number): boolean =>
+    state.laid.rows === null ? cellsOn(sheet)?.hidden.has(row) === true : state.laid.rows.hidden(sheet, row);
+
+  return {
+    cell,
+    each(sheet, area, visit) {
+      const stored = cellsOn(sheet)?.values ?? NOTHING;
+      return stored.eachUnder(state.laid.values.on(sheet), area, (row, col, value) => {
+        if (typeof value !== 'object') return visit(row, col, value);
+        return value.kind === 'blank' ? null : visit(row, col, given(value));
+      });
+    },
+    stamp: (sheet, col) => state.laid.values.stamp(sheet, col),
+    sheetIndex: name => sheetIndex(state, name),
+    name: (name, sheet) => nameAt(state, name, sheet),
+    table: name => tableNamed(state, name),
+    tableAt: (sheet, row, col) => tableAt(state, sheet, row, col),
+    isSubtotal(sheet, row, col) {
+      const formula = formulaAt(state, sheet, row, col);
+      return formula !== null && subtotals(functionsOf(formula));
+    },
+    rowHidden,
+    rowSifted: (sheet, row) => rowHidden(sheet, row) && sifted(state, sheet),
+    spillAt(sheet, row, col) {
+      const formula = formulaAt(state, sheet, row, col);
+      if (formula === null) return null;
+      cell(sheet, row, col);
+      return spillOf(state, formula);
+    },
+    madeCalc(kind = 3) {
+      state.notes.madeCalc = kind;
+    },
+  };
+}
+
+/** A sift keeps something back on the sheet. */
+function sifted(state: CalcState, sheet: SheetKey): boolean {
+  const { rows } = state.laid;
+  if (rows !== null) return rows.sifts(sheet).length > 0;
+  let filed = state.siftsAsFiled.get(sheet);
+  if (filed === undefined) {
+    filed = (state.options.sifts?.(sheet) ?? []).length > 0;
+    state.siftsAsFiled.set(sheet, filed);
+  }
+  return filed;
+}
+
+/** The block a dynamic array covers now: its own cell when it does not spill, null when it is no dynamic array. */
+function spillOf(state: CalcState, formula: CalcFormula): Area | null {
+  const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
+  const outcome = state.laid.outcomes.get(formula);
+  if (formula.typed) {
+    if (outcome === undefined || !outcome.dynamic) return null;
+    return outcome.spill?.area ?? own;
+  }
+  if (!isFileDynamic(state, formula)) return null;
+  if (outcome !== undefined) return outcome.spill?.area ?? own;
+  return severalCells(formula.area) && !filedAsStopped(state, formula) ? formula.area : own;
+}

@@ -1,0 +1,216 @@
+/**
+ * Which formulas read a cell, answered without asking every formula. Areas up to 64 columns wide are filed under each
+ * of their columns, wider ones once for their sheet. A list is kept by first row, with the furthest last row of every
+ * sixteen entries above it, so that a question passes over the areas that end before its cell.
+ */
+import type { SheetArea, SheetKey } from '../formula/types.ts';
+import type { Area } from '../read/types.ts';
+import type { CalcFormula } from './types.ts';
+
+/** An area of more columns than this is kept in its sheet's list of wide areas. */
+export const WIDE = 64;
+
+const FAN = 16;
+
+type SheetLists = { readonly columns: (AreaList | undefined)[]; readonly wide: AreaList };
+
+export class ReaderIndex {
+  readonly #formulas: readonly CalcFormula[];
+  #sheets = new Map<SheetKey, SheetLists>();
+
+  constructor(formulas: readonly CalcFormula[], readsOf: (formula: CalcFormula) => readonly SheetArea[]) {
+    this.#formulas = formulas;
+    for (let at = 0; at < formulas.length; at++) {
+      for (const area of readsOf(formulas[at]!)) this.#file(area, at);
+    }
+  }
+
+  #file(area: SheetArea, formula: number): void {
+    let lists = this.#sheets.get(area.sheet);
+    if (lists === undefined) {
+      lists = { columns: [], wide: new AreaList() };
+      this.#sheets.set(area.sheet, lists);
+    }
+    if (area.bottom < area.top || area.right < area.left) return;
+    if (area.right - area.left + 1 > WIDE) {
+      lists.wide.add(area, formula);
+      return;
+    }
+    for (let col = area.left; col <= area.right; col++) {
+      let list = lists.columns[col];
+      if (list === undefined) {
+        list = new AreaList();
+        lists.columns[col] = list;
+      }
+      list.add(area, formula);
+    }
+  }
+
+  /** The readers of one cell, each once: those of narrow areas first, each kind in the order the formulas were given. */
+  readersOf(sheet: SheetKey, row: number, col: number): CalcFormula[] {
+    const lists = this.#sheets.get(sheet);
+    if (lists === undefined) return [];
+    const found = lists.columns[col]?.holding(row, row, col, col) ?? [];
+    const wide = lists.wide.size === 0 ? [] : lists.wide.holding(row, row, col, col);
+    if (wide.length > 0) {
+      const seen = new Set(found);
+      for (const at of wide) if (!seen.has(at)) found.push(at);
+    }
+    const readers: CalcFormula[] = [];
+    for (const at of found) readers.push(this.#formulas[at]!);
+    return readers;
+  }
+
+  /** The readers of any cell of a block, with the first cell each reads in it, in no set order. */
+  readersIn(sheet: SheetKey, block: Area): Meeting[] {
+    const lists = this.#sheets.get(sheet);
+    if (lists === undefined) return [];
+    const met = new Map<number, Meeting>();
+    const meet = (list: AreaList, col: number | null): void => {
+      const left = col ?? block.left;
+      const right = col ?? block.right;
+      list.visit(block.top, block.bottom, left, right, (at, top, first) => {
+        const meeting = {
+          formula: this.#formulas[at]!,
+          row: Math.max(top, block.top),
+          col: Math.max(first, left),
+          wide: col === null,
+          at,
+        };
+        const before = met.get(at);
+        if (before === undefined || compareMeetings(meeting, before) < 0) met.set(at, meeting);
+      });
+    };
+    lists.columns.forEach((list, col) => {
+      if (list !== undefined && col >= block.left && col <= block.right) meet(list, col);
+    });
+    if (lists.wide.size > 0) meet(lists.wide, null);
+    return [...met.values()];
+  }
+}
+
+/** Where a formula is first met when a block's cells are asked about one by one. */
+export type Meeting = {
+  readonly formula: CalcFormula;
+  readonly row: number;
+  readonly col: number;
+  readonly wide: boolean;
+  readonly at: number;
+};
+
+export function compareMeetings(a: Meeting, b: Meeting): number {
+  return a.row - b.row || a.col - b.col || Number(a.wide) - Number(b.wide) || a.at - b.at;
+}
+
+/** Areas that can be asked which of them meet some rows (and columns). */
+class AreaList {
+  #top: number[] = [];
+  #bottom: number[] = [];
+  #left: number[] = [];
+  #right: number[] = [];
+  /** The formula, as its place in the index. */
+  #who: number[] = [];
+  #sorted = true;
+  /** The furthest last row of every 16 entries, of every 16 of those, and so on. */
+  #furthest: number[][] | null = null;
+
+  get size(): number {
+    return this.#who.length;
+  }
+
+  add(area: Area, who: number): void {
+    const size = this.#who.length;
+    if (size > 0 && area.top < this.#top[size - 1]!) this.#sorted = false;
+    this.#top.push(area.top);
+    this.#bottom.push(area.bottom);
+    this.#left.push(area.left);
+    this.#right.push(area.right);
+    this.#who.push(who);
+    this.#furthest = null;
+  }
+
+  /** The formulas, each once and in order, one of whose areas meets the block. */
+  holding(top: number, bottom: number, left: number, right: number): number[] {
+    const found: number[] = [];
+    let ordered = true;
+    this.visit(top, bottom, left, right, at => {
+      const before = found.length === 0 ? -1 : found[found.length - 1]!;
+      if (at === before) return;
+      if (at < before) ordered = false;
+      found.push(at);
+    });
+    return ordered ? found : [...new Set(found)].sort((a, b) => a - b);
+  }
+
+  visit(
+    top: number,
+    bottom: number,
+    left: number,
+    right: number,
+    met: (who: number, top: number, left: number) => void,
+  ): void {
+    const levels = this.#levels();
+    const end = upTo(this.#top, bottom);
+    // From the highest level down: a group is entered when some area in it ends at or after the first row.
+    const enter = (level: number, from: number, to: number): void => {
+      if (level < 0) {
+        for (let i = from; i < to; i++) {
+          if (this.#bottom[i]! < top || this.#left[i]! > right || this.#right[i]! < left) continue;
+          met(this.#who[i]!, this.#top[i]!, this.#left[i]!);
+        }
+        return;
+      }
+      const furthest = levels[level]!;
+      const size = FAN ** (level + 1);
+      for (let group = from; group < to; group++) {
+        if (furthest[group]! < top) continue;
+        const below = level === 0 ? end : Math.ceil(end / (size / FAN));
+        enter(level - 1, group * FAN, Math.min((group + 1) * FAN, below));
+      }
+    };
+    const highest = levels.length - 1;
+    enter(highest, 0, highest < 0 ? end : Math.ceil(end / FAN ** (highest + 1)));
+  }
+
+  #levels(): number[][] {
+    if (this.#furthest !== null) return this.#furthest;
+    if (!this.#sorted) this.#sort();
+    const levels: number[][] = [];
+    let below = this.#bottom;
+    while (below.length > FAN) {
+      const level: number[] = [];
+      for (let i = 0; i < below.length; i += FAN) {
+        let furthest = 0;
+        for (let k = i; k < i + FAN && k < below.length; k++) furthest = Math.max(furthest, below[k]!);
+        level.push(furthest);
+      }
+      levels.push(level);
+      below = level;
+    }
+    this.#furthest = levels;
+    return levels;
+  }
+
+  #sort(): void {
+    const order = this.#who.map((_, i) => i).sort((a, b) => this.#top[a]! - this.#top[b]! || a - b);
+    const moved = (list: number[]): number[] => order.map(i => list[i]!);
+    this.#top = moved(this.#top);
+    this.#bottom = moved(this.#bottom);
+    this.#left = moved(this.#left);
+    this.#right = moved(this.#right);
+    this.#who = moved(this.#who);
+    this.#sorted = true;
+  }
+}
+
+/** How many of an ascending list are at most the limit. */
+function upTo(list: readonly number[], limit: number): number {
+  let low = 0;
+  let high = list.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (list[middle]! <= limit) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}

@@ -1,0 +1,373 @@
+/**
+ * Which cells a formula may read, and which formulas may read a cell.
+ *
+ * The answer is always enough and may be too much: what cannot be known widens to a whole sheet or to every sheet. A
+ * reader that was missed would leave a stale total in a file without a word.
+ */
+import { walk } from '../formula/parser.ts';
+import { specItems, structuredArea } from '../formula/reads.ts';
+import type { FormulaNode, NameNode, RefNode, SheetArea, SheetKey, SheetSpan, StructNode } from '../formula/types.ts';
+import type { Area } from '../read/types.ts';
+import { filedSpill, holds, offsetOf, treeOf } from './formulas.ts';
+import { MAX_COL, MAX_ROW } from './grid.ts';
+import { filedAsStopped } from './model.ts';
+import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
+import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';
+import { sheetOf } from './scan.ts';
+import type { CalcFormula, CalcState } from './types.ts';
+
+const WHOLE: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
+
+/** The areas a formula may read, repeats allowed; the same list again for the same formula. */
+export function readsOf(state: CalcState, formula: CalcFormula): readonly SheetArea[] {
+  formula.memo.reads ??= findReads(state, formula);
+  return formula.memo.reads;
+}
+
+function findReads(state: CalcState, formula: CalcFormula): readonly SheetArea[] {
+  if (formula.t === 'dataTable') return tableReads(state, formula);
+  const parsed = treeOf(formula);
+  if (!parsed.ok) return everySheet(state);
+  const { dr, dc } = offsetOf(formula);
+  const { memo } = formula.master ?? formula;
+  if (memo.refs === undefined) memo.refs = onlyRefs(parsed.ast);
+  const reads =
+    memo.refs === null
+      ? new Reads(state, formula).of(parsed.ast, { sheet: formula.sheet, dr, dc, whole: false })
+      : memo.refs.map(ref => ({ ...moved(ref, dr, dc), sheet: formula.sheet }));
+  return formula.t === 'array' && !formula.typed ? [...reads, ...spillWay(state, formula)] : reads;
+}
+
+/** Where to read a tree from: `whole` when its references stand for no set cells and count as their whole sheets. */
+type Context = { readonly sheet: SheetKey; readonly dr: number; readonly dc: number; readonly whole: boolean };
+
+/** Functions that may answer cells from the middle of those they are given. */
+const PICKS = new Set(['INDEX', 'XLOOKUP', 'OFFSET', 'INDIRECT']);
+
+class Reads {
+  readonly #state: CalcState;
+  readonly #formula: CalcFormula;
+  #found: SheetArea[] = [];
+  #names = new Set<string>();
+  #ranged = false;
+  /** A SUMIF is given cells by a LET or LAMBDA name, which may stand for any cells of the formula. */
+  #bound = false;
+  /** The tree may pick cells from the middle of those it names. */
+  #picks = false;
+
+  constructor(state: CalcState, formula: CalcFormula) {
+    this.#state = state;
+    this.#formula = formula;
+  }
+
+  of(tree: FormulaNode, context: Context): readonly SheetArea[] {
+    this.#enter(tree, context);
+    if (this.#bound) this.#found.push(...sized(this.#found, this.#found, this.#picks));
+    return this.#ranged ? [...this.#found, ...boxes(this.#found)] : this.#found;
+  }
+
+  #enter(tree: FormulaNode, context: Context): void {
+    walk(tree, node => {
+      switch (node.t) {
+        case 'range':
+          this.#ranged = true;
+          this.#picks = true;
+          break;
+        case 'isect':
+          this.#picks = true;
+          break;
+        case 'ref':
+          if (!node.external) this.#reference(node, context);
+          break;
+        case 'struct':
+          this.#structured(node, context);
+          break;
+        case 'name':
+          if (!node.external) this.#name(node, context);
+          break;
+        case 'fn':
+          if (PICKS.has(node.name)) this.#picks = true;
+          if (node.name === 'INDIRECT') this.#everything();
+          else if (node.name === 'OFFSET') this.#offset(node.args[0], context);
+          else if (node.name === 'SUMIF' || node.name === 'AVERAGEIF') this.#sumBlock(node.args, context);
+          else if (!this.#state.functions.has(node.name)) this.#defined(node.name, context.sheet, context);
+          break;
+      }
+    });
+  }
+
+  #everything(): void {
+    this.#found.push(...everySheet(this.#state));
+  }
+
+  #wholeSheets(sheets: readonly SheetKey[]): void {
+    for (const sheet of sheets) this.#found.push({ ...WHOLE, sheet });
+  }
+
+  #reference(node: RefNode, context: Context): void {
+    const sheets = sheetsOf(this.#state, node.sheet, context.sheet);
+    if (sheets === null) this.#everything();
+    else if (context.whole) this.#wholeSheets(sheets);
+    else {
+      const area = moved(node, context.dr, context.dc);
+      for (const sheet of sheets) this.#found.push({ ...area, sheet });
+    }
+  }
+
+  /** OFFSET may answer any cells of the sheets its base names. */
+  #offset(base: FormulaNode | undefined, context: Context): void {
+    const sheets: SheetKey[] = [];
+    let known = true;
+    if (base !== undefined) {
+      walk(base, node => {
+        if (node.t === 'ref' && !node.external) {
+          const named = sheetsOf(this.#state, node.sheet, context.sheet);
+          if (named === null) known = false;
+          else sheets.push(...named);
+        } else if (node.t === 'name' || node.t === 'struct' || node.t === 'param' || node.t === 'call') {
+          known = false;
+        }
+      });
+    }
+    if (known && sheets.length > 0) this.#wholeSheets(sheets);
+    else this.#everything();
+  }
+
+  /** SUMIF adds a block as large as the one it tests, from the first cell of its third argument. */
+  #sumBlock(args: readonly FormulaNode[], context: Context): void {
+    const [tested, , added] = args;
+    if (tested === undefined || added === undefined || added.t === 'missing') return;
+    let picks = false;
+    for (const argument of [tested, added]) {
+      walk(argument, node => {
+        if (node.t === 'param' || node.t === 'call') this.#bound = true;
+        if (node.t === 'range' || node.t === 'isect' || (node.t === 'fn' && PICKS.has(node.name))) picks = true;
+      });
+    }
+    const within = (node: FormulaNode): readonly SheetArea[] =>
+      new Reads(this.#state, this.#formula).#inside(node, context);
+    this.#found.push(...sized(within(tested), within(added), picks));
+  }
+
+  #inside(node: FormulaNode, context: Context): readonly SheetArea[] {
+    this.#enter(node, context);
+    return this.#found;
+  }
+
+  #structured(node: StructNode, context: Context): void {
+    const { row, col } = this.#formula;
+    const table =
+      node.table === null ? tableAt(this.#state, context.sheet, row, col) : tableNamed(this.#state, node.table);
+    if (table === null) return;
+    const area = structuredArea(table, node.spec, row, row);
+    if (area !== null) this.#found.push({ ...area, sheet: table.sheet });
+    if (area === null || specItems(node.spec) === null) this.#found.push({ ...table.area, sheet: table.sheet });
+  }
+
+  #name(node: NameNode, context: Context): void {
+    const table = node.sheet === null ? tableNamed(this.#state, node.name) : null;
+    if (table !== null) {
+      this.#found.push({ ...table.area, sheet: table.sheet });
+      return;
+    }
+    const scope = node.sheet === null ? context.sheet : sheetIndex(this.#state, node.sheet.from);
+    this.#defined(node.name, scope, context);
+  }
+
+  #defined(name: string, scope: SheetKey, context: Context): void {
+    const definition = nameAt(this.#state, name, scope);
+    if (definition === null) return;
+    const sheet = definition.scope === -1 ? context.sheet : definition.scope;
+    const entered = `${definition.scope}:${sheet}:${name.toLowerCase()}`;
+    if (this.#names.has(entered)) return;
+    this.#names.add(entered);
+    if (!definition.parsed.ok) {
+      this.#everything();
+      return;
+    }
+    // A name whose cells move with where it is used may mean any cell of the sheets it names.
+    if (definition.relative) this.#wholeSheets([context.sheet]);
+    this.#enter(definition.parsed.ast, { sheet, dr: 0, dc: 0, whole: definition.relative });
+  }
+}
+
+/** The references of a tree that holds nothing else that reads; null when something does, or they name sheets. */
+function onlyRefs(tree: FormulaNode): readonly RefNode[] | null {
+  const refs: RefNode[] = [];
+  let only = true;
+  walk(tree, node => {
+    if (node.t === 'ref') {
+      if (node.sheet !== null || node.external) only = false;
+      refs.push(node);
+    } else if (node.t === 'fn' ? !SIMPLE.has(node.name) : !PLAIN.has(node.t)) {
+      only = false;
+    }
+  });
+  return only ? refs : null;
+}
+
+const PLAIN = new Set(['num', 'str', 'bool', 'err', 'missing', 'array', 'op', 'neg', 'pos', 'pct']);
+
+/** The everyday functions: registered, and reading no more than the cells they are given. */
+const SIMPLE = new Set(['SUM', 'IF', 'ROUND', 'AND', 'OR', 'NOT', 'ABS', 'MIN', 'MAX', 'AVERAGE', 'COUNT', 'IFERROR']);
+
+/** A reference as the copy that far away reads it, held to the sheet. */
+function moved(ref: RefNode, dr: number, dc: number): Area {
+  const { abs, kind } = ref;
+  const rows = kind === 'cols' ? 0 : dr;
+  const cols = kind === 'rows' ? 0 : dc;
+  if (rows === 0 && cols === 0) return { top: ref.top, left: ref.left, bottom: ref.bottom, right: ref.right };
+  const top = ref.top + (abs.top ? 0 : rows);
+  const bottom = ref.bottom + (abs.bottom ? 0 : rows);
+  const left = ref.left + (abs.left ? 0 : cols);
+  const right = ref.right + (abs.right ? 0 : cols);
+  return {
+    top: Math.max(1, Math.min(top, bottom)),
+    left: Math.max(1, Math.min(left, right)),
+    bottom: Math.min(MAX_ROW, Math.max(top, bottom)),
+    right: Math.min(MAX_COL, Math.max(left, right)),
+  };
+}
+
+/** The sheets a prefix names; null where one cannot be found, or a run does not end on sheets as opened. */
+function sheetsOf(state: CalcState, span: SheetSpan | null, own: SheetKey): readonly SheetKey[] | null {
+  if (span === null) return [own];
+  const from = sheetIndex(state, span.from);
+  if (from === -1) return null;
+  if (span.to === null) return [from];
+  const to = sheetIndex(state, span.to);
+  if (typeof from !== 'number' || typeof to !== 'number' || to === -1) return null;
+  const sheets: SheetKey[] = [];
+  for (let at = Math.min(from, to); at <= Math.max(from, to); at++) sheets.push(at);
+  return sheets;
+}
+
+function everySheet(state: CalcState): readonly SheetArea[] {
+  return state.sheets
+    .filter(sheet => sheet.type === 'worksheet' && sheet.part !== null)
+    .map(sheet => ({ ...WHOLE, sheet: sheet.index }));
+}
+
+/**
+ * From the first cell of each area added, a block as large as the largest area tested. Where the areas are only those
+ * a cell is picked from, the block may begin at any cell of them.
+ */
+function sized(tested: readonly SheetArea[], added: readonly SheetArea[], picks: boolean): readonly SheetArea[] {
+  let rows = 0;
+  let cols = 0;
+  for (const area of tested) {
+    rows = Math.max(rows, area.bottom - area.top);
+    cols = Math.max(cols, area.right - area.left);
+  }
+  return added.map(area => ({
+    sheet: area.sheet,
+    top: area.top,
+    left: area.left,
+    bottom: Math.min(MAX_ROW, (picks ? area.bottom : area.top) + rows),
+    right: Math.min(MAX_COL, (picks ? area.right : area.left) + cols),
+  }));
+}
+
+/** On each sheet, the smallest block that holds every area there. */
+function boxes(areas: readonly SheetArea[]): readonly SheetArea[] {
+  const boxed = new Map<SheetKey, SheetArea>();
+  for (const area of areas) {
+    const box = boxed.get(area.sheet) ?? area;
+    boxed.set(area.sheet, {
+      sheet: area.sheet,
+      top: Math.min(box.top, area.top),
+      left: Math.min(box.left, area.left),
+      bottom: Math.max(box.bottom, area.bottom),
+      right: Math.max(box.right, area.right),
+    });
+  }
+  return [...boxed.values()];
+}
+
+/** A what-if table reads the figures and formulas along its upper and left edge. */
+function tableReads(state: CalcState, table: CalcFormula): readonly SheetArea[] {
+  const { area, sheet } = table;
+  if (area === null || area.top === 1 || area.left === 1) return everySheet(state);
+  return [
+    { sheet, top: area.top - 1, left: area.left - 1, bottom: area.top - 1, right: area.right },
+    { sheet, top: area.top, left: area.left - 1, bottom: area.bottom, right: area.left - 1 },
+  ];
+}
+
+/** The cells a dynamic array of the file fills, or would fill: a value typed there stops the spill. */
+function spillWay(state: CalcState, formula: CalcFormula): readonly SheetArea[] {
+  const { sheet, row, col } = formula;
+  let way = filedSpill(state, formula);
+  if (filedAsStopped(state, formula)) {
+    const rich = sheetOf(state, sheet)?.rich.at(row, col);
+    if (rich === undefined || rich === null || !('rows' in rich) || rich.sub === 3) return [];
+    way = {
+      top: row,
+      left: col,
+      bottom: Math.min(MAX_ROW, row + rich.rows),
+      right: Math.min(MAX_COL, col + rich.cols),
+    };
+  }
+  if (way === null) return [];
+  const cells: SheetArea[] = [];
+  if (way.right > col) cells.push({ sheet, top: row, left: col + 1, bottom: row, right: way.right });
+  if (way.bottom > row) cells.push({ sheet, top: row + 1, left: way.left, bottom: way.bottom, right: way.right });
+  return cells;
+}
+
+/** The formulas that may read a cell, each once. */
+export function readersOf(state: CalcState, sheet: SheetKey, row: number, col: number): readonly CalcFormula[] {
+  const filed = standing(state, fileReaders(state).readersOf(sheet, row, col));
+  const { typed } = state.laid;
+  if (typed.length === 0) return filed;
+  const reading = typedReaders(state).readersIn(sheet, { top: row, left: col, bottom: row, right: col });
+  return [...filed, ...reading.sort((a, b) => a.at - b.at).map(each => each.formula)];
+}
+
+/** The readers of a block's cells, in the order they are met when its cells are asked about row by row. */
+export function readersIn(state: CalcState, sheet: SheetKey, block: Area): readonly CalcFormula[] {
+  if (block.top === block.bottom && block.left === block.right) return readersOf(state, sheet, block.top, block.left);
+  const met: (Meeting & { readonly typed: boolean })[] = [];
+  for (const meeting of fileReaders(state).readersIn(sheet, block)) {
+    if (stands(state, meeting.formula)) met.push({ ...meeting, typed: false });
+  }
+  if (state.laid.typed.length > 0) {
+    for (const meeting of typedReaders(state).readersIn(sheet, block))
+      met.push({ ...meeting, wide: false, typed: true });
+  }
+  met.sort((a, b) => a.row - b.row || a.col - b.col || Number(a.typed) - Number(b.typed) || compareMeetings(a, b));
+  return met.map(meeting => meeting.formula);
+}
+
+function stands(state: CalcState, formula: CalcFormula): boolean {
+  return state.laid.gone.get(formula.sheet, formula.row, formula.col) !== true;
+}
+
+function standing(state: CalcState, formulas: readonly CalcFormula[]): readonly CalcFormula[] {
+  return state.laid.gone.empty ? formulas : formulas.filter(formula => stands(state, formula));
+}
+
+function fileReaders(state: CalcState): ReaderIndex {
+  state.readers ??= new ReaderIndex(fileFormulas(state), formula => readsOf(state, formula));
+  return state.readers;
+}
+
+function typedReaders(state: CalcState): ReaderIndex {
+  state.laid.readers ??= new ReaderIndex(state.laid.typed, formula => readsOf(state, formula));
+  return state.laid.readers;
+}
+
+/** Every formula of the file, sheet by sheet. */
+export function fileFormulas(state: CalcState): readonly CalcFormula[] {
+  const formulas: CalcFormula[] = [];
+  for (const { index } of state.sheets) {
+    for (const formula of sheetOf(state, index)?.formulas.values() ?? []) formulas.push(formula);
+  }
+  return formulas;
+}
+
+/** The file's what-if table whose body holds a cell. */
+export function whatIfAt(state: CalcState, sheet: SheetKey, row: number, col: number): CalcFormula | null {
+  const tables = sheetOf(state, sheet)?.whatIfs ?? [];
+  return tables.find(table => table.area !== null && holds(table.area, row, col)) ?? null;
+}

@@ -1,0 +1,94 @@
+/** A worksheet as the calculator holds it: scanned once, on the first ask, and kept for the calculator's life. */
+import { formulasIn } from '../formula/reads.ts';
+import type { FormulaRecord, SheetKey } from '../formula/types.ts';
+import { BLANK } from '../formula/values.ts';
+import { cellsOf, scanSheet } from '../read/sheet.ts';
+import type { RichError } from '../read/types.ts';
+import { newMemo } from './formulas.ts';
+import { CellGrid, positionOf } from './grid.ts';
+import { cellValue } from './stored.ts';
+import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
+
+/** Null for a sheet that is no worksheet, or has no part: every cell of it reads as empty. */
+export function sheetOf(state: CalcState, sheet: SheetKey): CalcSheet | null {
+  const known = state.scans.get(sheet);
+  if (known !== undefined) return known;
+  const scanned = scan(state, sheet);
+  state.scans.set(sheet, scanned);
+  return scanned;
+}
+
+function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
+  const info = state.sheets.find(each => each.index === sheet);
+  if (info === undefined || info.type !== 'worksheet' || info.part === null) return null;
+  const { strings, richOf } = state.options;
+  const text = state.options.original(info.part);
+  const scanned = scanSheet(text);
+
+  const values = new CellGrid<StoredValue>();
+  const rich = new CellGrid<RichError | null>();
+  const hidden = new Set<number>();
+  const marked = new Map<number, ReadonlyMap<string, string>>();
+  for (const row of scanned.rows) {
+    if (row.hidden) hidden.add(row.r);
+    for (const cell of cellsOf(text, row)) {
+      const value = cellValue(cell, row.own ?? text, strings, richOf);
+      if (value !== BLANK) values.put(cell.row, cell.col, value);
+      const vm = cell.attrs.get('vm');
+      if (vm === undefined && !cell.attrs.has('cm')) continue;
+      marked.set(positionOf(cell.row, cell.col), cell.attrs);
+      if (vm !== undefined && richOf !== undefined) rich.put(cell.row, cell.col, richOf(Number(vm)) ?? null);
+    }
+  }
+
+  const formulas = fileFormulas(sheet, text, marked);
+  const whatIfs = formulas.values().filter(formula => formula.t === 'dataTable');
+  return { index: sheet, info, values, rich, formulas, whatIfs, hidden, merges: scanned.merges };
+}
+
+function fileFormulas(sheet: SheetKey, text: string, marked: ReadonlyMap<number, ReadonlyMap<string, string>>) {
+  const { formulas: records } = formulasIn(text);
+  const formulas = new CellGrid<CalcFormula>();
+  const masters = new Map<string, CalcFormula>();
+  const add = (record: FormulaRecord, master: CalcFormula | null): CalcFormula => {
+    const attrs = marked.get(positionOf(record.row, record.col)) ?? null;
+    const formula = fileFormula(sheet, record, master, attrs);
+    formulas.put(record.row, record.col, formula);
+    return formula;
+  };
+  // A formula with a text of its own is read from it, whatever run it belongs to; a run's copies use the last such text.
+  const copies: FormulaRecord[] = [];
+  for (const record of records) {
+    if (record.t !== 'shared' || record.si === null) add(record, null);
+    else if (record.text === '') copies.push(record);
+    else masters.set(record.si, add(record, null));
+  }
+  for (const record of copies) add(record, masters.get(record.si!) ?? null);
+  return formulas;
+}
+
+function fileFormula(
+  sheet: SheetKey,
+  record: FormulaRecord,
+  master: CalcFormula | null,
+  attrs: ReadonlyMap<string, string> | null,
+): CalcFormula {
+  return {
+    row: record.row,
+    col: record.col,
+    ref: record.ref,
+    t: record.t,
+    text: record.text,
+    area: record.area,
+    si: record.si,
+    ca: record.ca,
+    dt: record.dt,
+    sheet,
+    key: `${sheet}:${record.row}:${record.col}`,
+    master,
+    attrs,
+    typed: false,
+    cse: null,
+    memo: newMemo(),
+  };
+}

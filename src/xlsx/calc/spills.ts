@@ -1,0 +1,162 @@
+/**
+ * An array formula's answer laid out over cells. A dynamic array spills right of and below its own cell unless something
+ * stands in its way; then it is #SPILL!, and what stopped it is kept as Excel keeps it. An array formula of the older
+ * kind fills its block, the answer stretched or cut to it.
+ */
+import { toArray } from '../formula/evaluate.ts';
+import type { ErrorValue, EvalContext, FormulaValue, PlainValue } from '../formula/types.ts';
+import { BLANK, err, isError, isLambda, MISSING, NA, num, Unsupported } from '../formula/values.ts';
+import type { Area } from '../read/types.ts';
+import { areaText, filedSpill, holds, olderBlock, severalCells } from './formulas.ts';
+import { MAX_COL, MAX_ROW } from './grid.ts';
+import { formulaAt } from './model.ts';
+import { sheetOf } from './scan.ts';
+import { placeOf, WholeRefusal } from './state.ts';
+import type { CalcFormula, CalcState, Outcome, Spill, Stop } from './types.ts';
+
+/** What laying an answer out adds to a formula's outcome. */
+export type LaidOut = Pick<Outcome, 'value' | 'spill' | 'blocked' | 'dynamic'>;
+
+/** The errors Excel keeps only as rich values. */
+const RICH = new Set([
+  '#CALC!',
+  '#SPILL!',
+  '#FIELD!',
+  '#BLOCKED!',
+  '#CONNECT!',
+  '#UNKNOWN!',
+  '#BUSY!',
+  '#PYTHON!',
+  '#GETTING_DATA',
+]);
+
+const SPILL_ERROR = err('#SPILL!');
+
+/** Lays a dynamic array's answer of several values out from the formula's cell. */
+export function spilled(state: CalcState, formula: CalcFormula, rows: readonly (readonly FormulaValue[])[]): LaidOut {
+  const { row, col } = formula;
+  const area = { top: row, left: col, bottom: row + rows.length - 1, right: col + rows[0]!.length - 1 };
+  const blocked = wayOf(state, formula, area);
+  if (blocked?.sub === 5 && formula.typed) {
+    throw new WholeRefusal(
+      `${placeOf(state, formula)} would spill inside a table — Excel would show #SPILL! and fill the table's whole ` +
+        'column with the formula, which this app does not do yet',
+    );
+  }
+  if (blocked !== null) return { value: SPILL_ERROR, spill: null, blocked, dynamic: true };
+  const values = rows.map(each => each.map(spilledValue));
+  const spill: Spill = { area, ref: areaText(area), values, block: false };
+  return { value: values[0]![0]!, spill, blocked: null, dynamic: true };
+}
+
+function spilledValue(value: FormulaValue): PlainValue {
+  if (isLambda(value)) {
+    throw new Unsupported('a LAMBDA among the answers of a spill, which this app does not work out yet');
+  }
+  return inCell(value);
+}
+
+/** A value of a list as a cell holds it. */
+function inCell(value: FormulaValue): PlainValue {
+  if (typeof value === 'number') return num(value);
+  return value === BLANK || value === MISSING ? 0 : (value as PlainValue);
+}
+
+/** What stops an answer from filling an area that begins at the formula's cell. */
+export function wayOf(state: CalcState, formula: CalcFormula, area: Area): Stop | null {
+  if (area.bottom > MAX_ROW || area.right > MAX_COL) return { sub: 3, rows: 0, cols: 0 };
+  const rows = area.bottom - area.top;
+  const cols = area.right - area.left;
+  const { sheet } = formula;
+  if (state.model.tableAt(sheet, formula.row, formula.col) !== null) return { sub: 5, rows, cols };
+
+  const meets = (other: Area): boolean =>
+    other.top <= area.bottom && other.bottom >= area.top && other.left <= area.right && other.right >= area.left;
+  const joined = joinsOn(state, formula).filter(meets);
+  const tables = state.tables.filter(table => table.sheet === sheet && meets(table.area)).map(table => table.area);
+  const laid = state.laid.values.on(sheet);
+  const stored = sheetOf(state, sheet)?.values;
+  const own = filedSpill(state, formula);
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let col = area.left; col <= area.right; col++) {
+      if (joined.some(join => holds(join, row, col))) return { sub: 6, rows, cols };
+      if (row === formula.row && col === formula.col) continue;
+      const over = laid?.at(row, col);
+      const filled =
+        over !== undefined
+          ? over !== BLANK
+          : stored?.at(row, col) !== undefined && !(own !== null && holds(own, row, col));
+      if (filled || formulaAt(state, sheet, row, col) !== null || tables.some(table => holds(table, row, col))) {
+        return { sub: 1, rows, cols };
+      }
+    }
+  }
+  return null;
+}
+
+function joinsOn(state: CalcState, formula: CalcFormula): readonly Area[] {
+  if (state.laid.joinsNow) return state.options.joinsOf?.(formula.sheet) ?? [];
+  return sheetOf(state, formula.sheet)?.merges ?? [];
+}
+
+/** Lays the answer of an array formula of the older kind over its block, as Excel stretches and cuts it. */
+export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue, context: EvalContext): LaidOut {
+  const { rows } = toArray(raw, context);
+  const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
+  const area = olderBlock(formula) ?? own;
+  const refuse = (typed: string, filed: string): Error =>
+    formula.typed ? new WholeRefusal(`${placeOf(state, formula)} ${typed}`) : new Unsupported(filed);
+
+  const width = rows[0]!.length;
+  const values: PlainValue[][] = [];
+  for (let i = 0; i <= area.bottom - area.top; i++) {
+    const from: readonly FormulaValue[] | undefined = rows.length === 1 ? rows[0] : rows[i];
+    const line: PlainValue[] = [];
+    for (let j = 0; j <= area.right - area.left; j++) {
+      const value = from === undefined ? NA : (from[width === 1 ? 0 : j] ?? NA);
+      if (isLambda(value)) {
+        throw refuse(
+          'would fill its block with a LAMBDA, which this app does not work out yet',
+          'an array formula filling its block with a LAMBDA',
+        );
+      }
+      line.push(inCell(value));
+    }
+    values.push(line);
+  }
+  const rich = firstRich(values);
+  if (rich !== null) {
+    throw refuse(
+      `would fill its block with ${rich.code}, which Excel keeps in a way this app does not write in an array formula yet`,
+      `an array formula filling its block with ${rich.code}, which Excel keeps in a way this app does not write there yet`,
+    );
+  }
+  const several = severalCells(area);
+  if (state.notes.readSpill && (formula.typed || several)) {
+    throw refuse(
+      'reads a #SPILL!, which Excel marks in an array formula in a way this app has not been held to yet',
+      'an array formula over a block reading a #SPILL!, which Excel marks in a way this app has not been held to yet',
+    );
+  }
+  const spill = several ? { area, ref: areaText(area), values, block: true } : null;
+  return { value: values[0]![0]!, spill, blocked: null, dynamic: false };
+}
+
+function firstRich(values: readonly (readonly PlainValue[])[]): ErrorValue | null {
+  for (const line of values) {
+    for (const value of line) {
+      if (isError(value) && (RICH.has(value.code) || value.argument !== undefined)) return value;
+    }
+  }
+  return null;
+}
+
+/** Refuses a typed formula's spill that holds an error Excel keeps only as a rich value. */
+export function richless(state: CalcState, formula: CalcFormula, laidOut: LaidOut): LaidOut {
+  const rich = laidOut.spill === null ? null : firstRich(laidOut.spill.values);
+  if (rich === null) return laidOut;
+  throw new WholeRefusal(
+    `${placeOf(state, formula)} would spill ${rich.code} among its answers, which Excel keeps in a way this app does ` +
+      'not write yet',
+  );
+}

@@ -1,0 +1,71 @@
+/**
+ * The calculator's changing part: what lies over the file while a question is worked out. Questions nest (a formula is
+ * held to the file while a recalculation runs, a what-if table recalculates the workbook for each of its cells), so
+ * whatever one lays over the file is put back when it ends, by a refusal or a fault too.
+ */
+import { LaidValues, SheetGrids } from './grid.ts';
+import type { CalcFormula, CalcState, Laid } from './types.ts';
+
+/** Something laid over the file: nothing but what is given, to begin with. */
+export function laidWith(given: Partial<Pick<Laid, 'typed' | 'rows' | 'joinsNow'>> = {}): Laid {
+  return {
+    values: new LaidValues(),
+    formulas: new SheetGrids(),
+    typed: given.typed ?? [],
+    gone: new SheetGrids(),
+    rows: given.rows ?? null,
+    outcomes: new Map(),
+    joinsNow: given.joinsNow ?? false,
+    readers: null,
+  };
+}
+
+/** The file alone. Nothing is ever written into it. */
+export const FILE_ALONE: Laid = laidWith();
+
+/** Does the work with that laid over the file in place of what lies there now. */
+export function laidOver<T>(state: CalcState, laid: Laid, work: () => T): T {
+  const before = state.laid;
+  state.laid = laid;
+  try {
+    return work();
+  } finally {
+    state.laid = before;
+  }
+}
+
+/**
+ * Does the work of one what-if table. Its recalculations hold cells at other values, so the spills they find are
+ * theirs: the question around them goes on with the spills it knew.
+ */
+export function insideTable<T>(state: CalcState, work: () => T): T {
+  const { spills } = state;
+  const notes = { ...state.notes };
+  state.spills = new Map(spills);
+  state.whatIfDepth++;
+  try {
+    return work();
+  } finally {
+    state.whatIfDepth--;
+    state.spills = spills;
+    Object.assign(state.notes, notes);
+  }
+}
+
+/** A refusal that is a whole clause, the formula's place included; `Unsupported` carries only a reason phrase. */
+export class WholeRefusal extends Error {
+  readonly unsupported = true;
+  readonly whole = true;
+}
+
+/** What a refusal says, or null for an error that is none: a program's fault, which must pass through. */
+export function refusalOf(error: unknown): { readonly why: string; readonly whole: boolean } | null {
+  if (!(error instanceof Error) || !('unsupported' in error) || error.unsupported !== true) return null;
+  return { why: error.message, whole: 'whole' in error && error.whole === true };
+}
+
+/** A formula's place in a sentence: "Totals!B3", or "B3" where the calculator does not name sheets. */
+export function placeOf(state: CalcState, formula: Pick<CalcFormula, 'sheet' | 'ref'>): string {
+  const named = state.options.sheetRef;
+  return (named === undefined ? '' : named(formula.sheet)) + formula.ref;
+}

@@ -1,0 +1,170 @@
+/**
+ * Formulas a person types. They have no stored answer to be held to, so they are held to something else: they may use
+ * only what this app works out as Excel does, and they are worked out as Excel works out what is typed, over arrays.
+ */
+import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
+import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import { walk } from '../formula/parser.ts';
+import type { FnNode, FormulaNode, FunctionEntry } from '../formula/types.ts';
+import { arrayKind } from './arrayrule.ts';
+import { clearNotes, contextOf, outcomeOf } from './check.ts';
+import { newMemo, treeOf } from './formulas.ts';
+import { nameAt, sheetIndex } from './names.ts';
+import { filled, type LaidOut, richless, spilled } from './spills.ts';
+import { placeOf, WholeRefusal } from './state.ts';
+import { sameValue } from './stored.ts';
+import type { CalcFormula, CalcState, FormulaInput, FormulaMemo, Outcome, WhatIfInput } from './types.ts';
+
+/** Functions whose answer is another one at every calculation. */
+export const VOLATILE: ReadonlySet<string> = new Set(['RAND', 'RANDBETWEEN', 'RANDARRAY', 'NOW']);
+
+/** Functions Excel works out at every calculation, whether or not a cell they read changed. */
+export const EVERY_TIME: ReadonlySet<string> = new Set([...VOLATILE, 'TODAY', 'OFFSET', 'INDIRECT', 'CELL', 'INFO']);
+
+/** Registered functions that a typed formula may not use yet. */
+export const NOT_HELD: ReadonlySet<string> = new Set(['ISREF', 'AREAS', 'OFFSET', 'INDIRECT']);
+
+/** A typed formula for the length of a working out. The same text at the same cell keeps what was learnt of it. */
+export function typedFormula(state: CalcState, input: FormulaInput | WhatIfInput, ref: string): CalcFormula {
+  const { sheet, row, col } = input;
+  const key = `${sheet}:${row}:${col}`;
+  const whatIf = 'whatIf' in input ? input.whatIf : null;
+  const text = 'formula' in input ? input.formula : '';
+  const cse = 'formula' in input ? (input.block ?? null) : null;
+  const kind = JSON.stringify(whatIf ?? cse);
+  return {
+    row,
+    col,
+    ref,
+    t: whatIf !== null ? 'dataTable' : cse !== null ? 'array' : 'normal',
+    text,
+    area: whatIf !== null ? whatIf.area : cse,
+    si: null,
+    ca: false,
+    dt: whatIf === null ? null : whatIf.dt,
+    sheet,
+    key,
+    master: null,
+    attrs: null,
+    typed: true,
+    cse,
+    memo: memoOf(state, `${whatIf === null ? 'typed' : 'table'} ${key} ${kind} ${text}`),
+  };
+}
+
+export function memoOf(state: CalcState, cacheKey: string): FormulaMemo {
+  let memo = state.typedMemos.get(cacheKey);
+  if (memo === undefined) {
+    memo = newMemo();
+    state.typedMemos.set(cacheKey, memo);
+  }
+  return memo;
+}
+
+/** What a typed formula comes to. Every refusal is raised as a whole clause. */
+export function computeTyped(state: CalcState, formula: CalcFormula): Outcome {
+  const outcome = outcomeOf(state, workTyped(state, formula));
+  const { richWhy } = state.options;
+  if (outcome.rich !== null && richWhy !== null && richWhy !== undefined) {
+    throw new WholeRefusal(`${placeOf(state, formula)} comes to ${outcome.rich.err}, and this workbook ${richWhy}`);
+  }
+  return outcome;
+}
+
+function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
+  clearNotes(state);
+  const parsed = treeOf(formula);
+  if (!parsed.ok) throw new Error(`calc: ${formula.key} was typed with a text that cannot be read`);
+  const tree = parsed.ast;
+  const cell = placeOf(state, formula);
+
+  const changing = lastCall(tree, VOLATILE);
+  if (changing !== null) {
+    throw new WholeRefusal(
+      `${cell} uses ${changing}, whose answer changes every time Excel works it out, so this app cannot write the ` +
+        'answer Excel would show',
+    );
+  }
+  const problem = functionProblem(state, formula, tree);
+  if (problem !== null) throw new WholeRefusal(`${cell} ${problem}`);
+
+  const over = { ...contextOf(state, formula, tree, true), typed: true };
+  if (formula.cse !== null) {
+    const every = lastCall(tree, EVERY_TIME);
+    if (every !== null) {
+      throw new WholeRefusal(
+        `${cell} uses ${every} in an array formula over a block, which Excel marks in a way this app has not been ` +
+          'held to yet',
+      );
+    }
+    return filled(state, formula, evaluate(tree, over), over);
+  }
+
+  const kept = arrayKind(tree, {
+    nameAst(node) {
+      const scope = node.sheet === null ? formula.sheet : sheetIndex(state, node.sheet.from);
+      const definition = nameAt(state, node.name, scope);
+      return definition?.parsed.ok === true ? definition.parsed.ast : null;
+    },
+    named: node => !state.functions.has(node.name) && nameAt(state, node.name, formula.sheet) !== null,
+  });
+  const { arrays } = state.options;
+  if (kept !== null && arrays !== null && arrays !== undefined) {
+    throw new WholeRefusal(`${cell} ${kept.why}, and this workbook ${arrays}`);
+  }
+  const answer = evaluate(tree, over);
+  if (isMany(answer)) return richless(state, formula, spilled(state, formula, toArray(answer, over).rows));
+  const value = cellResult(answer, over);
+  if (kept !== null) return { value, spill: null, blocked: null, dynamic: true };
+
+  const plain = { ...contextOf(state, formula, tree, false), typed: true };
+  const plainly = cellResult(evaluate(tree, plain), plain);
+  if (!sameValue(plainly, value)) {
+    throw new WholeRefusal(
+      `${cell} works on many cells at once (an array), which Excel would write in a way this app does not yet`,
+    );
+  }
+  return { value: plainly, spill: null, blocked: null, dynamic: false };
+}
+
+/** The last call in the tree to one of the functions. */
+export function lastCall(tree: FormulaNode, functions: ReadonlySet<string>): string | null {
+  let found: string | null = null;
+  walk(tree, node => {
+    if (node.t === 'fn' && functions.has(node.name)) found = node.name;
+  });
+  return found;
+}
+
+/** What is wrong with the first call that Excel or this app would not take, as a phrase after the formula's place. */
+function functionProblem(state: CalcState, formula: CalcFormula, tree: FormulaNode): string | null {
+  let problem: string | null = null;
+  walk(tree, node => {
+    if (problem === null && node.t === 'fn') problem = callProblem(state, formula, node);
+  });
+  return problem;
+}
+
+function callProblem(state: CalcState, formula: CalcFormula, node: FnNode): string | null {
+  const { name } = node;
+  const entry = state.functions.get(name);
+  if (entry === undefined) {
+    if (EXCEL_NAMES.has(name) || nameAt(state, name, formula.sheet) !== null) return null;
+    return `uses ${node.raw}, which is not one of Excel's own functions (Excel would show #NAME?)`;
+  }
+  if (NOT_HELD.has(name)) return `uses ${name}, which this app does not work out in a formula typed in yet`;
+  const given = node.args.length;
+  const within = given >= entry.min && given <= entry.max;
+  if (within && entry.takes !== undefined && !entry.takes(given)) {
+    return `gives ${name} ${given} arguments, a count Excel does not take for it — Excel would not take the formula`;
+  }
+  if (within) return null;
+  const words = given === 0 ? 'no arguments' : given === 1 ? 'one argument' : `${given} arguments`;
+  return `gives ${name} ${words}, and it takes ${takenBy(entry)} — Excel would not take the formula`;
+}
+
+function takenBy({ min, max }: FunctionEntry): string {
+  if (min === max) return min === 0 ? 'none' : min === 1 ? 'one' : String(min);
+  if (max >= 250) return min === 1 ? 'at least one' : `at least ${min}`;
+  return `${min} to ${max}`;
+}
