@@ -51,8 +51,6 @@ export interface WindowOptions {
 
   /** The folder whose files the page may load; nothing outside it is ever served. */
   readonly files: string;
-  /** The page to show, relative to `files`, with "/" between folders. */
-  readonly page: string;
   /** The Content-Security-Policy header of every response. */
   readonly policy: string;
 
@@ -97,15 +95,20 @@ export interface WindowEvents {
   /** The window was moved, resized, maximised or un-maximised. */
   place: () => void;
   fullScreen: (on: boolean) => void;
-  /** The window is gone, whichever way. Called once. */
-  closed: () => void;
+  /** The page's process had ended, and the page was loaded anew: it knows nothing of what it showed. */
+  reloaded: () => void;
+  /**
+   * The window is gone; called once. `agreed` is false when nobody was asked: the browser was ended from outside, or it
+   * or its page broke down for good.
+   */
+  closed: (agreed: boolean) => void;
 }
 
 export interface DesktopWindow {
   /** True from the moment the window is gone; every call below then does nothing and answers null, false or "". */
   readonly destroyed: boolean;
-  /** Resolves when the page has loaded. */
-  readonly loaded: Promise<void>;
+  /** Shows a page, named relative to `files` with "/" between folders. Resolves when it has loaded. */
+  load(page: string): Promise<void>;
   /** The displays as last seen (they are looked at once a second). */
   displays(): readonly Display[];
 
@@ -124,7 +127,11 @@ export interface DesktopWindow {
   /** Brings the window to the front, un-minimised. */
   focus(): Promise<void>;
 
-  /** Asked whenever the person closes the window (or chooses Quit): true lets it close. Without one it closes. */
+  /**
+   * Asked whenever the person closes the window or chooses Quit: true lets it close. Without one it closes. Before it, the
+   * text box being typed into is left, and what the page asks for then is answered; an answer whose `ok` is false (a text
+   * that was refused) keeps the window open without a question. So does a box or picker still on the screen.
+   */
   setCloseQuestion(mayClose: () => Promise<boolean>): void;
   /** Asks as a person's close would; answers whether the window closed. */
   close(): Promise<boolean>;
@@ -258,6 +265,8 @@ export interface WindowDriver {
   capture(area?: Rectangle): Promise<Uint8Array>;
   /** Waits at most ten seconds for a box or picker. */
   dialog(): Promise<ShownDialog>;
+  /** The window's close button pressed, as far as the browser can tell. */
+  pressClose(): Promise<void>;
   /** Where a part of the layer's own surface stands (a top menu, an open menu's item, a box's button), by its words. */
   find(words: string): Promise<Rectangle | null>;
 }

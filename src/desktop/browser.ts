@@ -1,0 +1,159 @@
+// The installed browser engine: found, started with a profile of its own, and known to answer.
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync } from 'node:fs';
+import { posix, win32 } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Connection, connect } from './connection.ts';
+import type { WindowOptions, WindowPlace } from './types.ts';
+
+export interface Browser {
+  readonly connection: Connection;
+  /** Resolves when the process has ended. */
+  readonly ended: Promise<void>;
+  /** Ends the process at once. */
+  kill(): void;
+}
+
+const LINUX_NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+];
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+];
+const MAC_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
+
+/** The absolute path of an installed Chromium, Chrome or Edge, or null. */
+export function findBrowser(
+  platform: NodeJS.Platform = process.platform,
+  environment: NodeJS.ProcessEnv = process.env,
+  exists: (path: string) => boolean = existsSync,
+): string | null {
+  const candidates: string[] = [];
+  if (platform === 'win32') {
+    const folders = [environment['ProgramFiles'], environment['ProgramFiles(x86)'], environment['LOCALAPPDATA']];
+    for (const program of WINDOWS_PROGRAMS) {
+      for (const folder of folders) if (folder) candidates.push(win32.join(folder, program));
+    }
+  } else if (platform === 'darwin') {
+    for (const name of MAC_PROGRAMS) candidates.push(`/Applications/${name}.app/Contents/MacOS/${name}`);
+  } else {
+    const folders = ['/usr/bin', '/usr/local/bin', '/snap/bin', ...(environment['PATH'] ?? '').split(':')];
+    for (const name of LINUX_NAMES) {
+      for (const folder of folders) if (posix.isAbsolute(folder)) candidates.push(posix.join(folder, name));
+    }
+  }
+  return candidates.find(exists) ?? null;
+}
+
+/** How long a start may take to be answered, an older browser on the same profile included. */
+const PATIENCE = 10_000;
+
+/** Starts the browser with one blank window; throws, in a sentence, when there is none or it does not answer. */
+export async function startBrowser(options: WindowOptions, place: WindowPlace): Promise<Browser> {
+  const program = options.browser ?? findBrowser();
+  if (!program) throw new Error('Calvora needs Chromium, Google Chrome or Microsoft Edge. Please install one of them.');
+  mkdirSync(options.profile, { recursive: true });
+  const lastStart = Date.now() + PATIENCE;
+  for (;;) {
+    const attempt = launch(program, browserArguments(options, place));
+    const answered = await Promise.race([
+      attempt.connection.send('Browser.getVersion').then(
+        () => true,
+        () => false,
+      ),
+      attempt.ended.then(() => false),
+      pause(PATIENCE * 2, false, { ref: false }),
+    ]);
+    if (answered) return attempt;
+    attempt.kill();
+    await attempt.ended;
+    // After a crash the browser of the last run holds the profile for some seconds more: a new one hands its window over
+    // to it and ends without an error.
+    if (attempt.exitCode() !== 0 || Date.now() > lastStart) {
+      throw new Error(`The browser (${program}) did not start. ${attempt.complaint()}`.trim());
+    }
+    await pause(300);
+  }
+}
+
+interface Attempt extends Browser {
+  exitCode(): number | null;
+  /** The last thing it wrote on its error output. */
+  complaint(): string;
+}
+
+function launch(program: string, args: readonly string[]): Attempt {
+  const child: ChildProcess = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  let errors = '';
+  child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+    errors = (errors + text).slice(-2000);
+  });
+  const ended = new Promise<void>(resolve => {
+    const end = () => {
+      connection.end();
+      resolve();
+    };
+    child.once('exit', end);
+    child.once('error', error => {
+      errors = error.message;
+      end();
+    });
+  });
+  return {
+    connection,
+    ended,
+    kill: () => child.kill('SIGKILL'),
+    exitCode: () => child.exitCode,
+    complaint: () => errors.trim().split('\n').at(-1) ?? '',
+  };
+}
+
+export function browserArguments(
+  options: Pick<WindowOptions, 'profile' | 'background' | 'headless'>,
+  place: WindowPlace,
+  root: boolean = process.getuid?.() === 0,
+): string[] {
+  // The first, blank page has the program's own background, so that nothing flashes before the page is there.
+  const blank = `data:text/html,<title>%20</title><body style="background:${encodeURIComponent(options.background)}">`;
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${options.profile}`,
+    `--app=${blank}`,
+    `--window-size=${place.width},${place.height}`,
+    ...(place.x === undefined || place.y === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
+    ...(place.maximized ? ['--start-maximized'] : []),
+    ...(options.headless ? ['--headless=new'] : []),
+    // The page and the browser have no network: every connection, the loopback's too, goes to a proxy that is not there.
+    '--proxy-server=http://127.0.0.1:9',
+    '--proxy-bypass-list=<-loopback>',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-domain-reliability',
+    '--disable-sync',
+    '--no-pings',
+    // Nothing of the browser's own shows up in or over the window.
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-default-apps',
+    '--disable-extensions',
+    '--disable-pinch',
+    '--disable-notifications',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--overscroll-history-navigation=0',
+    '--disable-features=Translate,AutofillServerCommunication,OptimizationHints,MediaRouter,CalculateNativeWinOcclusion',
+    // A browser run by root refuses its sandbox; the second switch takes away the warning about it.
+    ...(root ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}

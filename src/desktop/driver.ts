@@ -1,0 +1,126 @@
+// A window driven as a person drives it, for checks: keys, the mouse, screenshots, answers to what is asked.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Session } from './connection.ts';
+import type { Command, Questions } from './questions.ts';
+import type { KeyPress, MouseInput, Rectangle, WindowDriver } from './types.ts';
+
+type Modifiers = Pick<KeyPress, 'ctrl' | 'shift' | 'alt'>;
+
+const modifiersOf = ({ ctrl, shift, alt }: Modifiers) => (alt ? 1 : 0) | (ctrl ? 2 : 0) | (shift ? 8 : 0);
+
+/** Windows' numbers of the keys that write nothing, and of the signs as they lie on an American keyboard. */
+const KEY_CODES = new Map<string, number>([
+  ['Backspace', 8],
+  ['Tab', 9],
+  ['Enter', 13],
+  ['Shift', 16],
+  ['Control', 17],
+  ['Alt', 18],
+  ['Escape', 27],
+  [' ', 32],
+  ['PageUp', 33],
+  ['PageDown', 34],
+  ['End', 35],
+  ['Home', 36],
+  ['ArrowLeft', 37],
+  ['ArrowUp', 38],
+  ['ArrowRight', 39],
+  ['ArrowDown', 40],
+  ['Insert', 45],
+  ['Delete', 46],
+  [';', 186],
+  ['=', 187],
+  [',', 188],
+  ['-', 189],
+  ['.', 190],
+  ['/', 191],
+  ['`', 192],
+  ['[', 219],
+  ['\\', 220],
+  [']', 221],
+  ["'", 222],
+]);
+
+function keyOf(key: string): { readonly code: string; readonly number: number } {
+  if (/^[a-z]$/i.test(key)) return { code: `Key${key.toUpperCase()}`, number: key.toUpperCase().charCodeAt(0) };
+  if (/^\d$/.test(key)) return { code: `Digit${key}`, number: key.charCodeAt(0) };
+  const functionKey = /^F(\d+)$/.exec(key);
+  if (functionKey) return { code: key, number: 111 + Number(functionKey[1]) };
+  return { code: key === ' ' ? 'Space' : key.length > 1 ? key : '', number: KEY_CODES.get(key) ?? 0 };
+}
+
+/** One key down and up. `commands` are the browser's names of editing commands that the key carries. */
+export async function pressKey(page: Session, press: KeyPress, commands: readonly string[] = []): Promise<void> {
+  const { code, number } = keyOf(press.key);
+  const writes =
+    press.key === 'Enter' ? '\r' : press.key.length === 1 && !press.ctrl && !press.alt ? press.key : undefined;
+  const event = { key: press.key, code, windowsVirtualKeyCode: number, modifiers: modifiersOf(press) };
+  await page.send('Input.dispatchKeyEvent', {
+    ...event,
+    type: writes ? 'keyDown' : 'rawKeyDown',
+    text: writes,
+    commands,
+  });
+  await page.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+}
+
+const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
+
+export function makeDriver(page: Session, questions: Questions, command: Command): WindowDriver {
+  /** The buttons held, as `MouseEvent.buttons` counts them. */
+  let held = 0;
+
+  const mouse = async (input: MouseInput) => {
+    const { kind, x, y, button = 'left', clicks = 1, deltaX = 0, deltaY = 0 } = input;
+    const common = { x, y, modifiers: modifiersOf(input) };
+    if (kind === 'wheel') {
+      await page.send('Input.dispatchMouseEvent', { ...common, type: 'mouseWheel', deltaX, deltaY });
+      return;
+    }
+    if (kind === 'down') held |= BUTTONS[button];
+    if (kind === 'up') held &= ~BUTTONS[button];
+    const type = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' }[kind];
+    const pressed = kind === 'move' ? { button: held ? button : 'none' } : { button, clickCount: clicks };
+    await page.send('Input.dispatchMouseEvent', { ...common, type, buttons: held, ...pressed });
+  };
+
+  return {
+    press: key => pressKey(page, key),
+    type: async text => {
+      await page.send('Input.insertText', { text });
+    },
+    mouse,
+    click: async (x, y) => {
+      await mouse({ kind: 'move', x, y });
+      await mouse({ kind: 'down', x, y });
+      await mouse({ kind: 'up', x, y });
+    },
+    run: async script => {
+      const { result, exceptionDetails: thrown } = await page.send('Runtime.evaluate', {
+        expression: script,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      if (thrown) throw new Error(thrown.exception?.description ?? thrown.text);
+      return result.value;
+    },
+    capture: async (area?: Rectangle) => {
+      const clip = area ? { ...area, scale: 1 } : undefined;
+      const { data } = await page.send('Page.captureScreenshot', { format: 'png', clip });
+      return Buffer.from(data, 'base64');
+    },
+    dialog: async () => {
+      for (let waited = 0; waited < 10_000; waited += 20) {
+        const top = questions.top();
+        if (top) return top;
+        await pause(20);
+      }
+      throw new Error('desktop: no box or picker is shown');
+    },
+    pressClose: async () => {
+      await page.send('Page.close');
+    },
+    find: async words => (await command('find', words)) as Rectangle | null,
+  };
+}

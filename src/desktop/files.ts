@@ -1,0 +1,55 @@
+// The program's own files, answered to its page.
+
+import { readFile, realpath } from 'node:fs/promises';
+import { extname, join, sep } from 'node:path';
+
+/** No such host exists anywhere (the ending is reserved for that), so no answer can ever come from outside. */
+export const ORIGIN = 'https://program.invalid';
+
+export interface PageAnswer {
+  readonly status: number;
+  readonly headers: readonly { readonly name: string; readonly value: string }[];
+  readonly body: Buffer;
+}
+
+const TYPES = new Map([
+  ['.html', 'text/html; charset=utf-8'],
+  ['.js', 'text/javascript; charset=utf-8'],
+  ['.css', 'text/css; charset=utf-8'],
+  ['.json', 'application/json; charset=utf-8'],
+  ['.svg', 'image/svg+xml'],
+  ['.png', 'image/png'],
+  ['.ico', 'image/x-icon'],
+  ['.woff2', 'font/woff2'],
+]);
+
+/** Answers the file that an address of `ORIGIN` names under `folder`; "not found" for all else, the policy always on. */
+export async function answerPage(folder: string, policy: string, address: string): Promise<PageAnswer> {
+  const body = await fileAt(folder, address);
+  const type = body
+    ? (TYPES.get(extname(new URL(address).pathname).toLowerCase()) ?? 'application/octet-stream')
+    : 'text/plain';
+  return {
+    status: body ? 200 : 404,
+    headers: [
+      { name: 'Content-Type', value: type },
+      { name: 'Content-Security-Policy', value: policy },
+      { name: 'X-Content-Type-Options', value: 'nosniff' },
+      { name: 'Cache-Control', value: 'no-store' },
+    ],
+    body: body ?? Buffer.alloc(0),
+  };
+}
+
+async function fileAt(folder: string, address: string): Promise<Buffer | null> {
+  try {
+    const url = new URL(address);
+    if (url.origin !== ORIGIN) return null;
+    const root = await realpath(folder);
+    // Asked of the disk itself, so that neither ".." in any spelling nor a link leads out of the folder.
+    const file = await realpath(join(root, decodeURIComponent(url.pathname)));
+    return file.startsWith(root + sep) ? await readFile(file) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,238 @@
+// Message boxes and file pickers. Each is modal: the page waits underneath, and gets its focus back.
+
+import type { MessageBox } from '../types.ts';
+import type { FileRow, FolderView, PickerView } from './messages.ts';
+import type { Surface } from './surface.ts';
+
+export interface Dialogs {
+  readonly isOpen: () => boolean;
+  showBox(id: number, box: MessageBox): void;
+  showPicker(id: number, picker: PickerView, folder: FolderView): void;
+  showFolder(id: number, folder: FolderView): void;
+  showProblem(id: number, problem: string): void;
+  closeDialog(id: number): void;
+  /** A key pressed while a dialog is open. */
+  press(event: KeyboardEvent): void;
+}
+
+export function makeDialogs(surface: Surface): Dialogs {
+  const { make, root, tell } = surface;
+
+  interface Shown {
+    readonly id: number;
+    readonly dialog: HTMLDialogElement;
+    readonly press: (event: KeyboardEvent) => void;
+    readonly showFolder?: (folder: FolderView) => void;
+    readonly showProblem?: (problem: string) => void;
+  }
+
+  /** The newest is on top. */
+  const shown: Shown[] = [];
+  const find = (id: number) => shown.find(one => one.id === id);
+
+  const open = (one: Shown, label: string) => {
+    one.dialog.setAttribute('aria-label', label);
+    // Escape is taken as a key; the browser's own way of closing would leave the question without an answer.
+    one.dialog.addEventListener('cancel', event => event.preventDefault());
+    root.append(one.dialog);
+    shown.push(one);
+    one.dialog.showModal();
+  };
+
+  const buttonRow = (labels: readonly string[], defaultButton: number, press: (index: number) => void) =>
+    labels.map((label, index) => {
+      const button = make('button', index === defaultButton ? 'default' : '', label);
+      button.addEventListener('click', () => press(index));
+      return button;
+    });
+
+  /** The arrow keys go along the buttons; Enter presses the one with the focus, else the default one. */
+  const pressButtons = (event: KeyboardEvent, buttons: readonly HTMLButtonElement[], defaultButton: number) => {
+    const at = buttons.indexOf(root.activeElement as HTMLButtonElement);
+    if (event.key === 'Enter') {
+      event.preventDefault();
+      // A key still held from before the question must not answer it.
+      if (!event.repeat) buttons[at < 0 ? defaultButton : at]!.click();
+    } else if (at >= 0 && (event.key === 'ArrowLeft' || event.key === 'ArrowRight')) {
+      event.preventDefault();
+      buttons[at + (event.key === 'ArrowLeft' ? -1 : 1)]?.focus({ focusVisible: true } as FocusOptions);
+    }
+  };
+
+  const showBox = (id: number, box: MessageBox) => {
+    const answer = (button: number) => tell({ kind: 'button', id, button });
+    const buttons = buttonRow(box.buttons, box.defaultButton, answer);
+    const sign = make('div', 'sign', { warning: '!', question: '?', information: 'i' }[box.kind]);
+    sign.setAttribute('aria-hidden', 'true');
+    const dialog = make(
+      'dialog',
+      'box',
+      make('div', 'title', box.title),
+      make(
+        'div',
+        'body',
+        sign,
+        make('div', 'words', make('div', 'message', box.message), make('div', 'detail', box.detail)),
+      ),
+      make('div', 'buttons', ...buttons),
+    );
+    dialog.setAttribute('role', 'alertdialog');
+    const press = (event: KeyboardEvent) => {
+      if (event.key === 'Escape') answer(box.cancelButton);
+      else pressButtons(event, buttons, box.defaultButton);
+    };
+    open({ id, dialog, press }, box.message);
+    buttons[box.defaultButton]?.focus();
+  };
+
+  const icon = (isFolder: boolean) => {
+    const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
+    svg.setAttribute('viewBox', '0 0 18 18');
+    const path = document.createElementNS('http://www.w3.org/2000/svg', 'path');
+    const shape = isFolder
+      ? 'M2.5 5.2c0-.7.5-1.2 1.2-1.2h3.1l1.6 1.7h5.9c.7 0 1.2.5 1.2 1.2v6.4c0 .7-.5 1.2-1.2 1.2H3.7c-.7 0-1.2-.5-1.2-1.2z'
+      : 'M4.5 2.5h6l3 3v10h-9zM10.5 2.5v3h3M6.5 9h5M6.5 12h5';
+    path.setAttribute('d', shape);
+    svg.append(path);
+    return svg;
+  };
+
+  const showPicker = (id: number, picker: PickerView, first: FolderView) => {
+    let folder = first;
+    let rows: HTMLElement[] = [];
+    let chosen = -1;
+
+    const trail = make('div', 'trail');
+    const places = make('div', 'places');
+    const files = make('div', 'files');
+    files.tabIndex = 0;
+    files.setAttribute('role', 'listbox');
+    const name = make('input', '');
+    name.value = picker.name;
+    name.setAttribute('aria-label', 'File name');
+    const filter = make('select', '');
+    for (const kind of picker.filters) filter.append(make('option', '', kind.label));
+    const problem = make('div', 'problem');
+    problem.setAttribute('role', 'alert');
+
+    const go = (to: string) => tell({ kind: 'folder', id, folder: to, filter: filter.selectedIndex });
+    const take = () => tell({ kind: 'name', id, name: name.value, filter: filter.selectedIndex });
+    const cancel = () => tell({ kind: 'cancel', id });
+    const openRow = (row: FileRow) => {
+      if (row.isFolder) return go(row.name);
+      name.value = row.name;
+      take();
+    };
+    const mark = (index: number) => {
+      rows[chosen]?.classList.remove('on');
+      chosen = index;
+      rows[index]?.classList.add('on');
+      rows[index]?.scrollIntoView({ block: 'nearest' });
+      const row = folder.rows[index];
+      if (row && !row.isFolder) name.value = row.name;
+      problem.textContent = '';
+    };
+
+    const showFolder = (next: FolderView) => {
+      folder = next;
+      chosen = -1;
+      problem.textContent = '';
+      const link = (className: string, place: { label: string; folder: string }) => {
+        const element = make('div', className, place.label);
+        element.addEventListener('click', () => go(place.folder));
+        return element;
+      };
+      trail.replaceChildren(...next.trail.map(place => link('step', place)));
+      places.replaceChildren(
+        ...picker.places.map(place => link(place.folder === next.folder ? 'place on' : 'place', place)),
+      );
+      rows = next.rows.map((row, index) => {
+        const element = make('div', row.isFolder ? 'file folder' : 'file', icon(row.isFolder) as unknown as Node);
+        element.append(make('div', 'name', row.name), make('div', 'fact', row.modified), make('div', 'fact', row.size));
+        element.setAttribute('role', 'option');
+        element.addEventListener('click', () => mark(index));
+        element.addEventListener('dblclick', () => openRow(row));
+        return element;
+      });
+      const nothing = next.problem ?? (rows.length ? null : 'Nothing here to choose.');
+      files.replaceChildren(...(nothing ? [make('div', 'empty', nothing)] : rows));
+      files.scrollTop = 0;
+    };
+    showFolder(first);
+    filter.addEventListener('change', () => go(folder.folder));
+
+    const buttons = buttonRow([picker.buttonLabel, 'Cancel'], 0, index => (index === 0 ? take() : cancel()));
+    const dialog = make(
+      'dialog',
+      'picker',
+      make('div', 'title', picker.title),
+      trail,
+      make('div', 'browse', places, files),
+      make('div', 'fields', make('div', '', 'File name'), name, filter, problem),
+      make('div', 'buttons', ...buttons),
+    );
+
+    const press = (event: KeyboardEvent) => {
+      const active = root.activeElement;
+      if (event.key === 'Escape') return cancel();
+      if (active === files) {
+        const last = rows.length - 1;
+        const to = {
+          ArrowDown: Math.min(chosen + 1, last),
+          ArrowUp: Math.max(chosen - 1, 0),
+          Home: 0,
+          End: last,
+          PageDown: Math.min(chosen + 10, last),
+          PageUp: Math.max(chosen - 10, 0),
+        }[event.key];
+        if (to !== undefined) {
+          event.preventDefault();
+          return mark(to);
+        }
+        const row = folder.rows[chosen];
+        if (event.key === 'Enter' && row) {
+          event.preventDefault();
+          return openRow(row);
+        }
+        if (event.key === 'Backspace') return go('..');
+        if (event.key.length === 1 && !event.ctrlKey && !event.altKey) {
+          const letter = event.key.toLowerCase();
+          const count = folder.rows.length;
+          for (let index = chosen + 1; index <= chosen + count; index++) {
+            if (folder.rows[index % count]!.name.toLowerCase().startsWith(letter)) return mark(index % count);
+          }
+        }
+        return;
+      }
+      if (active !== filter) pressButtons(event, buttons, 0);
+    };
+    const showProblem = (text: string) => {
+      problem.textContent = text;
+      name.focus();
+      name.select();
+    };
+    open({ id, dialog, press, showFolder, showProblem }, picker.title);
+    if (picker.saves) {
+      name.focus();
+      // The name without its ending, ready to be typed over.
+      const dot = name.value.lastIndexOf('.');
+      name.setSelectionRange(0, dot > 0 ? dot : name.value.length);
+    } else files.focus();
+  };
+
+  return {
+    isOpen: () => shown.length > 0,
+    showBox,
+    showPicker,
+    showFolder: (id, folder) => find(id)?.showFolder?.(folder),
+    showProblem: (id, problem) => find(id)?.showProblem?.(problem),
+    closeDialog: id => {
+      const one = find(id);
+      if (!one) return;
+      shown.splice(shown.indexOf(one), 1);
+      one.dialog.close();
+      one.dialog.remove();
+    },
+    press: event => shown.at(-1)?.press(event),
+  };
+}

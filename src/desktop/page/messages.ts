@@ -1,0 +1,87 @@
+// What crosses between the program and the layer's own surface in the window: the menu bar, the boxes, the pickers.
+
+import type { FileFilter, Menu, MessageBox } from '../types.ts';
+
+/** From the surface to the program. */
+export type SurfaceMessage =
+  /** The page wanted to go there. */
+  | { readonly kind: 'address'; readonly address: string }
+  | { readonly kind: 'resized' }
+  /** A menu entry was chosen: its place among the entries of each level. */
+  | { readonly kind: 'menu'; readonly path: readonly number[] }
+  | { readonly kind: 'button'; readonly id: number; readonly button: number }
+  /** The picker wants to show a folder, relative to the one it shows. */
+  | { readonly kind: 'folder'; readonly id: number; readonly folder: string; readonly filter: number }
+  /** A name was typed or chosen. */
+  | { readonly kind: 'name'; readonly id: number; readonly name: string; readonly filter: number }
+  | { readonly kind: 'cancel'; readonly id: number };
+
+/** A menu without its functions, which do not cross. */
+export type MenuView = readonly MenuEntryView[];
+
+export type MenuEntryView =
+  | { readonly kind: 'item'; readonly label: string; readonly key: string | null; readonly enabled: boolean }
+  | { readonly kind: 'submenu'; readonly label: string; readonly enabled: boolean; readonly entries: MenuView }
+  | { readonly kind: 'separator' };
+
+export interface PickerView {
+  readonly title: string;
+  readonly buttonLabel: string;
+  readonly saves: boolean;
+  readonly name: string;
+  readonly filters: readonly FileFilter[];
+  readonly places: readonly PlaceView[];
+}
+
+export interface PlaceView {
+  readonly label: string;
+  readonly folder: string;
+}
+
+export interface FolderView {
+  readonly folder: string;
+  /** The folders from the top down to this one. */
+  readonly trail: readonly PlaceView[];
+  readonly rows: readonly FileRow[];
+  /** Why nothing is listed, or null. */
+  readonly problem: string | null;
+}
+
+export interface FileRow {
+  readonly name: string;
+  readonly isFolder: boolean;
+  /** In the person's own way of writing them. */
+  readonly modified: string;
+  readonly size: string;
+}
+
+/** What the program calls in the surface. */
+export interface SurfaceCommands {
+  setMenu(menu: MenuView): void;
+  showBox(id: number, box: MessageBox): void;
+  showPicker(id: number, picker: PickerView, folder: FolderView): void;
+  showFolder(id: number, folder: FolderView): void;
+  /** A sentence under the picker's name field. */
+  showProblem(id: number, problem: string): void;
+  closeDialog(id: number): void;
+  putOnClipboard(text: string, html: string): boolean;
+  /** Settles with what the next paste brings, and keeps that paste from the page. */
+  takePaste(): Promise<{ readonly text: string; readonly html: string }>;
+  /** Takes the focus out of the box that has it, as a click elsewhere would. */
+  leaveBox(): void;
+  /** From now on the window closes without asking. */
+  letGo(): void;
+  find(words: string): { x: number; y: number; width: number; height: number } | null;
+}
+
+const KEYS = { cut: 'Ctrl+X', copy: 'Ctrl+C', paste: 'Ctrl+V', quit: null } as const;
+
+export function menuView(menu: Menu): MenuView {
+  return menu.map((entry): MenuEntryView => {
+    if (entry.kind === 'separator') return entry;
+    const { kind, label } = entry;
+    if (kind === 'role') return { kind: 'item', label, key: KEYS[entry.role], enabled: true };
+    if (kind === 'item') return { kind, label, key: entry.key, enabled: entry.enabled };
+    return { kind, label, enabled: entry.enabled, entries: menuView(entry.entries) };
+  });
+}

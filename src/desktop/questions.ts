@@ -1,0 +1,244 @@
+// The program's side of message boxes and file pickers: one at a time, each asked in the window and answered by the
+// person, or by a check.
+
+import { realpathSync, type Stats } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, extname, isAbsolute, join, parse, resolve } from 'node:path';
+import type { FileRow, FolderView, PickerView, PlaceView, SurfaceCommands, SurfaceMessage } from './page/messages.ts';
+import { findPlaces } from './places.ts';
+import type { FileFilter, MessageBox, OpenPicker, SavePicker, ShownDialog } from './types.ts';
+
+/** Calls a command of the surface; nothing happens when the window is gone. */
+export type Command = <Name extends keyof SurfaceCommands>(
+  name: Name,
+  ...args: Parameters<SurfaceCommands[Name]>
+) => Promise<unknown>;
+
+export interface Questions {
+  showMessage(box: MessageBox): Promise<number>;
+  showOpenPicker(picker: OpenPicker): Promise<string | null>;
+  showSavePicker(picker: SavePicker): Promise<string | null>;
+  /** What the person did in a box or picker. */
+  hear(message: SurfaceMessage): void;
+  /** The box or picker on top, or null. */
+  top(): ShownDialog | null;
+  /** Answers everything on the screen as dismissed: the window that showed it is gone. */
+  dismissAll(): void;
+}
+
+interface Open {
+  readonly id: number;
+  readonly shown: ShownDialog;
+  readonly hear: (message: SurfaceMessage) => void;
+  readonly dismiss: () => void;
+}
+
+export function makeQuestions(command: Command): Questions {
+  const open: Open[] = [];
+  let lastId = 0;
+  let queue: Promise<unknown> = Promise.resolve();
+  const inTurn = <T>(ask: () => Promise<T>): Promise<T> => {
+    const answer = queue.then(ask);
+    queue = answer.catch(() => {});
+    return answer;
+  };
+
+  /** Keeps a dialog among the open ones until it is settled. */
+  const ask = <T>(
+    dismissed: T,
+    begin: (id: number, settle: (answer: T) => Promise<void>) => Omit<Open, 'id' | 'dismiss'>,
+  ) =>
+    new Promise<T>(resolve => {
+      const id = ++lastId;
+      const settle = async (answer: T) => {
+        const at = open.findIndex(one => one.id === id);
+        if (at < 0) return;
+        open.splice(at, 1);
+        await command('closeDialog', id);
+        resolve(answer);
+      };
+      open.push({ id, ...begin(id, settle), dismiss: () => settle(dismissed) });
+    });
+
+  const showBox = (box: MessageBox): Promise<number> =>
+    ask(box.cancelButton, (id, settle) => {
+      void command('showBox', id, box);
+      return {
+        shown: { kind: 'message', box, answer: settle },
+        hear: message => {
+          if (message.kind === 'button')
+            void settle(box.buttons[message.button] === undefined ? box.cancelButton : message.button);
+        },
+      };
+    });
+
+  const showPicker = async (picker: OpenPicker | SavePicker): Promise<string | null> => {
+    const saves = 'defaultPath' in picker;
+    let view = await listFolder(saves ? dirname(picker.defaultPath) : picker.folder, picker.filters[0]);
+    if (view.problem) view = await listFolder(homedir(), picker.filters[0]);
+    return ask<string | null>(null, (id, settle) => {
+      const { title, buttonLabel, filters } = picker;
+      const name = saves ? basename(picker.defaultPath) : '';
+      const shape: PickerView = { title, buttonLabel, filters, saves, name, places: listPlaces() };
+      void command('showPicker', id, shape, view);
+
+      const show = async (folder: string, filter: number) => {
+        const next = await listFolder(folder, filters[filter]);
+        if (next.problem && next.folder !== view.folder) return void command('showProblem', id, next.problem);
+        view = next;
+        await command('showFolder', id, view);
+      };
+      const take = async (typed: string, filter: number) => {
+        const named = await (saves ? nameToSave : nameToOpen)(view.folder, typed, filters[filter]);
+        if (named.kind === 'problem') return void command('showProblem', id, named.says);
+        if (named.kind === 'folder') return show(named.path, filter);
+        if (named.exists && saves && (await showBox(replaceQuestion(title, named.path))) !== 0) return;
+        await settle(named.path);
+      };
+      return {
+        shown: saves ? { kind: 'save', picker, answer: settle } : { kind: 'open', picker, answer: settle },
+        hear: message => {
+          if (message.kind === 'cancel') void settle(null);
+          else if (message.kind === 'folder') void show(resolve(view.folder, message.folder), message.filter);
+          else if (message.kind === 'name') void take(message.name, message.filter);
+        },
+      };
+    });
+  };
+
+  return {
+    showMessage: box => inTurn(() => showBox(box)),
+    showOpenPicker: picker => inTurn(() => showPicker(picker)),
+    showSavePicker: picker => inTurn(() => showPicker(picker)),
+    hear: message => {
+      if ('id' in message) open.find(one => one.id === message.id)?.hear(message);
+    },
+    top: () => open.at(-1)?.shown ?? null,
+    dismissAll: () => {
+      for (const one of [...open].reverse()) one.dismiss();
+    },
+  };
+}
+
+function replaceQuestion(title: string, path: string): MessageBox {
+  return {
+    kind: 'warning',
+    title,
+    message: `Replace “${basename(path)}”?`,
+    detail: `There is already a file with that name in “${basename(dirname(path)) || dirname(path)}”.`,
+    buttons: ['Replace', 'Cancel'],
+    defaultButton: 1,
+    cancelButton: 1,
+  };
+}
+
+// --- Names typed into a picker --------------------------------------------------------------------------------------
+
+export type Named =
+  | { readonly kind: 'file'; readonly path: string; readonly exists: boolean }
+  | { readonly kind: 'folder'; readonly path: string }
+  | { readonly kind: 'problem'; readonly says: string };
+
+const statOf = (path: string): Promise<Stats | null> => stat(path).catch(() => null);
+
+function typedPath(folder: string, typed: string): string {
+  const name = typed.trim();
+  return name === '~' || /^~[\\/]/.test(name) ? join(homedir(), name.slice(1)) : resolve(folder, name);
+}
+
+/** The file or folder a name means in an open picker: as typed, else with one of the kind's extensions. */
+export async function nameToOpen(folder: string, typed: string, filter: FileFilter | undefined): Promise<Named> {
+  if (!typed.trim()) return { kind: 'problem', says: 'Choose a file, or type its name.' };
+  const path = typedPath(folder, typed);
+  for (const candidate of [path, ...(filter?.extensions ?? []).map(extension => `${path}.${extension}`)]) {
+    const found = await statOf(candidate);
+    if (found) return found.isDirectory() ? { kind: 'folder', path } : { kind: 'file', path: candidate, exists: true };
+  }
+  return { kind: 'problem', says: `There is no file “${typed.trim()}” here.` };
+}
+
+/** The place a name means in a save picker; a name without an extension gets the chosen kind's. */
+export async function nameToSave(folder: string, typed: string, filter: FileFilter | undefined): Promise<Named> {
+  if (!typed.trim()) return { kind: 'problem', says: 'Type a name for the file.' };
+  let path = typedPath(folder, typed);
+  if ((await statOf(path))?.isDirectory()) return { kind: 'folder', path };
+  const extension = filter?.extensions[0];
+  // What follows the dot of "Budget 1.2" is no kind of file.
+  if (extension && !/^\.[a-z][a-z0-9]*$/i.test(extname(path))) path += `.${extension}`;
+  const name = basename(path);
+  if (/[<>:"|?*\u0000-\u001f]/.test(name)) {
+    return { kind: 'problem', says: 'A file name cannot hold any of these: < > : " | ? *' };
+  }
+  if (!(await statOf(dirname(path)))?.isDirectory()) return { kind: 'problem', says: 'That folder is not there.' };
+  return { kind: 'file', path, exists: (await statOf(path)) !== null };
+}
+
+// --- Folders --------------------------------------------------------------------------------------------------------
+
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare;
+const asDate = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' });
+
+/** Folders first, then the files of the kind; what the system hides, and the lock files of open workbooks, stays out. */
+export async function listFolder(folder: string, filter: FileFilter | undefined): Promise<FolderView> {
+  const extensions = new Set(filter?.extensions.map(extension => `.${extension}`));
+  const row = async (name: string): Promise<FileRow | null> => {
+    if (/^[.$~]|^desktop\.ini$/i.test(name)) return null;
+    const found = await statOf(join(folder, name));
+    if (!found || !(found.isDirectory() || found.isFile())) return null;
+    const isFolder = found.isDirectory();
+    if (!isFolder && extensions.size > 0 && !extensions.has(extname(name).toLowerCase())) return null;
+    return { name, isFolder, modified: asDate.format(found.mtime), size: isFolder ? '' : sizeInWords(found.size) };
+  };
+  const trail = trailOf(folder);
+  try {
+    const rows = (await Promise.all((await readdir(folder)).map(row))).filter(one => one !== null);
+    rows.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || byName(a.name, b.name));
+    return { folder, trail, rows, problem: null };
+  } catch {
+    return { folder, trail, rows: [], problem: 'This folder cannot be shown.' };
+  }
+}
+
+function trailOf(folder: string): PlaceView[] {
+  const { root } = parse(folder);
+  const trail: PlaceView[] = [];
+  for (let at = folder; at !== root && isAbsolute(at); at = dirname(at))
+    trail.unshift({ label: basename(at), folder: at });
+  return [{ label: root === '/' ? 'Computer' : root, folder: root }, ...trail];
+}
+
+function listPlaces(): PlaceView[] {
+  const home = homedir();
+  const candidates: PlaceView[] = [
+    { label: 'Home', folder: home },
+    { label: 'Desktop', folder: join(home, 'Desktop') },
+    { label: 'Documents', folder: findPlaces('').documents },
+    { label: 'Downloads', folder: join(home, 'Downloads') },
+  ];
+  if (process.platform === 'win32') {
+    for (const letter of 'CDEFGHIJKLMNOPQRSTUVWXYZ') candidates.push({ label: `${letter}:`, folder: `${letter}:\\` });
+  } else candidates.push({ label: 'Computer', folder: '/' });
+  const seen = new Set<string>();
+  return candidates.filter(({ folder }) => {
+    if (seen.has(folder)) return false;
+    seen.add(folder);
+    try {
+      return realpathSync(folder) !== '';
+    } catch {
+      return false;
+    }
+  });
+}
+
+function sizeInWords(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const units = ['KB', 'MB', 'GB', 'TB'];
+  let size = bytes / 1024;
+  let unit = 0;
+  while (size >= 1000 && unit < units.length - 1) {
+    size /= 1024;
+    unit++;
+  }
+  return `${size < 10 ? size.toFixed(1) : Math.round(size)} ${units[unit]}`;
+}
