@@ -16,6 +16,7 @@ import {
   flagAttr,
   isOn,
   numberAttr,
+  numberIn,
   prefixedAttr,
   readTag,
   region,
@@ -34,16 +35,30 @@ import type {
   TagRecord,
   ViewFacts,
 } from './types.ts';
-import { cellOf, colName, colNumber, paneOf, readTabColor, selectionOf } from './view.ts';
+import { cellOf, colName, paneOf, readTabColor, selectionOf } from './view.ts';
 
 export { colName } from './view.ts';
 
 // ---- References -----------------------------------------------------------------------------------------------------
 
-/** A plain reference such as "C7" or "c7"; null for anything else, "$" included. */
+/** A plain reference such as "C7" or "c7"; null for anything else, "$" included. Every cell read passes here. */
 export function parseRef(ref: string | null): { readonly col: number; readonly row: number } | null {
-  const found = /^([A-Za-z]{1,3})(\d+)$/.exec(ref ?? '');
-  return found === null ? null : { col: colNumber((found[1] as string).toUpperCase()), row: Number(found[2]) };
+  if (ref === null) return null;
+  let at = 0;
+  let col = 0;
+  for (; at < 3; at++) {
+    const letter = ref.charCodeAt(at) | 0x20;
+    if (!(letter >= 0x61 && letter <= 0x7a)) break;
+    col = col * 26 + letter - 0x60;
+  }
+  if (at === 0 || at === ref.length) return null;
+  let row = 0;
+  for (; at < ref.length; at++) {
+    const digit = ref.charCodeAt(at) - 0x30;
+    if (!(digit >= 0 && digit <= 9)) return null;
+    row = row * 10 + digit;
+  }
+  return { col, row };
 }
 
 /** "A1:C3" or a single "B2", corners put in order; null when either end is no plain reference. */
@@ -348,8 +363,6 @@ function changedDimension(sheet: ScannedSheet, text: string, splices: readonly S
 
 // ---- Cells ----------------------------------------------------------------------------------------------------------
 
-const CONTENT_NAMES: ReadonlySet<string> = new Set(['v', 'f', 'is']);
-
 /** One row's cells, in document order. `text` is the text that was scanned; a row with a text of its own brings it. */
 export function cellsOf(text: string, row: RowEntry): CellRecord[] {
   const source = row.own ?? text;
@@ -358,6 +371,7 @@ export function cellsOf(text: string, row: RowEntry): CellRecord[] {
   // The row's own tag says which prefix its cells carry.
   const name = source.slice(row.tag + 1, source.indexOf('row', row.tag)) + 'c';
   const open = `<${name}`;
+  const close = `</${name}>`;
   let col = 0;
   for (let at = source.indexOf(open, row.start); at >= 0 && at < row.end; at = source.indexOf(open, at)) {
     const tag = endsName(source.charCodeAt(at + open.length)) ? readTag(source, at) : null;
@@ -365,20 +379,23 @@ export function cellsOf(text: string, row: RowEntry): CellRecord[] {
       at += open.length;
       continue;
     }
-    const written = tag.attrs.get('r');
+    const { attrs } = tag;
+    const written = attrs.get('r');
     const place = written === undefined ? null : parseRef(written);
     col = place?.col ?? col + 1;
-    const inside = tag.empty ? tag.end : closeOf(source, name, tag.end, row.end);
-    const end = tag.empty ? tag.end : Math.min(row.end, inside + name.length + 3);
+    const content = tag.empty ? NO_CONTENT : (plainContent(source, tag.end, close) ?? anyContent(source, tag, row.end));
+    const end = tag.empty ? tag.end : Math.min(row.end, content.end + close.length);
     cells.push({
       ref: place === null ? `${colName(col)}${row.r}` : (written as string),
       col,
       row: row.r,
       explicit: place !== null,
-      attrs: tag.attrs,
-      s: numberAttr(tag, 's') ?? 0,
-      t: tag.attrs.get('t') ?? 'n',
-      ...contentOf(source, tag.end, inside),
+      attrs,
+      s: numberIn(attrs.get('s')) ?? 0,
+      t: attrs.get('t') ?? 'n',
+      v: content.v,
+      f: content.f,
+      is: content.is,
       start: at,
       end,
       own: row.own,
@@ -388,17 +405,39 @@ export function cellsOf(text: string, row: RowEntry): CellRecord[] {
   return cells;
 }
 
-type CellContent = Pick<CellRecord, 'v' | 'f' | 'is'>;
+/** What stands in a cell, and where its close tag begins. */
+type CellContent = Pick<CellRecord, 'v' | 'f' | 'is'> & { readonly end: number };
 
-function contentOf(text: string, from: number, to: number): CellContent {
+const NO_CONTENT: CellContent = { v: null, f: null, is: null, end: 0 };
+
+/** A cell that holds a formula, a value or both as Excel writes them, which is nearly every one; else null. */
+function plainContent(text: string, from: number, close: string): CellContent | null {
+  let f: string | null = null;
+  let at = from;
+  if (text.startsWith('<f>', at)) {
+    const end = text.indexOf('<', at + 3);
+    if (!text.startsWith('</f>', end)) return null;
+    f = decodeText(text.slice(at + 3, end));
+    at = end + 4;
+  }
+  if (!text.startsWith('<v>', at)) return null;
+  const end = text.indexOf('<', at + 3);
+  if (!text.startsWith('</v>', end) || !text.startsWith(close, end + 4)) return null;
+  return { v: decodeText(text.slice(at + 3, end)), f, is: null, end: end + 4 };
+}
+
+const CONTENT_NAMES: ReadonlySet<string> = new Set(['v', 'f', 'is']);
+
+function anyContent(text: string, cell: TagRecord, to: number): CellContent {
+  const end = closeOf(text, cell.name, cell.end, to);
   let v: string | null = null;
   let f: string | null = null;
   let is: CellRecord['is'] = null;
-  for (const tag of from === to ? [] : findTagsAmong(text, CONTENT_NAMES, from, to)) {
-    const { start, end } = regionOf(text, tag, to);
-    if (tag.local === 'v') v ??= decodeText(text.slice(start, end));
-    else if (tag.local === 'f') f ??= decodeText(text.slice(start, end));
-    else is ??= [start, end];
+  for (const tag of findTagsAmong(text, CONTENT_NAMES, cell.end, end)) {
+    const inner = regionOf(text, tag, end);
+    if (tag.local === 'v') v ??= decodeText(text.slice(inner.start, inner.end));
+    else if (tag.local === 'f') f ??= decodeText(text.slice(inner.start, inner.end));
+    else is ??= [inner.start, inner.end];
   }
-  return { v, f, is };
+  return { v, f, is, end };
 }

@@ -672,7 +672,7 @@ export type RichError =
   | { readonly err: '#CALC!'; readonly sub: number }
   | { readonly err: '#SPILL!' | '#CALC!'; readonly propagated: true }
   /** A LAMBDA given the wrong count of values; `argument` is the count it takes, in digits. */
-  | { readonly err: '#VALUE!'; readonly sub: 19; readonly argument: string };
+  | { readonly err: '#VALUE!'; readonly sub: number; readonly argument: string };
 
 export type NamedPart = { readonly rid: string; readonly part: string };
 

@@ -1,0 +1,173 @@
+/**
+ * One open workbook, shown as Excel last calculated it: a formula's cell keeps its last answer beside the formula, so a
+ * sheet is drawn without a calculator. The package's bytes are never touched.
+ */
+import { EN_US, formatValue } from '../numbers/numfmt.ts';
+import type { CellWidth, Locale } from '../numbers/types.ts';
+import { REL } from './arrays.ts';
+import { partText } from './parts.ts';
+import { fromPackage } from './rich.ts';
+import { cellsOf, rescanSheet, scanSheet } from './sheet.ts';
+import { readSharedStrings, textIn, unescapeX } from './strings.ts';
+import { formatCodeOf, readStyles } from './styles.ts';
+import { numberIn } from './tags.ts';
+import type {
+  CellKind,
+  CellRecord,
+  PackageRichState,
+  ReadableBook,
+  Reader,
+  ReaderSheet,
+  RowEntry,
+  ScannedSheet,
+  ShownCell,
+  ShownRow,
+} from './types.ts';
+import { readRels, relatedPart } from './workbook.ts';
+
+/** A part's text as opened, and its scan. */
+type BaseScan = { readonly text: string; readonly scan: ScannedSheet };
+
+export function readWorkbook(book: ReadableBook, locale: Locale = EN_US): Reader {
+  const { pkg } = book;
+  const rels = readRels(pkg, book.workbookPart);
+  const stylesPart = relatedPart(pkg, rels, '/styles');
+  const styles = readStyles(partText(pkg, stylesPart));
+  const strings = readSharedStrings(partText(pkg, relatedPart(pkg, rels, '/sharedStrings')));
+
+  /** By tab position, each valid until `forget`. */
+  const sheets = new Map<number, ReaderSheet | null>();
+  /** By part: the scan that a sheet with changed cells is worked out from. Valid while its text is the change's base. */
+  const bases = new Map<string, BaseScan>();
+  /** Valid until `forgetRich`. */
+  let rich: PackageRichState | null = null;
+
+  const sheet = (index: number): ReaderSheet | null => {
+    const known = sheets.get(index);
+    if (known !== undefined) return known;
+    const info = book.sheets[index];
+    const read = info === undefined || info.part === null || info.type !== 'worksheet' ? null : scanned(info.part);
+    const made =
+      info === undefined || read === null
+        ? null
+        : { ...read.scan, info, text: read.text, rowIndex: rowIndexOf(read.scan.rows) };
+    sheets.set(index, made);
+    return made;
+  };
+
+  const scanned = (part: string): BaseScan => {
+    const changed = pkg.changed?.(part) ?? null;
+    if (changed === null || changed.base === null) return based(part, partText(pkg, part));
+    const base = based(part, changed.base);
+    const scan = rescanSheet(base.scan, base.text, changed.splices);
+    if (scan !== null) return { text: base.text, scan };
+    const text = changed.text();
+    return { text, scan: scanSheet(text) };
+  };
+
+  const based = (part: string, text: string): BaseScan => {
+    const known = bases.get(part);
+    // The same text may come as another string. Keeping the newer one lets the older go, and the next look is instant.
+    const base = { text, scan: known?.text === text ? known.scan : scanSheet(text) };
+    bases.set(part, base);
+    return base;
+  };
+
+  const errorText = (cell: CellRecord): string => {
+    const vm = numberIn(cell.attrs.get('vm'));
+    if (vm !== null) rich ??= fromPackage(pkg, readRels(pkg, book.workbookPart), REL);
+    return (vm === null ? null : rich?.byVm.get(vm)?.err) ?? cell.v ?? '';
+  };
+
+  const display = (of: ReaderSheet, cell: CellRecord, width?: CellWidth): ShownCell | null => {
+    const drawn = (value: number | string | boolean, kind: CellKind): ShownCell => ({
+      ...formatValue(value, formatCodeOf(styles, cell.s, locale), {
+        locale,
+        date1904: book.date1904,
+        width: kind === 'text' ? null : width,
+      }),
+      kind,
+    });
+    switch (cell.t) {
+      case 's': {
+        const index = numberIn(cell.v);
+        const text = index === null ? undefined : strings.texts[index];
+        return index === null || text === undefined ? null : { ...drawn(text, 'text'), index };
+      }
+      case 'str':
+        return cell.v === null ? null : drawn(unescapeX(cell.v), 'text');
+      case 'inlineStr':
+        return cell.is === null ? null : drawn(textIn(cell.own ?? of.text, cell.is[0], cell.is[1]), 'text');
+      case 'b':
+        return cell.v === null ? null : drawn(cell.v === '1' || cell.v === 'true', 'bool');
+      case 'e': {
+        if (cell.v === null) return null;
+        const text = errorText(cell);
+        const hashes = width !== undefined && width.measure(text) > width.avail;
+        return { text: hashes ? '' : text, color: null, fill: null, hashes, kind: 'error' };
+      }
+      default: {
+        if (cell.v === null || cell.v === '') return null;
+        const value = numberIn(cell.v);
+        if (value === null) return { text: cell.v, color: null, fill: null, hashes: false, kind: 'text' };
+        return drawn(value, 'number');
+      }
+    }
+  };
+
+  const rows: Reader['rows'] = (index, first, last, widthOf) => {
+    const of = sheet(index);
+    if (of === null) return [];
+    const found: ShownRow[] = [];
+    for (let at = firstFrom(of.rows, first); at < of.rows.length; at++) {
+      const row = of.rows[at] as RowEntry;
+      if (row.r > last) break;
+      const cells = cellsOf(of.text, row).map(cell => ({ cell, shown: display(of, cell, widthOf?.(cell)) }));
+      found.push({ row, cells });
+    }
+    return found;
+  };
+
+  return {
+    book,
+    styles,
+    strings,
+    themePart: relatedPart(pkg, rels, '/theme'),
+    stylesPart,
+    locale,
+    sheet,
+    display,
+    rows,
+    forget: index => {
+      sheets.delete(index);
+    },
+    errorText,
+    forgetRich: () => {
+      rich = null;
+    },
+  };
+}
+
+/** The place of the first row numbered `first` or more; rows stand in ascending order. */
+function firstFrom(rows: readonly RowEntry[], first: number): number {
+  let low = 0;
+  let high = rows.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if ((rows[middle] as RowEntry).r < first) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** A row's number to its place: by halving, or by a map where a file's rows stand out of order. */
+function rowIndexOf(rows: readonly RowEntry[]): ReaderSheet['rowIndex'] {
+  if (rows.some((row, at) => at > 0 && row.r <= (rows[at - 1] as RowEntry).r)) {
+    return new Map(rows.map((row, at) => [row.r, at]));
+  }
+  const get = (row: number): number | undefined => {
+    const at = firstFrom(rows, row);
+    return rows[at]?.r === row ? at : undefined;
+  };
+  return { get, has: row => get(row) !== undefined };
+}
