@@ -54,7 +54,7 @@ export function eachCell<T>(
       seen++;
       return visit(value, area.sheet, row, col);
     });
-    helper.spend(seen);
+    helper.spend(Math.ceil(seen / 8));
     if (found !== null) return found;
   }
   return null;
