@@ -40,12 +40,10 @@ function testFiles(folder: string): string[] {
     .sort();
 }
 
-/** The runner's own last words: on a failure the tests that failed, else its counts. */
+/** The runner's own last words: its counts, and before them everything but the tests that passed when one failed. */
 function closing({ passed, output }: Outcome): string {
-  const failures = output.indexOf('\n✖ failing tests:');
-  const counts = output.split('\n').filter(line => line.startsWith('ℹ '));
-  if (passed) return counts.join('\n');
-  return failures < 0 ? output : `${output.slice(failures + 1)}\n${counts.join('\n')}`;
+  const lines = output.split('\n');
+  return lines.filter(line => (passed ? line.startsWith('ℹ ') : !/^\s*✔/.test(line))).join('\n');
 }
 
 const tests = (files: readonly string[], side: number): Promise<Outcome> =>
