@@ -162,7 +162,7 @@ const token = text;
 type OnSheet = [id: BookId, index: number];
 type OnBlock = [...OnSheet, range: string];
 type OnCell = [...OnSheet, ref: string];
-type Thing = { readonly ok: true };
+type Done = { readonly ok: true };
 
 export const OPERATIONS = {
   // The program, its updates, the start screen and the work a stopped run left
@@ -170,7 +170,7 @@ export const OPERATIONS = {
   checkForUpdate: asks<[], UpdateCheck>('check-update'),
   getUpdate: asks<[], UpdateAnswer>('get-update'),
   runUpdate: asks<[], UpdateAnswer>('run-update'),
-  setInstallOnClose: asks<[on: boolean], Thing & { onClose: boolean }>('set-install-on-close', trueOnly),
+  setInstallOnClose: asks<[on: boolean], Done & { onClose: boolean }>('set-install-on-close', trueOnly),
   recentWorkbooks: asks<[], readonly StartRow[]>('recent-workbooks'),
   openWorkbook: asks<[], OpenAnswer>('open-workbook'),
   openRecent: asks<[handle: Token], OpenAnswer>('open-recent', token),

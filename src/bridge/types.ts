@@ -698,7 +698,9 @@ export type PrintWindowJob = PrintJob & {
 };
 
 export type PdfAnswer =
-  { readonly ok: true; readonly saved: boolean; readonly pages: number; readonly says: string } | Canceled | Refusal;
+  | { readonly ok: true /** The file's name. */; readonly saved: string; readonly pages: number; readonly says: string }
+  | Canceled
+  | Refusal;
 
 export type PrintAnswer = { readonly ok: true; readonly pages: number } | Canceled | Refusal;
 
@@ -813,7 +815,11 @@ export type SiftChoice =
 
 export type SiftMenuView = {
   readonly ok: true;
+  /** Null for the sheet's own sift, else the table's. */
+  readonly target: string | null;
   readonly area: string;
+  /** The column's place in the block, from 0. */
+  readonly colId: number;
   readonly heading: string;
   readonly items: readonly {
     readonly text: string;
@@ -913,6 +919,8 @@ export type NamesView = Editable & {
     /** What it stands for, with its leading "=". */
     readonly text: string;
     readonly comment: string;
+    /** Made here, not in the file as opened. */
+    readonly made: boolean;
   }[];
   readonly sheets: readonly { readonly index: number; readonly name: string }[];
 };
