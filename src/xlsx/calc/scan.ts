@@ -3,8 +3,8 @@ import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import type { RichError } from '../read/types.ts';
-import { newMemo } from './formulas.ts';
+import type { Area, RichError } from '../read/types.ts';
+import { holds, newMemo } from './formulas.ts';
 import { CellGrid, positionOf } from './grid.ts';
 import { cellValue } from './stored.ts';
 import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
@@ -47,7 +47,7 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
 }
 
 function fileFormulas(sheet: SheetKey, text: string, marked: ReadonlyMap<number, ReadonlyMap<string, string>>) {
-  const { formulas: records } = formulasIn(text);
+  const records = ownFormulas(formulasIn(text).formulas);
   const formulas = new CellGrid<CalcFormula>();
   const masters = new Map<string, CalcFormula>();
   const add = (record: FormulaRecord, master: CalcFormula | null): CalcFormula => {
@@ -65,6 +65,21 @@ function fileFormulas(sheet: SheetKey, text: string, marked: ReadonlyMap<number,
   }
   for (const record of copies) add(record, masters.get(record.si!) ?? null);
   return formulas;
+}
+
+/**
+ * Leaves out the elements Excel writes without a text into the cells an array formula fills, to say that they too are
+ * worked out every time: such a cell holds part of an answer, not a formula.
+ */
+function ownFormulas(records: readonly FormulaRecord[]): readonly FormulaRecord[] {
+  const blocks = records.flatMap(({ t, area }) => (t === 'array' && area !== null ? [area] : []));
+  // Cells of one block stand side by side, so the block found last is tried first.
+  let last: Area | undefined;
+  return records.filter(({ t, text, row, col }) => {
+    if (t !== 'normal' || text !== '') return true;
+    if (last === undefined || !holds(last, row, col)) last = blocks.find(block => holds(block, row, col));
+    return last === undefined;
+  });
 }
 
 function fileFormula(
