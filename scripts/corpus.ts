@@ -11,7 +11,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { buildCalc } from '../src/xlsx/calc/index.ts';
-import type { CalcFormula, Calculator } from '../src/xlsx/calc/types.ts';
+import type { CalcFormula, CalcOptions } from '../src/xlsx/calc/types.ts';
 import { FUNCTIONS } from '../src/xlsx/formula/functions/index.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { dynamicCm } from '../src/xlsx/read/arrays.ts';
@@ -27,13 +27,13 @@ type Tally = { agrees: number; differs: number; refused: number; readonly reason
 
 const newTally = (): Tally => ({ agrees: 0, differs: 0, refused: 0, reasons: new Map() });
 
-/** A calculator over a workbook as the file stands, as the change rail builds one. */
-export function calculatorOver(book: OpenedBook): Calculator {
+/** What the change rail gives a calculator over a workbook as it was opened. */
+export function calculatorOptions(book: OpenedBook): CalcOptions {
   const rels = readRels(book.pkg, book.workbookPart);
   const strings = relatedPart(book.pkg, rels, '/sharedStrings');
   const rich = fromPackage(book.pkg, rels, REL);
   const today = new Date();
-  return buildCalc(book, {
+  return {
     original: part => partText(book.pkg, part),
     strings: strings === null ? [] : readSharedStrings(partText(book.pkg, strings)).texts,
     locale: EN_US,
@@ -42,7 +42,7 @@ export function calculatorOver(book: OpenedBook): Calculator {
     richOf: vm => rich.byVm.get(vm),
     dynamicCm: rich.meta === null ? null : dynamicCm(partText(book.pkg, rich.meta.part)),
     sheetRef: sheet => `${book.sheets[Number(sheet)]?.name ?? sheet}!`,
-  });
+  };
 }
 
 function outcomeOf(problem: string | null): Outcome {
@@ -102,7 +102,7 @@ function main(): void {
       continue;
     }
     const started = performance.now();
-    const calc = calculatorOver(opened);
+    const calc = buildCalc(opened, calculatorOptions(opened));
     const tally = newTally();
     for (const sheet of opened.sheets) {
       for (const formula of calc.sheetOf(sheet.index)?.formulas.values() ?? []) {

@@ -25,7 +25,7 @@ import {
 } from './formulas.ts';
 import { formulaAt } from './model.ts';
 import { nameAt, sheetIndex } from './names.ts';
-import { fileFormulas, readersIn, readsOf } from './readers.ts';
+import { fileFormulas, readersIn, readersOf, readsOf } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { filled, type LaidOut, spilled } from './spills.ts';
 import { FILE_ALONE, laidOver, placeOf, refusalOf } from './state.ts';
@@ -111,13 +111,16 @@ export function compute(state: CalcState, formula: CalcFormula): Outcome {
   if (!parsed.ok) throw new Error(`calc: ${formula.key} has no formula that can be read`);
   const context = contextOf(state, formula, parsed.ast, formula.t === 'array');
   const raw = evaluate(parsed.ast, context);
-  if (formula.t !== 'array') return outcomeOf(state, { ...PLAIN, value: cellResult(raw, context) });
+  if (formula.t !== 'array') return plainOutcome(state, cellResult(raw, context));
   if (!isFileDynamic(state, formula)) return outcomeOf(state, filled(state, formula, raw, context));
   if (isMany(raw)) return outcomeOf(state, spilled(state, formula, toArray(raw, context).rows));
-  return outcomeOf(state, { ...PLAIN, value: cellResult(raw, context) });
+  return plainOutcome(state, cellResult(raw, context));
 }
 
-const PLAIN = { spill: null, blocked: null, dynamic: false };
+function plainOutcome(state: CalcState, value: PlainValue): Outcome {
+  const rich = typeof value === 'object' ? richOfAnswer(state, value, null) : null;
+  return { value, spill: null, blocked: null, dynamic: false, rich, readsSpill: state.notes.readSpill };
+}
 
 /** A value laid out, with how Excel keeps it and what the working out noted. */
 export function outcomeOf(state: CalcState, laidOut: LaidOut): Outcome {
@@ -235,7 +238,9 @@ export type Reach = {
 /** Cells waiting to be asked who reads them: one, or a block asked row by row. */
 type Waiting = {
   readonly sheet: SheetKey;
-  readonly block: Area;
+  readonly row: number;
+  readonly col: number;
+  readonly block: Area | null;
   readonly from: Reached | null;
   /** Cells its formula fills but its own, which it may read without depending on itself. */
   readonly spill: boolean;
@@ -258,7 +263,7 @@ export function reach(
     return reached;
   };
   for (const { sheet, row, col } of cells) {
-    list.push({ sheet, block: { top: row, left: col, bottom: row, right: col }, from: null, spill: false });
+    list.push({ sheet, row, col, block: null, from: null, spill: false });
   }
   for (const { sheet, row, col } of forced) {
     const formula = formulaAt(state, sheet, row, col);
@@ -266,8 +271,8 @@ export function reach(
     if (!taken.has(formula)) join(state, list, take(formula));
   }
   for (let at = 0; at < list.length; at++) {
-    const { sheet, block, from, spill } = list[at]!;
-    for (const reader of readersIn(state, sheet, block)) {
+    const { sheet, row, col, block, from, spill } = list[at]!;
+    for (const reader of block === null ? readersOf(state, sheet, row, col) : readersIn(state, sheet, block)) {
       if (spill && reader === from!.formula) continue;
       const before = taken.get(reader);
       const reached = before ?? take(reader);
@@ -293,20 +298,27 @@ function refused(state: CalcState, formula: CalcFormula, problem: string): Requi
 function join(state: CalcState, list: Waiting[], from: Reached): void {
   const { formula } = from;
   const { sheet, row, col } = formula;
-  const own = { top: row, left: col, bottom: row, right: col };
-  const body = formula.t === 'dataTable' ? (formula.area ?? own) : own;
-  list.push({ sheet, block: body, from, spill: false });
+  list.push({ sheet, row, col, block: formula.t === 'dataTable' ? formula.area : null, from, spill: false });
   if (formula.t !== 'array' && !formula.typed) return;
   const blocks: Area[] = [];
   for (const block of [state.spills.get(formula.memo) ?? null, filedSpill(state, formula), olderBlock(formula)]) {
     if (block === null || !severalCells(block) || blocks.some(other => sameArea(other, block))) continue;
     blocks.push(block);
     if (block.right > col) {
-      list.push({ sheet, block: { top: row, left: col + 1, bottom: row, right: block.right }, from, spill: true });
+      list.push({
+        sheet,
+        row,
+        col,
+        block: { top: row, left: col + 1, bottom: row, right: block.right },
+        from,
+        spill: true,
+      });
     }
     if (block.bottom > row) {
       list.push({
         sheet,
+        row,
+        col,
         block: { top: row + 1, left: col, bottom: block.bottom, right: block.right },
         from,
         spill: true,

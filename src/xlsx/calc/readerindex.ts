@@ -1,10 +1,12 @@
 /**
- * Which formulas read a cell, answered without asking every formula. Areas up to 64 columns wide are filed under each
- * of their columns, wider ones once for their sheet. A list is kept by first row, with the furthest last row of every
- * sixteen entries above it, so that a question passes over the areas that end before its cell.
+ * Which formulas read a cell, answered without asking every formula. A single cell read is filed at that cell; larger
+ * areas up to 64 columns wide under each of their columns, wider ones once for their sheet. A list of areas is kept by
+ * first row, with the furthest last row of every sixteen entries above it, so that a question passes over the areas that
+ * end before its cell.
  */
 import type { SheetArea, SheetKey } from '../formula/types.ts';
 import type { Area } from '../read/types.ts';
+import { CellGrid } from './grid.ts';
 import type { CalcFormula } from './types.ts';
 
 /** An area of more columns than this is kept in its sheet's list of wide areas. */
@@ -12,7 +14,13 @@ export const WIDE = 64;
 
 const FAN = 16;
 
-type SheetLists = { readonly columns: (AreaList | undefined)[]; readonly wide: AreaList };
+/** A formula is known by its place in the index. */
+type SheetLists = {
+  /** Who reads a cell by itself; of several, each once and in order. */
+  readonly cells: CellGrid<number | number[]>;
+  readonly columns: (AreaList | undefined)[];
+  readonly wide: AreaList;
+};
 
 export class ReaderIndex {
   readonly #formulas: readonly CalcFormula[];
@@ -28,10 +36,18 @@ export class ReaderIndex {
   #file(area: SheetArea, formula: number): void {
     let lists = this.#sheets.get(area.sheet);
     if (lists === undefined) {
-      lists = { columns: [], wide: new AreaList() };
+      lists = { cells: new CellGrid(), columns: [], wide: new AreaList() };
       this.#sheets.set(area.sheet, lists);
     }
     if (area.bottom < area.top || area.right < area.left) return;
+    if (area.top === area.bottom && area.left === area.right) {
+      const before = lists.cells.at(area.top, area.left);
+      if (before === undefined) lists.cells.put(area.top, area.left, formula);
+      else if (typeof before === 'number') {
+        if (before !== formula) lists.cells.put(area.top, area.left, [before, formula]);
+      } else if (before[before.length - 1] !== formula) before.push(formula);
+      return;
+    }
     if (area.right - area.left + 1 > WIDE) {
       lists.wide.add(area, formula);
       return;
@@ -50,7 +66,14 @@ export class ReaderIndex {
   readersOf(sheet: SheetKey, row: number, col: number): CalcFormula[] {
     const lists = this.#sheets.get(sheet);
     if (lists === undefined) return [];
-    const found = lists.columns[col]?.holding(row, row, col, col) ?? [];
+    const single = lists.cells.at(row, col);
+    const column = lists.columns[col];
+    if (column === undefined && lists.wide.size === 0) {
+      if (single === undefined) return [];
+      return typeof single === 'number' ? [this.#formulas[single]!] : single.map(at => this.#formulas[at]!);
+    }
+    const alone = single === undefined ? [] : typeof single === 'number' ? [single] : single;
+    const found = merged(alone, column?.holding(row, row, col, col) ?? []);
     const wide = lists.wide.size === 0 ? [] : lists.wide.holding(row, row, col, col);
     if (wide.length > 0) {
       const seen = new Set(found);
@@ -81,6 +104,13 @@ export class ReaderIndex {
         if (before === undefined || compareMeetings(meeting, before) < 0) met.set(at, meeting);
       });
     };
+    lists.cells.each(block, (row, col, who) => {
+      for (const at of typeof who === 'number' ? [who] : who) {
+        const before = met.get(at);
+        const meeting = { formula: this.#formulas[at]!, row, col, wide: false, at };
+        if (before === undefined || compareMeetings(meeting, before) < 0) met.set(at, meeting);
+      }
+    });
     lists.columns.forEach((list, col) => {
       if (list !== undefined && col >= block.left && col <= block.right) meet(list, col);
     });
@@ -201,6 +231,19 @@ class AreaList {
     this.#who = moved(this.#who);
     this.#sorted = true;
   }
+}
+
+/** Two ascending lists as one, what is in both once. */
+function merged(a: readonly number[], b: readonly number[]): number[] {
+  if (a.length === 0 || b.length === 0) return [...(a.length === 0 ? b : a)];
+  const all: number[] = [];
+  for (let i = 0, j = 0; i < a.length || j < b.length; ) {
+    const next = i === a.length ? b[j]! : j === b.length ? a[i]! : Math.min(a[i]!, b[j]!);
+    if (a[i] === next) i++;
+    if (b[j] === next) j++;
+    all.push(next);
+  }
+  return all;
 }
 
 /** How many of an ascending list are at most the limit. */
