@@ -290,7 +290,7 @@ export function placed(setting: PaneSetting, place: WindowPlace): PaneSetting {
   const chosen = selectionAt(holder, active, place.sqref ?? refOf(active));
   const others = setting.selections.filter(({ pane }) => pane !== holder);
   const at = setting.selections.findIndex(({ pane }) => pane === holder);
-  const place0 = at >= 0 ? at : holder === null ? 0 : others.length;
+  const index = at >= 0 ? at : holder === null ? 0 : others.length;
   const drop = holder === null && saysNothing(chosen);
   return {
     ...setting,
@@ -300,7 +300,7 @@ export function placed(setting: PaneSetting, place: WindowPlace): PaneSetting {
       activePane: isPin ? setting.pane.activePane : holder,
     },
     topLeft: unlessA1(refOf(first)),
-    selections: drop ? others : others.toSpliced(place0, 0, chosen),
+    selections: drop ? others : others.toSpliced(index, 0, chosen),
   };
 }
 
@@ -359,12 +359,16 @@ export function rezoomedPanes(
 
 // ---- Markup ---------------------------------------------------------------------------------------------------------
 
+/** References need no escaping, but a file's own are written again as they were read. */
+const escaped = (value: string | number): string =>
+  String(value).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/"/g, '&quot;');
+
 /** The `pane` and `selection` elements of a setting at a sheet's zoom; '' for none. */
 export function panesXml(setting: PaneSetting | null, zoom: number, prefix: string): string {
   if (setting === null) return '';
   const pane = setting.kind === 'split' ? splitPane(setting, zoom) : setting.pane;
   const element = (name: string, attrs: readonly (readonly [string, string | number | null])[]): string => {
-    const written = attrs.map(([key, value]) => (value === null ? '' : ` ${key}="${value}"`)).join('');
+    const written = attrs.map(([key, value]) => (value === null ? '' : ` ${key}="${escaped(value)}"`)).join('');
     return `<${prefix === '' ? name : `${prefix}:${name}`}${written}/>`;
   };
   const markup = setting.selections.map(({ pane: part, activeCell, sqref }) =>

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { describe, test } from 'node:test';
+import { bookBytes, bookParts } from '../../../test/package.ts';
+import { splicedPart, textOf } from './parts.ts';
+import { readWorkbook } from './reader.ts';
+import type { ChangedPart, OpenedBook, Reader } from './types.ts';
+import { openWorkbook } from './workbook.ts';
+
+const styles = '<styleSheet><cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="14"/></cellXfs></styleSheet>';
+const strings = '<sst><si><t>first</t></si></sst>';
+const metadata = `<metadata><metadataTypes><metadataType name="XLRICHVALUE"/></metadataTypes><futureMetadata name="XLRICHVALUE"><bk><x:rvb i="0"/></bk></futureMetadata><valueMetadata><bk><rc t="1" v="0"/></bk></valueMetadata></metadata>`;
+const rich = 'http://schemas.microsoft.com/office/2017/06/relationships/';
+
+const book = {
+  sheets: {
+    Data: `<worksheet><dimension ref="A1:B9"/><sheetData>
+      <row r="1"><c r="A1" t="s"><v>0</v></c><c r="B1" t="s"><v>7</v></c><c r="C1" t="s"><v/></c><c r="D1" t="str"><f>X()</f><v>a_x000A_b</v></c><c r="E1" t="inlineStr"><is><t>in</t></is></c></row>
+      <row r="5"><c r="A5" s="1"><v>0.5</v></c><c r="B5" s="2"><v>1</v></c><c r="C5"><v>abc</v></c><c r="D5" t="b"><v>1</v></c><c r="E5" t="e" vm="1"><v>#VALUE!</v></c><c r="F5" t="e"><v>#N/A</v></c><c r="G5"/></row>
+      <row r="9"><c r="A9"><v>9</v></c></row></sheetData></worksheet>`,
+  },
+  parts: {
+    'xl/styles.xml': styles,
+    'xl/strings.xml': strings,
+    'xl/metadata.xml': metadata,
+    'xl/rv.xml': '<rvData><rv s="0"><v>1</v><v>8</v><v>0</v><v>1</v></rv></rvData>',
+    'xl/rvs.xml':
+      '<rvStructures><s t="_error"><k n="colOffset" t="i"/><k n="errorType" t="i"/><k n="rwOffset" t="i"/><k n="subType" t="i"/></s></rvStructures>',
+  },
+  relates: [
+    ['styles', 'styles.xml'],
+    ['sharedStrings', 'strings.xml'],
+    ['sheetMetadata', 'metadata.xml'],
+    [`${rich}rdRichValue`, 'rv.xml'],
+    [`${rich}rdRichValueStructure`, 'rvs.xml'],
+  ] as const,
+};
+
+const opened = openWorkbook(bookBytes(book)) as OpenedBook;
+
+const shownIn = (reader: Reader, first: number, last: number): (string | null)[] =>
+  reader
+    .rows(0, first, last)
+    .flatMap(({ cells }) =>
+      cells.map(({ cell, shown }) => (shown === null ? null : `${cell.ref} ${shown.kind} ${shown.text}`)),
+    );
+
+test('a cell shows its stored value in its format', () => {
+  const reader = readWorkbook(opened);
+  assert.deepEqual(shownIn(reader, 1, 4), ['A1 text first', null, null, 'D1 text a\nb', 'E1 text in']);
+  assert.deepEqual(shownIn(reader, 4, 8), [
+    'A5 number 50.00%',
+    'B5 number 1/1/1900',
+    'C5 text abc',
+    'D5 bool TRUE',
+    'E5 error #SPILL!',
+    'F5 error #N/A',
+    null,
+  ]);
+  assert.equal(reader.rows(0, 1, 1)[0]?.cells[0]?.shown?.index, 0);
+  assert.deepEqual(reader.rows(0, 10, 20), []);
+  assert.deepEqual([reader.sheet(3), reader.rows(3, 1, 9)], [null, []]);
+  const narrow = { avail: 10, digit: 7, measure: (text: string) => text.length * 7 };
+  assert.deepEqual(
+    reader.rows(0, 5, 5, () => narrow)[0]?.cells.map(({ shown }) => shown?.hashes),
+    [true, true, false, true, true, true, undefined],
+  );
+});
+
+describe('after a typed value', () => {
+  const part = 'xl/worksheets/sheet1.xml';
+  const parts = bookParts(book);
+  const text = textOf(parts.get(part) as Uint8Array);
+  let changed: ChangedPart | null = null;
+  const pkg = {
+    ...opened.pkg,
+    has: (name: string) => parts.has(name),
+    read: (name: string) => parts.get(name) as Uint8Array,
+    changed: () => changed,
+  };
+  const reader = readWorkbook({ ...opened, pkg: { ...pkg, changed: name => (name === part ? changed : null) } });
+
+  test('only the touched row is read again', () => {
+    const before = reader.sheet(0);
+    const at = text.indexOf('<v>0.5</v>');
+    changed = splicedPart(text, [{ at, end: at + 10, insert: '<v>0.25</v>' }]);
+    assert.equal(shownIn(reader, 5, 5)[0], 'A5 number 50.00%', 'the scan stands until it is forgotten');
+    reader.forget(0);
+    assert.deepEqual(
+      shownIn(reader, 5, 9)
+        .slice(0, 1)
+        .concat(shownIn(reader, 9, 9)),
+      ['A5 number 25.00%', 'A9 number 9'],
+    );
+    const after = reader.sheet(0);
+    assert.equal(after?.rows[2], before?.rows[2]);
+    assert.notEqual(after?.rows, before?.rows);
+    assert.deepEqual([after?.rowIndex.get(5), after?.rowIndex.get(6), after?.rowIndex.has(9)], [1, undefined, true]);
+  });
+
+  test('an inline text is read from its row, and taking the change back shows the file again', () => {
+    const at = text.indexOf('<c r="A9">');
+    const cell = '<c r="A9" t="inlineStr"><is><t>typed</t></is></c>';
+    changed = splicedPart(text, [{ at, end: text.indexOf('</row>', at), insert: cell }]);
+    reader.forget(0);
+    assert.deepEqual(shownIn(reader, 9, 9), ['A9 text typed']);
+    changed = null;
+    reader.forget(0);
+    assert.deepEqual(shownIn(reader, 9, 9), ['A9 number 9']);
+  });
+
+  test('a change beyond the cells has the whole part read', () => {
+    const at = text.indexOf('</worksheet>');
+    changed = splicedPart(text, [{ at, end: at, insert: '<mergeCells><mergeCell ref="A1:B2"/></mergeCells>' }]);
+    reader.forget(0);
+    assert.equal(reader.sheet(0)?.merges.length, 1);
+    assert.equal(reader.sheet(0)?.text, changed.text());
+  });
+});

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { readSharedStrings, runsIn, unescapeX } from './strings.ts';
+
+test('each item gives the text that Excel shows', () => {
+  const cases: readonly [string, string][] = [
+    ['<si><t>plain</t></si>', 'plain'],
+    ['<si><t xml:space="preserve"> a &amp; b\r\n</t></si>', ' a & b\n'],
+    ['<si><t>a_x000D_b _x005F_x0041_</t></si>', 'a\rb _x0041_'],
+    ['<si/>', ''],
+    ['<si ><t/></si>', ''],
+    ['<si><t>東</t><rPh sb="0" eb="1"><t>ひがし</t></rPh><t>京</t></si>', '東京'],
+    ['<si><r><t>bold</t></r><r><rPr><b/></rPr><t>er</t></r></si>', 'bolder'],
+  ];
+  const { texts, runs } = readSharedStrings(`<sst>${cases.map(([item]) => item).join('')}<sib/></sst>`);
+  assert.deepEqual(
+    texts,
+    cases.map(([, text]) => text),
+  );
+  assert.deepEqual(
+    runs.map(run => run !== null),
+    [false, false, false, false, false, false, true],
+  );
+  assert.deepEqual(readSharedStrings('<x:sst><x:si><x:t>a</x:t></x:si></x:sst>').texts, ['a']);
+  assert.deepEqual(readSharedStrings(''), { texts: [], runs: [] });
+  assert.equal(unescapeX('_x00e9_'), 'é');
+});
+
+test('runs say what they set; one without properties inherits', () => {
+  const text =
+    '<r><t>a</t></r><r><rPr/><t>b</t></r><r><rPr><b val="0"/><i/><u/><sz val="9"/><color theme="1" tint="-0.5"/><rFont val="Arial"/></rPr><t>c</t></r>';
+  const [first, second, third] = runsIn(text, 0, text.length);
+  assert.deepEqual(first, { text: 'a', inherits: true });
+  assert.deepEqual(second, { text: 'b', inherits: false });
+  assert.deepEqual(third, {
+    text: 'c',
+    inherits: false,
+    bold: false,
+    italic: true,
+    strike: false,
+    underline: 'single',
+    size: 9,
+    font: 'Arial',
+    color: { theme: 1, tint: -0.5 },
+  });
+});
