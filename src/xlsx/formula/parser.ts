@@ -23,7 +23,16 @@ import {
   startsOperand,
   stringEnd,
 } from './references.ts';
-import type { BinaryOp, ConstantNode, FormulaNode, ParseAnswer, StrNode } from './types.ts';
+import type {
+  BinaryOp,
+  ConstantNode,
+  FormulaNode,
+  ParseAnswer,
+  RefNode,
+  SheetSpan,
+  StrNode,
+  WrittenArea,
+} from './types.ts';
 
 /** Where reading stopped and why; never leaves this module. */
 class Unreadable extends Error {
@@ -207,9 +216,8 @@ function primary(cursor: Cursor): FormulaNode {
   if (char === '.' || (char >= '0' && char <= '9')) {
     const rows = areaAt(text, at);
     if (rows?.kind === 'rows') {
-      const { len, ...written } = rows;
-      cursor.at += len;
-      return { t: 'ref', ...written, sheet: null, external: false };
+      cursor.at += rows.len;
+      return referenceNode(rows, null, false);
     }
     return { t: 'num', v: number(cursor) };
   }
@@ -222,9 +230,8 @@ function primary(cursor: Cursor): FormulaNode {
   if (used > 0 && text[from] === '#') return errorValue(cursor, from);
   const area = areaAt(text, from);
   if (area !== null) {
-    const { len, ...written } = area;
-    cursor.at = from + len;
-    return { t: 'ref', ...written, sheet, external };
+    cursor.at = from + area.len;
+    return referenceNode(area, sheet, external);
   }
   const end = runEnd(text, from);
   if (end === from) throw new Unreadable('something that is not a value, a reference or a name', at);
@@ -242,6 +249,11 @@ function primary(cursor: Cursor): FormulaNode {
     return external ? { t: 'name', name: word, sheet, external } : { t: 'struct', table: word, spec };
   }
   return { t: 'name', name: word, sheet, external };
+}
+
+function referenceNode(area: WrittenArea, sheet: SheetSpan | null, external: boolean): RefNode {
+  const { kind, top, left, bottom, right, abs, spill } = area;
+  return { t: 'ref', kind, top, left, bottom, right, abs, spill, sheet, external };
 }
 
 function brackets(cursor: Cursor, at: number): string {

@@ -148,6 +148,7 @@ class Readings {
   readonly names: ReadonlyMap<string, readonly DefinedName[]>;
   readonly #sheets: ReadonlyMap<string, number>;
   readonly #tables = new Map<string, TableRecord>();
+  readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
   #followed = 0;
@@ -186,7 +187,7 @@ class Readings {
       const area = relative ? null : moved(ref, at.shift);
       for (const sheet of sheets) {
         if (area === null) reads.whole.push({ sheet, why: 'relative name' });
-        else reads.blocks.push({ sheet, ...area });
+        else reads.blocks.push(blockOf(sheet, area));
         // How far a spill reaches is not known, so neither is what ":" joins it to.
         if (ref.spill && scan.rangeOp) reads.whole.push({ sheet, why: 'range' });
       }
@@ -195,16 +196,16 @@ class Readings {
     for (const { table: name, spec } of scan.tables) {
       const table = name === null ? this.#tableAround(at) : this.#tables.get(name.toLowerCase());
       if (table === undefined) return everythingToo(reads, 'unknown table');
-      if (name === null || /#this row/i.test(spec)) at.own = true;
-      const area = structuredArea(table, spec, at.row + at.shift.top, at.row + at.shift.bottom);
-      if (area !== null) reads.blocks.push({ sheet: table.sheet, ...area });
+      const area = this.#ofTable(table, spec, at);
+      if (name === null) at.own = true;
+      if (area !== null) reads.blocks.push(blockOf(table.sheet, area));
     }
 
     for (const { name, sheet } of scan.names) {
       const table = sheet === null ? this.#tables.get(name.toLowerCase()) : undefined;
       if (table !== undefined) {
         const area = structuredArea(table, '[#Data]', 1, MAX_ROW);
-        if (area !== null) reads.blocks.push({ sheet: table.sheet, ...area });
+        if (area !== null) reads.blocks.push(blockOf(table.sheet, area));
         continue;
       }
       const defined = this.#defined(name, sheet, at.sheet);
@@ -225,6 +226,23 @@ class Readings {
       }
     }
     return reads;
+  }
+
+  /** The same for every formula, but where the formula's own rows count. */
+  #ofTable(table: TableRecord, spec: string, at: Expansion): Area | null {
+    let known = this.#areas.get(table);
+    if (known === undefined) {
+      known = new Map();
+      this.#areas.set(table, known);
+    }
+    let area = known.get(spec);
+    if (area === undefined) {
+      area = /#this row/i.test(spec) ? 'its rows' : structuredArea(table, spec, 1, MAX_ROW);
+      known.set(spec, area);
+    }
+    if (area !== 'its rows') return area;
+    at.own = true;
+    return structuredArea(table, spec, at.row + at.shift.top, at.row + at.shift.bottom);
   }
 
   #ofName(name: DefinedName, at: Expansion): Reads {
@@ -291,6 +309,8 @@ function everythingToo(reads: Reads, why: WholeWhy): Reads {
   reads.whole.push({ sheet: null, why });
   return reads;
 }
+
+const blockOf = (sheet: number, { top, left, bottom, right }: Area): Block => ({ sheet, top, left, bottom, right });
 
 const holds = (area: Area, row: number, col: number): boolean =>
   row >= area.top && row <= area.bottom && col >= area.left && col <= area.right;

@@ -289,22 +289,17 @@ export function otherBookAt(text: string, at: number): boolean {
   return OTHER_BOOK.test(text);
 }
 
-const BRACKET_MARK = /[[\]']/g;
-
 /** The length of the bracket group at an offset (0 unless given), or -1 when it never closes. */
 export function bracketAt(text: string, from = 0): number {
   let open = 0;
-  let at = from;
-  for (;;) {
-    BRACKET_MARK.lastIndex = at;
-    const mark = BRACKET_MARK.exec(text);
-    if (mark === null) return -1;
-    at = mark.index + 1;
-    if (mark[0] === "'") at++;
-    else if (mark[0] === '[') open++;
-    else if (--open === 0) return at - from;
-    else if (open < 0) return -1;
+  for (let at = from; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    // The character after a "'" is part of a column's name.
+    if (code === QUOTE) at++;
+    else if (code === BRACKET) open++;
+    else if (code === 93 && --open <= 0) return open < 0 ? -1 : at + 1 - from;
   }
+  return -1;
 }
 
 /** Where the string opened at an offset ends, past its closing quote; -1 when it never closes. */
@@ -338,6 +333,8 @@ export const isTrueOrFalse = (word: string): boolean =>
 /** An open bracket: OFFSET's gathers what its first argument names. */
 type OpenBracket = { readonly fn: string | null; arg: number; readonly base: OffsetBase[] };
 
+const MAX_BASES = 1_000;
+
 const OPERATORS = '+-*/^&=<>%@';
 
 function constantEnd(text: string, from: number): number {
@@ -364,8 +361,12 @@ export function parseFormula(stored: unknown): FormulaScan {
   let rangeOp = false;
   const answer = (bad: boolean): FormulaScan => ({ refs, names, tables, dynamic, prefixes, rangeOp, bad });
 
-  const noteBase = (base: OffsetBase): void => {
-    for (const bracket of open) if (bracket.fn === 'OFFSET' && bracket.arg === 0) bracket.base.push(base);
+  /** False when an OFFSET names more than anybody writes: its text counts as unreadable. */
+  const noteBase = (base: OffsetBase): boolean => {
+    for (const bracket of open) {
+      if (bracket.fn === 'OFFSET' && bracket.arg === 0 && bracket.base.push(base) > MAX_BASES) return false;
+    }
+    return true;
   };
 
   let at = 0;
@@ -431,10 +432,22 @@ export function parseFormula(stored: unknown): FormulaScan {
     }
     const area = areaAt(text, from);
     if (area !== null) {
-      const { len, ...written } = area;
-      refs.push({ ...written, sheet, external, at, len: used + len, prefixLen: used });
-      if (!external) noteBase({ kind: 'ref', sheet });
-      at = from + len;
+      refs.push({
+        kind: area.kind,
+        top: area.top,
+        left: area.left,
+        bottom: area.bottom,
+        right: area.right,
+        abs: area.abs,
+        spill: area.spill,
+        sheet,
+        external,
+        at,
+        len: used + area.len,
+        prefixLen: used,
+      });
+      if (!external && !noteBase({ kind: 'ref', sheet })) return answer(true);
+      at = from + area.len;
       continue;
     }
     if (used === 0 && (code === 46 || (code >= 48 && code <= 57))) {
@@ -467,7 +480,7 @@ export function parseFormula(stored: unknown): FormulaScan {
       if (used === 0 && (isTrueOrFalse(word) || isParamWord(word))) continue;
       if (external) continue;
       names.push({ name: word, sheet });
-      noteBase({ kind: 'name', name: word, sheet });
+      if (!noteBase({ kind: 'name', name: word, sheet })) return answer(true);
       continue;
     }
     if (used === 0 && OPERATORS.includes(text[at]!)) {

@@ -60,10 +60,23 @@ export type RefValue = {
 };
 
 /**
- * At least one row, every row the same length. Rows may be one and the same object: the empty rows of a large area
- * are, and so are the rows worked out from them. Whoever goes row by row can answer a row it has just seen again.
+ * At least one row, every row the same length. Rows may be one and the same object: whoever goes row by row can answer
+ * a row it has just seen again.
  */
-export type ArrayValue = { readonly kind: 'array'; readonly rows: readonly (readonly PlainValue[])[] };
+export type ArrayValue = {
+  readonly kind: 'array';
+  /** Of a tall array made when first asked for: `tallOf` (values.ts) says the same without listing a million rows. */
+  readonly rows: readonly (readonly PlainValue[])[];
+  /** Only on an array most of whose rows are the same, as a whole column's empty ones. */
+  readonly tall?: TallRows;
+};
+
+/** Rows of which those from `head.length` up to `height` are all the row `last`. */
+export type TallRows = {
+  readonly head: readonly (readonly PlainValue[])[];
+  readonly last: readonly PlainValue[];
+  readonly height: number;
+};
 
 export type LambdaParam = { readonly name: string; readonly optional: boolean };
 

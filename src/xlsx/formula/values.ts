@@ -16,6 +16,7 @@ import type {
   PlainValue,
   RefValue,
   SheetArea,
+  TallRows,
 } from './types.ts';
 
 /**
@@ -96,6 +97,29 @@ export function isLambda(value: FormulaValue): value is LambdaValue {
 /** The rows are taken as they are: at least one, all of one length. */
 export function array(rows: readonly (readonly PlainValue[])[]): ArrayValue {
   return { kind: 'array', rows };
+}
+
+/** An array of `height` rows: those of `head` and then the row `last` again and again. */
+export function tallArray(tall: TallRows): ArrayValue {
+  const { head, last, height } = tall;
+  if (head.length >= height) return array(head);
+  let rows: (readonly PlainValue[])[] | null = null;
+  return {
+    kind: 'array',
+    tall,
+    get rows() {
+      if (rows === null) {
+        rows = head.slice();
+        while (rows.length < height) rows.push(last);
+      }
+      return rows;
+    },
+  };
+}
+
+/** An array's rows with what repeats at its end said once. */
+export function tallOf(value: ArrayValue): TallRows {
+  return value.tall ?? { head: value.rows, last: value.rows.at(-1)!, height: value.rows.length };
 }
 
 export function refValue(areas: readonly SheetArea[]): RefValue {

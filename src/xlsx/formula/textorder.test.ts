@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { agreed, compare, equalKey, lower, proper, sameLetters, search, upper, wildMatch } from './textorder.ts';
+
+test("texts come in Excel's order", () => {
+  const rising = ['a-b', '-ab', 'abc', 'coop', 'co-op', 'cop', 'e', 'é', 'è', 'ê', 'ë', 'éa', 'eb'];
+  for (let i = 1; i < rising.length; i++) {
+    assert.equal(compare(rising[i - 1]!, rising[i]!), -1, `${rising[i - 1]} < ${rising[i]}`);
+    assert.equal(compare(rising[i]!, rising[i - 1]!), 1);
+  }
+  for (const [a, b] of [
+    ['Café', 'CAFÉ'],
+    ['æ', 'AE'],
+    ['Straße', 'strasse'],
+    ['ab', 'a\u00adb'],
+    ['ω', 'ω'],
+  ] as const) {
+    assert.equal(compare(a, b), 0, `${a} = ${b}`);
+    if (a !== 'ω') assert.equal(equalKey(a), equalKey(b));
+  }
+  assert.equal(compare("a'b", 'a-b'), -1);
+  assert.equal(compare('a', '1'), 1);
+  assert.equal(compare('1', '$'), 1);
+  assert.notEqual(equalKey('e'), equalKey('é'));
+});
+
+test('an order that was not measured is declined', () => {
+  const many = /more than one accent/;
+  assert.throws(() => compare('éé', 'ee'), many);
+  assert.throws(() => compare('é-', 'e'), many);
+  for (const other of ['ω', 'a\tb', 'ð', '😀'])
+    assert.throws(() => compare('a', other), /whose place in Excel's order/);
+  assert.throws(() => agreed('ae', 'æ'), /matches two ways/);
+});
+
+test('letters change case only where Excel is known to change them', () => {
+  assert.equal(upper('straße ıµÿœ 中'), 'STRAßE IµŸŒ 中');
+  assert.equal(lower('İÀÞŸ'), 'iàþÿ');
+  assert.equal(proper("o'neil 2nd ÉCOLE"), "O'Neil 2Nd École");
+  assert.throws(() => upper('ω'), /^Unsupported: upper-casing letters beyond/);
+  assert.throws(() => sameLetters('ı', 'i'), /^Unsupported: matching letters beyond/);
+  assert.equal(sameLetters('straße', 'STRAßE'), true);
+  assert.equal(sameLetters('ae', 'æ'), false);
+});
+
+test('patterns match letter by letter', () => {
+  const cases: readonly (readonly [string, string, boolean])[] = [
+    ['A?C', 'abc', true],
+    ['a*', 'Åb', false],
+    ['~*', '*', true],
+    ['~a', '~A', true],
+    ['a~', 'a~', true],
+    ['*b*', 'a\nb', true],
+    ['a*b*c', 'axbxbxc', true],
+    ['a*b*c', 'axbxbx', false],
+    ['ab*ba', 'aba', false],
+    ['?', '😀', true],
+    ['', '', true],
+    ['*', '', true],
+    ['', 'a', false],
+  ];
+  for (const [pattern, text, expected] of cases)
+    assert.equal(wildMatch(pattern, text), expected, `${pattern} ~ ${text}`);
+  assert.equal(search('b*d', 'abxcd', 0), 1);
+  assert.equal(search('B', 'abab', 2), 3);
+  assert.equal(search('a*z', 'abab', 0), -1);
+  assert.equal(search('', '', 0), -1);
+});
+
+test('a pattern with many stars is answered at once', () => {
+  const started = performance.now();
+  assert.equal(wildMatch('a*'.repeat(2_000) + 'b', 'a'.repeat(30_000)), false);
+  assert.ok(performance.now() - started < 2_000);
+});
