@@ -119,16 +119,19 @@ function launch(program: string, args: readonly string[]): Attempt {
 }
 
 export function browserArguments(
-  options: Pick<WindowOptions, 'profile' | 'background' | 'headless'>,
+  options: Pick<WindowOptions, 'title' | 'profile' | 'background' | 'headless'>,
   place: WindowPlace,
   root: boolean = process.getuid?.() === 0,
 ): string[] {
   // The first, blank page has the program's own background, so that nothing flashes before the page is there.
-  const blank = `data:text/html,<title>%20</title><body style="background:${encodeURIComponent(options.background)}">`;
+  const [title, background] = [options.title, options.background].map(encodeURIComponent);
+  const blank = `data:text/html,<title>${title}</title><body style="background:${background}">`;
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profile}`,
     `--app=${blank}`,
+    // What a Linux desktop groups the program's windows by.
+    `--class=${options.title}`,
     `--window-size=${place.width},${place.height}`,
     ...(place.x === undefined || place.y === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
     ...(place.maximized ? ['--start-maximized'] : []),

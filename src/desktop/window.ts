@@ -28,7 +28,7 @@ import type {
 const COMMANDS: Readonly<Record<EditCommand, string>> = { cut: 'Cut', copy: 'Copy', paste: 'Paste' };
 
 /** How long the page may take to send what a box held when it was left. */
-const LEAVING = 10_000;
+const LEAVING = 5000;
 /** A page whose process ends more often than this in a minute is given up. */
 const RELOADS = 3;
 
@@ -267,29 +267,44 @@ async function furnish(
   let question: () => Promise<boolean> = async () => true;
   let closing: Promise<boolean> | null = null;
 
-  /** Leaves the box being typed into; answers whether something it sent was refused. */
-  const leaveBox = async (): Promise<boolean> => {
+  /** Leaves the box being typed into, and waits for what the page sends then. "silent": the page answers no more. */
+  const leaveBox = async (): Promise<'left' | 'refused' | 'silent'> => {
     const answers: Promise<unknown>[] = [];
+    let refused = false;
+    let silent = true;
     heard = answers;
     const settled = async () => {
       await command('leaveBox');
+      silent = false;
       for (let seen = -1; seen < answers.length; ) {
         seen = answers.length;
-        await Promise.all(answers);
+        for (const answered of await Promise.all(answers)) {
+          if ((answered as { ok?: unknown } | null)?.ok === false) refused = true;
+        }
         // What the page sends on hearing an answer comes a moment later.
         await pause(50);
       }
     };
     await Promise.race([settled().catch(() => {}), pause(LEAVING, undefined, { ref: false })]);
     heard = null;
-    const known = await Promise.all(answers.map(one => Promise.race([one, null])));
-    return known.some(one => (one as { ok?: unknown } | null)?.ok === false);
+    return silent ? 'silent' : refused ? 'refused' : 'left';
+  };
+
+  /** Ends the process of a page that hangs, and waits for the page to be back: a question needs one to be shown on. */
+  const revive = async () => {
+    const back = new Promise<void>(resolve => listeners.reloaded.push(resolve));
+    page.send('Page.crash').catch(() => {});
+    await Promise.race([back, browser.ended]);
   };
 
   const close = (): Promise<boolean> => {
     closing ??= (async () => {
       if (destroyed) return true;
-      if (questions.top() || (await leaveBox()) || !(await question())) return false;
+      if (questions.top()) return false;
+      const left = await leaveBox();
+      if (left === 'refused') return false;
+      if (left === 'silent') await revive();
+      if (!(await question())) return false;
       await destroy();
       return true;
     })().finally(() => {
@@ -300,7 +315,8 @@ async function furnish(
 
   const destroy = async () => {
     agreed = true;
-    await tryCommand('letGo');
+    // A page that hangs is not waited for.
+    await Promise.race([tryCommand('letGo'), pause(1000, undefined, { ref: false })]);
     connection.send('Browser.close').catch(() => {});
     await Promise.race([browser.ended, pause(3000, undefined, { ref: false })]);
     browser.kill();

@@ -1,0 +1,80 @@
+// The main window and its lockdown. What the program opens was written by other people, and any cell can hold any text: the
+// page that shows it can load the program's own files, ask the operations it was given, and do nothing else.
+
+import { join } from 'node:path';
+import { openOutside } from '../desktop/outside.ts';
+import type { DesktopWindow, PageFault, WindowOptions } from '../desktop/types.ts';
+import { openWindow } from '../desktop/window.ts';
+import { windowIcon } from './assets.ts';
+import { load, MIN_HEIGHT, MIN_WIDTH, opening, track } from './winstate.ts';
+
+/** Everything is denied, and each capability granted back by itself. Sent with every response. */
+export const CSP = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data:",
+  "font-src 'self'",
+  "connect-src 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+  "base-uri 'none'",
+].join('; ');
+
+export const TITLE = 'Quorvel Calvora';
+const BACKGROUND = '#f6f8fa';
+
+/** The folder the pages are built into. */
+const PAGES = join(import.meta.dirname, '..', '..', 'build', 'page');
+
+/** The page's end of the bridge and what answers it, handed in by the start-up. */
+export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRequest'> {
+  /** The data folder, where the window's place is kept; null keeps and reads nothing. */
+  readonly stateDir: string | null;
+  /** The browser's own files, which only this run uses. */
+  readonly profile: string;
+  /** True for the self-check: the window is on no screen. */
+  readonly headless?: boolean;
+}
+
+/** Makes the main window where it was last. The caller loads the page into it. */
+export async function createWindow(options: MainWindowOptions): Promise<DesktopWindow> {
+  const { stateDir, profile, preload, onRequest, headless = false } = options;
+  const kept = stateDir === null ? null : load(stateDir);
+  const window = await openWindow({
+    title: TITLE,
+    icon: appIcon(),
+    background: BACKGROUND,
+    leastWidth: MIN_WIDTH,
+    leastHeight: MIN_HEIGHT,
+    // Before the displays are known, the kept place is taken to be on one of them.
+    place: workAreas => opening(kept, workAreas ?? [{ x: 0, y: 0, ...kept, width: 1e5, height: 1e5 }]),
+    files: PAGES,
+    policy: CSP,
+    preload,
+    onRequest,
+    onAddress: address => void openExternally(address),
+    onFault: fault => console.error(faultInWords(fault)),
+    profile,
+    headless,
+    browser: null,
+  });
+  if (stateDir !== null) track(window, stateDir);
+  return window;
+}
+
+/** The only way an address leaves the program, whether the page or a cell's link asks for it. */
+export function openExternally(address: string, open: (address: string) => unknown = openOutside): void {
+  if (!URL.canParse(address)) return;
+  const { protocol, href } = new URL(address);
+  if (protocol === 'https:' || protocol === 'http:' || protocol === 'mailto:') open(href);
+}
+
+export function appIcon(): string | null {
+  return windowIcon();
+}
+
+function faultInWords(fault: PageFault): string {
+  if (fault.kind === 'gone') return `[renderer] process gone: ${fault.reason}`;
+  return `[renderer] ${fault.message} (${fault.source}:${fault.line})`;
+}
