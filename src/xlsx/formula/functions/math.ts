@@ -6,7 +6,7 @@
  * (`excelmath`) and which are the plain double ones.
  */
 import { p15 } from '../coerce.ts';
-import { asin, cos, exp, ln, sin, tan } from '../excelmath.ts';
+import { asin, atan, cos, exp, LN10, ln, lnFixed, ONE, sin, tan, toDouble } from '../excelmath.ts';
 import { power } from '../power.ts';
 import type {
   ArrayValue,
@@ -151,11 +151,11 @@ export function math(def: DefineFunction): void {
   one('SQRT', n => (n < 0 ? NUM : Math.sqrt(n)));
   one('EXP', exp);
   one('LN', n => (n <= 0 ? NUM : ln(n)));
-  one('LOG10', n => (n <= 0 ? NUM : Math.log10(n)));
+  one('LOG10', n => (n <= 0 ? NUM : log10(n)));
   // No base is not the base 10: LOG(1000) is 3 and LOG(1000,10) a hair less.
   several('LOG', 1, [0, Number.NaN], (n, base) => {
     if (n <= 0 || base <= 0) return NUM;
-    if (Number.isNaN(base)) return Math.log10(n);
+    if (Number.isNaN(base)) return log10(n);
     return base === 1 ? DIV0 : ln(n) / ln(base);
   });
   def('PI', 0, 0, () => Math.PI);
@@ -166,10 +166,10 @@ export function math(def: DefineFunction): void {
   one('TAN', angle(tan));
   one('ASIN', n => (Math.abs(n) > 1 ? NUM : asin(n)));
   one('ACOS', n => (Math.abs(n) > 1 ? NUM : Math.PI / 2 - asin(n)));
-  one('ATAN', Math.atan);
+  one('ATAN', atan);
   several('ATAN2', 2, [0, 0], (x, y) => {
     if (x === 0) return y === 0 ? DIV0 : y > 0 ? Math.PI / 2 : -Math.PI / 2;
-    const slope = Math.atan(y / x);
+    const slope = atan(y / x);
     return x > 0 ? slope : y >= 0 ? slope + Math.PI : slope - Math.PI;
   });
   one('RADIANS', n => n * (Math.PI / 180));
@@ -274,6 +274,9 @@ function choices(n: number, k: number): number | ErrorValue {
   if (fewer === 2) return Number((BigInt(n) * BigInt(n - 1)) / 2n);
   throw new Unsupported("COMBIN choosing more than two, whose last digits this app has not yet matched to Excel's");
 }
+
+/** The double nearest the logarithm. The runtime's own is off by a bit in one of twenty-five; its arctangent too. */
+const log10 = (n: number): number => toDouble((lnFixed(n) * ONE) / LN10);
 
 // ---------------------------------------------------------------- hyperbolic functions
 

@@ -144,9 +144,9 @@ const largest = (list: readonly number[]): number => list.reduce((a, b) => Math.
 const smallest = (list: readonly number[]): number => list.reduce((a, b) => Math.min(a, b));
 
 function median(list: readonly number[]): number {
+  // As a percentile: halfway from one middle number to the other, which may differ in the last digit from their mean.
   const ordered = Float64Array.from(list).sort();
-  const middle = ordered.length >> 1;
-  return ordered.length % 2 === 1 ? ordered[middle]! : (ordered[middle - 1]! + ordered[middle]!) / 2;
+  return between(ordered, (ordered.length - 1) / 2);
 }
 
 /** How much of the sum of squares the variance must be for Excel to take the shortcut, and to take the mean first. */
