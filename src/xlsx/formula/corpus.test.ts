@@ -7,7 +7,7 @@ import { openWorkbook } from '../read/workbook.ts';
 import { parse, walk } from './parser.ts';
 import { formulasIn } from './reads.ts';
 import { parseFormula } from './references.ts';
-import type { RefNode, ScannedRef } from './types.ts';
+import type { FormulaNode, RefNode, ScannedRef } from './types.ts';
 
 /** A reference as its fields say it is written, corners in order. */
 function written({ kind, top, left, bottom, right, abs }: RefNode): string {
@@ -30,13 +30,13 @@ corpusTest('every formula parses, and its references stand in the text where the
       for (const { ref, text } of formulasIn(partText(book.pkg, sheet.part)).formulas) {
         if (text === '') continue;
         formulas++;
-        const where = `${file.name} ${sheet.name}!${ref}: ${text}`;
+        const where: string = `${file.name} ${sheet.name}!${ref}: ${text}`;
         const answer = parse(text);
         assert.ok(answer.ok, where);
         const { refs, bad } = parseFormula(text);
         assert.equal(bad, false, where);
         let next = 0;
-        walk(answer.ast, node => {
+        walk(answer.ast, (node: FormulaNode) => {
           if (node.t !== 'ref') return;
           const scanned = refs[next++]!;
           const found = text.slice(scanned.at + scanned.prefixLen, scanned.at + scanned.len);

@@ -217,7 +217,6 @@ function sqrtFixed(f: bigint): bigint {
   }
 }
 
-/** The precise arctangent. Excel's own ATAN is the double's ordinary one. */
 export function atan(x: number): number {
   if (Math.abs(x) < TINY) return x;
   let z = fixed(x);

@@ -144,6 +144,7 @@ test('a cell knows the table, summary table and block it lies in', () => {
     {
       One: {
         A20: '<f t="array" ref="A20:B21">C1:D2</f>',
+        B20: '<f ca="1"/>',
         E30: '<f t="dataTable" ref="E30:F31"/>',
         H1: 'SUM(Sales[Qty])+Sales',
         H3: 'Sales[[#This Row],[Qty]]',
@@ -156,6 +157,7 @@ test('a cell knows the table, summary table and block it lies in', () => {
     },
   );
   assert.equal(index.asked(0, 21, 2).area?.by.ref, 'A20');
+  assert.equal(index.asked(0, 20, 2).formula, null);
   assert.equal(readers(index, 0, 29, 4), '0E30');
   assert.equal(readers(index, 0, 31, 4), '0E30');
   assert.equal(index.asked(0, 1, 10).table?.header, true);

@@ -17,7 +17,6 @@ import type {
   CellPlace,
   DefinedName,
   FormulaRecord,
-  FormulaScan,
   OffsetBase,
   Reader,
   ReadsAnswer,
@@ -49,7 +48,7 @@ export function formulasIn(text: string): { readonly formulas: FormulaRecord[]; 
   const end = close < 0 ? text.length : close;
   const formulaMark = `<${prefix}f`;
   const cellMark = `<${prefix}c`;
-  const closing = `</${prefix}f>`;
+  const closing = `</${prefix}f`;
 
   /** The last cell before `from`, where the search last stood. */
   let cellStart = -1;
@@ -169,15 +168,18 @@ class Readings {
 
   ofFormula(text: string, sheet: number, row: number, col: number, shift: Shift): Reads {
     this.#followed = 0;
-    return this.#ofText(parseFormula(text), { sheet, home: sheet, row, col, shift, within: [], own: false });
+    return this.#ofText(text, { sheet, home: sheet, row, col, shift, within: [], own: false });
   }
 
   /** Recording stops at the first thing that makes the whole workbook read. */
-  #ofText(scan: FormulaScan, at: Expansion): Reads {
+  #ofText(text: string, at: Expansion): Reads {
+    const scan = parseFormula(text);
     const reads: Reads = { blocks: [], whole: [] };
     if (scan.bad) return everythingToo(reads, 'unreadable');
 
     const inName = at.within.length > 0;
+    // How far a spill reaches is not known, so neither is what ":" joins it to.
+    const spills = scan.rangeOp && (scan.refs.some(ref => ref.spill) || /ANCHORARRAY\(/i.test(text));
     for (const ref of scan.refs) {
       if (ref.external) continue;
       const sheets = this.#span(ref.sheet, at.sheet);
@@ -188,8 +190,7 @@ class Readings {
       for (const sheet of sheets) {
         if (area === null) reads.whole.push({ sheet, why: 'relative name' });
         else reads.blocks.push(blockOf(sheet, area));
-        // How far a spill reaches is not known, so neither is what ":" joins it to.
-        if (ref.spill && scan.rangeOp) reads.whole.push({ sheet, why: 'range' });
+        if (spills) reads.whole.push({ sheet, why: 'range' });
       }
     }
 
@@ -257,7 +258,7 @@ class Readings {
     const inner: Expansion = { ...at, sheet, shift: NO_SHIFT, within: [...at.within, name], own: false };
     const reads = tooMany
       ? everythingToo({ blocks: [], whole: [] }, 'unreadable')
-      : distinct(this.#ofText(parseFormula(name.text), inner));
+      : distinct(this.#ofText(name.text, inner));
     if (inner.own && !tooMany) {
       at.own = true;
       return reads;
@@ -428,8 +429,10 @@ export function buildReads(
     const { formulas, unplaced } = formulasIn(sheetText(index));
     if (unplaced) widen(index, { sheet: index, ref: '', row: 0, col: 0 }, 'unplaced');
     const groups = new Map<string | null, Shared>();
+    const bare: FormulaRecord[] = [];
     for (const formula of formulas) {
-      reads.formulas.set(cellKey(formula.row, formula.col), formula);
+      if (formula.t === 'normal' && formula.text === '') bare.push(formula);
+      else reads.formulas.set(cellKey(formula.row, formula.col), formula);
       if (formula.t === 'shared') {
         const group = groups.get(formula.si) ?? { master: null, box: own(formula) };
         group.box = around(group.box, own(formula));
@@ -439,6 +442,11 @@ export function buildReads(
         reads.filled.push({ kind: formula.t, area: formula.area, by: formula });
         reads.filledAreas.add(formula.area);
       }
+    }
+    // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
+    for (const formula of bare) {
+      if (reads.filledAreas.over(own(formula)).length === 0)
+        reads.formulas.set(cellKey(formula.row, formula.col), formula);
     }
 
     for (const formula of formulas) {

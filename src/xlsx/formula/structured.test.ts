@@ -17,7 +17,7 @@ const TABLE: TableRecord = {
 test('the brackets of a structured reference are read item by item', () => {
   const cases: readonly (readonly [string, unknown])[] = [
     ['[]', []],
-    ['[ Amount ]', [{ column: 'Amount' }]],
+    ['[ Amount ]', [{ column: 'Amount', written: ' Amount ' }]],
     ['[#All]', [{ special: '#all' }]],
     ['[[#This Row],[Qty]]', [{ special: '#this row' }, { column: 'Qty' }]],
     ['[[Jan]:[Mar]]', [{ column: 'Jan' }, { span: true }, { column: 'Mar' }]],
@@ -35,6 +35,8 @@ test('a structured reference names a block of its table, the whole of it in doub
   };
   assert.equal(shown('[]'), '2,2:7,5');
   assert.equal(shown('[feb]'), '2,3:7,3');
+  assert.equal(shown('[ Feb ]'), '2,3:7,3');
+  assert.equal(shown('[[Jan ]:[Feb]]', 3, 3, { ...TABLE, columns: ['x', 'Jan ', 'Feb', 'Jan'] }), '2,3:7,4');
   assert.equal(shown('[[#Headers],[#Data],[Jan]:[Feb]]'), '1,2:7,3');
   assert.equal(shown('[#Totals]'), '8,2:8,5');
   assert.equal(shown('[[#This Row],[Jan]]', 5, 9), '5,2:7,2');

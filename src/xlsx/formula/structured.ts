@@ -39,9 +39,17 @@ function closing(text: string, from: number): number {
   return -1;
 }
 
-function itemOf(written: string): SpecItem {
-  const text = written.trim();
-  return text.startsWith('#') ? { special: text.toLowerCase() } : { column: text.replace(/'([\s\S])/g, '$1') };
+function itemOf(inside: string): SpecItem {
+  const text = inside.trim();
+  if (text.startsWith('#')) return { special: text.toLowerCase() };
+  const column = text.replace(/'([\s\S])/g, '$1');
+  return text === inside ? { column } : { column, written: inside.replace(/'([\s\S])/g, '$1') };
+}
+
+/** A column's place by its name, case aside; -1 where the table lacks it. */
+function columnOf(table: TableRecord, name: string): number {
+  const wanted = name.toLowerCase();
+  return table.columns.findIndex(column => column.toLowerCase() === wanted);
 }
 
 type Run = readonly [first: number, last: number];
@@ -61,8 +69,8 @@ export function structuredArea(table: TableRecord, spec: string, rowFrom: number
   let right = 0;
   for (const item of items) {
     if (item.column !== undefined) {
-      const name = item.column.toLowerCase();
-      const column = table.columns.findIndex(each => each.toLowerCase() === name);
+      const asWritten = item.written === undefined ? -1 : columnOf(table, item.written);
+      const column = asWritten < 0 ? columnOf(table, item.column) : asWritten;
       if (column < 0) return area;
       left = Math.min(left, area.left + column);
       right = Math.max(right, area.left + column);

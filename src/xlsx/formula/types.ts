@@ -420,7 +420,13 @@ export type DefinedName = {
 export type SpecItem =
   /** "#all", "#data", "#headers", "#totals", "#this row". */
   | { readonly special: string; readonly column?: undefined; readonly span?: undefined }
-  | { readonly column: string; readonly special?: undefined; readonly span?: undefined }
+  | {
+      readonly column: string;
+      /** With the blanks around it, where it has any: a column's name may end in one. */
+      readonly written?: string;
+      readonly special?: undefined;
+      readonly span?: undefined;
+    }
   | { readonly span: true; readonly special?: undefined; readonly column?: undefined };
 
 /** A what-if data table's settings. */

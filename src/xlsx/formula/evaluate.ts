@@ -1,0 +1,652 @@
+/**
+ * Working a parsed formula out as Excel does. A formula that wants one value and is given several cells takes one by
+ * its own place; with `array` on, every operator works element by element. The first error met, left to right, wins.
+ * What cannot be exact raises `Unsupported`, which nothing here catches.
+ *
+ * Cells are read through the context's model, and only when something needs their values: a reference stays a
+ * reference until then. The worksheet functions are handed in with the context, since they build on this module.
+ *
+ * Every node worked out takes a step off the working out's budget, and how many stand inside each other is counted:
+ * a workbook's LAMBDA that calls itself without end, or one that nests without end, ends in a refusal.
+ */
+import {
+  compare,
+  compareText,
+  isMany,
+  numberText,
+  scalar,
+  snapped,
+  spend,
+  textEqual,
+  textToNumber,
+  toArray,
+  toBool,
+  toNumber,
+  toText,
+} from './coerce.ts';
+import { EXCEL_NAMES } from './excelnames.ts';
+import { power } from './power.ts';
+import { MAX_COL, MAX_ROW } from './references.ts';
+import { structuredArea } from './structured.ts';
+import type {
+  ArrayValue,
+  BinaryOp,
+  CallNode,
+  CoercionContext,
+  ErrorValue,
+  EvalContext,
+  FnNode,
+  FormulaNode,
+  FormulaValue,
+  FunctionHelper,
+  LambdaValue,
+  Missing,
+  ModelName,
+  NameNode,
+  OpNode,
+  PairNode,
+  PlainValue,
+  RefNode,
+  RefValue,
+  SheetArea,
+  SheetKey,
+  SheetSpan,
+  StructNode,
+  TallRows,
+} from './types.ts';
+import {
+  array,
+  BLANK,
+  DIV0,
+  err,
+  isError,
+  isLambda,
+  isRef,
+  lambda,
+  MISSING,
+  NA,
+  NAME,
+  NULL,
+  num,
+  REF,
+  refValue,
+  tallArray,
+  tallOf,
+  Unsupported,
+  VALUE,
+  wrongCount,
+} from './values.ts';
+
+export { mayBeDateTime, p15 } from './coerce.ts';
+export {
+  compare,
+  compareText,
+  isMany,
+  lambda,
+  MISSING,
+  numberText,
+  power,
+  refValue,
+  scalar,
+  snapped,
+  spend,
+  textEqual,
+  toArray,
+  toBool,
+  toNumber,
+  toText,
+  Unsupported,
+};
+
+/** Steps one working out may take: some seconds of the only thread. */
+const STEPS = 10_000_000;
+
+/** Steps inside each other; at most about half the stack. */
+const DEEPEST = 500;
+
+/** Names and LAMBDA calls inside each other. */
+const MAX_DEPTH = 32;
+
+/** A formula's value, which may still be a reference, an array or a LAMBDA. */
+export function evaluate(node: FormulaNode, context: EvalContext): FormulaValue {
+  return work(node, context.budget === undefined ? { ...context, budget: { left: STEPS, deep: 0 } } : context);
+}
+
+function work(node: FormulaNode, context: EvalContext): FormulaValue {
+  switch (node.t) {
+    case 'num':
+    case 'str':
+    case 'bool':
+      return node.v;
+    case 'err':
+      return err(node.v);
+    case 'missing':
+      return MISSING;
+    case 'ref':
+      return reference(node, context);
+    default:
+  }
+  const budget = context.budget!;
+  if (--budget.left < 0) spend(context, 0);
+  if (++budget.deep > DEEPEST) throw new Unsupported('more steps inside each other than this app follows');
+  const value = composed(node, context);
+  budget.deep--;
+  return value;
+}
+
+function composed(node: FormulaNode, context: EvalContext): FormulaValue {
+  switch (node.t) {
+    case 'op':
+    case 'range':
+    case 'isect':
+      return chain(node, context);
+    case 'fn':
+      return called(node, context);
+    case 'name':
+      return nameValue(node, context);
+    case 'struct':
+      return tableCells(node, context);
+    case 'param':
+      return bound(node.name, context);
+    case 'array':
+      return array(node.rows.map(row => row.map(cell => (cell.t === 'err' ? err(cell.v) : cell.v))));
+    case 'neg':
+      return eachNumber(node.a, context, n => num(-n));
+    case 'pct':
+      return eachNumber(node.a, context, n => num(n / 100));
+    case 'pos':
+      return work(node.a, context);
+    case 'union':
+      return union(node.items, context);
+    case 'call':
+      return callValue(node, context);
+    default:
+      throw new Unsupported(`something this app cannot calculate (${node.t})`);
+  }
+}
+
+/** What a cell holds of a formula's value. */
+export function cellResult(value: FormulaValue, context: EvalContext): PlainValue {
+  if (isLambda(value)) {
+    context.model.madeCalc?.(24);
+    return err('#CALC!');
+  }
+  const one = scalar(value, context);
+  if (one === BLANK) return 0;
+  return typeof one === 'number' ? num(one) : one;
+}
+
+// ---------------------------------------------------------------- cells named
+
+function reference(node: RefNode, context: EvalContext): FormulaValue {
+  if (node.external) throw new Unsupported('a reference to another workbook');
+  if (node.spill) throw new Unsupported('a reference to a spilled range (A1#)');
+  const { abs, kind } = node;
+  let { top, left, bottom, right } = node;
+  if (context.dr !== 0 && kind !== 'cols') {
+    if (!abs.top) top += context.dr;
+    if (!abs.bottom) bottom += context.dr;
+  }
+  if (context.dc !== 0 && kind !== 'rows') {
+    if (!abs.left) left += context.dc;
+    if (!abs.right) right += context.dc;
+  }
+  if (top > bottom) [top, bottom] = [bottom, top];
+  if (left > right) [left, right] = [right, left];
+  const sheets = node.sheet === null ? context.sheet : sheetsNamed(node.sheet, context);
+  if (sheets === null || top < 1 || left < 1 || bottom > MAX_ROW || right > MAX_COL) return REF;
+  if (!Array.isArray(sheets)) return refValue([{ sheet: sheets as SheetKey, top, left, bottom, right }]);
+  return refValue((sheets as SheetKey[]).map(sheet => ({ sheet, top, left, bottom, right })));
+}
+
+/** One sheet, the sheets of a run, or null where the workbook lacks an end. */
+function sheetsNamed(span: SheetSpan, context: EvalContext): SheetKey | SheetKey[] | null {
+  const from = context.model.sheetIndex(span.from);
+  if (from === -1) return null;
+  if (span.to === null) return from;
+  const to = context.model.sheetIndex(span.to);
+  if (to === -1) return null;
+  if (from === to) return from;
+  if (typeof from !== 'number' || typeof to !== 'number')
+    throw new Unsupported('a run of sheets that ends at a sheet added since the workbook was opened');
+  const first = Math.min(from, to);
+  return Array.from({ length: Math.abs(to - from) + 1 }, (_, i) => first + i);
+}
+
+function nameValue(node: NameNode, context: EvalContext): FormulaValue {
+  if (node.external) throw new Unsupported('a name from another workbook');
+  const { model } = context;
+  if (node.sheet === null) {
+    const table = model.table(node.name);
+    if (table !== null) {
+      const area = structuredArea(table, '[#Data]', context.row, context.row);
+      return area === null ? REF : refValue([{ ...area, sheet: table.sheet }]);
+    }
+  }
+  const sheet = node.sheet === null ? context.sheet : model.sheetIndex(node.sheet.from);
+  const name = model.name(node.name, sheet);
+  return name === null ? NAME : defined(name, context);
+}
+
+/** A name is worked out as an array, whatever formula uses it, and knows nothing of where it is used. */
+function defined(name: ModelName, context: EvalContext): FormulaValue {
+  const depth = context.depth ?? 0;
+  if (depth > MAX_DEPTH) throw new Unsupported('names that refer to each other in a circle');
+  if (!name.parsed.ok) throw new Unsupported(`the name ${name.name}, which this app cannot read`);
+  if (name.relative) throw new Unsupported(`the name ${name.name}, whose cells move with where it is used`);
+  return work(name.parsed.ast, {
+    ...context,
+    root: null,
+    sheet: name.scope === -1 ? context.sheet : name.scope,
+    dr: 0,
+    dc: 0,
+    array: true,
+    depth: depth + 1,
+    env: null,
+  });
+}
+
+function tableCells(node: StructNode, context: EvalContext): FormulaValue {
+  const { model, row } = context;
+  const table = node.table === null ? model.tableAt(context.sheet, row, context.col) : model.table(node.table);
+  if (table === null) return REF;
+  const area = structuredArea(table, node.spec, row, row);
+  if (area === null) return REF;
+  if (/#this row/i.test(node.spec) && (row < area.top || row > area.bottom)) return VALUE;
+  return refValue([{ ...area, sheet: table.sheet }]);
+}
+
+// ---------------------------------------------------------------- operators
+
+/** The left sides of a long chain (A1+A2+A3 …) stand inside each other: worked out in a loop, left to right. */
+function chain(node: OpNode | PairNode, context: EvalContext): FormulaValue {
+  const steps: (OpNode | PairNode)[] = [node];
+  let first = node.a;
+  while (first.t === 'op' || first.t === 'range' || first.t === 'isect') {
+    steps.push(first);
+    first = first.a;
+  }
+  spend(context, steps.length - 1);
+  let value = work(first, context);
+  for (let i = steps.length - 1; i >= 0; i--) {
+    const step = steps[i]!;
+    const right = work(step.b, context);
+    value = step.t === 'op' ? operation(step, value, right, context) : paired(step, value, right);
+  }
+  return value;
+}
+
+function operation(node: OpNode, a: FormulaValue, b: FormulaValue, context: EvalContext): FormulaValue {
+  const last = node === context.root;
+  if (context.array && (isMany(a) || isMany(b)))
+    return broadcast(a, b, (x, y) => binary(node.op, x, y, last, context), context);
+  return binary(node.op, a, b, last, context);
+}
+
+function binary(op: BinaryOp, a: FormulaValue, b: FormulaValue, last: boolean, context: EvalContext): PlainValue {
+  switch (op) {
+    case '&':
+      return joinedText(a, b, context);
+    case '=':
+    case '<>':
+    case '<':
+    case '>':
+    case '<=':
+    case '>=': {
+      const order = compare(a, b, context, op === '=' || op === '<>');
+      return isError(order) ? order : holds(op, order);
+    }
+    default: {
+      const x = toNumber(a, context);
+      if (typeof x !== 'number') return x;
+      const y = toNumber(b, context);
+      if (typeof y !== 'number') return y;
+      const result = arithmetic(op, x, y);
+      return last && (op === '+' || op === '-') ? snapped(op, x, y, result) : result;
+    }
+  }
+}
+
+function holds(op: '=' | '<>' | '<' | '>' | '<=' | '>=', order: number): boolean {
+  switch (op) {
+    case '=':
+      return order === 0;
+    case '<>':
+      return order !== 0;
+    case '<':
+      return order < 0;
+    case '>':
+      return order > 0;
+    case '<=':
+      return order <= 0;
+    default:
+      return order >= 0;
+  }
+}
+
+function arithmetic(op: '+' | '-' | '*' | '/' | '^', a: number, b: number): number | ErrorValue {
+  switch (op) {
+    case '+':
+      return num(a + b);
+    case '-':
+      return num(a - b);
+    case '*':
+      return num(a * b);
+    case '/':
+      return b === 0 ? DIV0 : num(a / b);
+    default:
+      return power(a, b);
+  }
+}
+
+/** The most characters a cell holds. */
+const MAX_TEXT = 32_767;
+
+function joinedText(a: FormulaValue, b: FormulaValue, context: EvalContext): string | ErrorValue {
+  const left = toText(a, context);
+  const right = toText(b, context);
+  if (typeof left !== 'string') return left;
+  if (typeof right !== 'string') return right;
+  if (left.length + right.length > MAX_TEXT) throw new Unsupported('a text longer than a cell holds');
+  return left + right;
+}
+
+function eachNumber(
+  operand: FormulaNode,
+  context: EvalContext,
+  turn: (n: number) => number | ErrorValue,
+): FormulaValue {
+  const one = (value: FormulaValue): PlainValue => {
+    const n = toNumber(value, context);
+    return typeof n === 'number' ? turn(n) : n;
+  };
+  const value = work(operand, context);
+  return context.array && isMany(value) ? mapArray(value, one, context) : one(value);
+}
+
+// ---------------------------------------------------------------- the operators of references
+
+function paired(node: PairNode, a: FormulaValue, b: FormulaValue): FormulaValue {
+  if (isError(a)) return a;
+  if (isError(b)) return b;
+  if (!isRef(a) || !isRef(b)) return VALUE;
+  return node.t === 'range' ? boxed(a, b) : overlaps(a, b);
+}
+
+/** The smallest block that holds both sides. */
+function boxed(a: RefValue, b: RefValue): FormulaValue {
+  const { sheet } = a.areas[0]!;
+  const all = [...a.areas, ...b.areas];
+  if (all.some(area => area.sheet !== sheet)) return VALUE;
+  return refValue([
+    {
+      sheet,
+      top: Math.min(...all.map(area => area.top)),
+      left: Math.min(...all.map(area => area.left)),
+      bottom: Math.max(...all.map(area => area.bottom)),
+      right: Math.max(...all.map(area => area.right)),
+    },
+  ]);
+}
+
+function overlaps(a: RefValue, b: RefValue): FormulaValue {
+  const found: SheetArea[] = [];
+  for (const x of a.areas) {
+    for (const y of b.areas) {
+      const top = Math.max(x.top, y.top);
+      const left = Math.max(x.left, y.left);
+      const bottom = Math.min(x.bottom, y.bottom);
+      const right = Math.min(x.right, y.right);
+      if (x.sheet === y.sheet && top <= bottom && left <= right)
+        found.push({ sheet: x.sheet, top, left, bottom, right });
+    }
+  }
+  return found.length === 0 ? NULL : refValue(found);
+}
+
+function union(items: readonly FormulaNode[], context: EvalContext): FormulaValue {
+  const values = items.map(item => work(item, context));
+  const error = values.find(isError);
+  if (error !== undefined) return error;
+  return values.every(isRef) ? refValue(values.flatMap(value => value.areas)) : VALUE;
+}
+
+// ---------------------------------------------------------------- many values at once
+
+type ArrayContext = CoercionContext & Pick<EvalContext, 'budget'>;
+
+/**
+ * An operation on two values element by element. A single row or column stretches; past the end of the other side
+ * stands #N/A. Rows that are one and the same object on both sides give one and the same answer, worked out once, and
+ * what repeats at the end of both is not listed at all.
+ */
+export function broadcast(
+  a: FormulaValue,
+  b: FormulaValue,
+  operation: (a: PlainValue, b: PlainValue) => PlainValue,
+  context: ArrayContext,
+): ArrayValue {
+  const x = tallOf(toArray(a, context));
+  const y = tallOf(toArray(b, context));
+  const height = Math.max(x.height, y.height);
+  const width = Math.max(rowOf(x, 0)!.length, rowOf(y, 0)!.length);
+  const even = x.height === y.height || x.height === 1 || y.height === 1;
+  const listed = even ? Math.min(height - 1, Math.max(x.head.length, y.head.length)) : height - 1;
+  const head: PlainValue[][] = [];
+  let lastX: readonly PlainValue[] | undefined;
+  let lastY: readonly PlainValue[] | undefined;
+  let made: PlainValue[] | null = null;
+  for (let i = 0; i <= listed; i++) {
+    const rowX = rowOf(x, i);
+    const rowY = rowOf(y, i);
+    if (made === null || rowX !== lastX || rowY !== lastY) {
+      spend(context, width);
+      made = [];
+      for (let j = 0; j < width; j++) made.push(operation(elementOf(rowX, j), elementOf(rowY, j)));
+      lastX = rowX;
+      lastY = rowY;
+    }
+    head.push(made);
+  }
+  return tallArray({ head, last: made!, height });
+}
+
+/** A single row stands for every row. */
+function rowOf({ head, last, height }: TallRows, i: number): readonly PlainValue[] | undefined {
+  return height === 1 ? (head[0] ?? last) : i < head.length ? head[i] : i < height ? last : undefined;
+}
+
+function elementOf(row: readonly PlainValue[] | undefined, j: number): PlainValue {
+  return row === undefined ? NA : row.length === 1 ? row[0]! : (row[j] ?? NA);
+}
+
+export function mapArray(
+  value: FormulaValue,
+  operation: (value: PlainValue) => PlainValue,
+  context: ArrayContext,
+): ArrayValue {
+  const { head, last, height } = tallOf(toArray(value, context));
+  let seen: readonly PlainValue[] | null = null;
+  let made: PlainValue[] = [];
+  const turned = (row: readonly PlainValue[]): PlainValue[] => {
+    if (row !== seen) {
+      spend(context, row.length);
+      made = row.map(operation);
+      seen = row;
+    }
+    return made;
+  };
+  const turnedHead = head.map(turned);
+  return tallArray({ head: turnedHead, last: turned(last), height });
+}
+
+// ---------------------------------------------------------------- functions, names called, LAMBDAs
+
+/** How a file writes a field of a data type, A2.Price: no function that anybody types. */
+const DATA_TYPE_FIELD = '_FV';
+
+/** A function call's value. */
+export function callFunction(node: FnNode, context: EvalContext): FormulaValue {
+  return evaluate(node, context);
+}
+
+/** A function of Excel's, or a name of the workbook that holds a LAMBDA. */
+function called(node: FnNode, context: EvalContext): FormulaValue {
+  const entry = context.functions.get(node.name);
+  if (entry === undefined) {
+    const name = context.model.name(node.name, context.sheet);
+    if (name !== null) {
+      const value = defined(name, context);
+      if (isError(value)) return value;
+      if (!isLambda(value)) throw new Unsupported(`the name ${name.name} called with values, which is not a LAMBDA`);
+      return applyLambda(
+        value,
+        node.args.map(arg => work(arg, context)),
+        context,
+      );
+    }
+    if (EXCEL_NAMES.has(node.name) || node.name === DATA_TYPE_FIELD)
+      throw new Unsupported(`${node.name}, which this app cannot calculate yet`);
+    return NAME;
+  }
+  if (entry.unsupported !== undefined) {
+    const allowed = context.drawing === true ? entry.typedOk || entry.drawOk : context.typed === true && entry.typedOk;
+    if (allowed !== true) throw new Unsupported(`${node.name}, ${entry.unsupported}`);
+  }
+  if (node.args.length < entry.min || node.args.length > entry.max) return VALUE;
+  return entry.fn(node.args, new Helper(context), node);
+}
+
+function callValue(node: CallNode, context: EvalContext): FormulaValue {
+  const callee = work(node.fn, context);
+  if (isError(callee)) return callee;
+  if (!isLambda(callee)) throw new Unsupported('something called with values that is not a LAMBDA');
+  return applyLambda(
+    callee,
+    node.args.map(arg => work(arg, context)),
+    context,
+  );
+}
+
+/** Works a LAMBDA's body out where it was made, its names standing for the values given. */
+export function applyLambda(called: LambdaValue, values: readonly FormulaValue[], context: EvalContext): FormulaValue {
+  const { params } = called;
+  const required = params.reduce((count, param) => (param.optional ? count : count + 1), 0);
+  if (values.length < required || values.length > params.length) {
+    if (required === params.length) return wrongCount(params.length);
+    throw new Unsupported(
+      'a LAMBDA that may be left some of its values, given the wrong number of them, which Excel was not asked about',
+    );
+  }
+  const depth = (context.depth ?? 0) + 1;
+  if (depth > MAX_DEPTH) throw new Unsupported('LAMBDAs called more than 32 deep');
+  let env = called.context.env ?? null;
+  params.forEach((param, i) => {
+    env = { name: param.name.toLowerCase(), value: values[i] ?? MISSING, outer: env };
+  });
+  return evaluate(called.body, { ...called.context, depth, env, budget: context.budget! });
+}
+
+function bound(name: string, context: EvalContext): FormulaValue {
+  const wanted = name.toLowerCase();
+  for (let link = context.env ?? null; link !== null; link = link.outer) if (link.name === wanted) return link.value;
+  return NAME;
+}
+
+/** What a worksheet function is given; one a call. */
+class Helper implements FunctionHelper {
+  readonly ctx: EvalContext;
+
+  constructor(context: EvalContext) {
+    this.ctx = context;
+  }
+
+  get MISSING(): Missing {
+    return MISSING;
+  }
+
+  ev(node: FormulaNode): FormulaValue {
+    return work(node, this.ctx);
+  }
+
+  evArray(node: FormulaNode): FormulaValue {
+    return work(node, this.ctx.array ? this.ctx : { ...this.ctx, array: true });
+  }
+
+  evWith(node: FormulaNode, context: EvalContext): FormulaValue {
+    return evaluate(node, context);
+  }
+
+  val(node: FormulaNode): PlainValue | Missing {
+    const value = work(node, this.ctx);
+    return value === MISSING ? MISSING : scalar(value, this.ctx);
+  }
+
+  num(node: FormulaNode): number | ErrorValue {
+    return toNumber(work(node, this.ctx), this.ctx);
+  }
+
+  text(node: FormulaNode): string | ErrorValue {
+    return toText(work(node, this.ctx), this.ctx);
+  }
+
+  bool(node: FormulaNode): boolean | ErrorValue {
+    return toBool(work(node, this.ctx), this.ctx);
+  }
+
+  scalar(value: FormulaValue): PlainValue {
+    return scalar(value, this.ctx);
+  }
+
+  toNumber(value: FormulaValue): number | ErrorValue {
+    return toNumber(value, this.ctx);
+  }
+
+  toText(value: FormulaValue): string | ErrorValue {
+    return toText(value, this.ctx);
+  }
+
+  toBool(value: FormulaValue): boolean | ErrorValue {
+    return toBool(value, this.ctx);
+  }
+
+  compare(a: FormulaValue, b: FormulaValue, equality = false): number | ErrorValue {
+    return compare(a, b, this.ctx, equality);
+  }
+
+  compareText(a: string, b: string): number {
+    return compareText(a, b);
+  }
+
+  textEqual(a: string, b: string): boolean {
+    return textEqual(a, b);
+  }
+
+  textToNumber(text: string): number | ErrorValue {
+    return textToNumber(text, this.ctx);
+  }
+
+  toArray(value: FormulaValue): ArrayValue {
+    return toArray(value, this.ctx);
+  }
+
+  isMany(value: FormulaValue): boolean {
+    return isMany(value);
+  }
+
+  bind(context: EvalContext, name: string, value: FormulaValue): EvalContext {
+    return { ...context, env: { name: name.toLowerCase(), value, outer: context.env ?? null } };
+  }
+
+  apply(called: LambdaValue, values: readonly FormulaValue[]): FormulaValue {
+    return applyLambda(called, values, this.ctx);
+  }
+
+  lookup(name: string): FormulaValue {
+    return bound(name, this.ctx);
+  }
+
+  spend(steps: number): void {
+    spend(this.ctx, steps);
+  }
+}
