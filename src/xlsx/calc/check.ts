@@ -218,33 +218,117 @@ function spillCheck(state: CalcState, formula: CalcFormula, outcome: Outcome): s
 
 // ---------------------------------------------------------------- what a change reaches
 
-/** A formula taken by the walk. */
-export type Reached = {
-  readonly formula: CalcFormula;
-  /** The formulas that read it, in the order they were met. */
-  readonly next: Reached[];
-  /** How many formulas it reads that are not in the order yet. */
-  waiting: number;
-  /** The last formula an edge came from: a formula's cells are asked about one after another. */
-  from: Reached | null;
-};
-
-export type Reach = {
-  readonly ok: true;
-  readonly order: readonly CalcFormula[];
-  readonly taken: ReadonlyMap<CalcFormula, Reached>;
-};
-
-/** Cells waiting to be asked who reads them: one, or a block asked row by row. */
+/** Cells waiting to be asked who reads them; `from` is the place of the formula they come from, or -1. */
 type Waiting = {
   readonly sheet: SheetKey;
-  readonly row: number;
-  readonly col: number;
-  readonly block: Area | null;
-  readonly from: Reached | null;
+  readonly block: Area;
+  readonly from: number;
   /** Cells its formula fills but its own, which it may read without depending on itself. */
   readonly spill: boolean;
 };
+
+let walks = 0;
+
+/** Whole numbers in a list that grows: a quarter of the room that a plain list takes, and nothing to clear away. */
+class Ints {
+  data = new Int32Array(256);
+  length = 0;
+
+  push(value: number): void {
+    if (this.length === this.data.length) {
+      const grown = new Int32Array(this.length * 2);
+      grown.set(this.data);
+      this.data = grown;
+    }
+    this.data[this.length++] = value;
+  }
+}
+
+/**
+ * The formulas a change reaches and who reads whom. A formula is known by its place in the order it was taken. A change
+ * may reach a hundred thousand formulas, so what is known of them stands in lists of numbers.
+ */
+export class Walk {
+  readonly formulas: CalcFormula[] = [];
+  readonly #id = ++walks;
+  /** How many formulas it reads that are not in the order yet. */
+  readonly #waiting = new Ints();
+  /** The place the last edge came from: a formula's cells are asked about one after another. */
+  readonly #from = new Ints();
+  /** A formula's readers, as a chain of edges: the last one met, each edge naming the one before it. */
+  readonly #lastEdge = new Ints();
+  readonly #reader = new Ints();
+  readonly #edgeBefore = new Ints();
+
+  /** The place of a formula, or -1 when it was not taken. */
+  placeOf({ memo }: CalcFormula): number {
+    return memo.walk === this.#id ? memo.place : -1;
+  }
+
+  take(formula: CalcFormula): number {
+    const place = this.formulas.length;
+    this.formulas.push(formula);
+    this.#waiting.push(0);
+    this.#from.push(-1);
+    this.#lastEdge.push(-1);
+    this.#mark(formula, place);
+    return place;
+  }
+
+  #mark({ memo }: CalcFormula, place: number): void {
+    memo.walk = this.#id;
+    memo.place = place;
+  }
+
+  /** Marks every formula as taken again after another walk has left its marks. */
+  remark(): void {
+    for (let place = 0; place < this.formulas.length; place++) this.#mark(this.formulas[place]!, place);
+  }
+
+  /** `to` reads `from`. Once for each pair. */
+  edge(from: number, to: number): void {
+    if (this.#from.data[to] === from) return;
+    this.#from.data[to] = from;
+    this.#waiting.data[to]!++;
+    this.#edgeBefore.push(this.#lastEdge.data[from]!);
+    this.#lastEdge.data[from] = this.#reader.length;
+    this.#reader.push(to);
+  }
+
+  /** The places of the formulas that read one, in the order they were met. */
+  readersOf(place: number): number[] {
+    const readers: number[] = [];
+    for (let edge = this.#lastEdge.data[place]!; edge !== -1; edge = this.#edgeBefore.data[edge]!) {
+      readers.push(this.#reader.data[edge]!);
+    }
+    return readers.length > 1 ? readers.reverse() : readers;
+  }
+
+  /** The places in order, each after every formula it reads, those met first going first. A loop is left out. */
+  ordered(): Int32Array {
+    const waiting = this.#waiting.data;
+    const order = new Int32Array(this.formulas.length);
+    let ready = 0;
+    for (let place = 0; place < order.length; place++) if (waiting[place] === 0) order[ready++] = place;
+    const free = (reader: number): void => {
+      if (--waiting[reader]! === 0) order[ready++] = reader;
+    };
+    for (let at = 0; at < ready; at++) {
+      const last = this.#lastEdge.data[order[at]!]!;
+      if (last === -1) continue;
+      if (this.#edgeBefore.data[last] === -1) free(this.#reader.data[last]!);
+      else this.readersOf(order[at]!).forEach(free);
+    }
+    return ready === order.length ? order : order.subarray(0, ready);
+  }
+
+  /** The first formula taken that still waits for another. */
+  waitingStill(): CalcFormula {
+    return this.formulas.find((_, place) => this.#waiting.data[place]! > 0)!;
+  }
+}
+
+export type Reach = { readonly ok: true; readonly walk: Walk; readonly order: Int32Array };
 
 /**
  * Every formula the cells reach, each held to its stored value, in the order they must be worked out. Forced formulas
@@ -255,39 +339,45 @@ export function reach(
   cells: readonly SheetCell[],
   forced: readonly SheetCell[],
 ): Reach | Required<CalcRefusal> {
-  const taken = new Map<CalcFormula, Reached>();
-  const list: Waiting[] = [];
-  const take = (formula: CalcFormula): Reached => {
-    const reached: Reached = { formula, next: [], waiting: 0, from: null };
-    taken.set(formula, reached);
-    return reached;
+  const walk = new Walk();
+  const blocks: Waiting[] = cells.map(({ sheet, row, col }) => {
+    return { sheet, block: { top: row, left: col, bottom: row, right: col }, from: -1, spill: false };
+  });
+  /** What waits, first come first served: the place of a formula for its own cell, or -1 - i for the i-th of `blocks`. */
+  const list = new Ints();
+  for (let i = 0; i < blocks.length; i++) list.push(-1 - i);
+  const add = (block: Waiting): void => {
+    blocks.push(block);
+    list.push(-blocks.length);
   };
-  for (const { sheet, row, col } of cells) {
-    list.push({ sheet, row, col, block: null, from: null, spill: false });
-  }
   for (const { sheet, row, col } of forced) {
     const formula = formulaAt(state, sheet, row, col);
     if (formula === null) throw new Error(`calc: no formula at ${sheet}:${row}:${col} to work out`);
-    if (!taken.has(formula)) join(state, list, take(formula));
+    if (walk.placeOf(formula) === -1) join(state, formula, walk.take(formula), list, add);
   }
   for (let at = 0; at < list.length; at++) {
-    const { sheet, row, col, block, from, spill } = list[at]!;
-    for (const reader of block === null ? readersOf(state, sheet, row, col) : readersIn(state, sheet, block)) {
-      if (spill && reader === from!.formula) continue;
-      const before = taken.get(reader);
-      const reached = before ?? take(reader);
-      if (from !== null && reached.from !== from) {
-        reached.from = from;
-        reached.waiting++;
-        from.next.push(reached);
-      }
-      if (before !== undefined) continue;
+    const waiting = list.data[at]!;
+    const block = waiting < 0 ? blocks[-1 - waiting]! : null;
+    const from = block === null ? waiting : block.from;
+    const own = block === null ? walk.formulas[from]! : null;
+    const readers =
+      own !== null ? readersOf(state, own.sheet, own.row, own.col) : readersIn(state, block!.sheet, block!.block);
+    for (const reader of readers) {
+      const before = walk.placeOf(reader);
+      if (block?.spill === true && before === from) continue;
+      const place = before === -1 ? walk.take(reader) : before;
+      if (from !== -1) walk.edge(from, place);
+      if (before !== -1) continue;
       const problem = selfCheck(state, reader);
+      // A what-if table is held to the file by walks of its own.
+      if (reader.t === 'dataTable') walk.remark();
       if (problem !== null) return refused(state, reader, problem);
-      join(state, list, reached);
+      join(state, reader, place, list, add);
     }
   }
-  return ordered(state, taken);
+  const order = walk.ordered();
+  if (order.length === walk.formulas.length) return { ok: true, walk, order };
+  return refused(state, walk.waitingStill(), 'is part of a loop of formulas that depend on each other');
 }
 
 function refused(state: CalcState, formula: CalcFormula, problem: string): Required<CalcRefusal> {
@@ -295,51 +385,19 @@ function refused(state: CalcState, formula: CalcFormula, problem: string): Requi
 }
 
 /** A formula's own cell (a what-if table's whole body) and the cells its answer fills join the list. */
-function join(state: CalcState, list: Waiting[], from: Reached): void {
-  const { formula } = from;
+function join(state: CalcState, formula: CalcFormula, from: number, list: Ints, add: (block: Waiting) => void): void {
   const { sheet, row, col } = formula;
-  list.push({ sheet, row, col, block: formula.t === 'dataTable' ? formula.area : null, from, spill: false });
+  if (formula.t === 'dataTable' && formula.area !== null) add({ sheet, block: formula.area, from, spill: false });
+  else list.push(from);
   if (formula.t !== 'array' && !formula.typed) return;
-  const blocks: Area[] = [];
+  const seen: Area[] = [];
   for (const block of [state.spills.get(formula.memo) ?? null, filedSpill(state, formula), olderBlock(formula)]) {
-    if (block === null || !severalCells(block) || blocks.some(other => sameArea(other, block))) continue;
-    blocks.push(block);
-    if (block.right > col) {
-      list.push({
-        sheet,
-        row,
-        col,
-        block: { top: row, left: col + 1, bottom: row, right: block.right },
-        from,
-        spill: true,
-      });
-    }
-    if (block.bottom > row) {
-      list.push({
-        sheet,
-        row,
-        col,
-        block: { top: row + 1, left: col, bottom: block.bottom, right: block.right },
-        from,
-        spill: true,
-      });
-    }
+    if (block === null || !severalCells(block) || seen.some(other => sameArea(other, block))) continue;
+    seen.push(block);
+    const { bottom, right } = block;
+    if (right > col) add({ sheet, block: { top: row, left: col + 1, bottom: row, right }, from, spill: true });
+    if (bottom > row) add({ sheet, block: { top: row + 1, left: col, bottom, right }, from, spill: true });
   }
-}
-
-/** Each formula after every one it reads, those met first going first. */
-function ordered(state: CalcState, taken: ReadonlyMap<CalcFormula, Reached>): Reach | Required<CalcRefusal> {
-  const ready: Reached[] = [];
-  for (const reached of taken.values()) if (reached.waiting === 0) ready.push(reached);
-  for (let at = 0; at < ready.length; at++) {
-    for (const next of ready[at]!.next) if (--next.waiting === 0) ready.push(next);
-  }
-  if (ready.length < taken.size) {
-    for (const { formula, waiting } of taken.values()) {
-      if (waiting > 0) return refused(state, formula, 'is part of a loop of formulas that depend on each other');
-    }
-  }
-  return { ok: true, order: ready.map(reached => reached.formula), taken };
 }
 
 export function affected(
@@ -349,17 +407,14 @@ export function affected(
 ): AffectedAnswer {
   const reached = reach(state, cells, forced);
   if (!reached.ok) return reached;
+  const { walk, order } = reached;
+  const keyAt = (place: number): CellKey => walk.formulas[place]!.key;
   let edges: ReadonlyMap<CellKey, ReadonlySet<CellKey>> | null = null;
   return {
     ok: true,
-    order: reached.order,
+    order: Array.from(order, place => walk.formulas[place]!),
     get edges() {
-      edges ??= new Map(
-        [...reached.taken.values()].map(each => [
-          each.formula.key,
-          new Set(each.next.map(reader => reader.formula.key)),
-        ]),
-      );
+      edges ??= new Map(Array.from(order, place => [keyAt(place), new Set(walk.readersOf(place).map(keyAt))]));
       return edges;
     },
   };

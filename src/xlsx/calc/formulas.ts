@@ -17,6 +17,8 @@ export function newMemo(): FormulaMemo {
     refs: undefined,
     reads: null,
     problem: undefined,
+    walk: 0,
+    place: 0,
     fileReadsSpill: false,
   };
 }

@@ -59,7 +59,7 @@ export class CellGrid<T> {
     }
     let band = column[row >> BITS];
     if (band === undefined) {
-      band = [];
+      band = new Array<T | undefined>(HEIGHT);
       column[row >> BITS] = band;
     }
     if (band[row & MASK] === undefined) this.#size++;
@@ -194,15 +194,17 @@ let changes = 0;
 /** Values laid over the file, with a stamp for every column that tells one state of it from every other. */
 export class LaidValues extends SheetGrids<PlainValue> {
   #stamps = new Map<SheetKey, number[]>();
+  #stampedSheet: SheetKey | null = null;
+  #stamped: number[] = [];
 
   override set(sheet: SheetKey, row: number, col: number, value: PlainValue): void {
     super.set(sheet, row, col, value);
-    let stamps = this.#stamps.get(sheet);
-    if (stamps === undefined) {
-      stamps = [];
-      this.#stamps.set(sheet, stamps);
+    if (sheet !== this.#stampedSheet) {
+      this.#stamped = this.#stamps.get(sheet) ?? [];
+      this.#stamps.set(sheet, this.#stamped);
+      this.#stampedSheet = sheet;
     }
-    stamps[col] = ++changes;
+    this.#stamped[col] = ++changes;
   }
 
   /** 0 for a column that only the file fills. */

@@ -25,6 +25,9 @@ type SheetLists = {
 export class ReaderIndex {
   readonly #formulas: readonly CalcFormula[];
   #sheets = new Map<SheetKey, SheetLists>();
+  /** The sheet asked about last. */
+  #lastSheet: SheetKey | null = null;
+  #last: SheetLists | undefined = undefined;
 
   constructor(formulas: readonly CalcFormula[], readsOf: (formula: CalcFormula) => readonly SheetArea[]) {
     this.#formulas = formulas;
@@ -64,7 +67,11 @@ export class ReaderIndex {
 
   /** The readers of one cell, each once: those of narrow areas first, each kind in the order the formulas were given. */
   readersOf(sheet: SheetKey, row: number, col: number): CalcFormula[] {
-    const lists = this.#sheets.get(sheet);
+    if (sheet !== this.#lastSheet) {
+      this.#last = this.#sheets.get(sheet);
+      this.#lastSheet = sheet;
+    }
+    const lists = this.#last;
     if (lists === undefined) return [];
     const single = lists.cells.at(row, col);
     const column = lists.columns[col];

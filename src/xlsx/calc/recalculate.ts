@@ -3,13 +3,13 @@
  * those it reads. How far an answer spills is known only once it is worked out, and what reads the spilled cells must
  * come after it: when a spill came out other than it was known, the whole pass is done again, at most four times.
  */
-import { walk } from '../formula/parser.ts';
+import { walk as walkTree } from '../formula/parser.ts';
 import type { PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { keyOf } from '../read/rich.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
-import { compute, type Reached, reach, structuralProblem } from './check.ts';
+import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, holds, isFileDynamic, sameArea, treeOf } from './formulas.ts';
 import { filedAsStopped } from './model.ts';
 import { sheetOf } from './scan.ts';
@@ -159,13 +159,15 @@ class Pass {
 
     for (const { sheet, row, col } of emptied) this.#empty(sheet, row, col);
     const passedBy = new Set<CalcFormula>();
-    for (const formula of reached.order) {
+    const { walk, order } = reached;
+    for (const place of order) {
+      const formula = walk.formulas[place]!;
       if (passedBy.has(formula)) continue;
       if (formula.t !== 'dataTable') this.#formula(formula);
       else if (state.whatIfDepth === 0) this.#table(formula);
-      else passBy(reached.taken.get(formula)!, passedBy);
+      else passBy(walk, place, passedBy);
     }
-    const answer = { ok: true, results: this.#results, count: reached.order.length } as const;
+    const answer = { ok: true, results: this.#results, count: order.length } as const;
     return read === null ? answer : { ...answer, values: read.map(cell => this.#read(cell, passedBy)) };
   }
 
@@ -199,11 +201,11 @@ class Pass {
     const { value } = outcome;
     state.laid.values.set(sheet, row, col, value);
     if (typed || formula.t === 'array') state.laid.outcomes.set(formula, outcome);
-    const was = this.#stored(sheet, row, col);
-
-    if (!typed && formula.t !== 'array' && !formula.ca && typeof value !== 'object' && !outcome.readsSpill) {
-      // By far the most formulas: one plain value, no marks, nothing spilled, and none of that in the file either.
-      if (sheetOf(state, sheet)!.rich.at(row, col) === undefined) {
+    const scanned = sheetOf(state, sheet);
+    const was = scanned?.values.at(row, col) ?? BLANK;
+    if (!typed && formula.t !== 'array' && !formula.ca && outcome.rich === null && !outcome.readsSpill) {
+      // By far the most formulas: no mark, no spill, no rich value, and none of that in the file either.
+      if (scanned!.rich.at(row, col) === undefined) {
         if (!sameAnswer(value, was)) this.#results.push({ sheet, row, col, ref: formula.ref, value, was, typed });
         return;
       }
@@ -287,15 +289,13 @@ class Pass {
 }
 
 /** A table met inside another's working out, and everything that reads it, are left out of the pass. */
-function passBy(table: Reached, passedBy: Set<CalcFormula>): void {
+function passBy(walk: Walk, table: number, passedBy: Set<CalcFormula>): void {
   const list = [table];
-  passedBy.add(table.formula);
-  for (const { next } of list) {
-    for (const reader of next) {
-      if (passedBy.has(reader.formula)) continue;
-      passedBy.add(reader.formula);
-      list.push(reader);
-    }
+  for (const place of list) {
+    const formula = walk.formulas[place]!;
+    if (passedBy.has(formula)) continue;
+    passedBy.add(formula);
+    list.push(...walk.readersOf(place));
   }
 }
 
@@ -332,7 +332,7 @@ function markedForSpillAlone(state: CalcState, formula: CalcFormula): boolean {
   const parsed = treeOf(formula);
   if (!parsed.ok) return false;
   let everyTime = false;
-  walk(parsed.ast, node => {
+  walkTree(parsed.ast, node => {
     if (node.t === 'fn' && EVERY_TIME.has(node.name)) everyTime = true;
   });
   return !everyTime;

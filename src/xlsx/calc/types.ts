@@ -139,6 +139,9 @@ export type FormulaMemo = {
   reads: readonly SheetArea[] | null;
   /** The stored-value check's answer: undefined before it was asked, null when it passed (check). */
   problem: string | null | undefined;
+  /** The last walk that reached it, and its place there (check). */
+  walk: number;
+  place: number;
   /** As the file has it, its working out reads a #SPILL! (check). */
   fileReadsSpill: boolean;
 };
