@@ -11,6 +11,7 @@ test('a sheet that an insertion could move is refused whole', () => {
     ['<worksheet/>', /^This sheet has no cell table/],
     ['<x:worksheet><x:sheetData/></x:worksheet>', /names its parts differently/],
     [sheet('<row r="1"/><row/>'), /leaves out row numbers/],
+    [sheet('<row r="2"/><row r="1"/>'), /leaves its rows out of order/],
   ];
   for (const [text, sentence] of cases) {
     const problem = editable(text, scanSheet(text));

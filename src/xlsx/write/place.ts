@@ -17,6 +17,9 @@ const PREFIXED =
 const UNNUMBERED_ROWS =
   'This sheet was written by a program that leaves out row numbers, so a row typed into it could move the rows ' +
   'after it. It is shown, but this app will not type into it.';
+const UNORDERED_ROWS =
+  'This sheet was written by a program that leaves its rows out of order, so a value typed into it could go to the ' +
+  'wrong row. It is shown, but this app will not type into it.';
 const UNNAMED_CELLS =
   'This row was written without cell addresses, so a value typed into it could move the cells beside it. ' +
   'It is shown, but this app will not type into it.';
@@ -37,7 +40,9 @@ function sheetProblem(text: string, scan: ScannedSheet): string | null {
   const table = findTag(text, 'sheetData');
   if (!table) return NO_TABLE;
   if (table.name !== 'sheetData') return PREFIXED;
-  return scan.rows.every(row => row.explicit) ? null : UNNUMBERED_ROWS;
+  if (!scan.rows.every(row => row.explicit)) return UNNUMBERED_ROWS;
+  // Rows are found by halving.
+  return scan.rows.every((row, i) => i === 0 || scan.rows[i - 1]!.r < row.r) ? null : UNORDERED_ROWS;
 }
 
 /** The row with this number, and where it stands, or would go, among the scanned rows. */

@@ -326,7 +326,7 @@ export function colsOf(text: string, list: TagRecord): ColumnElement[] {
   if (list.empty) return [];
   return findTags(text, 'col', list.end, closeOf(text, list)?.at).map(tag => {
     const min = Number(tag.attrs.get('min')) || 1;
-    const max = Number(tag.attrs.get('max') ?? min);
+    const max = Number(tag.attrs.get('max')) || min;
     return { tag, min, max };
   });
 }

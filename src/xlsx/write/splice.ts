@@ -19,15 +19,15 @@ export function applySplices(text: string, splices: readonly Splice[], what: str
 /** The same with the whole sentence thrown when two splices overlap. */
 export function spliced(text: string, splices: readonly Splice[], overlap: string): string {
   if (splices.length === 0) return text;
-  const pieces: string[] = [];
+  // Added up rather than joined: the engine then copies the text once, when somebody reads it.
+  let now = '';
   let cursor = 0;
   for (const splice of splices.toSorted((a, b) => a.at - b.at || a.end - b.end)) {
     if (splice.at < cursor) throw new Error(overlap);
-    pieces.push(text.slice(cursor, splice.at), splice.insert);
+    now += text.slice(cursor, splice.at) + splice.insert;
     cursor = splice.end;
   }
-  pieces.push(text.slice(cursor));
-  return pieces.join('');
+  return now + text.slice(cursor);
 }
 
 // ---- Attributes in place ----
@@ -44,28 +44,33 @@ export type AttributeSpan = {
   readonly end: number;
 };
 
-const BLANK = /\s/;
-const NAME = /[^\s=/>"']/;
+const QUOTE = 0x22;
+const APOSTROPHE = 0x27;
+const EQUALS = 0x3d;
+
+const isBlank = (code: number): boolean => code === 0x20 || (code >= 9 && code <= 13) || code === 0xa0;
+/** Anything but white space, "/", ">", "=" and the quotes. */
+const isName = (code: number): boolean =>
+  code > 0x20 && code !== 0x2f && code !== 0x3e && code !== EQUALS && code !== QUOTE && code !== APOSTROPHE;
 
 /** Every attribute of the start tag that begins at `at`. Quoted values are stepped over whole, never searched. */
 export function attributeSpans(text: string, at: number, end: number): AttributeSpan[] {
   const spans: AttributeSpan[] = [];
-  let i = text[at] === '<' ? at + 1 : at;
-  while (i < end && NAME.test(text[i]!)) i++;
+  let i = at + afterName(text, at);
   while (i < end) {
     const space = i;
-    while (i < end && BLANK.test(text[i]!)) i++;
+    while (isBlank(text.charCodeAt(i))) i++;
     const start = i;
-    while (i < end && NAME.test(text[i]!)) i++;
+    while (isName(text.charCodeAt(i))) i++;
     if (i === start) break;
     const name = text.slice(start, i);
-    while (i < end && BLANK.test(text[i]!)) i++;
-    if (text[i] !== '=') break;
+    while (isBlank(text.charCodeAt(i))) i++;
+    if (text.charCodeAt(i) !== EQUALS) break;
     i++;
-    while (i < end && BLANK.test(text[i]!)) i++;
-    const quote = text[i];
-    if (quote !== '"' && quote !== "'") break;
-    const to = text.indexOf(quote, i + 1);
+    while (isBlank(text.charCodeAt(i))) i++;
+    const quote = text.charCodeAt(i);
+    if (quote !== QUOTE && quote !== APOSTROPHE) break;
+    const to = text.indexOf(quote === QUOTE ? '"' : "'", i + 1);
     if (to < 0 || to >= end) break;
     spans.push({ name, space, from: i + 1, to, end: to + 1 });
     i = to + 1;
@@ -122,11 +127,11 @@ export function tagWithNew(tag: string, place: number, name: string, value: stri
   return `${tag.slice(0, place)} ${name}="${escapeAttr(value)}"${tag.slice(place)}`;
 }
 
-/** Just past the name of the element in its start tag. */
-export function afterName(tag: string): number {
-  let i = 1;
-  while (i < tag.length && NAME.test(tag[i]!)) i++;
-  return i;
+/** How many characters a start tag's "<" and name take. */
+export function afterName(text: string, at = 0): number {
+  let i = at + 1;
+  while (isName(text.charCodeAt(i))) i++;
+  return i - at;
 }
 
 /** Where a start tag's closing "/>" or ">" stands in its text. */

@@ -325,7 +325,7 @@ export function calcChainWithoutCells(text: string, cells: ReadonlyMap<number, R
       (level && !tag.attrs.has('l') ? ' l="1"' : '');
     if (handed !== '') {
       const r = attributeSpans(text, tag.start, tag.end).find(span => span.name === 'r');
-      const at = r?.end ?? tag.start + afterName(text.slice(tag.start, tag.end));
+      const at = r?.end ?? tag.start + afterName(text, tag.start);
       splices.push({ at, end: at, insert: handed });
     }
     sheet = null;
