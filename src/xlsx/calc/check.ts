@@ -113,7 +113,7 @@ export function compute(state: CalcState, formula: CalcFormula): Outcome {
   const raw = evaluate(parsed.ast, context);
   if (formula.t !== 'array') return plainOutcome(state, cellResult(raw, context));
   if (!isFileDynamic(state, formula)) return outcomeOf(state, filled(state, formula, raw, context));
-  if (isMany(raw)) return outcomeOf(state, spilled(state, formula, toArray(raw, context).rows));
+  if (isMany(raw)) return outcomeOf(state, spilled(state, formula, toArray(raw, context)));
   return plainOutcome(state, cellResult(raw, context));
 }
 

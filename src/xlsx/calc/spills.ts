@@ -4,8 +4,8 @@
  * kind fills its block, the answer stretched or cut to it.
  */
 import { toArray } from '../formula/evaluate.ts';
-import type { ErrorValue, EvalContext, FormulaValue, PlainValue } from '../formula/types.ts';
-import { BLANK, err, isError, isLambda, MISSING, NA, num, Unsupported } from '../formula/values.ts';
+import type { ArrayValue, ErrorValue, EvalContext, FormulaValue, PlainValue } from '../formula/types.ts';
+import { BLANK, err, isError, isLambda, MISSING, NA, num, tallOf, Unsupported } from '../formula/values.ts';
 import type { Area } from '../read/types.ts';
 import { areaText, filedSpill, holds, olderBlock, severalCells } from './formulas.ts';
 import { MAX_COL, MAX_ROW } from './grid.ts';
@@ -33,9 +33,10 @@ const RICH = new Set([
 const SPILL_ERROR = err('#SPILL!');
 
 /** Lays a dynamic array's answer of several values out from the formula's cell. */
-export function spilled(state: CalcState, formula: CalcFormula, rows: readonly (readonly FormulaValue[])[]): LaidOut {
+export function spilled(state: CalcState, formula: CalcFormula, answer: ArrayValue): LaidOut {
   const { row, col } = formula;
-  const area = { top: row, left: col, bottom: row + rows.length - 1, right: col + rows[0]!.length - 1 };
+  const { last, height } = tallOf(answer);
+  const area = { top: row, left: col, bottom: row + height - 1, right: col + last.length - 1 };
   const blocked = wayOf(state, formula, area);
   if (blocked?.sub === 5 && formula.typed) {
     throw new WholeRefusal(
@@ -44,7 +45,7 @@ export function spilled(state: CalcState, formula: CalcFormula, rows: readonly (
     );
   }
   if (blocked !== null) return { value: SPILL_ERROR, spill: null, blocked, dynamic: true };
-  const values = rows.map(each => each.map(spilledValue));
+  const values = answer.rows.map(each => each.map(spilledValue));
   const spill: Spill = { area, ref: areaText(area), values, block: false };
   return { value: values[0]![0]!, spill, blocked: null, dynamic: true };
 }
@@ -101,19 +102,19 @@ function joinsOn(state: CalcState, formula: CalcFormula): readonly Area[] {
 
 /** Lays the answer of an array formula of the older kind over its block, as Excel stretches and cuts it. */
 export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue, context: EvalContext): LaidOut {
-  const { rows } = toArray(raw, context);
+  const { head, last, height } = tallOf(toArray(raw, context));
+  const rowAt = (i: number): readonly FormulaValue[] | undefined => head[i] ?? (i < height ? last : undefined);
   const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
   const area = olderBlock(formula) ?? own;
   const refuse = (typed: string, filed: string): Error =>
     formula.typed ? new WholeRefusal(`${placeOf(state, formula)} ${typed}`) : new Unsupported(filed);
 
-  const width = rows[0]!.length;
   const values: PlainValue[][] = [];
   for (let i = 0; i <= area.bottom - area.top; i++) {
-    const from: readonly FormulaValue[] | undefined = rows.length === 1 ? rows[0] : rows[i];
+    const from = rowAt(height === 1 ? 0 : i);
     const line: PlainValue[] = [];
     for (let j = 0; j <= area.right - area.left; j++) {
-      const value = from === undefined ? NA : (from[width === 1 ? 0 : j] ?? NA);
+      const value = from === undefined ? NA : (from[last.length === 1 ? 0 : j] ?? NA);
       if (isLambda(value)) {
         throw refuse(
           'would fill its block with a LAMBDA, which this app does not work out yet',

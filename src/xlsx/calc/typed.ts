@@ -113,7 +113,7 @@ function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
     throw new WholeRefusal(`${cell} ${kept.why}, and this workbook ${arrays}`);
   }
   const answer = evaluate(tree, over);
-  if (isMany(answer)) return richless(state, formula, spilled(state, formula, toArray(answer, over).rows));
+  if (isMany(answer)) return richless(state, formula, spilled(state, formula, toArray(answer, over)));
   const value = cellResult(answer, over);
   if (kept !== null) return { value, spill: null, blocked: null, dynamic: true };
 

@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { calculatorOptions } from '../../../scripts/corpus.ts';
+import { cell, madeCalc, madeState } from '../../../test/calculator.ts';
+import { corpusTest } from '../../../test/shared.ts';
+import { refText } from '../formula/reads.ts';
+import type { CalcModel, SheetArea } from '../formula/types.ts';
+import { openWorkbook } from '../read/workbook.ts';
+import { compute, structuralProblem } from './check.ts';
+import { holds } from './formulas.ts';
+import { stateOver } from './index.ts';
+import { fileFormulas, readersIn, readersOf, readsOf } from './readers.ts';
+import { refusalOf } from './state.ts';
+
+const WHOLE = 'A1:XFD1048576';
+const EVERY = `0!${WHOLE} 1!${WHOLE}`;
+
+const written = (areas: readonly SheetArea[]): string =>
+  areas.map(({ sheet, top, left, bottom, right }) => `${sheet}!${refText(top, left, bottom, right)}`).join(' ');
+
+test('what a formula reads is enough, and no more than it must be', () => {
+  const cases: readonly (readonly [formula: string, reads: string])[] = [
+    ['A1*2+$B$2', '0!A1 0!B2'],
+    ['SUM(Other!A:A,3:4)', '1!A1:A1048576 0!A3:XFD4'],
+    ['SUM(A1:INDEX(C1:C10,5))', '0!A1 0!C1:C10 0!A1:C10'],
+    ['SUM(Main:Other!B2)', '0!B2 1!B2'],
+    ['OFFSET(Other!A1,1,1)', `1!${WHOLE} 1!A1`],
+    ['OFFSET(Fixed,1,1)', `${EVERY} 1!A1:A3`],
+    // The base may be the cell or the name: either sheet may be read.
+    ['OFFSET(IF(A1,B1,Fixed),1,1)', `${EVERY} 0!A1 0!B1 1!A1:A3`],
+    ['INDIRECT(A1)', `${EVERY} 0!A1`],
+    ['Missing!A1', EVERY],
+    ['A1+', EVERY],
+    ['Fixed*2', '1!A1:A3'],
+    ['Nowhere*2', ''],
+    // A name whose cells move with its place of use may mean any cell of its own sheet or of the sheet it names.
+    ['Moving', `0!${WHOLE} 1!${WHOLE}`],
+    ['Circle', '0!B1'],
+    ['SUM(Sales[Amount])', '0!F2:F4'],
+    ['SUM(Sales)', '0!E1:F4'],
+    ['SUM(NoTable[Amount])', ''],
+    ['[1]Book!A1', ''],
+    // The cells added are as many as those tested, whatever the third argument names.
+    ['SUMIF(A1:A10,">5",C3)', '0!C3:C12 0!A1:A10 0!C3'],
+    ['AVERAGEIF(A1:B2,1,INDEX(C1:C9,4))', '0!C1:D10 0!A1:B2 0!C1:C9'],
+    ['LET(_xlpm.r,A1:A9,_xlpm.s,C1,SUMIF(_xlpm.r,1,_xlpm.s))', '0!A1:A9 0!C1 0!A1:A9 0!C1:C9'],
+    ['Twice(4)', '1!B7'],
+  ];
+  const sheet = Object.fromEntries(cases.map(([text], i) => [`K${i + 1}`, [text, 0] as const]));
+  const calc = madeCalc(
+    { Main: sheet, Other: { A1: 1 } },
+    {
+      names: {
+        Fixed: 'Other!$A$1:$A$3',
+        Moving: 'Other!A1',
+        Circle: 'Circle+Main!$B$1',
+        Twice: '_xlfn.LAMBDA(_xlpm.x,_xlpm.x*Other!$B$7)',
+      },
+      tables: { Main: { name: 'Sales', ref: 'E1:F4', columns: ['Item', 'Amount'] } },
+    },
+  );
+  for (const [i, [text, reads]] of cases.entries()) {
+    assert.equal(written(calc.readsOf(calc.formulaAt(0, i + 1, 11)!)), reads, text);
+  }
+});
+
+test('a copy of a shared formula reads the cells as far away as it stands', () => {
+  const copy = (ref: string, markup: string) => ({ xml: `<c r="${ref}">${markup}<v>0</v></c>` });
+  const calc = madeCalc({
+    Main: {
+      B2: copy('B2', '<f t="shared" ref="B2:B5" si="0">A2+$A$1+SUM(D:D)</f>'),
+      B5: copy('B5', '<f t="shared" si="0"/>'),
+      C9: copy('C9', '<f t="shared" si="7"/>'),
+      C20: copy('C20', '<f t="shared" si="1">A1</f>'),
+      C4: copy('C4', '<f t="shared" si="1"/>'),
+    },
+  });
+  const reads = (ref: string) => {
+    const { row, col } = cell(ref);
+    return written(calc.readsOf(calc.formulaAt(0, row, col)!));
+  };
+  assert.equal(reads('B5'), '0!A5 0!A1 0!D1:D1048576');
+  assert.equal(reads('C9'), `0!${WHOLE}`);
+  // Moved wholly above the first row: #REF!, and no cell read.
+  assert.deepEqual(
+    calc.readersOf(0, 1, 1).map(formula => formula.ref),
+    ['B2', 'B5', 'C20', 'C9'],
+  );
+});
+
+test('a spill of the file is read by its formula, so that a value typed into it reaches the formula', () => {
+  const spill = '<f t="array" ref="A1:B3">D1:E3</f><v>1</v>';
+  const calc = madeCalc({ Main: { A1: { xml: `<c r="A1" cm="1">${spill}</c>` } } }, { calc: { dynamicCm: 1 } });
+  assert.equal(written(calc.readsOf(calc.formulaAt(0, 1, 1)!)), '0!D1:E3 0!B1 0!A2:B3');
+  assert.deepEqual(
+    calc.readersOf(0, 2, 2).map(formula => formula.ref),
+    ['A1'],
+  );
+  assert.deepEqual(calc.readersOf(0, 1, 1), []);
+});
+
+test('readers come once each: narrow areas first, in the order of the sheets and their cells', () => {
+  const state = madeState({
+    Main: {
+      A1: ['=SUM(D1:BP9)', 0], // 65 columns: wide
+      A2: ['=SUM(D1:BO9)+D2', 0], // 64 columns
+      A3: ['=D2+D2', 0],
+      A4: ['=SUM(D:D)', 0],
+    },
+  });
+  const refs = (row: number, col: number) => readersOf(state, 0, row, col).map(formula => formula.ref);
+  assert.deepEqual(refs(2, 4), ['A2', 'A3', 'A4', 'A1']);
+  assert.deepEqual(refs(2, 68), ['A1']);
+  assert.deepEqual(refs(10, 4), ['A4']);
+  // A block answers as its cells would, asked row by row.
+  const block = readersIn(state, 0, { top: 1, left: 4, bottom: 3, right: 5 });
+  assert.deepEqual(
+    block.map(formula => formula.ref),
+    ['A2', 'A4', 'A1', 'A3'],
+  );
+});
+
+/** The cells and areas that were really read while the work was done. */
+function watched(model: CalcModel, work: () => void): readonly SheetArea[] {
+  const read: SheetArea[] = [];
+  const { cell: one, each } = model;
+  model.cell = (sheet, row, col) => {
+    read.push({ sheet, top: row, left: col, bottom: row, right: col });
+    return one(sheet, row, col);
+  };
+  model.each = (sheet, area, visit) => {
+    read.push({ ...area, sheet });
+    return each(sheet, area, visit);
+  };
+  try {
+    work();
+  } catch (error) {
+    if (refusalOf(error) === null) throw error;
+  } finally {
+    Object.assign(model, { cell: one, each });
+  }
+  return read;
+}
+
+const within = (inner: SheetArea, outer: SheetArea): boolean =>
+  inner.sheet === outer.sheet && holds(outer, inner.top, inner.left) && holds(outer, inner.bottom, inner.right);
+
+corpusTest('no formula of a real workbook reads a cell it is not known to read, nor is any reader missed', files => {
+  let formulasRead = 0;
+  for (const file of files) {
+    const book = openWorkbook(file.read());
+    if (!book.ok) continue;
+    const state = stateOver(book, calculatorOptions(book));
+    const formulas = fileFormulas(state);
+    // Of a long run of alike formulas a few hundred tell as much as all.
+    const step = Math.ceil(formulas.length / 3_000);
+    for (let at = 0; at < formulas.length; at += step) {
+      const formula = formulas[at]!;
+      if (formula.t === 'dataTable' || structuralProblem(state, formula) !== null) continue;
+      const reads = readsOf(state, formula);
+      const read = watched(state.model, () => compute(state, formula));
+      formulasRead++;
+      const missed = read.find(area => !reads.some(known => within(area, known)));
+      assert.equal(missed, undefined, `${file.name} ${formula.key} =${(formula.master ?? formula).text}`);
+      if (at % (step * 50) !== 0 || reads.length === 0) continue;
+      // The slow, obvious search: every formula of the workbook asked whether it reads the cell.
+      const { sheet, top, left } = reads[at % reads.length]!;
+      const slowly = formulas.filter(each =>
+        readsOf(state, each).some(area => area.sheet === sheet && holds(area, top, left)),
+      );
+      assert.deepEqual(
+        new Set(readersOf(state, sheet, top, left)),
+        new Set(slowly),
+        `${file.name} ${sheet}:${top}:${left}`,
+      );
+    }
+  }
+  assert.ok(formulasRead > 10_000);
+});
