@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { cell, madeCalc } from '../../../test/calculator.ts';
+import type { CalcOptions } from './types.ts';
+
+const xml = (ref: string, attrs: string, formula: string, value = '') => ({
+  xml: `<c r="${ref}" ${attrs}>${formula}${value === '' ? '' : `<v>${value}</v>`}</c>`,
+});
+
+test('a formula that does not come to what the file stores is refused with its reason', () => {
+  const array = (ref: string, text: string): string => `<f t="array" ref="${ref}">${text}</f>`;
+  const fifty = 'x'.repeat(50);
+  const cells = {
+    A1: 41.99,
+    A2: 1,
+    A3: 2,
+    A4: 3,
+    B1: ['=A1', 42],
+    B2: ['=A1', 41.99],
+    B3: ['=A1', null],
+    B4: ['=INDIRECT("A1")', 41.99],
+    B5: ['=[1]Book!A1', 1],
+    B6: ['=SUM(A1', 1],
+    B7: ['=FROG(1)', '#NAME?'],
+    B8: xml('B8', '', '<f t="shared" si="4"/>', '1'),
+    B9: xml('B9', 'cm="2"', array('B9', 'A1'), '41.99'),
+    B10: xml('B10', 't="str"', `<f>REPT("x",50)&amp;"a"</f>`, `${fifty}b`),
+    B11: xml('B11', 't="d"', '<f>A2</f>', '2020-01-01'),
+    B12: ['=A2#', 1],
+    // A dynamic array recorded one cell longer than it comes out, and one whose second cell holds something else.
+    D1: xml('D1', 'cm="1"', array('D1:D4', 'A2:A4'), '1'),
+    F1: xml('F1', 'cm="1"', array('F1:F3', 'A2:A4'), '1'),
+    F2: 2,
+    F3: 9,
+    H1: xml('H1', '', array('H1:H3', 'A2:A3'), '1'),
+    H2: 2,
+    H3: '#REF!',
+    // The empty marks Excel leaves where a volatile answer spills are no formulas.
+    J1: xml('J1', 'cm="1"', array('J1:J2', 'A2:A3'), '1'),
+    J2: xml('J2', '', '<f ca="1"/>', '2'),
+  } as const;
+  const calc = madeCalc({ S: cells }, { calc: { dynamicCm: 1 } });
+  const reasons: readonly (readonly [string, string | null])[] = [
+    ['B1', 'comes to 41.99 here, but the file says 42'],
+    ['B2', null],
+    ['B3', 'has no stored result to check against (the file was saved without calculating it)'],
+    ['B4', 'uses INDIRECT, which picks the cells it reads while it calculates'],
+    ['B5', 'refers to another workbook'],
+    ['B6', 'could not be read (a function call that is not closed at character 7)'],
+    ['B7', null],
+    ['B8', 'is a copy of a formula whose original is missing'],
+    ['B9', 'is marked in a way this app does not read'],
+    ['B10', `comes to "${'x'.repeat(40)}…" here, but the file says "${'x'.repeat(40)}…"`],
+    ['B11', 'comes to 1 here, but the file says "2020-01-01"'],
+    ['B12', 'refers to a spilled range'],
+    ['D1', 'spills over D1:D3 here, but the file says D1:D4'],
+    ['F1', 'spills 3 into F3 here, but the file says 9'],
+    ['H1', 'fills #N/A into H3 here, but the file says #REF!'],
+    ['J1', null],
+  ];
+  for (const [ref, reason] of reasons) {
+    const { row, col } = cell(ref);
+    assert.equal(calc.selfCheck(calc.formulaAt(0, row, col)!), reason, ref);
+  }
+  assert.equal(calc.formulaAt(0, 2, 10), null);
+  const reached = calc.affected([cell('A1')]);
+  assert.deepEqual([reached.ok, !reached.ok && reached.why], [false, 'S!B1 comes to 41.99 here, but the file says 42']);
+});
+
+test('a stopped spill must be stopped in the way the file keeps it', () => {
+  const stopped: Partial<CalcOptions> = {
+    dynamicCm: 1,
+    richOf: () => ({ err: '#SPILL!', sub: 1, rows: 1, cols: 0 }),
+  };
+  const spill = xml('C1', 't="e" cm="1" vm="1"', '<f t="array" ref="C1">A1:A2</f>', '#VALUE!');
+  const cells = { A1: 1, A2: 2, C1: spill, C2: 5 };
+  const problem = (after: string) => {
+    const calc = madeCalc({ S: cells }, { calc: stopped, after: { S: after } });
+    return calc.selfCheck(calc.formulaAt(0, 1, 3)!);
+  };
+  assert.equal(problem(''), null);
+  assert.equal(
+    problem('<mergeCells><mergeCell ref="C1:D1"/></mergeCells>'),
+    'comes to #SPILL! here in another way than the file keeps it',
+  );
+});
+
+test('what a change reaches comes after what it reads, and a loop is refused', () => {
+  const calc = madeCalc({
+    S: {
+      A1: 1,
+      B1: ['=C1+D1', 5],
+      C1: ['=A1+1', 2],
+      D1: ['=A1+2', 3],
+      A5: 1,
+      B5: ['=A5+C5*0', 1],
+      C5: ['=B5', 1],
+      A7: 1,
+      B7: ['=SUM(A7:B7)-B7', 1],
+    },
+  });
+  const order = (ref: string) => {
+    const answer = calc.affected([cell(ref)]);
+    return answer.ok ? answer.order.map(formula => formula.ref).join(' ') : answer.why;
+  };
+  assert.equal(order('A1'), 'C1 D1 B1');
+  assert.equal(order('B1'), '');
+  assert.equal(order('A5'), 'S!B5 is part of a loop of formulas that depend on each other');
+  assert.equal(order('A7'), 'S!B7 is part of a loop of formulas that depend on each other');
+  const answer = calc.affected([cell('A1')], [cell('D1'), cell('D1')]);
+  assert.ok(answer.ok);
+  assert.deepEqual(
+    answer.order.map(formula => formula.ref),
+    ['D1', 'C1', 'B1'],
+  );
+  assert.deepEqual([...answer.edges.get('0:1:3')!], ['0:1:2']);
+  assert.throws(() => calc.affected([], [cell('A1')]), /^Error: calc: /);
+});
+
+test('hidden rows reach the subtotals over them, one inside a name too', () => {
+  const calc = madeCalc(
+    {
+      S: {
+        A1: 1,
+        A9: ['=SUBTOTAL(109,A1:A5)', 1],
+        A10: ['=SUM(A1:A5)', 1],
+        A11: ['=Visible', 1],
+        A12: ['=SUBTOTAL(109,B7:B8)', 0],
+      },
+    },
+    { names: { Visible: 'SUBTOTAL(109,S!$A$1:$A$5)' } },
+  );
+  const reached = (...rows: number[]) => calc.subtotalReaders(new Map([[0, new Set(rows)]])).map(each => each.ref);
+  assert.deepEqual(reached(3), ['A9', 'A11']);
+  assert.deepEqual(reached(7, 20), ['A12']);
+  assert.deepEqual(reached(6), []);
+});
+
+test('the names a formula reaches are followed through other names', () => {
+  const calc = madeCalc(
+    { S: { A1: ['=SUM(Sales)*Rate', 0], A2: ['=Outer', 0], A3: ['=Broken', 0], A4: ['=1+', 0], A5: ['=twice(2)', 4] } },
+    { names: { Outer: 'Inner+1', Inner: '2', Broken: '1+', Twice: '_xlfn.LAMBDA(_xlpm.x,_xlpm.x*Rate)' } },
+  );
+  const names = (row: number) => [...calc.namesReached(calc.formulaAt(0, row, 1)!)];
+  assert.deepEqual(names(1), ['sales', 'rate']);
+  assert.deepEqual(names(2), ['outer', 'inner']);
+  assert.deepEqual(names(3), ['broken', '*']);
+  assert.deepEqual(names(4), ['*']);
+  assert.deepEqual(names(5), ['twice', 'rate']);
+  assert.equal(calc.evaluateAt(0, 9, 9), null);
+  assert.deepEqual(calc.evaluateAt(0, 2, 1), { value: 3 });
+});
