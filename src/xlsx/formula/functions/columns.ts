@@ -3,6 +3,7 @@
  * cells; here a long column's filled cells are kept as long as the model's `stamp` says that nothing in it may read
  * differently, together with whatever a function worked out from them.
  */
+import { equalKey } from '../textorder.ts';
 import type { CalcModel, PlainValue, SheetArea } from '../types.ts';
 import { isError } from '../values.ts';
 
@@ -101,4 +102,81 @@ export function countUpTo(ascending: ArrayLike<number>, limit: number): number {
 /** Whether something thrown is a refusal: a formula step, or the calculator's own for a cell it cannot read. */
 export function isRefusal(thrown: unknown): boolean {
   return thrown instanceof Error && 'unsupported' in thrown;
+}
+
+// ---------------------------------------------------------------- cells found by what they may equal
+
+export type Key = number | string | boolean;
+
+/**
+ * The places in a column by a key that values share when they may be the same. It only narrows a search: each place
+ * found is still asked. Values without a key can never be what is sought; those whose key is refused may be anything,
+ * and are in every answer, so that they refuse as they do in a search from cell to cell.
+ */
+type Places = {
+  /** How many of the column's cells are sorted in. */
+  upTo: number;
+  /** One place, or several in order: most keys stand once. */
+  readonly found: Map<Key, number | number[]>;
+  readonly always: number[];
+};
+
+/** Ascending places: those of a key, and those that are in every answer. */
+export type PlacesFound = { readonly found: readonly number[]; readonly always: readonly number[] };
+
+const NOWHERE: readonly number[] = [];
+
+/**
+ * Where a column may hold what is sought; null when it is to be searched from cell to cell, because the key itself is
+ * refused or because this is the first question of its kind, which may be the only one.
+ */
+export function placesOf(
+  column: Column,
+  name: string,
+  keyOf: (value: PlainValue) => Key | null,
+  sought: PlainValue,
+): PlacesFound | null {
+  let places = column.kept.get(name) as Places | undefined;
+  if (places === undefined) {
+    const asked = `${name} asked`;
+    if (!column.kept.has(asked)) {
+      column.kept.set(asked, true);
+      return null;
+    }
+    places = { upTo: 0, found: new Map(), always: [] };
+    column.kept.set(name, places);
+  }
+  const key = tried(() => keyOf(sought));
+  if (key === undefined) return null;
+  const { found, always } = places;
+  for (; places.upTo < column.rows.length; places.upTo++) {
+    const own = tried(() => keyOf(column.values[places.upTo]!));
+    if (own === null) continue;
+    if (own === undefined) {
+      always.push(places.upTo);
+      continue;
+    }
+    const before = found.get(own);
+    if (before === undefined) found.set(own, places.upTo);
+    else if (typeof before === 'number') found.set(own, [before, places.upTo]);
+    else before.push(places.upTo);
+  }
+  const at = key === null ? undefined : found.get(key);
+  return { found: at === undefined ? NOWHERE : typeof at === 'number' ? [at] : at, always };
+}
+
+/** What texts share that "=" may see as the same: their weights in Excel's order, accents and hyphens aside. */
+export function wordKey(text: string): string {
+  const key = equalKey(text);
+  return key.slice(0, key.indexOf('|'));
+}
+
+/** The answer, or undefined where it is refused. */
+function tried<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (refusal) {
+    if (isRefusal(refusal)) return undefined;
+    throw refusal;
+  }
 }

@@ -3,10 +3,10 @@
  * block at which several hold at once.
  */
 import { p15 } from '../coerce.ts';
-import { compare, equal, equalKey, wildMatch } from '../textorder.ts';
+import { compare, equal, wildMatch } from '../textorder.ts';
 import type { ErrorValue, FormulaNode, FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
 import { BLANK, ERRORS, isBlank, isError, MISSING, Unsupported, VALUE } from '../values.ts';
-import { type Column, isRefusal, keptColumn } from './columns.ts';
+import { type Column, keptColumn, placesOf, wordKey } from './columns.ts';
 import { type LiftedValue, oneArea, takenEach } from './common.ts';
 
 type Operator = '=' | '<>' | '<' | '>' | '<=' | '>=';
@@ -222,67 +222,20 @@ function inOrder(area: SheetArea, h: FunctionHelper): (down: number, across: num
 // ---------------------------------------------------------------- cells by what they equal
 
 /**
- * The places in a column by what "=" could find there: every number under its fifteen digits, every text under what it
- * weighs in Excel's order before accents. It only narrows the search; each place found is still asked. Texts that
- * cannot be read or weighed are in every answer, so that they refuse as they do without it.
+ * The places that may equal the operand, in order; null when the column is to be walked. Numbers stand under their
+ * fifteen digits.
  */
-type Places = {
-  /** How many of the column's cells are sorted in. */
-  upTo: number;
-  readonly found: Map<number | string, number[]>;
-  readonly always: number[];
-};
-
-/** The places that may equal the operand, in order; null when the column is not worth sorting in. */
 function lookUp(column: Column, operand: number | string, h: FunctionHelper): readonly number[] | null {
-  const name = typeof operand === 'number' ? 'criteria: numbers' : 'criteria: texts';
-  let places = column.kept.get(name) as Places | undefined;
-  if (places === undefined) {
-    // The first question of a column may be its only one.
-    const asked = `${name} asked`;
-    if (!column.kept.has(asked)) {
-      column.kept.set(asked, true);
-      return null;
-    }
-    places = { upTo: 0, found: new Map(), always: [] };
-    column.kept.set(name, places);
-  }
-  const keyOf = typeof operand === 'number' ? numberKey : textKey;
-  const key = tried(() => keyOf(operand, h));
-  if (key === undefined) return null;
+  const places =
+    typeof operand === 'number'
+      ? placesOf(column, 'criteria: numbers', value => numberKey(value, h), operand)
+      : placesOf(column, 'criteria: texts', value => (typeof value === 'string' ? wordKey(value) : null), operand);
+  if (places === null) return null;
   const { found, always } = places;
-  for (; places.upTo < column.rows.length; places.upTo++) {
-    const value = column.values[places.upTo]!;
-    const own = tried(() => keyOf(value, h));
-    if (own === null) continue;
-    if (own === undefined) always.push(places.upTo);
-    else {
-      const list = found.get(own);
-      if (list === undefined) found.set(own, [places.upTo]);
-      else list.push(places.upTo);
-    }
-  }
-  const list = (key === null ? undefined : found.get(key)) ?? [];
-  return always.length === 0 ? list : [...list, ...always].sort((a, b) => a - b);
+  return always.length === 0 ? found : [...found, ...always].sort((a, b) => a - b);
 }
 
 function numberKey(value: PlainValue, h: FunctionHelper): number | null {
   const n = typeof value === 'string' ? numberIn(value, h) : value;
   return typeof n === 'number' ? p15(n) : null;
-}
-
-function textKey(value: PlainValue): string | null {
-  if (typeof value !== 'string') return null;
-  const key = equalKey(value);
-  return key.slice(0, key.indexOf('|'));
-}
-
-/** The answer, or undefined where it is refused. */
-function tried<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch (refusal) {
-    if (isRefusal(refusal)) return undefined;
-    throw refusal;
-  }
 }

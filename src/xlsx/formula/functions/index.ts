@@ -5,13 +5,35 @@
  * A family is a module that exports one operation, which registers its functions. To add one, add it to the list.
  */
 import type { DefineFunction, FunctionEntry } from '../types.ts';
+import { arrays } from './arrays.ts';
+import { date } from './date.ts';
+import { finance } from './finance.ts';
 import { info } from './info.ts';
+import { lambda } from './lambda.ts';
 import { logic } from './logic.ts';
+import { lookup } from './lookup.ts';
 import { math } from './math.ts';
+import { numbase } from './numbase.ts';
+import { shaping } from './shaping.ts';
 import { stats } from './stats.ts';
 import { text } from './text.ts';
+import { textparts } from './textparts.ts';
 
-const FAMILIES: readonly ((def: DefineFunction) => void)[] = [math, stats, logic, text, info];
+const FAMILIES: readonly ((def: DefineFunction) => void)[] = [
+  math,
+  stats,
+  logic,
+  text,
+  info,
+  lookup,
+  date,
+  finance,
+  arrays,
+  lambda,
+  shaping,
+  textparts,
+  numbase,
+];
 
 /** A registry of the given families; a name registered twice is a programmer's error. */
 export function registryOf(families: readonly ((def: DefineFunction) => void)[]): ReadonlyMap<string, FunctionEntry> {

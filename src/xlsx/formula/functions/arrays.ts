@@ -1,0 +1,268 @@
+/** The functions that answer lists: made, sorted, sifted, each value once; and the cells a formula spills over. */
+import type {
+  DefineFunction,
+  ErrorValue,
+  FormulaNode,
+  FormulaValue,
+  FunctionHelper,
+  PlainValue,
+  WorksheetFunction,
+} from '../types.ts';
+import { array, isBlank, isError, MISSING, num, REF, refValue, tallArray, tallOf, VALUE } from '../values.ts';
+import { isRefusal, wordKey } from './columns.ts';
+import { oneArea, whole } from './common.ts';
+import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
+
+export function arrays(def: DefineFunction): void {
+  def('ANCHORARRAY', 1, 1, spill);
+  def('SEQUENCE', 1, 4, sequence);
+  def('SORT', 1, 4, sort);
+  def('SORTBY', 2, 253, sortBy, { takes: count => count === 2 || count % 2 === 1 });
+  def('FILTER', 2, 3, filter);
+  def('UNIQUE', 1, 3, unique);
+}
+
+/** A count, an index or an order: one value, cut toward zero. */
+function wholeOf(node: FormulaNode | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue {
+  const n = numberOf(node, otherwise, h);
+  return isError(n) ? n : whole(n);
+}
+
+function numberOf(node: FormulaNode | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue {
+  const value: FormulaValue = node === undefined ? MISSING : h.ev(node);
+  return value === MISSING ? otherwise : h.toNumber(value);
+}
+
+const flagOf = (node: FormulaNode | undefined, h: FunctionHelper): boolean | ErrorValue =>
+  node === undefined ? false : h.bool(node);
+
+// ---------------------------------------------------------------- spills and sequences
+
+const spill: WorksheetFunction = (args, h) => {
+  const value = h.ev(args[0]!);
+  if (isError(value)) return value;
+  const area = oneArea(value);
+  if (area === null || area.top !== area.bottom || area.left !== area.right) return REF;
+  const block = h.ctx.model.spillAt(area.sheet, area.top, area.left);
+  return block === null ? REF : refValue([{ ...block, sheet: area.sheet }]);
+};
+
+const sequence: WorksheetFunction = (args, h) => {
+  const height = wholeOf(args[0], 1, h);
+  const width = wholeOf(args[1], 1, h);
+  if (isError(height)) return height;
+  if (isError(width)) return width;
+  const start = numberOf(args[2], 1, h);
+  const step = numberOf(args[3], 1, h);
+  if (isError(start)) return start;
+  if (isError(step)) return step;
+  if (height < 0 || width < 0) return VALUE;
+  if (height === 0 || width === 0) return madeCalc(h);
+  fits(height, width);
+  h.spend(height * width);
+  const rows: PlainValue[][] = [];
+  // Added up one by one, which shows in the last digits.
+  let value = start;
+  for (let i = 0; i < height; i++) {
+    const row: PlainValue[] = [];
+    for (let j = 0; j < width; j++) {
+      row.push(num(value));
+      value += step;
+    }
+    rows.push(row);
+  }
+  return array(rows);
+};
+
+// ---------------------------------------------------------------- sorting
+
+/** Numbers, texts, FALSE and TRUE, errors; empty cells are last whichever way a list is sorted. */
+function rankOf(value: PlainValue): number {
+  if (typeof value === 'number') return 1;
+  if (typeof value === 'string') return 2;
+  return typeof value === 'boolean' ? 3 : 4;
+}
+
+function order(a: PlainValue, b: PlainValue, down: boolean, h: FunctionHelper): number {
+  if (isBlank(a) || isBlank(b)) return isBlank(a) ? (isBlank(b) ? 0 : 1) : -1;
+  let up = rankOf(a) - rankOf(b);
+  if (up === 0) {
+    if (typeof a === 'string') up = h.compareText(a, b as string);
+    else if (typeof a !== 'object') up = Number(a) - Number(b);
+  }
+  return down ? -up : up;
+}
+
+type SortKey = { readonly values: Row; readonly down: boolean };
+
+/** Lines in the order of their keys, the first that differs deciding; tied lines stay as they were. */
+function inOrder(lines: Rows, keys: readonly SortKey[], h: FunctionHelper): Rows {
+  h.spend(lines.length * keys.length);
+  return lines
+    .map((_line, place) => place)
+    .sort((a, b) => {
+      for (const { values, down } of keys) {
+        const found = order(values[a]!, values[b]!, down, h);
+        if (found !== 0) return found;
+      }
+      return a - b;
+    })
+    .map(place => lines[place]!);
+}
+
+const sort: WorksheetFunction = (args, h) => {
+  const list = listOf(args[0]!, h);
+  if (isError(list)) return list;
+  const index = wholeOf(args[1], 1, h);
+  const direction = wholeOf(args[2], 1, h);
+  if (isError(index)) return index;
+  if (isError(direction)) return direction;
+  const byColumn = flagOf(args[3], h);
+  if (isError(byColumn)) return byColumn;
+  if (direction !== 1 && direction !== -1) return VALUE;
+  const down = direction === -1;
+  const { head, last, height } = tallOf(list);
+  if (byColumn) {
+    if (index < 1 || index > height) return VALUE;
+    const { rows } = list;
+    return array(turned(inOrder(turned(rows), [{ values: rows[index - 1]!, down }], h)));
+  }
+  if (index < 1 || index > last.length) return VALUE;
+  const keyed = (lines: Rows) => inOrder(lines, [{ values: lines.map(line => line[index - 1]!), down }], h);
+  // Empty keys end a list sorted either way, so the empty rest of a column stays where it is.
+  return isBlank(last[index - 1]!) ? tallArray({ head: keyed(head), last, height }) : array(keyed(list.rows));
+};
+
+const sortBy: WorksheetFunction = (args, h) => {
+  const list = listOf(args[0]!, h);
+  if (isError(list)) return list;
+  const asked: { readonly by: Rows; readonly down: boolean }[] = [];
+  for (let i = 1; i < args.length; i += 2) {
+    const by = listOf(args[i]!, h);
+    if (isError(by)) return by;
+    const direction = wholeOf(args[i + 1], 1, h);
+    if (isError(direction)) return direction;
+    if (direction !== 1 && direction !== -1) return VALUE;
+    asked.push({ by: by.rows, down: direction === -1 });
+  }
+  const first = asked[0]!.by;
+  const byColumn = first.length === 1 && first[0]!.length > 1;
+  const lines = byColumn ? turned(list.rows) : list.rows;
+  const keys: SortKey[] = [];
+  for (const { by, down } of asked) {
+    const across = byColumn ? by : turned(by);
+    if (across.length !== 1 || across[0]!.length !== lines.length) return VALUE;
+    keys.push({ values: across[0]!, down });
+  }
+  const sorted = inOrder(lines, keys, h);
+  return array(byColumn ? turned(sorted) : sorted);
+};
+
+// ---------------------------------------------------------------- sifting
+
+/** Whether a value of "include" keeps its line. */
+function keeps(value: PlainValue): boolean | ErrorValue {
+  if (typeof value === 'string') return VALUE;
+  if (typeof value !== 'object') return value !== false && value !== 0;
+  return isError(value) ? value : false;
+}
+
+const filter: WorksheetFunction = (args, h) => {
+  const list = listOf(args[0]!, h);
+  if (isError(list)) return list;
+  const include = listOf(args[1]!, h);
+  if (isError(include)) return include;
+  const lines = tallOf(list);
+  const marks = tallOf(include);
+  const byRow = marks.last.length === 1 && marks.height === lines.height;
+  if (!byRow && !(marks.height === 1 && marks.last.length === lines.last.length)) return VALUE;
+
+  const kept: number[] = [];
+  const values = byRow ? marks.head.map(row => row[0]!) : include.rows[0]!;
+  h.spend(values.length);
+  for (let i = 0; i < values.length; i++) {
+    const keep = keeps(values[i]!);
+    if (isError(keep)) return keep;
+    if (keep) kept.push(i);
+  }
+  if (byRow && marks.height > values.length) {
+    const rest = keeps(marks.last[0]!);
+    if (isError(rest)) return rest;
+    if (rest) for (let i = values.length; i < marks.height; i++) kept.push(i);
+  }
+  if (kept.length === 0) {
+    const instead: FormulaValue = args[2] === undefined ? MISSING : h.evArray(args[2]);
+    return instead === MISSING ? madeCalc(h) : instead;
+  }
+  return array(
+    byRow ? kept.map(i => lines.head[i] ?? lines.last) : list.rows.map(row => kept.map(column => row[column]!)),
+  );
+};
+
+// ---------------------------------------------------------------- each value once
+
+function same(a: PlainValue, b: PlainValue, h: FunctionHelper): boolean {
+  if (typeof a === 'string' && typeof b === 'string') return h.textEqual(a, b);
+  return isError(a) ? isError(b) && a.code === b.code : a === b;
+}
+
+/**
+ * What a line shares with every line that may be the same. A column whose texts cannot all be placed in Excel's order is
+ * left out of it: such texts are compared one by one, and refuse there.
+ */
+function lineKeys(lines: Rows): readonly string[] {
+  const keys = lines.map(() => '');
+  for (let column = 0; column < lines[0]!.length; column++) {
+    let texts = true;
+    const own = lines.map(line => {
+      const value = line[column]!;
+      if (typeof value !== 'string') return typeof value === 'object' ? (isError(value) ? value.code : '') : `${value}`;
+      if (!texts) return '';
+      try {
+        return `"${wordKey(value)}`;
+      } catch (refusal) {
+        if (!isRefusal(refusal)) throw refusal;
+        texts = false;
+        return '';
+      }
+    });
+    own.forEach((key, i) => {
+      keys[i] += `;${!texts && typeof lines[i]![column] === 'string' ? '"' : key}`;
+    });
+  }
+  return keys;
+}
+
+type Group = { readonly line: Row; count: number };
+
+const unique: WorksheetFunction = (args, h) => {
+  const list = listOf(args[0]!, h);
+  if (isError(list)) return list;
+  const byColumn = flagOf(args[1], h);
+  const once = flagOf(args[2], h);
+  if (isError(byColumn)) return byColumn;
+  if (isError(once)) return once;
+  const { head, last, height } = tallOf(list);
+  const rest = height - head.length;
+  const lines = byColumn ? turned(list.rows) : rest > 0 ? [...head, last] : head;
+
+  h.spend(lines.length * lines[0]!.length);
+  const buckets = new Map<string, Group[]>();
+  const groups: Group[] = [];
+  lineKeys(lines).forEach((key, i) => {
+    const line = lines[i]!;
+    const times = !byColumn && i === head.length ? rest : 1;
+    let bucket = buckets.get(key);
+    if (bucket === undefined) buckets.set(key, (bucket = []));
+    const group = bucket.find(one => one.line.every((value, column) => same(value, line[column]!, h)));
+    if (group !== undefined) group.count += times;
+    else {
+      const made = { line, count: times };
+      bucket.push(made);
+      groups.push(made);
+    }
+  });
+  const kept = groups.filter(({ count }) => !once || count === 1).map(({ line }) => line);
+  if (kept.length === 0) return madeCalc(h);
+  return array(byColumn ? turned(kept) : kept);
+};

@@ -1,0 +1,34 @@
+/** What the functions that make and take lists share. A list has at least one value, and every row the same length. */
+import type { ArrayValue, ErrorValue, FormulaNode, FunctionHelper, PlainValue } from '../types.ts';
+import { err, isError, Unsupported } from '../values.ts';
+
+export type Row = readonly PlainValue[];
+
+export type Rows = readonly Row[];
+
+/** The most values a list is made of: as many as a column has cells. */
+export const MOST_VALUES = 1_048_576;
+
+/** An argument as a list, its operators working element by element in any formula; an error as a whole stays one. */
+export function listOf(node: FormulaNode, h: FunctionHelper): ArrayValue | ErrorValue {
+  const value = h.evArray(node);
+  return isError(value) ? value : h.toArray(value);
+}
+
+/** A list's columns as rows, and back. */
+export function turned(rows: Rows): Rows {
+  return rows[0]!.map((_value, column) => rows.map(row => row[column]!));
+}
+
+/** Refuses a list of so many values before it is made. */
+export function fits(height: number, width: number): void {
+  if (height * width > MOST_VALUES) throw new Unsupported('a list of more than a million values');
+}
+
+/** A #CALC! of this call's own making, which the workbook keeps apart from one read in a cell. */
+export function madeCalc(h: FunctionHelper, kind?: number): ErrorValue {
+  const { model } = h.ctx;
+  if (kind === undefined) model.madeCalc?.();
+  else model.madeCalc?.(kind);
+  return err('#CALC!');
+}

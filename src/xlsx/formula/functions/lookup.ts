@@ -1,0 +1,514 @@
+/**
+ * Finding values in lists and tables, and making and measuring references.
+ *
+ * An exact search goes letter by letter or as "=" sees texts, whichever the function does, and a number never finds a
+ * text. An approximate one is Excel's halving of a list in order; over a list that is not, the answer hangs on the steps
+ * of Excel's own halving, and the formula is refused.
+ */
+import { colName } from '../../read/view.ts';
+import { parse } from '../parser.ts';
+import { MAX_COL, MAX_ROW } from '../references.ts';
+import type {
+  DefineFunction,
+  ErrorValue,
+  FormulaNode,
+  FormulaValue,
+  FunctionHelper,
+  PlainValue,
+  RefValue,
+  WorksheetFunction,
+} from '../types.ts';
+import { array, BLANK, isArray, isError, isRef, MISSING, NA, REF, refValue, Unsupported, VALUE } from '../values.ts';
+import { type LiftedValue, lifted, liftedValues, oneArea, plain, takenEach, whole } from './common.ts';
+import { turned } from './lists.ts';
+import {
+  exactly,
+  halving,
+  inOrder,
+  type List,
+  listIn,
+  order,
+  sameKind,
+  seek,
+  type Texts,
+  tableIn,
+} from './lookuplist.ts';
+
+export function lookup(def: DefineFunction): void {
+  def('VLOOKUP', 3, 4, inTable('down'));
+  def('HLOOKUP', 3, 4, inTable('across'));
+  def('MATCH', 2, 3, match);
+  def('LOOKUP', 2, 3, lookUp);
+  def('XLOOKUP', 3, 6, xlookup);
+  def('XMATCH', 2, 4, xmatch);
+  def('INDEX', 2, 4, index);
+  def('CHOOSE', 2, 255, choose);
+  def('ROW', 0, 1, placeOf('row'));
+  def('COLUMN', 0, 1, placeOf('col'));
+  def('ROWS', 1, 1, sizeOf('row'));
+  def('COLUMNS', 1, 1, sizeOf('col'));
+  def('AREAS', 1, 1, (args, h) => {
+    const value = h.ev(args[0]!);
+    return isRef(value) ? value.areas.length : VALUE;
+  });
+  def('TRANSPOSE', 1, 1, transpose);
+  def('ADDRESS', 2, 5, (args, h) => lifted(args, h, given => address(given, h)));
+  const drawn = { unsupported: 'which picks the cells it reads while it calculates', drawOk: true };
+  def('OFFSET', 3, 5, offset, drawn);
+  def('INDIRECT', 1, 2, indirect, drawn);
+}
+
+// ---------------------------------------------------------------- arguments
+
+/** An argument that may be left out. */
+const given = (node: FormulaNode | undefined, h: FunctionHelper): FormulaValue =>
+  node === undefined ? MISSING : h.ev(node);
+
+/**
+ * The error an argument of one value is, so that nothing after it is worked out; null for a good one, and for a list
+ * that an array formula takes value by value.
+ */
+function wrongIn<T>(
+  value: FormulaValue,
+  h: FunctionHelper,
+  read: (value: FormulaValue) => T | ErrorValue,
+): ErrorValue | null {
+  if (takenEach(value, h)) return null;
+  const one = read(value) as FormulaValue;
+  return isError(one) ? one : null;
+}
+
+/** An argument of one value, left out or brought to one. */
+const oneIn = (value: FormulaValue, h: FunctionHelper): LiftedValue => (value === MISSING ? MISSING : h.scalar(value));
+
+const numberOr = (value: LiftedValue | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue =>
+  value === undefined || value === MISSING ? otherwise : h.toNumber(value);
+
+// ---------------------------------------------------------------- VLOOKUP, HLOOKUP, MATCH, LOOKUP
+
+function inTable(way: 'down' | 'across'): WorksheetFunction {
+  return (args, h) => {
+    const sought = h.ev(args[0]!);
+    const wrongSought = wrongIn(sought, h, value => h.scalar(value));
+    if (wrongSought !== null) return wrongSought;
+    const source = h.ev(args[1]!);
+    if (isError(source)) return source;
+    if (!isRef(source) && !isArray(source)) return NA;
+    const column = h.ev(args[2]!);
+    const wrongColumn = wrongIn(column, h, value => h.toNumber(value));
+    if (wrongColumn !== null) return wrongColumn;
+    const near = given(args[3], h);
+    const wrongNear = wrongIn(near, h, value => h.toBool(value));
+    if (wrongNear !== null) return wrongNear;
+
+    const table = tableIn(source, h);
+    const keys = way === 'down' ? table.column(0) : table.row(0);
+    const width = way === 'down' ? table.width : table.height;
+    return liftedValues([sought, column, near], h, ([one, columnGiven, nearGiven]) => {
+      const value = plain(one);
+      if (isError(value)) return value;
+      const n = h.toNumber(columnGiven!);
+      if (isError(n)) return n;
+      const approximate = nearGiven === MISSING ? true : h.toBool(nearGiven!);
+      if (isError(approximate)) return approximate;
+      const at = whole(n) - 1;
+      if (at < 0) return VALUE;
+      const found = approximate
+        ? halving(keys, value, 'ascending', h)
+        : exactly(keys, value, { texts: 'letters', wild: true }, false, h);
+      if (found < 0) return NA;
+      if (at >= width) return REF;
+      return way === 'down' ? table.cell(found, at) : table.cell(at, found);
+    });
+  };
+}
+
+const match: WorksheetFunction = (args, h) => {
+  const sought = h.ev(args[0]!);
+  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
+  if (wrongSought !== null) return wrongSought;
+  const list = listIn(h.evArray(args[1]!), h);
+  if (list === null) return NA;
+  const type = given(args[2], h);
+  return liftedValues([sought, type], h, ([one, typeGiven]) => {
+    const value = plain(one);
+    if (isError(value)) return value;
+    const n = numberOr(typeGiven, 1, h);
+    if (isError(n)) return n;
+    const found =
+      n === 0
+        ? exactly(list, value, { texts: 'letters', wild: true }, false, h)
+        : halving(list, value, n > 0 ? 'ascending' : 'descending', h);
+    return found < 0 ? NA : found + 1;
+  });
+};
+
+const lookUp: WorksheetFunction = (args, h) => {
+  const sought = h.ev(args[0]!);
+  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
+  if (wrongSought !== null) return wrongSought;
+  const source = h.ev(args[1]!);
+  const results = given(args[2], h);
+  let keys: List | null;
+  let answers: List | null;
+  if (results !== MISSING) {
+    keys = listIn(source, h);
+    answers = listIn(results, h);
+    if (keys === null || answers === null) return NA;
+  } else {
+    const table = tableIn(source, h);
+    const wide = table.width > table.height;
+    keys = wide ? table.row(0) : table.column(0);
+    answers = wide ? table.row(table.height - 1) : table.column(table.width - 1);
+  }
+  const [among, from] = [keys, answers];
+  return liftedValues([sought], h, ([one]) => {
+    const value = plain(one);
+    if (isError(value)) return value;
+    const found = halving(among, value, 'ascending', h);
+    return found < 0 || found >= from.length ? NA : from.at(found);
+  });
+};
+
+// ---------------------------------------------------------------- XLOOKUP and XMATCH
+
+/** How XLOOKUP and XMATCH differ in their search. */
+type XWay = {
+  readonly texts: Texts;
+  /** The next smaller or larger must be a number for a number, a text for a text. */
+  readonly ownKindOnly: boolean;
+  /** The search modes that go from last to first. */
+  readonly backwards: readonly number[];
+};
+
+const XLOOKUP: XWay = { texts: 'agreed', ownKindOnly: false, backwards: [-1, -2] };
+const XMATCH: XWay = { texts: 'words', ownKindOnly: true, backwards: [-1] };
+
+/** The match mode and the search mode, or the error they make the answer. */
+function modesOf(
+  matchGiven: LiftedValue | undefined,
+  searchGiven: LiftedValue | undefined,
+  h: FunctionHelper,
+): readonly [mode: number, search: number] | ErrorValue {
+  const mode = numberOr(matchGiven, 0, h);
+  if (isError(mode)) return mode;
+  const search = numberOr(searchGiven, 1, h);
+  if (isError(search)) return search;
+  const modes = [whole(mode), whole(search)] as const;
+  return modes[0] >= -1 && modes[0] <= 2 && [1, -1, 2, -2].includes(modes[1]) ? modes : VALUE;
+}
+
+/** The place found, or -1. */
+function xfound(
+  list: List,
+  value: PlainValue,
+  [mode, search]: readonly [number, number],
+  way: XWay,
+  h: FunctionHelper,
+): number {
+  const binary = search === 2 || search === -2;
+  if (binary) inOrder(list, search === 2 ? 'ascending' : 'descending', h);
+  const backwards = way.backwards.includes(search);
+  let found = exactly(list, value, { texts: way.texts, wild: mode === 2 }, backwards, h);
+  const exact = found >= 0;
+  if (!exact && (mode === -1 || mode === 1)) found = nextTo(list, value, mode, way, backwards, h);
+  return binary && found >= 0 ? landed(list, found, search, mode, exact, h) : found;
+}
+
+/** The greatest item below a value, or the least above it; among equal ones the first met. */
+function nextTo(
+  list: List,
+  value: PlainValue,
+  mode: -1 | 1,
+  { ownKindOnly }: XWay,
+  backwards: boolean,
+  h: FunctionHelper,
+): number {
+  let best = -1;
+  let bestItem: PlainValue = BLANK;
+  seek(list, backwards, h, (item, place) => {
+    if (item === BLANK || isError(item) || (ownKindOnly && !sameKind(item, value))) return false;
+    if (order(item, value, h) === mode && (best < 0 || order(item, bestItem, h) === -mode)) {
+      best = place;
+      bestItem = item;
+    }
+    return false;
+  });
+  return best;
+}
+
+/** Where a binary search ends that found one of several equal items. */
+function landed(list: List, found: number, search: number, mode: number, exact: boolean, h: FunctionHelper): number {
+  const item = list.at(found);
+  const equalAt = (place: number): boolean =>
+    place >= 0 && place < list.length && sameKind(list.at(place), item) && order(list.at(place), item, h) === 0;
+  if (!equalAt(found - 1) && !equalAt(found + 1)) return found;
+  const step = exact ? (search === 2 ? -1 : 1) : search === 2 && mode === -1 ? 1 : 0;
+  if (step === 0) throw new Unsupported('a binary search that lands among equal values');
+  let place = found;
+  while (equalAt(place + step)) place += step;
+  return place;
+}
+
+const xmatch: WorksheetFunction = (args, h) => {
+  const sought = h.ev(args[0]!);
+  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
+  if (wrongSought !== null) return wrongSought;
+  const list = listIn(h.evArray(args[1]!), h);
+  if (list === null) return VALUE;
+  const mode = given(args[2], h);
+  const wrongMode = wrongIn(mode, h, value => h.toNumber(value));
+  if (wrongMode !== null) return wrongMode;
+  const search = given(args[3], h);
+  return liftedValues([sought, mode, search], h, ([one, modeGiven, searchGiven]) => {
+    const value = plain(one);
+    if (isError(value)) return value;
+    const modes = modesOf(modeGiven, searchGiven, h);
+    if ('kind' in modes) return modes;
+    const found = xfound(list, value, modes, XMATCH, h);
+    return found < 0 ? NA : found + 1;
+  });
+};
+
+const xlookup: WorksheetFunction = (args, h) => {
+  const sought = h.ev(args[0]!);
+  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
+  if (wrongSought !== null) return wrongSought;
+  const source = h.ev(args[1]!);
+  const list = listIn(source, h);
+  if (list === null) return VALUE;
+  const results = h.ev(args[2]!);
+  const table = tableIn(results, h);
+  const tall = tableIn(source, h).height > 1;
+  const byRow = tall && table.height === list.length;
+  const fitting = (byRow ? table.height : table.width) === list.length;
+  const mode = given(args[4], h);
+  const wrongMode = wrongIn(mode, h, value => h.toNumber(value));
+  if (wrongMode !== null) return wrongMode;
+  const search = given(args[5], h);
+  const ifNone = (): FormulaValue => {
+    const instead = given(args[3], h);
+    return instead === MISSING ? NA : instead;
+  };
+
+  if (!takenEach(sought, h)) {
+    const modes = modesOf(oneIn(mode, h), oneIn(search, h), h);
+    if ('kind' in modes) return modes;
+    const found = xfound(list, h.scalar(sought), modes, XLOOKUP, h);
+    if (found < 0) return ifNone();
+    if (!fitting) return VALUE;
+    if (isRef(results)) return lineOf(results, byRow ? found : null, byRow ? null : found);
+    const { rows } = h.toArray(results);
+    return array(byRow ? [rows[found]!] : rows.map(row => [row[found]!]));
+  }
+
+  // Of many values looked up, each has one place to answer in.
+  let instead: PlainValue | null = null;
+  return liftedValues([sought, mode, search], h, ([one, modeGiven, searchGiven]) => {
+    const value = plain(one);
+    if (isError(value)) return value;
+    const modes = modesOf(modeGiven, searchGiven, h);
+    if ('kind' in modes) return modes;
+    const found = xfound(list, value, modes, XLOOKUP, h);
+    if (found < 0) {
+      if (instead === null) {
+        const none = ifNone();
+        if (h.isMany(none)) throw new Unsupported('XLOOKUP of many values with a list for those not found');
+        instead = h.scalar(none);
+      }
+      return instead;
+    }
+    if (!fitting) return VALUE;
+    if ((byRow ? table.width : table.height) > 1)
+      throw new Unsupported('XLOOKUP of many values, each with several to answer');
+    return byRow ? table.cell(found, 0) : table.cell(0, found);
+  });
+};
+
+// ---------------------------------------------------------------- INDEX and CHOOSE
+
+/** One row, one column, one cell or all of a reference's first area; places from 0, null for all. */
+function lineOf(reference: RefValue, row: number | null, column: number | null): RefValue {
+  const area = reference.areas[0]!;
+  return refValue([
+    {
+      sheet: area.sheet,
+      top: area.top + (row ?? 0),
+      left: area.left + (column ?? 0),
+      bottom: row === null ? area.bottom : area.top + row,
+      right: column === null ? area.right : area.left + column,
+    },
+  ]);
+}
+
+const index: WorksheetFunction = (args, h) => {
+  const source = h.ev(args[0]!);
+  if (isError(source)) return source;
+  const numbers: FormulaValue[] = [];
+  for (const node of args.slice(1)) {
+    const value = h.ev(node);
+    const wrong = wrongIn(value, h, one => h.toNumber(one));
+    if (wrong !== null) return wrong;
+    numbers.push(value);
+  }
+  const [row = MISSING, column = MISSING, areaGiven = MISSING] = numbers;
+
+  let from: FormulaValue = source;
+  if (isRef(source)) {
+    const n = areaGiven === MISSING ? 1 : h.toNumber(areaGiven);
+    if (isError(n)) return n;
+    const area = source.areas[whole(n) - 1];
+    if (area === undefined) return REF;
+    from = refValue([area]);
+  }
+  const table = tableIn(from, h);
+  /** The row and column asked for, 0 for all of them; an error where there is no such. */
+  const placesOf = (rowGiven: LiftedValue, columnGiven: LiftedValue): readonly [number, number] | ErrorValue => {
+    const rowNumber = numberOr(rowGiven, 0, h);
+    if (isError(rowNumber)) return rowNumber;
+    const columnNumber = numberOr(columnGiven, 0, h);
+    if (isError(columnNumber)) return columnNumber;
+    let r = whole(rowNumber);
+    let c = whole(columnNumber);
+    // Of a single row, one number alone counts the columns.
+    if (columnGiven === MISSING && table.height === 1 && (table.width > 1 || !isRef(from))) [r, c] = [1, r];
+    return r < 0 || c < 0 || r > table.height || c > table.width ? REF : [r, c];
+  };
+
+  if (takenEach(row, h) || takenEach(column, h)) {
+    return liftedValues([row, column], h, ([rowGiven, columnGiven]) => {
+      const places = placesOf(rowGiven!, columnGiven!);
+      if ('kind' in places) return places;
+      const r = places[0] === 0 && table.height === 1 ? 1 : places[0];
+      const c = places[1] === 0 && table.width === 1 ? 1 : places[1];
+      if (r === 0 || c === 0) throw new Unsupported('INDEX asked for several whole rows or columns at once');
+      return table.cell(r - 1, c - 1);
+    });
+  }
+  const places = placesOf(oneIn(row, h), oneIn(column, h));
+  if ('kind' in places) return places;
+  const [r, c] = places;
+  if (isRef(from)) return lineOf(from, r === 0 ? null : r - 1, c === 0 ? null : c - 1);
+  if (r > 0 && c > 0) return table.cell(r - 1, c - 1);
+  const { rows } = h.toArray(from);
+  if (r > 0) return array([rows[r - 1]!]);
+  return array(c > 0 ? rows.map(cells => [cells[c - 1]!]) : rows);
+};
+
+const choose: WorksheetFunction = (args, h) => {
+  const which = h.ev(args[0]!);
+  if (takenEach(which, h)) {
+    // Over a list of numbers every choice is worked out, and each place takes its own element.
+    return liftedValues([which, ...args.slice(1).map(node => h.ev(node))], h, ([one, ...choices]) => {
+      const n = h.toNumber(one!);
+      if (isError(n)) return n;
+      const chosen = choices[whole(n) - 1];
+      return chosen === undefined ? VALUE : chosen === MISSING ? 0 : (chosen as PlainValue);
+    });
+  }
+  const n = h.toNumber(which);
+  if (isError(n)) return n;
+  const node = args[whole(n)];
+  if (whole(n) < 1 || node === undefined) return VALUE;
+  const value = h.ev(node);
+  return value === MISSING ? 0 : value;
+};
+
+// ---------------------------------------------------------------- where cells are and how many
+
+function placeOf(way: 'row' | 'col'): WorksheetFunction {
+  return (args, h) => {
+    const value = given(args[0], h);
+    if (value === MISSING) return h.ctx[way];
+    if (!isRef(value)) return VALUE;
+    const { top, left, bottom, right } = value.areas[0]!;
+    const [first, last] = way === 'row' ? [top, bottom] : [left, right];
+    if (!h.ctx.array || !h.isMany(value)) return first;
+    h.spend(last - first + 1);
+    const numbers = Array.from({ length: last - first + 1 }, (_, i) => first + i);
+    return array(way === 'row' ? numbers.map(n => [n]) : [numbers]);
+  };
+}
+
+function sizeOf(way: 'row' | 'col'): WorksheetFunction {
+  return (args, h) => {
+    const value = h.ev(args[0]!);
+    if (isError(value)) return value;
+    if (isRef(value) && value.areas.length > 1) return REF;
+    const { height, width } = tableIn(value, h);
+    return way === 'row' ? height : width;
+  };
+}
+
+const transpose: WorksheetFunction = (args, h) => {
+  if (h.ctx.arrayFormula) return array(turned(h.toArray(h.evArray(args[0]!)).rows));
+  if (!h.ctx.array) {
+    const value = h.ev(args[0]!);
+    if (isError(value)) return value;
+    if (h.isMany(value)) return VALUE;
+  }
+  throw new Unsupported('TRANSPOSE outside an array formula');
+};
+
+const BARE_SHEET = /^[A-Za-z_][A-Za-z0-9_.]*$/;
+
+function address(values: readonly LiftedValue[], h: FunctionHelper): PlainValue {
+  const numbers: number[] = [];
+  for (const [i, otherwise] of [0, 0, 1].entries()) {
+    const n = numberOr(values[i], otherwise, h);
+    if (isError(n)) return n;
+    numbers.push(whole(n));
+  }
+  const [row, column, kind] = numbers as [number, number, number];
+  const a1 = values[3] === undefined || values[3] === MISSING ? true : h.toBool(values[3]);
+  if (isError(a1)) return a1;
+  if (row < 1 || row > MAX_ROW || column < 1 || column > MAX_COL || kind < 1 || kind > 4) return VALUE;
+  const rowFixed = kind <= 2;
+  const columnFixed = kind % 2 === 1;
+  const reference = a1
+    ? `${columnFixed ? '$' : ''}${colName(column)}${rowFixed ? '$' : ''}${row}`
+    : `R${rowFixed ? row : `[${row}]`}C${columnFixed ? column : `[${column}]`}`;
+  if (values[4] === undefined || values[4] === MISSING) return reference;
+  const sheet = h.toText(values[4]);
+  if (isError(sheet)) return sheet;
+  return `${BARE_SHEET.test(sheet) ? sheet : `'${sheet.replaceAll("'", "''")}'`}!${reference}`;
+}
+
+// ---------------------------------------------------------------- references worked out, while drawing only
+
+const offset: WorksheetFunction = (args, h) => {
+  const base = h.ev(args[0]!);
+  if (isError(base)) return base;
+  const area = oneArea(base);
+  if (area === null) return VALUE;
+  const numbers: number[] = [];
+  for (const [i, otherwise] of [0, 0, area.bottom - area.top + 1, area.right - area.left + 1].entries()) {
+    const value = given(args[i + 1], h);
+    const n = value === MISSING ? otherwise : h.toNumber(value);
+    if (isError(n)) return n;
+    numbers.push(whole(n));
+  }
+  const [down, across, height, width] = numbers as [number, number, number, number];
+  if (height === 0 || width === 0) return REF;
+  // A negative size runs up or left and ends at the cell moved to.
+  const top = area.top + down + (height < 0 ? height + 1 : 0);
+  const left = area.left + across + (width < 0 ? width + 1 : 0);
+  const bottom = top + Math.abs(height) - 1;
+  const right = left + Math.abs(width) - 1;
+  if (top < 1 || left < 1 || bottom > MAX_ROW || right > MAX_COL) return REF;
+  return refValue([{ sheet: area.sheet, top, left, bottom, right }]);
+};
+
+const indirect: WorksheetFunction = (args, h) => {
+  const text = h.text(args[0]!);
+  if (isError(text)) return text;
+  const style = given(args[1], h);
+  const a1 = style === MISSING ? true : h.toBool(style);
+  if (isError(a1)) return a1;
+  if (!a1) throw new Unsupported('INDIRECT with an R1C1 reference, not built yet');
+  const parsed = parse(text.replace(/^ +| +$/g, ''));
+  if (!parsed.ok || !(parsed.ast.t === 'ref' || parsed.ast.t === 'name' || parsed.ast.t === 'range')) return REF;
+  // "A1" is A1 in every cell a rule is drawn at: the text has no place it was written for.
+  const value = h.evWith(parsed.ast, { ...h.ctx, dr: 0, dc: 0 });
+  return isRef(value) ? value : REF;
+};

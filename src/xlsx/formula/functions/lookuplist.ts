@@ -1,0 +1,326 @@
+/**
+ * The lists and tables the look-up functions search, and their two ways to search them. What a long column of cells
+ * tells (where a value stands, whether it is in order) is found out once and kept with the column.
+ */
+import { agreed, equal, folded, sameLetters, wildMatch } from '../textorder.ts';
+import type { FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
+import { BLANK, isError, refValue, tallOf, Unsupported } from '../values.ts';
+import { type Column, countUpTo, isRefusal, type Key, keptColumn, placesOf, wordKey } from './columns.ts';
+import { oneArea } from './common.ts';
+import type { Row } from './lists.ts';
+
+/**
+ * The items of one row or column, places from 0. Some are listed, in order; all others are the same: the empty cells of
+ * a column, or what the end of a long array repeats.
+ */
+export type List = {
+  readonly length: number;
+  readonly listed: number;
+  readonly placeOf: (i: number) => number;
+  readonly itemOf: (i: number) => PlainValue;
+  /** The item at every place not listed. */
+  readonly rest: PlainValue;
+  readonly at: (place: number) => PlainValue;
+  /** Where the items are kept, if they are a long column of cells. */
+  readonly column: Column | null;
+};
+
+export type Table = {
+  readonly height: number;
+  readonly width: number;
+  /** Rows and columns from 0. */
+  readonly cell: (row: number, column: number) => PlainValue;
+  readonly row: (row: number) => List;
+  readonly column: (column: number) => List;
+};
+
+// ---------------------------------------------------------------- reading an argument
+
+/** A value as a table; the cells of a reference are read when they are asked for. */
+export function tableIn(value: FormulaValue, h: FunctionHelper): Table {
+  const area = oneArea(value);
+  if (area !== null) {
+    const { sheet, top, left, bottom, right } = area;
+    return {
+      height: bottom - top + 1,
+      width: right - left + 1,
+      cell: (row, column) => h.ctx.model.cell(sheet, top + row, left + column),
+      row: row => listOfCells({ ...area, top: top + row, bottom: top + row }, h),
+      column: column => listOfCells({ ...area, left: left + column, right: left + column }, h),
+    };
+  }
+  const { head, last, height } = tallOf(h.toArray(value));
+  const rowAt = (row: number): Row => head[row] ?? last;
+  return {
+    height,
+    width: last.length,
+    cell: (row, column) => rowAt(row)[column]!,
+    row: row => listOfItems(rowAt(row), BLANK, last.length),
+    column: column =>
+      listOfItems(
+        head.map(cells => cells[column]!),
+        last[column]!,
+        height,
+      ),
+  };
+}
+
+/** A value as one row or column; null where it has several of both. */
+export function listIn(value: FormulaValue, h: FunctionHelper): List | null {
+  const table = tableIn(value, h);
+  if (table.height === 1) return table.row(0);
+  return table.width === 1 ? table.column(0) : null;
+}
+
+function listOfItems(items: Row, rest: PlainValue, length: number): List {
+  return {
+    length,
+    listed: items.length,
+    placeOf: i => i,
+    itemOf: i => items[i]!,
+    rest,
+    at: place => items[place] ?? rest,
+    column: null,
+  };
+}
+
+function listOfCells(area: SheetArea, h: FunctionHelper): List {
+  const part = keptColumn(h.ctx.model, area);
+  if (part === null) {
+    const { head, last, height } = tallOf(h.toArray(refValue([area])));
+    return area.top === area.bottom
+      ? listOfItems(head[0] ?? last, BLANK, last.length)
+      : listOfItems(
+          head.map(cells => cells[0]!),
+          BLANK,
+          height,
+        );
+  }
+  const { column, count } = part;
+  const { rows, values } = column;
+  const { top } = area;
+  return {
+    length: area.bottom - top + 1,
+    listed: count,
+    placeOf: i => rows[i]! - top,
+    itemOf: i => values[i]!,
+    rest: BLANK,
+    at(place) {
+      const row = top + place;
+      const i = rows[place] === row ? place : countUpTo(rows, row) - 1;
+      return rows[i] === row ? values[i]! : BLANK;
+    },
+    column,
+  };
+}
+
+/** The first place that is not listed, or the last one; `length` or -1 where all are. */
+function unlisted(list: List, last: boolean): number {
+  const { length, listed, placeOf } = list;
+  // Up to there every place is listed, from there on none stands where it would: halving finds it.
+  let low = 0;
+  let high = listed;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    const inPlace = last ? placeOf(listed - 1 - middle) === length - 1 - middle : placeOf(middle) === middle;
+    if (inPlace) low = middle + 1;
+    else high = middle;
+  }
+  return last ? length - 1 - low : low;
+}
+
+/** Visits the items in order, what repeats only where it first stands; the place at which the visitor is content, or -1. */
+export function seek(
+  list: List,
+  backwards: boolean,
+  h: FunctionHelper,
+  content: (item: PlainValue, place: number) => boolean,
+): number {
+  const { length, listed } = list;
+  h.spend(Math.ceil(listed / 8));
+  const gap = unlisted(list, backwards);
+  let gapAhead = gap >= 0 && gap < length;
+  for (let n = 0; n < listed; n++) {
+    const i = backwards ? listed - 1 - n : n;
+    const place = list.placeOf(i);
+    if (gapAhead && (backwards ? place < gap : place > gap)) {
+      if (content(list.rest, gap)) return gap;
+      gapAhead = false;
+    }
+    if (content(list.itemOf(i), place)) return place;
+  }
+  return gapAhead && content(list.rest, gap) ? gap : -1;
+}
+
+// ---------------------------------------------------------------- an exact search
+
+/** Which texts are the same: letter for letter, as "=" sees them, or only where both ways agree. */
+export type Texts = 'letters' | 'words' | 'agreed';
+
+const SAME: Readonly<Record<Texts, (a: string, b: string) => boolean>> = {
+  letters: sameLetters,
+  words: equal,
+  agreed,
+};
+
+type TextKey = 'letters' | 'words';
+
+const TEXT_KEYS: Readonly<Record<TextKey, (text: string) => string>> = { letters: folded, words: wordKey };
+
+/** By which keys the texts that may be the same are found. */
+const KEYS_FOR: Readonly<Record<Texts, readonly TextKey[]>> = {
+  letters: ['letters'],
+  words: ['words'],
+  agreed: ['letters', 'words'],
+};
+
+export function sameKind(a: PlainValue, b: PlainValue): boolean {
+  return typeof a === typeof b && !isError(a) && !isError(b);
+}
+
+/** The first place, or going backwards the last, that holds the value; -1 without one. */
+export function exactly(
+  list: List,
+  value: PlainValue,
+  { texts, wild }: { readonly texts: Texts; readonly wild: boolean },
+  backwards: boolean,
+  h: FunctionHelper,
+): number {
+  if (typeof value === 'string') {
+    const pattern = wild && /[*?~]/.test(value);
+    const same = pattern ? (item: string) => wildMatch(value, item) : (item: string) => SAME[texts](value, item);
+    const matches = (item: PlainValue) => typeof item === 'string' && same(item);
+    const places = pattern ? null : placesIn(list, value, texts);
+    return places === null ? seek(list, backwards, h, matches) : seekAmong(list, places, backwards, matches);
+  }
+  const matches = (item: PlainValue) => item === value;
+  const places = placesIn(list, value, null);
+  return places === null ? seek(list, backwards, h, matches) : seekAmong(list, places, backwards, matches);
+}
+
+/** Lists of ascending places in the column that together hold every item that may be the value. */
+function placesIn(list: List, value: PlainValue, texts: Texts | null): (readonly number[])[] | null {
+  const { column } = list;
+  if (column === null || value === BLANK) return null;
+  if (texts === null) {
+    const places = placesOf(column, 'look-up: values', valueKey, value);
+    return places === null ? null : [places.found];
+  }
+  const places = KEYS_FOR[texts].map(key =>
+    placesOf(column, `look-up: ${key}`, item => (typeof item === 'string' ? TEXT_KEYS[key](item) : null), value),
+  );
+  return places.every(one => one !== null) ? places.flatMap(({ found, always }) => [found, always]) : null;
+}
+
+const valueKey = (item: PlainValue): Key | null =>
+  typeof item === 'number' || typeof item === 'boolean' ? item : null;
+
+/** Asks the items at the places of several ascending lists, in their common order. */
+function seekAmong(
+  list: List,
+  places: readonly (readonly number[])[],
+  backwards: boolean,
+  content: (item: PlainValue) => boolean,
+): number {
+  // The column may go on below the list.
+  let limit = backwards ? list.listed : -1;
+  for (;;) {
+    let next = backwards ? -1 : list.listed;
+    for (const one of places) {
+      const upTo = backwards ? countUpTo(one, limit - 1) - 1 : countUpTo(one, limit);
+      const i = one[upTo];
+      if (i !== undefined) next = backwards ? Math.max(next, i) : Math.min(next, i);
+    }
+    if (next < 0 || next >= list.listed) return -1;
+    if (content(list.itemOf(next))) return list.placeOf(next);
+    limit = next;
+  }
+}
+
+// ---------------------------------------------------------------- an approximate search
+
+/** Texts of nothing but these stand in one order whichever way Excel compares them. */
+const PLAINLY = /^[A-Za-z0-9 ]*$/;
+
+/** -1, 0 or 1 as a look-up orders two values: numbers exactly, without the fifteen digits that "=" allows. */
+export function order(a: PlainValue, b: PlainValue, h: FunctionHelper): number {
+  if (typeof a === 'number' && typeof b === 'number') return a < b ? -1 : a > b ? 1 : 0;
+  if (typeof a === 'string' && typeof b === 'string' && a !== b && !(PLAINLY.test(a) && PLAINLY.test(b)))
+    throw new Unsupported('putting in order, for a lookup, text with more than letters, digits and spaces');
+  return h.compare(a, b) as number;
+}
+
+export type Direction = 'ascending' | 'descending';
+
+const GAPS = 'an approximate lookup over a list with gaps or errors in it';
+
+/** Refuses two neighbours that no list in order has. */
+function neighbours(a: PlainValue, b: PlainValue, direction: Direction, h: FunctionHelper): void {
+  if (a === BLANK || b === BLANK || isError(a) || isError(b)) throw new Unsupported(GAPS);
+  const found = order(a, b, h);
+  if (direction === 'ascending' ? found > 0 : found < 0)
+    throw new Unsupported(`an approximate lookup over a list that is not in ${direction} order`);
+}
+
+/** How far a list was found to be in order, and what refuses it there. */
+type Checked = { upTo: number; refusal: Error | null };
+
+/** What is known of lists that are no columns; it goes with the call that made them. */
+const checkedLists = new WeakMap<List, Map<string, Checked>>();
+
+/** How many items a list in order has without the empty ones at its end. A list that is not in order is refused. */
+export function inOrder(list: List, direction: Direction, h: FunctionHelper): number {
+  const { column, listed } = list;
+  let kept: Map<string, unknown> | undefined = column?.kept ?? checkedLists.get(list);
+  if (kept === undefined) checkedLists.set(list, (kept = new Map()) as Map<string, Checked>);
+  const name = `in order: ${direction}`;
+  let checked = kept.get(name) as Checked | undefined;
+  if (checked === undefined) kept.set(name, (checked = { upTo: 1, refusal: null }));
+
+  let count = listed;
+  if (column === null) {
+    if (list.length > listed && list.rest !== BLANK) count = list.length;
+    else while (count > 0 && list.itemOf(count - 1) === BLANK) count--;
+  }
+  // What repeats at an array's end is in order with itself if it is with its first neighbour and once more.
+  const pairs = Math.min(count, listed + 2);
+  const itemAt = column === null ? list.at : list.itemOf;
+  const gap = column === null ? count : unlisted(list, false);
+  for (; checked.refusal === null && checked.upTo < pairs; checked.upTo++) {
+    try {
+      neighbours(itemAt(checked.upTo - 1), itemAt(checked.upTo), direction, h);
+    } catch (refusal) {
+      if (!isRefusal(refusal)) throw refusal;
+      checked.refusal = refusal as Error;
+      break;
+    }
+  }
+  // Of a column only the filled cells were looked at: the first gap may come before what else is wrong.
+  const wrong = checked.refusal !== null && checked.upTo < count;
+  if (gap < count && !(wrong && checked.upTo < gap)) throw new Unsupported(GAPS);
+  if (wrong) throw checked.refusal!;
+  return count;
+}
+
+/** Excel's halving of a list in order: the last item at or below the value (descending: the first of the last at or above). */
+export function halving(list: List, value: PlainValue, direction: Direction, h: FunctionHelper): number {
+  const count = inOrder(list, direction, h);
+  const side = direction === 'ascending' ? 1 : -1;
+  let low = 0;
+  let high = count - 1;
+  let found = -1;
+  while (low <= high) {
+    const middle = (low + high) >> 1;
+    const item = list.at(middle);
+    // Only a list of one item can hold such.
+    if (item === BLANK || isError(item) || order(item, value, h) * side > 0) high = middle - 1;
+    else {
+      if (sameKind(item, value)) found = middle;
+      low = middle + 1;
+    }
+  }
+  if (direction === 'ascending' || found < 0) return found;
+  const item = list.at(found);
+  while (found > 0 && sameKind(list.at(found - 1), item) && order(list.at(found - 1), item, h) === 0) found--;
+  return found;
+}

@@ -1,0 +1,188 @@
+/**
+ * Lists given another shape: stacked, laid out in one line, wrapped, cut and grown. A form of argument whose answer in
+ * Excel is not known is refused.
+ */
+import type {
+  DefineFunction,
+  ErrorValue,
+  FormulaNode,
+  FormulaValue,
+  FunctionHelper,
+  PlainValue,
+  WorksheetFunction,
+} from '../types.ts';
+import { array, isBlank, isError, MISSING, NA, NUM, tallOf, Unsupported, VALUE } from '../values.ts';
+import { whole } from './common.ts';
+import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
+
+export function shaping(def: DefineFunction): void {
+  def('VSTACK', 1, 254, stacked(false));
+  def('HSTACK', 1, 254, stacked(true));
+  def(
+    'TOCOL',
+    1,
+    3,
+    inLine(values => values.map(value => [value])),
+  );
+  def(
+    'TOROW',
+    1,
+    3,
+    inLine(values => [values]),
+  );
+  def('WRAPROWS', 2, 3, wrapped(false));
+  def('WRAPCOLS', 2, 3, wrapped(true));
+  def('CHOOSECOLS', 2, 254, chosen(true));
+  def('CHOOSEROWS', 2, 254, chosen(false));
+  def('TAKE', 2, 3, cut(taken));
+  def('DROP', 2, 3, cut(dropped));
+  def('EXPAND', 2, 4, expand);
+}
+
+function refuse(what: string): never {
+  throw new Unsupported(`${what}, which Excel was not asked about`);
+}
+
+/** A count cut toward zero; null when left out. */
+function wholeOf(node: FormulaNode | undefined, h: FunctionHelper): number | ErrorValue | null {
+  const value: FormulaValue = node === undefined ? MISSING : h.evArray(node);
+  if (value === MISSING) return null;
+  if (h.isMany(value)) refuse('a list where a count goes');
+  const n = h.toNumber(value);
+  return isError(n) ? n : whole(n);
+}
+
+/** What places that no value reaches hold. */
+function padOf(node: FormulaNode | undefined, h: FunctionHelper): PlainValue {
+  if (node === undefined) return NA;
+  const value = h.evArray(node);
+  if (value === MISSING) refuse('an empty pad');
+  if (h.isMany(value)) refuse('a list as the pad');
+  return h.scalar(value);
+}
+
+const filledTo = (row: Row, width: number, pad: PlainValue): Row =>
+  row.length === width ? row : [...row, ...new Array<PlainValue>(width - row.length).fill(pad)];
+
+function stacked(across: boolean): WorksheetFunction {
+  return (args, h) => {
+    const lists = args.map(node => {
+      if (node.t === 'missing') refuse('an argument left out of a stack');
+      const list = listOf(node, h);
+      if (isError(list)) refuse('an error as a whole list to stack');
+      return across ? turned(list.rows) : list.rows;
+    });
+    const width = Math.max(...lists.map(rows => rows[0]!.length));
+    fits(
+      lists.reduce((height, rows) => height + rows.length, 0),
+      width,
+    );
+    const rows = lists.flatMap(list => list.map(row => filledTo(row, width, NA)));
+    return array(across ? turned(rows) : rows);
+  };
+}
+
+/** TOCOL and TOROW. */
+function inLine(laid: (values: Row) => Rows): WorksheetFunction {
+  return (args, h) => {
+    const list = listOf(args[0]!, h);
+    if (isError(list)) return list;
+    const leaveOut = wholeOf(args[1], h) ?? 0;
+    if (isError(leaveOut)) return leaveOut;
+    if (leaveOut < 0 || leaveOut > 3) return VALUE;
+    const downColumns = args[2] === undefined ? false : h.bool(args[2]);
+    if (isError(downColumns)) return downColumns;
+    const stays = (value: PlainValue) => !(leaveOut % 2 === 1 && isBlank(value)) && !(leaveOut >= 2 && isError(value));
+    // Of a whole column only the filled part is gone through where its empty rest falls away.
+    const { head, last } = tallOf(list);
+    const rows = last.some(stays) || head.length === 0 ? list.rows : head;
+    const values = (downColumns ? turned(rows) : rows).flatMap(row => row.filter(stays));
+    if (values.length === 0) refuse('every value left out');
+    return array(laid(values));
+  };
+}
+
+function wrapped(inColumns: boolean): WorksheetFunction {
+  return (args, h) => {
+    const list = listOf(args[0]!, h);
+    if (isError(list)) return list;
+    const count = wholeOf(args[1], h);
+    if (count === null) refuse('a count left out');
+    if (isError(count)) return count;
+    const pad = padOf(args[2], h);
+    const { rows } = list;
+    if (rows.length > 1 && rows[0]!.length > 1) return VALUE;
+    if (count < 1) return NUM;
+    const values = rows.length > 1 ? rows.map(row => row[0]!) : rows[0]!;
+    const width = Math.min(count, values.length);
+    fits(Math.ceil(values.length / width), width);
+    const lines: Row[] = [];
+    for (let i = 0; i < values.length; i += width) lines.push(filledTo(values.slice(i, i + width), width, pad));
+    return array(inColumns ? turned(lines) : lines);
+  };
+}
+
+/** CHOOSEROWS and CHOOSECOLS. */
+function chosen(columns: boolean): WorksheetFunction {
+  return (args, h) => {
+    const list = listOf(args[0]!, h);
+    if (isError(list)) return list;
+    const lines = columns ? turned(list.rows) : list.rows;
+    const picked: Row[] = [];
+    for (const node of args.slice(1)) {
+      if (node.t === 'missing') refuse('a position left out');
+      const positions = listOf(node, h);
+      if (isError(positions)) refuse('an error as a position');
+      for (const value of positions.rows.flat()) {
+        if (isError(value)) refuse('an error as a position');
+        const n = h.toNumber(value);
+        if (isError(n)) return n;
+        const position = whole(n);
+        const line = lines[position > 0 ? position - 1 : lines.length + position];
+        if (position === 0 || line === undefined) return VALUE;
+        picked.push(line);
+      }
+    }
+    fits(picked.length, picked[0]!.length);
+    return array(columns ? turned(picked) : picked);
+  };
+}
+
+// ---------------------------------------------------------------- TAKE, DROP and EXPAND
+
+type Ends = <T>(lines: readonly T[], count: number) => readonly T[];
+
+const taken: Ends = (lines, count) => (count < 0 ? lines.slice(count) : lines.slice(0, count));
+
+const dropped: Ends = (lines, count) => (count < 0 ? lines.slice(0, count) : lines.slice(count));
+
+function cut(ends: Ends): WorksheetFunction {
+  return (args, h) => {
+    const list = listOf(args[0]!, h);
+    if (isError(list)) return list;
+    const height = wholeOf(args[1], h);
+    if (isError(height ?? 0)) return height as ErrorValue;
+    const width = wholeOf(args[2], h);
+    if (isError(width ?? 0)) return width as ErrorValue;
+    const rows = height === null ? list.rows : ends(list.rows, height as number);
+    const left = width === null ? rows : rows.map(row => ends(row, width as number));
+    return left.length === 0 || left[0]!.length === 0 ? madeCalc(h) : array(left);
+  };
+}
+
+const expand: WorksheetFunction = (args, h) => {
+  const list = listOf(args[0]!, h);
+  if (isError(list)) return list;
+  const { rows } = list;
+  const height = wholeOf(args[1], h) ?? rows.length;
+  if (isError(height)) return height;
+  const width = wholeOf(args[2], h) ?? rows[0]!.length;
+  if (isError(width)) return width;
+  const pad = padOf(args[3], h);
+  if (height < rows.length || width < rows[0]!.length) return VALUE;
+  fits(height, width);
+  const grown = rows.map(row => filledTo(row, width, pad));
+  const empty = new Array<PlainValue>(width).fill(pad);
+  while (grown.length < height) grown.push(empty);
+  return array(grown);
+};
