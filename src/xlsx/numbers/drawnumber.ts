@@ -8,6 +8,7 @@
 import { digitsOf, exponent, fixed, isZero, roundSig, shift } from './decimal.ts';
 import type {
   Decimal,
+  FixedDigits,
   FormatToken,
   Locale,
   NumberSection,
@@ -16,6 +17,9 @@ import type {
   ShownValue,
   TokenizedSection,
 } from './types.ts';
+
+/** The longest text a format draws. */
+export const MAX_SHOWN = 255;
 
 export type Drawn = { readonly text: string; readonly fill: ShownFill | null };
 
@@ -103,6 +107,11 @@ export function groupPlaced(texts: string[], positions: readonly number[], separ
   texts[positions[0]!] = group(whole, separator);
 }
 
+/** The value rounded to so many places, without the zeros past its own last digit. */
+function roundedTo(value: Decimal, places: number): FixedDigits {
+  return fixed(value, Math.min(places, Math.max(0, value.s)));
+}
+
 /** Decimal digits put into their placeholders: "#" and "?" drop the zeros that end the number. */
 function placeDecimals(digits: string, positions: readonly number[], tokens: readonly FormatToken[], texts: string[]) {
   let needed = digits.length;
@@ -110,14 +119,14 @@ function placeDecimals(digits: string, positions: readonly number[], tokens: rea
   for (let n = 0; n < positions.length; n++) {
     const at = positions[n]!;
     const place = (tokens[at] as { readonly v: string }).v;
-    texts[at] = n < needed || place === '0' ? digits[n]! : place === '?' ? ' ' : '';
+    texts[at] = n < needed || place === '0' ? (digits[n] ?? '0') : place === '?' ? ' ' : '';
   }
 }
 
 export function drawNumber(section: NumberSection, magnitude: Decimal, minus: boolean, locale: Locale): ShownValue {
   const { tokens, intDigits, decDigits, roles } = section;
   const power = 2 * section.percents - 3 * section.scale;
-  const value = fixed(power === 0 ? magnitude : shift(magnitude, power), decDigits.length);
+  const value = roundedTo(power === 0 ? magnitude : shift(magnitude, power), decDigits.length);
   const texts = placeInteger(value.int === '0' ? '' : value.int, intDigits, tokens);
   if (section.grouping && section.unbroken) groupPlaced(texts, intDigits, locale.group);
   placeDecimals(value.frac, decDigits, tokens, texts);
@@ -148,15 +157,17 @@ export function drawScientific(
   locale: Locale,
 ): ShownValue {
   const { tokens, intDigits, decDigits, expDigits, roles } = section;
+  // No number has so many digits, and no cell shows them.
+  if (intDigits.length > MAX_SHOWN) return hashes(section.color);
   const value = shift(magnitude, 2 * section.percents);
   const zero = isZero(value);
   // With several integer placeholders the exponent goes in steps of as many: "##0.0E+0" counts in thousands.
   const step = Math.max(1, intDigits.length);
   let power = zero ? 0 : Math.floor(exponent(value) / step) * step;
-  let mantissa = fixed(shift(value, -power), decDigits.length);
+  let mantissa = roundedTo(shift(value, -power), decDigits.length);
   if (mantissa.int.length > step) {
     power += step;
-    mantissa = fixed(shift(value, -power), decDigits.length);
+    mantissa = roundedTo(shift(value, -power), decDigits.length);
   }
 
   const texts = placeInteger(mantissa.int, intDigits, tokens, zero ? 'all' : null);

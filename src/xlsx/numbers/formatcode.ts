@@ -216,7 +216,7 @@ function isUnbroken(tokens: readonly FormatToken[], places: readonly number[]): 
 function numberFacts(tokens: readonly FormatToken[]): Facts<NumberSection> {
   const point = firstOf(tokens, 'point');
   const intDigits = digitsIn(tokens, 0, point ?? tokens.length);
-  const roles = commaRoles(tokens, tokens.length, intDigits);
+  const roles = commaRoles(tokens, tokens.length, point ?? tokens.length);
   const given = [...roles.values()];
   return {
     kind: 'number',
@@ -233,13 +233,10 @@ function numberFacts(tokens: readonly FormatToken[]): Facts<NumberSection> {
 
 /**
  * What each comma before `end` does. After a digit it groups thousands when an integer placeholder comes next ("#,##0")
- * and divides by a thousand otherwise ("0,," is millions); before any digit it is a comma.
+ * and divides by a thousand otherwise ("0,," is millions); before any digit it is a comma. The integer placeholders end
+ * before `intEnd`.
  */
-function commaRoles(
-  tokens: readonly FormatToken[],
-  end: number,
-  intDigits: readonly number[],
-): ReadonlyMap<number, CommaRole> {
+function commaRoles(tokens: readonly FormatToken[], end: number, intEnd: number): ReadonlyMap<number, CommaRole> {
   const roles = new Map<number, CommaRole>();
   let digitBefore = false;
   for (let at = 0; at < end; at++) {
@@ -248,7 +245,8 @@ function commaRoles(
     if (kind !== 'comma') continue;
     let next = at + 1;
     while (next < end && tokens[next]!.t === 'comma') next++;
-    const role = !digitBefore ? 'literal' : intDigits.includes(next) ? 'group' : 'scale';
+    const grouping = next < intEnd && tokens[next]!.t === 'digit';
+    const role = !digitBefore ? 'literal' : grouping ? 'group' : 'scale';
     for (; at < next; at++) roles.set(at, role);
     at--;
   }
@@ -265,7 +263,7 @@ function scientificFacts(tokens: readonly FormatToken[]): Facts<ScientificSectio
     intDigits,
     decDigits: point === null ? [] : digitsIn(tokens, point, exp),
     expDigits: digitsIn(tokens, exp, tokens.length),
-    roles: commaRoles(tokens, exp, intDigits),
+    roles: commaRoles(tokens, exp, point ?? exp),
     percents: countOf(tokens, 'percent'),
     expSign: (tokens[exp] as { readonly sign: '+' | '-' }).sign,
   };
@@ -335,10 +333,12 @@ function isZeroPlace(token: FormatToken | undefined): boolean {
 
 /** An "m" after hours or before seconds is minutes. */
 function meansMinutes(tokens: readonly FormatToken[], at: number): boolean {
-  const before = tokens.slice(0, at).findLast(token => token.t === 'date' || token.t === 'elapsed');
-  if (before !== undefined && unitOf(before) === 'h') return true;
-  const after = tokens.slice(at + 1).find(token => token.t === 'date' || token.t === 'elapsed' || token.t === 'subsec');
-  return after !== undefined && (after.t === 'subsec' || unitOf(after) === 's');
+  let before = at - 1;
+  while (before >= 0 && unitOf(tokens[before]!) === null) before--;
+  if (before >= 0 && unitOf(tokens[before]!) === 'h') return true;
+  let after = at + 1;
+  while (after < tokens.length && unitOf(tokens[after]!) === null && tokens[after]!.t !== 'subsec') after++;
+  return after < tokens.length && (tokens[after]!.t === 'subsec' || unitOf(tokens[after]!) === 's');
 }
 
 function unitOf(token: FormatToken): string | null {

@@ -12,6 +12,7 @@ import {
   makeLocale,
 } from './numfmt.ts';
 import type { FormatOptions } from './types.ts';
+import { categoryOf } from './typing.ts';
 
 /** What a value shows: its text, or "####" for hashes. */
 function show(value: unknown, code: string | null, options?: FormatOptions): string {
@@ -81,6 +82,7 @@ test('General', () => {
     [9.999999e99, '', '1E+100'],
     [1e-100, '', '1E-100'],
     [12.5, '* General"kg"', '12.5kg'],
+    [-12.5, '"x"General', '-x12.5'],
     [Number.NaN, '', 'NaN'],
     [null, '', ''],
   ]);
@@ -244,6 +246,19 @@ test('text that Windows quotes in a date picture stays text', () => {
   assert.equal(excelDateCode("d 'Mt''s' MMMM"), 'd "Mt\'s" mmmm');
   assert.equal(excelDateCode('h:mm AM/PM "MH"'), 'h:mm AM/PM "MH"');
   assert.equal(show(46319, excelDateCode("d.M.yyyy 'г.'")), '24.10.2026 г.');
+});
+
+test('no code that a file can hold makes drawing endless', () => {
+  const long = 60_000;
+  const started = performance.now();
+  for (const piece of ['0,', '0.', '#', '0.0', 'm ', 'm#', '[', '"', '0E+0', '?/?', '0', '@', '*x', 'AM/PM']) {
+    for (const code of [piece.repeat(long), `0.${piece.repeat(long)}`]) {
+      formatValue(-1234.5, code);
+      formatValue('text', code);
+      categoryOf(code);
+    }
+  }
+  assert.ok(performance.now() - started < 10_000);
 });
 
 test('a code is read once', () => {

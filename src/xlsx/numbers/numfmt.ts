@@ -8,7 +8,7 @@
 import { fromNumber } from './decimal.ts';
 import { drawDate } from './drawdate.ts';
 import { drawFraction } from './drawfraction.ts';
-import { type Drawn, drawNumber, drawScientific, emit, general, hashes, shown } from './drawnumber.ts';
+import { drawNumber, drawScientific, emit, general, hashes, MAX_SHOWN, shown } from './drawnumber.ts';
 import { analyse, pickNumberSection, splitSections, tokenize } from './formatcode.ts';
 import type {
   CellWidth,
@@ -22,10 +22,7 @@ import type {
 } from './types.ts';
 
 export { bestFraction } from './drawfraction.ts';
-export { general } from './drawnumber.ts';
-
-/** The longest text a format draws. */
-export const MAX_SHOWN = 255;
+export { general, MAX_SHOWN } from './drawnumber.ts';
 
 // ---------------------------------------------------------------- built-in formats
 
@@ -232,20 +229,25 @@ function checked(value: ShownValue, width: CellWidth | null): ShownValue {
 
 /** General gives up digits until it fits; every other format shows hashes at once. */
 function formatGeneral(d: Decimal, section: FormatSection | null, locale: Locale, width: CellWidth | null): ShownValue {
-  const color = section?.color ?? null;
-  const around = (text: string): Drawn =>
-    section === null ? { text, fill: null } : emit(section, token => (token.t === 'general' ? text : ''));
-
+  const around = (text: string): ShownValue => {
+    if (section === null) return plain(text);
+    const digits = d.neg ? text.slice(1) : text;
+    return shown(
+      section,
+      emit(section, token => (token.t === 'general' ? digits : '')),
+      d.neg,
+    );
+  };
   const text = general(d, locale)!;
   const whole = around(text);
-  if (width === null || width.measure(whole.text) <= width.avail) return { ...whole, color, hashes: false };
+  if (width === null || width.measure(whole.text) <= width.avail) return whole;
 
   const extra = whole.text.length - text.length;
   for (let budget = Math.floor(width.avail / width.digit) - extra; budget >= 1; budget--) {
     const shorter = general(d, locale, budget);
     if (shorter === null) continue;
-    const drawn = around(shorter);
-    if (width.measure(drawn.text) <= width.avail) return { ...drawn, color, hashes: false };
+    const value = around(shorter);
+    if (width.measure(value.text) <= width.avail) return value;
   }
-  return hashes(color);
+  return hashes(whole.color);
 }

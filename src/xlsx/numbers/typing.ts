@@ -276,9 +276,11 @@ export function categoryOf(code: string): FormatCategory {
     .replace(/"[^"]*"/g, '')
     .replace(/\\./gs, '')
     .replace(/_./gs, '')
-    .replace(/\*./gs, '')
-    .replace(/\[(?!(?:h+|m+|s+)\])[^\]]*\]/gi, '');
-  const first = bare.split(';', 1)[0]!;
+    .replace(/\*./gs, '');
+  // Past the last "]" no bracket closes, and looking for its end from each "[" would take forever.
+  const closed = bare.lastIndexOf(']') + 1;
+  const shown = bare.slice(0, closed).replace(/\[(?!(?:h+|m+|s+)\])[^\]]*\]/gi, '') + bare.slice(closed);
+  const first = shown.split(';', 1)[0]!;
   if (first.includes('@')) return 'text';
   return /[dmyhs]/i.test(first.replace(/AM\/PM|A\/P/gi, '')) ? 'date' : 'number';
 }
