@@ -271,7 +271,7 @@ function chain(node: OpNode | PairNode, context: EvalContext): FormulaValue {
   for (let i = steps.length - 1; i >= 0; i--) {
     const step = steps[i]!;
     const right = work(step.b, context);
-    value = step.t === 'op' ? operation(step, value, right, context) : paired(step, value, right);
+    value = step.t === 'op' ? operation(step, value, right, context) : paired(step, value, right, context);
   }
   return value;
 }
@@ -366,30 +366,33 @@ function eachNumber(
 
 // ---------------------------------------------------------------- the operators of references
 
-function paired(node: PairNode, a: FormulaValue, b: FormulaValue): FormulaValue {
+function paired(node: PairNode, a: FormulaValue, b: FormulaValue, context: EvalContext): FormulaValue {
   if (isError(a)) return a;
   if (isError(b)) return b;
   if (!isRef(a) || !isRef(b)) return VALUE;
-  return node.t === 'range' ? boxed(a, b) : overlaps(a, b);
+  return node.t === 'range' ? boxed(a, b) : overlaps(a, b, context);
 }
 
 /** The smallest block that holds both sides. */
 function boxed(a: RefValue, b: RefValue): FormulaValue {
-  const { sheet } = a.areas[0]!;
-  const all = [...a.areas, ...b.areas];
-  if (all.some(area => area.sheet !== sheet)) return VALUE;
-  return refValue([
-    {
-      sheet,
-      top: Math.min(...all.map(area => area.top)),
-      left: Math.min(...all.map(area => area.left)),
-      bottom: Math.max(...all.map(area => area.bottom)),
-      right: Math.max(...all.map(area => area.right)),
-    },
-  ]);
+  let box = a.areas[0]!;
+  for (const { areas } of [a, b]) {
+    for (const area of areas) {
+      if (area.sheet !== box.sheet) return VALUE;
+      box = {
+        sheet: box.sheet,
+        top: Math.min(box.top, area.top),
+        left: Math.min(box.left, area.left),
+        bottom: Math.max(box.bottom, area.bottom),
+        right: Math.max(box.right, area.right),
+      };
+    }
+  }
+  return refValue([box]);
 }
 
-function overlaps(a: RefValue, b: RefValue): FormulaValue {
+function overlaps(a: RefValue, b: RefValue, context: EvalContext): FormulaValue {
+  spend(context, a.areas.length * b.areas.length);
   const found: SheetArea[] = [];
   for (const x of a.areas) {
     for (const y of b.areas) {

@@ -64,7 +64,8 @@ export function structuredArea(table: TableRecord, spec: string, rowFrom: number
   if (items === null) return area;
   const first = area.top + table.headerRows;
   const last = area.bottom - table.totalsRows;
-  const runs: Run[] = [];
+  let top = Number.POSITIVE_INFINITY;
+  let bottom = 0;
   let left = Number.POSITIVE_INFINITY;
   let right = 0;
   for (const item of items) {
@@ -77,12 +78,11 @@ export function structuredArea(table: TableRecord, spec: string, rowFrom: number
     } else if (item.special !== undefined) {
       const run = rowsOf(item.special, area, first, last, rowFrom, rowTo);
       if (run === null) return area;
-      runs.push(run);
+      top = Math.min(top, run[0]);
+      bottom = Math.max(bottom, run[1]);
     }
   }
-  if (runs.length === 0) runs.push([first, last]);
-  const top = Math.min(...runs.map(run => run[0]));
-  const bottom = Math.max(...runs.map(run => run[1]));
+  if (top === Number.POSITIVE_INFINITY) [top, bottom] = [first, last];
   if (bottom < top) return null;
   return right === 0 ? { top, left: area.left, bottom, right: area.right } : { top, left, bottom, right };
 }
