@@ -2,7 +2,7 @@
  * The metadata part as far as it says which cells hold dynamic arrays: a cell's `cm` names a cell record, which names a
  * record of the type XLDAPR.
  */
-import { attr, elements, findTag, findTags, numberAttr, region } from './tags.ts';
+import { attr, findTag, findTags, items, numberAttr, region } from './tags.ts';
 
 /** The workbook part's relationship to its metadata part. */
 export const REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/sheetMetadata';
@@ -15,14 +15,14 @@ export const ARRAY_CELL = '<cellMetadata count="1"><bk><rc t="1" v="0"/></bk></c
 /** The number, from 1, of the cell record that says "a dynamic array", as a cell's `cm` gives it; null for none. */
 export function dynamicCm(text: string): number | null {
   const type = findTags(text, 'metadataType').findIndex(tag => attr(tag, 'name') === 'XLDAPR') + 1;
-  const future = elements(text, 'futureMetadata').find(({ tag }) => attr(tag, 'name') === 'XLDAPR');
+  const future = items(text, 'futureMetadata').find(({ tag }) => attr(tag, 'name') === 'XLDAPR');
   const cells = region(text, 'cellMetadata');
   if (type === 0 || future === undefined || cells === null) return null;
-  const dynamic = elements(text, 'bk', future.start, future.end).map(({ start, end }) => {
+  const dynamic = items(text, 'bk', future.start, future.end).map(({ start, end }) => {
     const properties = findTag(text, 'dynamicArrayProperties', start, end);
     return attr(properties, 'fDynamic') === '1' && (attr(properties, 'fCollapsed') ?? '0') === '0';
   });
-  const record = elements(text, 'bk', cells.start, cells.end).findIndex(({ start, end }) => {
+  const record = items(text, 'bk', cells.start, cells.end).findIndex(({ start, end }) => {
     const named = findTag(text, 'rc', start, end);
     return numberAttr(named, 't') === type && dynamic[numberAttr(named, 'v') ?? -1] === true;
   });

@@ -11,13 +11,12 @@ import { parseRef } from './sheet.ts';
 import { textIn } from './strings.ts';
 import {
   attr,
-  closeOf,
   decodeText,
-  elements,
   findTag,
   findTags,
   findTagsAmong,
   flagAttr,
+  items,
   numberAttr,
   numberIn,
   region,
@@ -81,16 +80,16 @@ export function heldObjects(
   if (part === null) return [];
   const text = partText(pkg, part);
   const objects: HeldObject[] = [];
-  for (const anchor of elements(text, 'twoCellAnchor')) {
+  for (const anchor of items(text, 'twoCellAnchor')) {
     const from = markerIn(text, anchor, 'from');
     if (from === null) continue;
     objects.push({ ...objectIn(text, anchor, theme ?? null), from, to: markerIn(text, anchor, 'to'), size: null });
   }
-  for (const anchor of elements(text, 'oneCellAnchor')) {
+  for (const anchor of items(text, 'oneCellAnchor')) {
     const from = markerIn(text, anchor, 'from');
     if (from !== null) objects.push({ ...objectIn(text, anchor, theme ?? null), from, size: sizeIn(text, anchor) });
   }
-  for (const anchor of elements(text, 'absoluteAnchor')) {
+  for (const anchor of items(text, 'absoluteAnchor')) {
     const pos = findTag(text, 'pos', anchor.start, anchor.end);
     const at = { x: px(numberAttr(pos, 'x')), y: px(numberAttr(pos, 'y')) };
     objects.push({ ...objectIn(text, anchor, theme ?? null), at, size: sizeIn(text, anchor) });
@@ -171,7 +170,7 @@ function pictureFacts(text: string, { start, end }: Region): PictureFacts {
 
 /** A picture's line, drawn only in a colour of its own and at least a pixel wide. */
 function pictureLine(text: string, from: number, to: number): PictureFacts['line'] {
-  const line = elements(text, 'ln', from, to).find(
+  const line = items(text, 'ln', from, to).find(
     ({ start, end }) =>
       start < end && findTag(text, 'noFill', start, end) === null && findTag(text, 'srgbClr', start, end),
   );
@@ -200,7 +199,7 @@ type StyleReference = { readonly idx: number; readonly colour: string | null };
 
 function shapeFacts(text: string, shape: Region, theme: ThemeFacts | null): ShapeFacts {
   const { start, end } = shape;
-  const properties = elements(text, 'spPr', start, end).find(found => found.start < found.end);
+  const properties = items(text, 'spPr', start, end).find(found => found.start < found.end);
   const line = properties === undefined ? null : region(text, 'ln', properties.start, properties.end);
   const style = region(text, 'style', start, end);
   const reference = (local: string): StyleReference => {
@@ -232,10 +231,10 @@ function shapeFacts(text: string, shape: Region, theme: ThemeFacts | null): Shap
 
 /** One line a paragraph. */
 const wordsIn = (text: string, body: Region): string =>
-  elements(text, 'p', body.start, body.end)
+  items(text, 'p', body.start, body.end)
     .filter(({ tag }) => !tag.empty)
     .map(({ start, end }) =>
-      elements(text, 't', start, end)
+      items(text, 't', start, end)
         .map(piece => decodeText(text.slice(piece.start, piece.end)))
         .join(''),
     )
@@ -316,13 +315,13 @@ export function notesOf(pkg: PartSource, sheetEntry: string): SheetNote[] {
   const authors =
     list === null
       ? []
-      : elements(text, 'author', list.start, list.end).map(({ start, end }) => decodeText(text.slice(start, end)));
-  return findTags(text, 'comment').flatMap(tag => {
+      : items(text, 'author', list.start, list.end).map(({ start, end }) => decodeText(text.slice(start, end)));
+  return items(text, 'comment').flatMap(({ tag, start, end }) => {
     const ref = attr(tag, 'ref') ?? '';
     const place = parseRef(ref);
     const author = authors[numberAttr(tag, 'authorId') ?? 0] || null;
     if (tag.empty || place === null || author?.startsWith('tc={')) return [];
-    return [{ ref, ...place, author, text: textIn(text, tag.end, closeOf(text, tag.name, tag.end)) }];
+    return [{ ref, ...place, author, text: textIn(text, start, end) }];
   });
 }
 

@@ -160,14 +160,18 @@ function firstFrom(rows: readonly RowEntry[], first: number): number {
   return low;
 }
 
-/** A row's number to its place: by halving, or by a map where a file's rows stand out of order. */
+/** A row's number to its place: by halving, or by a map where a file's rows stand out of order. Made when first asked. */
 function rowIndexOf(rows: readonly RowEntry[]): ReaderSheet['rowIndex'] {
-  if (rows.some((row, at) => at > 0 && row.r <= (rows[at - 1] as RowEntry).r)) {
-    return new Map(rows.map((row, at) => [row.r, at]));
-  }
-  const get = (row: number): number | undefined => {
+  let places: { readonly get: (row: number) => number | undefined } | null = null;
+  const halving = (row: number): number | undefined => {
     const at = firstFrom(rows, row);
     return rows[at]?.r === row ? at : undefined;
+  };
+  const get = (row: number): number | undefined => {
+    places ??= rows.some((entry, at) => at > 0 && entry.r <= (rows[at - 1] as RowEntry).r)
+      ? new Map(rows.map((entry, at) => [entry.r, at]))
+      : { get: halving };
+    return places.get(row);
   };
   return { get, has: row => get(row) !== undefined };
 }

@@ -5,7 +5,7 @@
  */
 import { ARRAY_CELL, ARRAY_RECORD } from './arrays.ts';
 import { partText } from './parts.ts';
-import { attr, decodeText, elements, findTag, findTags, numberAttr, numberIn, region } from './tags.ts';
+import { attr, decodeText, findTag, findTags, items, numberAttr, numberIn, region } from './tags.ts';
 import type { NamedPart, PackageRichState, Region, Relationships, RichError, RichState } from './types.ts';
 import type { PartSource } from './workbook.ts';
 
@@ -73,11 +73,11 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
   const dynamic = types.includes('XLDAPR');
   const richType = types.indexOf('XLRICHVALUE') + 1;
   const structures = structuresIn(structure ?? '');
-  const values = elements(value ?? '', 'rv').map(rv => ({
+  const values = items(value ?? '', 'rv').map(rv => ({
     structure: numberAttr(rv.tag, 's') ?? -1,
-    fields: elements(value ?? '', 'v', rv.start, rv.end).map(v => decodeText((value ?? '').slice(v.start, v.end))),
+    fields: items(value ?? '', 'v', rv.start, rv.end).map(v => decodeText((value ?? '').slice(v.start, v.end))),
   }));
-  const future = elements(text, 'futureMetadata').find(({ tag }) => attr(tag, 'name') === 'XLRICHVALUE');
+  const future = items(text, 'futureMetadata').find(({ tag }) => attr(tag, 'name') === 'XLRICHVALUE');
   const futures = blocksIn(text, future ?? null).map(({ start, end }) =>
     numberAttr(findTag(text, 'rvb', start, end), 'i'),
   );
@@ -103,12 +103,12 @@ export function readRich({ metadata, value, structure, others }: RichTexts): Ric
 }
 
 const blocksIn = (text: string, list: Region | null): Region[] =>
-  list === null || list.start === list.end ? [] : elements(text, 'bk', list.start, list.end);
+  list === null || list.start === list.end ? [] : items(text, 'bk', list.start, list.end);
 
 type Structure = { readonly type: string | null; readonly names: readonly string[]; readonly keys: string };
 
 const structuresIn = (text: string): Structure[] =>
-  elements(text, 's').map(({ tag, start, end }) => {
+  items(text, 's').map(({ tag, start, end }) => {
     const keys = start === end ? [] : findTags(text, 'k', start, end);
     return {
       type: attr(tag, 't'),

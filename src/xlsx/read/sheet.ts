@@ -250,21 +250,15 @@ function scanRows(
   const open = `<${prefixed(prefix, 'row')}`;
   const close = `</${prefixed(prefix, 'row')}>`;
   let last = before;
-  let closes = true;
   for (let at = text.indexOf(open, from); at >= 0 && at < to; at = text.indexOf(open, at)) {
     const tag = endsName(text.charCodeAt(at + open.length)) ? readTag(text, at) : null;
     if (tag === null) {
       at += open.length;
       continue;
     }
-    let end = tag.end;
-    at = tag.end;
-    if (!tag.empty) {
-      const found: number = closes ? text.indexOf(close, tag.end) : -1;
-      closes = found >= 0 && found < to;
-      end = closes ? found : to;
-      at = closes ? found + close.length : tag.end;
-    }
+    const found = tag.empty ? tag.end : text.indexOf(close, tag.end);
+    const end = found >= 0 && found < to ? found : to;
+    at = tag.empty ? tag.end : end + close.length;
     const written = tag.attrs.get('r');
     last = numberAttr(tag, 'r') || last + 1;
     rows.push({
@@ -301,7 +295,8 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
 
   const close = `</${prefixed(prefix, 'row')}>`.length;
   const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
-  const rows: RowEntry[] = [];
+  // Whole runs of untouched rows, taken over in one piece each.
+  const runs: (readonly RowEntry[])[] = [];
   let kept = 0;
   for (let n = 0; n < inRows.length; ) {
     // A stretch of whole rows (or the gap between two) that holds this splice and every one that reaches into it.
@@ -322,11 +317,14 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
     }
     if (sheet.rows[next]?.explicit === false) return null;
     const own = pieceOf(text, from, to, inside);
-    for (; kept < first; kept++) rows.push(sheet.rows[kept] as RowEntry);
-    for (const row of scanRows(own, prefix, 0, own.length, rows.at(-1)?.r ?? 0, own)) rows.push(row);
+    if (first > kept) runs.push(sheet.rows.slice(kept, first));
+    const read = scanRows(own, prefix, 0, own.length, runs.at(-1)?.at(-1)?.r ?? 0, own);
+    if (read.length > 0) runs.push(read);
     kept = next;
   }
-  for (; kept < sheet.rows.length; kept++) rows.push(sheet.rows[kept] as RowEntry);
+  runs.push(sheet.rows.slice(kept));
+  // `concat` copies a run at once where `flat` walks its rows, but takes only so many.
+  const rows = runs.length <= 1000 ? ([] as RowEntry[]).concat(...runs) : runs.flat();
   return { ...sheet, dimension, rows };
 }
 
@@ -434,10 +432,17 @@ function anyContent(text: string, cell: TagRecord, to: number): CellContent {
   let f: string | null = null;
   let is: CellRecord['is'] = null;
   for (const tag of findTagsAmong(text, CONTENT_NAMES, cell.end, end)) {
-    const inner = regionOf(text, tag, end);
-    if (tag.local === 'v') v ??= decodeText(text.slice(inner.start, inner.end));
-    else if (tag.local === 'f') f ??= decodeText(text.slice(inner.start, inner.end));
-    else is ??= [inner.start, inner.end];
+    if (tag.local === 'v') v ??= contentOf(text, tag, end);
+    else if (tag.local === 'f') f ??= contentOf(text, tag, end);
+    else is ??= rangeOf(text, tag, end);
   }
   return { v, f, is, end };
 }
+
+const rangeOf = (text: string, tag: TagRecord, to: number): readonly [number, number] => {
+  const { start, end } = regionOf(text, tag, to);
+  return [start, end];
+};
+
+const contentOf = (text: string, tag: TagRecord, to: number): string =>
+  decodeText(text.slice(...rangeOf(text, tag, to)));

@@ -2,8 +2,8 @@
  * The text and the rich runs of any string item: a shared string, an inline string, a note. The shared strings part is
  * only read; new text goes into cells as inline strings.
  */
-import { attr, closeOf, decodeText, findTag, findTags, isTrue, numberAttr, readTag, regionOf } from './tags.ts';
-import type { FileColour, RichRun, SharedStrings, TagRecord } from './types.ts';
+import { attr, closeOf, decodeText, findTag, isTrue, items, numberAttr, readTag, regionOf } from './tags.ts';
+import type { FileColour, Region, RichRun, SharedStrings, TagRecord } from './types.ts';
 
 /** Undoes the _xHHHH_ escapes, once from left to right. */
 export const unescapeX = (text: string): string =>
@@ -33,14 +33,12 @@ export function textIn(text: string, from: number, to: number): string {
 }
 
 /** The runs between two offsets. */
-export function runsIn(text: string, from: number, to: number): RichRun[] {
-  return findTags(text, 'r', from, to)
-    .filter(tag => !tag.empty)
-    .map(tag => runOf(text, tag, to));
-}
+export const runsIn = (text: string, from: number, to: number): RichRun[] =>
+  items(text, 'r', from, to)
+    .filter(({ tag }) => !tag.empty)
+    .map(run => runOf(text, run));
 
-function runOf(text: string, run: TagRecord, to: number): RichRun {
-  const { start, end } = regionOf(text, run, to);
+function runOf(text: string, { start, end }: Region): RichRun {
   const words = textIn(text, start, end);
   const properties = findTag(text, 'rPr', start, end);
   if (properties === null) return { text: words, inherits: true };

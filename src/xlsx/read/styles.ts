@@ -5,18 +5,7 @@
 import { builtinCode } from '../numbers/numfmt.ts';
 import type { Locale } from '../numbers/types.ts';
 import { colourOf, isOnTag } from './strings.ts';
-import {
-  attr,
-  elements,
-  findTag,
-  findTags,
-  findTagsAmong,
-  flagAttr,
-  isOn,
-  numberAttr,
-  numberIn,
-  region,
-} from './tags.ts';
+import { attr, findTag, findTags, findTagsAmong, flagAttr, isOn, items, numberAttr, numberIn, region } from './tags.ts';
 import type {
   BorderFacts,
   BorderSide,
@@ -49,7 +38,7 @@ const DEFAULT_FORMAT: CellFormat = {
 export function readStyles(text: string): StyleFacts {
   const listed = <T>(list: string, item: string, read: (text: string, element: Region) => T): T[] => {
     const found = region(text, list);
-    return found === null ? [] : elements(text, item, found.start, found.end).map(element => read(text, element));
+    return found === null ? [] : items(text, item, found.start, found.end).map(element => read(text, element));
   };
   const xfs = listed('cellXfs', 'xf', readXf);
   const palette = region(text, 'indexedColors');

@@ -46,7 +46,13 @@ export function decodeEntities(text: string): string {
 const withLineFeeds = (raw: string): string => (raw.includes('\r') ? raw.replace(/\r\n?/g, '\n') : raw);
 
 /** Element content as an XML processor sees it: a literal line end is a line feed, a written `&#13;` stays a CR. */
-export const decodeText = (raw: string): string => decodeEntities(withLineFeeds(raw));
+export const decodeText = (raw: string): string =>
+  raw.includes('<![CDATA[')
+    ? withLineFeeds(raw)
+        .split(/(<!\[CDATA\[[\s\S]*?\]\]>)/)
+        .map((piece, at) => (at % 2 === 1 ? piece.slice(9, -3) : decodeEntities(piece)))
+        .join('')
+    : decodeEntities(withLineFeeds(raw));
 
 /** An attribute's value as an XML processor sees it: literal tabs and line ends are spaces, references survive. */
 export const decodeAttribute = (raw: string): string =>
@@ -217,8 +223,33 @@ export function region(text: string, local: string, from = 0, to = text.length):
 }
 
 /** Every element of a local name that begins in [from, to), each with its content. */
-export const elements = (text: string, local: string, from = 0, to = text.length): Region[] =>
-  findTags(text, local, from, to).map(tag => regionOf(text, tag, to));
+export function elements(text: string, local: string, from = 0, to = text.length): Region[] {
+  // Elements before one close tag share it, so that a text full of unclosed ones is not searched again for each.
+  let name = '';
+  let close = -1;
+  return findTags(text, local, from, to).map(tag => {
+    if (tag.empty) return { tag, start: tag.end, end: tag.end };
+    if (tag.name !== name || close < tag.end) {
+      name = tag.name;
+      close = closeOf(text, name, tag.end, Math.max(tag.end, to));
+    }
+    return { tag, start: tag.end, end: close };
+  });
+}
+
+/**
+ * The items of a list: elements of a local name, none of them inside another. Whoever reads each item's content so reads
+ * no stretch twice, whatever a damaged file left unclosed.
+ */
+export function items(text: string, local: string, from = 0, to = text.length): Region[] {
+  const found: Region[] = [];
+  for (let tag = findTag(text, local, from, to); tag !== null; ) {
+    const item = regionOf(text, tag, to);
+    found.push(item);
+    tag = findTag(text, local, item.end, to);
+  }
+  return found;
+}
 
 /** A tag's element: its content ends at its first close tag, or at `to` when there is none. */
 export const regionOf = (text: string, tag: TagRecord, to = text.length): Region => ({

@@ -1,11 +1,11 @@
 /** Threaded comments and the people who wrote them, as their parts hold them. */
-import { attr, decodeText, elements, findTags, flagAttr, region } from './tags.ts';
+import { attr, decodeText, findTags, flagAttr, items, region } from './tags.ts';
 import type { Person, Region, Thread, ThreadComment } from './types.ts';
 import { cellOf } from './view.ts';
 
 /** Every thread in the part's order, its replies with it. A comment whose place is no plain reference is left out. */
 export function threadsIn(text: string | null): Thread[] {
-  const comments = elements(text ?? '', 'threadedComment');
+  const comments = items(text ?? '', 'threadedComment');
   const replies = new Map<string, ThreadComment[]>();
   for (const comment of comments) {
     const parent = attr(comment.tag, 'parentId');

@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { describe, test } from 'node:test';
+import { relsXml } from '../../../test/package.ts';
+import { chartPart, heldObjects, MAX_PICTURE, notesOf, pictureBytes, threadsOf } from './drawings.ts';
+import { readTheme } from './looks.ts';
+import type { PartSource } from './workbook.ts';
+
+const sheet = 'xl/worksheets/sheet1.xml';
+
+function packageOf(parts: { readonly [name: string]: string | Uint8Array }): PartSource {
+  const all = new Map(Object.entries(parts));
+  return {
+    has: name => all.has(name),
+    read: name => {
+      const part = all.get(name) as string | Uint8Array;
+      return typeof part === 'string' ? new TextEncoder().encode(part) : part;
+    },
+  };
+}
+
+const withDrawing = (anchors: string, more: { readonly [name: string]: string | Uint8Array } = {}): PartSource =>
+  packageOf({
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['d', 'drawing', '../drawings/drawing1.xml']]),
+    'xl/drawings/drawing1.xml': `<xdr:wsDr>${anchors}</xdr:wsDr>`,
+    ...more,
+  });
+
+const from =
+  '<xdr:from><xdr:col>1</xdr:col><xdr:colOff>4762500</xdr:colOff><xdr:row>2</xdr:row><xdr:rowOff>1</xdr:rowOff></xdr:from>';
+const named = '<xdr:cNvPr id="4" name="It" descr="alt"/>';
+const two = (content: string): string => `<xdr:twoCellAnchor>${from}${content}</xdr:twoCellAnchor>`;
+const objectOf = (content: string, theme = '') =>
+  heldObjects(withDrawing(two(content)), sheet, 'd', readTheme(theme))[0];
+
+describe("a sheet's objects", () => {
+  test('are listed by kind of anchor, each where its anchor puts it', () => {
+    const objects = heldObjects(
+      withDrawing(
+        `<xdr:oneCellAnchor>${from}<xdr:ext cx="9525" cy="19050"/><xdr:cxnSp>${named}</xdr:cxnSp></xdr:oneCellAnchor><xdr:absoluteAnchor><xdr:pos x="9525" y="0"/></xdr:absoluteAnchor><xdr:oneCellAnchor/>${two(`<xdr:grpSp>${named}<xdr:sp/></xdr:grpSp>`)}`,
+      ),
+      sheet,
+      'd',
+    );
+    const marker = { col: 1, colOff: 500, row: 2, rowOff: 1 / 9525 };
+    const facts = { id: 4, name: 'It', alt: 'alt', hidden: false };
+    assert.deepEqual(objects, [
+      { kind: 'group', ...facts, from: marker, to: null, size: null },
+      { kind: 'connector', ...facts, from: marker, size: { w: 1, h: 2 } },
+      { kind: 'object', name: null, at: { x: 1, y: 0 }, size: null },
+    ]);
+    assert.deepEqual(heldObjects(packageOf({}), sheet, 'd'), []);
+    assert.deepEqual(heldObjects(packageOf({}), sheet, null), []);
+  });
+
+  test('are charts, diagrams or something else by what their frame holds', () => {
+    const frame = (uri: string): string =>
+      `<xdr:graphicFrame>${named}<a:graphicData uri="${uri}"><c:chart xmlns:c="x" r:id="rId7"/></a:graphicData></xdr:graphicFrame>`;
+    assert.deepEqual(objectOf(frame('u/chart'))?.chart, { rid: 'rId7' });
+    assert.equal(objectOf(frame('u/diagram'))?.kind, 'diagram');
+    assert.equal(objectOf(frame('u/chartex'))?.kind, 'object');
+  });
+
+  test('show a picture with its crop, turn and line', () => {
+    const picture = (line: string): string =>
+      `<xdr:grpSp><xdr:pic>${named}<a:blip r:embed="rId1" r:link="rId2"/><a:srcRect l="25000" b="-1000"/><a:xfrm rot="5400000" flipH="1"/>${line}</xdr:pic></xdr:grpSp>`;
+    assert.deepEqual(
+      objectOf(picture('<a:ln w="3175"><a:solidFill><a:srgbClr val="ff0000"/></a:solidFill></a:ln>'))?.picture,
+      {
+        rid: 'rId1',
+        linked: false,
+        crop: [0.25, 0, 0, -0.01],
+        rot: 90,
+        flipH: true,
+        flipV: false,
+        line: { width: 1, color: '#FF0000' },
+      },
+    );
+    assert.equal(
+      objectOf(picture('<a:ln w="3175"><a:solidFill><a:schemeClr val="tx1"/></a:solidFill></a:ln>'))?.picture?.line,
+      null,
+    );
+  });
+
+  test('show a shape in its own colours, else in its style', () => {
+    const style =
+      '<xdr:style><a:lnRef idx="2"><a:srgbClr val="0000FF"/></a:lnRef><a:fillRef idx="1"><a:srgbClr val="00FF00"/></a:fillRef><a:fontRef idx="minor"><a:srgbClr val="FFFFFF"/></a:fontRef></xdr:style>';
+    const theme = '<t><a:lnStyleLst><a:ln w="6350"/><a:ln w="19050"/></a:lnStyleLst></t>';
+    const shape = (properties: string, after = ''): string =>
+      `<xdr:sp>${named}<xdr:cNvSpPr txBox="1"/><xdr:spPr><a:prstGeom prst="rect"/>${properties}</xdr:spPr>${style}${after}</xdr:sp>`;
+    const styled = objectOf(shape('<a:gradFill/>'), theme)?.shape;
+    assert.deepEqual([styled?.prst, styled?.box, styled?.fill, styled?.words], ['rect', true, '#00FF00', null]);
+    assert.deepEqual(styled?.line, { colour: '#0000FF', width: 2 });
+    const own = objectOf(
+      shape(
+        '<a:noFill/><a:ln w="9525"><a:solidFill><a:srgbClr val="123456"/></a:solidFill></a:ln>',
+        '<xdr:txBody><a:bodyPr wrap="none" anchor="ctr" lIns="0"/><a:p><a:r><a:rPr sz="1400" b="1"/><a:t>a &amp;</a:t></a:r><a:r><a:t> b</a:t></a:r></a:p><a:p/><a:p><a:pPr algn="r"/></a:p></xdr:txBody>',
+      ),
+    )?.shape;
+    assert.deepEqual([own?.fill, own?.line, own?.words], [null, { colour: '#123456', width: 1 }, 'a & b\n']);
+    assert.deepEqual(own?.say, {
+      anchor: 'ctr',
+      algn: 'r',
+      size: 14,
+      colour: '#FFFFFF',
+      bold: true,
+      italic: false,
+      insets: [0, 45720, 91440, 45720],
+      wrap: false,
+    });
+  });
+});
+
+test('an image is handed over, or refused in the sentence that stands in its place', () => {
+  const rels = relsXml([
+    ['png', 'image', '../media/a.PNG'],
+    ['emf', 'image', '../media/a.emf'],
+    ['big', 'image', '../media/big.gif'],
+    ['gone', 'image', '../media/gone.gif'],
+    ['chart', 'chart', '../charts/chart1.xml'],
+  ]);
+  const pkg = withDrawing('', {
+    'xl/drawings/_rels/drawing1.xml.rels': rels,
+    'xl/media/a.PNG': Uint8Array.of(1, 2),
+    'xl/media/a.emf': '',
+    'xl/media/big.gif': new Uint8Array(MAX_PICTURE + 1),
+    'xl/charts/chart1.xml': '',
+  });
+  const ask = (rid: string | null, linked = false) => pictureBytes(pkg, sheet, 'd', { rid, linked });
+  assert.deepEqual(ask('png'), { ok: true, type: 'image/png', bytes: Uint8Array.of(1, 2) });
+  const refusals: readonly [ReturnType<typeof ask>, RegExp][] = [
+    [ask(null, true), /is a link to a file outside the workbook/],
+    [ask('gone'), /could not be found in the workbook/],
+    [ask('emf'), /^This picture is kept as EMF, a kind of drawing this version does not draw\./],
+    [ask('big'), /too large to draw here/],
+  ];
+  for (const [answer, why] of refusals) assert.match(answer.ok ? '' : answer.why, why);
+  assert.equal(chartPart(pkg, sheet, 'd', { rid: 'chart' }), 'xl/charts/chart1.xml');
+  assert.equal(chartPart(pkg, sheet, 'd', { rid: null }), null);
+});
+
+test('notes and threads come with their authors', () => {
+  const pkg = packageOf({
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+      ['1', 'comments', '../comments1.xml'],
+      ['2', 'http://schemas.microsoft.com/office/2017/10/relationships/threadedComment', '../threads.xml'],
+    ]),
+    'xl/_rels/workbook.xml.rels': relsXml([
+      ['p', 'http://schemas.microsoft.com/office/2017/10/relationships/person', 'persons.xml'],
+    ]),
+    'xl/comments1.xml': `<comments><authors><author>Ann</author><author/><author>tc={1}</author></authors><commentList>
+      <comment ref="C7"><text><r><t>Ann:</t></r><r><t>
+hi</t></r></text></comment><comment ref="D1" authorId="1"><text><t>x</t></text></comment><comment ref="E1" authorId="2"><text/></comment><comment ref="$B$2"><text/></comment></commentList></comments>`,
+    'xl/threads.xml': `<ThreadedComments><threadedComment ref="B3" id="a" personId="p1" done="1"><text>first</text></threadedComment><threadedComment ref="B3" id="b" parentId="a" personId="p2"><text>reply</text></threadedComment><threadedComment ref="b4" id="c"/><threadedComment ref="A1" id="d" personId="p9"/></ThreadedComments>`,
+    'xl/persons.xml': '<personList><person displayName="Bo" id="p1"/></personList>',
+  });
+  assert.deepEqual(notesOf(pkg, sheet), [
+    { ref: 'C7', col: 3, row: 7, author: 'Ann', text: 'Ann:\nhi' },
+    { ref: 'D1', col: 4, row: 1, author: null, text: 'x' },
+  ]);
+  assert.deepEqual(threadsOf(pkg, sheet), [
+    { ref: 'B3', row: 3, col: 2, author: 'Bo', words: 'first', replies: 1, done: true },
+    { ref: 'A1', row: 1, col: 1, author: null, words: '', replies: 0, done: false },
+  ]);
+  assert.deepEqual([notesOf(packageOf({}), sheet), threadsOf(packageOf({}), sheet)], [[], []]);
+});

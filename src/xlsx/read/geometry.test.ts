@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  colPx,
+  columnChars,
+  defaultColPx,
+  defaultStoredWidth,
+  extent,
+  rowPx,
+  sheetLayout,
+  storedWidth,
+  widthProblem,
+} from './geometry.ts';
+import { parseRange, scanSheet } from './sheet.ts';
+
+const calibri = { name: 'Calibri', size: 11 };
+
+test('stored widths and pixels, at the scales that were measured', () => {
+  assert.deepEqual([colPx(9.140625), colPx(8.7109375), colPx(10), colPx(null)], [64, 61, 70, null]);
+  assert.deepEqual([defaultColPx(8), defaultColPx(null, 1.5)], [64, 64]);
+  assert.deepEqual([storedWidth(8, calibri), storedWidth(12, calibri, 1.5)], [8.7109375, 12.6328125]);
+  assert.deepEqual(
+    [storedWidth(256, calibri), storedWidth(2.5, calibri), storedWidth(8, calibri, 1.25)],
+    [null, null, null],
+  );
+  assert.deepEqual([defaultStoredWidth(null, calibri), defaultStoredWidth(8, calibri, 1.5)], [9.140625, 8.7265625]);
+  assert.equal(columnChars(12.6328125, 1.5), 12);
+  assert.equal(rowPx(15), 20);
+});
+
+test('what was not measured is refused in a sentence', () => {
+  assert.equal(widthProblem(calibri, 1.5), null);
+  assert.match(widthProblem({ name: 'Arial', size: 10 }) ?? '', /standard font is Arial 10, and/);
+  assert.match(widthProblem({ name: null, size: null }) ?? '', /standard font is not named, and/);
+  assert.match(widthProblem(calibri, 1.25) ?? '', /at 125% that has not been measured yet/);
+});
+
+test('a sheet is laid out with only what differs from the default', () => {
+  const text = `<worksheet><dimension ref="A1"/><sheetViews><sheetView showFormulas="0"><pane xSplit="2400"/></sheetView></sheetViews>
+    <cols><col min="1" max="2" width="9.140625"/><col min="3" max="16385" width="10" style="2"/><col min="4" max="4" hidden="1"/></cols>
+    <sheetData><row r="2" ht="15"/><row r="3" ht="30"/><row r="4" s="0" customFormat="1" hidden="1"/></sheetData><mergeCell ref="A1:E20"/></worksheet>`;
+  const sheet = scanSheet(text);
+  const layout = sheetLayout(sheet, { parseRange });
+  assert.deepEqual([layout.defaultRowPx, layout.defaultColPx, layout.maxRow, layout.maxCol], [20, 64, 20, 5]);
+  assert.deepEqual(layout.cols, [
+    [3, 16384, 70, false],
+    [4, 4, 0, true],
+  ]);
+  assert.deepEqual(layout.rows, [
+    [3, 40, false],
+    [4, 0, true],
+  ]);
+  assert.deepEqual([layout.colStyles, layout.rowStyles], [[[3, 16384, 2]], [[4, 0]]]);
+  assert.deepEqual(layout.split, { x: 160 - 27, y: 0, first: { row: 1, col: 1 }, main: { row: 1, col: 1 } });
+  assert.deepEqual(layout.widthUnit, { digit: 7, padding: 5, dpr: 1 });
+  assert.equal(sheetLayout(sheet, { parseRange, dpr: 1.25 }).widthUnit, null);
+  assert.equal(sheetLayout(sheet, { parseRange, dpr: 9 }).widthUnit?.dpr, 1);
+  assert.deepEqual(extent(scanSheet(''), parseRange), { maxRow: 1, maxCol: 1 });
+
+  const formulas = sheetLayout(scanSheet(text.replace('showFormulas="0"', 'showFormulas="1"')), { parseRange });
+  assert.deepEqual([formulas.defaultColPx, formulas.cols[0]?.[2], formulas.widthUnit], [128, 140, null]);
+});
