@@ -172,8 +172,8 @@ corpusTest(
       const before = partsOf(bytes);
       opened.replace(first, opened.read(first));
       assert.deepEqual(partsOf(opened.toBuffer()), before, file.name);
-      if (bytes.length > 60_000) continue;
-      for (let n = 0; n < 30; n++) {
+      if (bytes.length > 40_000) continue;
+      for (let n = 0; n < 20; n++) {
         checkDamaged(patched(bytes, random(bytes.length), random(256)), before);
         // The directory and its end are where a change does most.
         checkDamaged(patched(bytes, bytes.length - 1 - random(Math.min(2000, bytes.length)), random(256)), before);

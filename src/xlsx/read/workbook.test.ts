@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes, relsXml } from '../../../test/package.ts';
 import { newArchive } from '../../hearthkit/package.ts';
+import { writeCompound } from '../files/compound.ts';
+import { lock } from '../files/locked.ts';
 import { decodePart, encodePart, partProblem, splicedPart, textOf } from './parts.ts';
 import {
   contentTypesOf,
@@ -22,17 +24,12 @@ const sourceOf = (parts: { readonly [name: string]: string }): PartSource => ({
 });
 
 test('what the main part says it is decides, and every refusal is a sentence', () => {
-  const compound = (name: string): Uint8Array => {
-    const bytes = new Uint8Array(1024);
-    bytes.set([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]);
-    bytes.set(Buffer.from(name, 'utf16le'), 640);
-    bytes[640 + 64] = (name.length + 1) * 2;
-    return bytes;
-  };
+  const locked = lock(bookBytes({ sheets: { A: empty } }), 'secret').bytes as Uint8Array;
+  const old = { name: 'Root Entry', kids: [{ name: 'Workbook', data: bytesOf('EncryptionInfo') }] };
   const typed = (type: string): Uint8Array => bookBytes({ sheets: { A: empty }, type });
   const cases: readonly [Uint8Array, string, RegExp][] = [
-    [compound('EncryptionInfo'), 'LOCKED', /^This workbook is locked with a password\./],
-    [compound('Workbook'), 'OLE_COMPOUND_FILE', /an \.xls workbook from before Office 2007/],
+    [locked, 'LOCKED', /^This workbook is locked with a password\./],
+    [writeCompound(old), 'OLE_COMPOUND_FILE', /an \.xls workbook from before Office 2007/],
     [bytesOf('not a zip'), 'NOT_A_PACKAGE', /is not a workbook/],
     [newArchive([{ name: 'a.txt', bytes: bytesOf('a') }]), 'NO_MAIN_PART', /it has no main part\./],
     [typed('application/vnd.ms-excel.sheet.binary.macroEnabled.main'), 'NOT_A_WORKBOOK', /\(\.xlsb\)/],

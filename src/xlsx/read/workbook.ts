@@ -6,6 +6,7 @@
  * too.
  */
 import { OpcError, OpcPackage } from '../../hearthkit/package.ts';
+import { isLocked } from '../files/locked.ts';
 import { partText } from './parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixFor } from './tags.ts';
 import type {
@@ -149,19 +150,6 @@ function frontOf(sheets: readonly BookSheet[], active: number): number {
     0,
     sheets.findIndex(sheet => sheet.state === 'visible'),
   );
-}
-
-/**
- * Tells a workbook locked with a password from an old .xls, both compound files: its directory names a stream
- * "EncryptionInfo". Directory records are 128 bytes long and aligned, the name first and its length in bytes at 64.
- */
-function isLocked(bytes: Uint8Array): boolean {
-  const name = Buffer.from('EncryptionInfo\0', 'utf16le');
-  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  for (let at = file.indexOf(name); at >= 0; at = file.indexOf(name, at + 2)) {
-    if (at % 128 === 0 && at + 66 <= file.length && file.readUInt16LE(at + 64) === name.length) return true;
-  }
-  return false;
 }
 
 // ---- Names, relationships and content types -------------------------------------------------------------------------
