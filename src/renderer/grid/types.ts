@@ -1,0 +1,407 @@
+/**
+ * What the grid is made with, draws from and tells the page, and the one record its modules share.
+ *
+ * Rows and columns count from 1. "Sheet pixels" are CSS pixels at the grid's zoom, measured along the sheet from its
+ * corner; "at 100%" marks lengths the zoom has not touched.
+ */
+import type {
+  Area,
+  Cell,
+  ChartAnswer,
+  Direction,
+  FontAnswer,
+  HeldObject,
+  LayoutFacts,
+  Look,
+  OutlineSide,
+  PagesAnswer,
+  PanePart,
+  PictureAnswer,
+  Place,
+  PrintJob,
+  RowCells,
+  SheetLayout,
+  SheetLink,
+  SheetNote,
+  ThreadHead,
+} from '../../bridge/types.ts';
+
+export type { Area, Cell, Direction, HeldObject, LayoutFacts, Look, PanePart, Place, SheetLink, SheetNote, ThreadHead };
+
+// --- What a grid is made with --------------------------------------------------------------------------------------
+
+/** Null, or what every line of is chosen: some columns, some rows, every cell. */
+export type Whole = 'cols' | 'rows' | 'all' | null;
+
+/** What is chosen, as the page is told it. */
+export type GridSelection = {
+  /** The active cell. */
+  readonly ref: string;
+  readonly row: number;
+  readonly col: number;
+  /** The block. */
+  readonly range: Area;
+  /** The block as the Name Box shows it: "B2", "B2:C3", "C:D", "3:5". */
+  readonly rangeRef: string;
+  /** The block as the main process takes it, corner to corner. */
+  readonly blockRef: string;
+  readonly whole: Whole;
+  /** How many cells the block holds; 1 for a merged area by itself. */
+  readonly cells: number;
+  /** What the active cell carries. */
+  readonly note: SheetNote | null;
+  readonly thread: ThreadHead | null;
+  readonly link: SheetLink | null;
+};
+
+export type EditRequest =
+  /** A character typed; '' for Backspace and for an input method's key. */
+  | { readonly kind: 'type'; readonly text: string }
+  | { readonly kind: 'edit' }
+  | { readonly kind: 'clear'; readonly block: Area; readonly whole: Whole };
+
+export type KeyRequest =
+  | { readonly kind: 'insert' | 'delete'; readonly block: Area; readonly whole: Whole }
+  | { readonly kind: 'sheet'; readonly dir: -1 | 1 }
+  | { readonly kind: 'pick' };
+
+export type ContextRequest = {
+  readonly on: 'cell' | 'row' | 'col';
+  readonly block: Area;
+  readonly whole: Whole;
+  /** In the window's pixels. */
+  readonly x: number;
+  readonly y: number;
+};
+
+/** A press or a drag over the sheet while a formula may take a reference; a heading has its own line only. */
+export type PointRequest = {
+  readonly phase: 'down' | 'drag';
+  readonly on: 'cell' | 'row' | 'col';
+  readonly row?: number;
+  readonly col?: number;
+};
+
+export type FillRequest = { readonly from: Area; readonly to: Area };
+export type MoveRequest = FillRequest & { readonly copy: boolean };
+
+export type OutlineRequest =
+  | { readonly axis: 'row' | 'col'; readonly how: 'levels'; readonly level: number }
+  | { readonly axis: 'row' | 'col'; readonly how: 'open' | 'close'; readonly at: number };
+
+export type ThingRequest =
+  /** Null when the chosen thing was let go. */
+  | { readonly how: 'chosen'; readonly id: number | null }
+  /** Dragged or sized; the box in points at 100% from the sheet's corner. */
+  | {
+      readonly how: 'place';
+      readonly id: number;
+      readonly box: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+    }
+  | { readonly how: 'remove' | 'open' | 'nudge' | 'typed'; readonly id: number };
+
+/** Where a split bar was let go: the whole lines before it, and device pixels where it ended part way into a line. */
+export type SplitMove = {
+  readonly rows: number;
+  readonly cols: number;
+  readonly x: number | null;
+  readonly y: number | null;
+};
+
+/** The sheet's answers to the keyboard's jumps; null is no answer. */
+export type GridQuestions = {
+  readonly jump: (row: number, col: number, dir: Direction) => Promise<Place | null>;
+  readonly region: (row: number, col: number) => Promise<Area | null>;
+  readonly lastCell: () => Promise<Place | null>;
+};
+
+/** All optional: the grid offers no gesture that nobody answers. */
+export type GridOptions = {
+  readonly onSelect?: (selection: GridSelection) => void;
+  readonly onEdit?: (request: EditRequest) => void;
+  /** A column's edge was dragged to so many whole characters, 1 to 255. */
+  readonly onResize?: (col: number, chars: number) => void;
+  readonly onFit?: (col: number) => void;
+  readonly onContext?: (request: ContextRequest) => void;
+  readonly onKey?: (request: KeyRequest) => void;
+  /** True when the press was taken for a formula; the selection then stays where it is. */
+  readonly onPoint?: (request: PointRequest) => boolean;
+  readonly onFill?: (request: FillRequest) => void;
+  readonly onMove?: (request: MoveRequest) => void;
+  readonly onOutline?: (request: OutlineRequest) => void;
+  readonly onThing?: (request: ThingRequest) => void;
+  readonly onTick?: (cell: Place) => void;
+  readonly onSplitMoved?: (move: SplitMove) => void;
+  /** 1 for the wheel turned away from the person, with Ctrl held. */
+  readonly onZoomWheel?: (dir: 1 | -1) => void;
+  readonly ask?: GridQuestions;
+  /** A text's width in CSS pixels in a CSS font; without it the grid measures. */
+  readonly measure?: (text: string, font: string) => number;
+};
+
+// --- What a sheet is drawn from ------------------------------------------------------------------------------------
+
+/** A font's name in the workbook to the families it is drawn in. */
+export type Typefaces = FontAnswer['byFont'];
+
+export type GridSources = {
+  readonly looks: readonly Look[];
+  readonly fonts?: Typefaces | null;
+  readonly loader?: ((first: number, last: number) => Promise<RowCells | null>) | null;
+  /** The n-th of the layout's held objects. */
+  readonly picture?: ((n: number) => Promise<PictureAnswer>) | null;
+  /** The n-th held object at so many points. */
+  readonly chart?: ((n: number, w: number, h: number) => Promise<ChartAnswer>) | null;
+};
+
+/** What the grid reads of a sheet; a printed page's view has no more. */
+export type GridView = Pick<SheetLayout, 'layout'> &
+  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'minorFont'>>;
+
+/** One page of a print job at the job's scale. */
+export type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
+  /** Percent. */
+  readonly scale?: number;
+};
+
+/** The outline's bundles along both ways. */
+export type Outline = { readonly rows: OutlineSide | null; readonly cols: OutlineSide | null };
+
+/** Where pages break, as the main process answers it. */
+export type PageMap = Pick<Extract<PagesAnswer, { ok: true }>, 'pages' | 'breaks'> & {
+  readonly areas?: readonly Area[] | null;
+};
+
+/** One reference of a formula being typed. */
+export type RefMark = Area & { readonly colour: string };
+
+/** Between cells of this sheet, from another sheet, or (`out`) to another sheet. */
+export type TraceArrow =
+  { readonly from: Area; readonly to: Place } | { readonly sheet: true; readonly out?: true; readonly to: Place };
+
+// --- The grid as the page drives it --------------------------------------------------------------------------------
+
+export type GridBlock = Area & {
+  /** Corner to corner: "B2", "B2:C3", "C1:C1048576". */
+  readonly ref: string;
+  /** As the Name Box shows it. */
+  readonly name: string;
+  readonly whole: Whole;
+};
+
+/** Where the window stands on the sheet, as pinning, splitting and saving need it. */
+export type GridPlace = {
+  /** The first row and column on screen. */
+  readonly top: number;
+  readonly left: number;
+  /** How many show from there, a part-shown one counted. */
+  readonly visible: { readonly rows: number; readonly cols: number };
+  /** How many digits the last row number on screen has. */
+  readonly digits: number;
+  readonly dpi: number;
+  readonly pinned: boolean;
+  readonly split: boolean;
+  /** How many whole lines a split's first parts hold. */
+  readonly splitAt: { readonly rows: number; readonly cols: number } | null;
+  readonly main: Place;
+  readonly lead: Place | null;
+  readonly part: PanePart | null;
+};
+
+export type Box = { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
+
+export type PartsDrawn = {
+  readonly pinned: { readonly rows: number; readonly cols: number; readonly top: number; readonly left: number };
+  readonly split: Split | null;
+  readonly lead: { readonly w: number; readonly h: number };
+  /** In the window's pixels; null while hidden. */
+  readonly bars: { readonly x: DOMRect | null; readonly y: DOMRect | null };
+  readonly zoom: number;
+  readonly gridlines: boolean;
+  readonly headings: boolean;
+};
+
+export type OutlineDrawn = {
+  readonly buttons: readonly {
+    readonly axis: string;
+    readonly at: number;
+    readonly how: string;
+    readonly text: string;
+  }[];
+  readonly levels: readonly { readonly axis: string; readonly level: number }[];
+  readonly outW: number;
+  readonly outH: number;
+};
+
+export type VisibleCells = {
+  readonly r0: number;
+  readonly r1: number;
+  readonly c0: number;
+  readonly c1: number;
+};
+
+export type Grid = {
+  /** The main part's cells after each draw; null before the first. */
+  readonly visible: VisibleCells | null;
+  readonly chosenThing: () => { readonly id: number; readonly name: string | null; readonly kind: string } | null;
+  readonly chooseThing: (id: number | null) => void;
+  /** Asks for every chart afresh; each keeps its picture until the new one comes. */
+  readonly redrawCharts: () => void;
+  /** The middle of what the main part shows, in points at 100% from the sheet's corner. */
+  readonly middle: () => { readonly x: number; readonly y: number };
+  /** Draws a sheet afresh, with A1 chosen. */
+  readonly show: (view: GridView, sources: GridSources) => void;
+  readonly setFonts: (byFont?: Typefaces | null) => void;
+  readonly setPages: (map: PageMap | null) => void;
+  readonly pagesDrawn: () => { readonly labels: readonly string[]; readonly hand: number; readonly auto: number };
+  /** Resolves once the page's rows have come and been drawn. */
+  readonly showPage: (view: GridView, sources: GridSources, page: PrintedPage) => Promise<void>;
+  readonly select: (row: number, col: number, how?: SelectHow) => void;
+  readonly move: (dr: number, dc: number, how?: { readonly extend?: boolean }) => void;
+  /** Enter and Tab: inside a block the active cell moves within it. */
+  readonly advance: (dr: number, dc: number) => void;
+  readonly chooseWhole: (kind: 'cols' | 'rows' | 'all', a?: number | null, b?: number | null, how?: WholeHow) => void;
+  /** Ctrl+A: the data round the active cell, then every cell. */
+  readonly chooseAll: () => Promise<void>;
+  readonly showCopied: (block: Area | null) => void;
+  readonly showRefs: (list: readonly RefMark[] | null) => void;
+  readonly showTraces: (list: readonly TraceArrow[] | null) => void;
+  readonly traces: () => readonly TraceArrow[];
+  /** Scrolls a cell into sight without choosing it. */
+  readonly reveal: (row: number, col: number) => void;
+  readonly stepFrom: (row: number, col: number, dr: number, dc: number) => Place;
+  /** The kind of what a loaded cell shows; null where no text stands. */
+  readonly kindAt: (row: number, col: number) => Cell[3] | null;
+  readonly selected: () => Place & { readonly ref: string };
+  readonly range: () => GridBlock;
+  /** The same sheet after its lines, links, notes, threads or objects changed: selection and scroll stay. */
+  readonly relayout: (view: GridView) => void;
+  /** Draws at a zoom in percent, before the main process keeps it. */
+  readonly setZoom: (percent: number) => void;
+  readonly zoom: () => number;
+  readonly place: () => GridPlace | null;
+  /** The sizes of `count` lines in this screen's pixels at 100%. */
+  readonly linesFrom: (axis: 'row' | 'col', first: number, count: number) => readonly number[];
+  /** The zoom in percent at which a block fits the window. */
+  readonly fitZoom: (block: Area) => number;
+  readonly partsDrawn: () => PartsDrawn;
+  /** Asks for every row again; what is drawn stays until the answers come. */
+  readonly refresh: () => void;
+  readonly setLooks: (looks?: readonly Look[] | null) => void;
+  readonly lookAt: (row: number, col: number) => Look | null;
+  /** The CSS font a look is drawn in at this zoom. */
+  readonly fontOf: (look: Look | null) => string;
+  /** A cell's place in the host's own pixels, whether in sight or not. */
+  readonly cellBox: (row: number, col: number) => Box | null;
+  readonly setOutline: (outline: Outline | null) => void;
+  readonly outlineDrawn: () => OutlineDrawn;
+  /** Every text drawn, by its cell's reference, read from the elements. */
+  readonly drawnText: () => Readonly<Record<string, string>>;
+  /** Drops the sheet: one that cannot be shown. */
+  readonly clear: () => void;
+};
+
+export type SelectHow = { readonly reveal?: boolean; readonly extend?: boolean };
+export type WholeHow = { readonly active?: Place | null; readonly extend?: boolean };
+
+// --- The record the grid's modules share ---------------------------------------------------------------------------
+
+/** A split view: how wide and tall its first parts are on screen (0 along a way not split), and how far scrolled. */
+export type Split = { readonly x: number; readonly y: number; readonly sx: number; readonly sy: number };
+
+export type Dragging = false | 'cells' | 'cols' | 'rows' | 'fill' | 'move' | 'point' | 'thing';
+
+export type ThingHandle = 'nw' | 'n' | 'ne' | 'e' | 'se' | 's' | 'sw' | 'w';
+
+export type ThingDrag = {
+  /** Its place among the held objects. */
+  readonly n: number;
+  readonly id: number;
+  readonly kind: string;
+  /** The handle pressed; null for the thing itself. */
+  readonly handle: ThingHandle | null;
+  /** Where it was pressed, in the window's pixels. */
+  readonly x0: number;
+  readonly y0: number;
+  /** Sheet pixels from the sheet's corner: at the press, and now. */
+  readonly box: Box;
+  now: Box;
+  moved: boolean;
+};
+
+export type GridState = {
+  view: GridView | null;
+  looks: readonly Look[];
+  fonts: Typefaces;
+  loader: GridSources['loader'];
+  pictureLoader: GridSources['picture'];
+  chartLoader: GridSources['chart'];
+  /** A loaded row's cells in column order; a row that is not here is not loaded. */
+  rows: Map<number, readonly Cell[]>;
+  /** The row blocks asked for and not failed. */
+  pending: Set<number>;
+  /** A fraction: 1 for 100%. */
+  zoom: number;
+  /** CSS pixels at 100% of the lines not at the default; 0 for a hidden one. */
+  colW: Map<number, number>;
+  rowH: Map<number, number>;
+  /** Where each line starts, in sheet pixels; entry 1 is the corner. */
+  colStart: Float64Array | null;
+  rowStart: Float64Array | null;
+  /** How far the sheet is drawn. */
+  nCols: number;
+  nRows: number;
+  pinTop: number;
+  pinLeft: number;
+  frozenRows: number;
+  frozenCols: number;
+  split: Split | null;
+  /** The split's part last pressed in. */
+  activePart: PanePart | null;
+  merges: readonly Area[];
+  /** "row:col" to the merged area over that cell. */
+  mergeAt: Map<string, Area>;
+  colStyles: LayoutFacts['colStyles'];
+  rowStyles: Map<number, number>;
+  links: readonly SheetLink[];
+  notes: Map<string, SheetNote>;
+  threads: Map<string, ThreadHead>;
+  held: readonly HeldObject[];
+  /** Null while asked for. */
+  pictures: Map<string, { readonly url: string } | { readonly why: string } | null>;
+  pictureNodes: Map<string, HTMLElement>;
+  charts: Map<string, Extract<ChartAnswer, { ok: true }> | { readonly why: string } | null>;
+  chartNodes: Map<string, HTMLElement>;
+  chartWhy: Map<string, string>;
+  chartLast: Map<string, HTMLElement>;
+  /** How many times the charts were asked for afresh. */
+  chartGen: number;
+  thing: { readonly id: number } | null;
+  thingDrag: ThingDrag | null;
+  /** The active cell, and the block's two corners. */
+  sel: Place;
+  anchor: Place;
+  far: Place;
+  whole: Whole;
+  dragging: Dragging;
+  resizing: { readonly col: number; readonly startX: number; readonly width: number; chars: number } | null;
+  /** The animation frame a draw waits for; 0 for none. */
+  raf: number;
+  refs: readonly RefMark[];
+  traces: readonly TraceArrow[];
+  /** The sheet the arrows belong to. */
+  traced: string | null | undefined;
+  copied: Area | null;
+  fillTo: Area | null;
+  moveFrom: { readonly block: Area; readonly row: number; readonly col: number } | null;
+  moveTo: Area | null;
+  outline: Outline | null;
+  outW: number;
+  outH: number;
+  /** Set while a page is drawn as it prints. */
+  page: PrintedPage | null;
+  textScale: number;
+  pages: PageMap | null;
+  /** Counts whatever changes how cells look or where they stand; rows drawn under an older count are built again. */
+  drawn: number;
+};
