@@ -1,0 +1,115 @@
+/**
+ * The 36 kinds of entry: the key each is kept under, what taking it back does, whether it moves with rows and columns,
+ * and what a change of it feeds.
+ */
+import type { CellKey, EntryKey, EntryOf, Feed, KindFacts, RailEntry, RailKind, SheetKey, ViewEntry } from './types.ts';
+
+/** A cell's key: its sheet, row and column. */
+export const cellKey = (sheet: SheetKey, row: number, col: number): CellKey => `${sheet}:${row}:${col}`;
+
+const VIEW_KEYS: { readonly [A in ViewEntry['aspect']]: string } = {
+  zoom: 'vz',
+  gridlines: 'vg',
+  headings: 'vh',
+  panes: 'vp',
+  tab: 'vt',
+  mode: 'vm',
+  mapZoom: 'vy',
+  formulas: 'vf',
+};
+
+const PAPER_KEYS: { readonly [A in EntryOf<'paper'>['aspect']]: string } = {
+  margins: 'pm',
+  options: 'po',
+  page: 'ps',
+  headers: 'ph',
+  area: 'pa',
+  titles: 'pt',
+  breaks: 'pb',
+};
+
+type Given<E extends RailEntry> = Pick<KindFacts<E>, 'key'> & Partial<KindFacts<E>>;
+
+const fixed = <K extends RailKind>(facts: Given<EntryOf<K>>): KindFacts<EntryOf<K>> => ({
+  undo: 'goes',
+  moves: false,
+  structural: false,
+  feeds: ['rest'],
+  ...facts,
+});
+
+const byId =
+  (prefix: string) =>
+  (entry: { readonly id: number }): EntryKey =>
+    `${prefix}:${entry.id}`;
+const bySheet =
+  (prefix: string) =>
+  (entry: { readonly sheet: SheetKey }): EntryKey =>
+    `${prefix}:${entry.sheet}`;
+const byCell =
+  (prefix: string) =>
+  (entry: { readonly sheet: SheetKey; readonly ref: string }): EntryKey =>
+    `${prefix}:${entry.sheet}:${entry.ref}`;
+
+const EVERYTHING: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
+
+export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
+  value: fixed<'value'>({ key: e => cellKey(e.sheet, e.row, e.col), moves: true, feeds: ['values', 'looks'] }),
+  format: fixed<'format'>({ key: byId('f'), moves: true, feeds: ['looks'] }),
+  width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, moves: true }),
+  clear: fixed<'clear'>({ key: byId('c'), undo: 'members', moves: true, feeds: ['values', 'looks'] }),
+  paste: fixed<'paste'>({ key: byId('p'), undo: 'members', moves: true }),
+  merge: fixed<'merge'>({ key: byId('m'), moves: true, feeds: ['values', 'looks', 'rest'] }),
+  unmerge: fixed<'unmerge'>({ key: byId('u'), moves: true, feeds: ['values', 'looks', 'rest'] }),
+  rows: fixed<'rows'>({ key: byId('r'), moves: true, feeds: ['values', 'rest'] }),
+  cols: fixed<'cols'>({ key: byId('k'), moves: true }),
+  outline: fixed<'outline'>({ key: byId('o'), moves: true, feeds: ['values', 'rest'] }),
+  sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, feeds: ['values', 'rest'] }),
+  rules: fixed<'rules'>({ key: e => `ru:${e.part}` }),
+  subtotals: fixed<'subtotals'>({ key: byId('st'), undo: 'own', structural: true }),
+  shift: fixed<'shift'>({ key: byId('sh'), undo: 'own', structural: true, feeds: EVERYTHING }),
+  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', structural: true, feeds: ['sheets'] }),
+  'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), structural: true, feeds: ['sheets'] }),
+  'sheet-add': fixed<'sheet-add'>({
+    key: bySheet('sa'),
+    undo: 'own',
+    structural: true,
+    feeds: ['sheets', 'values', 'looks'],
+  }),
+  'sheet-delete': fixed<'sheet-delete'>({ key: bySheet('sd'), structural: true, feeds: ['sheets', 'values'] }),
+  'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), structural: true, feeds: ['sheets'] }),
+  together: fixed<'together'>({ key: byId('tg'), undo: 'own' }),
+  vba: fixed<'vba'>({ key: byId('vba') }),
+  details: fixed<'details'>({ key: e => `dt:${e.field}` }),
+  name: fixed<'name'>({ key: e => e.key, undo: 'under', feeds: ['values', 'frame', 'rest'] }),
+  calcmode: fixed<'calcmode'>({ key: () => 'cm' }),
+  whatif: fixed<'whatif'>({
+    key: e => `wi:${e.sheet}:${e.body.top}:${e.body.left}`,
+    feeds: ['values', 'looks'],
+  }),
+  scenarios: fixed<'scenarios'>({ key: bySheet('sc'), undo: 'under' }),
+  'scenarios-shown': fixed<'scenarios-shown'>({ key: bySheet('scs') }),
+  link: fixed<'link'>({ key: byCell('lk') }),
+  note: fixed<'note'>({ key: byCell('nt'), undo: 'under' }),
+  thread: fixed<'thread'>({ key: byCell('tc'), undo: 'under' }),
+  thing: fixed<'thing'>({ key: e => `th:${e.sheet}:${e.oid}`, undo: 'under' }),
+  // A link's key has an address after a second colon, a lock's has none.
+  lock: fixed<'lock'>({ key: bySheet('lk'), undo: 'under' }),
+  'book-lock': fixed<'book-lock'>({ key: () => 'bl', undo: 'under' }),
+  summary: fixed<'summary'>({ key: bySheet('sm') }),
+  view: fixed<'view'>({ key: e => `${VIEW_KEYS[e.aspect]}:${e.part}` }),
+  paper: fixed<'paper'>({ key: e => `${PAPER_KEYS[e.aspect]}:${e.part}` }),
+};
+
+/** What is fixed about an entry's kind, for a caller that does not know which kind it has. */
+export const factsOf = (entry: RailEntry): KindFacts<RailEntry> => KINDS[entry.kind] as KindFacts<RailEntry>;
+
+export const keyOfEntry = (entry: RailEntry): EntryKey => factsOf(entry).key(entry);
+
+const kindsThat = (holds: (facts: KindFacts<never>) => boolean): readonly RailKind[] =>
+  (Object.keys(KINDS) as RailKind[]).filter(kind => holds(KINDS[kind] as KindFacts<never>));
+
+/** The kinds that stand on cells, rows or columns and move with them. */
+export const PLACED: readonly RailKind[] = kindsThat(facts => facts.moves);
+/** The kinds that change rows, columns or sheets. */
+export const STRUCTURAL: readonly RailKind[] = kindsThat(facts => facts.structural);

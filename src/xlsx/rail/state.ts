@@ -1,0 +1,256 @@
+/**
+ * The state of one workbook's rail: what stands, in which order it was made, and what was worked out from it.
+ *
+ * This is the only place where entries are put in and taken away. Doing so raises the counts of what the change feeds,
+ * and an answer kept by `kept` or `keptFor` holds for as long as the counts it names stay the same; nobody drops one by
+ * hand.
+ */
+import { decodePart, encodePart } from '../read/parts.ts';
+import { readWorkbook } from '../read/reader.ts';
+import type { OpenedBook } from '../read/types.ts';
+import { readRels } from '../read/workbook.ts';
+import { factsOf, KINDS, keyOfEntry } from './kinds.ts';
+import type {
+  EntryKey,
+  EntryOf,
+  Feed,
+  KeptAnswer,
+  KeptEntries,
+  OpenedPart,
+  Questions,
+  RailEntry,
+  RailFeature,
+  RailKind,
+  RailOptions,
+  RailState,
+  Refusal,
+  Revisions,
+} from './types.ts';
+
+type Writable = { -readonly [K in 'seq' | 'ticks' | 'entries' | 'byKind' | 'revisions' | 'caches']: RailState[K] };
+type KindMaps = Map<RailKind, Map<EntryKey, RailEntry>>;
+
+const writable = (rail: RailState): Writable => rail;
+const ALL: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
+
+export function newState(
+  book: OpenedBook,
+  options: RailOptions,
+  features: readonly RailFeature[],
+  fileAnswers: Questions,
+): RailState {
+  const rels = readRels(book.pkg, book.workbookPart);
+  const styles = [...rels.values()].find(
+    rel => rel.type.endsWith('/styles') && !rel.external && book.pkg.has(rel.target),
+  );
+  return {
+    book,
+    options,
+    locale: options.locale ?? null,
+    typingLocale: options.typing ?? {},
+    reader: readWorkbook(book, options.locale ?? undefined),
+    rels,
+    stylesPart: styles?.target ?? null,
+    dpr: options.dpr ?? 1,
+    features,
+    ask: Object.assign({}, fileAnswers, ...features.map(feature => feature.answers)),
+    entries: new Map(),
+    byKind: new Map(),
+    seq: 0,
+    revisions: { values: 0, looks: 0, sheets: 0, frame: 0, rest: 0 },
+    ticks: 0,
+    caches: new Map(),
+    newSheets: 0,
+    typedBlocks: false,
+    originals: new Map(),
+    codesMade: new Map(),
+  };
+}
+
+// ---- Entries --------------------------------------------------------------------------------------------------------
+
+/** The next id. An id taken for a change that is then refused is never given again. */
+export function nextId(rail: RailState): number {
+  return ++writable(rail).seq;
+}
+
+/** Puts an entry in under its kind's key and answers what stood there. */
+export function put(rail: RailState, entry: RailEntry): RailEntry | null {
+  const key = keyOfEntry(entry);
+  const before = rail.entries.get(key) ?? null;
+  (rail.entries as Map<EntryKey, RailEntry>).set(key, entry);
+  mapOf(rail, entry.kind).set(key, entry);
+  raise(rail, factsOf(entry).feeds);
+  return before;
+}
+
+/** Takes away what stands under a key and answers it. */
+export function drop(rail: RailState, key: EntryKey): RailEntry | null {
+  const entry = rail.entries.get(key);
+  if (!entry) return null;
+  (rail.entries as Map<EntryKey, RailEntry>).delete(key);
+  mapOf(rail, entry.kind).delete(key);
+  raise(rail, factsOf(entry).feeds);
+  return entry;
+}
+
+/** Puts back what stood under a key: an entry, or nothing. */
+export function restore(rail: RailState, key: EntryKey, before: RailEntry | null): void {
+  if (before) put(rail, before);
+  else drop(rail, key);
+}
+
+/** The entry under a key, known to be of one kind. */
+export function entryAt<K extends RailKind>(rail: RailState, kind: K, key: EntryKey): EntryOf<K> | null {
+  return (rail.byKind.get(kind)?.get(key) as EntryOf<K> | undefined) ?? null;
+}
+
+/** The standing entries of some kinds in the order they were made. */
+export function standing<K extends RailKind>(rail: RailState, ...kinds: readonly K[]): EntryOf<K>[] {
+  return inOrder(rail, ...kinds).sort((a, b) => a.id - b.id);
+}
+
+/** The same in the rail's order, for callers whose first match decides. */
+export function inOrder<K extends RailKind>(rail: RailState, ...kinds: readonly K[]): EntryOf<K>[] {
+  const [only] = kinds;
+  if (kinds.length === 1 && only) return [...(rail.byKind.get(only)?.values() ?? [])] as EntryOf<K>[];
+  if (!kinds.some(kind => stands(rail, kind))) return [];
+  const wanted = new Set<RailKind>(kinds);
+  return [...rail.entries.values()].filter((entry): entry is EntryOf<K> => wanted.has(entry.kind));
+}
+
+/** Whether any entry of one of the kinds stands. */
+export const stands = (rail: RailState, ...kinds: readonly RailKind[]): boolean =>
+  kinds.some(kind => (rail.byKind.get(kind)?.size ?? 0) > 0);
+
+/** Whether an entry of one of the kinds stands on a part. */
+export const standsOn = (rail: RailState, part: string, ...kinds: readonly RailKind[]): boolean =>
+  kinds.some(kind => {
+    for (const entry of rail.byKind.get(kind)?.values() ?? []) if (entry.part === part) return true;
+    return false;
+  });
+
+function mapOf(rail: RailState, kind: RailKind): Map<EntryKey, RailEntry> {
+  const kinds = rail.byKind as KindMaps;
+  const map = kinds.get(kind) ?? new Map<EntryKey, RailEntry>();
+  if (!kinds.has(kind)) kinds.set(kind, map);
+  return map;
+}
+
+// ---- Revisions and what is kept for them ------------------------------------------------------------------------------
+
+function raise(rail: RailState, feeds: readonly Feed[]): void {
+  const state = writable(rail);
+  const revisions: { -readonly [F in Feed]: number } = { ...rail.revisions };
+  state.ticks++;
+  for (const feed of feeds) revisions[feed] = state.ticks;
+  state.revisions = revisions;
+}
+
+/** The frame, and everything read through it, is built again when it is next asked for. */
+export const reframe = (rail: RailState): void => raise(rail, ['frame']);
+
+const stampOf = (revisions: Revisions, feeds: readonly Feed[]): string => feeds.map(feed => revisions[feed]).join(':');
+
+/** An answer kept for as long as nothing changes that feeds it. */
+export function kept<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (rail: RailState) => T {
+  const question = {};
+  return rail => {
+    const stamp = stampOf(rail.revisions, feeds);
+    const had = rail.caches.get(question);
+    if (had?.stamp === stamp) return had.value as T;
+    const value = make(rail);
+    (rail.caches as Map<object, KeptAnswer>).set(question, { stamp, value });
+    return value;
+  };
+}
+
+/** The same for a question asked about many things: a part, a sheet. */
+export function keptFor<A extends string | number, T>(
+  feeds: readonly Feed[],
+  make: (rail: RailState, about: A) => T,
+): (rail: RailState, about: A) => T {
+  const answers = kept(feeds, () => new Map<A, { readonly value: T }>());
+  return (rail, about) => {
+    const map = answers(rail);
+    const had = map.get(about);
+    if (had) return had.value;
+    const value = make(rail, about);
+    map.set(about, { value });
+    return value;
+  };
+}
+
+// ---- Putting everything back ------------------------------------------------------------------------------------------
+
+/** What stands now, to be given to `putBack`. */
+export const keep = (rail: RailState): KeptEntries => new Map(rail.entries);
+
+/** Everything as it was kept; nothing else stands then. */
+export function putBack(rail: RailState, entries: KeptEntries): void {
+  const byKind: KindMaps = new Map();
+  for (const [key, entry] of entries) {
+    const map = byKind.get(entry.kind) ?? new Map<EntryKey, RailEntry>();
+    byKind.set(entry.kind, map.set(key, entry));
+  }
+  const rest = writable(rail);
+  rest.entries = new Map(entries);
+  rest.byKind = byKind;
+  raise(rail, ALL);
+}
+
+/** Does something to the entries to see what comes of it, and leaves them, and everything kept for them, as they were. */
+export function trial<T>(rail: RailState, attempt: () => T): T {
+  const { entries, byKind, revisions, caches } = rail;
+  const tried = writable(rail);
+  tried.entries = new Map(entries);
+  tried.byKind = new Map([...byKind].map(([kind, map]) => [kind, new Map(map)]));
+  tried.caches = new Map(caches);
+  try {
+    return attempt();
+  } finally {
+    Object.assign(tried, { entries, byKind, revisions, caches });
+  }
+}
+
+// ---- The parts as opened ----------------------------------------------------------------------------------------------
+
+/** A part as it was opened, or as a sheet added here began. */
+export function original(rail: RailState, part: string): OpenedPart {
+  const had = rail.originals.get(part);
+  if (had) return had;
+  const bytes = rail.book.pkg.read(part);
+  const { text, encoding, exact } = decodePart(bytes);
+  const opened: OpenedPart = {
+    bytes,
+    text,
+    encoding,
+    roundTrips: exact && (encoding === 'utf-8' || encoding === 'utf-8-mark'),
+    scan: null,
+    rows: new Map(),
+  };
+  rail.originals.set(part, opened);
+  return opened;
+}
+
+/** Makes a new part known as if it had been opened: the sheet of a sheet added here. */
+export function addOriginal(rail: RailState, part: string, text: string): void {
+  rail.originals.set(part, {
+    bytes: encodePart(text),
+    text,
+    encoding: 'utf-8',
+    roundTrips: true,
+    scan: null,
+    rows: new Map(),
+  });
+}
+
+// ---- Refusing ---------------------------------------------------------------------------------------------------------
+
+export const refuse = (why: string): Refusal => ({ ok: false, why });
+
+/** Why the workbook cannot be changed at all, or null. */
+export const readOnlyProblem = (rail: RailState): string | null =>
+  rail.book.readOnly ? (rail.book.why ?? 'This workbook is open to read only.') : null;
+
+export { KINDS, keyOfEntry };

@@ -1,0 +1,978 @@
+/**
+ * The change rail's records: what a person changed in one open workbook (its entries), what the rail keeps while the
+ * workbook is open (its state), and what it asks of the features built on it.
+ *
+ * The rail is one `RailState` handed to plain functions. A feature (emptying, sorting, links …) is a module of such
+ * functions that joins the rail with a `RailFeature`; `index.ts` lists the features and gathers their members.
+ */
+import type { CalcResult, Calculator, CellKey, RowsOverlay } from '../calc/types.ts';
+import type { WhatIfSettings } from '../formula/types.ts';
+import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
+import type {
+  Area,
+  CellPlace,
+  CellRecord,
+  ChangedPart,
+  DetailKey,
+  OpenedBook,
+  PackageView,
+  PaneSetting,
+  PartEncoding,
+  Person,
+  Reader,
+  Relationships,
+  RichError,
+  ScannedSheet,
+  SheetKey,
+  TabColour,
+} from '../read/types.ts';
+import type { FileThingChange, SummaryList, SummaryRequest, SummaryTable, ThingSpec } from '../things/types.ts';
+import type {
+  BookLock,
+  CellRule,
+  EntryRule,
+  HeaderFooter,
+  LinkTarget,
+  Margins,
+  NameChange,
+  NameElement,
+  NoteBox,
+  PageBreaks,
+  PageSetting,
+  PrintArea,
+  PrintOptions,
+  PrintTitles,
+  ScenarioSet,
+  SheetLock,
+  SiftColumn,
+  SortNote,
+  TablePlace,
+} from '../tools/types.ts';
+import type {
+  Attribute,
+  CellValue,
+  LineChange,
+  OutlineColumn,
+  RenameMap,
+  ReplayEdit,
+  RowAttributes,
+  ShiftTarget,
+  ShownColumn,
+  StyleNeed,
+} from '../write/types.ts';
+
+export type { CellKey, CellValue, LineChange, SheetKey, ShiftTarget, StyleNeed };
+
+// ---- Opening a rail -------------------------------------------------------------------------------------------------
+
+export type PrinterPaper = { readonly paperSize: number; readonly orientation: 'portrait' | 'landscape' };
+
+export type RailOptions = {
+  /** The locale built-in number formats are shown in. */
+  readonly locale?: Locale | null;
+  readonly typing?: Partial<TypingLocale> | null;
+  /** The code a money format (5 to 8) has in this computer's money. */
+  readonly codeFor?: MoneyCodes | null;
+  readonly today?: Today | null;
+  /** Device pixels to a CSS pixel; 1 when absent. */
+  readonly dpr?: number;
+  /** This computer's printer paper, or how to ask for it; asked once, when first needed. */
+  readonly printer?: Partial<PrinterPaper> | (() => Partial<PrinterPaper> | null) | null;
+};
+
+// ---- Answers --------------------------------------------------------------------------------------------------------
+
+export type Refusal = {
+  readonly ok: false;
+  /** One whole sentence, shown unchanged. */
+  readonly why: string;
+  /** The refusal is a question: asking again with the answer lets the change through. */
+  readonly ask?: 'warning' | 'information';
+  readonly title?: string | null;
+};
+
+export type Accepted = {
+  readonly ok: true;
+  /** The entry made; null when nothing needs to stand. */
+  readonly entry: RailEntry | null;
+  /** An entry that stood for the same thing went. */
+  readonly removed?: boolean;
+  /** How many formulas not typed here were worked out. */
+  readonly recalculated?: number;
+};
+
+export type RailResult = Accepted | Refusal;
+
+/** What a cell shows that nobody typed: a formula's answer with the marks it is kept with. */
+export type AnswerValue = CellValue & {
+  readonly rich?: RichError | null;
+  readonly ca?: boolean;
+  readonly block?: string;
+  readonly stopped?: boolean;
+};
+
+/** A formula not typed here whose answer the standing changes alter. */
+export type RecalculatedFormula = {
+  readonly sheet: SheetKey;
+  readonly part: string;
+  readonly row: number;
+  readonly col: number;
+  readonly ref: string;
+  readonly value: AnswerValue;
+  readonly was: CalcResult['was'];
+  /** A cell of a what-if table. */
+  readonly table?: true;
+};
+
+export type Recalculation =
+  | { readonly ok: true; readonly results: readonly CalcResult[]; readonly count: number }
+  /** `why` is a clause without a full stop; the caller completes it. */
+  | { readonly ok: false; readonly why: string };
+
+/** A cell held at another value for one working out. */
+export type HeldCell = {
+  readonly sheet: SheetKey;
+  readonly row: number;
+  readonly col: number;
+  readonly value: CellValue;
+};
+
+// ---- Entries --------------------------------------------------------------------------------------------------------
+
+/** What an entry is kept under; `kinds.ts` makes each kind's. */
+export type EntryKey = string;
+
+type Common = {
+  /** From the rail's one counter: the order of making. Never given twice. */
+  readonly id: number;
+  /** The cells, lines or name that the list of changes shows for it. */
+  readonly ref: string;
+  /** On a member of a change made of several entries: the id of its leader. */
+  readonly group?: number;
+  /** What stood under the same key before, where taking this entry back puts it back. */
+  readonly under?: RailEntry | null;
+};
+
+/** An entry standing on one sheet. */
+type OnSheet<K extends string> = Common & { readonly kind: K; readonly sheet: SheetKey; readonly part: string };
+/** An entry of the workbook as a whole. */
+type OnBook<K extends string> = Common & { readonly kind: K; readonly sheet: null; readonly part: string | null };
+
+/** A block that may be whole columns, whole rows or the whole sheet. */
+export type Block = Area & { readonly kind?: 'cols' | 'rows' | 'sheet' };
+
+/** A formula as an entry holds it. */
+export type FormulaText = {
+  readonly kind: 'f';
+  /** As the file writes it, without the leading "=". */
+  readonly text: string;
+  /** The block an array formula of the older kind was entered over. */
+  readonly block?: Area | null;
+};
+
+export type EntryValue = CellValue | FormulaText;
+
+/** A cell's net change from the file. */
+export type ValueEntry = OnSheet<'value'> & {
+  readonly row: number;
+  readonly col: number;
+  /** Exactly what was typed. */
+  readonly typed: string;
+  readonly value: EntryValue;
+  /** What typing gives the cell's look. */
+  readonly need: { readonly base: number; readonly numFmtId: number | null; readonly quotePrefix: true | null };
+  /** The cell's format must change. */
+  readonly styleChanges: boolean;
+  /** The cell stood in the file. */
+  readonly exists: boolean;
+  readonly originalS: number | null;
+  /** What the file holds, and shows, there. */
+  readonly was: CellValue;
+  readonly wasShown: string;
+  /** The file's cell had a formula that this entry replaces. */
+  readonly hadFormula: boolean;
+  /** Inserted lines beside the cell that took the number format its typing gave it. */
+  readonly copies?: readonly Area[];
+};
+
+/** The properties a format entry sets. */
+export type FormatAttribute =
+  | 'bold'
+  | 'italic'
+  | 'underline'
+  | 'strike'
+  | 'color'
+  | 'fill'
+  | 'numFmt'
+  | 'border'
+  | 'hAlign'
+  | 'vAlign'
+  | 'indent'
+  | 'shrink'
+  | 'wrap'
+  | 'rotation'
+  | 'fontName'
+  | 'fontSize'
+  | 'vertAlign'
+  | 'tick'
+  | 'locked'
+  | 'hidden';
+
+export type FormatEntry = OnSheet<'format'> & { readonly area: Block } & (
+    | {
+        readonly attr: FormatAttribute;
+        readonly to: string | number | boolean;
+        /** The code, for a number format of one's own. */
+        readonly code?: string;
+      }
+    /** A whole look, which replaces the cell's. */
+    | { readonly attr: 'look'; readonly to: StyleNeed }
+  );
+
+export type WidthEntry = OnSheet<'width'> & {
+  readonly col: number;
+  /** The whole characters asked for; null for a width that was fitted or copied. */
+  readonly chars: number | null;
+  /** As stored, in maximum digit widths. */
+  readonly width: number;
+  readonly was: number | null;
+  /** Fitted to what the column holds. */
+  readonly fit?: boolean;
+  /** Inserted columns beside it that took its width. */
+  readonly copies?: readonly Area[];
+};
+
+/** A block emptied. What it empties is worked out from the file's cells there. */
+export type ClearEntry = OnSheet<'clear'> & {
+  readonly area: Block;
+  /** The entries it took away or blanked, by their keys, as they stood: undo puts them back. */
+  readonly gone?: ReadonlyMap<EntryKey, RailEntry>;
+};
+
+/** Which change a `paste` entry leads. */
+export type PasteHow = string;
+
+/** The leader of a change made of several entries. */
+export type PasteEntry = OnSheet<'paste'> & {
+  readonly area: Block;
+  readonly how: PasteHow;
+  /** A move: where the cells came from. */
+  readonly from?: Area | number;
+  readonly fromSheet?: SheetKey;
+  /** A sort: what it leaves written, and the whole block sorted. */
+  readonly sortState?: SortNote;
+  readonly sorted?: Area;
+  readonly removed?: number;
+  readonly block?: Area;
+  readonly words?: string;
+  readonly wrote?: boolean;
+};
+
+export type MergeEntry = OnSheet<'merge'> & { readonly area: Block; readonly areas: readonly Area[] };
+export type UnmergeEntry = OnSheet<'unmerge'> & { readonly area: Block; readonly areas: readonly Area[] };
+
+/** Row heights or hidden rows: exactly one of the last three. */
+export type RowsEntry = OnSheet<'rows'> & {
+  readonly top: number;
+  readonly bottom: number;
+  /** In points. */
+  readonly height?: number;
+  readonly fit?: true;
+  readonly hidden?: boolean;
+};
+
+export type ColsEntry = OnSheet<'cols'> & { readonly left: number; readonly right: number; readonly hidden: boolean };
+
+export type LineOutline = { readonly level?: number; readonly hidden?: boolean; readonly collapsed?: boolean };
+
+export type OutlineEntry = OnSheet<'outline'> & {
+  readonly axis: 'row' | 'col';
+  readonly how: 'group' | 'ungroup' | 'close' | 'open' | 'levels' | 'clear' | 'subtotals';
+  /** Line number to what the change altered on it. */
+  readonly lines: ReadonlyMap<number, LineOutline>;
+  readonly first: number;
+  readonly level?: number | null;
+};
+
+export type SiftEntry = OnSheet<'sift'> & {
+  /** The table's part; null for the sheet's own sift. */
+  readonly target: string | null;
+  readonly area: Area;
+  /** The buttons are taken away. */
+  readonly off: boolean;
+  readonly columns: readonly SiftColumn[];
+  readonly head: string | null;
+  readonly sortState: string | null;
+  readonly rowsHidden: ReadonlyMap<number, boolean>;
+  readonly had: boolean;
+  readonly named: Area | null;
+};
+
+export type RulesEntry = OnSheet<'rules'> & {
+  /** The sheet's whole list of rules now. */
+  readonly rules: readonly EntryRule[];
+  readonly area: Area;
+  readonly made: boolean;
+};
+
+/** The leader of totals put in, or taken away, for each group of a list. */
+export type SubtotalsEntry = OnSheet<'subtotals'> & {
+  readonly how: 'add' | 'remove';
+  readonly area: Area;
+  readonly by?: number;
+  readonly fn?: string;
+  readonly cols?: readonly number[];
+  readonly below?: boolean;
+  readonly replace?: boolean;
+  readonly summaryBelow?: boolean;
+  readonly made: Area;
+};
+
+/** Rows or columns inserted or deleted. */
+export type ShiftEntry = OnSheet<'shift'> &
+  LineChange & {
+    /** Every entry it moved or rewrote, by key, as it stood. */
+    readonly before: ReadonlyMap<EntryKey, RailEntry>;
+  };
+
+export type SheetOrderEntry = OnBook<'sheet-order'> & { readonly order: readonly SheetKey[] };
+export type SheetNameEntry = OnSheet<'sheet-name'> & { readonly from: string; readonly to: string };
+
+export type SheetAddEntry = OnSheet<'sheet-add'> & {
+  readonly name: string;
+  /** The name it was given when it was added: formulas typed here know it by that. */
+  readonly born: string;
+  readonly sheetId: number;
+  readonly rid: string;
+  /** The sheet it was put after; null for the first place. */
+  readonly after: SheetKey | null;
+  /** For a copy: the opened sheet it copies. */
+  readonly copyOf?: number;
+};
+
+/** A chart sheet may have no part. */
+export type SheetDeleteEntry = Omit<OnSheet<'sheet-delete'>, 'part'> & {
+  readonly part: string | null;
+  readonly name: string;
+};
+export type SheetStateEntry = Omit<OnSheet<'sheet-state'>, 'part'> & {
+  readonly part: string | null;
+  readonly state: 'visible' | 'hidden';
+};
+
+/** The leader of everything a macro changed. */
+export type TogetherEntry = OnBook<'together'> & {
+  readonly words: string;
+  /** Every entry the change took away. */
+  readonly gone: ReadonlyMap<EntryKey, RailEntry>;
+  /** How many ids were given out while it ran, its own included. */
+  readonly made: number;
+};
+
+export type VbaEntry = OnBook<'vba'> & {
+  readonly module: { readonly name: string; readonly code: string };
+  readonly words: string;
+};
+
+export type DetailsEntry = OnBook<'details'> & {
+  readonly field: DetailKey;
+  readonly value: string;
+  readonly was: string;
+};
+
+export type NameEntry = OnBook<'name'> & {
+  readonly key: EntryKey;
+  readonly was: NameChange['was'];
+  readonly now: {
+    readonly name: string;
+    readonly scope: number;
+    readonly text: string;
+    readonly comment: string | null;
+  } | null;
+  readonly hidden: boolean;
+};
+
+export type CalcMode = 'manual' | 'auto' | 'autoNoTable';
+export type CalcModeEntry = OnBook<'calcmode'> & { readonly value: CalcMode };
+
+export type WhatIfEntry = OnSheet<'whatif'> & {
+  /** The whole block as chosen, and the cells the table fills. */
+  readonly area: Area;
+  readonly body: Area;
+  readonly dt: WhatIfSettings;
+};
+
+export type ScenariosEntry = OnSheet<'scenarios'> & { readonly now: ScenarioSet | null; readonly words: string };
+export type ScenariosShownEntry = OnSheet<'scenarios-shown'> & { readonly current: number; readonly show: number };
+
+export type LinkEntry = OnSheet<'link'> & {
+  readonly area: Area;
+  /** Null: taken away. */
+  readonly now: LinkTarget | null;
+  /** Its place among the sheet's links. */
+  readonly order: number;
+  readonly again: boolean;
+};
+
+export type NoteEntry = OnSheet<'note'> & {
+  readonly row: number;
+  readonly col: number;
+  readonly now: {
+    readonly words: string;
+    readonly author: string;
+    readonly shown: boolean;
+    /** Null: the note keeps the box it has. */
+    readonly box: NoteBox | null;
+  } | null;
+  readonly serial: number | null;
+  readonly block: number | null;
+};
+
+export type Said = { readonly id: string; readonly dT: string; readonly personId: string; readonly words: string };
+
+export type ThreadEntry = OnSheet<'thread'> & {
+  readonly row: number;
+  readonly col: number;
+  readonly now:
+    | (Said & { readonly done: boolean; readonly replies: readonly Said[]; readonly box?: NoteBox | null })
+    | null;
+  readonly serial: number | null;
+  readonly block: number | null;
+  readonly person: Person | null;
+};
+
+export type ThingEntry = OnSheet<'thing'> & {
+  /** The thing's number in the sheet's drawing. */
+  readonly oid: number;
+  readonly order: number;
+} & (
+    | { readonly made: true; readonly now: ThingSpec | null }
+    | { readonly made: false; readonly now: FileThingChange | null }
+  );
+
+export type LockEntry = OnSheet<'lock'> & { readonly now: SheetLock };
+export type BookLockEntry = OnBook<'book-lock'> & { readonly now: BookLock };
+
+export type SummaryEntry = OnSheet<'summary'> & {
+  readonly list: SummaryList;
+  readonly layout: SummaryRequest;
+  readonly laid: SummaryTable;
+  readonly widths: readonly { readonly col: number; readonly width: number }[];
+  readonly looks: readonly string[];
+  readonly cache: { readonly id: number; readonly uid: string };
+  readonly table: { readonly name: string; readonly uid: string };
+  readonly user: string;
+  readonly date: string;
+};
+
+/** Each aspect of a sheet's view and its value. */
+export type ViewValues = {
+  readonly zoom: number;
+  readonly gridlines: boolean;
+  readonly headings: boolean;
+  readonly panes: PaneSetting;
+  readonly tab: TabColour | null;
+  readonly mode: 'normal' | 'pageBreakPreview';
+  readonly mapZoom: number;
+  readonly formulas: boolean;
+};
+
+export type ViewEntry = OnSheet<'view'> &
+  { readonly [A in keyof ViewValues]: { readonly aspect: A; readonly value: ViewValues[A] } }[keyof ViewValues];
+
+/** Each aspect of a sheet's paper and its value. */
+export type PaperValues = {
+  readonly margins: Margins;
+  readonly options: PrintOptions;
+  readonly page: PageSetting;
+  readonly headers: HeaderFooter;
+  readonly area: readonly PrintArea[] | null;
+  readonly titles: PrintTitles | null;
+  readonly breaks: PageBreaks;
+};
+
+export type PaperEntry = OnSheet<'paper'> &
+  { readonly [A in keyof PaperValues]: { readonly aspect: A; readonly value: PaperValues[A] } }[keyof PaperValues];
+
+export type RailEntry =
+  | ValueEntry
+  | FormatEntry
+  | WidthEntry
+  | ClearEntry
+  | PasteEntry
+  | MergeEntry
+  | UnmergeEntry
+  | RowsEntry
+  | ColsEntry
+  | OutlineEntry
+  | SiftEntry
+  | RulesEntry
+  | SubtotalsEntry
+  | ShiftEntry
+  | SheetOrderEntry
+  | SheetNameEntry
+  | SheetAddEntry
+  | SheetDeleteEntry
+  | SheetStateEntry
+  | TogetherEntry
+  | VbaEntry
+  | DetailsEntry
+  | NameEntry
+  | CalcModeEntry
+  | WhatIfEntry
+  | ScenariosEntry
+  | ScenariosShownEntry
+  | LinkEntry
+  | NoteEntry
+  | ThreadEntry
+  | ThingEntry
+  | LockEntry
+  | BookLockEntry
+  | SummaryEntry
+  | ViewEntry
+  | PaperEntry;
+
+export type RailKind = RailEntry['kind'];
+export type EntryOf<K extends RailKind> = Extract<RailEntry, { readonly kind: K }>;
+
+/**
+ * What a change feeds. The rail counts its revisions by these, and each cache is stamped with the counts it reads:
+ * `values` what cells hold and which rows hide, `looks` how cells look, `sheets` which sheets there are and how they are
+ * named, `frame` the ground that rows, columns and names moved, `rest` everything else.
+ */
+export type Feed = 'values' | 'looks' | 'sheets' | 'frame' | 'rest';
+
+/** What is fixed about a kind of entry. */
+export type KindFacts<E extends RailEntry> = {
+  readonly key: (entry: E) => EntryKey;
+  /**
+   * What taking it back does: the entry `goes`; what stood `under` it comes back; its `members` go back to what stood
+   * under them; or the feature that makes the kind says (`own`).
+   */
+  readonly undo: 'goes' | 'under' | 'members' | 'own';
+  /** It stands on cells, rows or columns and moves with them when lines are inserted or deleted. */
+  readonly moves: boolean;
+  /** It changes rows, columns or sheets: names cannot change beside it. */
+  readonly structural: boolean;
+  readonly feeds: readonly Feed[];
+};
+
+// ---- Sheets and the frame -------------------------------------------------------------------------------------------
+
+/** A sheet as it now stands. */
+export type SheetInfo = {
+  readonly key: SheetKey;
+  /** Its place among the sheets as opened; null for one added here. */
+  readonly orig: number | null;
+  readonly added: boolean;
+  readonly name: string;
+  /** For a sheet added here, the name it was given then; null for an opened one. */
+  readonly born: string | null;
+  readonly part: string | null;
+  readonly type: string;
+  readonly state: 'visible' | 'hidden' | 'veryHidden';
+  readonly sheetId: number | null;
+};
+
+/** A part as it was opened, or as a sheet added here began. Made once and never dropped. */
+export type OpenedPart = {
+  readonly bytes: Uint8Array;
+  readonly text: string;
+  readonly encoding: PartEncoding;
+  /** Writing the text back gives the very bytes. Without that the part is never written. */
+  readonly roundTrips: boolean;
+  scan: ScannedSheet | null;
+  readonly rows: RowMemo;
+};
+
+export type RowMemo = Map<number, readonly CellRecord[]>;
+
+/** Part to its text, or to null for a part that goes. */
+export type PartTexts = ReadonlyMap<string, string | null>;
+
+/** One standing row or column change, with every part it and the earlier ones changed as it left them. */
+export type FrameStep = { readonly c: LineChange; readonly target: ShiftTarget; readonly texts: PartTexts };
+
+/** A book read through changed texts. */
+export type BookView = Omit<OpenedBook, 'pkg'> & { readonly pkg: PackageView };
+
+export type SheetCellPlace = { readonly sheet: SheetKey; readonly row: number; readonly col: number };
+
+/** The opened parts as the standing row and column changes leave them. */
+export type Frame = {
+  readonly texts: PartTexts;
+  /** The same with the standing changes of names; the very same map when there are none. */
+  readonly calcTexts: PartTexts;
+  readonly steps: readonly FrameStep[];
+  readonly view: BookView;
+  /** Null when `calcTexts` is `texts`. */
+  readonly calcView: BookView | null;
+  /** Formulas to be worked out whatever they store, where they now stand; and where they stood in the file. */
+  readonly forced: readonly SheetCellPlace[];
+  readonly proofs: readonly SheetCellPlace[];
+  readonly scans: Map<string, ScannedSheet>;
+  readonly rows: Map<string, RowMemo>;
+  calc: Calculator | null;
+};
+
+/** How arrays can be written in this workbook. */
+export type ArrayRecord = {
+  /** The cell-metadata index a dynamic array typed here is written with. */
+  readonly cm: number | null;
+  /** The workbook's metadata part must be made. */
+  readonly make: boolean;
+  /** Why arrays cannot be written, as the end of a sentence after "this workbook". */
+  readonly why: string | null;
+  /** The file's own index for a dynamic array. */
+  readonly fileCm: number | null;
+};
+
+/** An array formula of the older kind over more than one cell. */
+export type OlderBlock = { readonly row: number; readonly col: number; readonly area: Area; readonly typed: boolean };
+
+// ---- How things look and stand now ------------------------------------------------------------------------------------
+
+export type StyledCell = {
+  readonly sheet: SheetKey;
+  readonly part: string;
+  readonly row: number;
+  readonly col: number;
+  readonly ref: string;
+  readonly exists: boolean;
+  readonly originalS: number | null;
+  readonly base: number;
+  readonly need: StyleNeed;
+  readonly value: ValueEntry | null;
+  /** It needs a cell format other than the one it has. */
+  readonly changes: boolean;
+};
+
+export type StyledLine = {
+  readonly part: string;
+  /** The column or row. */
+  readonly line: number;
+  readonly base: number;
+  readonly need: StyleNeed;
+  readonly changes: boolean;
+};
+
+/** How every cell, whole column and whole row looks that the standing entries touch. */
+export type Styled = {
+  /** Under `placeKey(part, row, col)`; lines under `lineKey(part, line)`. */
+  readonly cells: ReadonlyMap<string, StyledCell>;
+  readonly cols: ReadonlyMap<string, StyledLine>;
+  readonly rows: ReadonlyMap<string, StyledLine>;
+};
+
+/** A cell that the standing clears empty. */
+export type ClearedCell = {
+  readonly sheet: SheetKey;
+  readonly part: string;
+  readonly row: number;
+  readonly col: number;
+  readonly ref: string;
+  /** The cell's format, which it keeps. */
+  readonly s: number;
+  readonly formula: boolean;
+  readonly inArray?: true;
+};
+
+export type NumberFormat = { readonly id: number; readonly code: string };
+
+export type RowState = {
+  /** In points. */
+  readonly height: number | null;
+  readonly custom: boolean;
+  readonly hidden: boolean;
+  readonly fit?: boolean;
+  readonly level: number;
+  readonly collapsed: boolean;
+};
+
+/** A row that Excel would fit again. */
+export type AutoRow = {
+  readonly fit: {
+    /** Null: the sheet's default height. */
+    readonly ht: number | null;
+    readonly dyText: string | null;
+    readonly top: boolean;
+    readonly bottom: boolean;
+  } | null;
+  readonly descent?: string | null;
+};
+
+export type ColumnsNow = {
+  readonly touched: ReadonlyMap<number, ShownColumn>;
+  readonly outline: ReadonlyMap<number, OutlineColumn>;
+};
+
+/** Rows hidden or sifted otherwise than in the file. */
+export type RowsNow = RowsOverlay & { readonly changed: ReadonlyMap<SheetKey, ReadonlySet<number>> };
+
+/** What a cell's entry rule says of an entry: nothing, a sentence, or a question. */
+export type RuleAnswer = null | string | Pick<Refusal, 'why' | 'ask' | 'title'>;
+
+export type NameNow = Pick<NameElement, 'name' | 'scope' | 'text' | 'comment' | 'hidden'> & {
+  readonly key: EntryKey;
+  readonly made: boolean;
+};
+
+/** What a locked sheet may stop. */
+export type LockedAct = 'insert-rows' | 'insert-columns' | 'delete-rows' | 'delete-columns' | Allowed;
+type Allowed = 'cells' | 'format' | 'columns' | 'rows' | 'links' | 'sort' | 'sift' | 'rules' | 'objects' | 'scenarios';
+
+/**
+ * What typing, the checks and the replay ask of the features. `answers.ts` answers each from the file; a feature that
+ * can change the thing puts its own answer in its place (`RailFeature.answers`).
+ */
+export type Questions = {
+  // How cells look and what clears empty.
+  styled(rail: RailState): Styled;
+  numberFormatNow(rail: RailState, sheet: SheetKey, row: number, col: number): NumberFormat;
+  /** Whether a number format entry newer than the id covers the cell. */
+  numberFormatSetSince(rail: RailState, sheet: SheetKey, row: number, col: number, since: number): boolean;
+  /** The code of a number format made here. */
+  codeMadeFor(rail: RailState, id: number): string | null;
+  clearedNow(rail: RailState): ReadonlyMap<string, ClearedCell>;
+  mergesNow(rail: RailState, part: string): readonly Area[];
+  /** The cell is marked locked, which counts only on a locked sheet. */
+  lockedCell(rail: RailState, part: string, row: number, col: number): boolean;
+
+  // What a cell accepts.
+  ruleAtNow(rail: RailState, part: string, row: number, col: number): CellRule | null;
+  listProblem(
+    rail: RailState,
+    sheet: SheetKey,
+    ref: string,
+    rule: CellRule,
+    value: EntryValue,
+    input: string,
+    keep: boolean,
+  ): RuleAnswer;
+  ruleProblem(
+    rail: RailState,
+    sheet: SheetKey,
+    row: number,
+    col: number,
+    rule: CellRule,
+    value: EntryValue,
+    keep: boolean,
+  ): RuleAnswer;
+
+  // Rows and columns.
+  /** Null when no entry hides, shows or sifts a row. */
+  rowsOverlay(rail: RailState): RowsNow | null;
+  siftedBlocks(rail: RailState, part: string, now: boolean, textOf: (part: string) => string): readonly unknown[];
+  rowsNow(rail: RailState, part: string): ReadonlyMap<number, RowState>;
+  autoRows(rail: RailState, part: string): ReadonlyMap<number, AutoRow>;
+  colsNow(rail: RailState, part: string): ColumnsNow;
+  /** The width at which a column is written that gets an element only for its format or group. */
+  defaultWidthOf(rail: RailState, part: string): number | null;
+  tablesOn(rail: RailState, part: string): readonly TablePlace[];
+
+  // The workbook.
+  namesNow(rail: RailState): readonly NameNow[];
+  /** The formula cells that reach one of these names (in lower case), or any name at all. */
+  nameReaders(rail: RailState, names: ReadonlySet<string>): readonly SheetCellPlace[];
+  summaryOn(rail: RailState, part: string): SummaryEntry | null;
+  whatIfMadeAt(
+    rail: RailState,
+    sheet: SheetKey,
+    row: number,
+    col: number,
+  ): { readonly entry: WhatIfEntry; readonly anchor: CellPlace } | null;
+  /** Whether the sheet is locked, where an entry says so; null when none does. */
+  lockOfPart(rail: RailState, part: string): { readonly on: boolean } | null;
+  /** Why the sheet's lock stops a change, or null. */
+  lockStops(rail: RailState, sheet: SheetKey, what: LockedAct, area: Area | null): string | null;
+  bookLockNow(rail: RailState): BookLock;
+  /** The links of a sheet as they stand. */
+  linksNow(
+    rail: RailState,
+    part: string,
+  ): readonly (LinkTarget & { readonly ref: string; readonly area: Area | null })[];
+  /** The tick-box complements of the file's feature properties. */
+  fileTicks(rail: RailState): ReadonlySet<number>;
+};
+
+// ---- The replay -----------------------------------------------------------------------------------------------------
+
+/** How the sheets stand compared with the file as opened. */
+export type SheetPlan = {
+  readonly now: readonly SheetInfo[];
+  readonly map: RenameMap;
+  /** Places among the sheets as opened, rising. */
+  readonly deleted: readonly number[];
+  /** By the number in their key. */
+  readonly fresh: readonly SheetAddEntry[];
+  /** The place in `now` of the sheet in front. */
+  readonly active: number;
+  /** The part to be marked as the selected tab, and the parts that lose the mark. */
+  readonly select: string | null;
+  readonly unselect: ReadonlySet<string>;
+};
+
+/** The same members as the writer's `ReplayLines`, open to the steps that fill them. */
+export type LinesDraft = {
+  readonly cols: Map<number, number>;
+  readonly rows: Map<number, number>;
+  defaultWidth?: number;
+  rowAttrs?: Map<number, RowAttributes>;
+  shown?: ReadonlyMap<number, ShownColumn>;
+  outline?: ReadonlyMap<number, OutlineColumn>;
+  fitted?: Set<number>;
+  merges?: readonly Area[];
+};
+
+/** Content types gathered while the parts are written. */
+export type TypesDraft = {
+  /** Extension and type. */
+  readonly defaults: Attribute[];
+  /** Part and type. */
+  readonly overrides: Attribute[];
+  readonly gone: string[];
+};
+
+/** One replay under way: what its steps hand on. */
+export type Replay = {
+  /** Cells showing an answer that is not theirs now; only for what the screen is drawn from. */
+  readonly held: ReadonlyMap<CellKey, AnswerValue> | null;
+  readonly plan: SheetPlan | null;
+  readonly styled: Styled;
+  /** The cell format of a need; set by the stylesheet's step. */
+  indexOf: (need: StyleNeed) => number;
+  readonly lines: Map<string, LinesDraft>;
+  /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
+  readonly edits: Map<string, Map<number, ReplayEdit>>;
+  /** Part to column to width. */
+  readonly widths: Map<string, Map<number, number>>;
+  /** Sheet id to the cells whose file formula went: the calculation chain must not name them. */
+  readonly removed: Map<number, Set<string>>;
+  /** Sheet parts to be written, in the order gathered. */
+  readonly touched: Set<string>;
+  /** Parts of deleted sheets. */
+  readonly gone: ReadonlySet<string>;
+  readonly types: TypesDraft;
+  /** The parts as this replay makes them; null for a part that goes. */
+  readonly out: Map<string, ChangedPart | null>;
+};
+
+/** One sheet being written. A step reads `text` and puts the new text there. */
+export type SheetDraft = {
+  readonly part: string;
+  text: string;
+  /** Its relationships as the steps leave them: undefined until one changes them, null for none left. */
+  rels: string | null | undefined;
+};
+
+/** The replay's steps in their order; `replay.ts` says what each is for. */
+export type StepName =
+  | 'stylesheet'
+  | 'lines'
+  | 'cells'
+  | 'widths'
+  | 'touched'
+  | 'lists'
+  | 'pictures'
+  | 'sheets'
+  | 'drawings'
+  | 'images'
+  | 'left'
+  | 'relationships'
+  | 'persons'
+  | 'types'
+  | 'ticks'
+  | 'tables'
+  | 'frame'
+  | 'book'
+  | 'summaries'
+  | 'arrays'
+  | 'book-lock'
+  | 'chain'
+  | 'sift-names'
+  | 'user-names'
+  | 'calc-mode'
+  | 'print-names'
+  | 'dxfs'
+  | 'details'
+  | 'macros';
+
+/** The steps of one sheet's writing, after its cells. */
+export type SheetStepName =
+  | 'rename'
+  | 'selected'
+  | 'tidy'
+  | 'outline'
+  | 'summary-below'
+  | 'view'
+  | 'paper'
+  | 'scenarios'
+  | 'links'
+  | 'notes'
+  | 'threads'
+  | 'things'
+  | 'lock'
+  | 'summary';
+
+// ---- Features -------------------------------------------------------------------------------------------------------
+
+/** How a feature joins the rail. All of it is optional. */
+export type RailFeature = {
+  /** Its answers to what the rail asks, in place of the file's. */
+  readonly answers?: Partial<Questions>;
+  /** Takes back an entry of a kind whose `undo` is "own". */
+  readonly undo?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => void };
+  /** Why an entry cannot be taken back now, in one sentence; null when it can. Asked before anything changes. */
+  readonly undoProblem?: { readonly [K in RailKind]?: (rail: RailState, entry: EntryOf<K>) => string | null };
+  /** What it writes in a step of the replay. Features write in the order in which the rail lists them. */
+  readonly steps?: { readonly [S in StepName]?: (rail: RailState, replay: Replay) => void };
+  readonly sheetSteps?: {
+    readonly [S in SheetStepName]?: (rail: RailState, replay: Replay, sheet: SheetDraft) => void;
+  };
+};
+
+// ---- The state ------------------------------------------------------------------------------------------------------
+
+/** One cached answer and the revisions it was worked out for. */
+export type KeptAnswer = { readonly stamp: string; readonly value: unknown };
+
+export type Revisions = { readonly [F in Feed]: number };
+
+/** One open workbook's rail. The read-only members are written by `state.ts` alone. */
+export type RailState = {
+  readonly book: OpenedBook;
+  readonly options: RailOptions;
+  readonly locale: Locale | null;
+  readonly typingLocale: Partial<TypingLocale>;
+  readonly reader: Reader;
+  /** The workbook part's relationships as opened. */
+  readonly rels: Relationships;
+  readonly stylesPart: string | null;
+  readonly dpr: number;
+
+  readonly features: readonly RailFeature[];
+  /** The features' answers, the file's where no feature has one. */
+  readonly ask: Questions;
+
+  /** Everything standing now, in the order it was put in ("the rail's order"); and the same by kind. */
+  readonly entries: ReadonlyMap<EntryKey, RailEntry>;
+  readonly byKind: ReadonlyMap<RailKind, ReadonlyMap<EntryKey, RailEntry>>;
+  /** The last id given. Never goes back. */
+  readonly seq: number;
+  readonly revisions: Revisions;
+  /** The last count given to a revision. Never goes back, so no answer of a trial passes for one of afterwards. */
+  readonly ticks: number;
+  /** Answers kept by `kept` and `keptFor`, by the question they answer. */
+  readonly caches: ReadonlyMap<object, KeptAnswer>;
+
+  /** How many sheets were added here; their keys are never given again. */
+  newSheets: number;
+  /** An array formula of the older kind was typed over a block: such blocks are looked for from then on. */
+  typedBlocks: boolean;
+  readonly originals: Map<string, OpenedPart>;
+  /** Number formats made here by their id. */
+  readonly codesMade: Map<number, string>;
+};
+
+/** What stood at a moment, to be put back whole. */
+export type KeptEntries = ReadonlyMap<EntryKey, RailEntry>;

@@ -1,0 +1,102 @@
+/** What stands on a sheet beside its cells: pictures, shapes, word boxes, charts and summary tables made here. */
+import type { Area, CellPlace, SheetKey } from '../read/types.ts';
+
+/** A corner of an anchor: column and row from 0, offsets in EMU. */
+export type Corner = {
+  readonly col: number;
+  readonly colOff: number;
+  readonly row: number;
+  readonly rowOff: number;
+};
+
+/** Two corners, or a corner and a size of its own in EMU. */
+export type ThingAnchor =
+  | { readonly from: Corner; readonly to: Corner }
+  | { readonly from: Corner; readonly size: { readonly cx: number; readonly cy: number } };
+
+export type ChartSeriesCells = {
+  readonly name: CellPlace | null;
+  readonly labels: Area | null;
+  readonly values: Area;
+};
+
+/** The cells a chart made here reads. */
+export type ChartBlock = {
+  readonly ok: true;
+  /** Series run along the rows. */
+  readonly byRows: boolean;
+  readonly heads: boolean;
+  readonly labels: boolean;
+  readonly series: readonly ChartSeriesCells[];
+};
+
+/** A picture, shape, word box or chart made here. */
+export type ThingSpec = {
+  readonly type: 'picture' | 'shape' | 'box' | 'chart';
+  readonly id: number;
+  readonly name: string;
+  /** A UUID in capitals, in braces. */
+  readonly creation: string;
+  readonly prst: string | null;
+  readonly words: string;
+  readonly fill: string | null;
+  /** The SHA-256 of the image's bytes and its part's extension. */
+  readonly image: { readonly hash: string; readonly ext: string } | null;
+  readonly chart: { readonly kind: string; readonly layout: ChartBlock; readonly ids: readonly string[] } | null;
+  readonly title: string | null;
+  readonly lang: string;
+  readonly anchor: ThingAnchor;
+};
+
+/** One of the file's things, moved or given a title. */
+export type FileThingChange = { readonly anchor?: ThingAnchor; readonly title?: string | null };
+
+/** One column of a summary table's list. */
+export type SummaryField = {
+  readonly name: string;
+  readonly kind: 'text' | 'number';
+  readonly values: readonly (string | number)[];
+};
+
+/** What a summary table shows; fields by their place in the list, from 0. */
+export type SummaryRequest = {
+  readonly down: readonly number[];
+  readonly across: readonly number[];
+  readonly value: { readonly field: number; readonly count: boolean };
+};
+
+export type SummaryCellLook = 'button' | 'label' | 'inner' | 'number';
+
+export type SummaryCell = {
+  /** From the table's corner, from 0. */
+  readonly row: number;
+  readonly col: number;
+  readonly kind: 's' | 'n';
+  readonly v: string | number;
+  readonly look: SummaryCellLook | null;
+  readonly bold: boolean;
+  /** It counts when its column is fitted. */
+  readonly fitted: boolean;
+};
+
+/** A summary table laid out. */
+export type SummaryTable = {
+  /** For each field down or across, its distinct words in the list's order, and their places in the table's order. */
+  readonly shared: ReadonlyMap<number, readonly string[]>;
+  readonly order: ReadonlyMap<number, readonly number[]>;
+  readonly rows: readonly { readonly depth: number; readonly item: number; readonly records: readonly number[] }[];
+  readonly cols: readonly { readonly item: number | null; readonly records: readonly number[] }[];
+  readonly caption: string;
+  readonly cells: readonly SummaryCell[];
+  readonly height: number;
+  readonly width: number;
+  readonly top: number;
+};
+
+/** The list a summary table is made from. */
+export type SummaryList = {
+  readonly sheet: SheetKey;
+  readonly name: string;
+  readonly ref: string;
+  readonly fields: readonly SummaryField[];
+};

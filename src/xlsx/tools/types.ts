@@ -1,0 +1,334 @@
+/**
+ * What the sheet tools read out of a part's text and write into it: rules, sifts, names, notes, comments, links, locks
+ * and paper. Several of these records also stand in the changes that a person made and has not saved.
+ */
+import type { Area, SheetKey } from '../read/types.ts';
+
+// ---- Sifting ------------------------------------------------------------------------------------------------------
+
+export type SiftOperator = 'equal' | 'notEqual' | 'greaterThan' | 'greaterThanOrEqual' | 'lessThan' | 'lessThanOrEqual';
+
+export type SiftDate = {
+  readonly year: number;
+  readonly month?: number;
+  readonly day?: number;
+  readonly group: 'year' | 'month' | 'day';
+};
+
+export type SiftCondition = { readonly op: SiftOperator; readonly val: string };
+
+/** One column's sift. */
+export type SiftColumn = {
+  /** The column's place in the block, 0 for its first. */
+  readonly colId: number;
+  /** The whole `filterColumn` element as the file has it; null for one made here. */
+  readonly xml: string | null;
+  /** Read from the file and written back as it was. */
+  readonly unchanged?: boolean;
+} & (
+  | {
+      readonly kind: 'values';
+      readonly values: readonly string[];
+      readonly blank: boolean;
+      readonly dates: readonly SiftDate[];
+      /** The dates were read from the extension. */
+      readonly extDates?: boolean;
+    }
+  | { readonly kind: 'custom'; readonly and: boolean; readonly conditions: readonly SiftCondition[] }
+  | {
+      readonly kind: 'top';
+      readonly top: boolean;
+      readonly percent: boolean;
+      readonly val: number;
+      /** The last number kept. */
+      readonly filterVal: number | null;
+    }
+  | { readonly kind: 'average'; readonly above: boolean; readonly val: number | null }
+  | {
+      readonly kind: 'colour';
+      /** The text's colour, else the fill. */
+      readonly font: boolean;
+      readonly dxfId: number | null;
+      /** For one made here: eight hexadecimal digits, alpha first. */
+      readonly rgb?: string;
+    }
+  | { readonly kind: 'none' }
+  | { readonly kind: 'unknown' }
+);
+
+/** A sheet's or table's `autoFilter` as read. */
+export type AutoFilter = {
+  readonly ref: string;
+  /** Heading row first; null when `ref` does not read as a block. */
+  readonly area: Area | null;
+  readonly columns: readonly SiftColumn[];
+  /** The markup of the sort note it keeps. */
+  readonly sortState: string | null;
+  readonly start: number;
+  readonly end: number;
+  /** Its start tag's text. */
+  readonly head: string;
+};
+
+/** What a sort leaves written beside the cells. */
+export type SortNote = {
+  /** "sheet", "sift", or the part of a table. */
+  readonly where: string;
+  readonly data: {
+    readonly ref: string;
+    readonly keys: readonly { readonly ref: string; readonly descending: boolean }[];
+    readonly across: boolean;
+    readonly matchCase: boolean;
+  };
+};
+
+// ---- Entry rules --------------------------------------------------------------------------------------------------
+
+export type RuleType = 'none' | 'whole' | 'decimal' | 'list' | 'date' | 'time' | 'textLength' | 'custom';
+
+export type RuleOperator =
+  | 'between'
+  | 'notBetween'
+  | 'equal'
+  | 'notEqual'
+  | 'greaterThan'
+  | 'lessThan'
+  | 'greaterThanOrEqual'
+  | 'lessThanOrEqual';
+
+export type AlertStyle = 'stop' | 'warning' | 'information';
+
+/** One rule of a sheet on what its cells take. */
+export type EntryRule = {
+  readonly type: RuleType;
+  readonly operator: RuleOperator;
+  readonly formula1: string | null;
+  readonly formula2: string | null;
+  readonly errorStyle: AlertStyle;
+  readonly allowBlank: boolean;
+  /** True hides the list's arrow. */
+  readonly showDropDown: boolean;
+  readonly showInput: boolean;
+  readonly showError: boolean;
+  readonly errorTitle: string | null;
+  readonly error: string | null;
+  readonly promptTitle: string | null;
+  readonly prompt: string | null;
+  readonly imeMode: string | null;
+  readonly areas: readonly Area[];
+  /** Kept in Excel's extension: read, checked and shown, never rewritten. */
+  readonly ext: boolean;
+  /** Its markup as the file has it; missing for one made here. */
+  readonly xml?: string;
+  /** As the file has it. */
+  readonly unchanged: boolean;
+};
+
+/** A rule as it is checked at one cell. */
+export type CellRule = Pick<
+  EntryRule,
+  | 'type'
+  | 'operator'
+  | 'formula1'
+  | 'formula2'
+  | 'errorStyle'
+  | 'showError'
+  | 'allowBlank'
+  | 'errorTitle'
+  | 'error'
+  | 'showInput'
+  | 'promptTitle'
+  | 'prompt'
+> & {
+  /** The list's arrow shows. */
+  readonly dropDown: boolean;
+  /** The first cell of the rule's first area: its formulas are read from there. */
+  readonly anchor: { readonly row: number; readonly col: number } | null;
+};
+
+// ---- Names --------------------------------------------------------------------------------------------------------
+
+/** A name and where it holds: a sheet's position from 0, or -1 for the whole workbook. */
+export type NamePlace = { readonly name: string; readonly scope: number };
+
+/** One `definedName` of the workbook part. */
+export type NameElement = NamePlace & {
+  readonly text: string;
+  readonly comment: string | null;
+  readonly hidden: boolean;
+  readonly start: number;
+  readonly end: number;
+};
+
+/** A name made (`was` null), changed, or taken away (`now` null). */
+export type NameChange = {
+  readonly was: NamePlace | null;
+  readonly now:
+    | (NamePlace & { readonly text: string; readonly comment: string | null; readonly hidden: boolean })
+    | null;
+};
+
+// ---- Notes, comments and links --------------------------------------------------------------------------------------
+
+/** Where a note's box sits, in points. */
+export type NoteBox = {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+  /** Column from 0 and offset, row from 0 and offset, of the top left and the bottom right corner; 96-dpi pixels. */
+  readonly anchor: readonly number[];
+};
+
+/** A link as it is written: an address outside, a place in the workbook, or both. */
+export type LinkTarget = {
+  readonly target: string | null;
+  readonly location: string | null;
+  readonly tooltip: string | null;
+  readonly display: string | null;
+};
+
+// ---- Locks --------------------------------------------------------------------------------------------------------
+
+export type LockHash = {
+  readonly algorithm: string;
+  /** Base64, as is the salt. */
+  readonly hash: string;
+  readonly salt: string;
+  readonly spin: number;
+};
+
+export type Allowance =
+  | 'formatCells'
+  | 'formatColumns'
+  | 'formatRows'
+  | 'insertColumns'
+  | 'insertRows'
+  | 'insertHyperlinks'
+  | 'deleteColumns'
+  | 'deleteRows'
+  | 'sort'
+  | 'autoFilter'
+  | 'pivotTables'
+  | 'objects'
+  | 'scenarios';
+
+export type SheetLock = {
+  readonly on: boolean;
+  readonly hash: LockHash | null;
+  /** It has a password of the old kind. */
+  readonly legacy: boolean;
+  /** What it lets through. */
+  readonly allow: ReadonlySet<Allowance>;
+  /** Which cells may be chosen. */
+  readonly select: 'all' | 'unlocked' | 'none';
+  /** The file's lock says something that is not written here. */
+  readonly other: boolean;
+  readonly present?: boolean;
+};
+
+export type BookLock = {
+  /** The workbook's tabs are locked. */
+  readonly on: boolean;
+  readonly hash: LockHash | null;
+  readonly legacy: boolean;
+  readonly windows: boolean;
+  readonly other: boolean;
+  readonly present?: boolean;
+};
+
+// ---- Paper --------------------------------------------------------------------------------------------------------
+
+/** In inches. */
+export type Margins = {
+  readonly left: number;
+  readonly right: number;
+  readonly top: number;
+  readonly bottom: number;
+  readonly header: number;
+  readonly footer: number;
+};
+
+export type PrintOptions = {
+  readonly horizontalCentered: boolean;
+  readonly verticalCentered: boolean;
+  readonly headings: boolean;
+  readonly gridLines: boolean;
+};
+
+export type Orientation = 'portrait' | 'landscape';
+
+export type PageSetting = {
+  /** Excel's paper number. */
+  readonly paperSize: number;
+  readonly orientation: Orientation;
+  /** Per cent. */
+  readonly scale: number;
+  readonly fitToPage: boolean;
+  /** Pages; 0 for as many as it takes. */
+  readonly fitToWidth: number;
+  readonly fitToHeight: number;
+  /** Null: counted from 1. */
+  readonly firstPageNumber: number | null;
+  readonly pageOrder: 'downThenOver' | 'overThenDown';
+  readonly blackAndWhite: boolean;
+  readonly draft: boolean;
+  readonly cellComments: 'none' | 'atEnd' | 'asDisplayed';
+  readonly errors: 'displayed' | 'blank' | 'dash' | 'NA';
+};
+
+export type HeaderFooter = {
+  readonly differentOddEven: boolean;
+  readonly differentFirst: boolean;
+  readonly scaleWithDoc: boolean;
+  readonly alignWithMargins: boolean;
+  readonly oddHeader: string;
+  readonly oddFooter: string;
+  readonly evenHeader: string;
+  readonly evenFooter: string;
+  readonly firstHeader: string;
+  readonly firstFooter: string;
+};
+
+/** A block that may be whole columns or whole rows. */
+export type PrintArea = Area & { readonly kind?: 'cols' | 'rows' };
+
+/** What repeats on every page. */
+export type PrintTitles = {
+  readonly rows: { readonly top: number; readonly bottom: number } | null;
+  readonly cols: { readonly left: number; readonly right: number } | null;
+};
+
+/** The rows and columns that a page ends at. */
+export type PageBreaks = { readonly rows: readonly number[]; readonly cols: readonly number[] };
+
+// ---- Saved cases --------------------------------------------------------------------------------------------------
+
+export type SavedCase = {
+  readonly name: string;
+  readonly locked: boolean;
+  readonly hidden: boolean;
+  readonly user: string | null;
+  readonly comment: string | null;
+  readonly cells: readonly { readonly ref: string; readonly val: string }[];
+};
+
+/** A sheet's saved cases, in the order they were made. */
+export type ScenarioSet = {
+  /** A place in the list, from 0. */
+  readonly current: number;
+  readonly show: number | null;
+  readonly list: readonly SavedCase[];
+};
+
+// ---- Tables -------------------------------------------------------------------------------------------------------
+
+/** A table standing on a sheet. */
+export type TablePlace = {
+  readonly part: string;
+  readonly sheet?: SheetKey;
+  readonly name: string;
+  readonly area: Area;
+  /** It has a heading row. */
+  readonly header: boolean;
+};
