@@ -5,9 +5,9 @@
  * and an answer kept by `kept` or `keptFor` holds for as long as the counts it names stay the same; nobody drops one by
  * hand.
  */
-import { decodePart, encodePart } from '../read/parts.ts';
+import { decodePart, textPart } from '../read/parts.ts';
 import { readWorkbook } from '../read/reader.ts';
-import type { OpenedBook } from '../read/types.ts';
+import type { ChangedPart, OpenedBook, PackageView } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { factsOf, KINDS, keyOfEntry } from './kinds.ts';
 import type {
@@ -40,6 +40,7 @@ export function newState(
   fileAnswers: Questions,
 ): RailState {
   const rels = readRels(book.pkg, book.workbookPart);
+  const originals = new Map<string, OpenedPart>();
   const styles = [...rels.values()].find(
     rel => rel.type.endsWith('/styles') && !rel.external && book.pkg.has(rel.target),
   );
@@ -48,7 +49,7 @@ export function newState(
     options,
     locale: options.locale ?? null,
     typingLocale: options.typing ?? {},
-    reader: readWorkbook(book, options.locale ?? undefined),
+    reader: readWorkbook({ ...book, pkg: sharing(book.pkg, originals) }, options.locale ?? undefined),
     rels,
     stylesPart: styles?.target ?? null,
     dpr: options.dpr ?? 1,
@@ -62,9 +63,20 @@ export function newState(
     caches: new Map(),
     newSheets: 0,
     typedBlocks: false,
-    originals: new Map(),
+    originals,
     codesMade: new Map(),
   };
+}
+
+/** The package for the reader, which so shares each part's decoded text with the rail. */
+function sharing(pkg: PackageView, originals: Map<string, OpenedPart>): PackageView {
+  const changed = (name: string): ChangedPart | null => {
+    if (!name.endsWith('.xml') || !pkg.has(name)) return null;
+    const opened = originals.get(name) ?? openedPart(pkg, name);
+    originals.set(name, opened);
+    return textPart(opened.text, opened.encoding);
+  };
+  return { has: pkg.has, read: pkg.read, names: pkg.names, changed };
 }
 
 // ---- Entries --------------------------------------------------------------------------------------------------------
@@ -219,24 +231,25 @@ export function trial<T>(rail: RailState, attempt: () => T): T {
 export function original(rail: RailState, part: string): OpenedPart {
   const had = rail.originals.get(part);
   if (had) return had;
-  const bytes = rail.book.pkg.read(part);
-  const { text, encoding, exact } = decodePart(bytes);
-  const opened: OpenedPart = {
-    bytes,
+  const opened = openedPart(rail.book.pkg, part);
+  rail.originals.set(part, opened);
+  return opened;
+}
+
+function openedPart(pkg: PackageView, part: string): OpenedPart {
+  const { text, encoding, exact } = decodePart(pkg.read(part));
+  return {
     text,
     encoding,
     roundTrips: exact && (encoding === 'utf-8' || encoding === 'utf-8-mark'),
     scan: null,
     rows: new Map(),
   };
-  rail.originals.set(part, opened);
-  return opened;
 }
 
 /** Makes a new part known as if it had been opened: the sheet of a sheet added here. */
 export function addOriginal(rail: RailState, part: string, text: string): void {
   rail.originals.set(part, {
-    bytes: encodePart(text),
     text,
     encoding: 'utf-8',
     roundTrips: true,

@@ -5,6 +5,7 @@
  * The rail is one `RailState` handed to plain functions. A feature (emptying, sorting, links …) is a module of such
  * functions that joins the rail with a `RailFeature`; `index.ts` lists the features and gathers their members.
  */
+import type { CalcMode } from '../calc/calcmode.ts';
 import type { CalcResult, Calculator, CellKey, RowsOverlay } from '../calc/types.ts';
 import type { WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
@@ -392,7 +393,6 @@ export type NameEntry = OnBook<'name'> & {
   readonly hidden: boolean;
 };
 
-export type CalcMode = 'manual' | 'auto' | 'autoNoTable';
 export type CalcModeEntry = OnBook<'calcmode'> & { readonly value: CalcMode };
 
 export type WhatIfEntry = OnSheet<'whatif'> & {
@@ -576,7 +576,6 @@ export type SheetInfo = {
 
 /** A part as it was opened, or as a sheet added here began. Made once and never dropped. */
 export type OpenedPart = {
-  readonly bytes: Uint8Array;
   readonly text: string;
   readonly encoding: PartEncoding;
   /** Writing the text back gives the very bytes. Without that the part is never written. */
@@ -597,6 +596,15 @@ export type FrameStep = { readonly c: LineChange; readonly target: ShiftTarget; 
 export type BookView = Omit<OpenedBook, 'pkg'> & { readonly pkg: PackageView };
 
 export type SheetCellPlace = { readonly sheet: SheetKey; readonly row: number; readonly col: number };
+
+/** A formula to be worked out again: where it stands after the steps so far, and where it stood in the file. */
+export type FoundFormula = { readonly now: SheetCellPlace; readonly opened: SheetCellPlace };
+
+export type ShiftedFrame = {
+  readonly texts: PartTexts;
+  readonly steps: readonly FrameStep[];
+  readonly found: readonly FoundFormula[];
+};
 
 /** The opened parts as the standing row and column changes leave them. */
 export type Frame = {
@@ -770,10 +778,17 @@ export type Questions = {
   defaultWidthOf(rail: RailState, part: string): number | null;
   tablesOn(rail: RailState, part: string): readonly TablePlace[];
 
+  /** The frame that the standing row and column changes make, given how to read and calculate over changed texts. */
+  shiftedFrame(
+    rail: RailState,
+    viewOf: (rail: RailState, texts: PartTexts) => BookView,
+    calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator,
+  ): ShiftedFrame;
+
   // The workbook.
   namesNow(rail: RailState): readonly NameNow[];
-  /** The formula cells that reach one of these names (in lower case), or any name at all. */
-  nameReaders(rail: RailState, names: ReadonlySet<string>): readonly SheetCellPlace[];
+  /** The workbook part's text with the standing changes of names, and the formula cells that read a changed name. */
+  namesChanged(rail: RailState, text: string): { readonly text: string; readonly readers: readonly SheetCellPlace[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
     rail: RailState,

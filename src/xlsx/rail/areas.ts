@@ -1,0 +1,61 @@
+/** Blocks of cells as a person chooses them: single cells, blocks, whole columns, whole rows, the whole sheet. */
+import type { Area, CellPlace } from '../read/types.ts';
+import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
+import type { Block } from './types.ts';
+
+export { MAX_COL, MAX_ROW };
+
+export const refOf = (row: number, col: number): string => `${colName(col)}${row}`;
+
+export const oneCell = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
+
+/** The block with its corners in order, or null when it does not lie on a sheet. */
+export function blockOf(area: Area | null | undefined): Area | null {
+  if (!area) return null;
+  const top = Math.min(area.top, area.bottom);
+  const bottom = Math.max(area.top, area.bottom);
+  const left = Math.min(area.left, area.right);
+  const right = Math.max(area.left, area.right);
+  const lies = [top, left, bottom, right].every(Number.isInteger);
+  return lies && top >= 1 && left >= 1 && bottom <= MAX_ROW && right <= MAX_COL ? { top, left, bottom, right } : null;
+}
+
+/** Whether a block is whole columns, whole rows or the whole sheet; null for any other. */
+export function wholeKind({ top, left, bottom, right }: Area): NonNullable<Block['kind']> | null {
+  const allRows = top === 1 && bottom === MAX_ROW;
+  const allCols = left === 1 && right === MAX_COL;
+  if (allRows && allCols) return 'sheet';
+  if (allRows) return 'cols';
+  return allCols ? 'rows' : null;
+}
+
+/** A block as Excel's Name Box writes it: "B2", "B2:C3", "C:E", "3:5". */
+export function areaRef(area: Area): string {
+  const { top, left, bottom, right } = area;
+  const kind = wholeKind(area);
+  if (kind === 'cols') return `${colName(left)}:${colName(right)}`;
+  if (kind !== null) return `${top}:${bottom}`;
+  const first = refOf(top, left);
+  return top === bottom && left === right ? first : `${first}:${refOf(bottom, right)}`;
+}
+
+export const inArea = ({ row, col }: CellPlace, { top, left, bottom, right }: Area): boolean =>
+  row >= top && row <= bottom && col >= left && col <= right;
+
+export const meets = (a: Area, b: Area): boolean =>
+  a.top <= b.bottom && b.top <= a.bottom && a.left <= b.right && b.left <= a.right;
+
+export const covers = (outer: Area, inner: Area): boolean =>
+  outer.top <= inner.top && outer.left <= inner.left && outer.bottom >= inner.bottom && outer.right >= inner.right;
+
+export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b, a);
+
+export const cellsIn = ({ top, left, bottom, right }: Area): number => (bottom - top + 1) * (right - left + 1);
+
+/** Visits every cell, row by row. Whole columns, rows and sheets are never walked so. */
+export function eachCellOf(area: Area, visit: (row: number, col: number) => void): void {
+  if (wholeKind(area)) throw new Error('rail: a whole column, row or sheet is not walked cell by cell');
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let col = area.left; col <= area.right; col++) visit(row, col);
+  }
+}

@@ -1,0 +1,310 @@
+/**
+ * The ground that every other change stands on: the opened parts as the standing row and column changes leave them, and
+ * everything the rail reads the workbook through (views, scans, calculators, the index of readers).
+ *
+ * With no row or column change standing, the frame is the opened parts themselves. Nothing here changes an entry.
+ */
+import { buildCalc } from '../calc/index.ts';
+import type { AddedSheet, CalcOptions, Calculator } from '../calc/types.ts';
+import { buildReads, formulasIn } from '../formula/reads.ts';
+import type { ReadsIndex } from '../formula/types.ts';
+import { EN_US } from '../numbers/numfmt.ts';
+import { dynamicCm, REL } from '../read/arrays.ts';
+import { partText, textPart } from '../read/parts.ts';
+import { fromPackage } from '../read/rich.ts';
+import { scanSheet } from '../read/sheet.ts';
+import { findTag, prefixFor } from '../read/tags.ts';
+import type { Area, CellRecord, PackageRichState, PackageView, ScannedSheet } from '../read/types.ts';
+import { cellAt } from '../write/place.ts';
+import type { CellFinding } from '../write/types.ts';
+import { inArea } from './areas.ts';
+import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
+import { cellKey } from './kinds.ts';
+import { inOrder, kept, keptFor, original, stands } from './state.ts';
+import type {
+  ArrayRecord,
+  BookView,
+  Frame,
+  OlderBlock,
+  PartTexts,
+  RailState,
+  RowMemo,
+  SheetCellPlace,
+  SheetKey,
+} from './types.ts';
+import { sheetRef } from './words.ts';
+
+// ---- The frame and the parts in it ------------------------------------------------------------------------------------
+
+/** With nothing shifted and no name changed. One map for all, so that what was read over it is known again. */
+const AS_OPENED: PartTexts = new Map();
+
+export const frame = kept<Frame>(['frame'], rail => {
+  const shifted = stands(rail, 'shift') ? rail.ask.shiftedFrame(rail, viewOf, calcOver) : null;
+  const texts = shifted?.texts ?? AS_OPENED;
+  const found = [...(shifted?.found ?? [])];
+  let calcTexts = texts;
+  if (stands(rail, 'name')) {
+    const { workbookPart } = rail.book;
+    const { text, readers } = rail.ask.namesChanged(rail, original(rail, workbookPart).text);
+    calcTexts = new Map([...texts, [workbookPart, text]]);
+    found.push(...readers.map(cell => ({ now: cell, opened: cell })));
+  }
+  return {
+    texts,
+    calcTexts,
+    steps: shifted?.steps ?? [],
+    view: viewOf(rail, texts),
+    calcView: calcTexts === texts ? null : viewOf(rail, calcTexts),
+    forced: eachOnce(found.map(one => one.now)),
+    proofs: eachOnce(found.map(one => one.opened)),
+    scans: new Map(),
+    rows: new Map(),
+    calc: null,
+  };
+});
+
+const eachOnce = (cells: readonly SheetCellPlace[]): SheetCellPlace[] => [
+  ...new Map(cells.map(cell => [cellKey(cell.sheet, cell.row, cell.col), cell])).values(),
+];
+
+/** The opened book read through changed texts. Sheets added here can be read, but are not among its names. */
+export function viewOf(rail: RailState, texts: PartTexts): BookView {
+  const { pkg } = rail.book;
+  const textNow = (name: string): string | null => {
+    const text = texts.get(name);
+    if (text === null) throw new Error(`rail: ${name} is not in the workbook now`);
+    return text ?? rail.originals.get(name)?.text ?? null;
+  };
+  const view: PackageView = {
+    has: name => (texts.has(name) ? texts.get(name) !== null : pkg.has(name) || rail.originals.has(name)),
+    read: name => {
+      const text = textNow(name);
+      return text === null || (pkg.has(name) && !texts.has(name)) ? pkg.read(name) : new TextEncoder().encode(text);
+    },
+    names: () => pkg.names().filter(name => texts.get(name) !== null),
+    // Readers so take a text that is already decoded.
+    changed: name => {
+      const text = textNow(name);
+      return text === null ? null : textPart(text);
+    },
+  };
+  return { ...rail.book, pkg: view };
+}
+
+/** Whether a row, column or name change wrote the part, or took it away. */
+export const inFrame = (rail: RailState, part: string): boolean => frame(rail).texts.has(part);
+
+/** A part's text in the frame, '' for one that a change took away. */
+export const base = (rail: RailState, part: string): string => baseOf(rail, part) ?? '';
+
+/** The same, null for a part that a change took away. */
+export function baseOf(rail: RailState, part: string): string | null {
+  const text = frame(rail).texts.get(part);
+  return text === undefined ? original(rail, part).text : text;
+}
+
+export function scanOf(rail: RailState, part: string): ScannedSheet {
+  const { texts, scans } = frame(rail);
+  if (texts.has(part)) {
+    const scan = scans.get(part) ?? scanSheet(base(rail, part));
+    scans.set(part, scan);
+    return scan;
+  }
+  const opened = original(rail, part);
+  // The reader keeps a scan of every opened sheet it is asked for: there is one for both.
+  opened.scan ??= readerSheet(rail, part) ?? scanSheet(opened.text);
+  return opened.scan;
+}
+
+function readerSheet(rail: RailState, part: string): ScannedSheet | null {
+  const sheet = rail.book.sheets.find(one => one.part === part && one.type === 'worksheet');
+  return sheet ? rail.reader.sheet(sheet.index) : null;
+}
+
+export function rowsMemo(rail: RailState, part: string): RowMemo {
+  const { texts, rows } = frame(rail);
+  if (!texts.has(part)) return original(rail, part).rows;
+  const memo = rows.get(part) ?? new Map();
+  rows.set(part, memo);
+  return memo;
+}
+
+/** What the frame has at a cell. */
+export const cellOf = (rail: RailState, part: string, row: number, col: number): CellFinding =>
+  cellAt(base(rail, part), scanOf(rail, part), row, col, rowsMemo(rail, part));
+
+/** A cell holds something: a formula, a text of its own or a value that is not empty. */
+export const holds = (cell: CellRecord | null): boolean =>
+  cell !== null && (cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== ''));
+
+// ---- Who reads what -----------------------------------------------------------------------------------------------------
+
+const readsByTexts = kept([], () => new WeakMap<PartTexts, ReadsIndex>());
+
+/** Who reads which cell, in the frame. Kept for as long as the frame's texts. */
+export function readsIndex(rail: RailState): ReadsIndex {
+  const { texts, view } = frame(rail);
+  const known = readsByTexts(rail).get(texts);
+  if (known) return known;
+  const index = buildReads(view, at => {
+    const part = rail.book.sheets[at]?.part;
+    return part ? base(rail, part) : '';
+  });
+  readsByTexts(rail).set(texts, index);
+  return index;
+}
+
+// ---- Calculators --------------------------------------------------------------------------------------------------------
+
+/** The sheets added here as the calculator takes them: by the names that formulas typed here know them by. */
+export const addedSheets = kept<readonly AddedSheet[]>(['sheets'], rail =>
+  addedEntries(rail).map(({ sheet, born, part }) => ({ index: sheet, name: born, part, type: 'worksheet' })),
+);
+
+/** The calculator over the opened parts. Another is built only when the set of sheets added here changes. */
+export function calculator(rail: RailState): Calculator {
+  const holder = openedCalculator(rail);
+  const key = addedSheets(rail)
+    .map(sheet => `${sheet.index}=${sheet.name}`)
+    .join('|');
+  if (!holder.calc || holder.key !== key) {
+    holder.calc = buildCalc(rail.book, calcOptions(rail, AS_OPENED));
+    holder.key = key;
+  }
+  return holder.calc;
+}
+
+const openedCalculator = kept([], (): { calc: Calculator | null; key: string } => ({ calc: null, key: '' }));
+
+/** A calculator over changed texts; the one over the opened parts where there are none. */
+export const calcOver = (rail: RailState, view: BookView, texts: PartTexts): Calculator =>
+  texts.size === 0 ? calculator(rail) : buildCalc(view, calcOptions(rail, texts));
+
+/** The calculator for the workbook as it stands, and the formulas it must work out whatever they store. */
+export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCellPlace[] } {
+  const now = frame(rail);
+  if (now.calcTexts.size === 0) return { calc: calculator(rail), forced: [] };
+  now.calc ??= calcOver(rail, now.calcView ?? now.view, now.calcTexts);
+  return { calc: now.calc, forced: now.forced };
+}
+
+function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
+  const rich = richOfFile(rail);
+  const arrays = arraysOfFile(rail);
+  const textAt = (part: string): string => texts.get(part) ?? original(rail, part).text;
+  return {
+    arrays: arrays.why,
+    richOf: vm => rich.byVm.get(vm),
+    dynamicCm: arrays.fileCm,
+    richWhy: rich.why,
+    joinsOf: sheet => onPart(rail, sheet, part => rail.ask.mergesNow(rail, part)),
+    original: textAt,
+    strings: rail.reader.strings.texts,
+    locale: rail.reader.locale ?? EN_US,
+    typing: rail.typingLocale,
+    today: todayOf(rail),
+    sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
+    sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
+    extraSheets: addedSheets(rail),
+  };
+}
+
+function onPart<T>(rail: RailState, sheet: SheetKey, ask: (part: string) => readonly T[]): readonly T[] {
+  const part = partOfSheet(rail, sheet);
+  return part === null ? [] : ask(part);
+}
+
+/** The day that counts as today: the one the rail was opened with, else the computer's. */
+export const todayOf = kept([], rail => {
+  const now = new Date();
+  return rail.options.today ?? { y: now.getFullYear(), m: now.getMonth() + 1, d: now.getDate() };
+});
+
+// ---- Arrays and rich values of the file -----------------------------------------------------------------------------------
+
+export const richOfFile = kept<PackageRichState>([], rail => fromPackage(rail.book.pkg, rail.rels, REL));
+
+export const arraysOfFile = kept<ArrayRecord>([], rail => {
+  const metadata = [...rail.rels.values()].find(rel => rel.type === REL && !rel.external);
+  if (!metadata) return { cm: 1, make: true, why: null, fileCm: null };
+  const index = dynamicCm(partText(rail.book.pkg, metadata.target));
+  if (index !== null) return { cm: index, make: false, why: null, fileCm: index };
+  const rich = richOfFile(rail);
+  if (rich.count > 0 && rich.why === null) return { cm: 1, make: false, why: null, fileCm: null };
+  return { cm: null, make: false, why: 'keeps cell metadata of a kind this app does not add to yet', fileCm: null };
+});
+
+/** Whether a cell of the file carries something that the rail does not read. */
+export function extraData(rail: RailState, cell: CellRecord | null): boolean {
+  const vm = cell?.attrs.get('vm');
+  const cm = cell?.attrs.get('cm');
+  const { why, byVm } = richOfFile(rail);
+  if (vm !== undefined && (why !== null || !byVm.get(Number(vm)))) return true;
+  return cm !== undefined && Number(cm) !== arraysOfFile(rail).fileCm;
+}
+
+// ---- Array formulas of the older kind ---------------------------------------------------------------------------------------
+
+const blocksByText = kept(
+  [],
+  () => new Map<string, { readonly text: string; readonly blocks: readonly OlderBlock[] }>(),
+);
+
+/** The file's array formulas over more than one cell, entered with Ctrl+Shift+Enter. */
+export function fileOlderBlocks(rail: RailState, part: string): readonly OlderBlock[] {
+  const text = base(rail, part);
+  const known = blocksByText(rail).get(part);
+  if (known?.text === text) return known.blocks;
+  const blocks = formulasIn(text)
+    .formulas.filter(({ t, area }) => t === 'array' && area !== null && !single(area))
+    .filter(({ row, col }) => !cellOf(rail, part, row, col).cell?.attrs.has('cm'))
+    .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area, typed: false }));
+  blocksByText(rail).set(part, { text, blocks });
+  return blocks;
+}
+
+const single = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
+
+/** Such blocks as they stand: those typed here, then the file's that nothing was typed over or emptied. */
+export const olderBlocks: (rail: RailState, part: string) => readonly OlderBlock[] = keptFor(
+  ['values', 'frame'],
+  (rail, part) => {
+    const blocks = fileOlderBlocks(rail, part);
+    if (blocks.length === 0 && !rail.typedBlocks) return blocks;
+    const typed: OlderBlock[] = [];
+    const typedOver = new Set<string>();
+    for (const entry of inOrder(rail, 'value')) {
+      if (entry.part !== part) continue;
+      typedOver.add(cellKey(0, entry.row, entry.col));
+      const block = entry.value.kind === 'f' ? entry.value.block : null;
+      if (block && !single(block)) typed.push({ row: entry.row, col: entry.col, area: block, typed: true });
+    }
+    const cleared = rail.ask.clearedNow(rail);
+    return [
+      ...typed,
+      ...blocks.filter(
+        ({ row, col }) => !typedOver.has(cellKey(0, row, col)) && !cleared.has(placeKey(part, row, col)),
+      ),
+    ];
+  },
+);
+
+export const olderBlockAt = (rail: RailState, part: string, row: number, col: number): OlderBlock | null =>
+  olderBlocks(rail, part).find(block => inArea({ row, col }, block.area)) ?? null;
+
+/** A cell's key within the workbook's parts. */
+export const placeKey = (part: string, row: number, col: number): string => `${part}:${row}:${col}`;
+/** A whole column's or row's. */
+export const lineKey = (part: string, line: number): string => `${part}:${line}`;
+
+// ---- A row's text descent -----------------------------------------------------------------------------------------------------
+
+const DESCENT_NS = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac';
+
+/** The attribute under which a sheet's rows keep their text descent; null where the sheet does not bind its prefix. */
+export function dyDescentName(text: string): string | null {
+  const root = findTag(text, 'worksheet');
+  const prefix = root === null ? null : prefixFor(root, DESCENT_NS);
+  return prefix === null ? null : `${prefix}:dyDescent`;
+}

@@ -1,0 +1,104 @@
+/**
+ * Which sheets there are now, who each is and in which order they stand.
+ *
+ * A sheet is known by who it is: its place among the sheets as opened, or a key of its own (n1, n2 …) when it was added
+ * here. Moving, renaming or adding a sheet therefore changes nothing that an entry about a cell says.
+ */
+import { sameName } from '../write/sheetnames.ts';
+import { entryAt, inOrder, kept, keptFor, stands } from './state.ts';
+import type { RailState, SheetAddEntry, SheetInfo, SheetKey, ShiftTarget } from './types.ts';
+
+export const isAdded = (key: SheetKey): key is `n${number}` => typeof key === 'string' && /^n\d+$/.test(key);
+
+/** The number in an added sheet's key: the order in which sheets were added, whatever they are called since. */
+const numberOf = (key: SheetKey): number => Number(String(key).slice(1));
+
+/** The standing additions, the first added first. */
+export const addedEntries = kept<readonly SheetAddEntry[]>(['sheets'], rail =>
+  inOrder(rail, 'sheet-add').sort((a, b) => numberOf(a.sheet) - numberOf(b.sheet)),
+);
+
+export const addedEntry = (rail: RailState, key: SheetKey): SheetAddEntry | null =>
+  entryAt(rail, 'sheet-add', `sa:${key}`);
+
+/** A sheet as it now stands; null for one deleted since, or never there. */
+export const sheetInfo: (rail: RailState, key: SheetKey) => SheetInfo | null = keptFor(['sheets'], (rail, key) => {
+  const state = entryAt(rail, 'sheet-state', `ss:${key}`)?.state;
+  if (isAdded(key)) {
+    const added = addedEntry(rail, key);
+    if (!added) return null;
+    const { name, born, part, sheetId } = added;
+    return { key, orig: null, added: true, name, born, part, type: 'worksheet', state: state ?? 'visible', sheetId };
+  }
+  const opened = typeof key === 'number' ? rail.book.sheets[key] : undefined;
+  if (!opened || rail.entries.has(`sd:${key}`)) return null;
+  const { part, type, sheetId } = opened;
+  const name = entryAt(rail, 'sheet-name', `sn:${key}`)?.to ?? opened.name;
+  return { key, orig: opened.index, added: false, name, born: null, part, type, state: state ?? opened.state, sheetId };
+});
+
+/** The order with no sheet moved: as opened, each added sheet after the one it was added after. */
+export const naturalOrder = kept<readonly SheetKey[]>(['sheets'], rail => {
+  const order: SheetKey[] = rail.book.sheets.map(sheet => sheet.index).filter(key => !rail.entries.has(`sd:${key}`));
+  for (const { sheet, after } of addedEntries(rail)) {
+    const before = after === null ? -1 : order.indexOf(after);
+    order.splice(after !== null && before < 0 ? order.length : before + 1, 0, sheet);
+  }
+  return order;
+});
+
+/** The order now: as the sheets were moved, with those that came or came back since put beside their neighbours. */
+export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {
+  const natural = naturalOrder(rail);
+  const moved = entryAt(rail, 'sheet-order', 'so');
+  if (!moved) return natural;
+  const order = moved.order.filter(key => natural.includes(key));
+  for (const [at, key] of natural.entries()) {
+    if (order.includes(key)) continue;
+    const neighbour = natural.slice(0, at).findLast(one => order.includes(one));
+    order.splice(neighbour === undefined ? 0 : order.indexOf(neighbour) + 1, 0, key);
+  }
+  return order;
+});
+
+export const sheetsNow = kept<readonly SheetInfo[]>(['sheets'], rail =>
+  orderNow(rail)
+    .map(key => sheetInfo(rail, key))
+    .filter(info => info !== null),
+);
+
+/** A sheet's part, also of an opened sheet that was deleted since. */
+export const partOfSheet = (rail: RailState, key: SheetKey): string | null =>
+  isAdded(key) ? (addedEntry(rail, key)?.part ?? null) : (rail.book.sheets[Number(key)]?.part ?? null);
+
+/** The sheet with a part, as it now stands. */
+export const sheetOfPart = (rail: RailState, part: string): SheetInfo | null =>
+  sheetsNow(rail).find(sheet => sheet.part === part) ?? null;
+
+/** The name the calculator's sentences call a sheet by. */
+export const calcSheetName = (rail: RailState, key: SheetKey): string =>
+  isAdded(key) ? (addedEntry(rail, key)?.name ?? '') : (rail.book.sheets[Number(key)]?.name ?? '');
+
+/** The sheet that a formula means by a name; -1 for none. */
+export function keyOfWritten(rail: RailState, name: string): SheetKey {
+  const opened = rail.book.sheets.find(sheet => sameName(sheet.name, name));
+  if (opened) return opened.index;
+  return addedEntries(rail).find(added => sameName(added.born, name))?.sheet ?? -1;
+}
+
+/** A sheet as the row and column shifts take it. */
+export function targetOf(rail: RailState, key: SheetKey): ShiftTarget {
+  const now = sheetInfo(rail, key);
+  if (isAdded(key)) {
+    const added = addedEntry(rail, key);
+    if (!added) throw new Error(`rail: no sheet ${key}`);
+    return { orig: null, part: added.part, name: added.born, shown: added.name, sheetId: added.sheetId };
+  }
+  const opened = rail.book.sheets[Number(key)];
+  if (!opened?.part) throw new Error(`rail: no sheet ${key}`);
+  const { index, part, name, sheetId } = opened;
+  return { orig: index, part, name, shown: now?.name ?? name, sheetId };
+}
+
+/** Whether a sheet was added here, so that a formula may name one the file does not have. */
+export const sheetsAdded = (rail: RailState): boolean => stands(rail, 'sheet-add');
