@@ -1,0 +1,199 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { corpusTest } from '../../../test/shared.ts';
+import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import { parse } from '../formula/parser.ts';
+import { formulasIn, namesOf } from '../formula/reads.ts';
+import { partText } from '../read/parts.ts';
+import { openWorkbook } from '../read/workbook.ts';
+import { autoFormat, type FormulaContext, FUTURE, fileFormula, shownFormula } from './typedformula.ts';
+
+const CONTEXT: FormulaContext = {
+  sheets: [
+    { name: 'Sheet1', opened: 'Sheet1' },
+    { name: 'My Data', opened: 'My Data' },
+    { name: 'Q1 2026', opened: 'Q1 2026' },
+    { name: 'ab12', opened: 'AB12' },
+    { name: 'New', opened: "Old's" },
+  ],
+  names: new Map([
+    ['tax', 'TAX'],
+    ['twice', 'Twice'],
+    ['xor', 'Xor'],
+  ]),
+};
+
+test('a typed formula becomes the text a file stores', () => {
+  const cases: readonly (readonly [string, string])[] = [
+    ['=sum(a1:a3)', 'SUM(A1:A3)'],
+    ['=xlookup(a1,b:b,c:c)', '_xlfn.XLOOKUP(A1,B:B,C:C)'],
+    ['=norm.dist(a1,0,1,true)', '_xlfn.NORM.DIST(A1,0,1,TRUE)'],
+    ['=sort(a1:a9)', '_xlfn._xlws.SORT(A1:A9)'],
+    ['=_xlfn.xlookup(1,a:a,b:b)', '_xlfn.XLOOKUP(1,A:A,B:B)'],
+    ['=roman(4)+iso.ceiling(2)', 'ROMAN(4)+ISO.CEILING(2)'],
+    ['=nosuch(1)', 'NOSUCH(1)'],
+    ['=let(Total,A1,total*2)', '_xlfn.LET(_xlpm.Total,A1,_xlpm.Total*2)'],
+    ['=LET(a1,1,a1+1)', '_xlfn.LET(_xlpm.a1,1,_xlpm.a1+1)'],
+    ['=LAMBDA(x,[y],x+y)', '_xlfn.LAMBDA(_xlpm.x,_xlop.y,_xlpm.x+_xlpm.y)'],
+    ['=LET(f,LAMBDA(x,x+1),f(2))', '_xlfn.LET(_xlpm.f,_xlfn.LAMBDA(_xlpm.x,_xlpm.x+1),_xlpm.f(2))'],
+    ['=c1#', '_xlfn.ANCHORARRAY(C1)'],
+    ['=Sheet1!C1#', '_xlfn.ANCHORARRAY(Sheet1!C1)'],
+    ["='my data'!b2+'q1 2026'!$a$1", "'My Data'!B2+'Q1 2026'!$A$1"],
+    ['=ab12!a1+new!a:a', "'AB12'!A1+'Old''s'!A:A"],
+    [
+      '=SUM(c1#, d1#)+SUM(A1:A3 c1#)',
+      'SUM(_xlfn.ANCHORARRAY(C1),_xlfn.ANCHORARRAY( D1))+SUM(A1:A3 _xlfn.ANCHORARRAY(C1))',
+    ],
+    ['=LAMBDA(row,ROW(row))', '_xlfn.LAMBDA(_xlpm.row,ROW(_xlpm.row))'],
+    ['=SUM(A1:A3', 'SUM(A1:A3)'],
+    ['=((1', '((1))'],
+    ['=SUM( A1 , A2 )', 'SUM( A1, A2 )'],
+    ['= 1 + 2', ' 1 + 2'],
+    ['=1.50+.5+1e3+007', '1.5+0.5+1000+7'],
+    ['=0.00000025', '2.5e-7'],
+    ['={1.50,true,#n/a;"true","}",3}', '{1.50,TRUE,#N/A;"true","}",3}'],
+    ['="a ""b"" c"&tax', '"a ""b"" c"&TAX'],
+    ['=TWICE(4)+xor(1,0)', 'Twice(4)+_xlfn.XOR(1,0)'],
+  ];
+  for (const [typed, text] of cases) assert.deepEqual(fileFormula(typed, CONTEXT), { ok: true, text }, typed);
+});
+
+test('what cannot be written as Excel would is refused in a sentence, and a text that is no formula is told apart', () => {
+  const cases: readonly (readonly [string, string, 'unreadable'?])[] = [
+    ['5', 'A formula starts with "=".'],
+    ['= \t', 'There is nothing after the "=". Type what it should work out, or press Escape.', 'unreadable'],
+    ['="a', 'A piece of text in this formula is missing its closing quotation mark.', 'unreadable'],
+    ['={1,"}', 'A list of values in braces is missing its closing "}".', 'unreadable'],
+    ['={1', 'A list of values in braces is missing its closing "}".', 'unreadable'],
+    ['=#what?ever', '"#what?ev" is not an error value Excel knows.'],
+    ['=1)', 'This formula closes a bracket it never opened.', 'unreadable'],
+    ['=1+', 'This formula cannot be read: the formula ends where a value was expected at character 3.', 'unreadable'],
+    ['=Table1[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
+    ['=[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
+    ["=''!A1", 'This formula names a sheet in a way this app cannot read.'],
+    ['=[1]Sheet1!A1', 'This formula refers to another workbook, which this app does not reach.'],
+    [
+      '=Jan:Mar!A1',
+      'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
+    ],
+    ["='cannot be read'!A1", 'There is no sheet called "cannot be read" in this workbook.'],
+    ["=cmd|' /c calc'!A0", 'There is no name "cmd" in this workbook — Excel would show #NAME? here.'],
+    ['=q1 2026!A1', 'This app cannot read "!A1" in a formula.'],
+    ['=A1:B2#', 'A spill (#) is named by one cell, the one its formula is in.'],
+    ['=1+.x', '".x" is not a number this app can read.'],
+    ['=1e15', 'The number 1e15 in this formula is one whose spelling in a file was not measured yet.'],
+    ['=0.0000000001', 'The number 0.0000000001 in this formula is one whose spelling in a file was not measured yet.'],
+    ['=ANCHORARRAY(C1)', 'A spill is named by the cell its formula is in, and #: C1#, say.'],
+    [
+      '=MAP(A1:A3,sum)',
+      'SUM named on its own, for MAP and the like to use, is not built yet. Write it as a LAMBDA: LAMBDA(x,SUM(x)).',
+    ],
+    ['=@A1', 'The @ sign (one value of a range) is not built into typed formulas yet.'],
+    ['=1;2', 'This app cannot read ";2" in a formula.'],
+    ['=LET(x,1,X,2)', '"X" is given twice in one LET — Excel would not take the formula.'],
+    [
+      '=LET(1,2,3)',
+      'A LET takes a name, then its value, in turn, and what it works out last — Excel would not take this formula.',
+    ],
+    [
+      '=LET(x.y,1,2)',
+      '"x.y" has a full stop in it, which LET and LAMBDA do not take in a name — Excel would not take the formula.',
+    ],
+    [
+      '=LAMBDA([y],x,x)',
+      "A LAMBDA's names in [brackets], which it may be left, come after those it must be given — Excel would not take the formula.",
+    ],
+    ['=LAMBDA([y]+1)', "A LAMBDA's [name] is one name in brackets, then the next of its names, or what it works out."],
+    [
+      '=LAMBDA(1,2)',
+      'A LAMBDA takes its names first, each on its own, and what it works out last — Excel would not take this formula.',
+    ],
+  ];
+  for (const [typed, why, kind = 'refused'] of cases)
+    assert.deepEqual(fileFormula(typed, CONTEXT), { ok: false, why, kind }, typed);
+});
+
+test('every function whose name only a newer Excel knows has its prefix', () => {
+  const older = new Set(['ERROR.TYPE', 'ISO.CEILING', 'NETWORKDAYS.INTL', 'WORKDAY.INTL', 'REGISTER.ID']);
+  const bare = [...EXCEL_NAMES].filter(name => name.includes('.') && !FUTURE.has(name) && !older.has(name));
+  assert.deepEqual(bare, []);
+});
+
+test('file text is shown as the formula bar has it', () => {
+  const cases: readonly (readonly [string, string])[] = [
+    ['_xlfn.LET(_xlpm.x,1,_xlpm.x+"_xlfn.")', '=LET(x,1,x+"_xlfn.")'],
+    ['_xlfn.LAMBDA(_xlpm.x,_xlop.y,_xlpm.x)', '=LAMBDA(x,[y],x)'],
+    ['_xlfn.ANCHORARRAY(Sheet1!$C$1)', '=Sheet1!$C$1#'],
+    ["SUM(_xlfn.ANCHORARRAY('My Data'!C1))", "=SUM('My Data'!C1#)"],
+    ['SUM(A1,_xlfn.ANCHORARRAY( C1))', '=SUM(A1, C1#)'],
+    ['_xlfn.ANCHORARRAY(INDEX(A1:A3,1))', '=ANCHORARRAY(INDEX(A1:A3,1))'],
+    ['_xlfn._xlws.FILTER(A1:A9,B1:B9)', '=FILTER(A1:A9,B1:B9)'],
+    ['_xll.Own(1)', '=_xll.Own(1)'],
+  ];
+  for (const [text, shown] of cases) assert.equal(shownFormula(text), shown);
+});
+
+test('a General cell takes the format its formula brings', () => {
+  const formats = new Map([
+    [1, { id: 10, date: false }],
+    [2, { id: 14, date: true }],
+    [3, { id: 0, date: false }],
+  ]);
+  const cases: readonly (readonly [string, number | null])[] = [
+    ['A1', 10],
+    ['A3', null],
+    ['A2+1', 14],
+    ['1+A3+A2', 14],
+    ['A2-A2', null],
+    ['A1*A1', null],
+    ['-A2', null],
+    ['-PV(1,2,3)', 8],
+    ['ROUND(PMT(1,2,3),2)', 8],
+    ['MAX(PV(1,2,3))', 8],
+    ['MAX(PV(1,2,3),1)', null],
+    ['MAX(A2)', null],
+    ['SUM(A3:A9,A1)', 10],
+    ['TODAY()', 14],
+    ['TIME(1,2,3)', 18],
+    ['IF(A1,A2)', null],
+  ];
+  for (const [text, id] of cases) {
+    const parsed = parse(text);
+    assert.ok(parsed.ok);
+    assert.equal(
+      autoFormat(parsed.ast, ref => formats.get(ref.top) ?? null),
+      id,
+      text,
+    );
+  }
+});
+
+/** What the writer refuses to take yet, in words of its sentences. */
+const NOT_YET = /^A table's columns|^A spill is named|^There is no name "_xleta\./;
+
+corpusTest('every formula shown as the bar has it and typed again is the text of the file', files => {
+  let same = 0;
+  for (const file of files) {
+    const book = openWorkbook(file.read());
+    assert.ok(book.ok, file.name);
+    const names = new Map([...namesOf(book)].map(([key, [first]]) => [key, first!.name] as const));
+    const context = { sheets: book.sheets.map(({ name }) => ({ name, opened: name })), names };
+    const seen = new Set<string>();
+    for (const { type, part } of book.sheets) {
+      if (type !== 'worksheet' || part === null) continue;
+      for (const { text, t } of formulasIn(partText(book.pkg, part)).formulas) {
+        if (text === '' || t === 'dataTable' || seen.has(text)) continue;
+        seen.add(text);
+        const answer = fileFormula(shownFormula(text), context);
+        if (!answer.ok) {
+          assert.match(answer.why, NOT_YET, `${file.name}: ${text}`);
+          continue;
+        }
+        // A macro's own function keeps the spelling of the macro in the file; typed, it is in capitals.
+        if (answer.text !== text) assert.equal(answer.text.toUpperCase(), text.toUpperCase(), file.name);
+        else same++;
+      }
+    }
+  }
+  assert.ok(same > 0);
+});

@@ -1,0 +1,484 @@
+/**
+ * A formula as a person types it, turned into the text a workbook file stores, and back.
+ *
+ * Excel's formula bar takes names in any case, a sheet spelt as one likes, LET and LAMBDA names bare, a spill as C1#.
+ * A file keeps function names in capitals, those newer than Excel 2007 with a prefix, LET and LAMBDA names with
+ * prefixes of their own, numbers spelt one way. What cannot be turned exactly as Excel would is refused.
+ */
+import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import { parse } from '../formula/parser.ts';
+import {
+  areaAt,
+  errorAt,
+  functionName,
+  isSpace,
+  isTrueOrFalse,
+  numberAt,
+  otherBookAt,
+  prefixAt,
+  runEnd,
+  skipSpaces,
+  stringEnd,
+} from '../formula/references.ts';
+import type { FnNode, FormulaNode, RefNode } from '../formula/types.ts';
+
+export type FormulaContext = {
+  readonly sheets: readonly {
+    readonly name: string;
+    /** Its name when the workbook was opened, or the one it was given when added: what formula text is written with. */
+    readonly opened: string;
+  }[];
+  /** From a defined name in lower case to its own spelling. */
+  readonly names?: ReadonlyMap<string, string> | undefined;
+};
+
+/** `kind` tells a text that is no formula at all from a formula that is refused for what it says. */
+export type FileFormula =
+  | { readonly ok: true; readonly text: string }
+  | { readonly ok: false; readonly why: string; readonly kind: 'unreadable' | 'refused' };
+
+const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/));
+
+/** The functions a file writes with "_xlfn.": everything since Excel 2007 but the few it had already given a name. */
+export const FUTURE: ReadonlySet<string> = words(`
+AGGREGATE BETA.DIST BETA.INV BINOM.DIST BINOM.INV CEILING.PRECISE CHISQ.DIST CHISQ.DIST.RT CHISQ.INV CHISQ.INV.RT
+CHISQ.TEST CONFIDENCE.NORM CONFIDENCE.T COVARIANCE.P COVARIANCE.S ERF.PRECISE ERFC.PRECISE EXPON.DIST F.DIST F.DIST.RT
+F.INV F.INV.RT F.TEST FLOOR.PRECISE GAMMA.DIST GAMMA.INV GAMMALN.PRECISE HYPGEOM.DIST LOGNORM.DIST LOGNORM.INV
+MODE.MULT MODE.SNGL NEGBINOM.DIST NORM.DIST NORM.INV NORM.S.DIST NORM.S.INV PERCENTILE.EXC PERCENTILE.INC
+PERCENTRANK.EXC PERCENTRANK.INC POISSON.DIST QUARTILE.EXC QUARTILE.INC RANK.AVG RANK.EQ STDEV.P STDEV.S T.DIST
+T.DIST.2T T.DIST.RT T.INV T.INV.2T T.TEST VAR.P VAR.S WEIBULL.DIST Z.TEST
+
+ACOT ACOTH ARABIC BASE BINOM.DIST.RANGE BITAND BITLSHIFT BITOR BITRSHIFT BITXOR CEILING.MATH COMBINA COT COTH CSC CSCH
+DAYS DECIMAL ENCODEURL FILTERXML FLOOR.MATH FORMULATEXT GAMMA GAUSS IFNA IMCOSH IMCOT IMCSC IMCSCH IMSEC IMSECH IMSINH
+IMTAN ISFORMULA ISOWEEKNUM MUNIT NUMBERVALUE PDURATION PERMUTATIONA PHI RRI SEC SECH SHEET SHEETS SKEW.P UNICHAR UNICODE
+WEBSERVICE XOR
+
+CONCAT FORECAST.ETS FORECAST.ETS.CONFINT FORECAST.ETS.SEASONALITY FORECAST.ETS.STAT FORECAST.LINEAR IFS MAXIFS MINIFS
+SWITCH TEXTJOIN
+
+ANCHORARRAY ARRAYTOTEXT BYCOL BYROW CHOOSECOLS CHOOSEROWS DETECTLANGUAGE DROP EXPAND FIELDVALUE GROUPBY HSTACK IMAGE
+ISOMITTED LAMBDA LET MAKEARRAY MAP PERCENTOF PIVOTBY RANDARRAY REDUCE REGEXEXTRACT REGEXREPLACE REGEXTEST SCAN SEQUENCE
+SINGLE SORTBY STOCKHISTORY TAKE TEXTAFTER TEXTBEFORE TEXTSPLIT TOCOL TOROW TRANSLATE TRIMRANGE UNIQUE VALUETOTEXT VSTACK
+WRAPCOLS WRAPROWS XLOOKUP XMATCH
+`);
+
+/** Those with "_xlfn._xlws.". */
+const WORKSHEET_FUTURE: ReadonlySet<string> = words('FILTER PY SORT');
+
+// ---------------------------------------------------------------- typed text to file text
+
+/** Why a typed formula is refused; never leaves this module. */
+class Refused extends Error {
+  readonly kind: 'unreadable' | 'refused';
+
+  constructor(why: string, kind: 'unreadable' | 'refused' = 'refused') {
+    super(why);
+    this.kind = kind;
+  }
+}
+
+type GivenName = { readonly key: string; readonly name: string; readonly optional: boolean };
+
+/** One bracket open while the text is read. */
+type Frame = {
+  readonly kind: 'LET' | 'LAMBDA' | 'call' | 'bracket';
+  /** The argument being read, from 0. */
+  arg: number;
+  readonly given: GivenName[];
+  /** The argument being read gave a name. */
+  gave: boolean;
+};
+
+type Reading = {
+  readonly text: string;
+  readonly context: FormulaContext;
+  readonly out: string[];
+  /** The innermost last. */
+  readonly frames: Frame[];
+  /** Nothing but spaces since the bracket or comma that began the argument. */
+  fresh: boolean;
+};
+
+export function fileFormula(typed: string, context: FormulaContext): FileFormula {
+  try {
+    const text = written(typed, context);
+    const parsed = parse(text);
+    if (!parsed.ok) throw new Refused(`This formula cannot be read: ${parsed.why}.`, 'unreadable');
+    return { ok: true, text };
+  } catch (error) {
+    if (!(error instanceof Refused)) throw error;
+    return { ok: false, why: error.message, kind: error.kind };
+  }
+}
+
+function written(typed: string, context: FormulaContext): string {
+  if (!typed.startsWith('=')) throw new Refused('A formula starts with "=".');
+  const text = typed.slice(1);
+  if (text.trim() === '') {
+    throw new Refused('There is nothing after the "=". Type what it should work out, or press Escape.', 'unreadable');
+  }
+  const reading: Reading = { text, context, out: [], frames: [], fresh: false };
+  for (let at = 0; at < text.length; ) at = next(reading, at);
+  return reading.out.join('') + ')'.repeat(reading.frames.length);
+}
+
+/** Reads what stands at an offset and answers where it ends. */
+function next(reading: Reading, at: number): number {
+  const { text, out, frames } = reading;
+  const char = text[at]!;
+  if (isSpace(text.charCodeAt(at))) {
+    out.push(char);
+    return at + 1;
+  }
+  const { fresh } = reading;
+  reading.fresh = false;
+  const frame = frames.at(-1);
+  switch (char) {
+    case '"': {
+      const end = stringEnd(text, at);
+      if (end < 0)
+        throw new Refused('A piece of text in this formula is missing its closing quotation mark.', 'unreadable');
+      out.push(text.slice(at, end));
+      return end;
+    }
+    case '{':
+      return list(reading, at);
+    case '#': {
+      const length = errorAt(text, at);
+      if (length === 0) throw new Refused(`"${text.slice(at, at + 8)}" is not an error value Excel knows.`);
+      out.push(text.slice(at, at + length).toUpperCase());
+      return at + length;
+    }
+    case '(':
+      out.push(char);
+      open(reading, 'bracket');
+      return at + 1;
+    case ')':
+      if (frames.pop() === undefined) throw new Refused('This formula closes a bracket it never opened.', 'unreadable');
+      out.push(char);
+      return at + 1;
+    case '[':
+      if (fresh && frame?.kind === 'LAMBDA') return optionalName(reading, frame, at);
+      if (!otherBookAt(text, at)) throw new Refused(TABLE_COLUMNS);
+      break;
+    case ',':
+      comma(reading, frame);
+      return at + 1;
+    case '@':
+      throw new Refused('The @ sign (one value of a range) is not built into typed formulas yet.');
+    default:
+      if ('+-*/^&=<>%:'.includes(char)) {
+        out.push(char);
+        return at + 1;
+      }
+  }
+  return ownName(reading, frame, fresh, at) ?? operand(reading, at);
+}
+
+const TABLE_COLUMNS = "A table's columns named in brackets are not built into typed formulas yet.";
+
+function open(reading: Reading, kind: Frame['kind']): void {
+  reading.frames.push({ kind, arg: 0, given: [], gave: false });
+  reading.fresh = true;
+}
+
+/** A list of values in braces: its words and errors in capitals, the rest as typed. */
+function list(reading: Reading, at: number): number {
+  const { text, out } = reading;
+  let end = at + 1;
+  while (text[end] !== '}') {
+    end = text[end] === '"' ? stringEnd(text, end) : end + 1;
+    if (end < 0 || end >= text.length)
+      throw new Refused('A list of values in braces is missing its closing "}".', 'unreadable');
+  }
+  out.push(
+    text
+      .slice(at, end + 1)
+      .replace(/"(?:[^"]|"")*"|#[a-z/0!?]+|(?<![\p{L}\p{N}_.])(?:true|false)(?![\p{L}\p{N}_.])/giu, found =>
+        found[0] === '"' ? found : found.toUpperCase(),
+      ),
+  );
+  return end + 1;
+}
+
+/** Takes the spaces off the end of what is written; each is a piece of its own. */
+function takeSpaces(out: string[]): string {
+  let from = out.length;
+  while (from > 0 && out[from - 1]!.length === 1 && isSpace(out[from - 1]!.charCodeAt(0))) from--;
+  return out.splice(from).join('');
+}
+
+function comma(reading: Reading, frame: Frame | undefined): void {
+  const { out } = reading;
+  takeSpaces(out);
+  out.push(',');
+  reading.fresh = true;
+  if (frame === undefined) return;
+  if (!frame.gave && frame.kind === 'LET' && frame.arg % 2 === 0) {
+    throw new Refused(
+      'A LET takes a name, then its value, in turn, and what it works out last — Excel would not take this formula.',
+    );
+  }
+  if (!frame.gave && frame.kind === 'LAMBDA') {
+    throw new Refused(
+      'A LAMBDA takes its names first, each on its own, and what it works out last — Excel would not take this formula.',
+    );
+  }
+  frame.arg++;
+  frame.gave = false;
+}
+
+// ---------------------------------------------------------------- LET and LAMBDA names
+
+/** "[y]" where a LAMBDA's next name may stand: one it may be left. */
+function optionalName(reading: Reading, frame: Frame, at: number): number {
+  const { text, out } = reading;
+  const end = runEnd(text, at + 1);
+  if (end === at + 1 || text[end] !== ']' || text[skipSpaces(text, end + 1)] !== ',') {
+    throw new Refused("A LAMBDA's [name] is one name in brackets, then the next of its names, or what it works out.");
+  }
+  const name = text.slice(at + 1, end);
+  give(frame, name, true);
+  out.push(`_xlop.${name}`);
+  return end + 1;
+}
+
+/** A name given here or in a bracket around, which may even read like a cell; null when the word is neither. */
+function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at: number): number | null {
+  const { text, out, frames } = reading;
+  const end = runEnd(text, at);
+  if (end === at) return null;
+  const name = text.slice(at, end);
+  const after = text[skipSpaces(text, end)];
+  const gives = frame?.kind === 'LAMBDA' || (frame?.kind === 'LET' && frame.arg % 2 === 0);
+  if (fresh && after === ',' && gives) {
+    give(frame, name, false);
+    out.push(`_xlpm.${name}`);
+    return end;
+  }
+  if (after === '!' || after === ':') return null;
+  // In LAMBDA(row,ROW(row)) the call is Excel's own function.
+  if (text[end] === '(' && EXCEL_NAMES.has(functionName(name))) return null;
+  const key = name.toLowerCase();
+  for (let i = frames.length - 1; i >= 0; i--) {
+    const given = frames[i]!.given.find(one => one.key === key);
+    if (given === undefined) continue;
+    out.push(`_xlpm.${given.name}`);
+    return end;
+  }
+  return null;
+}
+
+function give(frame: Frame, name: string, optional: boolean): void {
+  const key = name.toLowerCase();
+  if (name.includes('.')) {
+    throw new Refused(
+      `"${name}" has a full stop in it, which LET and LAMBDA do not take in a name — Excel would not take the formula.`,
+    );
+  }
+  if (frame.given.some(one => one.key === key))
+    throw new Refused(`"${name}" is given twice in one ${frame.kind} — Excel would not take the formula.`);
+  if (!optional && frame.given.some(one => one.optional)) {
+    throw new Refused(
+      "A LAMBDA's names in [brackets], which it may be left, come after those it must be given — Excel would not take the formula.",
+    );
+  }
+  frame.given.push({ key, name, optional });
+  frame.gave = true;
+}
+
+// ---------------------------------------------------------------- references, numbers, functions and names
+
+function operand(reading: Reading, at: number): number {
+  const { text, out, context } = reading;
+  const prefix = prefixAt(text, at);
+  if (prefix === null || (prefix.used > 0 && prefix.sheet === null && !prefix.external))
+    throw new Refused('This formula names a sheet in a way this app cannot read.');
+  if (prefix.external) throw new Refused('This formula refers to another workbook, which this app does not reach.');
+  if (prefix.sheet !== null && prefix.sheet.to !== null) {
+    throw new Refused(
+      'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
+    );
+  }
+  const sheet = prefix.sheet === null ? '' : sheetPrefix(prefix.sheet.from, context);
+  const from = at + prefix.used;
+
+  const area = areaAt(text, from);
+  if (area !== null) {
+    const end = from + area.len;
+    const cells = sheet + text.slice(from, end).toUpperCase();
+    if (!area.spill) out.push(cells);
+    else if (area.kind === 'cell') out.push(`_xlfn.ANCHORARRAY(${spacesBefore(out)}${cells.slice(0, -1)})`);
+    else throw new Refused('A spill (#) is named by one cell, the one its formula is in.');
+    return end;
+  }
+  if (prefix.used === 0 && /[.\d]/.test(text[from]!)) return number(reading, from);
+
+  const end = runEnd(text, from);
+  if (end === from) throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
+  const word = text.slice(from, end);
+  if (prefix.used === 0 && text[end] === '(') {
+    out.push(`${calledName(word, context)}(`);
+    const name = bareName(word);
+    open(reading, name === 'LET' || name === 'LAMBDA' ? name : 'call');
+    return end + 1;
+  }
+  if (text[end] === '[') throw new Refused(TABLE_COLUMNS);
+  if (prefix.used === 0 && isTrueOrFalse(word)) {
+    out.push(word.toUpperCase());
+    return end;
+  }
+  const own = context.names?.get(word.toLowerCase());
+  if (own !== undefined) {
+    out.push(sheet + own);
+    return end;
+  }
+  const fn = functionName(word);
+  if (prefix.used === 0 && EXCEL_NAMES.has(fn)) {
+    throw new Refused(
+      `${fn} named on its own, for MAP and the like to use, is not built yet. Write it as a LAMBDA: LAMBDA(x,${fn}(x)).`,
+    );
+  }
+  throw new Refused(`There is no name "${word}" in this workbook — Excel would show #NAME? here.`);
+}
+
+/** The spaces before a spill, which Excel writes inside its brackets; those that may intersect two operands stay. */
+function spacesBefore(out: string[]): string {
+  const spaces = takeSpaces(out);
+  const before = out.at(-1)?.at(-1) ?? '(';
+  if ('+-*/^&=<>,('.includes(before)) return spaces;
+  out.push(...spaces);
+  return '';
+}
+
+function number(reading: Reading, at: number): number {
+  const { text, out } = reading;
+  const length = numberAt(text, at);
+  if (length === 0) throw new Refused(`"${text.slice(at, at + 8)}" is not a number this app can read.`);
+  const typed = text.slice(at, at + length);
+  const value = Number(typed);
+  if (!(value < 1e15) || (value !== 0 && value < 1e-9))
+    throw new Refused(`The number ${typed} in this formula is one whose spelling in a file was not measured yet.`);
+  out.push(String(value));
+  return at + length;
+}
+
+const bareName = (word: string): string => word.replace(/^(?:_xlfn\.|_xlws\.)+/i, '').toUpperCase();
+
+/** A called function as the file writes it, or a LAMBDA kept in a name as that name is spelt. */
+function calledName(word: string, context: FormulaContext): string {
+  const name = bareName(word);
+  if (name === 'ANCHORARRAY') throw new Refused('A spill is named by the cell its formula is in, and #: C1#, say.');
+  if (WORKSHEET_FUTURE.has(name)) return `_xlfn._xlws.${name}`;
+  if (FUTURE.has(name)) return `_xlfn.${name}`;
+  return context.names?.get(word.toLowerCase()) ?? name;
+}
+
+function sheetPrefix(typed: string, context: FormulaContext): string {
+  const key = typed.toLowerCase();
+  const sheet = context.sheets.find(one => one.name.toLowerCase() === key);
+  if (sheet === undefined) throw new Refused(`There is no sheet called "${typed}" in this workbook.`);
+  const { opened } = sheet;
+  const bare = /^[A-Za-z_][\w.]*$/.test(opened) && !/^(?:[A-Za-z]{1,3}\d+|[Rr]\d*[Cc]\d*)$/.test(opened);
+  return bare ? `${opened}!` : `'${opened.replaceAll("'", "''")}'!`;
+}
+
+// ---------------------------------------------------------------- file text as the formula bar shows it
+
+/** Either a piece that the bar leaves out or writes otherwise, or a spill's cell. */
+const HIDDEN = new RegExp(
+  '_xlfn\\.|_xlws\\.|_xlpm\\.' +
+    '|_xlop\\.([\\p{L}_\\\\][\\p{L}\\p{N}_.\\\\?]*)' +
+    "|(?<![\\p{L}\\p{N}_\\\\])ANCHORARRAY\\((\\s*(?:'(?:[^']|'')*'!|[\\p{L}\\p{N}_.]+!)?\\$?[A-Z]{1,3}\\$?\\d+)\\)",
+  'gu',
+);
+
+export function shownFormula(text: string): string {
+  if (!text.includes('_xl') && !text.includes('ANCHORARRAY(')) return `=${text}`;
+  // Every second piece is text in quotation marks.
+  const shown = text.split(/("[^"]*"?)/).map((piece, at) =>
+    at % 2 === 1
+      ? piece
+      : piece.replace(HIDDEN, (_, optional?: string, anchor?: string) => {
+          if (optional !== undefined) return `[${optional}]`;
+          return anchor === undefined ? '' : `${anchor}#`;
+        }),
+  );
+  return `=${shown.join('')}`;
+}
+
+// ---------------------------------------------------------------- the format a formula brings
+
+export type BroughtFormat = { readonly id: number; readonly date: boolean };
+
+type Brought = BroughtFormat & { readonly money?: boolean };
+
+const MONEY: ReadonlySet<string> = words('PV FV NPV PMT IPMT VDB SLN SYD DDB DB');
+const CURRENCY: Brought = { id: 8, date: false, money: true };
+const SHORT_DATE: Brought = { id: 14, date: true };
+const TIME: Brought = { id: 18, date: true };
+
+/** The built-in number format Excel gives a General cell for its formula, or null. */
+export function autoFormat(tree: FormulaNode, formatOf: (reference: RefNode) => BroughtFormat | null): number | null {
+  const of = (node: FormulaNode | undefined): Brought | null => {
+    switch (node?.t) {
+      case 'ref':
+        return formatOf(node);
+      case 'neg': {
+        const operand = of(node.a);
+        return operand?.money ? operand : null;
+      }
+      case 'op':
+        return sum(node);
+      case 'fn':
+        return call(node);
+      default:
+        return null;
+    }
+  };
+
+  /** A chain of + and - may be as long as the formula: it is gone through from its first term. */
+  const sum = (node: FormulaNode): Brought | null => {
+    const chain: (FormulaNode & { readonly t: 'op' })[] = [];
+    let first = node;
+    while (first.t === 'op' && (first.op === '+' || first.op === '-')) {
+      chain.push(first);
+      first = first.a;
+    }
+    let left = first.t === 'op' ? null : of(first);
+    for (const { op, b } of chain.reverse()) {
+      const right = of(b);
+      if (op === '-' && left?.date && right?.date) left = null;
+      else left = left?.id ? left : right?.id ? right : null;
+    }
+    return left;
+  };
+
+  const call = ({ name, args }: FnNode): Brought | null => {
+    if (MONEY.has(name)) return CURRENCY;
+    switch (name) {
+      case 'MAX': {
+        const only = args.length === 1 ? of(args[0]) : null;
+        return only?.money ? only : null;
+      }
+      case 'TODAY':
+      case 'DATE':
+        return SHORT_DATE;
+      case 'TIME':
+        return TIME;
+      case 'SUM':
+        for (const arg of args) {
+          const one = of(arg);
+          if (one?.id) return one;
+        }
+        return null;
+      case 'ROUND':
+      case 'INT':
+        return of(args[0]);
+      default:
+        return null;
+    }
+  };
+
+  return of(tree)?.id || null;
+}
