@@ -1,0 +1,66 @@
+/**
+ * When Excel works a workbook's formulas out: as you go, as you go less what-if tables, or by hand. The workbook part
+ * keeps it in `calcMode` of its `calcPr`; as you go, Excel writes no `calcMode` at all.
+ */
+import { attr, findTag, region } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
+
+export type CalcMode = 'auto' | 'autoNoTable' | 'manual';
+
+export const WORDS: { readonly [mode in CalcMode]: string } = {
+  manual: 'by hand',
+  autoNoTable: 'as you go, less what-if tables',
+  auto: 'as you go',
+};
+
+export function modeOf(text: string): CalcMode {
+  const mode = attr(findTag(text, 'calcPr'), 'calcMode');
+  return mode === 'manual' || mode === 'autoNoTable' ? mode : 'auto';
+}
+
+/** The workbook part's text with that mode; "auto" takes the attribute away. */
+export function withMode(text: string, mode: CalcMode): string {
+  const made = mode === 'auto' ? '' : ` calcMode="${mode}"`;
+  const tag = findTag(text, 'calcPr');
+  if (tag !== null) {
+    const left = withoutAttribute(text.slice(tag.start, tag.end));
+    const at = attributeIn(left, 'calcId')?.end ?? tag.name.length + 1;
+    return text.slice(0, tag.start) + left.slice(0, at) + made + left.slice(at) + text.slice(tag.end);
+  }
+  if (made === '') return text;
+  const at = placeFor(text);
+  const root = findTag(text, 'workbook')?.name ?? '';
+  return `${text.slice(0, at)}<${root.slice(0, root.indexOf(':') + 1)}calcPr${made}/>${text.slice(at)}`;
+}
+
+/** The text as it is compared when only the mode may differ: without `calcMode`, and without a `calcPr` it leaves bare. */
+export function withoutMode(text: string): string {
+  const tag = findTag(text, 'calcPr');
+  if (tag === null) return text;
+  const left = withoutAttribute(text.slice(tag.start, tag.end));
+  return text.slice(0, tag.start) + (isBare(tag) ? '' : left) + text.slice(tag.end);
+}
+
+const isBare = ({ attrs, empty }: TagRecord): boolean => empty && attrs.size === (attrs.has('calcMode') ? 1 : 0);
+
+function withoutAttribute(tag: string): string {
+  const own = attributeIn(tag, 'calcMode');
+  return own === null ? tag : tag.slice(0, own.start) + tag.slice(own.end);
+}
+
+/** Where an attribute lies in a start tag's text, the white space before it included. Values are stepped over whole. */
+function attributeIn(tag: string, name: string): { readonly start: number; readonly end: number } | null {
+  for (const found of tag.matchAll(/\s+([^\s=/>"']+)\s*=\s*(?:"[^"]*"|'[^']*')/g)) {
+    if (found[1] === name) return { start: found.index, end: found.index + found[0].length };
+  }
+  return null;
+}
+
+/** The file format wants `calcPr` after these, of which a workbook always has the last. */
+function placeFor(text: string): number {
+  for (const local of ['definedNames', 'externalReferences', 'functionGroups', 'sheets']) {
+    const before = region(text, local);
+    if (before !== null) return before.tag.empty ? before.end : text.indexOf('>', before.end) + 1;
+  }
+  throw new Error('calcmode: a workbook part without <sheets>');
+}
