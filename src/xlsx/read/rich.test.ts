@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ARRAY_CELL, ARRAY_RECORD, dynamicCm } from './arrays.ts';
-import { keyOf, readRich } from './rich.ts';
+import { corpusTest } from '../../../test/shared.ts';
+import { ARRAY_CELL, ARRAY_RECORD, dynamicCm, metadataPart, metadataText } from './arrays.ts';
+import { partText } from './parts.ts';
+import { canonical, fromPackage, KINDS, keyOf, REL, readRich, richTexts } from './rich.ts';
+import type { NamedPart } from './types.ts';
+import { openWorkbook, readRels } from './workbook.ts';
 
 const types = '<metadataTypes><metadataType name="XLDAPR"/><metadataType name="XLRICHVALUE"/></metadataTypes>';
 const records = (count: number): string => {
@@ -57,4 +61,53 @@ test('a dynamic array is known by its cell record', () => {
   assert.equal(dynamicCm(part.replace('fCollapsed="0"', 'fCollapsed="1"')), null);
   assert.equal(dynamicCm(part.replace('<bk><rc t="1"', '<bk><rc t="2" v="0"/></bk><bk><rc t="1"')), 2);
   assert.equal(dynamicCm(''), null);
+});
+
+test('values are numbered where they first stand, each kept once', () => {
+  const stopped = { err: '#SPILL!', sub: 1, rows: 0, cols: 2 } as const;
+  const empty = { err: '#CALC!', sub: 3 } as const;
+  const { list, index } = canonical([empty, stopped, { ...stopped }, empty]);
+  assert.deepEqual(list, [empty, stopped]);
+  assert.deepEqual([...index.values()], [1, 2]);
+  const texts = richTexts(list);
+  assert.match(
+    texts.value,
+    /count="2"><rv s="0"><v>13<\/v><v>3<\/v><\/rv><rv s="1"><v>2<\/v><v>8<\/v><v>0<\/v><v>1<\/v>/,
+  );
+  for (const dynamic of [true, false]) {
+    const state = readRich({ ...texts, metadata: metadataText({ dynamic, count: 2 }), others: 0 });
+    assert.deepEqual([...state.byVm.values()], list);
+    assert.deepEqual([state.dynamic, state.why], [dynamic, null]);
+  }
+});
+
+test('the metadata part says what the workbook keeps, and goes when it keeps nothing', () => {
+  assert.equal(metadataText({ dynamic: false, count: 0 }), null);
+  assert.equal(dynamicCm(metadataPart()), 1);
+  assert.ok(!metadataPart().includes('xmlns:xlrd'));
+  assert.ok(metadataText({ dynamic: true, count: 0 })!.includes('xmlns:xlrd'));
+});
+
+corpusTest('the rich values of real workbooks are written again as Excel wrote them', files => {
+  let same = 0;
+  for (const file of files) {
+    const book = openWorkbook(file.read());
+    if (!book.ok) continue;
+    const state = fromPackage(book.pkg, readRels(book.pkg, book.workbookPart), REL);
+    if (state.meta === null || state.why !== null) continue;
+    const text = (part: NamedPart | null): string | null => (part === null ? null : partText(book.pkg, part.part));
+    const wanted = { dynamic: state.dynamic, count: state.count };
+    const own = text(state.meta);
+    assert.ok(
+      [true, false].some(xlrd => metadataText({ ...wanted, xlrd }) === own),
+      file.name,
+    );
+    if (state.count > 0) {
+      const values = [...state.byVm.values()].map(value => value!);
+      const written = richTexts(values);
+      for (const kind of KINDS) assert.equal(written[kind], text(state.parts[kind]), `${file.name}: ${kind}`);
+    }
+    same++;
+  }
+  assert.ok(same > 0);
 });

@@ -1,17 +1,33 @@
 /**
- * The rich values of a workbook as read: its #SPILL! and #CALC! errors and the #VALUE! of a LAMBDA given the wrong count
+ * The rich values of a workbook, read and written: its #SPILL! and #CALC! errors and the #VALUE! of a LAMBDA given the wrong count
  * of values. Older readers see #VALUE! in such a cell; its `vm` names the value. Five lists stand behind that number:
  * value records, future records, values, structures and the structures' keys.
  */
-import { ARRAY_CELL, ARRAY_RECORD } from './arrays.ts';
+import { ARRAY_CELL, ARRAY_RECORD, DECLARATION, MAIN, RICH_DATA } from './arrays.ts';
 import { partText } from './parts.ts';
 import { attr, decodeText, findTag, findTags, items, numberAttr, numberIn, region } from './tags.ts';
 import type { NamedPart, PackageRichState, Region, Relationships, RichError, RichState } from './types.ts';
 import type { PartSource } from './workbook.ts';
 
-export { REL } from './arrays.ts';
+export { metadataText, REL } from './arrays.ts';
 
 export type RichKind = 'value' | 'structure' | 'types';
+
+export const KINDS: readonly RichKind[] = ['value', 'structure', 'types'];
+
+/** The rich-data parts where a workbook has none. */
+export const PARTS: { readonly [kind in RichKind]: string } = {
+  value: 'xl/richData/rdrichvalue.xml',
+  structure: 'xl/richData/rdrichvaluestructure.xml',
+  types: 'xl/richData/rdRichValueTypes.xml',
+};
+
+/** Their content types. */
+export const TYPES: { readonly [kind in RichKind]: string } = {
+  value: 'application/vnd.ms-excel.rdrichvalue+xml',
+  structure: 'application/vnd.ms-excel.rdrichvaluestructure+xml',
+  types: 'application/vnd.ms-excel.rdrichvaluetypes+xml',
+};
 
 const RICH_RELS = 'http://schemas.microsoft.com/office/2017/06/relationships/';
 
@@ -162,3 +178,83 @@ export function fromPackage(pkg: PartSource, relationships: Relationships, metad
     parts,
   };
 }
+
+// ---- Written ----------------------------------------------------------------------------------------------------------
+
+export type CanonicalValues = {
+  /** Each distinct value at its first place. */
+  readonly list: readonly RichError[];
+  /** From a value's identity to its number, from 1: what a cell's `vm` says. */
+  readonly index: ReadonlyMap<string, number>;
+};
+
+/** Numbers the values that cells keep, given in the order the cells stand. */
+export function canonical(values: readonly RichError[]): CanonicalValues {
+  const list: RichError[] = [];
+  const index = new Map<string, number>();
+  for (const value of values) {
+    const key = keyOf(value);
+    if (!index.has(key)) index.set(key, list.push(value));
+  }
+  return { list, index };
+}
+
+/** One value of the rich-value part; `s` is the place of its structure. */
+export function richValueRecord(s: number, fields: readonly (string | number)[]): string {
+  return `<rv s="${s}">${fields.map(field => `<v>${field}</v>`).join('')}</rv>`;
+}
+
+/** The three rich-data parts for the distinct values in the order of their numbers. */
+export function richTexts(list: readonly RichError[]): { readonly [kind in RichKind]: string } {
+  const structures: string[] = [];
+  const records = list.map(value => {
+    const { keys, fields } = recordOf(value);
+    if (!structures.includes(keys)) structures.push(keys);
+    return richValueRecord(structures.indexOf(keys), fields);
+  });
+  return {
+    value: `${DECLARATION}<rvData xmlns="${RICH_DATA}" count="${list.length}">${records.join('')}</rvData>`,
+    structure:
+      `${DECLARATION}<rvStructures xmlns="${RICH_DATA}" count="${structures.length}">` +
+      `${structures.map(structureXml).join('')}</rvStructures>`,
+    types: TYPES_XML,
+  };
+}
+
+function recordOf(value: RichError): { readonly keys: string; readonly fields: readonly (string | number)[] } {
+  const error = ERROR_TYPE.get(value.err) ?? 2;
+  if ('propagated' in value) return { keys: STRUCTURE_KEYS.from, fields: [error, 1] };
+  if ('argument' in value) return { keys: STRUCTURE_KEYS.argument, fields: [error, value.argument, value.sub] };
+  if ('rows' in value) return { keys: STRUCTURE_KEYS.spill, fields: [value.cols, error, value.rows, value.sub] };
+  return { keys: STRUCTURE_KEYS.own, fields: [error, value.sub] };
+}
+
+function structureXml(keys: string): string {
+  const each = keys.split(' ').map(key => `<k n="${key.slice(0, -2)}" t="${key.slice(-1)}"/>`);
+  return `<s t="_error">${each.join('')}</s>`;
+}
+
+const typeKey = (name: string, ...flags: readonly string[]): string =>
+  `<key name="${name}">${flags.map(flag => `<flag name="${flag}" value="1"/>`).join('')}</key>`;
+
+const COMPARED = 'ExcludeFromCalcComparison';
+
+/** The types part, the same in every workbook. */
+export const TYPES_XML =
+  `${DECLARATION}<rvTypesInfo xmlns="${RICH_DATA}2" ` +
+  `xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" mc:Ignorable="x" xmlns:x="${MAIN}">` +
+  `<global><keyFlags>${typeKey('_Self', 'ExcludeFromFile', COMPARED)}` +
+  [
+    '_DisplayString',
+    '_Flags',
+    '_Format',
+    '_SubLabel',
+    '_Attribution',
+    '_Icon',
+    '_Display',
+    '_CanonicalPropertyNames',
+    '_ClassificationId',
+  ]
+    .map(name => typeKey(name, COMPARED))
+    .join('') +
+  '</keyFlags></global></rvTypesInfo>';

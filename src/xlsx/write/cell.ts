@@ -39,6 +39,8 @@ import type {
   WrittenValue,
 } from './types.ts';
 
+export { richValueRecord } from '../read/rich.ts';
+
 // ---- Cells written new ----
 
 /** A cell's markup, or "" when nothing needs to be written. `keep` holds the attributes of the cell it replaces. */
@@ -288,9 +290,4 @@ function markSpans(text: string): { value: string; from: number; to: number }[] 
     i = text.indexOf('vm=', next);
   }
   return marks;
-}
-
-/** One value of the rich-value part; `s` is the place of its structure. */
-export function richValueRecord(s: number, fields: readonly (string | number)[]): string {
-  return `<rv s="${s}">${fields.map(field => `<v>${field}</v>`).join('')}</rv>`;
 }
