@@ -359,3 +359,41 @@ export type CalcState = {
   readonly siftsAsFiled: Map<SheetKey, boolean>;
   readers: ReaderIndex | null;
 };
+
+// ---------------------------------------------------------------- what the formula tools answer
+
+/** A formula read out in plain words. */
+export type FormulaWords = {
+  /** The parts' texts joined. */
+  readonly text: string;
+  readonly parts: readonly WordsPart[];
+};
+
+/** A piece of the line; `ref` only on one that names cells as the formula does. */
+export type WordsPart = { readonly text: string; readonly ref?: WordsRef };
+
+export type WordsRef = Area & {
+  /** By which the formula bar colours the same reference: "sheet2!2:2:6:2", the sheet in lower case. */
+  readonly key: string;
+  /** As written; null where none is. */
+  readonly sheet: string | null;
+};
+
+/** A formula as it stands at one step, without its "=". */
+export type FormulaStep = {
+  readonly text: string;
+  /** Where the piece worked out next starts and ends in the text; null on the last step. */
+  readonly mark: readonly [start: number, end: number] | null;
+};
+
+export type FormulaSteps =
+  | { readonly ok: true; readonly steps: readonly FormulaStep[]; readonly value: string }
+  | { readonly ok: false; readonly why: string; readonly steps: readonly FormulaStep[] };
+
+/** One warning of Excel's error checking. */
+export type ErrorCheck = {
+  readonly row: number;
+  readonly col: number;
+  readonly kind: 'error' | 'year' | 'words' | 'unlike' | 'omits' | 'unlocked';
+  readonly words: string;
+};
