@@ -39,7 +39,7 @@ import { sheetRef } from './words.ts';
 /** With nothing shifted and no name changed. One map for all, so that what was read over it is known again. */
 const AS_OPENED: PartTexts = new Map();
 
-export const frame = kept<Frame>(['frame'], rail => {
+export const frame = kept<Frame>(['frame', 'sheets'], rail => {
   const shifted = stands(rail, 'shift') ? rail.ask.shiftedFrame(rail, viewOf, calcOver) : null;
   const texts = shifted?.texts ?? AS_OPENED;
   const found = [...(shifted?.found ?? [])];

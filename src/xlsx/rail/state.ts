@@ -49,7 +49,7 @@ export function newState(
     options,
     locale: options.locale ?? null,
     typingLocale: options.typing ?? {},
-    reader: readWorkbook({ ...book, pkg: sharing(book.pkg, originals) }, options.locale ?? undefined),
+    reader: readWorkbook(sharing(book, originals), options.locale ?? undefined),
     rels,
     stylesPart: styles?.target ?? null,
     dpr: options.dpr ?? 1,
@@ -68,15 +68,18 @@ export function newState(
   };
 }
 
-/** The package for the reader, which so shares each part's decoded text with the rail. */
-function sharing(pkg: PackageView, originals: Map<string, OpenedPart>): PackageView {
+/** The book for the reader, which so shares each sheet's decoded text with the rail. */
+function sharing(book: OpenedBook, originals: Map<string, OpenedPart>): OpenedBook {
+  const { pkg } = book;
+  const sheets = new Set(book.sheets.map(sheet => sheet.part));
   const changed = (name: string): ChangedPart | null => {
-    if (!name.endsWith('.xml') || !pkg.has(name)) return null;
+    if (!sheets.has(name) || !pkg.has(name)) return null;
     const opened = originals.get(name) ?? openedPart(pkg, name);
     originals.set(name, opened);
     return textPart(opened.text, opened.encoding);
   };
-  return { has: pkg.has, read: pkg.read, names: pkg.names, changed };
+  const view = { has: pkg.has.bind(pkg), read: pkg.read.bind(pkg), names: pkg.names.bind(pkg), changed };
+  return { ...book, pkg: view };
 }
 
 // ---- Entries --------------------------------------------------------------------------------------------------------

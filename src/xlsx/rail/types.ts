@@ -190,7 +190,7 @@ export type ValueEntry = OnSheet<'value'> & {
   /** What the file holds, and shows, there. */
   readonly was: CellValue;
   readonly wasShown: string;
-  /** The file's cell had a formula that this entry replaces. */
+  /** The file's cell has a formula, which this entry replaces. */
   readonly hadFormula: boolean;
   /** Inserted lines beside the cell that took the number format its typing gave it. */
   readonly copies?: readonly Area[];
@@ -808,6 +808,8 @@ export type Questions = {
   ): readonly (LinkTarget & { readonly ref: string; readonly area: Area | null })[];
   /** The tick-box complements of the file's feature properties. */
   fileTicks(rail: RailState): ReadonlySet<number>;
+  /** A cell format's inner markup with a tick box's complement in it. */
+  withTick(inner: string, complement: number, prefix: string): string;
 };
 
 // ---- The replay -----------------------------------------------------------------------------------------------------
@@ -893,7 +895,6 @@ export type StepName =
   | 'drawings'
   | 'images'
   | 'left'
-  | 'relationships'
   | 'persons'
   | 'types'
   | 'ticks'

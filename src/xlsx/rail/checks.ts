@@ -1,0 +1,238 @@
+/**
+ * Why a cell's contents cannot be changed, in one sentence, or nothing. Asked before any entry exists; the order of the
+ * questions is part of the answer: the first that applies is what the person reads.
+ */
+import { formulasIn } from '../formula/reads.ts';
+import type { FormulaRecord, ReadsAnswer } from '../formula/types.ts';
+import { findTag, flagAttr } from '../read/tags.ts';
+import type { Area, CellRecord } from '../read/types.ts';
+import { editable } from '../write/place.ts';
+import { areaRef, covers, inArea, MAX_COL, MAX_ROW, refOf } from './areas.ts';
+import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
+import { calcSheetName, sheetInfo } from './identity.ts';
+import { keptFor, original, readOnlyProblem } from './state.ts';
+import type { OlderBlock, RailState, SheetKey } from './types.ts';
+import { sheetRef } from './words.ts';
+
+export type CellQuestion = {
+  /** Ask whether a joined area covers the cell. */
+  readonly merged?: boolean;
+  /** Typing asks the rule on what the cell accepts; `cellProblem` does not. */
+  readonly rules?: boolean;
+  /** Ask whether every formula the cell reaches can be worked out again. */
+  readonly reach?: boolean;
+  /** False leaves out the lock. */
+  readonly lockedCell?: boolean;
+  /** False: only the cell's look changes. */
+  readonly content?: boolean;
+  /** The editor is being opened on the cell. */
+  readonly opening?: boolean;
+  /** The block that an array formula of the older kind is being entered over. */
+  readonly array?: Area | null;
+  /** A block being emptied whole. */
+  readonly arrayWhole?: Area | null;
+};
+
+export const NO_SUCH_SHEET = 'That sheet is not in this workbook.';
+export const SUMMARY_HELD =
+  'This sheet holds a summary table made since the workbook was opened, which lays out its own cells. Close the workbook and open it again to change what is on it.';
+export const NOT_WRITTEN_BACK =
+  'This sheet is stored in a way this app cannot write back exactly as it was, so it is shown but not changed.';
+
+/** Why a cell cannot be typed into. The session asks it before it opens the editor. */
+export const check = (
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  { opening = false }: { readonly opening?: boolean } = {},
+): string | null => cellProblem(rail, sheet, row, col, { merged: true, rules: true, reach: true, opening });
+
+export function cellProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  asked: CellQuestion = {},
+): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  const info = sheetInfo(rail, sheet);
+  if (!info) return NO_SUCH_SHEET;
+  const { part } = info;
+  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
+  if (part === null || info.type !== 'worksheet') {
+    return `"${info.name}" is not a sheet of cells, so nothing can be typed into it.`;
+  }
+  if (!(row >= 1 && row <= MAX_ROW && col >= 1 && col <= MAX_COL)) return 'That is not a cell on this sheet.';
+
+  const ref = refOf(row, col);
+  if (rail.ask.whatIfMadeAt(rail, sheet, row, col)) return inWhatIf(ref);
+  if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const facts = sheetFacts(rail, part);
+  if (facts.problem) return facts.problem;
+  const found = cellOf(rail, part, row, col);
+  if (found.problem) return found.problem;
+  if (asked.merged) {
+    const joined = rail.ask.mergesNow(rail, part).find(area => inArea({ row, col }, area));
+    if (joined && (joined.top !== row || joined.left !== col)) {
+      const anchor = refOf(joined.top, joined.left);
+      return `${ref} is covered by the merged cell ${anchor}. Type into ${anchor} instead.`;
+    }
+  }
+  if (extraData(rail, found.cell)) {
+    return `${ref} holds something this app does not change yet (a value with extra data attached).`;
+  }
+
+  const block = asked.content === false ? null : olderBlockAt(rail, part, row, col);
+  const cut = block && !wholly(block, asked) ? cutsBlock(ref, block) : null;
+  const said = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : null;
+  const own = said ?? ownFormula(rail, part, row, col);
+  const problem =
+    formulaProblem(rail, part, ref, own, found.cell) ??
+    cut ??
+    (said && (objectProblem(ref, said) ?? readProblem(rail, said)));
+  if (problem) return problem;
+  // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
+  if (asked.reach && (said === null ? hasFormulas(rail, part) : said.readerCount > 0)) {
+    const { calc, forced } = calcNow(rail);
+    const reached = calc.affected([{ sheet, row, col }], forced);
+    if (!reached.ok) return `${reached.why}. It depends on ${ref}, so ${ref} is left as it is.`;
+  }
+  if (asked.lockedCell !== false && facts.protected && rail.ask.lockedCell(rail, part, row, col)) {
+    return 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
+  }
+  return null;
+}
+
+// ---- The sheet ----------------------------------------------------------------------------------------------------------
+
+export type SheetFacts = {
+  /** Why no cell of the sheet can be written. */
+  readonly problem: string | null;
+  readonly protected: boolean;
+};
+
+/** What a sheet's text says of itself. The lock stands after the cells, so it is looked for once a text. */
+const factsOfText: (rail: RailState, part: string) => SheetFacts = keptFor(['frame'], (rail, part) => {
+  const text = base(rail, part);
+  const scan = scanOf(rail, part);
+  return {
+    problem: editable(text, scan),
+    protected: flagAttr(findTag(text, 'sheetProtection', scan.data.end), 'sheet'),
+  };
+});
+
+/** The same with the sheet's lock as it now stands. */
+export function sheetFacts(rail: RailState, part: string): SheetFacts {
+  const facts = factsOfText(rail, part);
+  const lock = rail.ask.lockOfPart(rail, part);
+  return lock ? { ...facts, protected: lock.on } : facts;
+}
+
+// ---- Formulas at the cell -------------------------------------------------------------------------------------------------
+
+type AtCell = Pick<ReadsAnswer, 'formula' | 'area'>;
+
+function formulaProblem(
+  rail: RailState,
+  part: string,
+  ref: string,
+  { formula, area }: AtCell,
+  cell: CellRecord | null,
+): string | null {
+  if (formula?.t === 'shared') {
+    return `${ref} is one of a run of formulas Excel keeps as one, copied across or down. Changing one of them on its own is not built yet.`;
+  }
+  if (formula?.t === 'dataTable' || area?.kind === 'dataTable') return inWhatIf(ref);
+  if (formula && formula.t !== 'normal' && formula.t !== 'array') {
+    return `${ref} holds a formula of a kind this app does not change. It is left as it is.`;
+  }
+  // A cell that a volatile array fills carries an empty formula element, which is none of its own.
+  const filled = area?.kind === 'array' && cell?.f === '';
+  if (!formula && cell && cell.f !== null && !filled) {
+    return `${ref} holds a formula this app could not place. It is left as it is.`;
+  }
+  if (area?.kind === 'array') {
+    const { row, col } = area.by;
+    const cm = cellOf(rail, part, row, col).cell?.attrs.get('cm');
+    if (cm !== undefined && Number(cm) !== arraysOfFile(rail).fileCm) {
+      return `${ref} is filled in by the formula in ${refOf(row, col)}. Changing part of what one formula fills is not built yet.`;
+    }
+  }
+  return null;
+}
+
+const inWhatIf = (ref: string): string =>
+  `${ref} is part of a what-if data table, which Excel works out. It cannot be changed here.`;
+
+const wholly = ({ area }: OlderBlock, { opening, array, arrayWhole }: CellQuestion): boolean =>
+  opening === true || (!!array && covers(array, area)) || (!!arrayWhole && covers(arrayWhole, area));
+
+function cutsBlock(ref: string, { row, col, area }: OlderBlock): string {
+  const first = refOf(row, col);
+  const block = areaRef(area);
+  const is =
+    ref === first
+      ? `${ref} holds an array formula that fills ${block}`
+      : `${ref} is part of the array formula in ${first}, which fills ${block}`;
+  return `${is} — it changes only as a whole. Edit it and press Ctrl+Shift+Enter, or empty all of ${block}.`;
+}
+
+type OwnFormulas = { readonly at: ReadonlyMap<string, FormulaRecord>; readonly filled: readonly FormulaRecord[] };
+
+/** The formulas that a sheet added here has in its own text: none, unless it is a copy. */
+const ownFormulas: (rail: RailState, part: string) => OwnFormulas = keptFor(['frame'], (rail, part) => {
+  const { formulas } = formulasIn(base(rail, part));
+  const filled = formulas.filter(({ t, area }) => area !== null && (t === 'array' || t === 'dataTable'));
+  const own = formulas.filter(
+    one => one.t !== 'normal' || one.text !== '' || !filled.some(({ area }) => area && inArea(one, area)),
+  );
+  return { at: new Map(own.map(one => [refOf(one.row, one.col), one])), filled };
+});
+
+const hasFormulas = (rail: RailState, part: string): boolean => ownFormulas(rail, part).at.size > 0;
+
+function ownFormula(rail: RailState, part: string, row: number, col: number): AtCell {
+  const { at, filled } = ownFormulas(rail, part);
+  const by = filled.find(({ area }) => area && inArea({ row, col }, area));
+  const area = by?.area
+    ? { ...by.area, kind: by.t === 'array' ? ('array' as const) : ('dataTable' as const), by }
+    : null;
+  return { formula: at.get(refOf(row, col)) ?? null, area };
+}
+
+// ---- What stands over the cell, and who reads it ------------------------------------------------------------------------------
+
+function objectProblem(ref: string, { pivot, table }: ReadsAnswer): string | null {
+  if (pivot) {
+    const name = pivot.name ? ` "${pivot.name}"` : '';
+    return `${ref} is part of the PivotTable${name}, which Excel builds from other cells. It cannot be changed here.`;
+  }
+  if (table?.header) {
+    return `${ref} is a heading of the table "${table.displayName}". Changing a table's headings is not built yet.`;
+  }
+  if (table?.totals) {
+    return `${ref} is in the totals row of the table "${table.displayName}". It cannot be changed here yet.`;
+  }
+  return null;
+}
+
+/** Why every cell of the sheet, or of the workbook, may be read by a formula that cannot be followed. */
+function readProblem(rail: RailState, { whole }: ReadsAnswer): string | null {
+  if (!whole) return null;
+  const { by, why } = whole;
+  const where = by.ref ? `${sheetRef(calcSheetName(rail, by.sheet))}!${by.ref}` : 'this workbook';
+  const within = whole === readsIndex(rail).everything() ? 'in this workbook' : 'on this sheet';
+  switch (why) {
+    case 'INDIRECT':
+    case 'OFFSET':
+      return `The formula in ${where} (${why}) chooses the cells it reads while it calculates, so any cell ${within} could be one of them. This app cannot work that out, so cells there are left as they are.`;
+    case 'data table':
+      return 'This sheet has a what-if data table, which re-works the formulas around it. This app cannot do that, so cells here are left as they are.';
+    case 'relative name':
+      return `The formula in ${where} uses a name whose cells move with where it is used, so any cell on this sheet could be one it reads. This app cannot follow that, so cells here are left as they are.`;
+    default:
+      return `This app could not tell which cells the formula in ${where} uses, so to be safe nothing it might read is changed.`;
+  }
+}

@@ -1,0 +1,100 @@
+/**
+ * The change rail: everything a person changed in one open workbook, kept as standing entries against its parts as they
+ * were opened. There is one rail to an open workbook; it writes nothing to disk.
+ *
+ * An entry says what is wanted, and the workbook as it stands is the opened parts with every standing entry written in.
+ * So taking a change back is writing without it, and with everything taken back the file comes out byte for byte.
+ */
+import type { OpenedBook } from '../read/types.ts';
+import { FILE_ANSWERS } from './answers.ts';
+import { check } from './checks.ts';
+import { base, frame, richOfFile } from './frame.ts';
+import { sheetInfo, sheetsNow } from './identity.ts';
+import {
+  answersBeside,
+  arraysUsed,
+  freshAnswers,
+  holdsFormula,
+  recalculated,
+  removedFormulas,
+  spilledCells,
+  spillsNow,
+  storedAnswer,
+  typedAnswers,
+  unspilledCells,
+  whatIf,
+  whatIfMade,
+} from './recalc.ts';
+import { parts, replayFeature } from './replay.ts';
+import { keep, newState, original, putBack } from './state.ts';
+import type {
+  AnswerValue,
+  CellKey,
+  CellValue,
+  KeptEntries,
+  RailFeature,
+  RailOptions,
+  RailState,
+  SheetCellPlace,
+  SheetKey,
+} from './types.ts';
+import { type TypeOptions, type } from './typing.ts';
+import { list, together, undo, undoAll, undoFeature, undoProblem } from './undo.ts';
+
+export { fromCalc, listOf, sheetRef, toCalc } from './words.ts';
+
+/** What makes up the rail. Features write and answer in this order. */
+const FEATURES: readonly RailFeature[] = [replayFeature, undoFeature];
+
+export type Rail = ReturnType<typeof membersOf>;
+
+export const openRail = (book: OpenedBook, options: RailOptions = {}): Rail =>
+  membersOf(newState(book, options, FEATURES, FILE_ANSWERS));
+
+/** The rail as the session and the save know it: one object of operations over the state. */
+const membersOf = (rail: RailState) => ({
+  ...railMembers(rail),
+});
+
+const railMembers = (rail: RailState) => ({
+  /** For the features' own tests and for modules that read much of the rail; the session needs only the operations. */
+  state: rail,
+  check: (sheet: SheetKey, row: number, col: number, options?: { readonly opening?: boolean }) =>
+    check(rail, sheet, row, col, options),
+  type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
+    type(rail, sheet, row, col, input, options),
+  undo: (id: number) => undo(rail, id),
+  undoAll: () => undoAll(rail),
+  undoProblem: (id: number) => undoProblem(rail, id),
+  list: () => list(rail),
+  together: (words: string, operation: () => { readonly ok: boolean; readonly why?: string }) =>
+    together(rail, words, operation),
+  keep: () => keep(rail),
+  putBack: (entries: KeptEntries) => putBack(rail, entries),
+
+  recalculated: () => recalculated(rail),
+  typedAnswers: () => typedAnswers(rail),
+  freshAnswers: () => freshAnswers(rail),
+  storedAnswer: (sheet: SheetKey, row: number, col: number) => storedAnswer(rail, sheet, row, col),
+  holdsFormula: (sheet: SheetKey, row: number, col: number) => holdsFormula(rail, sheet, row, col),
+  answersBeside: (held: ReadonlyMap<CellKey, CellValue>) => answersBeside(rail, held),
+  whatIf: (sheet: SheetKey, row: number, col: number, value: CellValue, at: SheetCellPlace) =>
+    whatIf(rail, sheet, row, col, value, at),
+  removedFormulas: () => removedFormulas(rail),
+  spilledCells: (part: string) => spilledCells(rail, part),
+  spillsNow: () => spillsNow(rail),
+  unspilledCells: (part: string) => unspilledCells(rail, part),
+  arraysUsed: () => arraysUsed(rail),
+  whatIfMade: (part: string) => whatIfMade(rail, part),
+  richOfFile: () => richOfFile(rail),
+
+  parts: (options?: { readonly held?: ReadonlyMap<CellKey, AnswerValue> | null }) => parts(rail, options),
+  sheetsNow: () => sheetsNow(rail),
+  sheetInfo: (key: SheetKey) => sheetInfo(rail, key),
+  frameSteps: () => frame(rail).steps,
+  original: (part: string) => original(rail, part).text,
+  base: (part: string) => base(rail, part),
+  stylesPart: rail.stylesPart,
+  reader: rail.reader,
+  dpr: rail.dpr,
+});

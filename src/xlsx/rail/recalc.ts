@@ -1,0 +1,295 @@
+/**
+ * What the standing changes come to. Results are never entries: they are worked out from what stands whenever they are
+ * asked for, so taking a typed cell back takes its recalculations with it.
+ *
+ * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
+ */
+import type { CalcResult, Calculator, TypedInput } from '../calc/types.ts';
+import type { PlainValue } from '../formula/types.ts';
+import type { Area, CellPlace } from '../read/types.ts';
+import { inArea, refOf } from './areas.ts';
+import { calcNow, calculator, cellOf, frame, placeKey } from './frame.ts';
+import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
+import { cellKey } from './kinds.ts';
+import { entryAt, inOrder, kept, keptFor, standing, stands } from './state.ts';
+import type {
+  AnswerValue,
+  CellKey,
+  CellValue,
+  HeldCell,
+  RailState,
+  RecalculatedFormula,
+  Recalculation,
+  Refusal,
+  SheetCellPlace,
+  SheetKey,
+  WhatIfEntry,
+} from './types.ts';
+import { fromCalc, sheetRef, toCalc } from './words.ts';
+
+// ---- The gate -------------------------------------------------------------------------------------------------------------
+
+const asItStands = kept<Recalculation>(['values', 'frame'], rail => worked(rail, typedInputs(rail)));
+
+/**
+ * Every formula that the standing entries reach, worked out. With `swaps` some cells are held at other values for this
+ * one working out, which is never kept.
+ */
+export function recalculation(rail: RailState, swaps: readonly HeldCell[] | null = null): Recalculation {
+  if (!swaps?.length) return asItStands(rail);
+  const held = new Set(swaps.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
+  return worked(rail, [
+    ...typedInputs(rail).filter(input => !held.has(cellKey(input.sheet, input.row, input.col))),
+    ...swaps.map(({ sheet, row, col, value }) => ({ sheet, row, col, value: toCalc(value) })),
+  ]);
+}
+
+/** What stands, as the calculator takes typed cells. */
+export function typedInputs(rail: RailState): TypedInput[] {
+  const inputs: TypedInput[] = inOrder(rail, 'value').map(({ sheet, row, col, value }) =>
+    value.kind === 'f'
+      ? { sheet, row, col, formula: value.text, block: value.block }
+      : { sheet, row, col, value: toCalc(value) },
+  );
+  const blank = toCalc({ kind: 'blank', v: null });
+  for (const { sheet, row, col } of rail.ask.clearedNow(rail).values()) inputs.push({ sheet, row, col, value: blank });
+  for (const { sheet, body, dt } of inOrder(rail, 'whatif')) {
+    inputs.push({ sheet, row: body.top, col: body.left, whatIf: { area: body, dt } });
+  }
+  return inputs;
+}
+
+function worked(rail: RailState, inputs: readonly TypedInput[]): Recalculation {
+  const { calc, forced } = calcNow(rail);
+  const rows = rail.ask.rowsOverlay(rail);
+  const moved = new Set(forced.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
+  const again: SheetCellPlace[] = [];
+  for (const formula of rows ? calc.subtotalReaders(rows.changed) : []) {
+    if (moved.has(formula.key)) continue;
+    const problem = calc.selfCheck(formula);
+    if (problem) return { ok: false, why: `${whereIs(rail, formula)} ${problem}` };
+    again.push(formula);
+  }
+  if (inputs.length + forced.length + again.length === 0) return { ok: true, results: [], count: 0 };
+  const proof = shiftProof(rail);
+  if (proof) return proof;
+  const answer = calc.recalculate(inputs, [...forced, ...again], rows);
+  if (!answer.ok) return { ok: false, why: answer.why };
+  const worded = answer.results.find(result => result.table && typeof result.value === 'string');
+  if (worded) {
+    const why = `${whereIs(rail, worded)}, in a what-if table, would come to words, which this app does not write in a table yet`;
+    return { ok: false, why };
+  }
+  return { ok: true, results: answer.results, count: answer.count };
+}
+
+const whereIs = (rail: RailState, { sheet, ref }: { readonly sheet: SheetKey; readonly ref: string }): string =>
+  `${sheetRef(calcSheetName(rail, sheet))}!${ref}`;
+
+/**
+ * A formula whose answer a row, column or name change can move is worked out whatever it stores. That is only sound
+ * where it comes to its stored value on the file as opened: the first that does not refuses.
+ */
+export const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['frame'], rail => {
+  const { proofs } = frame(rail);
+  if (proofs.length === 0) return null;
+  const opened: Calculator = calculator(rail);
+  for (const { sheet, row, col } of proofs) {
+    const formula = opened.formulaAt(sheet, row, col);
+    const problem = formula && opened.selfCheck(formula);
+    if (problem) return { ok: false, why: `${whereIs(rail, { sheet, ref: refOf(row, col) })} ${problem}` };
+  }
+  return null;
+});
+
+/** The results for callers that a refusal has nothing to tell. */
+const resultsOr = (rail: RailState): readonly CalcResult[] => {
+  const answer = recalculation(rail);
+  return answer.ok ? answer.results : [];
+};
+
+/** The results for a save, which is never made from a working out that did not finish. */
+function results(rail: RailState): readonly CalcResult[] {
+  const answer = recalculation(rail);
+  if (!answer.ok) throw new Error(`rail: the standing changes no longer recalculate: ${answer.why}`);
+  return answer.results;
+}
+
+const answerOf = (result: CalcResult): AnswerValue => fromCalc(result.value, result);
+const keyOf = (cell: SheetCellPlace): CellKey => cellKey(cell.sheet, cell.row, cell.col);
+
+// ---- Formulas typed here ------------------------------------------------------------------------------------------------------
+
+/** What each formula typed here, and each cell of a what-if table made here, comes to. */
+export const typedAnswers = kept<ReadonlyMap<CellKey, AnswerValue>>(
+  ['values', 'frame'],
+  rail =>
+    new Map(
+      results(rail)
+        .filter(result => result.typed && result.spilled === undefined && !result.unspilled)
+        .map(result => [keyOf(result), answerOf(result)]),
+    ),
+);
+
+/** The formulas typed here that Excel keeps as dynamic arrays. */
+export const typedArrays = kept<ReadonlySet<CellKey>>(
+  ['values', 'frame'],
+  rail => new Set(results(rail).flatMap(result => (result.typed && result.dynamic ? [keyOf(result)] : []))),
+);
+
+export const arraysUsed = (rail: RailState): boolean =>
+  inOrder(rail, 'value').some(({ value }) => value.kind === 'f') && typedArrays(rail).size > 0;
+
+export type StandingSpill = SheetCellPlace & {
+  /** Its formula's cell. */
+  readonly ref: string;
+  readonly area: Area;
+  readonly spillRef: string;
+};
+
+export const spillsNow = kept<readonly StandingSpill[]>(['values', 'frame'], rail =>
+  resultsOr(rail).flatMap(({ sheet, row, col, ref, spill }) =>
+    spill ? [{ sheet, row, col, ref, area: spill.area, spillRef: spill.ref }] : [],
+  ),
+);
+
+/** The cells of a part that typed formulas spill into, and what they show. */
+export const spilledCells: (rail: RailState, part: string) => ReadonlyMap<string, AnswerValue> = keptFor(
+  ['values', 'frame'],
+  (rail, part) =>
+    new Map(
+      resultsOr(rail)
+        .filter(result => result.spilled !== undefined && partOfSheet(rail, result.sheet) === part)
+        .map(result => [result.ref, answerOf(result)]),
+    ),
+);
+
+/** The cells of a part that the file's own spills fill no longer. */
+export const unspilledCells: (rail: RailState, part: string) => ReadonlyMap<string, true> = keptFor(
+  ['values', 'frame'],
+  (rail, part) =>
+    new Map(
+      (rail.entries.size === 0 ? [] : resultsOr(rail))
+        .filter(result => result.unspilled && partOfSheet(rail, result.sheet) === part)
+        .map(result => [result.ref, true]),
+    ),
+);
+
+// ---- The file's formulas ------------------------------------------------------------------------------------------------------
+
+/** Every formula not typed here whose answer the standing changes work out. */
+export const recalculated = kept<readonly RecalculatedFormula[]>(['values', 'frame', 'sheets'], rail => {
+  if (rail.entries.size === 0) return [];
+  return results(rail).flatMap(result => {
+    const { sheet, row, col, ref, was, table } = result;
+    const part = partOfSheet(rail, sheet);
+    if (result.typed || part === null || rail.entries.has(`sd:${sheet}`)) return [];
+    return [{ sheet, part, row, col, ref, value: answerOf(result), was, ...(table ? { table } : {}) }];
+  });
+});
+
+/** What every formula shows now that the standing changes touch. */
+export const freshAnswers = (rail: RailState): ReadonlyMap<CellKey, AnswerValue> =>
+  new Map([...recalculated(rail).map(one => [keyOf(one), one.value] as const), ...typedAnswers(rail)]);
+
+/** What the file keeps for a formula of its own or for a cell of a what-if table; null where neither stands. */
+export function storedAnswer(rail: RailState, sheet: SheetKey, row: number, col: number): AnswerValue | null {
+  if (isAdded(sheet) || !rail.book.sheets[Number(sheet)]) return null;
+  const { calc } = calcNow(rail);
+  if (!calc.formulaAt(sheet, row, col) && !calc.whatIfAt(sheet, row, col)) return null;
+  const cells = calc.sheetOf(sheet);
+  const stored = cells?.values.at(row, col);
+  if (stored === undefined) return { kind: 'blank', v: null };
+  // A value that the calculator does not work from is no answer to show either.
+  if (typeof stored === 'object' && stored.kind === 'unread') return null;
+  return fromCalc(stored as PlainValue, { rich: cells?.rich.at(row, col) });
+}
+
+/** Whether a cell holds a formula now, a what-if table's cell included. */
+export function holdsFormula(rail: RailState, sheet: SheetKey, row: number, col: number): boolean {
+  if (rail.ask.whatIfMadeAt(rail, sheet, row, col)) return true;
+  const typed = entryAt(rail, 'value', cellKey(sheet, row, col));
+  if (typed) return typed.value.kind === 'f';
+  const info = sheetInfo(rail, sheet);
+  if (!info?.part || info.type !== 'worksheet') return false;
+  if (rail.ask.clearedNow(rail).has(placeKey(info.part, row, col))) return false;
+  return cellOf(rail, info.part, row, col).cell?.f != null || calcNow(rail).calc.whatIfAt(sheet, row, col) !== null;
+}
+
+/** What the formula at `at` would come to were the cell to hold another value. Nothing is written. */
+export function whatIf(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  value: CellValue,
+  at: SheetCellPlace,
+): { readonly ok: true; readonly value: AnswerValue } | Refusal {
+  const answer = recalculation(rail, [{ sheet, row, col, value }]);
+  if (!answer.ok) return answer;
+  const result = answer.results.find(one => keyOf(one) === keyOf(at));
+  if (result) return { ok: true, value: answerOf(result) };
+  return { ok: true, value: storedAnswer(rail, at.sheet, at.row, at.col) ?? { kind: 'blank', v: null } };
+}
+
+/** Every answer with some cells held at what they show: how a workbook worked out by hand answers what is typed. */
+export function answersBeside(
+  rail: RailState,
+  held: ReadonlyMap<CellKey, CellValue>,
+): ReadonlyMap<CellKey, AnswerValue> | null {
+  const swaps = [...held].flatMap(([key, value]): HeldCell[] => {
+    const [name = '', row, col] = key.split(':');
+    const sheet = (/^n\d+$/.test(name) ? name : Number(name)) as SheetKey;
+    const stands = isAdded(sheet) ? addedEntry(rail, sheet) : rail.book.sheets[Number(sheet)];
+    return stands ? [{ sheet, row: Number(row), col: Number(col), value }] : [];
+  });
+  const answer = recalculation(rail, swaps);
+  return answer.ok ? new Map(answer.results.map(result => [keyOf(result), answerOf(result)])) : null;
+}
+
+/** The file's formulas that typing or emptying took away: the calculation chain must not name them. */
+export function removedFormulas(
+  rail: RailState,
+): readonly { readonly sheet: SheetKey; readonly part: string; readonly ref: string }[] {
+  const typed = standing(rail, 'value').filter(entry => entry.hadFormula && entry.value.kind !== 'f');
+  const cleared = [...rail.ask.clearedNow(rail).values()].filter(cell => cell.formula || cell.inArray);
+  return [...typed, ...cleared]
+    .filter(({ sheet }) => !isAdded(sheet))
+    .map(({ sheet, part, ref }) => ({ sheet, part, ref }));
+}
+
+// ---- What-if tables made here -----------------------------------------------------------------------------------------------------
+
+export type MadeTableCell = {
+  readonly result: AnswerValue | null;
+  /** At the table's first cell. */
+  readonly table: Pick<WhatIfEntry, 'body' | 'dt'> | null;
+};
+
+/** Every cell that the what-if tables made on a part fill. */
+export function whatIfMade(rail: RailState, part: string): ReadonlyMap<string, MadeTableCell> {
+  const cells = new Map<string, MadeTableCell>();
+  if (!stands(rail, 'whatif')) return cells;
+  const answers = typedAnswers(rail);
+  for (const { sheet, body, dt, part: on } of standing(rail, 'whatif')) {
+    if (on !== part) continue;
+    for (let row = body.top; row <= body.bottom; row++) {
+      for (let col = body.left; col <= body.right; col++) {
+        const first = row === body.top && col === body.left;
+        const result = answers.get(cellKey(sheet, row, col)) ?? null;
+        cells.set(refOf(row, col), { result, table: first ? { body, dt } : null });
+      }
+    }
+  }
+  return cells;
+}
+
+/** The what-if table made here whose body holds a cell. */
+export const madeTableAt = (
+  rail: RailState,
+  sheet: SheetKey,
+  cell: CellPlace,
+): { readonly entry: WhatIfEntry; readonly anchor: CellPlace } | null => {
+  const entry = inOrder(rail, 'whatif').find(one => one.sheet === sheet && inArea(cell, one.body));
+  return entry ? { entry, anchor: { row: entry.body.top, col: entry.body.left } } : null;
+};

@@ -1,0 +1,209 @@
+/**
+ * The standing changes as bytes: every part that they change, written from its opened text in one go.
+ *
+ * The steps run in a fixed order, because later ones read what earlier ones wrote. The relationships and content types
+ * carry the new sheets before anything else adds to them, so that numbers follow on; the workbook part is written for
+ * the sheets and then takes its locks, names and mode; the stylesheet gets the needs first. A feature writes in one of
+ * these steps (`RailFeature.steps` and `sheetSteps`), after what stands there already.
+ */
+import type { PartsMap } from '../read/types.ts';
+import { relsFor } from '../read/workbook.ts';
+import { selectTab, unselectTab } from '../write/place.ts';
+import { sheetSplices } from '../write/sheet.ts';
+import { renameInElements } from '../write/sheetnames.ts';
+import { calcChainWithoutCells, contentTypes, workbookRels } from '../write/structure.ts';
+import { replayStyles } from '../write/styles.ts';
+import { base, frame, scanOf } from './frame.ts';
+import { sheetsNow } from './identity.ts';
+import { CONTENT_TYPES, chainRelOf, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
+import { writeCells } from './replaycells.ts';
+import { writeLines, writeWidths } from './replaylines.ts';
+import { hasNow, putText, removePart, SheetText, textNow } from './replayparts.ts';
+import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from './types.ts';
+
+/** The steps in their order, with what each writes. */
+export const STEPS: readonly StepName[] = [
+  'stylesheet', // the formats that cells, columns and rows need
+  'lines', // whole rows and columns, joined areas
+  'cells',
+  'widths',
+  'touched', // which sheets are written at all
+  'lists', // new and deleted sheets in the workbook's relationships and the content types
+  'pictures', // where each picture made here is kept
+  'sheets', // each sheet touched, through SHEET_STEPS, and its relationships
+  'drawings', // the declarations of drawings and their charts
+  'images',
+  'left', // pictures and charts that nothing names any more
+  'persons',
+  'types', // the content types gathered so far
+  'ticks',
+  'tables',
+  'frame', // every other part that rows and columns moved
+  'book', // the workbook's list of sheets and what names one
+  'summaries',
+  'arrays', // dynamic arrays' and rich values' records
+  'book-lock',
+  'chain', // the calculation chain without formulas taken away
+  'sift-names',
+  'user-names', // before the print names, which go among them
+  'calc-mode',
+  'print-names',
+  'dxfs',
+  'details',
+  'macros',
+];
+
+/** One sheet's, after its cells. Names are changed after the rules are written, which may hold the old ones. */
+export const SHEET_STEPS: readonly SheetStepName[] = [
+  'tidy', // rules, sifts and sort notes
+  'rename',
+  'selected',
+  'outline',
+  'summary-below',
+  'view',
+  'paper',
+  'scenarios',
+  'links',
+  'notes',
+  'threads',
+  'things',
+  'lock',
+  'summary',
+];
+
+/**
+ * Every changed part. `held` names cells that go on showing an answer from before; it is given only for the parts that
+ * the screen is drawn from, never for a save.
+ */
+export function parts(
+  rail: RailState,
+  { held = null }: { readonly held?: ReadonlyMap<CellKey, AnswerValue> | null } = {},
+): PartsMap {
+  if (rail.entries.size === 0 && !held?.size) return new Map();
+  const plan = sheetPlan(rail);
+  const replay: Replay = {
+    held,
+    plan,
+    styled: rail.ask.styled(rail),
+    indexOf: need => need.base,
+    lines: new Map(),
+    edits: new Map(),
+    widths: new Map(),
+    removed: new Map(),
+    touched: new Set(),
+    gone: new Set(plan ? sheetGone(rail, plan).goneParts : []),
+    types: { defaults: [], overrides: [], gone: [] },
+    out: new Map(),
+  };
+  for (const step of STEPS) {
+    for (const feature of rail.features) feature.steps?.[step]?.(rail, replay);
+  }
+  return replay.out;
+}
+
+// ---- Formats --------------------------------------------------------------------------------------------------------------------
+
+function writeStyles(rail: RailState, replay: Replay): void {
+  const { cells, cols, rows } = replay.styled;
+  const needs = [...cells.values(), ...cols.values(), ...rows.values()].flatMap(({ changes, need }) =>
+    changes ? [need] : [],
+  );
+  if (needs.length === 0) return;
+  const { stylesPart } = rail;
+  if (!stylesPart) throw new Error('rail: a change needs a cell format and this workbook has no stylesheet');
+  const codeFor = (id: number): string | null => rail.ask.codeMadeFor(rail, id) ?? rail.options.codeFor?.(id) ?? null;
+  const tick = Math.min(...rail.ask.fileTicks(rail));
+  const { text, indexOf } = replayStyles(textNow(rail, replay, stylesPart), needs, codeFor, {
+    tick: Number.isFinite(tick) ? tick : 0,
+    withTick: rail.ask.withTick,
+  });
+  replay.indexOf = indexOf;
+  putText(rail, replay, stylesPart, text);
+}
+
+// ---- Sheets ---------------------------------------------------------------------------------------------------------------------
+
+function gatherSheets(rail: RailState, { edits, widths, lines, touched, plan }: Replay): void {
+  for (const part of [...edits.keys(), ...widths.keys(), ...lines.keys()]) touched.add(part);
+  const sheetPartNames = new Set(sheetsNow(rail).flatMap(sheet => sheet.part ?? []));
+  for (const part of frame(rail).texts.keys()) if (sheetPartNames.has(part)) touched.add(part);
+  if (!plan) return;
+  const fresh = new Set(plan.fresh.map(entry => entry.part));
+  for (const { part, type } of plan.now) {
+    if (part === null || type !== 'worksheet') continue;
+    if (plan.map.size > 0 || fresh.has(part) || part === plan.select || plan.unselect.has(part)) touched.add(part);
+  }
+}
+
+function writeSheets(rail: RailState, replay: Replay): void {
+  const fresh = new Set(replay.plan?.fresh.map(entry => entry.part));
+  for (const part of replay.touched) {
+    if (replay.gone.has(part)) continue;
+    const edits = [...(replay.edits.get(part)?.values() ?? [])];
+    const widths = replay.widths.get(part) ?? null;
+    const lines = replay.lines.get(part) ?? null;
+    const text = base(rail, part);
+    const splices =
+      edits.length > 0 || widths || lines ? sheetSplices(text, scanOf(rail, part), edits, widths, lines) : [];
+    const sheet = new SheetText(part, text, splices);
+    for (const step of SHEET_STEPS) {
+      for (const feature of rail.features) feature.sheetSteps?.[step]?.(rail, replay, sheet);
+    }
+    sheet.put(rail, replay, fresh.has(part));
+    if (sheet.rels === null) removePart(rail, replay, relsFor(part));
+    else if (sheet.rels !== undefined) putText(rail, replay, relsFor(part), sheet.rels);
+  }
+}
+
+const FORMULA_ELEMENTS = ['f', 'formula', 'formula1', 'formula2'];
+
+// ---- What else the frame and the chain ask -----------------------------------------------------------------------------------------
+
+/** Names, charts, tables, notes and the chain, as rows and columns moved them. */
+function writeFrame(rail: RailState, replay: Replay): void {
+  for (const [part, text] of frame(rail).texts) {
+    if (replay.touched.has(part) || replay.gone.has(part) || replay.out.has(part)) continue;
+    if (text === null) removePart(rail, replay, part);
+    else putText(rail, replay, part, text);
+  }
+}
+
+/** The calculation chain names no cell whose formula went; with nothing left in it, the chain goes. */
+function writeChain(rail: RailState, replay: Replay): void {
+  const chain = chainRelOf(rail);
+  if (replay.removed.size === 0 || !chain || !hasNow(rail, replay, chain.target)) return;
+  const text = calcChainWithoutCells(textNow(rail, replay, chain.target), replay.removed);
+  if (text !== null) {
+    putText(rail, replay, chain.target, text);
+    return;
+  }
+  removePart(rail, replay, chain.target);
+  const rels = relsFor(rail.book.workbookPart);
+  putText(rail, replay, rels, workbookRels(textNow(rail, replay, rels), [], [chain.rid]));
+  putText(rail, replay, CONTENT_TYPES, contentTypes(textNow(rail, replay, CONTENT_TYPES), [], [chain.target]));
+}
+
+/** What the rail itself writes. */
+export const replayFeature: RailFeature = {
+  steps: {
+    stylesheet: writeStyles,
+    lines: writeLines,
+    cells: writeCells,
+    widths: writeWidths,
+    touched: gatherSheets,
+    lists: sheetLists,
+    sheets: writeSheets,
+    frame: writeFrame,
+    book: sheetParts,
+    chain: writeChain,
+  },
+  sheetSteps: {
+    rename: (_rail, { plan }, sheet) => {
+      if (plan && plan.map.size > 0) sheet.text = renameInElements(sheet.text, FORMULA_ELEMENTS, plan.map).text;
+    },
+    selected: (_rail, { plan }, sheet) => {
+      if (sheet.part === plan?.select) sheet.text = selectTab(sheet.text);
+      else if (plan?.unselect.has(sheet.part)) sheet.text = unselectTab(sheet.text);
+    },
+  },
+};

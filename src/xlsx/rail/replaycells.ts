@@ -1,0 +1,266 @@
+/** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
+import type { CalcResult } from '../calc/types.ts';
+import type { Area } from '../read/types.ts';
+import { cellXfsOf, signature } from '../write/styles.ts';
+import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../write/types.ts';
+import { areaRef, eachCellOf, inArea, meets, sameArea } from './areas.ts';
+import { arraysOfFile, calcNow, cellOf, holds, placeKey } from './frame.ts';
+import { isAdded, sheetInfo } from './identity.ts';
+import { cellKey } from './kinds.ts';
+import {
+  recalculated,
+  recalculation,
+  spillsNow,
+  storedAnswer,
+  typedAnswers,
+  typedArrays,
+  whatIfMade,
+} from './recalc.ts';
+import { emptyFormat } from './replaylines.ts';
+import { inOrder, original, standing, stands } from './state.ts';
+import type { AnswerValue, CellKey, FormulaText, RailState, Replay, SheetKey, StyledCell } from './types.ts';
+import { fromCalc } from './words.ts';
+
+const PER_ROW = 16_385;
+const at = (row: number, col: number): number => col + row * PER_ROW;
+
+export function writeCells(rail: RailState, replay: Replay): void {
+  const joined = joinedHere(rail);
+  const cells = new CellEdits(rail, replay, joined);
+  cells.styled();
+  cells.cleared();
+  cells.spills();
+  cells.joined();
+  cells.separated();
+  cells.answers();
+  cells.held();
+  cells.tables();
+}
+
+/** The areas joined here that still stand: every cell in one keeps a cell element. */
+function joinedHere(rail: RailState): ReadonlyMap<string, readonly Area[]> {
+  const joined = new Map<string, Area[]>();
+  for (const { part, areas } of standing(rail, 'merge')) {
+    const now = rail.ask.mergesNow(rail, part);
+    const stand = areas.filter(area => now.some(one => sameArea(one, area)));
+    joined.set(part, [...(joined.get(part) ?? []), ...stand]);
+  }
+  return joined;
+}
+
+/** One replay's edits as they are gathered; a later one for a cell takes the earlier one's place. */
+class CellEdits {
+  readonly #rail: RailState;
+  readonly #replay: Replay;
+  readonly #joined: ReadonlyMap<string, readonly Area[]>;
+  /** What formulas typed here, and what-if tables made here, come to. */
+  readonly #answers: ReadonlyMap<CellKey, AnswerValue> | null;
+
+  constructor(rail: RailState, replay: Replay, joined: ReadonlyMap<string, readonly Area[]>) {
+    this.#rail = rail;
+    this.#replay = replay;
+    this.#joined = joined;
+    const formulas = stands(rail, 'whatif') || inOrder(rail, 'value').some(({ value }) => value.kind === 'f');
+    this.#answers = formulas ? typedAnswers(rail) : null;
+  }
+
+  styled(): void {
+    for (const cell of this.#replay.styled.cells.values()) {
+      const { sheet, part, row, col, value, changes } = cell;
+      const s = this.#formatOf(cell);
+      if (value?.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
+      if (!value) {
+        if (changes) this.#put(part, { row, col, s, styleOnly: true });
+      } else if (value.value.kind === 'blank') this.#empty(part, row, col, s);
+      else if (value.value.kind === 'f') this.#put(part, { row, col, s, value: this.#formula(cell, value.value) });
+      else this.#put(part, { row, col, s, value: value.value });
+    }
+  }
+
+  /** The cell format a styled cell ends with. */
+  #formatOf({ changes, need, exists, originalS, base }: StyledCell): number {
+    if (changes) return this.#replay.indexOf(need);
+    return exists ? (originalS ?? 0) : base;
+  }
+
+  /** The same for a cell that no entry may have touched: its own format, else what its place shows. */
+  #formatNow(part: string, row: number, col: number): number {
+    const styled = this.#replay.styled.cells.get(placeKey(part, row, col));
+    if (styled) return this.#formatOf(styled);
+    const { cell } = cellOf(this.#rail, part, row, col);
+    return cell ? cell.s : emptyFormat(this.#rail, this.#replay, part, row, col);
+  }
+
+  #formula({ sheet, row, col }: StyledCell, { text, block }: FormulaText): WrittenValue {
+    const key = cellKey(sheet, row, col);
+    const result = this.#replay.held?.get(key) ?? this.#answers?.get(key) ?? null;
+    const spill = spillsNow(this.#rail).find(one => one.row === row && one.col === col && one.sheet === sheet);
+    return {
+      kind: 'f',
+      text,
+      result: result && result.kind !== 'blank' ? (result as FormulaAnswer) : null,
+      volatile: /(?<![\p{L}\p{N}_.])TODAY\(/iu.test(text),
+      cm: typedArrays(this.#rail).has(key) ? (arraysOfFile(this.#rail).cm ?? 1) : null,
+      spillRef: spill?.spillRef ?? null,
+      cseRef: block ? areaRef(block) : null,
+    };
+  }
+
+  /** A cell without a value: its element goes where its format is what the place shows anyway. */
+  #empty(part: string, row: number, col: number, s: number): void {
+    const kept = this.#joined.get(part)?.some(area => inArea({ row, col }, area)) ?? false;
+    const drop = !kept && s === emptyFormat(this.#rail, this.#replay, part, row, col);
+    this.#put(part, { row, col, s, emptied: true, ...(drop ? { drop } : {}) });
+  }
+
+  cleared(): void {
+    for (const { sheet, part, row, col, ref, s, formula, inArray } of this.#rail.ask.clearedNow(this.#rail).values()) {
+      const styled = this.#replay.styled.cells.get(placeKey(part, row, col));
+      if (formula || inArray) this.#remove(sheet, ref);
+      this.#empty(part, row, col, styled?.changes ? this.#replay.indexOf(styled.need) : s);
+    }
+  }
+
+  spills(): void {
+    const worked = recalculation(this.#rail);
+    if (!worked.ok) return;
+    const each = (wanted: (result: CalcResult) => unknown, visit: (result: CalcResult, part: string) => void): void => {
+      for (const result of worked.results) {
+        const part = wanted(result) ? (sheetInfo(this.#rail, result.sheet)?.part ?? null) : null;
+        if (part !== null) visit(result, part);
+      }
+    };
+    each(
+      result => result.unspilled,
+      ({ row, col }, part) => {
+        const styled = this.#replay.styled.cells.get(placeKey(part, row, col));
+        // What was typed into the cell is what stopped the spill.
+        if (styled?.value && styled.value.value.kind !== 'blank') return;
+        if (cellOf(this.#rail, part, row, col).exists || styled?.changes) {
+          this.#empty(part, row, col, this.#formatNow(part, row, col));
+        }
+      },
+    );
+    each(
+      result => result.spilled !== undefined,
+      ({ row, col, value }, part) => {
+        const result = fromCalc(value) as FormulaAnswer;
+        this.#put(part, { row, col, s: this.#formatNow(part, row, col), value: { kind: 'spilled', result } });
+      },
+    );
+  }
+
+  joined(): void {
+    for (const [part, areas] of this.#joined) {
+      for (const area of areas) {
+        eachCellOf(area, (row, col) => {
+          if (this.#has(part, row, col) || cellOf(this.#rail, part, row, col).exists) return;
+          this.#put(part, { row, col, s: this.#formatNow(part, row, col), styleOnly: true });
+        });
+      }
+    }
+  }
+
+  /** Cells that only a joined area kept go with it, where they look like what their place shows. */
+  separated(): void {
+    if (!stands(this.#rail, 'unmerge')) return;
+    const alike = this.#looksAlike();
+    for (const { part, areas } of standing(this.#rail, 'unmerge')) {
+      const now = this.#rail.ask.mergesNow(this.#rail, part);
+      for (const area of areas) {
+        if (!now.some(one => meets(one, area))) eachCellOf(area, (row, col) => this.#tidy(part, row, col, alike));
+      }
+    }
+  }
+
+  #looksAlike(): (a: number, b: number) => boolean {
+    const { stylesPart } = this.#rail;
+    const text = stylesPart && (this.#replay.out.get(stylesPart)?.text() ?? original(this.#rail, stylesPart).text);
+    const formats = text ? (cellXfsOf(text)?.items ?? []) : [];
+    const marks = formats.map(({ tag, inner }) => signature(tag.attrs, inner));
+    return (a, b) => a === b || (marks[a] !== undefined && marks[a] === marks[b]);
+  }
+
+  #tidy(part: string, row: number, col: number, alike: (a: number, b: number) => boolean): void {
+    const edits = this.#editsOf(part);
+    const edit = edits.get(at(row, col));
+    const { cell } = cellOf(this.#rail, part, row, col);
+    const shown = emptyFormat(this.#rail, this.#replay, part, row, col);
+    if (edit?.emptied && !edit.drop) {
+      if (alike(edit.s ?? 0, shown)) edits.set(at(row, col), { ...edit, drop: true });
+    } else if (edit?.styleOnly && !cell) {
+      if (alike(edit.s ?? 0, shown)) edits.delete(at(row, col));
+    } else if (!edit && cell && !holds(cell) && alike(cell.s, shown)) {
+      edits.set(at(row, col), { row, col, s: cell.s, emptied: true, drop: true });
+    }
+  }
+
+  /** The file's formulas that come to something else now. */
+  answers(): void {
+    for (const { sheet, part, row, col, value, table } of recalculated(this.#rail)) {
+      const held = this.#replay.held?.get(cellKey(sheet, row, col));
+      this.#answer(part, row, col, held ? { ...held } : value, table === true);
+    }
+  }
+
+  #answer(part: string, row: number, col: number, value: AnswerValue, tableCell: boolean): void {
+    const styled = this.#replay.styled.cells.get(placeKey(part, row, col));
+    const s = styled?.changes ? this.#replay.indexOf(styled.need) : null;
+    this.#put(part, { row, col, s, value: value as NewAnswer, formula: true, ...(tableCell ? { tableCell } : {}) });
+  }
+
+  /** Formulas that nothing standing reaches, but that go on showing an answer from before. */
+  held(): void {
+    const { held } = this.#replay;
+    if (!held) return;
+    const covered = new Set(recalculated(this.#rail).map(one => cellKey(one.sheet, one.row, one.col)));
+    for (const [key, value] of held) {
+      if (covered.has(key) || this.#answers?.has(key) || this.#rail.entries.has(key)) continue;
+      const [name = '', row, col] = key.split(':');
+      const sheet = (/^n/.test(name) ? name : Number(name)) as SheetKey;
+      const part = sheetInfo(this.#rail, sheet)?.part;
+      const place = [Number(row), Number(col)] as const;
+      if (!part || !storedAnswer(this.#rail, sheet, ...place)) continue;
+      this.#answer(part, ...place, value, calcNow(this.#rail).calc.formulaAt(sheet, ...place) === null);
+    }
+  }
+
+  /** The what-if tables made here. */
+  tables(): void {
+    for (const { part, sheet, body } of standing(this.#rail, 'whatif')) {
+      const made = whatIfMade(this.#rail, part);
+      eachCellOf(body, (row, col) => {
+        const cell = made.get(areaRef({ top: row, left: col, bottom: row, right: col }));
+        const result = this.#replay.held?.get(cellKey(sheet, row, col)) ?? cell?.result ?? null;
+        const value: WrittenValue = {
+          kind: 'whatif',
+          result: result && result.kind !== 'blank' ? (result as FormulaAnswer) : null,
+          table: cell?.table ?? null,
+        };
+        this.#put(part, { row, col, s: this.#formatNow(part, row, col), value });
+      });
+    }
+  }
+
+  /** A formula of the file went: the calculation chain must not name its cell. */
+  #remove(sheet: SheetKey, ref: string): void {
+    const id = isAdded(sheet) ? null : (this.#rail.book.sheets[Number(sheet)]?.sheetId ?? null);
+    if (id === null) return;
+    const refs = this.#replay.removed.get(id) ?? new Set<string>();
+    this.#replay.removed.set(id, refs.add(ref));
+  }
+
+  #editsOf(part: string): Map<number, ReplayEdit> {
+    const edits = this.#replay.edits.get(part) ?? new Map<number, ReplayEdit>();
+    this.#replay.edits.set(part, edits);
+    return edits;
+  }
+
+  #has(part: string, row: number, col: number): boolean {
+    return this.#replay.edits.get(part)?.has(at(row, col)) ?? false;
+  }
+
+  #put(part: string, edit: ReplayEdit): void {
+    this.#editsOf(part).set(at(edit.row, edit.col), edit);
+  }
+}

@@ -1,0 +1,110 @@
+/** What a replay writes of whole rows and columns: their formats, sizes, groups, and the joined areas. */
+import type { ColumnEntry, RowEntry } from '../read/types.ts';
+import { rowAt } from '../write/place.ts';
+import type { RowAttributes } from '../write/types.ts';
+import { base, dyDescentName, scanOf } from './frame.ts';
+import { inOrder } from './state.ts';
+import type { AutoRow, LinesDraft, RailKind, RailState, Replay, RowState } from './types.ts';
+
+export function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
+  const known = replay.lines.get(part);
+  if (known) return known;
+  const defaultWidth = rail.ask.defaultWidthOf(rail, part);
+  const made: LinesDraft = { cols: new Map(), rows: new Map(), ...(defaultWidth === null ? {} : { defaultWidth }) };
+  replay.lines.set(part, made);
+  return made;
+}
+
+const partsWith = (rail: RailState, ...kinds: readonly RailKind[]): Set<string> =>
+  new Set(inOrder(rail, ...kinds).flatMap(entry => entry.part ?? []));
+
+export function writeLines(rail: RailState, replay: Replay): void {
+  const { styled, indexOf } = replay;
+  for (const { part, line, need, changes } of styled.cols.values()) {
+    if (changes) linesOf(rail, replay, part).cols.set(line, indexOf(need));
+  }
+  for (const { part, line, need, changes } of styled.rows.values()) {
+    if (changes) linesOf(rail, replay, part).rows.set(line, indexOf(need));
+  }
+  for (const part of partsWith(rail, 'merge', 'unmerge')) {
+    linesOf(rail, replay, part).merges = rail.ask.mergesNow(rail, part);
+  }
+  for (const part of partsWith(rail, 'rows', 'sift', 'outline', 'value', 'format')) {
+    const attrs = rowAttributes(rail, part);
+    if (attrs.size > 0) linesOf(rail, replay, part).rowAttrs = attrs;
+  }
+  for (const part of partsWith(rail, 'cols', 'outline')) {
+    const { touched, outline } = rail.ask.colsNow(rail, part);
+    const lines = linesOf(rail, replay, part);
+    lines.shown = touched;
+    lines.outline = outline;
+  }
+}
+
+/** The attributes of each row that the entries size, hide, group or make Excel fit again. */
+function rowAttributes(rail: RailState, part: string): Map<number, RowAttributes> {
+  const sized = rail.ask.rowsNow(rail, part);
+  const fits = rail.ask.autoRows(rail, part);
+  const all = new Map<number, RowAttributes>();
+  if (sized.size + fits.size === 0) return all;
+  const scan = scanOf(rail, part);
+  const descentName = dyDescentName(base(rail, part));
+  for (const row of new Set([...sized.keys(), ...fits.keys()])) {
+    const attrs = new Map<string, string | number | null>();
+    const state = sized.get(row);
+    if (state) sizeRow(attrs, state, rowAt(scan, row).row);
+    const fit = fits.get(row);
+    if (fit) fitRow(attrs, fit, state, scan.format.defaultRowHeight, descentName);
+    if (attrs.size > 0) all.set(row, attrs);
+  }
+  return all;
+}
+
+type Attrs = Map<string, string | number | null>;
+
+function sizeRow(attrs: Attrs, state: RowState, row: RowEntry | null): void {
+  if (state.custom) attrs.set('ht', state.height).set('customHeight', '1');
+  else if (row?.customHeight) attrs.set('customHeight', null);
+  attrs.set('hidden', state.hidden ? '1' : null);
+  if (state.level !== (row?.outlineLevel ?? 0))
+    attrs.set('outlineLevel', state.level === 0 ? null : String(state.level));
+  if (state.collapsed !== (row?.collapsed ?? false)) attrs.set('collapsed', state.collapsed ? '1' : null);
+}
+
+function fitRow(
+  attrs: Attrs,
+  { fit, descent }: AutoRow,
+  state: RowState | undefined,
+  defaultHeight: number,
+  descentName: string | null,
+): void {
+  if (descent && descentName) attrs.set(descentName, descent);
+  if (!fit) return;
+  if (!state?.custom) attrs.set('ht', fit.ht === defaultHeight ? null : fit.ht);
+  attrs.set('thickTop', fit.top ? '1' : null).set('thickBot', fit.bottom ? '1' : null);
+  if (fit.dyText && descentName) attrs.set(descentName, fit.dyText);
+}
+
+/** The widths, the oldest first: a column that took another's and was then given its own keeps its own. */
+export function writeWidths(rail: RailState, replay: Replay): void {
+  for (const entry of inOrder(rail, 'width').sort((a, b) => a.id - b.id)) {
+    const { part, col, width, fit, copies = [] } = entry;
+    const widths = replay.widths.get(part) ?? new Map<number, number>();
+    replay.widths.set(part, widths);
+    for (const { left, right } of copies) for (let at = left; at <= right; at++) widths.set(at, width);
+    widths.set(col, width);
+    if (fit) (linesOf(rail, replay, part).fitted ??= new Set()).add(col);
+  }
+}
+
+const columnAt = (cols: readonly ColumnEntry[], col: number): ColumnEntry | undefined =>
+  cols.find(one => one.min <= col && col <= one.max);
+
+/** What a place without a cell element shows: the format of its row, else of its column. */
+export function emptyFormat(rail: RailState, replay: Replay, part: string, row: number, col: number): number {
+  const lines = replay.lines.get(part);
+  const scan = scanOf(rail, part);
+  return (
+    lines?.rows.get(row) ?? rowAt(scan, row).row?.style ?? lines?.cols.get(col) ?? columnAt(scan.cols, col)?.style ?? 0
+  );
+}

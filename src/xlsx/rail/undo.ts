@@ -1,0 +1,207 @@
+/**
+ * Undo is subtraction: a change is taken back by dropping its entry, and the parts are replayed without it. Nothing else
+ * refers to an entry, so changes go back in any order; only rows and columns keep Excel's.
+ *
+ * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
+ * leader's id as `group` and what stood under their key as `under`.
+ */
+import { naturalOrder, orderNow, sheetsNow } from './identity.ts';
+import { factsOf, keyOfEntry } from './kinds.ts';
+import { recalculation } from './recalc.ts';
+import { drop, inOrder, keep, nextId, put, putBack, refuse, restore, stands, trial } from './state.ts';
+import type {
+  EntryKey,
+  EntryOf,
+  RailEntry,
+  RailFeature,
+  RailKind,
+  RailResult,
+  RailState,
+  SheetAddEntry,
+  TogetherEntry,
+} from './types.ts';
+
+/** Every standing entry, the newest first. */
+export const list = (rail: RailState): readonly RailEntry[] => [...rail.entries.values()].sort((a, b) => b.id - a.id);
+
+export const entryWith = (rail: RailState, id: number): RailEntry | null => {
+  for (const entry of rail.entries.values()) if (entry.id === id) return entry;
+  return null;
+};
+
+/** Takes back an entry, or its whole group; false when none has the id. `undoProblem` is asked before. */
+export function undo(rail: RailState, id: number): boolean {
+  const entry = entryWith(rail, id);
+  if (!entry) return false;
+  takeBack(rail, entry);
+  return true;
+}
+
+/** Takes everything back and answers how many entries stood. */
+export function undoAll(rail: RailState): number {
+  const { size } = rail.entries;
+  putBack(rail, new Map());
+  return size;
+}
+
+export function takeBack(rail: RailState, entry: RailEntry): void {
+  switch (factsOf(entry).undo) {
+    case 'goes':
+      drop(rail, keyOfEntry(entry));
+      break;
+    case 'under':
+      restore(rail, keyOfEntry(entry), entry.under ?? null);
+      break;
+    case 'members':
+      takeBackMembers(rail, entry);
+      break;
+    case 'own':
+      takeBackOwn(rail, entry);
+      break;
+  }
+  settleOrder(rail);
+}
+
+function takeBackOwn<K extends RailKind>(rail: RailState, entry: EntryOf<K>): void {
+  const kind = entry.kind as K;
+  const own = rail.features.find(feature => feature.undo?.[kind])?.undo?.[kind];
+  if (!own) throw new Error(`rail: nothing takes back a change of the kind ${kind}`);
+  own(rail, entry);
+}
+
+/** An order of the sheets that says nothing any more goes. */
+export function settleOrder(rail: RailState): void {
+  if (!stands(rail, 'sheet-order')) return;
+  const natural = naturalOrder(rail);
+  if (orderNow(rail).every((key, at) => key === natural[at])) drop(rail, 'so');
+}
+
+// ---- Groups -------------------------------------------------------------------------------------------------------------------
+
+export const membersOf = (rail: RailState, gid: number): RailEntry[] =>
+  [...rail.entries.values()].filter(entry => entry.group === gid).sort((a, b) => b.id - a.id);
+
+/** Whether the change with an id still stands: a leader, or an entry that is no member of a group. */
+export const changeStands = (rail: RailState, id: number): boolean => {
+  const entry = entryWith(rail, id);
+  return entry !== null && (entry.kind === 'paste' || entry.group === undefined);
+};
+
+/** What stood under a member comes back, unless it belonged to a change that was taken back since. */
+export function takeBackMember(rail: RailState, member: RailEntry): void {
+  const under = member.under ?? null;
+  const alive = under !== null && (under.group === undefined || changeStands(rail, under.group));
+  restore(rail, keyOfEntry(member), alive ? under : null);
+}
+
+function takeBackMembers(rail: RailState, leader: RailEntry): void {
+  drop(rail, keyOfEntry(leader));
+  for (const member of membersOf(rail, leader.id)) takeBackMember(rail, member);
+  if (leader.kind === 'clear' && leader.gone) putBackGone(rail, leader.gone);
+}
+
+/** What a change took away comes back where nothing took its place since. */
+function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
+  for (const [key, entry] of gone) if (!rail.entries.has(key)) put(rail, entry);
+}
+
+/** A sheet added here goes with everything on it; a rename of one gives the former name back. */
+function takeBackAdded(rail: RailState, entry: SheetAddEntry): void {
+  if (entry.under) {
+    put(rail, entry.under);
+    return;
+  }
+  removeSheetAdded(rail, entry.part);
+}
+
+/** Every entry on a part goes, the one that added the sheet with them. */
+export function removeSheetAdded(rail: RailState, part: string): void {
+  for (const [key, one] of [...rail.entries]) if (one.part === part) drop(rail, key);
+}
+
+function takeBackTogether(rail: RailState, entry: TogetherEntry): void {
+  drop(rail, keyOfEntry(entry));
+  for (const member of membersOf(rail, entry.id)) takeBackMember(rail, member);
+  putBackGone(rail, entry.gone);
+}
+
+export const undoFeature: RailFeature = { undo: { 'sheet-add': takeBackAdded, together: takeBackTogether } };
+
+// ---- Whether a change may be taken back -----------------------------------------------------------------------------------------
+
+/**
+ * Why a change cannot be taken back now, or null. What the kind itself forbids comes first; then it is taken back as a
+ * trial: what is left must still work out, and a sheet must still show.
+ */
+export function undoProblem(rail: RailState, id: number): string | null {
+  const entry = entryWith(rail, id);
+  if (!entry) return null;
+  const own = ownProblem(rail, entry);
+  if (own) return own;
+  const group = [entry, ...membersOf(rail, id)];
+  const feeds = new Set(group.flatMap(one => factsOf(one).feeds));
+  if (!feeds.has('values') && !feeds.has('sheets') && !feeds.has('frame')) return null;
+  return trial(rail, () => {
+    takeBack(rail, entry);
+    if (!sheetsNow(rail).some(sheet => sheet.state === 'visible')) {
+      return 'A workbook keeps at least one sheet showing. Show another sheet first, then take this back.';
+    }
+    const worked = recalculation(rail);
+    return worked.ok ? null : `${worked.why}. So this change cannot be taken back here.`;
+  });
+}
+
+function ownProblem<K extends RailKind>(rail: RailState, entry: EntryOf<K>): string | null {
+  const kind = entry.kind as K;
+  for (const feature of rail.features) {
+    const problem = feature.undoProblem?.[kind]?.(rail, entry);
+    if (problem) return problem;
+  }
+  return null;
+}
+
+// ---- Many changes as one ------------------------------------------------------------------------------------------------------------
+
+/** Makes one change of everything that an operation changes on the rail: a macro's run. */
+export function together(
+  rail: RailState,
+  words: string,
+  operation: () => { readonly ok: boolean; readonly why?: string },
+): RailResult {
+  const before = keep(rail);
+  const seq = rail.seq;
+  const shifts = inOrder(rail, 'shift').length;
+  let answer: { readonly ok: boolean; readonly why?: string } | undefined;
+  try {
+    answer = operation();
+  } catch (fault) {
+    putBack(rail, before);
+    throw fault;
+  }
+  const moved = inOrder(rail, 'shift').length !== shifts;
+  if (moved || !answer?.ok) {
+    putBack(rail, before);
+    return refuse(
+      moved
+        ? 'Rows and columns put in or taken away by a macro are not run by this app yet.'
+        : (answer?.why ?? 'Nothing was done.'),
+    );
+  }
+  const gone = new Map([...before].filter(([key]) => !rail.entries.has(key)));
+  const changed = [...rail.entries].filter(([key, entry]) => before.get(key) !== entry);
+  if (gone.size + changed.length === 0) return { ok: true, entry: null };
+  const id = nextId(rail);
+  for (const [key, entry] of changed) put(rail, { ...entry, group: id, under: before.get(key) ?? null });
+  const leader: TogetherEntry = {
+    id,
+    kind: 'together',
+    sheet: null,
+    part: null,
+    ref: '',
+    words,
+    gone,
+    made: rail.seq - seq,
+  };
+  put(rail, leader);
+  return { ok: true, entry: leader };
+}
