@@ -1,0 +1,242 @@
+/**
+ * The formulas of a worksheet when rows or columns are inserted or deleted, here or on a sheet they read.
+ *
+ * Most are simply rewritten. A shared formula is one text that many cells read, each moved by its own offset: it stays
+ * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
+ */
+
+import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
+import { decodeText, findTags, findTagsAmong, readTag } from '../read/tags.ts';
+import type { Area, CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
+import { closeOf } from './elements.ts';
+import { anchoredHolds, moveArea, type OnSheet, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
+import { encodeFormula } from './sheetnames.ts';
+import { endsName } from './shiftcells.ts';
+import { opened, refOf, tagWithAttr, withColon } from './splice.ts';
+import type { LineChange } from './types.ts';
+
+// ---- Formula elements ----
+
+/** An element that holds a formula's text: its start tag, where its raw text lies, its end, and the text decoded. */
+export type FormulaElement = {
+  readonly tag: TagRecord;
+  readonly from: number;
+  readonly to: number;
+  readonly end: number;
+  readonly text: string;
+};
+
+function elementOf(text: string, tag: TagRecord): FormulaElement | null {
+  const close = closeOf(text, tag);
+  if (close === null) return null;
+  const raw = text.slice(tag.end, close.at);
+  if (raw.includes('<') && !raw.startsWith('<![CDATA[')) return null;
+  return { tag, from: tag.end, to: close.at, end: close.end, text: decodeText(raw) };
+}
+
+/** Every element of these local names between two places that holds text and no markup. */
+export function formulaElements(
+  text: string,
+  locals: ReadonlySet<string>,
+  from = 0,
+  to = text.length,
+): readonly FormulaElement[] {
+  return findTagsAmong(text, locals, from, to).flatMap(tag => {
+    const element = tag.empty ? null : elementOf(text, tag);
+    return element === null || element.text === '' ? [] : [element];
+  });
+}
+
+/** The formulas of a sheet's cells, empty ones included, in the order written. */
+export function cellFormulas(text: string, scan: ScannedSheet): readonly FormulaElement[] {
+  const { start, end } = scan.data;
+  return tagsInCells(text, `${withColon(scan.prefix)}f`, start, end).flatMap(tag => elementOf(text, tag) ?? []);
+}
+
+/** A name's start tags among the cells. Walking every cell's tags would cost many times as much on a large sheet. */
+function tagsInCells(text: string, name: string, from: number, to: number): readonly TagRecord[] {
+  const hidden = text.indexOf('<!', from);
+  if (hidden >= 0 && hidden < to) return findTags(text, 'f', from, to).filter(tag => tag.name === name);
+  const found: TagRecord[] = [];
+  const open = `<${name}`;
+  for (let at = text.indexOf(open, from); at >= 0 && at < to; at = text.indexOf(open, at + open.length)) {
+    if (!endsName(text, at + open.length)) continue;
+    const tag = readTag(text, at);
+    if (tag) found.push(tag);
+  }
+  return found;
+}
+
+/** A formula with the cell it stands in. */
+export type PlacedFormula = FormulaElement & CellPlace & { readonly cell: TagRecord };
+
+/** Finds the cell of a formula that `cellFormulas` gave. */
+export function placed(text: string, scan: ScannedSheet, formula: FormulaElement): PlacedFormula {
+  const row = rowHolding(scan.rows, formula.tag.start);
+  const open = `<${withColon(scan.prefix)}c`;
+  let at = text.lastIndexOf(open, formula.tag.start);
+  while (at >= 0 && !endsName(text, at + open.length)) at = at === 0 ? -1 : text.lastIndexOf(open, at - 1);
+  const cell = readTag(text, at);
+  if (!row || !cell) throw new Error('edit: a formula outside of any cell');
+  // A cell without an address is the one after the cell before it.
+  const col =
+    parseRef(cell.attrs.get('r') ?? null)?.col ?? cellsOf(text, row).find(one => one.start === cell.start)?.col ?? 1;
+  return { ...formula, cell, row: row.r, col };
+}
+
+function rowHolding(rows: readonly RowEntry[], offset: number): RowEntry | null {
+  let low = 0;
+  let high = rows.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (rows[middle]!.tag <= offset) low = middle + 1;
+    else high = middle;
+  }
+  return rows[low - 1] ?? null;
+}
+
+// ---- Shared formulas ----
+
+export type SharedGroup = {
+  /** The group's first cell, which holds its text and its range. */
+  readonly master: CellPlace & { readonly text: string; readonly ref: Area };
+  /** Every cell that reads it, the first included. */
+  readonly members: readonly CellPlace[];
+};
+
+const sharedIndex = ({ tag }: FormulaElement): string | null =>
+  tag.attrs.get('t') === 'shared' ? (tag.attrs.get('si') ?? '') : null;
+
+/** What is wrong with a sheet's shared formulas, which Excel never writes so; null when each has one first cell. */
+export function sharedProblem(formulas: readonly FormulaElement[]): FormulaElement | null {
+  const masters = new Set<string>();
+  let copies: FormulaElement[] = [];
+  for (const formula of formulas) {
+    const si = sharedIndex(formula);
+    if (si === null) continue;
+    if (formula.text === '') copies.push(formula);
+    else if (!formula.tag.attrs.has('ref') || masters.has(si)) return formula;
+    else masters.add(si);
+  }
+  copies = copies.filter(copy => !masters.has(sharedIndex(copy) as string));
+  return copies[0] ?? null;
+}
+
+export function sharedGroups(formulas: readonly PlacedFormula[]): ReadonlyMap<string, SharedGroup> {
+  const members = new Map<string, PlacedFormula[]>();
+  for (const formula of formulas) {
+    const si = sharedIndex(formula);
+    if (si === null) continue;
+    const group = members.get(si);
+    if (group) group.push(formula);
+    else members.set(si, [formula]);
+  }
+  return new Map(
+    [...members].map(([si, cells]) => {
+      const first = cells.find(cell => cell.text !== '' && cell.tag.attrs.has('ref'));
+      if (!first) throw new Error(`edit: a shared formula with no first cell (si ${si})`);
+      const { row, col, text } = first;
+      const ref = parseRange(first.tag.attrs.get('ref') ?? '') ?? { top: row, left: col, bottom: row, right: col };
+      return [si, { master: { row, col, text, ref }, members: cells }];
+    }),
+  );
+}
+
+/** What becomes of a shared formula: one text from a first cell on, or a text of its own for every member. */
+export type SharedPlan =
+  | { readonly shared: true; readonly first: CellPlace; readonly text: string; readonly ref: Area }
+  | { readonly shared: false; readonly from: SharedGroup['master'] };
+
+/** How a change reaches formulas: what it is, which references it moves, and whether their own cells move too. */
+export type Shift = {
+  readonly change: LineChange;
+  readonly onSheet: OnSheet;
+  /** The formulas are on the sheet that changes. */
+  readonly here: boolean;
+};
+
+/** A cell after the change; null when it goes. */
+export type MoveCell = (cell: CellPlace) => CellPlace | null;
+
+export function sharedPlans(
+  groups: ReadonlyMap<string, SharedGroup>,
+  shift: Shift,
+  moveCell: MoveCell,
+): ReadonlyMap<string, SharedPlan> {
+  const { change, onSheet, here } = shift;
+  const plans = new Map<string, SharedPlan>();
+  for (const [si, { master, members }] of groups) {
+    const left = members.flatMap(cell => moveCell(cell) ?? []).sort((a, b) => a.row - b.row || a.col - b.col);
+    const first = moveCell(master) ?? left[0];
+    if (!first) continue;
+    const unshared: SharedPlan = { shared: false, from: master };
+    if (!anchoredHolds(master.text, master, [master.ref], change, onSheet, here)) {
+      plans.set(si, unshared);
+      continue;
+    }
+    const text = here
+      ? anchoredText(master.text, master, first, change, onSheet)
+      : shiftFormula(master.text, change, onSheet).text;
+    const ref = here ? moveArea(master.ref, change) : master.ref;
+    const lost = text.includes('#REF!') || ref === null;
+    plans.set(si, lost ? unshared : { shared: true, first, text, ref });
+  }
+  return plans;
+}
+
+/**
+ * A text held for many cells, as its new first cell reads it: first as that cell read it before the change, then moved.
+ */
+export function anchoredText(
+  text: string,
+  from: CellPlace,
+  to: CellPlace,
+  change: LineChange,
+  onSheet: OnSheet,
+): string {
+  const before =
+    change.axis === 'row' ? { ...to, row: unmoveIndex(to.row, change) } : { ...to, col: unmoveIndex(to.col, change) };
+  const read = translateFormula(text, before.row - from.row, before.col - from.col).text;
+  return shiftFormula(read, change, onSheet).text;
+}
+
+// ---- One cell's formula ----
+
+/** A cell's formula element as it reads after the change, the cell then standing at `to`; null when it stays as it is. */
+export function formulaAfter(
+  text: string,
+  formula: PlacedFormula,
+  to: CellPlace,
+  plans: ReadonlyMap<string, SharedPlan>,
+  { change, onSheet, here }: Shift,
+): string | null {
+  const { tag, row, col } = formula;
+  const start = text.slice(tag.start, tag.end);
+  const whole = (startTag: string, content: string): string =>
+    `${opened(startTag)}${encodeFormula(content)}</${tag.name}>`;
+
+  const plan = plans.get(sharedIndex(formula) ?? '');
+  if (plan && !plan.shared) {
+    const own = translateFormula(plan.from.text, row - plan.from.row, col - plan.from.col).text;
+    const alone = ['t', 'si', 'ref'].reduce((now, name) => tagWithAttr(now, name, null, []), start);
+    return whole(alone, shiftFormula(own, change, onSheet).text);
+  }
+  if (plan) {
+    if (plan.first.row === to.row && plan.first.col === to.col) {
+      const { top, left, bottom, right } = plan.ref;
+      const now = whole(tagWithAttr(start, 'ref', refOf(top, left, bottom, right), []), plan.text);
+      return now === text.slice(tag.start, formula.end) ? null : now;
+    }
+    if (formula.text !== '') throw new Error('edit: a shared formula with two first cells');
+    return null;
+  }
+
+  const area = here ? parseRange(tag.attrs.get('ref') ?? '') : null;
+  const moved = area && moveArea(area, change);
+  const startNow = moved
+    ? tagWithAttr(start, 'ref', refOf(moved.top, moved.left, moved.bottom, moved.right), [])
+    : start;
+  const shifted = formula.text === '' ? null : shiftFormula(formula.text, change, onSheet);
+  if (shifted?.changed) return whole(startNow, shifted.text);
+  return startNow === start ? null : startNow + text.slice(tag.end, formula.end);
+}

@@ -1,0 +1,604 @@
+/**
+ * Whether rows or columns may be inserted or deleted: asked before any such change exists, answered with one sentence or
+ * nothing. A change passes only where every consequence of it across the workbook is one that the writers carry out
+ * exactly as Excel does.
+ */
+import { colNumber, parseFormula } from '../formula/references.ts';
+import type { FormulaScan, SheetSpan } from '../formula/types.ts';
+import { partText } from '../read/parts.ts';
+import { colName, parseRange, scanSheet } from '../read/sheet.ts';
+import { findTag, findTags, findTagsAmong, isTrue, readTag } from '../read/tags.ts';
+import type { BookSheet, PackageView, ScannedSheet, SheetKey } from '../read/types.ts';
+import { contentTypesOf } from '../read/workbook.ts';
+import { closeOf } from './elements.ts';
+import { editable } from './place.ts';
+import {
+  axisEnd,
+  cutsThrough,
+  lastLine,
+  moveArea,
+  moveIndex,
+  type OnSheet,
+  overlaps,
+  shiftFormula,
+} from './refshift.ts';
+import { decodeFormula, sameName } from './sheetnames.ts';
+import { CellFinder } from './shiftcells.ts';
+import { cellFormulas, formulaElements, placed, sharedProblem } from './shiftformulas.ts';
+import {
+  CHART_TYPE,
+  CHARTEX_TYPE,
+  type SheetParts,
+  sheetParts,
+  shiftElements,
+  TABLE_TYPE,
+  vmlShapes,
+} from './shiftparts.ts';
+import { anchoredProblem, areaText } from './shiftrules.ts';
+import { afterCells } from './shiftsheet.ts';
+import type { LineChange, ShiftTarget } from './types.ts';
+
+/** The workbook as a change finds it; its sheets are those it was opened with. */
+export type ShiftBook = {
+  readonly pkg: PackageView;
+  readonly sheets: readonly BookSheet[];
+  readonly workbookPart: string;
+};
+
+/** Where a formula of the workbook stands. */
+export type FormulaPlace =
+  /** `ref` is null for a rule's or dropdown's formula. */
+  | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: string | null }
+  /** `local` is the place of the sheet that a name of one sheet belongs to. */
+  | { readonly kind: 'name'; readonly name: string; readonly local: number | null }
+  | { readonly kind: 'chart' | 'table' };
+
+export type BookFormula = { readonly where: FormulaPlace; readonly text: string; readonly parsed: FormulaScan };
+
+export type ShiftContext = {
+  readonly book: ShiftBook;
+  readonly sheet: ShiftTarget;
+  /** Every formula of the workbook as opened, and of the sheets copied since. */
+  readonly formulas: readonly BookFormula[];
+  /** Where a formula stands, in words. */
+  readonly whereOf: (formula: BookFormula) => string;
+  /** The caller has asked the sheet's lock as it now stands, so what the file says of it no longer counts. */
+  readonly lockAsked?: boolean;
+};
+
+/** How many lines one change may insert: each is written out. */
+export const MAX_INSERT = { row: 1000, col: 256 } as const;
+
+/** "row 5", "rows 5 to 6", "column C", "columns C to D". */
+export function changeWords(change: LineChange): string {
+  const line = (n: number): string => (change.axis === 'row' ? String(n) : colName(n));
+  const noun = change.axis === 'row' ? 'row' : 'column';
+  return change.count === 1 ? `${noun} ${line(change.at)}` : `${noun}s ${line(change.at)} to ${line(lastLine(change))}`;
+}
+
+/** The test for references that name a sheet, and no run of sheets. */
+export const naming =
+  (name: string): OnSheet =>
+  (sheet: SheetSpan | null) =>
+    sheet !== null && sheet.to === null && sameName(sheet.from, name);
+
+/** The test for references from the sheet itself: those without a prefix, and those that name it. */
+export const ownOrNaming = (name: string): OnSheet => {
+  const names = naming(name);
+  return sheet => sheet === null || names(sheet);
+};
+
+export const startUpper = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
+
+const counted = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, ',');
+
+// ---- Functions called ----
+
+/** The functions that a formula calls, in the order written, in capitals and without the file's prefixes. */
+export function callsIn(text: string): string[] {
+  const bare = text.replace(/"(?:[^"]|"")*"|'(?:[^']|'')*'/g, quoted => quoted.charAt(0).repeat(2));
+  return [...bare.matchAll(/([\p{L}_][\p{L}\p{N}_.]*)\s*\(/gu)].map(([, name]) =>
+    name!.toUpperCase().replace(/^(?:_XLFN\.|_XLWS\.)+/, ''),
+  );
+}
+
+/** The first formula that calls one of some functions, and which. */
+export function firstCall(
+  formulas: readonly BookFormula[],
+  words: ReadonlyMap<string, string>,
+): { readonly formula: BookFormula; readonly fn: string; readonly words: string } | null {
+  const some = new RegExp([...words.keys()].join('|'), 'i');
+  for (const formula of formulas) {
+    const fn = some.test(formula.text) ? callsIn(formula.text).find(name => words.has(name)) : undefined;
+    if (fn !== undefined) return { formula, fn, words: words.get(fn)! };
+  }
+  return null;
+}
+
+const CHOOSES_CELLS = new Map([
+  ['INDIRECT', 'builds a reference from text'],
+  ['OFFSET', 'counts its cells from another'],
+  ['CELL', 'reads where a cell is and how it looks'],
+  ['INFO', "reads the workbook's surroundings"],
+]);
+
+/** What was found in a list of formulas, for as long as that list is kept. */
+const choosers = new WeakMap<readonly BookFormula[], { readonly found: ReturnType<typeof firstCall> }>();
+
+function chooserIn(formulas: readonly BookFormula[]): ReturnType<typeof firstCall> {
+  const known = choosers.get(formulas);
+  if (known) return known.found;
+  const found = firstCall(formulas, CHOOSES_CELLS);
+  choosers.set(formulas, { found });
+  return found;
+}
+
+// ---- The question ----
+
+/** The sheet that changes, read once for every step. */
+type Subject = ShiftContext & {
+  readonly change: LineChange;
+  readonly text: string;
+  readonly scan: ScannedSheet;
+  /** Where everything after the cells begins. */
+  readonly tail: number;
+  readonly parts: SheetParts;
+  /** The sheet's present name, in quotation marks. */
+  readonly S: string;
+  /** "rows" or "columns". */
+  readonly lines: string;
+};
+
+type Step = (subject: Subject) => string | null;
+
+/** Why the change cannot be made, in one sentence, or null when it can. */
+export function shiftProblem(context: ShiftContext, change: LineChange): string | null {
+  const lines = change.axis === 'row' ? 'rows' : 'columns';
+  const S = `"${context.sheet.shown}"`;
+  const early =
+    sizeProblem(change, lines) ??
+    packageProblem(context.book) ??
+    chooserProblem(context) ??
+    runProblem(context, S) ??
+    nameProblem(context, S);
+  if (early !== null) return early;
+
+  const { pkg } = context.book;
+  const text = partText(pkg, context.sheet.part);
+  const scan = scanSheet(text);
+  const unwritable = editable(text, scan);
+  if (unwritable !== null) return unwritable;
+  const tail = afterCells(text, scan.rows.at(-1)?.end);
+  const subject: Subject = {
+    ...context,
+    change,
+    text,
+    scan,
+    tail,
+    parts: sheetParts(pkg, context.sheet.part),
+    S,
+    lines,
+  };
+  for (const step of STEPS) {
+    const problem = step(subject);
+    if (problem !== null) return problem;
+  }
+  return null;
+}
+
+function sizeProblem(change: LineChange, lines: string): string | null {
+  const { axis, at, count, insert } = change;
+  const lies = Number.isInteger(at) && Number.isInteger(count) && count >= 1 && at >= 1;
+  if (!lies || lastLine(change) > axisEnd(change)) return `Those are not ${lines} on this sheet.`;
+  if (!insert || count <= MAX_INSERT[axis]) return null;
+  return `That is ${counted(count)} ${lines}. This app inserts up to ${counted(MAX_INSERT[axis])} at a time.`;
+}
+
+const NOT_MOVED: readonly (readonly [RegExp, string])[] = [
+  [
+    /^xl\/(?:pivotTables|pivotCache)\//,
+    'This workbook has a PivotTable, which reads cells by where they are. Inserting or deleting rows and columns with one in it is not built yet.',
+  ],
+  [
+    /^xl\/(?:slicers|slicerCaches|timelines|timelineCaches)\//,
+    'This workbook has a slicer or a timeline. Inserting or deleting rows and columns with one in it is not built yet.',
+  ],
+  [
+    /^xl\/(?:connections\.xml$|queryTables\/)/,
+    'This workbook takes data from a connection into its cells. Inserting or deleting rows and columns is not built for that yet.',
+  ],
+  [
+    /^xl\/ctrlProps\//,
+    'This workbook has form controls, which are linked to cells. Inserting or deleting rows and columns with them in it is not built yet.',
+  ],
+  [
+    /^xl\/(?:webextensions\/|namedSheetViews\/|xmlMaps\.xml$|tables\/tableSingleCells)/,
+    'This workbook has something linked to its cells that this app does not move (an add-in, a sheet view or an XML map). Insert or delete rows and columns in it in Excel.',
+  ],
+];
+
+function packageProblem({ pkg }: ShiftBook): string | null {
+  const typeOf = contentTypesOf(pkg);
+  for (const name of pkg.names()) {
+    const found = NOT_MOVED.find(([pattern]) => pattern.test(name));
+    if (found) return found[1];
+    if (typeOf(name) === CHARTEX_TYPE) {
+      return 'This workbook has a chart of a newer kind (a waterfall, a treemap or the like), which this app does not move. Insert or delete rows and columns in it in Excel.';
+    }
+    if (showsCell(pkg, name)) {
+      return 'A shape in this workbook shows the text of a cell, which this app does not move. Insert or delete rows and columns in it in Excel.';
+    }
+  }
+  return null;
+}
+
+/** Whether a part is a drawing with a shape that shows the text of a cell. */
+export function showsCell(pkg: PackageView, part: string): boolean {
+  if (!/^xl\/drawings\/drawing\d+\.xml$/.test(part)) return false;
+  const text = partText(pkg, part);
+  return text.includes('textlink') && findTags(text, 'sp').some(shape => (shape.attrs.get('textlink') ?? '') !== '');
+}
+
+function chooserProblem({ formulas, whereOf }: ShiftContext): string | null {
+  const found = chooserIn(formulas);
+  return (
+    found &&
+    `The formula in ${whereOf(found.formula)} uses ${found.fn}, which ${found.words}. ` +
+      'Inserting or deleting rows and columns could change what it finds, and this app does not work that out. Do this in Excel.'
+  );
+}
+
+function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string): string | null {
+  const { orig } = sheet;
+  if (orig === null) return null;
+  const indexOf = (name: string): number => book.sheets.findIndex(one => sameName(one.name, name));
+  for (const formula of formulas) {
+    for (const { sheet: span, external } of formula.parsed.prefixes) {
+      if (external || span === null || span.to === null) continue;
+      const from = indexOf(span.from);
+      const to = indexOf(span.to);
+      if (from < 0 || to < 0 || orig < Math.min(from, to) || orig > Math.max(from, to)) continue;
+      return (
+        `The formula in ${whereOf(formula)} adds up the run of sheets ${span.from}:${span.to}, which takes in ${S}. ` +
+        'Inserting or deleting rows and columns across a run is not built yet.'
+      );
+    }
+  }
+  return null;
+}
+
+function nameProblem({ book, sheet }: ShiftContext, S: string): string | null {
+  const text = partText(book.pkg, book.workbookPart);
+  for (const tag of findTags(text, 'definedName')) {
+    if (tag.empty) continue;
+    const formula = decodeFormula(text.slice(tag.end, closeOf(text, tag)?.at ?? tag.end));
+    const name = (tag.attrs.get('name') ?? '').replace(/^_xlnm\./, '');
+    const scan = parseFormula(formula);
+    if (scan.bad) {
+      if (!mentions(formula, sheet.name)) continue;
+      return (
+        `The name ${name} is written in a way this app cannot read, and may refer to ${S}. ` +
+        'Insert or delete rows and columns in this workbook in Excel.'
+      );
+    }
+    const fixed = scan.refs.every(({ external, sheet: prefix, abs }) => {
+      return external || (prefix !== null && abs.top && abs.bottom && abs.left && abs.right);
+    });
+    if (!fixed) {
+      return (
+        `The name ${name} refers to cells that move with where it is used, which this app cannot follow. ` +
+        'Insert or delete rows and columns in this workbook in Excel.'
+      );
+    }
+  }
+  return null;
+}
+
+/** Whether a text that cannot be read may name a sheet. */
+export const mentions = (text: string, name: string): boolean => text.toUpperCase().includes(name.toUpperCase());
+
+// ---- The sheet itself ----
+
+const isProtected: Step = ({ text, tail, S, lockAsked }) => {
+  const lock = lockAsked ? null : findTag(text, 'sheetProtection', tail);
+  return lock && isTrue(lock.attrs.get('sheet') ?? null)
+    ? `${S} is protected. Unprotect it in Excel to insert or delete rows and columns.`
+    : null;
+};
+
+const holdsThings: Step = ({ parts, S }) => {
+  if (parts.drawing) {
+    return `${S} has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.`;
+  }
+  if (parts.threads) {
+    return `${S} has threaded comments. Inserting or deleting rows and columns with them on it is not built yet.`;
+  }
+  const [other] = parts.others;
+  return other === undefined
+    ? null
+    : `${S} has something on it this app does not move (${other}). Insert or delete rows and columns on it in Excel.`;
+};
+
+const UNMOVED_ELEMENTS = new Map([
+  ['customSheetViews', 'a custom view'],
+  ['scenarios', 'what-if scenarios'],
+  ['dataConsolidate', 'a consolidation'],
+  ['cellWatches', 'cells in the Watch Window'],
+  ['smartTags', 'smart tags'],
+  ['oleObjects', 'an embedded object'],
+  ['controls', 'a control'],
+  ['webPublishItems', 'a web publishing item'],
+  ['drawing', 'a drawing'],
+]);
+
+const holdsElements: Step = ({ text, tail, S }) => {
+  const present = new Set(findTagsAmong(text, new Set(UNMOVED_ELEMENTS.keys()), tail).map(tag => tag.local));
+  for (const [local, what] of UNMOVED_ELEMENTS) {
+    if (present.has(local)) {
+      return `${S} has ${what}, which this app does not move. Insert or delete rows and columns on it in Excel.`;
+    }
+  }
+  return null;
+};
+
+const MOVED_EXTENSIONS: ReadonlySet<string> = new Set(['x14:conditionalFormattings', 'x14:dataValidations']);
+
+const holdsExtensions: Step = ({ text, tail, S }) => {
+  const known = findTags(text, 'ext', tail).every(ext => {
+    const first = /\S/.exec(text.slice(ext.end, ext.end + 1000))?.index ?? 0;
+    return !ext.empty && MOVED_EXTENSIONS.has(readTag(text, ext.end + first)?.name ?? '');
+  });
+  return known
+    ? null
+    : `${S} has something added by a newer Excel (sparklines, or the like) that this app does not move. Insert or delete rows and columns on it in Excel.`;
+};
+
+const notesStay: Step = ({ book, parts, change, S }) => {
+  if (parts.vml === null) return null;
+  const { notes, other } = vmlShapes(partText(book.pkg, parts.vml));
+  if (other) {
+    return `${S} has an old-style control or shape on it, which this app does not move. Insert or delete rows and columns on it in Excel.`;
+  }
+  const rows = change.axis === 'row';
+  for (const { row, col, anchor } of notes) {
+    const line = rows ? row : col;
+    const to = moveIndex(line + 1, change);
+    const cell = `${colName(col + 1)}${row + 1}`;
+    if (to === null) {
+      if (change.insert) return `The note in ${cell} would be pushed off the end of ${S}. Move the note first.`;
+      continue;
+    }
+    if (!anchor) continue;
+    const by = to - 1 - line;
+    const corners = rows ? [anchor.numbers[2]!, anchor.numbers[6]!] : [anchor.numbers[0]!, anchor.numbers[4]!];
+    if (corners.some(corner => corner + by < 0 || corner + by > axisEnd(change) - 1)) {
+      return `The note in ${cell} would have its box pushed off ${S}. Move the note first.`;
+    }
+  }
+  return null;
+};
+
+const cellsStay: Step = ({ text, scan, change, S }) => {
+  if (change.axis === 'col') {
+    const cells = new CellFinder(text, scan);
+    const last = axisEnd(change) - (change.insert ? change.count : 0);
+    for (const row of scan.rows) {
+      for (const { named, letters, digits } of cells.in(row)) {
+        if (!named) {
+          return `Row ${row.r} of ${S} was written without cell addresses, so its cells cannot be moved. Insert or delete columns on it in Excel.`;
+        }
+        if (digits - letters === 3 && colNumber(text.slice(letters, digits)) > last) return pushed(S);
+      }
+    }
+    return null;
+  }
+  return change.insert && (scan.rows.at(-1)?.r ?? 0) > axisEnd(change) - change.count ? pushed(S) : null;
+};
+
+const pushed = (S: string): string =>
+  `There are cells at the end of ${S} that would be pushed off the end of ${S}. Excel refuses this too.`;
+
+const panesStay: Step = ({ text, scan, change, S }) => {
+  if (change.insert) return null;
+  const pane = findTag(text, 'pane', 0, scan.data.start);
+  if (!pane?.attrs.get('state')?.includes('frozen')) return null;
+  const frozen = Number(pane.attrs.get(change.axis === 'row' ? 'ySplit' : 'xSplit') ?? 0) || 0;
+  return change.at <= frozen
+    ? `${startUpper(changeWords(change))} is part of what is frozen on ${S}. Unfreeze the panes first.`
+    : null;
+};
+
+/** Cells worked out together: what-if tables, spills, array formulas; and formulas shared in a way Excel never writes. */
+const arraysStay: Step = ({ text, scan, change, S }) => {
+  const formulas = cellFormulas(text, scan);
+  for (const formula of formulas) {
+    const t = formula.tag.attrs.get('t');
+    if (t === 'dataTable') {
+      return `${S} has a what-if data table, which Excel works out from cells by where they are. Inserting or deleting rows and columns on it is not built yet.`;
+    }
+    const area = t === 'array' ? parseRange(formula.tag.attrs.get('ref') ?? '') : null;
+    if (!area || !cutsThrough(area, change)) continue;
+    const { cell, row, col } = placed(text, scan, formula);
+    const at = `${colName(col)}${row}`;
+    return cell.attrs.has('cm')
+      ? `The formula in ${at} spills over ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`
+      : `The array formula in ${at} covers ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`;
+  }
+  const odd = sharedProblem(formulas);
+  if (odd === null) return null;
+  const { row, col } = placed(text, scan, odd);
+  return `The formula in ${colName(col)}${row} of ${S} is shared in a way this app cannot read. Insert or delete rows and columns in Excel.`;
+};
+
+const tablesStay: Step = ({ book, parts, change }) => {
+  for (const part of parts.tables) {
+    const table = findTag(partText(book.pkg, part), 'table');
+    const area = parseRange(table?.attrs.get('ref') ?? '');
+    if (!table || !area || !(change.insert ? cutsThrough(area, change) : overlaps(area, change))) continue;
+    const name = table.attrs.get('displayName') ?? table.attrs.get('name') ?? '';
+    return `The table "${name}" is in the way (${areaText(area)}). Inserting or deleting rows and columns through a table is not built yet.`;
+  }
+  return null;
+};
+
+const filtersStay: Step = ({ text, tail, change, S }) => {
+  if (change.insert) return null;
+  for (const [local, what] of [
+    ['autoFilter', 'filter'],
+    ['sortState', 'sort'],
+    ['sortCondition', 'sort'],
+  ] as const) {
+    for (const tag of findTags(text, local, tail)) {
+      const area = parseRange(tag.attrs.get('ref') ?? '');
+      if (area && !moveArea(area, change)) {
+        return `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it in Excel first.`;
+      }
+    }
+  }
+  return change.axis === 'col' ? filteredColumn(text, tail, change, S) : null;
+};
+
+function filteredColumn(text: string, tail: number, change: LineChange, S: string): string | null {
+  for (const filter of findTags(text, 'autoFilter', tail)) {
+    const area = parseRange(filter.attrs.get('ref') ?? '');
+    if (!area || filter.empty) continue;
+    for (const column of findTags(text, 'filterColumn', filter.end, closeOf(text, filter)?.at)) {
+      const col = area.left + Number(column.attrs.get('colId') ?? 0);
+      if (moveIndex(col, change) === null) return `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
+    }
+  }
+  return null;
+}
+
+const notesLeft: Step = ({ book, parts, change }) => {
+  if (change.insert || parts.notes === null) return null;
+  for (const comment of findTags(partText(book.pkg, parts.notes), 'comment')) {
+    const area = parseRange(comment.attrs.get('ref') ?? '');
+    if (!area || moveArea(area, change)) continue;
+    const line = change.axis === 'row' ? 'row' : 'column';
+    return `${areaText(area)} has a note. Deleting a ${line} with a note in it is not built yet — delete the note first.`;
+  }
+  return null;
+};
+
+// ---- What reads the sheet ----
+
+/** The other worksheets, which only a sheet of the file can be read by. */
+const othersOf = ({ book, sheet }: ShiftContext): readonly (BookSheet & { readonly part: string })[] =>
+  sheet.orig === null
+    ? []
+    : book.sheets.filter(
+        (one): one is BookSheet & { readonly part: string } =>
+          one.index !== sheet.orig && one.type === 'worksheet' && one.part !== null && book.pkg.has(one.part),
+      );
+
+const rulesHold: Step = subject => {
+  const { book, sheet, text, tail, change } = subject;
+  const own = anchoredProblem(text, change, ownOrNaming(sheet.name), true, tail);
+  if (own) return ruleSentence(own, sheet.shown);
+  for (const other of othersOf(subject)) {
+    const there = partText(book.pkg, other.part);
+    if (!there.includes('!')) continue;
+    const problem = anchoredProblem(there, change, naming(sheet.name), false, afterCells(there));
+    if (problem) return ruleSentence(problem, other.name);
+  }
+  return null;
+};
+
+const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: string }, sheet: string): string =>
+  `The ${what} on ${sheet}!${sqref.trim().split(/\s+/)[0]} reads other cells in a way that would change from cell to cell after this, which one rule cannot say. Change it in Excel first.`;
+
+const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
+
+const chartsHold: Step = ({ book, sheet, change, S }) => {
+  if (sheet.orig === null) return null;
+  const typeOf = contentTypesOf(book.pkg);
+  for (const name of book.pkg.names()) {
+    if (typeOf(name) !== CHART_TYPE) continue;
+    const { lost, bad } = shiftElements(partText(book.pkg, name), CHART_FORMULAS, change, naming(sheet.name));
+    if (bad !== null && mentions(bad, sheet.name)) {
+      return 'A chart in this workbook has a series written in a way this app cannot read. Insert or delete rows and columns in Excel.';
+    }
+    if (lost) {
+      return change.insert
+        ? `A chart in this workbook draws cells that would be pushed off the end of ${S}. Change the chart first.`
+        : 'A chart in this workbook draws cells that would be deleted. Change the chart first.';
+    }
+  }
+  return null;
+};
+
+const FORMULAS: ReadonlySet<string> = new Set([
+  'f',
+  'formula',
+  'formula1',
+  'formula2',
+  'definedName',
+  'calculatedColumnFormula',
+  'totalsRowFormula',
+]);
+
+/** What a reference to the last thousand rows, or the last 256 columns, has in it. */
+const NEAR_THE_END = { row: /104[78]\d{3}/, col: /[WX][A-Z]{2}/i } as const;
+
+const endStays: Step = subject => {
+  const { book, sheet, text, scan, tail, change, S } = subject;
+  if (!change.insert) return null;
+  const lost = (formula: string, onSheet: OnSheet): boolean =>
+    NEAR_THE_END[change.axis].test(formula) && shiftFormula(formula, change, onSheet).lost;
+  const sheetLoses = (there: string, cells: ScannedSheet, from: number, onSheet: OnSheet): boolean =>
+    cellFormulas(there, cells).some(formula => lost(formula.text, onSheet)) ||
+    formulaElements(there, FORMULAS, from).some(formula => lost(formula.text, onSheet));
+
+  const names = naming(sheet.name);
+  const loses =
+    sheetLoses(text, scan, tail, ownOrNaming(sheet.name)) ||
+    othersOf(subject).some(({ part }) => {
+      const there = partText(book.pkg, part);
+      if (!there.includes('!') || !NEAR_THE_END[change.axis].test(there)) return false;
+      return sheetLoses(there, scanSheet(there), afterCells(there), names);
+    }) ||
+    (sheet.orig !== null &&
+      formulaParts(book).some(part =>
+        formulaElements(partText(book.pkg, part), FORMULAS).some(formula => lost(formula.text, names)),
+      ));
+  return loses
+    ? `A formula reads cells at the end of ${S} that this would push off the sheet. Excel will not push cells off a sheet either.`
+    : null;
+};
+
+/** The parts beside the worksheets that hold formulas. */
+function formulaParts({ pkg, workbookPart }: ShiftBook): readonly string[] {
+  const typeOf = contentTypesOf(pkg);
+  return [workbookPart, ...pkg.names().filter(name => [CHART_TYPE, TABLE_TYPE].includes(typeOf(name) ?? ''))];
+}
+
+const allRead: Step = ({ formulas, sheet, whereOf, S }) => {
+  for (const formula of formulas) {
+    if (!formula.parsed.bad) continue;
+    const { where } = formula;
+    const own = where.kind === 'sheet' && where.sheet === sheet.orig;
+    if (own || mentions(formula.text, sheet.name)) {
+      return `The formula in ${whereOf(formula)} is written in a way this app cannot read, and may refer to ${S}. Insert or delete rows and columns in Excel.`;
+    }
+  }
+  return null;
+};
+
+const STEPS: readonly Step[] = [
+  isProtected,
+  holdsThings,
+  holdsElements,
+  holdsExtensions,
+  notesStay,
+  cellsStay,
+  panesStay,
+  arraysStay,
+  tablesStay,
+  filtersStay,
+  notesLeft,
+  rulesHold,
+  chartsHold,
+  endStays,
+  allRead,
+];

@@ -1,0 +1,153 @@
+/**
+ * What a sheet has beside its cells that rows and columns move: its notes, their boxes in the old-style drawing and its
+ * tables, found through its relationships; and formulas and blocks in any part, moved where they stand.
+ */
+import { parseRange } from '../read/sheet.ts';
+import { findTag, findTags, findTagsAmong } from '../read/tags.ts';
+import type { PackageView, Splice } from '../read/types.ts';
+import { readRels } from '../read/workbook.ts';
+import { closeOf } from './elements.ts';
+import { moveArea, type OnSheet, shiftFormula } from './refshift.ts';
+import { encodeFormula } from './sheetnames.ts';
+import { formulaElements } from './shiftformulas.ts';
+import { areaText } from './shiftrules.ts';
+import { attrValueSpan, spliced } from './splice.ts';
+import type { LineChange } from './types.ts';
+
+export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
+/** Charts of the newer kind: a waterfall, a treemap or the like. */
+export const CHARTEX_TYPE = 'application/vnd.ms-office.chartex+xml';
+export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
+
+export const splice = (text: string, splices: readonly Splice[]): string =>
+  spliced(text, splices, 'shiftbook: two splices overlap — refusing to write a part');
+
+/** A sheet's relationships by kind. */
+export type SheetParts = {
+  readonly notes: string | null;
+  /** The old-style drawing that holds the notes' boxes. */
+  readonly vml: string | null;
+  readonly tables: readonly string[];
+  readonly drawing: boolean;
+  readonly threads: boolean;
+  /** Every other kind, by the last word of its type. */
+  readonly others: readonly string[];
+};
+
+export function sheetParts(pkg: PackageView, part: string): SheetParts {
+  let notes: string | null = null;
+  let vml: string | null = null;
+  const tables: string[] = [];
+  let drawing = false;
+  let threads = false;
+  const others: string[] = [];
+  for (const { type, target, external } of readRels(pkg, part).values()) {
+    if (external) continue;
+    if (type.endsWith('/comments')) notes = target;
+    else if (type.endsWith('/vmlDrawing')) vml = target;
+    else if (type.endsWith('/table')) tables.push(target);
+    else if (type.endsWith('/drawing')) drawing = true;
+    else if (/threadedComment/i.test(type)) threads = true;
+    else if (!type.endsWith('/printerSettings') && !type.endsWith('/hyperlink')) others.push(type.split('/').at(-1)!);
+  }
+  return { notes, vml, tables, drawing, threads, others };
+}
+
+// ---- The notes' boxes ----
+
+/** A text inside a note's shape. */
+type Piece = { readonly from: number; readonly to: number };
+
+export type NoteShape = {
+  /** Its cell, counted from 0. */
+  readonly row: number;
+  readonly col: number;
+  readonly rowAt: Piece;
+  readonly colAt: Piece;
+  /**
+   * Left column, offset, top row, offset, right column, offset, bottom row, offset, from 0; null unless there are
+   * exactly these eight.
+   */
+  readonly anchor: (Piece & { readonly numbers: readonly number[] }) | null;
+};
+
+/** The notes of an old-style drawing, and whether it holds anything else. Excel writes these parts with fixed prefixes. */
+export function vmlShapes(text: string): { readonly notes: readonly NoteShape[]; readonly other: boolean } {
+  const notes: NoteShape[] = [];
+  let other = false;
+  for (const shape of findTags(text, 'shape').filter(tag => tag.name === 'v:shape')) {
+    const end = closeOf(text, shape)?.at ?? shape.end;
+    const pieceOf = (local: string): Piece | null => {
+      const tag = findTag(text, local, shape.end, end);
+      const close = tag && !tag.empty ? closeOf(text, tag) : null;
+      return tag && close && { from: tag.end, to: close.at };
+    };
+    const data = findTag(text, 'ClientData', shape.end, end);
+    const rowAt = pieceOf('Row');
+    const colAt = pieceOf('Column');
+    if (data?.attrs.get('ObjectType') !== 'Note' || !rowAt || !colAt) {
+      other = true;
+      continue;
+    }
+    const anchorAt = pieceOf('Anchor');
+    const numbers = anchorAt ? text.slice(anchorAt.from, anchorAt.to).split(',').map(Number) : [];
+    notes.push({
+      row: Number(text.slice(rowAt.from, rowAt.to)),
+      col: Number(text.slice(colAt.from, colAt.to)),
+      rowAt,
+      colAt,
+      anchor: anchorAt && numbers.length === 8 && numbers.every(Number.isFinite) ? { ...anchorAt, numbers } : null,
+    });
+  }
+  return { notes, other };
+}
+
+// ---- Formulas and blocks in any part ----
+
+export type ShiftedElements = {
+  readonly text: string;
+  /** A reference became #REF!. */
+  readonly lost: boolean;
+  /** The first formula that cannot be read. */
+  readonly bad: string | null;
+};
+
+/** A part with the formulas that these elements hold moved. */
+export function shiftElements(
+  text: string,
+  locals: ReadonlySet<string>,
+  change: LineChange,
+  onSheet: OnSheet,
+): ShiftedElements {
+  const splices: Splice[] = [];
+  let lost = false;
+  let bad: string | null = null;
+  for (const formula of formulaElements(text, locals)) {
+    const now = shiftFormula(formula.text, change, onSheet);
+    if (now.bad) bad ??= formula.text;
+    lost ||= now.lost;
+    if (now.changed) splices.push({ at: formula.from, end: formula.to, insert: encodeFormula(now.text) });
+  }
+  return { text: splice(text, splices), lost, bad };
+}
+
+/** A part with the blocks that these elements name moved; null when the change takes one of them away. */
+export function movedRefs(
+  text: string,
+  locals: ReadonlySet<string>,
+  change: LineChange,
+  attribute = 'ref',
+): string | null {
+  const splices: Splice[] = [];
+  for (const tag of findTagsAmong(text, locals)) {
+    const ref = tag.attrs.get(attribute);
+    const area = ref === undefined ? null : parseRange(ref);
+    const span = area && attrValueSpan(text, tag.start, tag.end, attribute);
+    if (!area || !span) continue;
+    const moved = moveArea(area, change);
+    if (!moved) return null;
+    const now = areaText(moved);
+    if (now !== ref) splices.push({ at: span[0], end: span[1], insert: now });
+  }
+  return splice(text, splices);
+}

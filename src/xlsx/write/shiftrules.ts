@@ -1,0 +1,156 @@
+/**
+ * Colour rules and dropdowns when rows or columns are inserted or deleted. Each holds its formulas once, as the first
+ * cell of its range reads them; when that cell changes or goes, the formulas are written anew as the next one reads them.
+ * Both stand in a sheet in two forms: the sheet's own, and that of the extension list.
+ */
+
+import { areaAt } from '../formula/references.ts';
+import { parseRange } from '../read/sheet.ts';
+import { decodeText, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
+import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
+import { closeOf, endOf } from './elements.ts';
+import { anchoredHolds, growArea, moveArea, type OnSheet } from './refshift.ts';
+import { encodeFormula } from './sheetnames.ts';
+import { anchoredText, formulaElements } from './shiftformulas.ts';
+import { attrValueSpan, refOf, valueAt } from './splice.ts';
+import type { LineChange } from './types.ts';
+
+// ---- Lists of cells ----
+
+/** The blocks of a list of cells; whole columns and rows may be written "C:C" and "3:5". */
+export function areasOf(sqref: string): Area[] {
+  return sqref.split(/\s+/).flatMap(piece => parseRange(piece) ?? wholeLines(piece) ?? []);
+}
+
+function wholeLines(piece: string): Area | null {
+  const area = areaAt(piece);
+  if (area === null || area.len !== piece.length || (area.kind !== 'cols' && area.kind !== 'rows')) return null;
+  return { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
+}
+
+export const areaText = ({ top, left, bottom, right }: Area): string => refOf(top, left, bottom, right);
+
+export const sqrefOf = (areas: readonly Area[]): string => areas.map(areaText).join(' ');
+
+/** A list of cells after the change: the same text where nothing moved, null when nothing is left. */
+export function movedSqref(
+  sqref: string,
+  change: LineChange,
+  move: (area: Area, change: LineChange) => Area | null = moveArea,
+): string | null {
+  const areas = areasOf(sqref);
+  const moved = areas.map(area => move(area, change));
+  const left = moved.filter(area => area !== null);
+  if (left.length === 0) return null;
+  const before = sqrefOf(areas);
+  const now = sqrefOf(left);
+  return now === before ? sqref : now;
+}
+
+// ---- Rules and dropdowns ----
+
+/** A piece of text in a part; `quoted` for an attribute's value. */
+type Held = { readonly from: number; readonly to: number; readonly text: string; readonly quoted: boolean };
+
+export type AnchoredItem = {
+  readonly what: 'rule' | 'dropdown';
+  readonly tag: TagRecord;
+  readonly end: number;
+  readonly sqref: Held;
+  readonly formulas: readonly Held[];
+};
+
+const ITEMS: ReadonlySet<string> = new Set(['conditionalFormatting', 'dataValidation']);
+const OWN_FORMULAS: ReadonlySet<string> = new Set(['formula', 'formula1', 'formula2']);
+const EXTENSION_FORMULAS: ReadonlySet<string> = new Set(['f']);
+
+/** One rule's or dropdown's cells and formulas; null for one that names no cells. */
+export function anchoredItem(text: string, tag: TagRecord): AnchoredItem | null {
+  const end = endOf(text, tag);
+  const what = tag.local === 'dataValidation' ? 'dropdown' : 'rule';
+  const own = attributeOf(text, tag, 'sqref');
+  if (own !== null) {
+    const formulas = elementsHeld(text, OWN_FORMULAS, tag.end, end);
+    // A colour scale or icon set may take its limits from cells, written as an attribute.
+    const limits = findTags(text, 'cfvo', tag.end, end).flatMap(limit => {
+      const value = attributeOf(text, limit, 'val');
+      return value === null || numberIn(value.text) !== null ? [] : [value];
+    });
+    return { what, tag, end, sqref: own, formulas: [...formulas, ...limits] };
+  }
+  const list = findTag(text, 'sqref', tag.end, end);
+  const close = list && closeOf(text, list);
+  if (!list || !close) return null;
+  const sqref = { from: list.end, to: close.at, text: decodeText(text.slice(list.end, close.at)), quoted: false };
+  return { what, tag, end, sqref, formulas: elementsHeld(text, EXTENSION_FORMULAS, tag.end, end) };
+}
+
+const elementsHeld = (text: string, locals: ReadonlySet<string>, from: number, to: number): Held[] =>
+  formulaElements(text, locals, from, to).map(element => ({
+    from: element.from,
+    to: element.to,
+    text: element.text,
+    quoted: false,
+  }));
+
+function attributeOf(text: string, tag: TagRecord, name: string): Held | null {
+  const span = attrValueSpan(text, tag.start, tag.end, name);
+  return span && { from: span[0], to: span[1], text: tag.attrs.get(name) ?? '', quoted: true };
+}
+
+const corner = ({ top, left }: Area): CellPlace => ({ row: top, col: left });
+
+/** The splices that move a rule or dropdown with its cells; null when none of its cells is left. */
+export function anchoredSplices(
+  text: string,
+  item: AnchoredItem,
+  change: LineChange,
+  onSheet: OnSheet,
+): Splice[] | null {
+  const areas = areasOf(item.sqref.text);
+  const first = areas.map(area => growArea(area, change)).find(area => area !== null);
+  const sqref = movedSqref(item.sqref.text, change, growArea);
+  if (!areas[0] || !first || sqref === null) return null;
+  const splices: Splice[] = [];
+  const put = ({ from, to, text: was, quoted }: Held, now: string): void => {
+    if (now !== was)
+      splices.push({ at: from, end: to, insert: quoted ? valueAt(text, from, now) : encodeFormula(now) });
+  };
+  put(item.sqref, sqref);
+  for (const formula of item.formulas) {
+    put(formula, anchoredText(formula.text, corner(areas[0]), corner(first), change, onSheet));
+  }
+  return splices;
+}
+
+export type AnchoredProblem = {
+  readonly what: AnchoredItem['what'];
+  /** Its cells as written. */
+  readonly sqref: string;
+};
+
+/**
+ * The first rule or dropdown after the cells that would read differently from cell to cell after the change. `here`: it
+ * is on the sheet that changes, and its cells move too.
+ */
+export function anchoredProblem(
+  text: string,
+  change: LineChange,
+  onSheet: OnSheet,
+  here: boolean,
+  from = 0,
+): AnchoredProblem | null {
+  const items = findTagsAmong(text, ITEMS, from).flatMap(tag => anchoredItem(text, tag) ?? []);
+  for (const { what, sqref, formulas } of [
+    ...items.filter(item => item.what === 'rule'),
+    ...items.filter(item => item.what === 'dropdown'),
+  ]) {
+    const areas = areasOf(sqref.text);
+    const first = areas[0];
+    if (!first) continue;
+    const holds = ({ text: formula }: Held): boolean =>
+      anchoredHolds(formula, corner(first), areas, change, onSheet, here);
+    if (!formulas.every(holds)) return { what, sqref: sqref.text };
+  }
+  return null;
+}
