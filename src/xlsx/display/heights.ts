@@ -1,0 +1,91 @@
+/**
+ * How high Excel makes a row for what it holds: the highest rise of its texts above their line and the deepest fall
+ * below it, and a pixel for each heavy line along the row. The rises and falls come from a table, which also says which
+ * fonts and sizes the program offers at all; without it there is no answer, and callers refuse their change.
+ */
+import type { RowFit, RowMetrics, TextFont } from './types.ts';
+
+type Pair = readonly [rise: number, fall: number];
+
+export type HeightTable = {
+  /** The dots per inch its pixels count in. */
+  readonly dpi: number;
+  /** The looks, in the order of every size's pairs. */
+  readonly variants: readonly string[];
+  /** A fall in pixels to the descent Excel writes for it. */
+  readonly descents: ReadonlyMap<string, string>;
+  /** Font name to point size, as its shortest text, to the pairs. */
+  readonly fonts: ReadonlyMap<string, ReadonlyMap<string, readonly Pair[]>>;
+};
+
+/** Null when the table is missing or unreadable. */
+export const TABLE: HeightTable | null = await import('./heights.json', { with: { type: 'json' } }).then(
+  ({ default: { dpi, variants, descents, fonts } }) => ({
+    dpi,
+    variants,
+    descents: new Map(Object.entries(descents)),
+    fonts: new Map(
+      Object.entries(fonts).map(([name, { sizes }]) => [
+        name,
+        new Map(Object.entries(sizes) as unknown as [string, readonly Pair[]][]),
+      ]),
+    ),
+  }),
+  () => null,
+);
+
+/** Lines that add a pixel below a row when they run along its bottom. */
+export const HEAVY: ReadonlySet<string> = new Set([
+  'medium',
+  'thick',
+  'double',
+  'mediumDashed',
+  'mediumDashDot',
+  'mediumDashDotDot',
+  'slantDashDot',
+]);
+
+/** Lines that add a pixel above a row when they run along its top. */
+export const THICK: ReadonlySet<string> = new Set(['thick', 'double']);
+
+export function variantOf({ bold, italic, vertAlign }: Pick<TextFont, 'bold' | 'italic' | 'vertAlign'>): string {
+  const look = bold && italic ? 'bolditalic' : bold ? 'bold' : italic ? 'italic' : 'plain';
+  const script = vertAlign === 'superscript' ? 'super' : vertAlign === 'subscript' ? 'sub' : null;
+  if (script === null) return look;
+  return look === 'plain' ? script : `${look}-${script}`;
+}
+
+export const dpiOf = (dpr: number | null | undefined): number => Math.round((dpr || 1) * 96);
+
+/** How far a font's text rises above its line and falls below it, in device pixels; null when nobody measured it. */
+export function riseFall(font: TextFont, { dpr = 1.5 }: { readonly dpr?: number } = {}): Pair | null {
+  if (TABLE === null || !font.name || font.size === null) return null;
+  const pair = TABLE.fonts.get(font.name)?.get(String(Number(font.size)))?.[TABLE.variants.indexOf(variantOf(font))];
+  if (pair === undefined) return null;
+  const dpi = dpiOf(dpr);
+  if (dpi === TABLE.dpi) return pair;
+  const scaled = (pixels: number): number => Math.round((pixels * dpi) / TABLE.dpi);
+  return [scaled(pair[0]), scaled(pair[1])];
+}
+
+/** The fonts and sizes there are answers for. */
+export function measured(): { readonly fonts: readonly string[]; readonly sizes: readonly number[] } {
+  const fonts = Array.from(TABLE?.fonts.keys() ?? []);
+  const sizes = Array.from(TABLE?.fonts.get(fonts[0] ?? '')?.keys() ?? [], Number);
+  return { fonts, sizes: sizes.sort((a, b) => a - b) };
+}
+
+const largest = (pixels: readonly number[]): number => pixels.reduce((most, one) => Math.max(most, one), 0);
+
+export function rowHeight(
+  { rises, falls, top, bottom, tall }: RowMetrics,
+  { dpi = TABLE?.dpi ?? 144 }: { readonly dpi?: number } = {},
+): RowFit {
+  const rise = largest(rises) + (top ? 1 : 0);
+  const fall = largest(falls) + (bottom ? 1 : 0);
+  const lines = (top ? 1 : 0) + (bottom ? 1 : 0);
+  const pixels = tall.reduce((most, one) => Math.max(most, one + lines), rise + fall);
+  const dy = Math.round(((fall * 72) / dpi) * 100) / 1000;
+  const written = dpi === TABLE?.dpi ? TABLE.descents.get(String(fall)) : undefined;
+  return { ht: (pixels * 72) / dpi, dy, dyText: written ?? String(dy), top, bottom };
+}
