@@ -41,12 +41,10 @@ import type { LineChange } from './types.ts';
 export { anchoredProblem } from './shiftrules.ts';
 export { areasOf, moveRuleArea, sqrefOf };
 
-/** Where everything after the cells lies. */
-export function afterCells(text: string, inCells = 0): number {
-  const table = cellTableOf(text, inCells);
-  if (table === null) throw new Error('edit: a sheet with no cell table');
-  return table.close.end;
-}
+/**
+ * Where everything after the cells begins; 0 for a sheet without any. `inCells` may name a place known to lie among them.
+ */
+export const afterCells = (text: string, inCells = 0): number => cellTableOf(text, inCells)?.close.end ?? 0;
 
 /** The splice that gives an attribute a new value; none when it has that value already. */
 function attrSplice(text: string, tag: TagRecord, name: string, value: string): readonly Splice[] {
@@ -60,6 +58,7 @@ function attrSplice(text: string, tag: TagRecord, name: string, value: string): 
 export function shiftSheet(text: string, change: LineChange, onSheet: OnSheet): string {
   const scan = scanSheet(text);
   const from = afterCells(text, scan.rows.at(-1)?.end);
+  if (from === 0) throw new Error('edit: a sheet with no cell table');
   const shift: Shift = { change, onSheet, here: true };
   const splices = [
     ...headSplices(text, scan, change),

@@ -1,0 +1,182 @@
+/** Rows and columns through a whole workbook: what refuses them, and every part they reach. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type BookParts, bookBytes, relsXml } from '../../../test/package.ts';
+import { buildCalc } from '../calc/index.ts';
+import { parseFormula } from '../formula/references.ts';
+import { EN_US } from '../numbers/numfmt.ts';
+import { partText } from '../read/parts.ts';
+import { openWorkbook } from '../read/workbook.ts';
+import { chainShifted, movedFormulas, shiftProblem, shiftWorkbook } from './shiftbook.ts';
+import type { BookFormula } from './shiftgate.ts';
+import type { LineChange } from './types.ts';
+
+const rows = (at: number, count: number, insert = true): LineChange => ({ axis: 'row', at, count, insert });
+const cols = (at: number, count: number, insert = true): LineChange => ({ axis: 'col', at, count, insert });
+
+const sheet = (cells: string, tail = '', head = '') =>
+  `<worksheet>${head}<sheetData>${cells}</sheetData>${tail}</worksheet>`;
+const cell = (ref: string, f: string) => `<row r="${ref.slice(1)}"><c r="${ref}"><f>${f}</f><v>1</v></c></row>`;
+const names = (inner: string) =>
+  `<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="Data" sheetId="1" r:id="rId1"/><sheet name="Sum" sheetId="2" r:id="rId2"/></sheets><definedNames>${inner}</definedNames></workbook>`;
+const types = (part: string, type: string) =>
+  `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml"/><Override PartName="/${part}" ContentType="${type}"/></Types>`;
+
+const TARGET = { orig: 0, part: 'xl/worksheets/sheet1.xml', name: 'Data', shown: 'Figures', sheetId: 1 };
+
+function bookOf({ sheets, ...rest }: Partial<BookParts>) {
+  const book = openWorkbook(
+    bookBytes({ sheets: { Data: sheet(''), Sum: sheet(''), ...sheets }, ...rest } as BookParts),
+  );
+  assert.ok(book.ok);
+  return book;
+}
+
+const formula = (text: string): BookFormula => ({
+  where: { kind: 'sheet', sheet: 1, ref: 'A1' },
+  text,
+  parsed: parseFormula(text),
+});
+
+test('a change that cannot be made exactly is refused in a sentence', () => {
+  const data = (cells: string, tail = '', head = '') => ({ sheets: { Data: sheet(cells, tail, head) } });
+  const cases: readonly (readonly [Partial<BookParts>, LineChange, RegExp | null, string?])[] = [
+    [{}, rows(0, 1), /^Those are not rows on this sheet\.$/],
+    [{}, cols(16_384, 2), /^Those are not columns on this sheet\.$/],
+    [{}, rows(5, 1001), /^That is 1,001 rows\. This app inserts up to 1,000 at a time\.$/],
+    [{}, rows(5, 5000, false), null],
+    [{ parts: { 'xl/pivotTables/a.xml': '<a/>' } }, rows(1, 1), /^This workbook has a PivotTable/],
+    [{ parts: { 'xl/drawings/drawing1.xml': "<w><sp textlink='Data!A1'/></w>" } }, rows(1, 1), /^A shape in this/],
+    [{ parts: { 'xl/drawings/drawing1.xml': '<w><sp textlink=""/></w>' } }, rows(1, 1), null],
+    [{}, rows(1, 1), /^The formula in Sum!A1 uses OFFSET, which counts/, '1+_xlfn.OFFSET(A1,1,1)'],
+    [{}, rows(1, 1), null, 'LEN("INDIRECT(")'],
+    [{}, rows(1, 1), /run of sheets Data:Sum, which takes in "Figures"/, 'SUM(Data:Sum!A1)'],
+    [{}, rows(1, 1), /written in a way this app cannot read, and may refer to "Figures"/, 'SUM(data!A1'],
+    [
+      { parts: { 'xl/workbook.xml': names('<definedName name="x">Sum!$A1</definedName>') } },
+      rows(1, 1),
+      /^The name x refers to cells that move/,
+    ],
+    [data('', '<sheetProtection sheet="true"/>'), rows(1, 1), /^"Figures" is protected/],
+    [data('', '<extLst><ext><x14:sparklineGroups/></ext></extLst>'), rows(1, 1), /added by a newer Excel/],
+    [data('<row r="1048576"/>'), rows(9, 1), /^There are cells at the end of "Figures" that would be pushed/],
+    [data('<row r="2"><c r="XFD2"/></row>'), cols(9, 1), /^There are cells at the end/],
+    [data('<row r="2"><c><v>1</v></c></row>'), cols(9, 1), /^Row 2 of "Figures" was written without cell addresses/],
+    [data('', '', '<pane ySplit="1" state="frozen"/>'), rows(1, 2, false), /^Rows 1 to 2 is part of what is frozen/],
+    [data('<row r="2"><c r="B2"><f t="array" ref="B2:B4">A2:A4</f></c></row>'), rows(2, 3, false), null],
+    [
+      data('<row r="2"><c r="B2"><f t="array" ref="B2:B4">A2:A4</f></c></row>'),
+      rows(3, 1),
+      /^The array formula in B2 covers B2:B4/,
+    ],
+    [
+      data('<row r="2"><c r="B2"><f t="shared" si="0"/></c></row>'),
+      rows(3, 1),
+      /^The formula in B2 of "Figures" is shared/,
+    ],
+    [data('', '<autoFilter ref="A2:B3"/>'), rows(1, 4, false), /^Rows 1 to 4 would take away all of the filter/],
+    [
+      data('', '<autoFilter ref="A2:B3"><filterColumn colId="1"/></autoFilter>'),
+      cols(2, 1, false),
+      /^Column B is filtered/,
+    ],
+    [
+      data(
+        '',
+        '<conditionalFormatting sqref="B1:B9 D1"><cfRule><formula>A2</formula></cfRule></conditionalFormatting>',
+      ),
+      rows(5, 1),
+      /^The rule on Figures!B1:B9 reads other cells/,
+    ],
+    [
+      { sheets: { Sum: sheet(cell('A1', 'Data!A1048576')) } },
+      rows(5, 1),
+      /^A formula reads cells at the end of "Figures"/,
+    ],
+    [{ sheets: { Sum: sheet(cell('A1', 'SUM(Data!A1:A1048576)')) } }, rows(5, 1), null],
+  ];
+  for (const [parts, change, sentence, text] of cases) {
+    const formulas = text === undefined ? [] : [formula(text)];
+    const why = shiftProblem({ book: bookOf(parts), sheet: TARGET, formulas, whereOf: () => 'Sum!A1' }, change);
+    if (sentence === null) assert.equal(why, null);
+    else assert.match(String(why), sentence);
+  }
+});
+
+test('names, notes with their boxes, links, tables and the chain move with the rows', () => {
+  const box = (row: number, top: number, bottom: number) =>
+    `<xml><v:shape id="a"><x:ClientData ObjectType="Note"><x:Anchor>\n 1, 15, ${top}, 2, 3, 15, ${bottom}, 4</x:Anchor><x:Row>${row}</x:Row><x:Column>1</x:Column></x:ClientData></v:shape></xml>`;
+  const TABLE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
+  const table = (ref: string, reads: string) =>
+    `<table name="T" ref="${ref}"><autoFilter ref="${ref}"/><calculatedColumnFormula>${reads}</calculatedColumnFormula></table>`;
+  const links = '<hyperlinks><hyperlink ref="A1" r:id="l1"/><hyperlink ref="A20" r:id="l2"/></hyperlinks>';
+  const book = bookOf({
+    sheets: { Data: sheet(cell('A20', 'A1'), links), Sum: sheet(cell('A1', 'Data!A20')) },
+    relates: [['calcChain', 'calcChain.xml']],
+    parts: {
+      '[Content_Types].xml': types('xl/tables/table1.xml', TABLE),
+      'xl/workbook.xml': names('<definedName name="_xlnm.Print_Area" localSheetId="0">Data!$A$1:$B$20</definedName>'),
+      'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+        ['l1', 'hyperlink', 'a.xml'],
+        ['l2', 'hyperlink', 'b.xml'],
+        ['n', 'comments', '../comments1.xml'],
+        ['v', 'vmlDrawing', '../drawings/vmlDrawing1.vml'],
+        ['t', 'table', '../tables/table1.xml'],
+      ]),
+      'xl/comments1.xml': '<comments><commentList><comment ref="B5"/></commentList></comments>',
+      'xl/drawings/vmlDrawing1.vml': box(4, 3, 7),
+      'xl/tables/table1.xml': table('C9:D12', 'Data!A20+A1'),
+      'xl/calcChain.xml': '<calcChain><c r="A20" i="1"/><c r="A1" i="2"/></calcChain>',
+    },
+  });
+  const moved = (change: LineChange) => shiftWorkbook({ book, sheet: TARGET }, change);
+
+  const down = moved(rows(3, 2));
+  assert.match(String(down.get('xl/workbook.xml')), /Data!\$A\$1:\$B\$22</);
+  assert.match(String(down.get('xl/comments1.xml')), /ref="B7"/);
+  assert.equal(down.get('xl/drawings/vmlDrawing1.vml'), box(6, 5, 9));
+  assert.equal(down.get('xl/tables/table1.xml'), table('C11:D14', 'Data!A22+A1'));
+  assert.match(String(down.get('xl/calcChain.xml')), /r="A22" i="1"/);
+  assert.match(String(down.get('xl/worksheets/sheet2.xml')), /Data!A22/);
+  assert.ok(!down.has('xl/worksheets/_rels/sheet1.xml.rels'));
+
+  // Below the note's cell, though inside its box; and the only formula of the sheet goes with its link.
+  const cut = moved(rows(20, 1, false));
+  assert.ok(!cut.has('xl/drawings/vmlDrawing1.vml') && !cut.has('xl/comments1.xml'));
+  assert.match(String(cut.get('xl/calcChain.xml')), /^<calcChain><c r="A1" i="2"\/>/);
+  assert.doesNotMatch(String(cut.get('xl/worksheets/_rels/sheet1.xml.rels')), /"l2"/);
+  assert.match(String(cut.get('xl/worksheets/sheet2.xml')), /Data!#REF!/);
+
+  const added = shiftWorkbook({ book, sheet: { ...TARGET, orig: null } }, rows(3, 2));
+  assert.deepEqual([...added.keys()].sort(), ['xl/comments1.xml', 'xl/drawings/vmlDrawing1.vml', TARGET.part]);
+});
+
+test('an entry of the chain that leaned on one that went says its sheet itself', () => {
+  const chain = (inner: string) => `<calcChain>${inner}</calcChain>`;
+  const was = chain('<c r="A1" i="2"/><c r="B4" i="1"/><c r="B5"/><c r="B6"/>');
+  assert.equal(chainShifted(was, 1, rows(4, 1, false)), chain('<c r="A1" i="2"/><c i="1" r="B4"/><c r="B5"/>'));
+  assert.equal(chainShifted(was, 2, rows(1, 1, false)), chain('<c r="B4" i="1"/><c r="B5"/><c r="B6"/>'));
+  assert.equal(chainShifted(chain('<c r="B4" i="1"/>'), 1, rows(4, 1, false)), null);
+});
+
+test('a formula can come to something else only where what it reads does not move as a whole', () => {
+  const cells = [
+    ['A1', 'SUM(B2:B10)'],
+    ['A2', 'ROW(B1)'],
+    ['A3', 'ROW(B20)'],
+    ['A4', 'B1+B20'],
+    ['A5', 'SUM(B:B)'],
+    ['A30', 'ROW()'],
+  ] as const;
+  const book = bookOf({ sheets: { Data: sheet(cells.map(([ref, f]) => cell(ref, f)).join('')) } });
+  const calculator = buildCalc(book, {
+    original: part => partText(book.pkg, part),
+    locale: EN_US,
+    typing: null,
+    today: { y: 2026, m: 1, d: 1 },
+  });
+  const found = (change: LineChange) => movedFormulas(calculator, book, 0, change).map(one => `A${one.row}`);
+  assert.deepEqual(found(rows(8, 1)), ['A1', 'A3', 'A5', 'A30']);
+  assert.deepEqual(found(rows(11, 1)), ['A3', 'A5', 'A30']);
+  assert.deepEqual(found(cols(2, 1)), ['A2', 'A3']);
+});

@@ -1,0 +1,125 @@
+/**
+ * Real workbooks with rows and columns put in and taken out again at the same place: every formula reads as before, and
+ * the workbook in between is one that the published schemas accept and this app opens.
+ */
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type CorpusFile, corpusTest, packageChecker } from '../../../test/shared.ts';
+import { OpcPackage } from '../../hearthkit/package.ts';
+import { parseFormula } from '../formula/references.ts';
+import { encodePart, partText, textPart } from '../read/parts.ts';
+import { scanSheet } from '../read/sheet.ts';
+import type { OpenedBook } from '../read/types.ts';
+import { openWorkbook } from '../read/workbook.ts';
+import { translateFormula, writeRef } from './refshift.ts';
+import { shiftProblem, shiftWorkbook } from './shiftbook.ts';
+import { cellFormulas, formulaElements, placed, sharedGroups } from './shiftformulas.ts';
+import { afterCells } from './shiftsheet.ts';
+import type { LineChange, ShiftTarget } from './types.ts';
+
+type Texts = ReadonlyMap<string, string | null>;
+
+/** The workbook with other texts in some of its parts. */
+function over(book: OpenedBook, texts: Texts): OpenedBook {
+  const { pkg } = book;
+  return {
+    ...book,
+    pkg: {
+      has: name => (texts.has(name) ? texts.get(name) !== null : pkg.has(name)),
+      read: name => pkg.read(name),
+      names: () => pkg.names().filter(name => texts.get(name) !== null),
+      changed: name => textPart(texts.get(name) ?? partText(pkg, name)),
+    },
+  };
+}
+
+/** References as the writer spells them, so that only their meaning counts. */
+function spelt(formula: string): string {
+  let now = '';
+  let cursor = 0;
+  for (const ref of parseFormula(formula).refs) {
+    now += formula.slice(cursor, ref.at + ref.prefixLen) + writeRef(ref);
+    cursor = ref.at + ref.len;
+  }
+  return now + formula.slice(cursor);
+}
+
+const AFTER: ReadonlySet<string> = new Set(['formula', 'formula1', 'formula2', 'f', 'sqref']);
+const ELSEWHERE: ReadonlySet<string> = new Set(['definedName', 'f', 'calculatedColumnFormula', 'totalsRowFormula']);
+
+/** Every formula of a part: each cell's own, also where many share one text. */
+function formulasOf(part: string, text: string): readonly string[] {
+  if (!part.startsWith('xl/worksheets/')) return formulaElements(text, ELSEWHERE).map(one => spelt(one.text));
+  const scan = scanSheet(text);
+  const cells = cellFormulas(text, scan).map(formula => placed(text, scan, formula));
+  const groups = sharedGroups(cells);
+  const own = cells.map(({ row, col, text: formula, tag }) => {
+    const first = tag.attrs.get('t') === 'shared' ? groups.get(tag.attrs.get('si') ?? '')?.master : undefined;
+    const read = first ? translateFormula(first.text, row - first.row, col - first.col).text : formula;
+    return `${row}:${col} ${spelt(read)}`;
+  });
+  return [...own, ...formulaElements(text, AFTER, afterCells(text)).map(one => spelt(one.text))];
+}
+
+function packageOf(file: CorpusFile, texts: Texts): Uint8Array {
+  const pkg = OpcPackage.open(file.read());
+  for (const [part, text] of texts) {
+    if (text === null) pkg.remove(part);
+    else pkg.replace(part, encodePart(text));
+  }
+  return pkg.toBuffer();
+}
+
+corpusTest('rows and columns put in and taken out again give back every formula', files => {
+  const folder = mkdtempSync(join(tmpdir(), 'calvora-shift-'));
+  const written: string[] = [];
+  let changes = 0;
+  try {
+    for (const file of files.filter((_, i) => i % 4 === 0)) {
+      const opened = openWorkbook(file.read());
+      assert.ok(opened.ok);
+      const book = over(opened, new Map());
+      for (const { index, part, name, type, sheetId } of book.sheets.slice(0, 4)) {
+        if (part === null || type !== 'worksheet') continue;
+        const sheet: ShiftTarget = { orig: index, part, name, shown: name, sheetId };
+        const last = scanSheet(partText(book.pkg, part)).rows.at(-1)?.r ?? 1;
+        for (const change of [
+          { axis: 'row', at: Math.ceil(last / 2), count: 2, insert: true },
+          { axis: 'col', at: 3, count: 1, insert: true },
+        ] satisfies LineChange[]) {
+          const asked = { sheet, formulas: [], whereOf: () => '' };
+          if (shiftProblem({ ...asked, book }, change) !== null) continue;
+          const once = shiftWorkbook({ book, sheet }, change);
+          const between = over(opened, once);
+          const back = { ...change, insert: false };
+          // Columns put in among frozen ones are frozen too.
+          if (shiftProblem({ ...asked, book: between }, back) !== null) continue;
+          const twice = shiftWorkbook({ book: between, sheet }, back);
+          for (const [one, text] of new Map([...once, ...twice])) {
+            const was = partText(opened.pkg, one);
+            assert.deepEqual(formulasOf(one, text ?? ''), formulasOf(one, was), `${file.name} ${name} ${one}`);
+          }
+          changes++;
+          if (changes % 16 !== 1) continue;
+          const bytes = packageOf(file, once);
+          assert.ok(openWorkbook(bytes).ok);
+          written.push(join(folder, `${changes}-${file.name}`));
+          writeFileSync(written.at(-1)!, bytes);
+        }
+      }
+    }
+    assert.ok(changes > 0, 'some workbook lets its rows be changed');
+    const checker = packageChecker();
+    if (checker === null) return;
+    try {
+      execFileSync(checker, written, { encoding: 'utf8', maxBuffer: 1 << 26 });
+    } catch (error) {
+      assert.fail((error as { stdout: string }).stdout.slice(0, 5000));
+    }
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+});
