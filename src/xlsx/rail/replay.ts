@@ -11,14 +11,16 @@ import { relsFor } from '../read/workbook.ts';
 import { selectTab, unselectTab } from '../write/place.ts';
 import { sheetSplices } from '../write/sheet.ts';
 import { renameInElements } from '../write/sheetnames.ts';
-import { calcChainWithoutCells, contentTypes, workbookRels } from '../write/structure.ts';
+import { calcChainWithoutCells } from '../write/structure.ts';
 import { replayStyles } from '../write/styles.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow } from './identity.ts';
-import { CONTENT_TYPES, chainRelOf, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
+import { dropPart } from './packagelists.ts';
+import { chainRelOf, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
 import { writeCells } from './replaycells.ts';
 import { writeLines, writeWidths } from './replaylines.ts';
 import { hasNow, putText, removePart, SheetText, textNow } from './replayparts.ts';
+import { writeArrays } from './richparts.ts';
 import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from './types.ts';
 
 /** The steps in their order, with what each writes. */
@@ -173,14 +175,8 @@ function writeChain(rail: RailState, replay: Replay): void {
   const chain = chainRelOf(rail);
   if (replay.removed.size === 0 || !chain || !hasNow(rail, replay, chain.target)) return;
   const text = calcChainWithoutCells(textNow(rail, replay, chain.target), replay.removed);
-  if (text !== null) {
-    putText(rail, replay, chain.target, text);
-    return;
-  }
-  removePart(rail, replay, chain.target);
-  const rels = relsFor(rail.book.workbookPart);
-  putText(rail, replay, rels, workbookRels(textNow(rail, replay, rels), [], [chain.rid]));
-  putText(rail, replay, CONTENT_TYPES, contentTypes(textNow(rail, replay, CONTENT_TYPES), [], [chain.target]));
+  if (text === null) dropPart(rail, replay, chain.target, chain.rid);
+  else putText(rail, replay, chain.target, text);
 }
 
 /** What the rail itself writes. */
@@ -195,6 +191,7 @@ export const replayFeature: RailFeature = {
     sheets: writeSheets,
     frame: writeFrame,
     book: sheetParts,
+    arrays: writeArrays,
     chain: writeChain,
   },
   sheetSteps: {

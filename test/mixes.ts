@@ -1,0 +1,90 @@
+/**
+ * Changes that a person makes to an open workbook, made at random from a seed: what the checks over real workbooks mix.
+ * Whoever builds a change of the rail adds it to MIX_STEPS.
+ */
+import type { Rail } from '../src/xlsx/rail/index.ts';
+import type { RailResult, SheetInfo } from '../src/xlsx/rail/types.ts';
+import { cellsOf } from '../src/xlsx/read/sheet.ts';
+
+export type Random = {
+  /** A whole number from 0 to less than `below`. */
+  readonly below: (below: number) => number;
+  readonly pick: <T>(items: readonly T[]) => T;
+};
+
+export function randomFrom(seed: number): Random {
+  let state = seed >>> 0;
+  const next = (): number => {
+    state = (state + 0x6d2b79f5) >>> 0;
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+  const below = (count: number): number => Math.floor(next() * count);
+  return { below, pick: items => items[below(items.length)]! };
+}
+
+export type MixStep = {
+  readonly name: string;
+  /** How often it is taken, against the others. */
+  readonly weight: number;
+  /** Makes the change; null where the workbook has nothing to make it on. */
+  readonly make: (rail: Rail, random: Random) => RailResult | null;
+};
+
+const TYPED = [
+  '42',
+  '-0.5',
+  '1234.5678',
+  '12%',
+  '1/2/2024',
+  '10:30',
+  'words & <more>',
+  "'007",
+  'TRUE',
+  '',
+  '=1+1',
+  '=SUM(A1:A3)',
+  '=B2*2',
+  '=IF(A1="","none",A1)',
+  '=SEQUENCE(2)',
+];
+
+/** A cell of a sheet: one that is there as a rule, else one near those that are. */
+export function somewhere(
+  rail: Rail,
+  sheet: SheetInfo,
+  random: Random,
+): { readonly row: number; readonly col: number } {
+  const opened = sheet.orig === null ? null : rail.reader.sheet(sheet.orig);
+  const row = opened && opened.rows.length > 0 ? random.pick(opened.rows) : null;
+  const cells = row && opened && random.below(10) < 7 ? cellsOf(opened.text, row) : [];
+  const { row: at, col } = cells.length > 0 ? random.pick(cells) : { row: row?.r ?? 1, col: random.below(12) + 1 };
+  return { row: at + (random.below(4) === 0 ? 1 : 0), col };
+}
+
+export const worksheets = (rail: Rail): SheetInfo[] => rail.sheetsNow().filter(sheet => sheet.type === 'worksheet');
+
+export const MIX_STEPS: readonly MixStep[] = [
+  {
+    name: 'type',
+    weight: 10,
+    make: (rail, random) => {
+      const sheets = worksheets(rail);
+      if (sheets.length === 0) return null;
+      const sheet = random.pick(sheets);
+      const { row, col } = somewhere(rail, sheet, random);
+      return rail.type(sheet.key, row, col, random.pick(TYPED));
+    },
+  },
+];
+
+/** One of the steps, by their weights. */
+export function mixStep(random: Random): MixStep {
+  let at = random.below(MIX_STEPS.reduce((sum, step) => sum + step.weight, 0));
+  for (const step of MIX_STEPS) {
+    at -= step.weight;
+    if (at < 0) return step;
+  }
+  return MIX_STEPS[0]!;
+}
