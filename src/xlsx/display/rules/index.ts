@@ -1,0 +1,216 @@
+/**
+ * A sheet's colour rules drawn: for any run of rows, which cells they change and how. The highest rule goes first and a
+ * lower one fills only what it left; a rule that stops leaves every lower one out at that cell.
+ */
+import { compare } from '../../formula/coerce.ts';
+import type { PlainValue } from '../../formula/types.ts';
+import { isBlank, isError, Unsupported } from '../../formula/values.ts';
+import type { ColourRule, ColourRules, DxfLook, LaidBorder, LaidFont, RuleContext, RuleLook } from '../types.ts';
+import { barFor, iconFor, scaleColour } from './draw.ts';
+import { readDxfs } from './dxfs.ts';
+import { keyOf, type RuleFigures, statsOf } from './figures.ts';
+import { readRules } from './read.ts';
+
+export { readDxfs, readRules, scaleColour };
+
+const MAX_ROWS = 1_048_576;
+const MAX_COLS = 16_384;
+
+/** The kinds that draw something of their own and need no format. */
+const DRAWN: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar', 'iconSet']);
+
+/** Null for a sheet without rules. */
+export function makeRules(sheetText: string, stylesText: string, context: RuleContext): ColourRules | null {
+  const rules = readRules(sheetText).toSorted((a, b) => a.priority - b.priority);
+  if (rules.length === 0) return null;
+  const formats = readDxfs(stylesText, context);
+  const tests = rules.map(rule => testOf(rule, context));
+  return { rules, forRows };
+
+  function forRows(first: number, last: number, lastCol = MAX_COLS): ReadonlyMap<string, RuleLook> {
+    const looks = new Map<string, Laid>();
+    const stopped = new Set<number>();
+    for (const [place, rule] of rules.entries()) {
+      const format = formats[rule.dxfId ?? -1];
+      const test = tests[place]!;
+      if (test === NEVER || (format === undefined && !DRAWN.has(rule.type))) continue;
+      for (const area of rule.areas) {
+        const bottom = Math.min(last, area.bottom, MAX_ROWS);
+        const right = Math.min(area.right, lastCol);
+        for (let row = Math.max(first, area.top); row <= bottom; row++) {
+          for (let col = area.left; col <= right; col++) {
+            const cell = row * MAX_COLS + col;
+            if (stopped.has(cell)) continue;
+            const value = valueAt(context, row, col);
+            const answer = value === null ? false : test(value, row, col);
+            if (answer === false) continue;
+            const key = `${row}:${col}`;
+            let look = looks.get(key);
+            if (look === undefined) looks.set(key, (look = { font: {}, border: {} }));
+            lay(look, answer === true ? ownLook(format) : answer);
+            if (rule.stopIfTrue) stopped.add(cell);
+          }
+        }
+      }
+    }
+    return looks;
+  }
+}
+
+/** A cell's value, or null for one that cannot be read exactly. */
+const valueAt = ({ model, sheet }: RuleContext, row: number, col: number): PlainValue | null =>
+  orNull(() => model.cell(sheet, row, col));
+
+function orNull<T>(work: () => T): T | null {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof Unsupported) return null;
+    throw error;
+  }
+}
+
+// ---- Looks laid over each other -------------------------------------------------------------------------------------
+
+/** A look while higher rules have left parts of it open. */
+type Laid = { -readonly [key in keyof RuleLook]: RuleLook[key] };
+
+const ownLook = (format: DxfLook | undefined): Partial<RuleLook> => ({
+  font: format?.font ?? {},
+  border: format?.border ?? {},
+  ...(format?.fill != null && { fill: format.fill }),
+  ...(format?.numFmt != null && { numFmt: format.numFmt }),
+});
+
+function lay(look: Laid, under: Partial<RuleLook>): void {
+  look.font = { ...under.font, ...look.font } satisfies LaidFont;
+  look.border = { ...under.border, ...look.border } satisfies LaidBorder;
+  if (under.fill !== undefined) look.fill ??= under.fill;
+  if (under.numFmt !== undefined) look.numFmt ??= under.numFmt;
+  if (under.bar !== undefined) look.bar ??= under.bar;
+  if (under.icon !== undefined) look.icon ??= under.icon;
+  if (under.hideValue !== undefined) look.hideValue ??= under.hideValue;
+}
+
+// ---- Whether a rule holds -------------------------------------------------------------------------------------------
+
+/** True for the rule's own format, false for nothing, else what the rule draws itself. */
+type Answer = boolean | Partial<RuleLook>;
+type Test = (value: PlainValue, row: number, col: number) => Answer;
+
+const NEVER: Test = () => false;
+
+/** A rule's test. Its figures are worked out the first time a cell asks for them, and kept. */
+function testOf(rule: ColourRule, context: RuleContext): Test {
+  let figures: RuleFigures | null | undefined;
+  const withFigures =
+    (test: (value: PlainValue, known: RuleFigures) => Answer): Test =>
+    value => {
+      if (figures === undefined) figures = statsOf(rule, context);
+      return figures !== null && test(value, figures);
+    };
+  /** The value of one of the rule's formulas at a cell; null where it has none or it cannot be worked out. */
+  const formulaAt = (place: number, row: number, col: number): PlainValue | null => {
+    const text = rule.formulas[place];
+    return text === undefined ? null : context.evaluateRule(text, row, col, rule.anchor);
+  };
+  const truth: Test = (_, row, col) => {
+    const value = formulaAt(0, row, col);
+    return typeof value === 'number' ? value !== 0 : value === true;
+  };
+
+  switch (rule.type) {
+    case 'cellIs':
+      return (value, row, col) => orNull(() => cellIs(rule, value, place => formulaAt(place, row, col))) ?? false;
+    case 'expression':
+    case 'containsText':
+    case 'notContainsText':
+    case 'beginsWith':
+    case 'endsWith':
+    case 'containsBlanks':
+    case 'containsErrors':
+    case 'notContainsErrors':
+    case 'timePeriod':
+      return truth;
+    case 'notContainsBlanks':
+      // The formula Excel writes for it gives an error there.
+      return (value, row, col) => isError(value) || truth(value, row, col);
+    case 'top10':
+      return withFigures((value, { threshold }) => {
+        if (typeof value !== 'number' || threshold === null) return false;
+        return rule.bottom ? value <= threshold : value >= threshold;
+      });
+    case 'aboveAverage':
+      return withFigures((value, known) => typeof value === 'number' && beyondAverage(rule, value, known));
+    case 'duplicateValues':
+    case 'uniqueValues':
+      return withFigures((value, { counts }) => {
+        if (isBlank(value)) return false;
+        const count = counts?.get(keyOf(value)) ?? 0;
+        return rule.type === 'uniqueValues' ? count === 1 : count > 1;
+      });
+    case 'colorScale':
+      return withFigures((value, known) => {
+        const fill = typeof value === 'number' ? scaleColour(value, known) : null;
+        return fill !== null && { fill };
+      });
+    case 'dataBar':
+      return withFigures((value, { points: [lo = null, hi = null, ...more] }) => {
+        const { bar } = rule;
+        if (typeof value !== 'number' || bar === null || lo === null || hi === null || more.length > 0) return false;
+        return { bar: barFor(value, [lo, hi], bar, context), hideValue: !bar.showValue };
+      });
+    case 'iconSet':
+      return withFigures((value, { points }) => {
+        const { icons } = rule;
+        const cuts = points.filter(cut => cut !== null);
+        if (typeof value !== 'number' || icons === null || cuts.length < points.length) return false;
+        const icon = iconFor(value, cuts, icons);
+        return { ...(icon && { icon }), hideValue: !icons.showValue };
+      });
+    default:
+      return NEVER;
+  }
+}
+
+/** Excel's comparison; null stands for what nothing is compared with: no value, or an error. */
+function cellIs({ operator }: ColourRule, value: PlainValue, formula: (place: number) => PlainValue | null): boolean {
+  if (isError(value)) return false;
+  const order = (a: PlainValue, b: PlainValue, equality = false): number => compare(a, b, {}, equality) as number;
+  const first = formula(0);
+  if (first === null || isError(first)) return false;
+  switch (operator) {
+    case 'between':
+    case 'notBetween': {
+      const second = formula(1);
+      if (second === null || isError(second)) return false;
+      const [low, high] = order(first, second) <= 0 ? [first, second] : [second, first];
+      const inside = order(value, low) >= 0 && order(value, high) <= 0;
+      return inside === (operator === 'between');
+    }
+    case 'equal':
+      return order(value, first, true) === 0;
+    case 'notEqual':
+      return order(value, first, true) !== 0;
+    case 'greaterThan':
+      return order(value, first) > 0;
+    case 'lessThan':
+      return order(value, first) < 0;
+    case 'greaterThanOrEqual':
+      return order(value, first) >= 0;
+    case 'lessThanOrEqual':
+      return order(value, first) <= 0;
+    default:
+      return false;
+  }
+}
+
+function beyondAverage(rule: ColourRule, value: number, { mean, sd, hasError }: RuleFigures): boolean {
+  if (mean === null) return false;
+  if (rule.stdDev !== null) {
+    if (hasError || sd === null) return false;
+    return rule.aboveAverage ? value > mean + rule.stdDev * sd : value < mean - rule.stdDev * sd;
+  }
+  if (rule.equalAverage && value === mean) return true;
+  return rule.aboveAverage ? value > mean : value < mean;
+}
