@@ -10,6 +10,8 @@ import { namesOf, objectsOf } from '../formula/reads.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
 import { functionsOf } from './formulas.ts';
 import { formulaAt, modelOver } from './model.ts';
+import { sheetNames, tableNames } from './names.ts';
+import { workPiece } from './pieces.ts';
 import { readersOf, readsOf, whatIfAt } from './readers.ts';
 import { recalculate } from './recalculate.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
@@ -33,6 +35,7 @@ export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
     evaluateRuleWith: (typed, sheet, row, col, text, anchor) =>
       evaluateRuleWith(state, typed, sheet, row, col, text, anchor),
     cellsNamed: (sheet, text) => cellsNamed(state, sheet, text),
+    workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
     readsOf: formula => readsOf(state, formula),
@@ -45,6 +48,8 @@ export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
 }
 
 export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
+  const { tables } = objectsOf(book);
+  const sheets = [...book.sheets, ...(options.extraSheets ?? [])];
   const state: CalcState = {
     // The model reads this state, and this state hands the model out.
     get model() {
@@ -54,9 +59,11 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     options,
     functions: FUNCTIONS,
     whatIf: WHAT_IF_TABLES,
-    tables: objectsOf(book).tables,
+    tables,
+    tableNames: tableNames(tables),
     names: namesOf(book),
-    sheets: [...book.sheets, ...(options.extraSheets ?? [])],
+    sheets,
+    sheetNames: sheetNames(sheets),
     laid: FILE_ALONE,
     notes: { madeCalc: null, readSpill: false },
     whatIfDepth: 0,

@@ -23,9 +23,11 @@ export type WordsOptions = { readonly maxLength?: number | undefined };
 export function inWords(formula: string, { maxLength = MOST }: WordsOptions = {}): FormulaWords | null {
   const parsed = parse(formula.startsWith('=') ? formula.slice(1) : formula);
   if (!parsed.ok) return null;
+  let tree = parsed.ast;
+  while (tree.t === 'pos') tree = tree.a;
   let said: FormulaWords | null = null;
   for (const deepest of [Number.POSITIVE_INFINITY, 3, 2, 1, 0]) {
-    for (const line of lines(parsed.ast, deepest)) {
+    for (const line of lines(tree, deepest)) {
       said = finished(line);
       if (said.text.length <= maxLength) return said;
     }

@@ -146,7 +146,7 @@ const PHRASES: readonly (readonly [name: string, phrase: string, word: string])[
   ['NA', '#N/A', '#N/A'],
   ['ERROR.TYPE', 'the number of the error in {1}', 'an error number'],
   ['TYPE', 'the number for the kind of value in {1}', 'a kind of value'],
-  ['N', '{1} as a number, text counted as 0', 'a number'],
+  ['N', 'the number value of {1}', 'a number'],
   ['CELL', 'the {1} detail[ of {2}]', 'a detail'],
   ['INFO', 'the {1} detail of this computer', 'a detail'],
   ['FORMULATEXT', 'the formula in {1}, as text', 'some text'],

@@ -171,7 +171,9 @@ export type FormulaInput = SheetCell & {
   readonly block?: Area | null | undefined;
 };
 /** A what-if table made here, given at the first cell of its body. */
-export type WhatIfInput = SheetCell & { readonly whatIf: { readonly area: Area; readonly dt: WhatIfSettings } };
+export type WhatIfInput = SheetCell & {
+  readonly whatIf: { readonly area: Area; readonly dt: Omit<WhatIfSettings, 'gone'> };
+};
 
 /** The rows as they now stand, in place of the file's hidden rows and sifts. */
 export type RowsOverlay = {
@@ -248,6 +250,8 @@ export type Calculator = {
     anchor: Anchor,
   ): { readonly ok: true; readonly value: PlainValue } | CalcRefusal;
   cellsNamed(sheet: SheetKey, text: string): readonly SheetArea[] | null;
+  /** A piece of the formula in a cell worked out there, for stepping through it; null when it cannot be. */
+  workPiece(sheet: SheetKey, row: number, col: number, text: string): PieceAnswer | null;
   formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
   readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
   readsOf(formula: CalcFormula): readonly SheetArea[];
@@ -339,6 +343,8 @@ export type CalcState = {
   readonly names: ReadonlyMap<string, readonly DefinedName[]>;
   /** The sheets opened, then the sheets added. */
   readonly sheets: readonly (BookSheet | AddedSheet)[];
+  readonly sheetNames: ReadonlyMap<string, SheetKey>;
+  readonly tableNames: ReadonlyMap<string, TableRecord>;
 
   /** Set by `laidOver` alone. */
   laid: Laid;
@@ -389,6 +395,22 @@ export type FormulaStep = {
 export type FormulaSteps =
   | { readonly ok: true; readonly steps: readonly FormulaStep[]; readonly value: string }
   | { readonly ok: false; readonly why: string; readonly steps: readonly FormulaStep[] };
+
+/** What a piece of a formula comes to. */
+export type WorkedValue =
+  | { readonly kind: 'n'; readonly v: number }
+  | { readonly kind: 's'; readonly v: string }
+  | { readonly kind: 'b'; readonly v: boolean }
+  /** An error's text. */
+  | { readonly kind: 'e'; readonly v: string }
+  | { readonly kind: 'blank'; readonly v?: null };
+
+export type PieceAnswer = WorkedValue & {
+  /** The piece comes to a list or to many cells, of which this is the one value a cell would show. */
+  readonly many?: true;
+  /** The cell the value stands in, where the piece picks one ("$B$3"). */
+  readonly at?: string;
+};
 
 /** One warning of Excel's error checking. */
 export type ErrorCheck = {
