@@ -304,17 +304,23 @@ export type PageBreaks = { readonly rows: readonly number[]; readonly cols: read
 
 // ---- Saved cases --------------------------------------------------------------------------------------------------
 
-export type SavedCase = {
+/** Attributes that this app does not read, as the file has them; missing where there are none. */
+export type OtherAttributes = { readonly others?: readonly (readonly [name: string, value: string])[] };
+
+export type SavedCase = OtherAttributes & {
   readonly name: string;
   readonly locked: boolean;
   readonly hidden: boolean;
   readonly user: string | null;
   readonly comment: string | null;
-  readonly cells: readonly { readonly ref: string; readonly val: string }[];
+  readonly cells: readonly CaseCell[];
 };
 
+/** A cell the case changes, with its figure as text. */
+export type CaseCell = OtherAttributes & { readonly ref: string; readonly val: string };
+
 /** A sheet's saved cases, in the order they were made. */
-export type ScenarioSet = {
+export type ScenarioSet = OtherAttributes & {
   /** A place in the list, from 0. */
   readonly current: number;
   readonly show: number | null;
