@@ -3,20 +3,32 @@ import { parse, walk } from '../formula/parser.ts';
 import type { DefinedName, ModelName, SheetKey, TableRecord } from '../formula/types.ts';
 import type { CalcState } from './types.ts';
 
-/** -1 for a name no sheet has; of an opened and an added sheet with the same name, the added one. */
-export function sheetIndex(state: Pick<CalcState, 'sheets'>, name: string): SheetKey {
-  const wanted = name.toLowerCase();
-  let found: SheetKey = -1;
-  let added = false;
-  for (const sheet of state.sheets) {
-    if (sheet.name.toLowerCase() !== wanted) continue;
-    const isAdded = typeof sheet.index === 'string';
-    if (found === -1 || (isAdded && !added)) {
-      found = sheet.index;
-      added = isAdded;
+/** Sheets by their names in lower case; of an opened and an added sheet with the same name, the added one. */
+export function sheetNames(sheets: CalcState['sheets']): ReadonlyMap<string, SheetKey> {
+  const names = new Map<string, SheetKey>();
+  for (const { name, index } of sheets) {
+    const before = names.get(name.toLowerCase());
+    if (before === undefined || (typeof index === 'string' && typeof before === 'number')) {
+      names.set(name.toLowerCase(), index);
     }
   }
-  return found;
+  return names;
+}
+
+/** Tables by both their names in lower case, the first of each name. */
+export function tableNames(tables: readonly TableRecord[]): ReadonlyMap<string, TableRecord> {
+  const names = new Map<string, TableRecord>();
+  for (const table of tables) {
+    for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()]) {
+      if (!names.has(name)) names.set(name, table);
+    }
+  }
+  return names;
+}
+
+/** -1 for a name no sheet has. */
+export function sheetIndex(state: CalcState, name: string): SheetKey {
+  return state.sheetNames.get(name.toLowerCase()) ?? -1;
 }
 
 /** The name local to the sheet, else the workbook's own, else null. */
@@ -45,11 +57,7 @@ function readName(state: CalcState, definition: DefinedName): ModelName {
 }
 
 export function tableNamed(state: CalcState, name: string): TableRecord | null {
-  const wanted = name.toLowerCase();
-  for (const table of state.tables) {
-    if (table.displayName.toLowerCase() === wanted || table.name.toLowerCase() === wanted) return table;
-  }
-  return null;
+  return state.tableNames.get(name.toLowerCase()) ?? null;
 }
 
 export function tableAt(state: CalcState, sheet: SheetKey, row: number, col: number): TableRecord | null {

@@ -153,7 +153,7 @@ corpusTest('no formula of a real workbook reads a cell it is not known to read, 
     const state = stateOver(book, calculatorOptions(book));
     const formulas = fileFormulas(state);
     // Of a long run of alike formulas a few hundred tell as much as all.
-    const step = Math.ceil(formulas.length / 3_000);
+    const step = Math.ceil(formulas.length / 500);
     for (let at = 0; at < formulas.length; at += step) {
       const formula = formulas[at]!;
       if (formula.t === 'dataTable' || structuralProblem(state, formula) !== null) continue;

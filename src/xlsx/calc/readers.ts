@@ -90,6 +90,7 @@ class Reads {
           if (node.name === 'INDIRECT') this.#everything();
           else if (node.name === 'OFFSET') this.#offset(node.args[0], context);
           else if (node.name === 'SUMIF' || node.name === 'AVERAGEIF') this.#sumBlock(node.args, context);
+          else if (node.name === 'ANCHORARRAY') this.#spill(node.args[0], context);
           else if (!this.#state.functions.has(node.name)) this.#defined(node.name, context.sheet, context);
           break;
       }
@@ -147,6 +148,16 @@ class Reads {
     const within = (node: FormulaNode): readonly SheetArea[] =>
       new Reads(this.#state, this.#formula).#inside(node, context);
     this.#found.push(...sized(within(tested), within(added), picks));
+  }
+
+  /** A1# reads every cell that the formula in A1 spills into. */
+  #spill(anchor: FormulaNode | undefined, context: Context): void {
+    if (anchor === undefined) return;
+    for (const { sheet, top, left } of new Reads(this.#state, this.#formula).#inside(anchor, context)) {
+      const formula = sheetOf(this.#state, sheet)?.formulas.at(top, left);
+      const block = formula === undefined ? null : filedSpill(this.#state, formula);
+      if (block !== null) this.#found.push({ ...block, sheet });
+    }
   }
 
   #inside(node: FormulaNode, context: Context): readonly SheetArea[] {

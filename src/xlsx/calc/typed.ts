@@ -41,7 +41,7 @@ export function typedFormula(state: CalcState, input: FormulaInput | WhatIfInput
     area: whatIf !== null ? whatIf.area : cse,
     si: null,
     ca: false,
-    dt: whatIf === null ? null : whatIf.dt,
+    dt: whatIf === null ? null : { ...whatIf.dt, gone: false },
     sheet,
     key,
     master: null,
