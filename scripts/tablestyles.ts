@@ -123,7 +123,8 @@ const medium8: Family = ({ accent, pale, paler }) => ({
 const medium15: Family = ({ accent }) => ({
   wholeTable: { font: { color: BLACK }, lines: lines('medium', BLACK, 'top', 'bottom') },
   headerRow: { ...bold(WHITE), fill: accent, lines: lines('medium', BLACK, 'bottom') },
-  totalRow: { ...bold(BLACK), lines: lines('double', BLACK, 'top') },
+  // No font of its own: the totals of a filled first or last column stay white on the accent.
+  totalRow: { lines: lines('double', BLACK, 'top') },
   ...edgeColumns({ ...bold(WHITE), fill: accent }),
   ...bands(tinted(WHITE, DARKER_15)),
 });
