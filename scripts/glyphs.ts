@@ -1,7 +1,7 @@
 /**
  * Makes src/xlsx/display/glyphs.json: how wide Excel lays out each character of its default font.
  *
- * Excel streams that font, so its file is not at hand. What was measured stands below: the widths of 47 characters, the
+ * Excel streams that font, so its file is not at hand. What was measured stands below: the widths of 35 characters, the
  * whole widths of some texts, and columns that Excel itself fitted. Every other character takes the width of the same
  * character in Carlito, whose proportions come closest, moved by whole pixels until every measured text comes out. The
  * script fails when one of them does not.
@@ -37,12 +37,15 @@ for (const [chars, whole] of [
   ['iljI', 5],
   ['.,:;', 6],
   ['-()/!rt', 7],
-  ['0123456789$+#Eabdeghnopqu', 11],
+  ['0123456789$+#E', 11],
   ['%m', 17],
   ['@W', 18],
 ] as const) {
   for (const char of chars) PLAIN.set(char, whole);
 }
+
+/** "Most small letters" were measured as wide as a digit: these, by their shapes and the measured texts. */
+const MOST_SMALL = 'abdeghnopqu';
 
 const BOLD = new Map([
   ['/', 8],
@@ -78,8 +81,11 @@ function advanceIn(font: FontFile, char: string): number {
 /** Whole pixels nearest to the likely widths among those that give every measured text. */
 function settled(likely: ReadonlyMap<string, number>): Map<string, number> {
   const widths = new Map(PLAIN);
+  for (const char of MOST_SMALL) widths.set(char, 11);
   for (const [char, width] of likely) if (!widths.has(char)) widths.set(char, Math.round(width));
-  const free = CHARACTERS.filter(char => !PLAIN.has(char) && TEXTS.some(([text]) => text.includes(char)));
+  const free = CHARACTERS.filter(
+    char => !PLAIN.has(char) && !MOST_SMALL.includes(char) && TEXTS.some(([text]) => text.includes(char)),
+  );
   const cost = (): number =>
     free.reduce((sum, char) => sum + (widths.get(char)! - likely.get(char)!) ** 2, 0) +
     100 * TEXTS.reduce((sum, [text, whole]) => sum + Math.abs(wholeOf(text, widths) - whole), 0);
