@@ -13,6 +13,7 @@ import {
   functionName,
   isSpace,
   isTrueOrFalse,
+  MAX_NESTING,
   numberAt,
   otherBookAt,
   prefixAt,
@@ -77,14 +78,15 @@ class Refused extends Error {
   }
 }
 
-type GivenName = { readonly key: string; readonly name: string; readonly optional: boolean };
-
 /** One bracket open while the text is read. */
 type Frame = {
   readonly kind: 'LET' | 'LAMBDA' | 'call' | 'bracket';
   /** The argument being read, from 0. */
   arg: number;
-  readonly given: GivenName[];
+  /** The names given so far: from lower case to the spelling first given. */
+  readonly given: Map<string, string>;
+  /** One of them may be left out. */
+  optional: boolean;
   /** The argument being read gave a name. */
   gave: boolean;
 };
@@ -178,7 +180,16 @@ function next(reading: Reading, at: number): number {
 const TABLE_COLUMNS = "A table's columns named in brackets are not built into typed formulas yet.";
 
 function open(reading: Reading, kind: Frame['kind']): void {
-  reading.frames.push({ kind, arg: 0, given: [], gave: false });
+  const { frames, out } = reading;
+  if (frames.length === MAX_NESTING) {
+    // The parser would say so of the whole text.
+    const at = out.join('').length;
+    throw new Refused(
+      `This formula cannot be read: more brackets than this app reads inside each other at character ${at}.`,
+      'unreadable',
+    );
+  }
+  frames.push({ kind, arg: 0, given: new Map(), optional: false, gave: false });
   reading.fresh = true;
 }
 
@@ -261,9 +272,9 @@ function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at:
   if (text[end] === '(' && EXCEL_NAMES.has(functionName(name))) return null;
   const key = name.toLowerCase();
   for (let i = frames.length - 1; i >= 0; i--) {
-    const given = frames[i]!.given.find(one => one.key === key);
+    const given = frames[i]!.given.get(key);
     if (given === undefined) continue;
-    out.push(`_xlpm.${given.name}`);
+    out.push(`_xlpm.${given}`);
     return end;
   }
   return null;
@@ -276,14 +287,15 @@ function give(frame: Frame, name: string, optional: boolean): void {
       `"${name}" has a full stop in it, which LET and LAMBDA do not take in a name — Excel would not take the formula.`,
     );
   }
-  if (frame.given.some(one => one.key === key))
+  if (frame.given.has(key))
     throw new Refused(`"${name}" is given twice in one ${frame.kind} — Excel would not take the formula.`);
-  if (!optional && frame.given.some(one => one.optional)) {
+  if (!optional && frame.optional) {
     throw new Refused(
       "A LAMBDA's names in [brackets], which it may be left, come after those it must be given — Excel would not take the formula.",
     );
   }
-  frame.given.push({ key, name, optional });
+  frame.given.set(key, name);
+  frame.optional ||= optional;
   frame.gave = true;
 }
 
