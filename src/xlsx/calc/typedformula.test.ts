@@ -189,7 +189,7 @@ corpusTest('every formula shown as the bar has it and typed again is the text of
           assert.match(answer.why, NOT_YET, `${file.name}: ${text}`);
           continue;
         }
-        // A macro's own function keeps the spelling of the macro in the file; typed, it is in capitals.
+        // A function that neither Excel nor the workbook has keeps its spelling in the file; typed, it is in capitals.
         if (answer.text !== text) assert.equal(answer.text.toUpperCase(), text.toUpperCase(), file.name);
         else same++;
       }
