@@ -77,6 +77,42 @@ export const MIX_STEPS: readonly MixStep[] = [
       return rail.type(sheet.key, row, col, random.pick(TYPED));
     },
   },
+  {
+    name: 'sheets',
+    weight: 4,
+    make: (rail, random) => {
+      const sheets = rail.sheetsNow();
+      const { key, state } = random.pick(sheets);
+      const after = random.below(4) === 0 ? null : random.pick(sheets).key;
+      switch (random.below(7)) {
+        case 0:
+          return rail.sheetState(key, state === 'visible' ? 'hidden' : 'visible');
+        case 1:
+          return rail.renameSheet(key, random.pick(['Plan', "Bob's & Co", 'Q1 2026', 'Sheet1', 'plan']));
+        case 2:
+          return rail.addSheet(after);
+        case 3:
+          return rail.copySheet(key, after);
+        case 4:
+          return rail.moveSheet(key, random.below(sheets.length));
+        default:
+          return rail.deleteSheet(key);
+      }
+    },
+  },
+  {
+    name: 'rows and columns',
+    weight: 4,
+    make: (rail, random) => {
+      const sheets = worksheets(rail);
+      if (sheets.length === 0) return null;
+      const sheet = random.pick(sheets);
+      const { row, col } = somewhere(rail, sheet, random);
+      const axis = random.pick(['row', 'col']);
+      const at = axis === 'row' ? row : col;
+      return rail.shiftLines(sheet.key, { axis, at, count: 1 + random.below(3), insert: random.below(3) > 0 });
+    },
+  },
 ];
 
 /** One of the steps, by their weights. */

@@ -10,6 +10,7 @@ import { FILE_ANSWERS } from './answers.ts';
 import { check } from './checks.ts';
 import { base, frame, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
+import { linesFeature, linesMembers } from './lines.ts';
 import {
   answersBeside,
   arraysUsed,
@@ -26,6 +27,7 @@ import {
   whatIfMade,
 } from './recalc.ts';
 import { parts, replayFeature } from './replay.ts';
+import { sheetsFeature, sheetsMembers } from './sheets.ts';
 import { keep, newState, original, putBack } from './state.ts';
 import type {
   AnswerValue,
@@ -44,7 +46,7 @@ import { list, together, undo, undoAll, undoFeature, undoProblem } from './undo.
 export { fromCalc, listOf, sheetRef, toCalc } from './words.ts';
 
 /** What makes up the rail. Features write and answer in this order. */
-const FEATURES: readonly RailFeature[] = [replayFeature, undoFeature];
+const FEATURES: readonly RailFeature[] = [replayFeature, undoFeature, sheetsFeature, linesFeature];
 
 export type Rail = ReturnType<typeof membersOf>;
 
@@ -54,6 +56,8 @@ export const openRail = (book: OpenedBook, options: RailOptions = {}): Rail =>
 /** The rail as the session and the save know it: one object of operations over the state. */
 const membersOf = (rail: RailState) => ({
   ...railMembers(rail),
+  ...sheetsMembers(rail),
+  ...linesMembers(rail),
 });
 
 const railMembers = (rail: RailState) => ({

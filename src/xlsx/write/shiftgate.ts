@@ -294,8 +294,12 @@ function nameProblem({ book, sheet }: ShiftContext, S: string): string | null {
   return null;
 }
 
-/** Whether a text that cannot be read may name a sheet. */
-export const mentions = (text: string, name: string): boolean => text.toUpperCase().includes(name.toUpperCase());
+/** Whether a text may name a sheet. Between quotation marks an apostrophe is written twice. */
+export function mentions(text: string, name: string): boolean {
+  const upper = text.toUpperCase();
+  const wanted = name.toUpperCase();
+  return upper.includes(wanted) || (wanted.includes("'") && upper.includes(wanted.replaceAll("'", "''")));
+}
 
 // ---- The sheet itself ----
 

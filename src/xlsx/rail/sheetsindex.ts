@@ -1,0 +1,206 @@
+/**
+ * Every formula of the workbook as text, wherever it stands: what a change to the sheets themselves, or to whole rows and
+ * columns, is held against before it is made.
+ */
+import { parseFormula } from '../formula/references.ts';
+import type { FormulaScan, SheetSpan } from '../formula/types.ts';
+import { partText } from '../read/parts.ts';
+import { colName, scanSheet } from '../read/sheet.ts';
+import { findTags, numberAttr } from '../read/tags.ts';
+import type { ScannedSheet } from '../read/types.ts';
+import { contentTypesOf } from '../read/workbook.ts';
+import { closeOf } from '../write/elements.ts';
+import { decodeFormula, sameName } from '../write/sheetnames.ts';
+import { cellFormulas, formulaElements, placed } from '../write/shiftformulas.ts';
+import { type BookFormula, type FormulaPlace, firstCall } from '../write/shiftgate.ts';
+import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { afterCells } from '../write/shiftsheet.ts';
+import { addedEntries, calcSheetName } from './identity.ts';
+import { inOrder, kept, original } from './state.ts';
+import type { RailState, SheetKey, ValueEntry } from './types.ts';
+import { sheetRef } from './words.ts';
+
+/** Read only when somebody asks what it refers to. */
+class IndexedFormula implements BookFormula {
+  readonly where: FormulaPlace;
+  readonly text: string;
+  #parsed: FormulaScan | null = null;
+
+  constructor(where: FormulaPlace, text: string) {
+    this.where = where;
+    this.text = text;
+  }
+
+  get parsed(): FormulaScan {
+    this.#parsed ??= parseFormula(this.text);
+    return this.#parsed;
+  }
+}
+
+const AFTER_CELLS: ReadonlySet<string> = new Set(['f', 'formula', 'formula1', 'formula2']);
+const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
+const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
+
+function sheetFormulas(text: string, scan: ScannedSheet, sheet: SheetKey): BookFormula[] {
+  const cells = cellFormulas(text, scan).filter(formula => formula.text !== '');
+  const rules = formulaElements(text, AFTER_CELLS, afterCells(text, scan.rows.at(-1)?.end));
+  return [
+    ...cells.map(formula => {
+      const { row, col } = placed(text, scan, formula);
+      return new IndexedFormula({ kind: 'sheet', sheet, ref: `${colName(col)}${row}` }, formula.text);
+    }),
+    ...rules.map(({ text: formula }) => new IndexedFormula({ kind: 'sheet', sheet, ref: null }, formula)),
+  ];
+}
+
+/** The parts as opened never change. */
+const fileFormulas = kept<readonly BookFormula[]>([], rail => {
+  const { pkg, sheets, workbookPart } = rail.book;
+  const found: BookFormula[] = [];
+  for (const { index, type, part } of sheets) {
+    const sheet = type === 'worksheet' && part !== null ? rail.reader.sheet(index) : null;
+    if (sheet) for (const formula of sheetFormulas(sheet.text, sheet, index)) found.push(formula);
+  }
+  const workbook = partText(pkg, workbookPart);
+  for (const tag of findTags(workbook, 'definedName')) {
+    if (tag.empty) continue;
+    const text = decodeFormula(workbook.slice(tag.end, closeOf(workbook, tag)?.at ?? tag.end));
+    const name = tag.attrs.get('name') ?? '';
+    found.push(new IndexedFormula({ kind: 'name', name, local: numberAttr(tag, 'localSheetId') }, text));
+  }
+  const typeOf = contentTypesOf(pkg);
+  for (const part of pkg.names()) {
+    const type = typeOf(part);
+    const chart = type === CHART_TYPE || type === CHARTEX_TYPE;
+    if (!chart && type !== TABLE_TYPE) continue;
+    const kind = chart ? 'chart' : 'table';
+    for (const { text } of formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS)) {
+      found.push(new IndexedFormula({ kind }, text));
+    }
+  }
+  return found;
+});
+
+/** The formulas of the workbook as opened, then those of the sheets copied here. */
+export const allFormulas = kept<readonly BookFormula[]>(['sheets'], rail => {
+  const copies = addedEntries(rail).filter(entry => entry.copyOf !== undefined);
+  const file = fileFormulas(rail);
+  if (copies.length === 0) return file;
+  const copied = copies.flatMap(({ part, sheet }) => {
+    const { text } = original(rail, part);
+    return sheetFormulas(text, scanSheet(text), sheet);
+  });
+  return [...file, ...copied];
+});
+
+/** Where a formula is, in words: "Summary!B7", "the name Rates". */
+export function whereOf(rail: RailState, { where }: BookFormula): string {
+  if (where.kind === 'name') return `the name ${where.name.replace(/^_xlnm\./, '')}`;
+  if (where.kind !== 'sheet') return `a ${where.kind}`;
+  const name = calcSheetName(rail, where.sheet);
+  return where.ref === null ? `a rule or dropdown on "${name}"` : `${sheetRef(name)}!${where.ref}`;
+}
+
+// ---- Who names a sheet ----------------------------------------------------------------------------------------------------
+
+/** Whether a formula's text names a sheet, by itself or as an end of a run. */
+export const namesSheet = (text: string, name: string): boolean =>
+  text.includes('!') && scanNames(parseFormula(text), name);
+
+/** The same for a formula that may have been read already. */
+export const formulaNames = (formula: BookFormula, name: string): boolean =>
+  formula.text.includes('!') && scanNames(formula.parsed, name);
+
+const scanNames = ({ prefixes }: FormulaScan, name: string): boolean =>
+  prefixes.some(
+    ({ sheet, external }) =>
+      !external && sheet !== null && (sameName(sheet.from, name) || (sheet.to !== null && sameName(sheet.to, name))),
+  );
+
+/** The first formula typed on another sheet that names this one. */
+export const typedNaming = (rail: RailState, name: string, except: string | null): ValueEntry | null =>
+  inOrder(rail, 'value').find(
+    ({ value, part }) => part !== except && value.kind === 'f' && namesSheet(value.text, name),
+  ) ?? null;
+
+/** A typed formula's cell, by its sheet's name now. */
+export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry, nameNow: string | undefined): string =>
+  `${sheetRef(nameNow ?? calcSheetName(rail, sheet))}!${ref}`;
+
+// ---- Functions that read the sheets, and runs of sheets --------------------------------------------------------------------
+
+/** What each function that reads the sheets themselves does, in words. */
+const READS_WORDS = {
+  INDIRECT: 'builds a reference from text',
+  CELL: "reads a sheet's name",
+  SHEET: 'reads where a sheet stands',
+  SHEETS: 'counts the sheets',
+  INFO: 'reads how many sheets there are',
+} as const;
+
+/** Which of them each change could give another answer. */
+const READS_SHEETS = {
+  rename: ['INDIRECT', 'CELL', 'SHEET', 'INFO'],
+  add: ['INDIRECT', 'SHEET', 'SHEETS', 'INFO'],
+  copy: ['INDIRECT', 'SHEET', 'SHEETS', 'INFO'],
+  move: ['SHEET'],
+  delete: ['INDIRECT', 'SHEET', 'SHEETS', 'INFO'],
+} as const;
+
+const CHANGE_WORDS = {
+  rename: ['Renaming a sheet', 'Rename sheets in this workbook in Excel.'],
+  add: ['Adding a sheet', 'Add sheets to this workbook in Excel.'],
+  copy: ['Copying a sheet', 'Copy sheets in this workbook in Excel.'],
+  move: ['Moving a sheet', 'Move sheets in this workbook in Excel.'],
+  delete: ['Deleting a sheet', 'Delete sheets in this workbook in Excel.'],
+} as const;
+
+export type SheetChange = keyof typeof READS_SHEETS;
+
+/** The sentence for a formula whose answer such a change could alter unseen. */
+export function readerProblem(rail: RailState, change: SheetChange): string | null {
+  const words = new Map<string, string>(READS_SHEETS[change].map(fn => [fn, READS_WORDS[fn]]));
+  const found = firstCall(allFormulas(rail), words);
+  if (!found) return null;
+  const [doing, instead] = CHANGE_WORDS[change];
+  return (
+    `The formula in ${whereOf(rail, found.formula)} uses ${found.fn}, which ${found.words}. ` +
+    `${doing} could change its answer, and this app does not recalculate it. ${instead}`
+  );
+}
+
+/**
+ * The first formula that adds up a run of sheets which would hold other sheets in a new order, in words. Formulas on a
+ * sheet that is `going` do not count.
+ */
+export function runChanged(rail: RailState, order: readonly SheetKey[], going: SheetKey | null = null): string | null {
+  const { sheets } = rail.book;
+  const changed = ({ from, to }: SheetSpan): boolean => {
+    const ends = [from, to].map(name => sheets.findIndex(sheet => sameName(sheet.name, name)));
+    if (ends.includes(-1)) return false;
+    const [low, high] = [Math.min(...ends), Math.max(...ends)];
+    const places = ends.map(end => order.indexOf(end));
+    if (places.includes(-1)) return true;
+    const now = order.slice(Math.min(...places), Math.max(...places) + 1);
+    return now.length !== high - low + 1 || now.some(key => typeof key !== 'number' || key < low || key > high);
+  };
+  // A formula typed here may add up a run as well.
+  const typed = inOrder(rail, 'value').flatMap(({ sheet, ref, value }) =>
+    value.kind === 'f' ? [new IndexedFormula({ kind: 'sheet', sheet, ref }, value.text)] : [],
+  );
+  for (const formula of [...allFormulas(rail), ...typed]) {
+    const { where, text } = formula;
+    if (!text.includes('!') || !text.includes(':')) continue;
+    if (
+      going !== null &&
+      (where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null) === going
+    ) {
+      continue;
+    }
+    for (const { sheet, external } of formula.parsed.prefixes) {
+      if (external || !sheet?.to || !changed(sheet)) continue;
+      return `${whereOf(rail, formula)} adds up the run of sheets ${sheet.from}:${sheet.to}`;
+    }
+  }
+  return null;
+}
