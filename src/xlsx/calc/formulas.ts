@@ -17,6 +17,7 @@ export function newMemo(): FormulaMemo {
     refs: undefined,
     reads: null,
     problem: undefined,
+    rule: null,
     walk: 0,
     place: 0,
     fileReadsSpill: false,

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { madeBook, sheetXml } from '../../../test/book.ts';
 import { type CalculatorOptions, cell, type MadeSheets, madeCalc, madeState } from '../../../test/calculator.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
+import { textOf } from '../read/parts.ts';
 import { recalculateOnce } from './recalculate.ts';
 import { FILE_ALONE } from './state.ts';
 import { show } from './stored.ts';
@@ -124,4 +126,20 @@ test('an error Excel keeps as a rich value is refused where the workbook cannot 
   const richWhy = 'keeps values in its cells of a kind this app does not write again yet';
   const recalc = works({ S: { A1: 1, A2: 2, C2: 5 } }, { calc: { richWhy } });
   assert.equal(recalc(formula('C1', 'A1:A2')), `S!C1 comes to #SPILL!, and this workbook ${richWhy}`);
+});
+
+test('a sheet added since opening is read under the name it was given, its own formulas too', () => {
+  const copy = sheetXml({ A1: 4, B1: ['=A1*2', 8] });
+  const book = madeBook({ S: { A1: 1, B1: ['=A1', 1] } });
+  const calc = madeCalc(
+    { S: { A1: 1, B1: ['=A1', 1] } },
+    {
+      calc: {
+        original: part => (part === 'new' ? copy : textOf(book.pkg.read(part))),
+        extraSheets: [{ index: 'n1', name: 'Copy', part: 'new', type: 'worksheet' }],
+      },
+    },
+  );
+  const onCopy: TypedInput = { sheet: 'n1', row: 1, col: 1, value: 5 };
+  assert.equal(told(calc.recalculate([formula('C1', 'SUM(Copy!A1:B1)'), onCopy])), 'B1=10 C1=15');
 });

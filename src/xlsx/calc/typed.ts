@@ -13,7 +13,7 @@ import { nameAt, sheetIndex } from './names.ts';
 import { filled, type LaidOut, richless, spilled } from './spills.ts';
 import { placeOf, WholeRefusal } from './state.ts';
 import { sameValue } from './stored.ts';
-import type { CalcFormula, CalcState, FormulaInput, FormulaMemo, Outcome, WhatIfInput } from './types.ts';
+import type { CalcFormula, CalcState, FormulaInput, FormulaMemo, Outcome, TypedRule, WhatIfInput } from './types.ts';
 
 /** Functions whose answer is another one at every calculation. */
 export const VOLATILE: ReadonlySet<string> = new Set(['RAND', 'RANDBETWEEN', 'RANDARRAY', 'NOW']);
@@ -78,36 +78,12 @@ function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
   const tree = parsed.ast;
   const cell = placeOf(state, formula);
 
-  const changing = lastCall(tree, VOLATILE);
-  if (changing !== null) {
-    throw new WholeRefusal(
-      `${cell} uses ${changing}, whose answer changes every time Excel works it out, so this app cannot write the ` +
-        'answer Excel would show',
-    );
-  }
-  const problem = functionProblem(state, formula, tree);
+  formula.memo.rule ??= ruleOf(state, formula, tree);
+  const { problem, kept } = formula.memo.rule;
   if (problem !== null) throw new WholeRefusal(`${cell} ${problem}`);
 
   const over = { ...contextOf(state, formula, tree, true), typed: true };
-  if (formula.cse !== null) {
-    const every = lastCall(tree, EVERY_TIME);
-    if (every !== null) {
-      throw new WholeRefusal(
-        `${cell} uses ${every} in an array formula over a block, which Excel marks in a way this app has not been ` +
-          'held to yet',
-      );
-    }
-    return filled(state, formula, evaluate(tree, over), over);
-  }
-
-  const kept = arrayKind(tree, {
-    nameAst(node) {
-      const scope = node.sheet === null ? formula.sheet : sheetIndex(state, node.sheet.from);
-      const definition = nameAt(state, node.name, scope);
-      return definition?.parsed.ok === true ? definition.parsed.ast : null;
-    },
-    named: node => !state.functions.has(node.name) && nameAt(state, node.name, formula.sheet) !== null,
-  });
+  if (formula.cse !== null) return filled(state, formula, evaluate(tree, over), over);
   const { arrays } = state.options;
   if (kept !== null && arrays !== null && arrays !== undefined) {
     throw new WholeRefusal(`${cell} ${kept.why}, and this workbook ${arrays}`);
@@ -125,6 +101,33 @@ function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
     );
   }
   return { value: plainly, spill: null, blocked: null, dynamic: false };
+}
+
+/** What the formula's text alone decides: whether it is taken at all, and whether Excel keeps it as an array formula. */
+function ruleOf(state: CalcState, formula: CalcFormula, tree: FormulaNode): TypedRule {
+  const changing = lastCall(tree, VOLATILE);
+  if (changing !== null) {
+    const why =
+      `uses ${changing}, whose answer changes every time Excel works it out, so this app cannot write the answer ` +
+      'Excel would show';
+    return { problem: why, kept: null };
+  }
+  const problem = functionProblem(state, formula, tree);
+  if (problem !== null) return { problem, kept: null };
+  const every = formula.cse === null ? null : lastCall(tree, EVERY_TIME);
+  if (every !== null) {
+    const why = `uses ${every} in an array formula over a block, which Excel marks in a way this app has not been held to yet`;
+    return { problem: why, kept: null };
+  }
+  const kept = arrayKind(tree, {
+    nameAst(node) {
+      const scope = node.sheet === null ? formula.sheet : sheetIndex(state, node.sheet.from);
+      const definition = nameAt(state, node.name, scope);
+      return definition?.parsed.ok === true ? definition.parsed.ast : null;
+    },
+    named: node => !state.functions.has(node.name) && nameAt(state, node.name, formula.sheet) !== null,
+  });
+  return { problem: null, kept };
 }
 
 /** The last call in the tree to one of the functions. */

@@ -125,6 +125,13 @@ export type CalcFormula = FormulaRecord & {
   readonly memo: FormulaMemo;
 };
 
+export type TypedRule = {
+  /** Why it is not taken, as a phrase after its place. */
+  readonly problem: string | null;
+  /** Why Excel keeps it as an array formula; null when it is written plain. */
+  readonly kept: { readonly why: string } | null;
+};
+
 /** Everything worked out once for a formula and kept for the calculator's life. Written only by the module named. */
 export type FormulaMemo = {
   /** Its tree, or why it cannot be read (formulas). */
@@ -139,6 +146,8 @@ export type FormulaMemo = {
   reads: readonly SheetArea[] | null;
   /** The stored-value check's answer: undefined before it was asked, null when it passed (check). */
   problem: string | null | undefined;
+  /** Of a formula typed in: what its text alone decides (typed). */
+  rule: TypedRule | null;
   /** The last walk that reached it, and its place there (check). */
   walk: number;
   place: number;
