@@ -54,6 +54,9 @@ export function findBrowser(
   return candidates.find(exists) ?? null;
 }
 
+/** How a browser ends that found its profile in use: it handed its window over to the older one, or refused. */
+const PROFILE_IN_USE: readonly (number | null)[] = [0, 21];
+
 /** How long a start may take to be answered, an older browser on the same profile included. */
 const PATIENCE = 10_000;
 
@@ -76,9 +79,8 @@ export async function startBrowser(options: WindowOptions, place: WindowPlace): 
     if (answered) return attempt;
     attempt.kill();
     await attempt.ended;
-    // After a crash the browser of the last run holds the profile for some seconds more: a new one hands its window over
-    // to it and ends without an error.
-    if (attempt.exitCode() !== 0 || Date.now() > lastStart) {
+    // After a crash the browser of the last run holds the profile for some seconds more.
+    if (!PROFILE_IN_USE.includes(attempt.exitCode()) || Date.now() > lastStart) {
       throw new Error(`The browser (${program}) did not start. ${attempt.complaint()}`.trim());
     }
     await pause(300);

@@ -121,6 +121,10 @@ export function makeDriver(page: Session, questions: Questions, command: Command
     pressClose: async () => {
       await page.send('Page.close');
     },
+    breakPage: async () => {
+      // Nobody is left to answer this.
+      page.send('Page.crash').catch(() => {});
+    },
     find: async words => (await command('find', words)) as Rectangle | null,
   };
 }

@@ -22,7 +22,8 @@ export interface Frame {
   look(): Promise<void>;
   place(where: WindowPlace): Promise<void>;
   setSize(width: number, height: number): Promise<void>;
-  setState(state: State): Promise<void>;
+  setMaximized(on: boolean): Promise<void>;
+  setFullScreen(on: boolean): Promise<void>;
   /** Un-minimises the window. */
   raise(): Promise<void>;
   stop(): void;
@@ -76,8 +77,9 @@ export async function makeFrame(
 
   const setState = async (next: State) => {
     if (next === state) return;
-    // From one of the other states to the next the way leads through the normal one.
-    if (next !== 'normal' && state !== 'normal') await setBounds({ windowState: 'normal' });
+    // A window that is minimised or full screen must be normal before it can be anything else.
+    if (next !== 'normal' && (state === 'minimized' || state === 'fullscreen'))
+      await setBounds({ windowState: 'normal' });
     await setBounds({ windowState: next });
     await look();
   };
@@ -108,7 +110,13 @@ export async function makeFrame(
       await setBounds({ width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) });
       await look();
     },
-    setState,
+    setMaximized: on => setState(on ? 'maximized' : 'normal'),
+    setFullScreen: async on => {
+      if (on === (state === 'fullscreen')) return;
+      const before = maximized;
+      await setState(on ? 'fullscreen' : 'normal');
+      if (!on && before) await setState('maximized');
+    },
     raise: async () => {
       if (state === 'minimized') await setState(maximized ? 'maximized' : 'normal');
     },

@@ -21,7 +21,8 @@ export interface Questions {
   showSavePicker(picker: SavePicker): Promise<string | null>;
   /** What the person did in a box or picker. */
   hear(message: SurfaceMessage): void;
-  /** The box or picker on top, or null. */
+  isAsking(): boolean;
+  /** The box or picker on top, once it can be seen; or null. */
   top(): ShownDialog | null;
   /** Answers everything on the screen as dismissed: the window that showed it is gone. */
   dismissAll(): void;
@@ -29,6 +30,8 @@ export interface Questions {
 
 interface Open {
   readonly id: number;
+  /** Set once the window shows it. */
+  seen: boolean;
   readonly shown: ShownDialog;
   readonly hear: (message: SurfaceMessage) => void;
   readonly dismiss: () => void;
@@ -47,7 +50,10 @@ export function makeQuestions(command: Command): Questions {
   /** Keeps a dialog among the open ones until it is settled. */
   const ask = <T>(
     dismissed: T,
-    begin: (id: number, settle: (answer: T) => Promise<void>) => Omit<Open, 'id' | 'dismiss'>,
+    begin: (
+      id: number,
+      settle: (answer: T) => Promise<void>,
+    ) => Pick<Open, 'shown' | 'hear'> & { readonly appears: Promise<unknown> },
   ) =>
     new Promise<T>(resolve => {
       const id = ++lastId;
@@ -58,13 +64,18 @@ export function makeQuestions(command: Command): Questions {
         await command('closeDialog', id);
         resolve(answer);
       };
-      open.push({ id, ...begin(id, settle), dismiss: () => settle(dismissed) });
+      const { appears, shown, hear } = begin(id, settle);
+      const one: Open = { id, seen: false, shown, hear, dismiss: () => settle(dismissed) };
+      open.push(one);
+      void appears.then(() => {
+        one.seen = true;
+      });
     });
 
   const showBox = (box: MessageBox): Promise<number> =>
     ask(box.cancelButton, (id, settle) => {
-      void command('showBox', id, box);
       return {
+        appears: command('showBox', id, box),
         shown: { kind: 'message', box, answer: settle },
         hear: message => {
           if (message.kind === 'button')
@@ -81,7 +92,6 @@ export function makeQuestions(command: Command): Questions {
       const { title, buttonLabel, filters } = picker;
       const name = saves ? basename(picker.defaultPath) : '';
       const shape: PickerView = { title, buttonLabel, filters, saves, name, places: listPlaces() };
-      void command('showPicker', id, shape, view);
 
       const show = async (folder: string, filter: number) => {
         const next = await listFolder(folder, filters[filter]);
@@ -97,6 +107,7 @@ export function makeQuestions(command: Command): Questions {
         await settle(named.path);
       };
       return {
+        appears: command('showPicker', id, shape, view),
         shown: saves ? { kind: 'save', picker, answer: settle } : { kind: 'open', picker, answer: settle },
         hear: message => {
           if (message.kind === 'cancel') void settle(null);
@@ -114,7 +125,8 @@ export function makeQuestions(command: Command): Questions {
     hear: message => {
       if ('id' in message) open.find(one => one.id === message.id)?.hear(message);
     },
-    top: () => open.at(-1)?.shown ?? null,
+    isAsking: () => open.length > 0,
+    top: () => (open.at(-1)?.seen ? open.at(-1)!.shown : null),
     dismissAll: () => {
       for (const one of [...open].reverse()) one.dismiss();
     },

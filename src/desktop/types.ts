@@ -267,6 +267,8 @@ export interface WindowDriver {
   dialog(): Promise<ShownDialog>;
   /** The window's close button pressed, as far as the browser can tell. */
   pressClose(): Promise<void>;
+  /** Ends the page's process. */
+  breakPage(): Promise<void>;
   /** Where a part of the layer's own surface stands (a top menu, an open menu's item, a box's button), by its words. */
   find(words: string): Promise<Rectangle | null>;
 }

@@ -230,6 +230,7 @@ async function furnish(
     if (reloads.length > RELOADS) return browser.kill();
     try {
       await load(shown);
+      await page.send('Page.bringToFront');
       for (const listener of listeners.reloaded) listener();
     } catch {
       browser.kill();
@@ -300,7 +301,7 @@ async function furnish(
   const close = (): Promise<boolean> => {
     closing ??= (async () => {
       if (destroyed) return true;
-      if (questions.top()) return false;
+      if (questions.isAsking()) return false;
       const left = await leaveBox();
       if (left === 'refused') return false;
       if (left === 'silent') await revive();
@@ -342,9 +343,9 @@ async function furnish(
   const edit = (which: EditCommand) => pressKey(page, { key: 'F24' }, [COMMANDS[which]]).catch(() => {});
 
   const readClipboard = async (): Promise<ClipboardContents> => {
-    const pasted = command('takePaste');
+    await command('awaitPaste');
     await edit('paste');
-    return (await pasted) as ClipboardContents;
+    return (await command('takePaste')) as ClipboardContents;
   };
 
   // --- Making it ready ---
@@ -413,13 +414,11 @@ async function furnish(
     },
     geometry: ready.geometry,
     setSize: (width, height) => whileOpen(undefined, () => ready.setSize(width, height)),
-    maximize: () => whileOpen(undefined, () => ready.setState('maximized')),
-    restore: () => whileOpen(undefined, () => ready.setState('normal')),
+    maximize: () => whileOpen(undefined, () => ready.setMaximized(true)),
+    restore: () => whileOpen(undefined, () => ready.setMaximized(false)),
     setFullScreen: on =>
       whileOpen(false, async () => {
-        if (on !== ready.isFullScreen()) {
-          await ready.setState(on ? 'fullscreen' : ready.geometry().maximized ? 'maximized' : 'normal');
-        }
+        await ready.setFullScreen(on);
         return ready.isFullScreen();
       }),
     focus: () =>

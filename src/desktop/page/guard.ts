@@ -5,11 +5,17 @@ import type { Dialogs } from './dialogs.ts';
 import type { MenuBar } from './menubar.ts';
 import type { Surface } from './surface.ts';
 
+interface Pasted {
+  readonly text: string;
+  readonly html: string;
+}
+
 export interface Guard {
   letGo(): void;
   leaveBox(): void;
   putOnClipboard(text: string, html: string): boolean;
-  takePaste(): Promise<{ readonly text: string; readonly html: string }>;
+  awaitPaste(): void;
+  takePaste(): Promise<Pasted>;
 }
 
 export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Guard {
@@ -161,6 +167,8 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
     };
   };
 
+  let pasted: Promise<Pasted> = Promise.resolve({ text: '', html: '' });
+
   window.addEventListener('resize', () => tell({ kind: 'resized' }));
 
   return {
@@ -169,7 +177,13 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
     },
     leaveBox: () => {
       const box = document.activeElement;
-      if (isTextBox(box)) (box as HTMLElement).blur();
+      if (!isTextBox(box)) return;
+      let told = false;
+      box?.addEventListener('blur', () => (told = true), { once: true });
+      (box as HTMLElement).blur();
+      // In a window that is not in front the browser leaves the events out.
+      if (!told) box?.dispatchEvent(new FocusEvent('blur'));
+      if (!told) box?.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
     },
     putOnClipboard: (text, html) => {
       let put = false;
@@ -182,8 +196,8 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
       stop();
       return put;
     },
-    takePaste: () =>
-      new Promise(resolve => {
+    awaitPaste: () => {
+      pasted = new Promise(resolve => {
         const stop = once('paste', data => {
           clearTimeout(timer);
           stop();
@@ -193,6 +207,8 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
           stop();
           resolve({ text: '', html: '' });
         }, 1000);
-      }),
+      });
+    },
+    takePaste: () => pasted,
   };
 }

@@ -65,7 +65,9 @@ export interface SurfaceCommands {
   showProblem(id: number, problem: string): void;
   closeDialog(id: number): void;
   putOnClipboard(text: string, html: string): boolean;
-  /** Settles with what the next paste brings, and keeps that paste from the page. */
+  /** From now on the next paste is the program's, and kept from the page. */
+  awaitPaste(): void;
+  /** Settles with what that paste brought. */
   takePaste(): Promise<{ readonly text: string; readonly html: string }>;
   /** Takes the focus out of the box that has it, as a click elsewhere would. */
   leaveBox(): void;

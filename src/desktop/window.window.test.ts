@@ -1,0 +1,318 @@
+// The layer as a whole, in the installed browser without a display.
+
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { DesktopWindow, Menu, MenuEntry, MessageBox, PageFault } from './types.ts';
+import { openWindow } from './window.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'calvora-desktop-'));
+const PAGE = `<!doctype html>
+<title>Page</title>
+<body>
+  <input id="box"><a id="link" href="https://example.com/link">link</a>
+  <a id="new" target="_blank" href="https://example.com/new">new</a>
+  <script src="page.js"></script>`;
+const SCRIPT = `
+  const heard = [];
+  const keys = [];
+  bridge.hear('news', payload => heard.push(payload));
+  addEventListener('keydown', event => setTimeout(() => keys.push(event.key + ' ' + event.defaultPrevented)));
+`;
+
+let window: DesktopWindow;
+let addresses: string[] = [];
+let chosen: string[] = [];
+const requests: unknown[] = [];
+const faults: PageFault[] = [];
+const closes: boolean[] = [];
+
+const open = (name: string) =>
+  openWindow({
+    title: 'Check',
+    icon: null,
+    background: '#f6f8fa',
+    leastWidth: 600,
+    leastHeight: 400,
+    place: () => ({ width: 900, height: 600, maximized: false }),
+    files: join(folder, 'page'),
+    policy: "default-src 'none'; script-src 'self'; img-src data:",
+    preload: `host => Object.defineProperty(globalThis, 'bridge', { value: Object.freeze({ ...host }) })`,
+    onRequest: (channel, args) => {
+      requests.push([channel, args]);
+      if (channel === 'fail') throw new Error('That cannot be done.');
+      return channel === 'type' ? { ok: false, why: 'Not a date.' } : { channel, args };
+    },
+    onAddress: address => addresses.push(address),
+    onFault: fault => faults.push(fault),
+    profile: join(folder, name),
+    headless: true,
+    browser: null,
+  });
+
+const item = (label: string, key: string | null, enabled = true): MenuEntry => ({
+  kind: 'item',
+  label,
+  key,
+  enabled,
+  choose: () => chosen.push(label),
+});
+const MENU: Menu = [
+  {
+    kind: 'submenu',
+    label: 'File',
+    enabled: true,
+    entries: [
+      item('Open…', 'Ctrl+O'),
+      item('Save', 'Ctrl+S', false),
+      { kind: 'separator' },
+      { kind: 'submenu', label: 'Save a copy as', enabled: true, entries: [item('A workbook…', 'Ctrl+Shift+S')] },
+    ],
+  },
+  { kind: 'submenu', label: 'Edit', enabled: true, entries: [{ kind: 'role', label: 'Paste', role: 'paste' }] },
+];
+const BOX: MessageBox = {
+  kind: 'question',
+  title: 'Check',
+  message: 'Keep it?',
+  detail: '',
+  buttons: ['Keep it', 'Cancel'],
+  defaultButton: 0,
+  cancelButton: 1,
+};
+
+const run = (script: string) => window.driver.run(script);
+
+/** Clicks one of the layer's own parts by its words. */
+async function click(words: string): Promise<void> {
+  const place = await window.driver.find(words);
+  assert.ok(place, `“${words}” is on the screen`);
+  await window.driver.click(place.x + place.width / 2, place.y + place.height / 2);
+}
+
+async function clickInPage(id: string): Promise<void> {
+  const place = (await run(`(({ x, y }) => [x + 3, y + 3])(${id}.getBoundingClientRect())`)) as [number, number];
+  await window.driver.click(...place);
+}
+
+before(async () => {
+  mkdirSync(join(folder, 'page'));
+  writeFileSync(join(folder, 'page', 'index.html'), PAGE.replace('id="new"', 'id="other"'));
+  writeFileSync(join(folder, 'page', 'page.js'), SCRIPT);
+  window = await open('browser');
+  window.on('closed', agreed => closes.push(agreed));
+  window.setMenu(MENU);
+  window.send('news', { early: true });
+  await window.load('index.html');
+});
+beforeEach(() => {
+  addresses = [];
+  chosen = [];
+});
+after(async () => {
+  await window?.destroy();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('the page’s requests are answered and events reach it, through the bridge alone', async () => {
+  assert.deepEqual(await run(`bridge.ask('echo', [1, 'é', null])`), { channel: 'echo', args: [1, 'é', null] });
+  assert.equal(await run(`bridge.ask('fail', []).catch(error => error.message)`), 'That cannot be done.');
+  window.send('news', 2);
+  assert.deepEqual(await run('heard'), [{ early: true }, 2]);
+  assert.deepEqual(await run(`Object.getOwnPropertyNames(globalThis).filter(name => /desktop/i.test(name))`), []);
+});
+
+test('the policy stands: no connection, no inline script', async () => {
+  assert.equal(await run(`fetch('page.js').then(() => 'fetched', () => 'refused')`), 'refused');
+  await run(`document.body.append(Object.assign(document.createElement('script'), { text: 'globalThis.ran = 1' })); 0`);
+  assert.equal(await run('typeof ran'), 'undefined');
+  assert.ok(faults.some(fault => fault.kind === 'console' && /Content Security Policy/i.test(fault.message)));
+});
+
+test('the page goes nowhere, and each address is handed out once', async () => {
+  await run(`location.reload(); 0`);
+  await run(`location.href = 'about:blank'; 0`);
+  await run(`location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' })); 0`);
+  await run(`location.href = 'https://example.com/gone'; 0`);
+  assert.equal(await run(`open('https://example.com/opened')`), null);
+  await clickInPage('link');
+  await clickInPage('other');
+  await pause(300);
+  assert.equal(await run('location.pathname + heard.length'), '/index.html2');
+  const outside = addresses.filter(address => address.startsWith('https:'));
+  assert.deepEqual(
+    outside,
+    ['gone', 'opened', 'link', 'new'].map(name => `https://example.com/${name}`),
+  );
+});
+
+test('every permission is refused without a question', async () => {
+  const asked = `Promise.all(['geolocation', 'notifications', 'camera', 'microphone', 'clipboard-read'].map(
+    name => navigator.permissions.query({ name }).then(status => status.state)))`;
+  assert.deepEqual(await run(asked), Array(5).fill('denied'));
+});
+
+test('the menu is used by mouse and by key, and leaves the focus in the page', async () => {
+  await run(`box.value = ''; box.focus(); 0`);
+  await window.driver.type('half');
+  await click('File');
+  await click('Save a copy as');
+  await click('A workbook…');
+  await window.driver.press({ key: 'o', ctrl: true });
+  await window.driver.press({ key: 's', ctrl: true });
+  await window.driver.press({ key: 'F10' });
+  await window.driver.press({ key: 'Enter' });
+  await window.driver.type(' typed');
+  assert.deepEqual(chosen, ['A workbook…', 'Open…', 'Open…']);
+  assert.equal(await run('document.activeElement.value'), 'half typed');
+
+  await run(`addEventListener('keydown', event => event.preventDefault(), { once: true }); 0`);
+  await window.driver.press({ key: 'o', ctrl: true });
+  assert.equal(chosen.length, 2 + 1, 'a key that the page has taken is not the menu’s');
+});
+
+test('the browser’s own commands are out of reach, typing and editing are not', async () => {
+  await run(`keys.length = 0; box.focus(); 0`);
+  // A box that keeps its keys to itself protects nothing.
+  await run(`box.addEventListener('keydown', event => { if (event.key === 'w') event.stopPropagation(); }); 0`);
+  await run(
+    `box.addEventListener('keydown', event => setTimeout(() => { if (event.key === 'w') keys.push('w ' + event.defaultPrevented); })); 0`,
+  );
+  const pressed = [{ key: 'F5' }, { key: 'F12' }, { key: 'r', ctrl: true }, { key: 'w', ctrl: true }];
+  for (const key of [...pressed, { key: 'ArrowLeft', alt: true }, { key: 'x' }, { key: 'c', ctrl: true }]) {
+    await window.driver.press(key);
+  }
+  await pause(20);
+  const expected = ['F5 true', 'F12 true', 'r true', 'w true', 'ArrowLeft true', 'x false', 'c false'];
+  assert.deepEqual(await run('keys'), expected);
+});
+
+test('a message box is answered by key, by mouse and by a check; the page hears none of it', async () => {
+  await run(`keys.length = 0; box.focus(); 0`);
+  const byKey = window.showMessage(BOX);
+  const next = window.showMessage(BOX);
+  await window.driver.dialog();
+  await window.driver.press({ key: 'Enter' });
+  assert.equal(await byKey, 0);
+  await window.driver.dialog();
+  await window.driver.press({ key: 'Escape' });
+  assert.equal(await next, 1);
+
+  const byMouse = window.showMessage(BOX);
+  await window.driver.dialog();
+  await click('Keep it');
+  assert.equal(await byMouse, 0);
+
+  const byCheck = window.showMessage(BOX);
+  const shown = await window.driver.dialog();
+  assert.ok(shown.kind === 'message' && shown.box === BOX);
+  await shown.answer(1);
+  assert.equal(await byCheck, 1);
+  assert.deepEqual(await run('[keys.length, document.activeElement.id]'), [0, 'box']);
+});
+
+test('a picker walks folders, takes a typed name and asks before it replaces a file', async () => {
+  mkdirSync(join(folder, 'files', 'inner'), { recursive: true });
+  writeFileSync(join(folder, 'files', 'inner', 'Old.xlsx'), '');
+  const filters = [{ label: 'Workbooks', extensions: ['xlsx'] }];
+
+  const opened = window.showOpenPicker({ title: 'Open', buttonLabel: 'Open', folder: join(folder, 'files'), filters });
+  await window.driver.dialog();
+  await pause(50);
+  for (let step = 0; step < 2; step++) {
+    await window.driver.press({ key: 'ArrowDown' });
+    await window.driver.press({ key: 'Enter' });
+    await pause(100);
+  }
+  assert.equal(await opened, join(folder, 'files', 'inner', 'Old.xlsx'));
+
+  const defaultPath = join(folder, 'files', 'inner', 'New.xlsx');
+  const saved = window.showSavePicker({ title: 'Save', buttonLabel: 'Save', defaultPath, filters });
+  await window.driver.dialog();
+  await pause(50);
+  await window.driver.press({ key: 'a', ctrl: true });
+  await window.driver.type('Old');
+  await window.driver.press({ key: 'Enter' });
+  await pause(100);
+  const question = await window.driver.dialog();
+  assert.ok(question.kind === 'message');
+  assert.equal(question.box.message, 'Replace “Old.xlsx”?');
+  await question.answer(0);
+  assert.equal(await saved, join(folder, 'files', 'inner', 'Old.xlsx'));
+});
+
+test('the clipboard holds text and HTML together, and the menu’s Paste reaches the page', async () => {
+  const contents = { text: 'a\tb\r\n“é”\r\n', html: '<table><tr><td>a</td></tr></table>' };
+  assert.equal(await window.writeClipboard(contents), true);
+  assert.deepEqual(await window.readClipboard(), contents);
+  await run(`box.value = ''; box.focus(); globalThis.pasted = 0; addEventListener('paste', () => pasted++); 0`);
+  await click('Edit');
+  await click('Paste');
+  await pause(50);
+  assert.deepEqual(await run('[box.value, pasted]'), ['a\tb “é”', 1]);
+});
+
+test('the window keeps its least size and remembers the rectangle it is un-maximised to', async () => {
+  let places = 0;
+  window.on('place', () => places++);
+  await window.setSize(700, 450);
+  const { x, y, width, height } = window.geometry();
+  assert.deepEqual([width, height], [700, 450]);
+  await window.maximize();
+  assert.deepEqual(window.geometry(), { x, y, width, height, maximized: true });
+  assert.equal(await window.setFullScreen(true), true);
+  assert.equal(await window.setFullScreen(false), false);
+  assert.equal(window.geometry().maximized, true);
+  await window.restore();
+  assert.deepEqual(window.geometry(), { x, y, width, height, maximized: false });
+  assert.ok(places >= 3);
+  assert.ok(window.displays().some(display => display.primary && display.scale > 0));
+});
+
+test('a page that breaks down is shown anew, its questions dismissed', async () => {
+  const reloaded = new Promise<void>(resolve => window.on('reloaded', resolve));
+  const question = window.showMessage(BOX);
+  await window.driver.dialog();
+  await window.driver.breakPage();
+  await reloaded;
+  assert.equal(await question, BOX.cancelButton);
+  assert.equal(await run('document.title'), 'Page');
+  assert.ok(faults.some(fault => fault.kind === 'gone'));
+});
+
+test('closing leaves the box first, then asks; an answer of no keeps the window', async () => {
+  const asked: string[] = [];
+  window.setCloseQuestion(async () => {
+    asked.push('asked');
+    return asked.length > 1;
+  });
+  await run(`box.focus(); box.onblur = () => bridge.ask('type', [box.value]); 0`);
+  await window.driver.pressClose();
+  await pause(500);
+  assert.deepEqual([asked.length, requests.at(-1)], [0, ['type', ['']]], 'a refused text keeps the window open');
+
+  await run(`box.onblur = null; 0`);
+  await window.driver.pressClose();
+  await pause(500);
+  assert.deepEqual([asked.length, window.destroyed], [1, false]);
+
+  assert.equal(await window.close(), true);
+  assert.deepEqual([asked.length, window.destroyed, closes], [2, true, [true]]);
+  assert.equal(await window.showMessage(BOX), BOX.cancelButton);
+  assert.deepEqual(await window.readClipboard(), { text: '', html: '' });
+});
+
+test('several windows live side by side, each with a clipboard and a profile of its own', async context => {
+  const pair = await Promise.all([open('one'), open('other')]);
+  context.after(() => Promise.all(pair.map(one => one.destroy())));
+  await Promise.all(pair.map(one => one.load('index.html')));
+  await Promise.all(pair.map((one, index) => one.writeClipboard({ text: `from ${index}`, html: '' })));
+  const read = await Promise.all(pair.map(one => one.readClipboard()));
+  assert.deepEqual(
+    read.map(contents => contents.text),
+    ['from 0', 'from 1'],
+  );
+});

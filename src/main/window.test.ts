@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { windowIcon } from './assets.ts';
+import { openExternally } from './window.ts';
+
+test('only addresses of the web and of mail leave the program', () => {
+  const cases = [
+    ['https://example.com/a b', 'https://example.com/a%20b'],
+    ['HTTP://Example.com', 'http://example.com/'],
+    ['mailto:a@example.com', 'mailto:a@example.com'],
+    ['file:///etc/passwd', null],
+    ['javascript:alert(1)', null],
+    ['ms-settings:defaultapps', null],
+    ['//example.com', null],
+    ['', null],
+  ] as const;
+  for (const [address, expected] of cases) {
+    const opened: string[] = [];
+    openExternally(address, href => opened.push(href));
+    assert.deepEqual(opened, expected === null ? [] : [expected], address);
+  }
+});
+
+test('the icon is there in the form the system takes, and its absence is no error', () => {
+  assert.match(windowIcon('win32') ?? '', /app\.ico$/);
+  assert.match(windowIcon('linux') ?? '', /app-256\.png$/);
+  assert.equal(windowIcon('linux', '/no/such/folder'), null);
+});
