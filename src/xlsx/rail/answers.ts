@@ -41,6 +41,7 @@ const NOTHING = new Map<never, never>();
 
 export const FILE_ANSWERS: Questions = {
   styled: typedLooks,
+  showsFormat: () => false,
   numberFormatNow: (rail, sheet, row, col) => {
     const part = partOfSheet(rail, sheet);
     if (part === null) return { id: 0, code: 'General' };

@@ -12,10 +12,10 @@ import { EN_US } from '../numbers/numfmt.ts';
 import { dynamicCm, REL } from '../read/arrays.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
-import { scanSheet } from '../read/sheet.ts';
+import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { findTag, prefixFor } from '../read/tags.ts';
-import type { Area, CellRecord, PackageRichState, PackageView, ScannedSheet } from '../read/types.ts';
-import { cellAt } from '../write/place.ts';
+import type { Area, CellRecord, PackageRichState, PackageView, RowEntry, ScannedSheet } from '../read/types.ts';
+import { cellAt, rowAt } from '../write/place.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
@@ -133,6 +133,23 @@ export function rowsMemo(rail: RailState, part: string): RowMemo {
 /** What the frame has at a cell. */
 export const cellOf = (rail: RailState, part: string, row: number, col: number): CellFinding =>
   cellAt(base(rail, part), scanOf(rail, part), row, col, rowsMemo(rail, part));
+
+/** The cells that the frame has in a block, row by row. Rows without any cost nothing. */
+export function existingIn(rail: RailState, part: string, area: Area): CellRecord[] {
+  const scan = scanOf(rail, part);
+  const text = base(rail, part);
+  const memo = rowsMemo(rail, part);
+  const found: CellRecord[] = [];
+  for (let at = rowAt(scan, area.top).index; at < scan.rows.length; at++) {
+    const row = scan.rows[at] as RowEntry;
+    if (row.r > area.bottom) break;
+    if (row.empty) continue;
+    const cells = memo.get(row.r) ?? cellsOf(text, row);
+    memo.set(row.r, cells);
+    found.push(...cells.filter(cell => cell.col >= area.left && cell.col <= area.right));
+  }
+  return found;
+}
 
 /** A cell holds something: a formula, a text of its own or a value that is not empty. */
 export const holds = (cell: CellRecord | null): boolean =>

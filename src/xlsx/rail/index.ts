@@ -5,7 +5,7 @@
  * An entry says what is wanted, and the workbook as it stands is the opened parts with every standing entry written in.
  * So taking a change back is writing without it, and with everything taken back the file comes out byte for byte.
  */
-import type { OpenedBook } from '../read/types.ts';
+import type { Area, OpenedBook } from '../read/types.ts';
 import { FILE_ANSWERS } from './answers.ts';
 import { check } from './checks.ts';
 import { base, frame, richOfFile } from './frame.ts';
@@ -33,6 +33,7 @@ import type {
   AnswerValue,
   CellKey,
   CellValue,
+  FormatAttribute,
   KeptEntries,
   RailFeature,
   RailOptions,
@@ -41,7 +42,7 @@ import type {
   SheetKey,
 } from './types.ts';
 import { type TypeOptions, type } from './typing.ts';
-import { list, together, undo, undoAll, undoFeature, undoProblem } from './undo.ts';
+import { list, showsAll, together, undo, undoAll, undoFeature, undoProblem } from './undo.ts';
 
 export { fromCalc, listOf, sheetRef, toCalc } from './words.ts';
 
@@ -73,6 +74,8 @@ const railMembers = (rail: RailState) => ({
   list: () => list(rail),
   together: (words: string, operation: () => { readonly ok: boolean; readonly why?: string }) =>
     together(rail, words, operation),
+  showsAll: (sheet: SheetKey, block: Area, attr: FormatAttribute, to: string | number | boolean) =>
+    showsAll(rail, sheet, block, attr, to),
   keep: () => keep(rail),
   putBack: (entries: KeptEntries) => putBack(rail, entries),
 

@@ -736,6 +736,15 @@ type Allowed = 'cells' | 'format' | 'columns' | 'rows' | 'links' | 'sort' | 'sif
 export type Questions = {
   // How cells look and what clears empty.
   styled(rail: RailState): Styled;
+  /** Whether a cell shows a format property as a value already. */
+  showsFormat(
+    rail: RailState,
+    part: string,
+    row: number,
+    col: number,
+    attr: FormatAttribute,
+    to: string | number | boolean,
+  ): boolean;
   numberFormatNow(rail: RailState, sheet: SheetKey, row: number, col: number): NumberFormat;
   /** Whether a number format entry newer than the id covers the cell. */
   numberFormatSetSince(rail: RailState, sheet: SheetKey, row: number, col: number, since: number): boolean;

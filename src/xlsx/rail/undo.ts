@@ -5,19 +5,24 @@
  * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
  * leader's id as `group` and what stood under their key as `under`.
  */
-import { naturalOrder, orderNow, sheetsNow } from './identity.ts';
+import type { Area, CellPlace } from '../read/types.ts';
+import { inArea } from './areas.ts';
+import { existingIn } from './frame.ts';
+import { naturalOrder, orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
 import { recalculation } from './recalc.ts';
 import { drop, inOrder, keep, nextId, put, putBack, refuse, restore, stands, trial } from './state.ts';
 import type {
   EntryKey,
   EntryOf,
+  FormatAttribute,
   RailEntry,
   RailFeature,
   RailKind,
   RailResult,
   RailState,
   SheetAddEntry,
+  SheetKey,
   TogetherEntry,
 } from './types.ts';
 
@@ -204,4 +209,19 @@ export function together(
   };
   put(rail, leader);
   return { ok: true, entry: leader };
+}
+
+/** Whether every cell of a block shows a format property already: a macro's assignment then changes nothing. */
+export function showsAll(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+  attr: FormatAttribute,
+  to: string | number | boolean,
+): boolean {
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) return false;
+  const shows = ({ row, col }: CellPlace): boolean => rail.ask.showsFormat(rail, part, row, col, attr, to);
+  const styled = [...rail.ask.styled(rail).cells.values()].filter(cell => cell.part === part && inArea(cell, block));
+  return existingIn(rail, part, block).every(shows) && styled.every(shows);
 }
