@@ -15,7 +15,7 @@ import { type CorpusFile, corpusTest, packageChecker } from '../../../test/share
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { readWorkbook } from '../read/reader.ts';
 import { cellsOf, parseRef } from '../read/sheet.ts';
-import { textIn } from '../read/strings.ts';
+import { textIn, unescapeX } from '../read/strings.ts';
 import type { CellRecord, OpenedBook, PackageView, PartsMap, Reader, ReaderSheet } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { openRail, type Rail } from './index.ts';
@@ -68,7 +68,7 @@ class Reading {
     if (!cell || (cell.v === null && !cell.is)) return { kind: 'blank', v: null };
     if (cell.t === 's') return { kind: 's', v: this.#reader?.strings.texts[Number(cell.v)] ?? '' };
     if (cell.t === 'inlineStr') return { kind: 's', v: cell.is ? textIn(cell.own ?? sheet.text, ...cell.is) : '' };
-    if (cell.t === 'str') return { kind: 's', v: cell.v ?? '' };
+    if (cell.t === 'str') return { kind: 's', v: unescapeX(cell.v ?? '') };
     if (cell.t === 'b') return { kind: 'b', v: cell.v === '1' };
     if (cell.t === 'e') return { kind: 'e', v: this.#reader?.errorText(cell) ?? '' };
     return cell.v === '' ? { kind: 'blank', v: null } : { kind: 'n', v: Number(cell.v) };

@@ -184,12 +184,12 @@ test('changes are taken back in any order, unless what is left could not be work
 });
 
 test('a value that a standing formula needs stays until the formula goes', () => {
-  const rail = madeRail({ Data: { A1: '#N/A', B1: 10, B2: 20 } });
+  const rail = madeRail({ Data: { A1: 30_000, B1: 'aaa' } });
   typeInto(rail, 'A1', '2');
   const [value] = rail.list();
-  assert.equal(said(typeInto(rail, 'C1', '=INDEX(B1:B2,A1)')), 'done');
+  assert.equal(said(typeInto(rail, 'C1', '=SUBSTITUTE(B1,"a",REPT("b",A1))')), 'done');
   assert.match(rail.undoProblem(value!.id) ?? '', /So this change cannot be taken back here\.$/);
-  assert.match(said(typeInto(rail, 'A1', '#N/A')), /So A1 is left as it is\.$/, "the file's value typed back");
+  assert.match(said(typeInto(rail, 'A1', '30000')), /So A1 is left as it is\.$/, "the file's value typed back");
   assert.equal(rail.list().length, 2);
   rail.undo(rail.list()[0]!.id);
   assert.equal(rail.undoProblem(value!.id), null);

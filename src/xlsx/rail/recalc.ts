@@ -74,7 +74,8 @@ function worked(rail: RailState, inputs: readonly TypedInput[]): Recalculation {
   const proof = shiftProof(rail);
   if (proof) return proof;
   const answer = calc.recalculate(inputs, [...forced, ...again], rows);
-  if (!answer.ok) return { ok: false, why: answer.why };
+  // The clause opens a sentence of the rail's; every other begins with the name of a sheet.
+  if (!answer.ok) return { ok: false, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
   const worded = answer.results.find(result => result.table && typeof result.value === 'string');
   if (worded) {
     const why = `${whereIs(rail, worded)}, in a what-if table, would come to words, which this app does not write in a table yet`;

@@ -7,7 +7,7 @@ import { parse } from '../formula/parser.ts';
 import type { RefNode } from '../formula/types.ts';
 import type { Today, TypingLocale } from '../numbers/types.ts';
 import { categoryOf, interpret } from '../numbers/typing.ts';
-import { textIn } from '../read/strings.ts';
+import { textIn, unescapeX } from '../read/strings.ts';
 import type { Area, CellRecord } from '../read/types.ts';
 import { formatAt } from './answers.ts';
 import { areaRef, blockOf, cellsIn, covers, inArea, meets, refOf, sameArea, wholeKind } from './areas.ts';
@@ -294,7 +294,7 @@ export function originalValue(rail: RailState, part: string, cell: CellRecord | 
     case 'inlineStr':
       return { kind: 's', v: cell.is ? textIn(cell.own ?? base(rail, part), ...cell.is) : '' };
     case 'str':
-      return { kind: 's', v: cell.v ?? '' };
+      return { kind: 's', v: unescapeX(cell.v ?? '') };
     case 'b':
       return { kind: 'b', v: cell.v === '1' || cell.v === 'true' };
     case 'e':
