@@ -60,12 +60,15 @@ export function typedInputs(rail: RailState): TypedInput[] {
 }
 
 function worked(rail: RailState, inputs: readonly TypedInput[]): Recalculation {
-  const { calc, forced } = calcNow(rail);
+  const { calc, forced: moving } = calcNow(rail);
+  // A formula that was typed over or emptied is no longer there to be worked out.
+  const typed = new Set(inputs.map(keyOf));
+  const forced = moving.filter(cell => !typed.has(keyOf(cell)));
   const rows = rail.ask.rowsOverlay(rail);
   const moved = new Set(forced.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
   const again: SheetCellPlace[] = [];
   for (const formula of rows ? calc.subtotalReaders(rows.changed) : []) {
-    if (moved.has(formula.key)) continue;
+    if (moved.has(formula.key) || typed.has(formula.key)) continue;
     const problem = calc.selfCheck(formula);
     if (problem) return { ok: false, why: `${whereIs(rail, formula)} ${problem}` };
     again.push(formula);
