@@ -529,7 +529,7 @@ function referenceTo(rail: RailState, index: number): string | null {
   const typed = typedNaming(rail, name, part);
   if (typed) return `the formula typed in ${typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name)}`;
   const rule = ruleNaming(rail, name, part);
-  if (rule) return `the rule made on ${rule}`;
+  if (rule) return `the rule made on "${rule}"`;
   const formula = allFormulas(rail).find(one => {
     const { where, text } = one;
     if (where.kind === 'sheet' && where.sheet === index) return false;
@@ -546,7 +546,7 @@ function referenceTo(rail: RailState, index: number): string | null {
   return null;
 }
 
-/** The sheet on which an entry rule made here reads a sheet by its name. */
+/** The name of a sheet on which an entry rule made here reads a sheet by its name. */
 export function ruleNaming(rail: RailState, name: string, except: string | null): string | null {
   const entry = inOrder(rail, 'rules').find(
     ({ part, rules }) =>
@@ -555,7 +555,7 @@ export function ruleNaming(rail: RailState, name: string, except: string | null)
         [formula1, formula2].some(text => text !== null && namesSheet(text, name)),
       ),
   );
-  return entry ? `"${sheetInfo(rail, entry.sheet)?.name ?? ''}"` : null;
+  return entry ? (sheetInfo(rail, entry.sheet)?.name ?? '') : null;
 }
 
 /** What was made here and reads a sheet that was added here, by the name the sheet was given then. */
@@ -570,7 +570,7 @@ function addedReader(
     return { words: `The formula typed in ${at}`, first: 'Change that formula first.' };
   }
   const rule = ruleNaming(rail, born, part);
-  return rule === null ? null : { words: `The rule made on ${rule}`, first: 'Change that rule first.' };
+  return rule === null ? null : { words: `The rule made on "${rule}"`, first: 'Change that rule first.' };
 }
 
 // ---- Taken back ---------------------------------------------------------------------------------------------------------------

@@ -1,0 +1,173 @@
+/** Rows and columns put in and taken out while other changes stand: they go with their cells, and come back with them. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bookBytes } from '../../../test/package.ts';
+import { openWorkbook } from '../read/workbook.ts';
+import { openRail, type Rail } from './index.ts';
+import { movedEntry } from './linesmoved.ts';
+import { put } from './state.ts';
+import type { LineChange, RailEntry, RailResult } from './types.ts';
+
+const row = (r: number, cells: string) => `<row r="${r}">${cells}</row>`;
+const sheet = (cells: string) =>
+  `<worksheet><sheetFormatPr defaultRowHeight="15"/><sheetData>${cells}</sheetData></worksheet>`;
+
+const rail = (): Rail => {
+  const book = openWorkbook(
+    bookBytes({
+      sheets: {
+        A: sheet(
+          row(1, '<c r="A1"><f>SUM(B1:B9)</f><v>6</v></c><c r="B1"><v>1</v></c>') + row(5, '<c r="B5"><v>5</v></c>'),
+        ),
+        B: sheet(row(1, '<c r="A1"><f>A!B5</f><v>5</v></c>')),
+        C: sheet(''),
+      },
+      relates: [['styles', 'styles.xml']],
+      parts: {
+        'xl/styles.xml':
+          '<styleSheet><fonts count="1"><font/></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>',
+      },
+    }),
+  );
+  assert.ok(book.ok);
+  return openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+};
+
+const rows = (at: number, count: number, insert = true): LineChange => ({ axis: 'row', at, count, insert });
+const cols = (at: number, count: number, insert = true): LineChange => ({ axis: 'col', at, count, insert });
+const why = (answer: RailResult) => (answer.ok ? null : answer.why);
+const idOf = (answer: RailResult) => (answer.ok ? answer.entry!.id : 0);
+const refs = (one: Rail) =>
+  one
+    .list()
+    .filter(entry => entry.kind === 'value')
+    .map(entry => `${entry.sheet}!${entry.ref}${entry.value.kind === 'f' ? `=${entry.value.text}` : ''}`)
+    .sort();
+
+test('typed cells and formulas move with the lines, and go back with them', () => {
+  const one = rail();
+  assert.ok(one.type(0, 3, 2, '7').ok);
+  assert.ok(one.type(2, 1, 1, '=A!B5+B5').ok);
+  const shift = one.shiftLines(0, rows(2, 2));
+  assert.equal(why(shift), null);
+  assert.deepEqual(refs(one), ['0!B5', '2!A1=A!B7+B5']);
+  const parts = one.parts();
+  assert.match(parts.get('xl/worksheets/sheet1.xml')!.text(), /<f>SUM\(B1:B11\)<\/f><v>13<\/v>/);
+  assert.match(parts.get('xl/worksheets/sheet2.xml')!.text(), /<f>A!B7<\/f><v>5<\/v>/);
+
+  assert.equal(one.undoProblem(idOf(shift)), null);
+  assert.ok(one.undo(idOf(shift)));
+  assert.deepEqual(refs(one), ['0!B3', '2!A1=A!B5+B5']);
+  assert.deepEqual([one.undoAll(), one.parts().size], [2, 0]);
+});
+
+test('rows and columns go back newest first, also where one formula reads two sheets', () => {
+  const one = rail();
+  assert.ok(one.type(2, 1, 1, '=A!B5+B!A1').ok);
+  const first = one.shiftLines(0, rows(2, 1));
+  const second = one.shiftLines(1, cols(1, 1));
+  assert.deepEqual(refs(one), ['2!A1=A!B6+B!B1']);
+  assert.match(String(one.undoProblem(idOf(first))), /^There are changes made on "B" since this one/);
+  one.undo(idOf(second));
+  const typed = one.type(0, 9, 9, '1');
+  assert.match(String(one.undoProblem(idOf(first))), /^There are changes made on "A" since this one/);
+  one.undo(idOf(typed));
+  assert.equal(one.undoProblem(idOf(first)), null);
+  one.undo(idOf(first));
+  assert.deepEqual(refs(one), ['2!A1=A!B5+B!A1']);
+});
+
+test('a change that standing changes cannot follow is refused and leaves them as they were', () => {
+  const cases: readonly (readonly [(one: Rail) => unknown, LineChange, RegExp])[] = [
+    [
+      one => one.type(0, 3, 2, '7'),
+      rows(3, 1, false),
+      /^There are changes standing in row 3 of "A" \(B3\)\. Undo them first, then delete\.$/,
+    ],
+    [one => one.type(0, 1_048_576, 2, '7'), rows(3, 1), /^There are changes standing at the end of "A" \(B1048576\)/],
+    [one => one.type(2, 1, 1, '=A!B5'), rows(5, 1, false), /^The formula typed in C!A1 reads cells this would delete/],
+    [one => one.type(2, 1, 1, '=A!B5'), rows(0, 1), /^Those are not rows on this sheet\.$/],
+    [
+      one => put(one.state, { ...ON_A, kind: 'view', aspect: 'panes', value: null } as unknown as RailEntry),
+      rows(3, 1),
+      /^"A" has changes from when its panes were set here, which do not move with inserted or deleted rows yet/,
+    ],
+    [
+      one => put(one.state, { ...ON_A, kind: 'link', now: null } as unknown as RailEntry),
+      cols(3, 1),
+      /^Links were changed on this sheet since the workbook was saved/,
+    ],
+    [
+      one =>
+        put(one.state, {
+          ...ON_A,
+          kind: 'rules',
+          sheet: 2,
+          part: 'xl/worksheets/sheet3.xml',
+          rules: [{ formula1: 'A!$B$1:$B$5', formula2: null }],
+        } as unknown as RailEntry),
+      rows(3, 1),
+      /^"C" has changes from when entry rules were changed here/,
+    ],
+  ];
+  for (const [stands, change, sentence] of cases) {
+    const one = rail();
+    stands(one);
+    const before = one.list();
+    assert.match(String(why(one.shiftLines(0, change))), sentence);
+    assert.deepEqual(one.list(), before);
+  }
+});
+
+const ON_A = { id: 1, sheet: 0, part: 'xl/worksheets/sheet1.xml', ref: 'B3' };
+
+test('each kind of entry goes where its cells go, and gives inserted lines what Excel would', () => {
+  const area = (top: number, left: number, bottom: number, right: number) => ({ top, left, bottom, right });
+  const value = {
+    ...ON_A,
+    kind: 'value',
+    row: 3,
+    col: 2,
+    value: { kind: 'n', v: 1 },
+    need: { base: 0, numFmtId: 9, quotePrefix: null },
+  };
+  const block = { ...ON_A, area: area(2, 2, 3, 3), ref: 'B2:C3' };
+  const cases: readonly (readonly [object, LineChange, object])[] = [
+    [value, rows(4, 2), { row: 3, ref: 'B3', copies: [area(4, 2, 5, 2)] }],
+    [value, rows(3, 2), { row: 5, ref: 'B5', copies: undefined }],
+    [{ ...value, copies: [area(4, 2, 5, 2)] }, rows(6, 1), { copies: [area(4, 2, 6, 2)] }],
+    [{ ...block, kind: 'format' }, rows(4, 2), { area: area(2, 2, 5, 3), ref: 'B2:C5' }],
+    [{ ...block, kind: 'clear' }, rows(4, 2), { area: area(2, 2, 3, 3), ref: 'B2:C3' }],
+    [{ ...block, kind: 'merge', areas: [area(2, 2, 2, 3)] }, cols(2, 1), { areas: [area(2, 3, 2, 4)], ref: 'C2:D3' }],
+    [
+      { ...ON_A, kind: 'width', col: 3, ref: 'C:C' },
+      cols(4, 1),
+      { col: 3, copies: [{ ...area(1, 4, 1_048_576, 4), kind: 'cols' }] },
+    ],
+    [{ ...ON_A, kind: 'width', col: 3, ref: 'C:C' }, cols(3, 1), { col: 4, ref: 'D:D' }],
+    [{ ...ON_A, kind: 'rows', top: 5, bottom: 7, ref: '5:7' }, rows(6, 1), { top: 5, bottom: 8, ref: '5:8' }],
+    [
+      {
+        ...ON_A,
+        kind: 'outline',
+        axis: 'row',
+        lines: new Map([
+          [2, { level: 1 }],
+          [3, { level: 1 }],
+        ]),
+        first: 2,
+        ref: '2:3',
+      },
+      rows(4, 1),
+      { first: 2, ref: '2:4' },
+    ],
+    // What emptying took away is put back where its cell is by then.
+    [{ ...block, kind: 'clear', gone: new Map([['0:3:2', value]]) }, rows(1, 1), { ref: 'B3:C4' }],
+  ];
+  for (const [entry, change, expected] of cases) {
+    const now = movedEntry(entry as RailEntry, 0, change, text => text) as unknown as { [key: string]: unknown };
+    for (const [name, wanted] of Object.entries(expected))
+      assert.deepEqual(now[name], wanted, `${JSON.stringify(entry)} ${name}`);
+    if ('gone' in entry) assert.deepEqual([...(now['gone'] as Map<string, unknown>).keys()], ['0:4:2']);
+  }
+});
