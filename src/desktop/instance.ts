@@ -44,10 +44,12 @@ export async function holdInstance(
   };
 }
 
-/** A named pipe on Windows; elsewhere a socket in the temporary folder, since the name of a socket must be short. */
+/** A named pipe on Windows; elsewhere a socket in the folder, or where its name would be too long for one, beside others. */
 function doorOf(folder: string): string {
   const name = `calvora-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
-  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(process.env['XDG_RUNTIME_DIR'] ?? tmpdir(), name);
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
+  const own = join(folder, 'instance.socket');
+  return Buffer.byteLength(own) < 100 ? own : join(tmpdir(), name);
 }
 
 /** An open transaction of an empty database is a file lock that works the same on every system. */
@@ -64,8 +66,12 @@ function takeLock(file: string): DatabaseSync | 'held elsewhere' | null {
 }
 
 function listen(door: string, onLaunch: (launch: Launch) => void): Promise<Server | null> {
-  // Whoever held the lock before is gone; its socket may have stayed.
-  if (process.platform !== 'win32') rmSync(door, { force: true });
+  try {
+    // Whoever held the lock before is gone; its socket may have stayed.
+    if (process.platform !== 'win32') rmSync(door, { force: true });
+  } catch {
+    return Promise.resolve(null);
+  }
   const server = createServer(socket => {
     let text = '';
     socket.setEncoding('utf8').on('data', (piece: string) => {
@@ -80,10 +86,7 @@ function listen(door: string, onLaunch: (launch: Launch) => void): Promise<Serve
   });
   return new Promise(resolve => {
     server.once('error', () => resolve(null));
-    // Only this person's programs may speak to it: the mask holds while the socket is made.
-    const mask = process.platform === 'win32' ? null : process.umask(0o177);
     server.listen(door, () => resolve(server));
-    if (mask !== null) process.umask(mask);
     server.unref();
   });
 }

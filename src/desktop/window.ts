@@ -27,6 +27,8 @@ import type {
 
 const COMMANDS: Readonly<Record<EditCommand, string>> = { cut: 'Cut', copy: 'Copy', paste: 'Paste' };
 
+/** The browser takes a long text in pieces of this many letters three times faster than whole. */
+const PIECE = 65_536;
 /** How long the page may take to send what a box held when it was left. */
 const LEAVING = 5000;
 /** A page whose process ends more often than this in a minute is given up. */
@@ -131,11 +133,18 @@ async function furnish(
     to: number | string,
     value: unknown,
   ) => {
-    const args = [{ value: kind }, { value: to }, { value: JSON.stringify(value ?? null) }];
-    const functionDeclaration = 'function (kind, to, json) { this(kind, to, json); }';
     // A page that has gone since it asked needs no answer.
-    if (objectId)
-      page.send('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: args }).catch(() => {});
+    if (!objectId) return;
+    const functionDeclaration = 'function (...message) { this(...message); }';
+    const json = JSON.stringify(value ?? null);
+    for (let start = 0, end = 0; start < json.length; start = end) {
+      end = Math.min(start + PIECE, json.length);
+      // The two halves of a letter must travel together.
+      if (end < json.length && /[\ud800-\udbff]/.test(json[end - 1]!)) end--;
+      const message = [kind, to, json.slice(start, end), end === json.length];
+      const call = { objectId, functionDeclaration, arguments: message.map(one => ({ value: one })) };
+      page.send('Runtime.callFunctionOn', call).catch(() => {});
+    }
   };
 
   const answer = async (message: Exclude<PageMessage, { open: string }>): Promise<unknown> => {

@@ -120,6 +120,9 @@ after(async () => {
 test('the page’s requests are answered and events reach it, through the bridge alone', async () => {
   assert.deepEqual(await run(`bridge.ask('echo', [1, 'é', null])`), { channel: 'echo', args: [1, 'é', null] });
   assert.equal(await run(`bridge.ask('fail', []).catch(error => error.message)`), 'That cannot be done.');
+  // Long answers travel in pieces; no letter may be cut in two.
+  const long = `bridge.ask('echo', ['x' + '😀'.repeat(1e5)]).then(({ args }) => args[0] === 'x' + '😀'.repeat(1e5))`;
+  assert.equal(await run(long), true);
   window.send('news', 2);
   assert.deepEqual(await run('heard'), [{ early: true }, 2]);
   assert.deepEqual(await run(`Object.getOwnPropertyNames(globalThis).filter(name => /desktop/i.test(name))`), []);
@@ -222,11 +225,12 @@ test('a picker walks folders, takes a typed name and asks before it replaces a f
   const opened = window.showOpenPicker({ title: 'Open', buttonLabel: 'Open', folder: join(folder, 'files'), filters });
   await window.driver.dialog();
   await pause(50);
-  for (let step = 0; step < 2; step++) {
-    await window.driver.press({ key: 'ArrowDown' });
-    await window.driver.press({ key: 'Enter' });
-    await pause(100);
-  }
+  await window.driver.press({ key: 'ArrowDown' });
+  await click('Open');
+  await pause(100);
+  await window.driver.press({ key: 'Tab' });
+  await click('Old.xlsx');
+  await window.driver.press({ key: 'Enter' });
   assert.equal(await opened, join(folder, 'files', 'inner', 'Old.xlsx'));
 
   const defaultPath = join(folder, 'files', 'inner', 'New.xlsx');

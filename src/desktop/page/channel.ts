@@ -9,8 +9,13 @@ import type { PageHost } from '../types.ts';
 export type PageMessage =
   { readonly id: number; readonly channel: string; readonly args: readonly unknown[] } | { readonly open: string };
 
-/** What the program calls in the page: an answer, a refusal (the error's message), or an event, as JSON. */
-export type PageReceiver = (kind: 'answer' | 'refusal' | 'event', to: number | string, json: string) => void;
+/** What the program calls in the page: an answer, a refusal (the error's message), or an event, as JSON in pieces. */
+export type PageReceiver = (
+  kind: 'answer' | 'refusal' | 'event',
+  to: number | string,
+  piece: string,
+  isLast: boolean,
+) => void;
 
 /** The first argument of the console message that hands the receiver out. */
 export const HANDOVER = 'desktop: the page can be spoken to';
@@ -27,8 +32,13 @@ export function openChannel(binding: string, handover: string, preload: ((host: 
   const listeners = new Map<string, ((payload: unknown) => void)[]>();
   let lastId = 0;
 
-  const receive: PageReceiver = (kind, to, json) => {
+  let json = '';
+
+  const receive: PageReceiver = (kind, to, piece, isLast) => {
+    json += piece;
+    if (!isLast) return;
     const value = parse(json);
+    json = '';
     if (typeof to === 'string') {
       for (const listener of listeners.get(to) ?? []) listener(value);
       return;

@@ -116,7 +116,12 @@ export function makeDialogs(surface: Surface): Dialogs {
     problem.setAttribute('role', 'alert');
 
     const go = (to: string) => tell({ kind: 'folder', id, folder: to, filter: filter.selectedIndex });
-    const take = () => tell({ kind: 'name', id, name: name.value, filter: filter.selectedIndex });
+    const take = () => {
+      // A folder chosen in the list is gone into, unless a name has been typed since.
+      const row = folder.rows[chosen];
+      if (row?.isFolder) go(row.name);
+      else tell({ kind: 'name', id, name: name.value, filter: filter.selectedIndex });
+    };
     const cancel = () => tell({ kind: 'cancel', id });
     const openRow = (row: FileRow) => {
       if (row.isFolder) return go(row.name);
@@ -159,6 +164,7 @@ export function makeDialogs(surface: Surface): Dialogs {
       files.scrollTop = 0;
     };
     showFolder(first);
+    name.addEventListener('input', () => mark(-1));
     filter.addEventListener('change', () => go(folder.folder));
 
     const buttons = buttonRow([picker.buttonLabel, 'Cancel'], 0, index => (index === 0 ? take() : cancel()));
