@@ -26,6 +26,7 @@ import {
 } from './splice.ts';
 import type {
   AlignChange,
+  Attribute,
   BorderChange,
   FontChange,
   Splice,
@@ -235,6 +236,10 @@ export function cellXfsOf(
   }
   return items.length === 0 ? null : { tag: list, close: listClose.at, items };
 }
+
+/** Each cell format's exact markup, in order; none without a stylesheet. */
+export const xfTexts = (text: string | null): readonly string[] =>
+  cellXfsOf(text ?? '')?.items.map(({ start, end }) => (text ?? '').slice(start, end)) ?? [];
 
 /** A list that is only added to. */
 class Items {
@@ -550,3 +555,19 @@ export function summarySheet(blank: string, { ref, cols, rows }: SummaryLayout):
     .replace(/<dimension ref="[^"]*"\/>/, () => `<dimension ref="${ref}"/>`)
     .replace('<sheetData/>', () => `<cols>${columns.join('')}</cols><sheetData>${lines.join('')}</sheetData>`);
 }
+
+const PLAIN_XF: readonly Attribute[] = ['numFmtId', 'fontId', 'fillId', 'borderId', 'xfId'].map(name => [name, '0']);
+
+/** The cell formats that a summary table's cells are given, in the order they are added to a stylesheet. */
+export const PIVOT_XFS = [
+  { look: 'button', xf: xfMarkup('xf', [...PLAIN_XF, ['pivotButton', '1']], '') },
+  { look: 'label', xf: xfMarkup('xf', [...PLAIN_XF, ['applyAlignment', '1']], '<alignment horizontal="left"/>') },
+  {
+    look: 'inner',
+    xf: xfMarkup('xf', [...PLAIN_XF, ['applyAlignment', '1']], '<alignment horizontal="left" indent="1"/>'),
+  },
+  { look: 'number', xf: xfMarkup('xf', [...PLAIN_XF, ['applyNumberFormat', '1']], '') },
+] as const;
+
+/** One row of a summary table's records. */
+export const pivotRecord = (items: readonly string[]): string => `<r>${items.join('')}</r>`;
