@@ -220,7 +220,7 @@ test('LAMBDAs are called with their values', () => {
   assert.equal(found('LAMBDA(_xlpm.x,_xlpm.x)'), '#CALC!');
   assert.equal(found('_xlpm.x'), '#NAME?');
   assert.deepEqual(workOut('LAMBDA(_xlpm.x,_xlpm.y,1)(1)', contextOf(MODEL, FUNCTIONS)), wrongCount(2));
-  assert.throws(() => found('LAMBDA(_xlpm.x,_xlop.y,1)(1,2,3)'), /^Unsupported: a LAMBDA that may be left/);
+  assert.deepEqual(workOut('LAMBDA(_xlpm.x,_xlop.y,1)(1,2,3)', contextOf(MODEL, FUNCTIONS)), wrongCount(2));
   assert.throws(() => found('(1+1)(2)'), /^Unsupported: something called with values that is not a LAMBDA/);
 });
 

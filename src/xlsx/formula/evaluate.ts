@@ -59,6 +59,7 @@ import {
   BLANK,
   DIV0,
   err,
+  isArray,
   isError,
   isLambda,
   isRef,
@@ -278,7 +279,8 @@ function chain(node: OpNode | PairNode, context: EvalContext): FormulaValue {
 
 function operation(node: OpNode, a: FormulaValue, b: FormulaValue, context: EvalContext): FormulaValue {
   const last = node === context.root;
-  if (context.array && (isMany(a) || isMany(b)))
+  // A list of one value stays a list, as it does in Excel: functions that take lists tell it from the value alone.
+  if (context.array && (isMany(a) || isMany(b) || isArray(a) || isArray(b)))
     return broadcast(a, b, (x, y) => binary(node.op, x, y, last, context), context);
   return binary(node.op, a, b, last, context);
 }
@@ -361,7 +363,7 @@ function eachNumber(
     return typeof n === 'number' ? turn(n) : n;
   };
   const value = work(operand, context);
-  return context.array && isMany(value) ? mapArray(value, one, context) : one(value);
+  return context.array && (isMany(value) || isArray(value)) ? mapArray(value, one, context) : one(value);
 }
 
 // ---------------------------------------------------------------- the operators of references
@@ -535,12 +537,7 @@ function callValue(node: CallNode, context: EvalContext): FormulaValue {
 export function applyLambda(called: LambdaValue, values: readonly FormulaValue[], context: EvalContext): FormulaValue {
   const { params } = called;
   const required = params.reduce((count, param) => (param.optional ? count : count + 1), 0);
-  if (values.length < required || values.length > params.length) {
-    if (required === params.length) return wrongCount(params.length);
-    throw new Unsupported(
-      'a LAMBDA that may be left some of its values, given the wrong number of them, which Excel was not asked about',
-    );
-  }
+  if (values.length < required || values.length > params.length) return wrongCount(params.length);
   const depth = (context.depth ?? 0) + 1;
   if (depth > MAX_DEPTH) throw new Unsupported('LAMBDAs called more than 32 deep');
   let env = called.context.env ?? null;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { agreed, compare, equalKey, lower, proper, sameLetters, search, upper, wildMatch } from './textorder.ts';
+import { agreed, compare, equal, equalKey, lower, proper, sameLetters, search, upper, wildMatch } from './textorder.ts';
 
 test("texts come in Excel's order", () => {
   const rising = ['a-b', '-ab', 'abc', 'coop', 'co-op', 'cop', 'e', 'é', 'è', 'ê', 'ë', 'éa', 'eb'];
@@ -31,6 +31,8 @@ test('an order that was not measured is declined', () => {
   for (const other of ['ω', 'a\tb', 'ð', '😀'])
     assert.throws(() => compare('a', other), /whose place in Excel's order/);
   assert.throws(() => agreed('ae', 'æ'), /matches two ways/);
+  assert.equal(equal('−1', '-1'), false);
+  assert.throws(() => compare('−', '1'), /whose place in Excel's order/);
 });
 
 test('letters change case only where Excel is known to change them', () => {

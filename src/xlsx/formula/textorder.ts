@@ -86,12 +86,15 @@ const JOINED: Readonly<Record<string, string>> = { æ: 'ae', œ: 'oe', ß: 'ss',
 /** They count only when everything else ties. */
 const MARKS = "'-\u2013\u2014";
 const NOTHING = '\u00ad\u200d\ufeff';
+/** The minus sign: unlike every other sign, as real workbooks show, but its place among them was not measured. */
+const APART = '\u2212';
 
 /**
  * A character's weight by its code, capitals as their small letters: the primary weight, plus 1,000 times the second
  * one of a joined letter, plus a million times the accent. 0 is a character outside the order.
  */
-const TABLE = new Int32Array(0x20ad);
+const TABLE = new Int32Array(0x2213);
+const APART_WEIGHT = 900;
 const MARK = -10;
 const IGNORED = -1;
 
@@ -113,6 +116,7 @@ for (const [plain, list] of Object.entries(ACCENTED)) {
   });
 }
 for (const [char, pair] of Object.entries(JOINED)) put(char, letterWeight(pair[0]!) + letterWeight(pair[1]!) * 1_000);
+put(APART, APART_WEIGHT);
 [...MARKS].forEach((char, i) => {
   TABLE[char.charCodeAt(0)] = MARK - i;
 });
@@ -121,8 +125,11 @@ function weightOf(code: number): number {
   const weight = code < TABLE.length ? TABLE[code]! : 0;
   if (weight !== 0) return weight;
   if (NOTHING.includes(String.fromCharCode(code))) return IGNORED;
-  throw new Unsupported("comparing text with characters whose place in Excel's order this app does not know yet");
+  throw unplaced();
 }
+
+const unplaced = (): Unsupported =>
+  new Unsupported("comparing text with characters whose place in Excel's order this app does not know yet");
 
 /** What a text is ordered by. Accents go with the primary weights one by one; marks are pairs of place and weight. */
 type TextKey = { readonly primary: number[]; readonly accents: number[]; readonly marks: number[] };
@@ -154,11 +161,20 @@ const sameList = (a: readonly number[], b: readonly number[]): boolean =>
 
 /** -1, 0 or 1 in Excel's order, as "<" and "=" see two texts. Case never counts. */
 export function compare(a: string, b: string): -1 | 0 | 1 {
+  return compared(a, b, false);
+}
+
+/** With `equality` only 0 or not 0 is asked, which can be told where the order is not known. */
+function compared(a: string, b: string, equality: boolean): -1 | 0 | 1 {
   if (a === b) return 0;
   const x = keyOf(a);
   const y = keyOf(b);
   const common = Math.min(x.primary.length, y.primary.length);
-  for (let i = 0; i < common; i++) if (x.primary[i] !== y.primary[i]) return signOf(x.primary[i]! - y.primary[i]!);
+  for (let i = 0; i < common; i++) {
+    if (x.primary[i] === y.primary[i]) continue;
+    if (!equality && (x.primary[i] === APART_WEIGHT || y.primary[i] === APART_WEIGHT)) throw unplaced();
+    return signOf(x.primary[i]! - y.primary[i]!);
+  }
   if (x.primary.length !== y.primary.length) return signOf(x.primary.length - y.primary.length);
 
   const sameMarks = sameList(x.marks, y.marks);
@@ -182,7 +198,7 @@ export function compare(a: string, b: string): -1 | 0 | 1 {
 }
 
 export function equal(a: string, b: string): boolean {
-  return compare(a, b) === 0;
+  return compared(a, b, true) === 0;
 }
 
 /** Two texts share it exactly when no step of the order tells them apart: to find repeats without comparing pairs. */

@@ -8,7 +8,20 @@ import type {
   PlainValue,
   WorksheetFunction,
 } from '../types.ts';
-import { array, isBlank, isError, MISSING, num, REF, refValue, tallArray, tallOf, VALUE } from '../values.ts';
+import {
+  array,
+  isArray,
+  isBlank,
+  isError,
+  MISSING,
+  num,
+  REF,
+  refValue,
+  tallArray,
+  tallOf,
+  Unsupported,
+  VALUE,
+} from '../values.ts';
 import { isRefusal, wordKey } from './columns.ts';
 import { oneArea, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
@@ -110,27 +123,47 @@ function inOrder(lines: Rows, keys: readonly SortKey[], h: FunctionHelper): Rows
     .map(place => lines[place]!);
 }
 
+/** SORT's index or order: one whole number, or a list of them, one for each key. */
+function wholesOf(node: FormulaNode | undefined, h: FunctionHelper): readonly number[] | ErrorValue {
+  const value: FormulaValue = node === undefined ? MISSING : h.ev(node);
+  if (value === MISSING) return [1];
+  const listed = isArray(value) || (h.ctx.array && h.isMany(value));
+  const wholes: number[] = [];
+  for (const one of listed ? h.toArray(value).rows.flat() : [h.scalar(value)]) {
+    const n = h.toNumber(one);
+    if (isError(n)) return n;
+    wholes.push(whole(n));
+  }
+  return wholes;
+}
+
 const sort: WorksheetFunction = (args, h) => {
   const list = listOf(args[0]!, h);
   if (isError(list)) return list;
-  const index = wholeOf(args[1], 1, h);
-  const direction = wholeOf(args[2], 1, h);
-  if (isError(index)) return index;
-  if (isError(direction)) return direction;
+  const indexes = wholesOf(args[1], h);
+  const orders = wholesOf(args[2], h);
+  if ('kind' in indexes) return indexes;
+  if ('kind' in orders) return orders;
   const byColumn = flagOf(args[3], h);
   if (isError(byColumn)) return byColumn;
-  if (direction !== 1 && direction !== -1) return VALUE;
-  const down = direction === -1;
+  if (orders.some(order => order !== 1 && order !== -1)) return VALUE;
+  if (orders.length !== 1 && orders.length !== indexes.length)
+    throw new Unsupported('SORT with another count of orders than of what it sorts by');
   const { head, last, height } = tallOf(list);
-  if (byColumn) {
-    if (index < 1 || index > height) return VALUE;
-    const { rows } = list;
-    return array(turned(inOrder(turned(rows), [{ values: rows[index - 1]!, down }], h)));
-  }
-  if (index < 1 || index > last.length) return VALUE;
-  const keyed = (lines: Rows) => inOrder(lines, [{ values: lines.map(line => line[index - 1]!), down }], h);
+  const length = byColumn ? height : last.length;
+  if (indexes.some(index => index < 1 || index > length)) return VALUE;
+  const keyed = (lines: Rows) =>
+    inOrder(
+      lines,
+      indexes.map((index, i) => ({
+        values: lines.map(line => line[index - 1]!),
+        down: (orders[i] ?? orders[0]) === -1,
+      })),
+      h,
+    );
+  if (byColumn) return array(turned(keyed(turned(list.rows))));
   // Empty keys end a list sorted either way, so the empty rest of a column stays where it is.
-  return isBlank(last[index - 1]!) ? tallArray({ head: keyed(head), last, height }) : array(keyed(list.rows));
+  return last.every(isBlank) ? tallArray({ head: keyed(head), last, height }) : array(keyed(list.rows));
 };
 
 const sortBy: WorksheetFunction = (args, h) => {

@@ -16,7 +16,7 @@ import type {
   SheetArea,
   SheetKey,
 } from '../types.ts';
-import { array, BLANK, isArray, isError, isLambda, isRef, MISSING, NA, num, Unsupported } from '../values.ts';
+import { array, BLANK, isArray, isError, isLambda, isRef, MISSING, NA, num, refValue, Unsupported } from '../values.ts';
 import { keptColumn } from './columns.ts';
 
 export { MISSING };
@@ -153,6 +153,17 @@ export function lifted(
 /** Whether an argument that takes one value is to be taken value by value: a list, in an array formula. */
 export function takenEach(value: FormulaValue, helper: FunctionHelper): boolean {
   return helper.ctx.array && helper.isMany(value);
+}
+
+/**
+ * An argument of N and T: in an array formula they take of a block of cells its first one alone, and only of a list every
+ * value.
+ */
+export function firstOfBlock(node: FormulaNode, helper: FunctionHelper): FormulaValue {
+  const value = helper.ev(node);
+  if (!isRef(value) || !takenEach(value, helper)) return value;
+  const area = value.areas[0]!;
+  return refValue([{ ...area, bottom: area.top, right: area.left }]);
 }
 
 /** `lifted` for arguments already worked out: those of a call that take one value, beside others that take a list. */

@@ -1,7 +1,7 @@
 /** Questions about a value: the IS functions, TYPE, N, ERROR.TYPE, and the functions that ask about the computer. */
 import type { DefineFunction, PlainValue, WorksheetFunction } from '../types.ts';
 import { isBlank, isError, isRef, MISSING, NA, VALUE } from '../values.ts';
-import { type LiftedValue, lifted, plain } from './common.ts';
+import { firstOfBlock, type LiftedValue, lifted, liftedValues, plain } from './common.ts';
 
 /** ERROR.TYPE's numbers; the other errors have none. */
 const ERROR_NUMBERS: ReadonlyMap<string, number> = new Map([
@@ -41,7 +41,7 @@ export function info(def: DefineFunction): void {
     }),
   );
   def('TYPE', 1, 1, typeNumber);
-  def('N', 1, 1, (args, h) => lifted(args, h, ([value]) => asNumber(value)));
+  def('N', 1, 1, (args, h) => liftedValues([firstOfBlock(args[0]!, h)], h, ([value]) => asNumber(value)));
 
   const never = () => NA;
   def('CELL', 1, 2, never, { unsupported: READS_COMPUTER });

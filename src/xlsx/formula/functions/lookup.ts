@@ -64,6 +64,12 @@ export function lookup(def: DefineFunction): void {
 const given = (node: FormulaNode | undefined, h: FunctionHelper): FormulaValue =>
   node === undefined ? MISSING : h.ev(node);
 
+/** The last argument of VLOOKUP and MATCH: with nothing after its comma it asks for an exact match. */
+const emptied = (node: FormulaNode | undefined, otherwise: number | boolean, h: FunctionHelper): FormulaValue => {
+  const value = node === undefined ? otherwise : h.ev(node);
+  return value === MISSING ? 0 : value;
+};
+
 /**
  * The error an argument of one value is, so that nothing after it is worked out; null for a good one, and for a list
  * that an array formula takes value by value.
@@ -97,7 +103,7 @@ function inTable(way: 'down' | 'across'): WorksheetFunction {
     const column = h.ev(args[2]!);
     const wrongColumn = wrongIn(column, h, value => h.toNumber(value));
     if (wrongColumn !== null) return wrongColumn;
-    const near = given(args[3], h);
+    const near = emptied(args[3], true, h);
     const wrongNear = wrongIn(near, h, value => h.toBool(value));
     if (wrongNear !== null) return wrongNear;
 
@@ -109,7 +115,7 @@ function inTable(way: 'down' | 'across'): WorksheetFunction {
       if (isError(value)) return value;
       const n = h.toNumber(columnGiven!);
       if (isError(n)) return n;
-      const approximate = nearGiven === MISSING ? true : h.toBool(nearGiven!);
+      const approximate = h.toBool(nearGiven!);
       if (isError(approximate)) return approximate;
       const at = whole(n) - 1;
       if (at < 0) return VALUE;
@@ -129,11 +135,11 @@ const match: WorksheetFunction = (args, h) => {
   if (wrongSought !== null) return wrongSought;
   const list = listIn(h.evArray(args[1]!), h);
   if (list === null) return NA;
-  const type = given(args[2], h);
+  const type = emptied(args[2], 1, h);
   return liftedValues([sought, type], h, ([one, typeGiven]) => {
     const value = plain(one);
     if (isError(value)) return value;
-    const n = numberOr(typeGiven, 1, h);
+    const n = h.toNumber(typeGiven!);
     if (isError(n)) return n;
     const found =
       n === 0
@@ -370,8 +376,8 @@ const index: WorksheetFunction = (args, h) => {
     if (isError(columnNumber)) return columnNumber;
     let r = whole(rowNumber);
     let c = whole(columnNumber);
-    // Of a single row, one number alone counts the columns.
-    if (columnGiven === MISSING && table.height === 1 && (table.width > 1 || !isRef(from))) [r, c] = [1, r];
+    // Of a single row, one number alone counts the columns; with a comma after it, it does not.
+    if (args.length === 2 && table.height === 1 && (table.width > 1 || !isRef(from))) [r, c] = [1, r];
     return r < 0 || c < 0 || r > table.height || c > table.width ? REF : [r, c];
   };
 

@@ -66,12 +66,14 @@ const filledTo = (row: Row, width: number, pad: PlainValue): Row =>
 
 function stacked(across: boolean): WorksheetFunction {
   return (args, h) => {
-    const lists = args.map(node => {
+    const lists: Rows[] = [];
+    for (const node of args) {
       if (node.t === 'missing') refuse('an argument left out of a stack');
       const list = listOf(node, h);
-      if (isError(list)) refuse('an error as a whole list to stack');
-      return across ? turned(list.rows) : list.rows;
-    });
+      // An error in a cell or a list is one of its values; an error by itself is the answer.
+      if (isError(list)) return list;
+      lists.push(across ? turned(list.rows) : list.rows);
+    }
     const width = Math.max(...lists.map(rows => rows[0]!.length));
     fits(
       lists.reduce((height, rows) => height + rows.length, 0),

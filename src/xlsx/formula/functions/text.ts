@@ -14,7 +14,18 @@ import type {
   WorksheetFunction,
 } from '../types.ts';
 import { BLANK, isArray, isError, isRef, MISSING, NA, Unsupported, VALUE } from '../values.ts';
-import { fitsCell, type LiftedValue, lifted, MAX_TEXT, nearest, plain, takenEach, whole } from './common.ts';
+import {
+  firstOfBlock,
+  fitsCell,
+  type LiftedValue,
+  lifted,
+  liftedValues,
+  MAX_TEXT,
+  nearest,
+  plain,
+  takenEach,
+  whole,
+} from './common.ts';
 
 /** How a member reads its arguments, in order: as text or as a number, and what stands for one left out. */
 type Taken = 'text' | 'number' | { readonly number: number };
@@ -85,7 +96,7 @@ export function text(def: DefineFunction): void {
   of<[string]>('UNICODE', 1, ['text'], value => value.codePointAt(0) ?? VALUE);
 
   def('T', 1, 1, (args, h) =>
-    lifted(args, h, ([value]) => {
+    liftedValues([firstOfBlock(args[0]!, h)], h, ([value]) => {
       const one = plain(value);
       return typeof one === 'string' || isError(one) ? one : '';
     }),
