@@ -64,6 +64,7 @@ const PATIENCE = 10_000;
 export async function startBrowser(options: WindowOptions, place: WindowPlace): Promise<Browser> {
   const program = options.browser ?? findBrowser();
   if (!program) throw new Error('Calvora needs Chromium, Google Chrome or Microsoft Edge. Please install one of them.');
+  if (!options.headless && !hasScreen()) throw new Error('There is no screen here to show the window on.');
   mkdirSync(options.profile, { recursive: true });
   const lastStart = Date.now() + PATIENCE;
   for (;;) {
@@ -85,6 +86,11 @@ export async function startBrowser(options: WindowOptions, place: WindowPlace): 
     }
     await pause(300);
   }
+}
+
+/** Windows and macOS always have one for a person's programs. */
+function hasScreen(environment: NodeJS.ProcessEnv = process.env): boolean {
+  return process.platform !== 'linux' || Boolean(environment['DISPLAY'] || environment['WAYLAND_DISPLAY']);
 }
 
 interface Attempt extends Browser {
