@@ -66,6 +66,16 @@ export class CellGrid<T> {
     band[row & MASK] = value;
   }
 
+  /** Takes every cell of a row away. */
+  clearRow(row: number): void {
+    for (const col of this.#used) {
+      const band = this.#columns[col]?.[row >> BITS];
+      if (band?.[row & MASK] === undefined) continue;
+      band[row & MASK] = undefined;
+      this.#size--;
+    }
+  }
+
   /** Every cell, row by row. */
   values(): T[] {
     const all: T[] = [];

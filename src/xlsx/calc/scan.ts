@@ -3,17 +3,18 @@ import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import type { Area, RichError } from '../read/types.ts';
+import type { Area, CellRecord, RichError } from '../read/types.ts';
 import { holds, newMemo } from './formulas.ts';
 import { CellGrid, positionOf } from './grid.ts';
 import { cellValue } from './stored.ts';
-import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
+import type { CalcFormula, CalcOptions, CalcSheet, CalcState, LiveValues, StoredValue } from './types.ts';
 
 /** Null for a sheet that is no worksheet, or has no part: every cell of it reads as empty. */
 export function sheetOf(state: CalcState, sheet: SheetKey): CalcSheet | null {
   const known = state.scans.get(sheet);
   if (known !== undefined) return known;
-  const scanned = scan(state, sheet);
+  const live = state.options.live?.(sheet) ?? null;
+  const scanned = live === null ? scan(state, sheet) : scanOver(state, sheet, live);
   state.scans.set(sheet, scanned);
   return scanned;
 }
@@ -21,7 +22,6 @@ export function sheetOf(state: CalcState, sheet: SheetKey): CalcSheet | null {
 function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   const info = state.sheets.find(each => each.index === sheet);
   if (info === undefined || info.type !== 'worksheet' || info.part === null) return null;
-  const { strings, richOf } = state.options;
   const text = state.options.original(info.part);
   const scanned = scanSheet(text);
 
@@ -31,19 +31,50 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   const marked = new Map<number, ReadonlyMap<string, string>>();
   for (const row of scanned.rows) {
     if (row.hidden) hidden.add(row.r);
-    for (const cell of cellsOf(text, row)) {
-      const value = cellValue(cell, row.own ?? text, strings, richOf);
-      if (value !== BLANK) values.put(cell.row, cell.col, value);
-      const vm = cell.attrs.get('vm');
-      if (vm === undefined && !cell.attrs.has('cm')) continue;
-      marked.set(positionOf(cell.row, cell.col), cell.attrs);
-      if (vm !== undefined && richOf !== undefined) rich.put(cell.row, cell.col, richOf(Number(vm)) ?? null);
+    const cells = cellsOf(text, row);
+    putValues({ values, rich }, cells, text, state.options);
+    for (const { row: r, col, attrs } of cells) {
+      if (attrs.has('vm') || attrs.has('cm')) marked.set(positionOf(r, col), attrs);
     }
   }
 
   const formulas = fileFormulas(sheet, text, marked);
   const whatIfs = formulas.values().filter(formula => formula.t === 'dataTable');
   return { index: sheet, info, values, rich, formulas, whatIfs, hidden, merges: scanned.merges };
+}
+
+/** Puts what some cells of a sheet hold into its grids. `text` is the text that was scanned. */
+export function putValues(
+  { values, rich }: Pick<CalcSheet, 'values' | 'rich'>,
+  cells: readonly CellRecord[],
+  text: string,
+  { strings, richOf }: Pick<CalcOptions, 'strings' | 'richOf'>,
+): void {
+  for (const cell of cells) {
+    const value = cellValue(cell, cell.own ?? text, strings, richOf);
+    if (value !== BLANK) values.put(cell.row, cell.col, value);
+    const vm = cell.attrs.get('vm');
+    if (vm !== undefined && richOf !== undefined) rich.put(cell.row, cell.col, richOf(Number(vm)) ?? null);
+  }
+}
+
+/** A sheet whose values somebody keeps up: its formulas are read when one is asked for. */
+function scanOver(state: CalcState, sheet: SheetKey, live: LiveValues): CalcSheet | null {
+  const info = state.sheets.find(each => each.index === sheet);
+  if (info === undefined) return null;
+  let whole: CalcSheet | null = null;
+  const scanned = (): CalcSheet => (whole ??= scan(state, sheet)!);
+  return {
+    ...live,
+    index: sheet,
+    info,
+    get formulas() {
+      return scanned().formulas;
+    },
+    get whatIfs() {
+      return scanned().whatIfs;
+    },
+  };
 }
 
 function fileFormulas(sheet: SheetKey, text: string, marked: ReadonlyMap<number, ReadonlyMap<string, string>>) {

@@ -77,6 +77,8 @@ export type CalcOptions = {
   /** The blocks of a sheet whose sift keeps something back, as the file has them; only whether there are any counts. */
   readonly sifts?: ((sheet: SheetKey) => readonly unknown[]) | undefined;
   readonly extraSheets?: readonly AddedSheet[] | undefined;
+  /** A sheet's values where the caller keeps them up with its changes: they are taken over instead of scanned. */
+  readonly live?: ((sheet: SheetKey) => LiveValues | null) | undefined;
 };
 
 // ---------------------------------------------------------------- the sheets and formulas it holds
@@ -109,6 +111,9 @@ export type CalcSheet = {
   /** The joined cells as the part has them. */
   readonly merges: readonly Area[];
 };
+
+/** What of a sheet is read for its values alone. */
+export type LiveValues = Pick<CalcSheet, 'values' | 'rich' | 'hidden' | 'merges'>;
 
 /** A formula as the calculator knows it: the file's record, or one typed in for the length of a working out. */
 export type CalcFormula = FormulaRecord & {

@@ -126,18 +126,21 @@ export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1 }: Layout
     if (hidden || px !== defaultCol) cols.push([min, last, px, hidden]);
   }
 
+  // With `zeroHeight` only the rows the file names are shown.
+  const usual = format.zeroHeight ? 0 : defaultRow;
   const rows: LayoutFacts['rows'][number][] = [];
   const rowStyles: LayoutFacts['rowStyles'][number][] = [];
   for (const row of sheet.rows) {
     if (row.style !== null) rowStyles.push([row.r, row.style]);
     const px = heightOf(row, defaultRow);
-    if (row.hidden || px !== defaultRow) rows.push([row.r, px, row.hidden]);
+    if (row.hidden || px !== usual) rows.push([row.r, px, row.hidden]);
   }
 
   const padding = WIDTH_PADDING.get(scale);
   return {
     defaultRowPx: defaultRow,
     defaultColPx: defaultCol,
+    zeroHeight: format.zeroHeight,
     widthUnit: factor === 1 && padding !== undefined ? { digit: deviceDigit(scale), padding, dpr: scale } : null,
     cols,
     rows,

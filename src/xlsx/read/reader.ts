@@ -20,25 +20,40 @@ import type {
   ReaderSheet,
   RowEntry,
   ScannedSheet,
+  SharedStrings,
   ShownCell,
   ShownRow,
 } from './types.ts';
 import { readRels, relatedPart } from './workbook.ts';
 
-/** A part's text as opened, and its scan. */
-type BaseScan = { readonly text: string; readonly scan: ScannedSheet };
+/** The text a sheet is worked out from, and its scan. */
+type BaseScan = {
+  readonly text: string;
+  readonly scan: ScannedSheet /** It is the part as opened. */;
+  readonly opened: boolean;
+};
 
-export function readWorkbook(book: ReadableBook, locale: Locale = EN_US): Reader {
+type SharedRead = { readonly strings: SharedStrings; readonly bases: Map<string, BaseScan> };
+
+/** What a reader hands on to the next one over the same workbook. */
+const handedOn = new WeakMap<Reader, SharedRead>();
+
+/**
+ * `before` is a reader over an earlier state of the same opened workbook: its scans, and the shared strings, which no
+ * change touches, are taken over.
+ */
+export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?: Reader): Reader {
   const { pkg } = book;
   const rels = readRels(pkg, book.workbookPart);
   const stylesPart = relatedPart(pkg, rels, '/styles');
   const styles = readStyles(partText(pkg, stylesPart));
-  const strings = readSharedStrings(partText(pkg, relatedPart(pkg, rels, '/sharedStrings')));
+  const shared = before === undefined ? undefined : handedOn.get(before);
+  const strings = shared?.strings ?? readSharedStrings(partText(pkg, relatedPart(pkg, rels, '/sharedStrings')));
 
   /** By tab position, each valid until `forget`. */
   const sheets = new Map<number, ReaderSheet | null>();
   /** By part: the scan that a sheet with changed cells is worked out from. Valid while its text is the change's base. */
-  const bases = new Map<string, BaseScan>();
+  const bases = shared?.bases ?? new Map<string, BaseScan>();
   /** Valid until `forgetRich`. */
   let rich: PackageRichState | null = null;
 
@@ -55,20 +70,23 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US): Reader
     return made;
   };
 
-  const scanned = (part: string): BaseScan => {
+  const scanned = (part: string): Pick<BaseScan, 'text' | 'scan'> => {
     const changed = pkg.changed?.(part) ?? null;
-    if (changed === null || changed.base === null) return based(part, partText(pkg, part));
-    const base = based(part, changed.base);
+    const known = bases.get(part);
+    if (changed === null && known?.opened) return known;
+    if (changed === null || changed.base === null) return based(part, partText(pkg, part), changed === null);
+    const base = based(part, changed.base, false);
     const scan = rescanSheet(base.scan, base.text, changed.splices);
     if (scan !== null) return { text: base.text, scan };
     const text = changed.text();
     return { text, scan: scanSheet(text) };
   };
 
-  const based = (part: string, text: string): BaseScan => {
+  const based = (part: string, text: string, opened: boolean): BaseScan => {
     const known = bases.get(part);
     // The same text may come as another string. Keeping the newer one lets the older go, and the next look is instant.
-    const base = { text, scan: known?.text === text ? known.scan : scanSheet(text) };
+    const same = known?.text === text;
+    const base = { text, scan: same ? known.scan : scanSheet(text), opened: opened || (same && known.opened) };
     bases.set(part, base);
     return base;
   };
@@ -128,7 +146,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US): Reader
     return found;
   };
 
-  return {
+  const reader: Reader = {
     book,
     styles,
     strings,
@@ -146,6 +164,8 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US): Reader
       rich = null;
     },
   };
+  handedOn.set(reader, { strings, bases });
+  return reader;
 }
 
 /** The place of the first row numbered `first` or more; rows stand in ascending order. */

@@ -483,6 +483,8 @@ export type StandardFont = { readonly name: string | null; readonly size: number
 export type LayoutFacts = {
   readonly defaultRowPx: number;
   readonly defaultColPx: number;
+  /** Every row not among `rows` is hidden; one shown at the default height is then among them. */
+  readonly zeroHeight: boolean;
   /** Device pixels of a whole character and of the padding at this scale; null where widths were not measured. */
   readonly widthUnit: { readonly digit: number; readonly padding: number; readonly dpr: number } | null;
   readonly cols: readonly (readonly [first: number, last: number, px: number, hidden: boolean])[];

@@ -1,0 +1,259 @@
+/**
+ * One sheet's cells as the questions about it need them: rows read once, its formulas, its values for the calculator and
+ * the index of the keyboard's jumps. All of it is made when first asked for and kept up from then on: after a change only
+ * the rows that read differently are read again.
+ */
+import { CellGrid } from '../../xlsx/calc/grid.ts';
+import { putValues } from '../../xlsx/calc/scan.ts';
+import type { CalcOptions, LiveValues, StoredValue } from '../../xlsx/calc/types.ts';
+import { REL } from '../../xlsx/read/arrays.ts';
+import { fromPackage } from '../../xlsx/read/rich.ts';
+import { cellsOf } from '../../xlsx/read/sheet.ts';
+import type { CellPlace, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
+import { readRels } from '../../xlsx/read/workbook.ts';
+import { readSheetLock } from '../../xlsx/tools/locks.ts';
+import { cellIndex, type HiddenLines, type JumpIndex, refill } from '../../xlsx/tools/moves.ts';
+import type { SheetLock } from '../../xlsx/tools/types.ts';
+import { SheetFormulas } from './formulas.ts';
+import type { PreparedView } from './types.ts';
+
+/** Rows kept as read; a screen and the blocks around it. */
+const MOST_ROWS = 4000;
+
+const NO_CELLS: readonly CellRecord[] = [];
+
+export class SheetCells {
+  #sheet: ReaderSheet;
+  #formulas: SheetFormulas;
+  /** By row number. */
+  readonly memo = new Map<number, readonly CellRecord[]>();
+  #lock: SheetLock | null = null;
+  /** What a walk over every cell gives; made when first asked for. */
+  #whole: WholeSheet | null = null;
+  readonly #options: ValueOptions;
+
+  constructor(sheet: ReaderSheet, options: ValueOptions) {
+    this.#sheet = sheet;
+    this.#options = options;
+    this.#formulas = new SheetFormulas(this);
+  }
+
+  get sheet(): ReaderSheet {
+    return this.#sheet;
+  }
+
+  get formulas(): SheetFormulas {
+    return this.#formulas;
+  }
+
+  /** Takes in the sheet as the reader has it now. */
+  follow(sheet: ReaderSheet): void {
+    const before = this.#sheet;
+    if (before === sheet) return;
+    this.#sheet = sheet;
+    const changed = before.text === sheet.text ? changedRows(before.rows, sheet.rows) : null;
+    if (changed === null) {
+      this.memo.clear();
+      this.#formulas = new SheetFormulas(this);
+      this.#lock = null;
+      this.#whole = null;
+      return;
+    }
+    for (const row of changed) this.memo.delete(row);
+    this.#formulas.follow();
+    if (this.#whole === null) return;
+    const { jumps, values, rich, hidden } = this.#whole;
+    for (const row of changed) {
+      const cells = this.row(row);
+      refill(
+        jumps,
+        row,
+        cells.filter(isFilled).map(cell => cell.col),
+      );
+      values.clearRow(row);
+      rich.clearRow(row);
+      putValues({ values, rich }, cells, sheet.text, this.#options);
+      if (this.entry(row)?.hidden) hidden.add(row);
+      else hidden.delete(row);
+    }
+  }
+
+  entry(row: number): RowEntry | null {
+    const at = this.#sheet.rowIndex.get(row);
+    return at === undefined ? null : (this.#sheet.rows[at] as RowEntry);
+  }
+
+  /** A row's cells in the order of their columns. */
+  row(row: number): readonly CellRecord[] {
+    const entry = this.entry(row);
+    return entry === null ? NO_CELLS : this.cellsIn(entry);
+  }
+
+  cellsIn(entry: RowEntry): readonly CellRecord[] {
+    let cells = this.memo.get(entry.r);
+    if (cells === undefined) {
+      if (this.memo.size >= MOST_ROWS) this.memo.clear();
+      cells = ordered(cellsOf(this.#sheet.text, entry));
+      this.memo.set(entry.r, cells);
+    }
+    return cells;
+  }
+
+  at(row: number, col: number): CellRecord | null {
+    return cellIn(this.row(row), col);
+  }
+
+  /** The rows of the sheet numbered from `first` to `last`, in order. */
+  *entries(first: number, last: number): Generator<RowEntry> {
+    const { rows } = this.#sheet;
+    for (let at = firstFrom(rows, first); at < rows.length; at++) {
+      const entry = rows[at] as RowEntry;
+      if (entry.r > last) return;
+      yield entry;
+    }
+  }
+
+  /** Every cell of a block that the file has, row by row. Rows outside the memo are read and let go. */
+  *block({ top, left, bottom, right }: Block): Generator<CellRecord> {
+    const few = bottom - top < MOST_ROWS / 4;
+    for (const entry of this.entries(top, bottom)) {
+      if (entry.empty) continue;
+      const cells = few ? this.cellsIn(entry) : (this.memo.get(entry.r) ?? cellsOf(this.#sheet.text, entry));
+      for (const cell of cells) if (cell.col >= left && cell.col <= right) yield cell;
+    }
+  }
+
+  /** The format a value typed at a place starts from: the cell's own, else its row's, else its column's. */
+  formatAt(row: number, col: number): number {
+    const cells = this.row(row);
+    const cell = cellIn(cells, col);
+    if (cells.some(one => !one.explicit)) return 0;
+    return cell === null ? (this.entry(row)?.style ?? this.columnFormat(col)) : cell.s;
+  }
+
+  columnFormat(col: number): number {
+    return this.#sheet.cols.find(({ min, max }) => min <= col && col <= max)?.style ?? 0;
+  }
+
+  get lock(): SheetLock {
+    return (this.#lock ??= readSheetLock(this.#sheet.text, this.#sheet.data.start));
+  }
+
+  /** Whether the row is hidden; one the file does not name is where the sheet says so of all of these. */
+  rowHidden(row: number): boolean {
+    return this.entry(row)?.hidden ?? this.#sheet.format.zeroHeight;
+  }
+
+  get jumps(): JumpIndex {
+    return this.#wholeSheet().jumps;
+  }
+
+  /** The sheet's values as a calculator takes them. */
+  get values(): LiveValues {
+    return this.#wholeSheet();
+  }
+
+  #wholeSheet(): WholeSheet {
+    if (this.#whole === null) {
+      const { rows, cols, merges, text } = this.#sheet;
+      const grids = { values: new CellGrid<StoredValue>(), rich: new CellGrid<RichError | null>() };
+      const hidden = new Set<number>();
+      const filled: CellPlace[] = [];
+      for (const entry of rows) {
+        if (entry.hidden) hidden.add(entry.r);
+        const cells = this.memo.get(entry.r) ?? cellsOf(text, entry);
+        putValues(grids, cells, text, this.#options);
+        for (const cell of cells) if (isFilled(cell)) filled.push(cell);
+      }
+      const hiddenCols: HiddenLines = { has: col => cols.some(one => one.hidden && one.min <= col && col <= one.max) };
+      const jumps = cellIndex(filled, { has: row => this.rowHidden(row) }, hiddenCols, merges);
+      this.#whole = { ...grids, hidden, merges, jumps };
+    }
+    return this.#whole;
+  }
+}
+
+type Block = { readonly top: number; readonly left: number; readonly bottom: number; readonly right: number };
+
+type ValueOptions = Pick<CalcOptions, 'strings' | 'richOf'>;
+
+type WholeSheet = LiveValues & { readonly hidden: Set<number>; readonly jumps: JumpIndex };
+
+/** A sheet's cells, brought up to what the reader has now; null for a tab position without a readable worksheet. */
+export function cellsAt({ book, reader, kept }: PreparedView, index: number): SheetCells | null {
+  const sheet = reader.sheet(index);
+  const part = sheet?.info.part ?? null;
+  if (sheet === null || part === null) return null;
+  let cells = kept.cells.get(part);
+  if (cells === undefined) {
+    // The cells outlive the view they are first asked through, so they hold on to no more of it than this.
+    const { rich } = kept;
+    const { pkg, workbookPart } = book;
+    const richOf = (vm: number): RichError | null | undefined =>
+      (rich.state ??= fromPackage(pkg, readRels(pkg, workbookPart), REL)).byVm.get(vm);
+    cells = new SheetCells(sheet, { strings: reader.strings.texts, richOf });
+    kept.cells.set(part, cells);
+  } else cells.follow(sheet);
+  return cells;
+}
+
+/** The cell holds something: a formula, a text of its own or a value that is not empty. */
+export const isFilled = (cell: CellRecord): boolean =>
+  cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== '');
+
+export function cellIn(cells: readonly CellRecord[], col: number): CellRecord | null {
+  let low = 0;
+  let high = cells.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if ((cells[middle] as CellRecord).col < col) low = middle + 1;
+    else high = middle;
+  }
+  const found = cells[low];
+  return found?.col === col ? found : null;
+}
+
+const ordered = (cells: readonly CellRecord[]): readonly CellRecord[] =>
+  cells.some((cell, at) => at > 0 && cell.col < (cells[at - 1] as CellRecord).col)
+    ? cells.toSorted((a, b) => a.col - b.col)
+    : cells;
+
+function firstFrom(rows: readonly RowEntry[], row: number): number {
+  let low = 0;
+  let high = rows.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if ((rows[middle] as RowEntry).r < row) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/**
+ * The numbers of the rows that read differently in two scans over the same text; rows no change touched are the very same
+ * records. Null where rows stand out of order.
+ */
+function changedRows(before: readonly RowEntry[], now: readonly RowEntry[]): readonly number[] | null {
+  let first = 0;
+  while (first < before.length && first < now.length && isSame(before[first]!, now[first]!)) first++;
+  let [a, b] = [before.length, now.length];
+  while (a > first && b > first && isSame(before[a - 1]!, now[b - 1]!)) {
+    a--;
+    b--;
+  }
+  const changed: number[] = [];
+  for (let [i, j] = [first, first]; i < a || j < b; ) {
+    const old = i < a ? before[i]!.r : Number.POSITIVE_INFINITY;
+    const next = j < b ? now[j]!.r : Number.POSITIVE_INFINITY;
+    const row = Math.min(old, next);
+    if (changed.length > 0 && row <= changed.at(-1)!) return null;
+    if (old !== next || !isSame(before[i]!, now[j]!)) changed.push(row);
+    if (old === row) i++;
+    if (next === row) j++;
+  }
+  return changed;
+}
+
+/** A row that was read again from the same text as before is the same, too. */
+const isSame = (a: RowEntry, b: RowEntry): boolean =>
+  a === b || (a.own !== null && a.own === b.own && a.tag === b.tag && a.r === b.r);

@@ -1,0 +1,173 @@
+/** What the page asks about formulas: the warnings of Excel's error checks, what reads what, and a formula stepped through. */
+import type { ErrorCheck, StepsAnswer, TraceAnswer } from '../../bridge/types.ts';
+import { type CheckedCell, type CheckKit, checksOf } from '../../xlsx/calc/errorchecks.ts';
+import { stepsOf } from '../../xlsx/calc/stepthrough.ts';
+import { reaches, readsOf, type TraceReads } from '../../xlsx/calc/traces.ts';
+import type { TypedValue } from '../../xlsx/numbers/types.ts';
+import { interpret } from '../../xlsx/numbers/typing.ts';
+import { partText } from '../../xlsx/read/parts.ts';
+import { parseRef } from '../../xlsx/read/sheet.ts';
+import type { Area, CellRecord } from '../../xlsx/read/types.ts';
+import { namesIn } from '../../xlsx/tools/names.ts';
+import { translateFormula } from '../../xlsx/write/refshift.ts';
+import { cellsAt, type SheetCells } from './cells.ts';
+import { calcOf, todayOf } from './prepare.ts';
+import { isHidden } from './rows.ts';
+import type { PreparedView } from './types.ts';
+import { heldValue } from './values.ts';
+
+const NOT_A_CELL = { ok: false, why: 'That is not a cell.' } as const;
+
+// ---- Error checks -------------------------------------------------------------------------------------------------------
+
+/** Every warning of a sheet, in the order of its rows. */
+export function errorChecksOf(prep: PreparedView, index: number): readonly ErrorCheck[] {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return [];
+  const { rows } = cells.sheet;
+  const known = prep.kept.checks.get(index);
+  if (known?.rows === rows) return known.list;
+  const list = warned(prep, cells, 1, Number.POSITIVE_INFINITY);
+  prep.kept.checks.set(index, { rows, list });
+  return list;
+}
+
+/** The warnings of some rows. A cell outside them is read when one of theirs is compared with it. */
+export function warningsIn(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
+  const known = prep.kept.checks.get(cells.sheet.info.index);
+  if (known?.rows === cells.sheet.rows) return known.list.filter(({ row }) => row >= first && row <= last);
+  return warned(prep, cells, first, last);
+}
+
+function warned(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
+  const checked = new CheckedRows(prep, cells);
+  for (const cell of cells.block({ top: first, left: 1, bottom: last, right: Number.POSITIVE_INFINITY })) {
+    checked.set(`${cell.row}:${cell.col}`, checked.read(cell));
+  }
+  return checksOf(checked, kitOver(prep, cells));
+}
+
+/** The cells to be checked; any other is read when it is asked for. */
+class CheckedRows extends Map<string, CheckedCell> {
+  readonly #prep: PreparedView;
+  readonly #cells: SheetCells;
+  readonly #others = new Map<string, CheckedCell | undefined>();
+
+  constructor(prep: PreparedView, cells: SheetCells) {
+    super();
+    this.#prep = prep;
+    this.#cells = cells;
+  }
+
+  read(cell: CellRecord): CheckedCell {
+    const format = this.#prep.reader.styles.xfs[cell.s];
+    return {
+      value: heldValue(this.#prep, this.#cells, cell),
+      formula: this.#cells.formulas.own(cell),
+      locked: format?.locked !== false,
+    };
+  }
+
+  override get(key: string): CheckedCell | undefined {
+    const known = super.get(key);
+    if (known !== undefined || this.#others.has(key)) return known ?? this.#others.get(key);
+    const colon = key.indexOf(':');
+    const cell = this.#cells.at(Number(key.slice(0, colon)), Number(key.slice(colon + 1)));
+    const found = cell === null ? undefined : this.read(cell);
+    this.#others.set(key, found);
+    return found;
+  }
+}
+
+const WORDS: TypedValue = { kind: 's', v: '', numFmtId: null, quotePrefix: null };
+
+function kitOver(prep: PreparedView, { sheet }: SheetCells): CheckKit {
+  const typed = new Map<string, TypedValue>();
+  const options = { locale: prep.typing, today: todayOf(prep), date1904: prep.book.date1904 };
+  const names = { sheet: sheet.info.name, names: () => null };
+  return {
+    interpret: text => {
+      // Nothing without a figure in it is read as a number or a date.
+      if (!/\d/.test(text)) return WORDS;
+      let value = typed.get(text);
+      if (value === undefined) {
+        typed.set(text, (value = interpret(text, { numFmtId: 0, code: 'General' }, options)));
+      }
+      return value;
+    },
+    translate: translateFormula,
+    // Only a block of several cells can leave one out.
+    refs: text => (text.includes(':') ? readsOf(text, names).areas : []),
+  };
+}
+
+// ---- What reads what ----------------------------------------------------------------------------------------------------
+
+/** The cells a cell's formula reads, or the formulas that read the cell, one step away. */
+export function traceOf(prep: PreparedView, index: number, ref: string, which: 'reads' | 'readBy'): TraceAnswer {
+  const cells = cellsAt(prep, index);
+  const place = parseRef(ref);
+  if (cells === null || place === null) return NOT_A_CELL;
+  const cell = cells.at(place.row, place.col);
+  const own = cell === null ? null : cells.formulas.own(cell);
+  const target = cells.sheet.info.name;
+  const read = readerOfNames(prep);
+  if (which === 'reads') {
+    if (own === null) return { ok: true, formula: false, cells: [], other: false };
+    const { areas, other } = read(own, index, target);
+    return { ok: true, formula: true, cells: areas, other };
+  }
+  const found: Area[] = [];
+  let other = false;
+  for (const { index: at } of prep.book.sheets) {
+    const sheet = cellsAt(prep, at);
+    if (sheet === null || (at !== index && other)) continue;
+    for (const each of sheet.block(EVERY_CELL)) {
+      const formula = sheet.formulas.own(each);
+      if (formula === null || !reaches(read(formula, at, target), place.row, place.col)) continue;
+      if (at === index) found.push({ top: each.row, left: each.col, bottom: each.row, right: each.col });
+      else {
+        other = true;
+        break;
+      }
+    }
+  }
+  return { ok: true, formula: own !== null, cells: found, other };
+}
+
+const EVERY_CELL: Area = { top: 1, left: 1, bottom: 1_048_576, right: 16_384 };
+
+/** What a formula of a sheet reads on a target; a sheet's own name is found before the workbook's. */
+function readerOfNames({ book }: PreparedView): (formula: string, sheet: number, target: string) => TraceReads {
+  const names = Map.groupBy(namesIn(partText(book.pkg, book.workbookPart)), ({ name }) => name.toLowerCase());
+  return (formula, sheet, target) =>
+    readsOf(formula, {
+      sheet: book.sheets[sheet]?.name ?? '',
+      target,
+      names: (name, prefix) => {
+        const scope =
+          prefix === null ? sheet : book.sheets.findIndex(one => one.name.toLowerCase() === prefix.toLowerCase());
+        const known = names.get(name.toLowerCase());
+        return known?.find(one => scope >= 0 && one.scope === scope) ?? known?.find(one => one.scope === -1) ?? null;
+      },
+    });
+}
+
+// ---- Steps ----------------------------------------------------------------------------------------------------------------
+
+export function stepsFor(prep: PreparedView, index: number, ref: string): StepsAnswer {
+  const cells = cellsAt(prep, index);
+  const place = parseRef(ref);
+  if (cells === null || place === null) return NOT_A_CELL;
+  const { row, col } = place;
+  const cell = cells.at(row, col);
+  const formula = cell === null ? null : cells.formulas.own(cell);
+  if (formula === null) return { ok: false, why: `${ref} holds no formula to step through.` };
+  if (isHidden(prep, cells, place)) {
+    return {
+      ok: false,
+      why: `The formula in ${ref} is hidden while the sheet is locked. Unlock the sheet first (Save tab).`,
+    };
+  }
+  return stepsOf(formula, piece => calcOf(prep).workPiece(index, row, col, piece));
+}

@@ -1,0 +1,226 @@
+/** What the page is told of one cell: the bar above the grid, the text the editor starts with, the cell's link. */
+import type { CellDetail, CellFormat } from '../../bridge/types.ts';
+import { inWords } from '../../xlsx/calc/inwords.ts';
+import { shownFormula } from '../../xlsx/calc/typedformula.ts';
+import type { FormulaRecord } from '../../xlsx/formula/types.ts';
+import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
+import { categoryOf } from '../../xlsx/numbers/typing.ts';
+import { columnChars } from '../../xlsx/read/geometry.ts';
+import { parseRef } from '../../xlsx/read/sheet.ts';
+import { textIn } from '../../xlsx/read/strings.ts';
+import { formatCodeOf } from '../../xlsx/read/styles.ts';
+import { numberIn } from '../../xlsx/read/tags.ts';
+import type { CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
+import { readRels } from '../../xlsx/read/workbook.ts';
+import { acceptRule, literalItems, ruleIn, rulesOf } from '../../xlsx/tools/entryrules.ts';
+import type { EntryRule } from '../../xlsx/tools/types.ts';
+import { cellsAt, type SheetCells } from './cells.ts';
+import { linksOf } from './layout.ts';
+import { calcOf } from './prepare.ts';
+import { isHidden } from './rows.ts';
+import type { PreparedView } from './types.ts';
+
+export function cellDetail(prep: PreparedView, index: number, ref: string): CellDetail | null {
+  const cells = cellsAt(prep, index);
+  const place = parseRef(ref);
+  if (cells === null || place === null) return null;
+  const { row, col } = place;
+  const rules = entryRulesOn(cells);
+  const around = {
+    list: listAt(prep, index, rules, place),
+    prompt: promptAt(rules, place),
+    format: formatOf(prep, cells.formatAt(row, col)),
+    width: columnChars(widthOf(cells, col), prep.geometry.get(index)?.dpr ?? 1),
+  };
+  const cell = cells.at(row, col);
+  if (cell === null) return { ref, shown: '', formula: null, ...around };
+  if (isHidden(prep, cells, place)) return { ref, shown: '', formula: null, words: null, type: cell.t, ...around };
+
+  const { formulas, sheet } = cells;
+  const shown = prep.reader.display(sheet, cell)?.text ?? '';
+  // Another cell's formula is kept from sight with that cell.
+  const seen = (formula: FormulaRecord | null): string | null =>
+    formula === null || isHidden(prep, cells, formula) ? null : formula.text;
+  const older = seen(formulas.olderArray(place));
+  const own = formulas.own(cell);
+  const spill = own === null && older === null ? seen(formulas.spillInto(place)) : null;
+  const text = older ?? own;
+  const bar = text ?? spill;
+  return {
+    ref,
+    shown,
+    formula: bar === null ? null : older === null ? shownFormula(bar) : `{${shownFormula(bar)}}`,
+    ...(spill !== null && { ghost: true }),
+    words: text === null ? null : inWords(text),
+    type: cell.t,
+    ...around,
+  };
+}
+
+const widthOf = ({ sheet }: SheetCells, col: number): number | null => {
+  const column = sheet.cols.find(({ min, max }) => min <= col && col <= max);
+  return column === undefined || column.hidden ? null : column.width;
+};
+
+// ---- Formats --------------------------------------------------------------------------------------------------------
+
+function formatOf({ reader, looks }: PreparedView, style: number): CellFormat {
+  const { fonts, fills, xfs } = reader.styles;
+  const format = xfs[style] ?? xfs[0]!;
+  const font = fonts[format.fontId];
+  const fill = fills[format.fillId];
+  const { alignment } = format;
+  const look = looks[style] ?? looks[0];
+  const underline = font?.underline ?? null;
+  return {
+    bold: font?.bold ?? false,
+    italic: font?.italic ?? false,
+    strike: font?.strike ?? false,
+    underline: underline !== null && underline !== 'none',
+    fontName: font?.name ?? null,
+    fontSize: font?.size ?? null,
+    vertAlign: font?.vertAlign ?? 'baseline',
+    hAlign: alignment?.horizontal ?? 'general',
+    vAlign: alignment?.vertical ?? 'bottom',
+    indent: alignment?.indent ?? 0,
+    rotation: alignment?.rotation ?? 0,
+    shrink: alignment?.shrink ?? false,
+    wrap: alignment?.wrap ?? false,
+    numFmt: format.numFmtId,
+    colour: look?.font.color ?? '#000000',
+    fill: look?.fill ?? null,
+    fillHex: fill === undefined || fill.type === 'none' ? 'none' : fill.type === 'solid' ? plainHex(fill.fg) : null,
+    color: plainHex(font?.color ?? null),
+  };
+}
+
+/** Six capital digits of a colour given by these alone; null for any other. */
+function plainHex(colour: FileColour | null): string | null {
+  const keys = colour === null ? [] : Object.keys(colour);
+  return keys.length === 1 && colour?.rgb !== undefined ? colour.rgb.slice(-6).toUpperCase() : null;
+}
+
+// ---- Entry rules ------------------------------------------------------------------------------------------------------
+
+const NO_RULES: readonly EntryRule[] = [];
+
+const entryRulesOn = ({ sheet }: SheetCells): readonly EntryRule[] =>
+  sheet.held.dataValidation === 0 ? NO_RULES : rulesOf(sheet.text, sheet.data.end);
+
+/** The most items of a list taken from cells. */
+const MOST_ITEMS = 1000;
+
+/** The list a cell offers to pick from. */
+function listAt(
+  prep: PreparedView,
+  index: number,
+  rules: readonly EntryRule[],
+  { row, col }: CellPlace,
+): CellDetail['list'] {
+  const rule = acceptRule(rules, row, col);
+  if (rule === null || rule.type !== 'list' || !rule.dropDown) return null;
+  const typed = literalItems(rule.formula1);
+  if (typed !== null) return { items: typed };
+  const areas = rule.formula1 ? calcOf(prep).cellsNamed(index, rule.formula1) : null;
+  if (areas === null || areas.length === 0) return null;
+  const items: string[] = [];
+  for (const { sheet, top, left, bottom, right } of areas) {
+    const cells = typeof sheet === 'number' ? cellsAt(prep, sheet) : null;
+    for (let at = top; cells !== null && at <= bottom; at++) {
+      for (let across = left; across <= right; across++) {
+        if (items.length >= MOST_ITEMS) return { items };
+        const cell = cells.at(at, across);
+        items.push(cell === null ? '' : (prep.reader.display(cells.sheet, cell)?.text ?? ''));
+      }
+    }
+  }
+  return { items };
+}
+
+/** The message shown while a cell is chosen. */
+function promptAt(rules: readonly EntryRule[], { row, col }: CellPlace): CellDetail['prompt'] {
+  const rule = ruleIn(rules, row, col);
+  if (rule === null || !rule.showInput || (!rule.prompt && !rule.promptTitle)) return null;
+  return { title: rule.promptTitle ?? '', text: rule.prompt ?? '' };
+}
+
+// ---- Editing ----------------------------------------------------------------------------------------------------------
+
+/** The text the editor starts with. */
+export function editTextOf(prep: PreparedView, index: number, ref: string): string {
+  const cells = cellsAt(prep, index);
+  const place = parseRef(ref);
+  const cell = cells === null || place === null ? null : cells.at(place.row, place.col);
+  if (cells === null || cell === null || isHidden(prep, cells, cell)) return '';
+  const formula = cells.formulas.own(cell) ?? cells.formulas.olderArray(cell)?.text ?? null;
+  if (formula !== null) return shownFormula(formula);
+  const shown = prep.reader.display(cells.sheet, cell);
+  if (shown === null) return '';
+  if (shown.kind === 'text') {
+    const apostrophe = prep.reader.styles.xfs[cell.s]?.quotePrefix ? "'" : '';
+    return apostrophe + textOf(prep, cells, cell, shown.text);
+  }
+  return shown.kind === 'number' ? numberTyped(prep, cell) : shown.text;
+}
+
+/** A cell's text itself, not as a format decorates it. */
+function textOf({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecord, shown: string): string {
+  const { t, v, is, own } = cell;
+  if (t === 's') return reader.strings.texts[Number(v)] ?? '';
+  if (t === 'inlineStr') return is === null ? '' : textIn(own ?? sheet.text, is[0], is[1]);
+  return t === 'str' ? (v ?? '') : shown;
+}
+
+/** A part of a day below this is taken for none. */
+const NO_TIME = 1e-9;
+
+function numberTyped({ reader, book }: PreparedView, { v, s }: CellRecord): string {
+  const value = numberIn(v) ?? 0;
+  const { locale } = reader;
+  const code = formatCodeOf(reader.styles, s, locale);
+  if (categoryOf(code) === 'date') {
+    const day = Math.floor(value);
+    const time = value - day;
+    const drawn = (part: number, format: string): string =>
+      formatValue(part, format, { locale, date1904: book.date1904 }).text;
+    const clock = drawn(time, 'hh:mm:ss');
+    if (value >= 0 && value < 1) return clock;
+    const date = drawn(day, builtinCode(14, locale));
+    return time > NO_TIME ? `${date} ${clock}` : date;
+  }
+  return code.replace(/"[^"]*"/g, '').includes('%') ? `${inFull(value * 100)}%` : inFull(value);
+}
+
+/** A number to fifteen figures in the shortest form that gives it back. */
+function inFull(value: number): string {
+  const rounded = Number(value.toPrecision(15));
+  const size = Math.abs(rounded);
+  if (size === 0) return '0';
+  const text = String(rounded);
+  if (!text.includes('e')) return text;
+  return text.replace('e', 'E');
+}
+
+// ---- Links ------------------------------------------------------------------------------------------------------------
+
+/** Where the link at a cell goes, read out of the workbook. */
+export function linkAt(
+  prep: PreparedView,
+  index: number,
+  ref: string,
+): { readonly internal: string } | { readonly external: string } | null {
+  const sheet = prep.reader.sheet(index);
+  const place = parseRef(ref);
+  if (sheet === null || place === null) return null;
+  const at = linksOf(prep, sheet).findIndex(({ range }) => {
+    if (range === null) return false;
+    const [top, left, bottom, right] = range;
+    return place.row >= top && place.row <= bottom && place.col >= left && place.col <= right;
+  });
+  const link = sheet.hyperlinks[at];
+  if (link === undefined) return null;
+  const rel =
+    link.rid === null || sheet.info.part === null ? undefined : readRels(prep.book.pkg, sheet.info.part).get(link.rid);
+  if (rel?.external) return { external: rel.target };
+  return link.location === null ? null : { internal: link.location };
+}

@@ -1,0 +1,215 @@
+/**
+ * Whose formula a cell shows: its own, that of a shared formula's first cell moved here, a what-if table's, or that of
+ * the array formula whose block takes it in.
+ *
+ * Blocks and shared formulas begin at their first cell, so a cell's answer needs the sheet's text up to its own row only.
+ * The text is walked as far as it was asked about and never twice. A row that changed since is looked at by itself.
+ */
+import { barText } from '../../xlsx/calc/whatif.ts';
+import { formulasIn } from '../../xlsx/formula/reads.ts';
+import type { FormulaRecord } from '../../xlsx/formula/types.ts';
+import { attr, readTag } from '../../xlsx/read/tags.ts';
+import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
+import { translateFormula } from '../../xlsx/write/refshift.ts';
+import type { SheetCells } from './cells.ts';
+
+/** A formula written once for several cells. */
+type BlockFormula = FormulaRecord & {
+  /** Its cell says that it is a dynamic array. */
+  readonly dynamic: boolean;
+};
+
+type Place = { readonly row: number; readonly col: number };
+
+const inside = (area: Area | null, { row, col }: Place): boolean =>
+  area !== null && area.top <= row && row <= area.bottom && area.left <= col && col <= area.right;
+
+const severalCells = (area: Area | null): boolean =>
+  area !== null && (area.top !== area.bottom || area.left !== area.right);
+
+export class SheetFormulas {
+  readonly #cells: SheetCells;
+  /** How far the sheet's text was walked, and what was found there. */
+  #upTo: number;
+  readonly #found = new Blocks();
+  /** What stands in rows that were read again; null until it is asked for. */
+  #changed: Blocks | null = null;
+  /** A cell's own formula, once worked out. Valid until the next change. */
+  #own = new WeakMap<CellRecord, { readonly text: string | null }>();
+
+  constructor(cells: SheetCells) {
+    this.#cells = cells;
+    this.#upTo = cells.sheet.data.start;
+  }
+
+  follow(): void {
+    this.#changed = null;
+    this.#own = new WeakMap();
+  }
+
+  /** As the file writes it, without "="; null for none. */
+  own(cell: CellRecord): string | null {
+    if (cell.f) return cell.f;
+    let known = this.#own.get(cell);
+    if (known === undefined) this.#own.set(cell, (known = { text: this.#read(cell) }));
+    return known.text;
+  }
+
+  #read(cell: CellRecord): string | null {
+    const table = this.#first(cell, ({ tables }) => tables, any);
+    if (table?.dt) return barText(table.dt).slice(1);
+    if (cell.f === null) return null;
+    const markup = (cell.own ?? this.#cells.sheet.text).slice(cell.start, cell.end);
+    const si = /\ssi\s*=\s*["'](\d+)["']/.exec(markup)?.[1];
+    const master = si === undefined ? null : this.#master(si, cell.row);
+    if (master === null) return null;
+    const { text, bad } = translateFormula(master.text, cell.row - master.row, cell.col - master.col);
+    return bad ? null : text;
+  }
+
+  /** The array formula of the older kind whose block holds a place, its first cell included. */
+  olderArray(place: Place): FormulaRecord | null {
+    return this.#first(
+      place,
+      ({ arrays }) => arrays,
+      formula => !formula.dynamic,
+    );
+  }
+
+  /** The dynamic array that spills into a place from another cell. */
+  spillInto(place: Place): FormulaRecord | null {
+    const other = (one: BlockFormula): boolean => one.row !== place.row || one.col !== place.col;
+    return this.#first(
+      place,
+      ({ arrays }) => arrays,
+      one => one.dynamic && severalCells(one.area) && other(one),
+    );
+  }
+
+  #first(
+    place: Place,
+    list: (blocks: Blocks) => AreaRows,
+    test: (formula: BlockFormula) => boolean,
+  ): BlockFormula | null {
+    this.#walkTo(place.row);
+    const fits = (formula: BlockFormula): boolean => inside(formula.area, place) && test(formula);
+    return (
+      list(this.#found).find(place.row, one => fits(one) && this.#stands(one)) ??
+      list(this.#changedBlocks()).find(place.row, fits)
+    );
+  }
+
+  #master(si: string, row: number): BlockFormula | null {
+    this.#walkTo(row);
+    const found = this.#found.masters.get(si);
+    if (found !== undefined && this.#stands(found)) return found;
+    const changed = this.#changedBlocks().masters.get(si);
+    if (changed !== undefined) return changed;
+    // A first cell may stand below its copies, though Excel never writes it so.
+    if (found === undefined) this.#walkTo(Number.POSITIVE_INFINITY);
+    const later = this.#found.masters.get(si);
+    return later !== undefined && this.#stands(later) ? later : null;
+  }
+
+  /** Its row still reads as in the sheet's own text. */
+  #stands({ row }: BlockFormula): boolean {
+    return this.#cells.entry(row)?.own === null;
+  }
+
+  #changedBlocks(): Blocks {
+    if (this.#changed === null) {
+      this.#changed = new Blocks();
+      for (const row of this.#cells.sheet.rows)
+        if (row.own !== null) this.#walk(row.own, row.start, row.end, this.#changed);
+    }
+    return this.#changed;
+  }
+
+  #walkTo(row: number): void {
+    const { data, text } = this.#cells.sheet;
+    if (this.#upTo >= data.end) return;
+    const end = Number.isFinite(row) ? (this.#endOf(row) ?? this.#upTo) : data.end;
+    if (end <= this.#upTo) return;
+    this.#walk(text, this.#upTo, end, this.#found);
+    this.#upTo = end;
+  }
+
+  /** Where the row ends in the sheet's own text, or the last one before it that stands there. */
+  #endOf(row: number): number | null {
+    const { rows } = this.#cells.sheet;
+    let low = 0;
+    let high = rows.length;
+    while (low < high) {
+      const middle = (low + high) >>> 1;
+      if ((rows[middle] as RowEntry).r <= row) low = middle + 1;
+      else high = middle;
+    }
+    for (let at = low - 1; at >= 0; at--) if (rows[at]!.own === null) return rows[at]!.end;
+    return null;
+  }
+
+  /** Gathers every formula with a block of its own between two places of a text. */
+  #walk(text: string, from: number, to: number, into: Blocks): void {
+    const { prefix } = this.#cells.sheet;
+    const name = prefix === '' ? '' : `${prefix}:`;
+    const stretch = text.slice(from, to);
+    for (let at = stretch.indexOf(REF); at >= 0; at = stretch.indexOf(REF, at + REF.length)) {
+      const start = stretch.lastIndexOf('<', at);
+      const tag = start < 0 ? null : readTag(stretch, start);
+      if (tag?.name !== `${name}f` || tag.end <= at) continue;
+      const cellAt = stretch.lastIndexOf(`<${name}c`, start);
+      const cell = cellAt < 0 ? null : readTag(stretch, cellAt);
+      if (cell === null) continue;
+      const close = tag.empty ? -1 : stretch.indexOf(`</${name}f`, tag.end);
+      const markup = stretch.slice(cellAt, close < 0 ? tag.end : close);
+      const [record] = formulasIn(`<${name}sheetData>${markup}</${name}f></${name}sheetData>`).formulas;
+      if (record !== undefined) into.add({ ...record, dynamic: attr(cell, 'cm') !== null });
+    }
+  }
+}
+
+/** Only a formula with a block names one. */
+const REF = ' ref=';
+
+const any = (): boolean => true;
+
+class Blocks {
+  /** Shared formulas by their number: the first of each that has a text. */
+  readonly masters = new Map<string, BlockFormula>();
+  readonly arrays = new AreaRows();
+  readonly tables = new AreaRows();
+
+  add(formula: BlockFormula): void {
+    const { t, si, text } = formula;
+    if (t === 'shared' && si !== null && text !== '' && !this.masters.has(si)) this.masters.set(si, formula);
+    if (t === 'array') this.arrays.add(formula);
+    if (t === 'dataTable' && formula.dt !== null) this.tables.add(formula);
+  }
+}
+
+const BAND = 64;
+
+/** Formulas found by a row their block covers: by bands of rows, the few very tall ones by themselves. */
+class AreaRows {
+  readonly #bands = new Map<number, BlockFormula[]>();
+  readonly #tall: BlockFormula[] = [];
+
+  add(formula: BlockFormula): void {
+    if (formula.area === null) return;
+    const first = Math.floor(formula.area.top / BAND);
+    const last = Math.floor(formula.area.bottom / BAND);
+    if (last - first > BAND) {
+      this.#tall.push(formula);
+      return;
+    }
+    for (let band = first; band <= last; band++) {
+      const list = this.#bands.get(band);
+      if (list === undefined) this.#bands.set(band, [formula]);
+      else list.push(formula);
+    }
+  }
+
+  find(row: number, test: (formula: BlockFormula) => boolean): BlockFormula | null {
+    return this.#bands.get(Math.floor(row / BAND))?.find(test) ?? this.#tall.find(test) ?? null;
+  }
+}

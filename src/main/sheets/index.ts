@@ -1,0 +1,23 @@
+/**
+ * What the page is sent about the sheets of an open workbook. Every question reads the workbook as it stands now, through
+ * the `PreparedView` the session keeps, and changes nothing.
+ */
+export { errorChecksOf, stepsFor, traceOf } from './checks.ts';
+export { cellDetail, editTextOf, linkAt } from './detail.ts';
+export { refit, sheetView } from './layout.ts';
+export { calcOf, partsChanged, prepare, resolveFonts } from './prepare.ts';
+export {
+  blockCells,
+  copyBlock,
+  dateParts,
+  find,
+  jumpFrom,
+  lastCellOf,
+  MAX_COPY_CELLS,
+  regionAround,
+  tabColourOf,
+  totalsOf,
+} from './queries.ts';
+export { MAX_ROWS, sheetRows } from './rows.ts';
+export { chartAt, pictureAt } from './things.ts';
+export type { BlockCell, CopyCell, PreparedView } from './types.ts';

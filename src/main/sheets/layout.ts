@@ -1,0 +1,129 @@
+/** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
+import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
+import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
+import { sheetLayout } from '../../xlsx/read/geometry.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import { attr, findTags } from '../../xlsx/read/tags.ts';
+import type { HeldObject, LayoutFacts, ReaderSheet } from '../../xlsx/read/types.ts';
+import { readRels } from '../../xlsx/read/workbook.ts';
+import type { PreparedView, SheetGeometry } from './types.ts';
+
+/** The kinds of colour rule that are drawn. */
+const DRAWN_RULES: ReadonlySet<string | null> = new Set([
+  'cellIs',
+  'expression',
+  'containsText',
+  'notContainsText',
+  'beginsWith',
+  'endsWith',
+  'containsBlanks',
+  'notContainsBlanks',
+  'containsErrors',
+  'notContainsErrors',
+  'timePeriod',
+  'top10',
+  'aboveAverage',
+  'duplicateValues',
+  'uniqueValues',
+  'colorScale',
+  'dataBar',
+  'iconSet',
+]);
+
+const OTHER_SHEETS: ReadonlyMap<string, string> = new Map([
+  ['chartsheet', 'a chart sheet'],
+  ['dialogsheet', 'a dialog sheet'],
+]);
+
+/** `dpr` is how many device pixels the page draws to a CSS pixel. */
+export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayout | SheetRefusal {
+  const { book, reader, theme } = prep;
+  const info = book.sheets[index];
+  if (info === undefined) return { ok: false, why: 'That sheet is not in this workbook.' };
+  const { name, type, part } = info;
+  if (type !== 'worksheet') {
+    const kind = OTHER_SHEETS.get(type) ?? 'a macro sheet';
+    const why = `"${name}" is ${kind}. It is kept exactly as it is in the file; this version of the app does not draw it.`;
+    return { ok: false, why, name, type };
+  }
+  const sheet = reader.sheet(index);
+  if (sheet === null || part === null) {
+    const why = 'This sheet could not be read. The file on disk has not been changed.';
+    return { ok: false, why, name, type };
+  }
+  const held = heldOn(prep, sheet);
+  const layout = laidOut(prep, index, sheet, dpr);
+  return {
+    ok: true,
+    name,
+    type,
+    layout,
+    links: linksOf(prep, sheet),
+    held,
+    notes: notesOf(book.pkg, part),
+    threads: threadsOf(book.pkg, part),
+    holds: { colourRules: rulesNotDrawn(sheet), controls: sheet.held.control, objects: held.length },
+    minorFont: theme.minorFont,
+  };
+}
+
+/** The sheet's drawn objects, in the order by which pictures and charts are asked for. */
+export const heldOn = ({ book, theme }: PreparedView, { info, drawing }: ReaderSheet): readonly HeldObject[] =>
+  info.part === null ? [] : heldObjects(book.pkg, info.part, drawing, theme);
+
+/** Lays a sheet out and remembers the room of its columns. */
+function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: number): LayoutFacts {
+  const layout = sheetLayout(sheet, { parseRange, dpr });
+  const widths = new Map<number, number>();
+  prep.geometry.set(index, {
+    dpr,
+    sheet,
+    colPx: col => {
+      let px = widths.get(col);
+      if (px === undefined) {
+        px = layout.cols.findLast(([first, last]) => first <= col && col <= last)?.[2] ?? layout.defaultColPx;
+        widths.set(col, px);
+      }
+      return px;
+    },
+    merges: new Map(layout.merges.map(([top, left, , right]) => [`${top}:${left}`, { left, right }])),
+  });
+  return layout;
+}
+
+/** The room of a sheet's columns; a sheet never laid out has them at scale 1. */
+export function geometryOf(prep: PreparedView, index: number, sheet: ReaderSheet): SheetGeometry {
+  if (!prep.geometry.has(index)) laidOut(prep, index, sheet, 1);
+  return prep.geometry.get(index) as SheetGeometry;
+}
+
+/** Works the room of a sheet's columns out again after its part changed; not where only cells did. */
+export function refit(prep: PreparedView, index: number): void {
+  const known = prep.geometry.get(index);
+  const sheet = known === undefined ? null : prep.reader.sheet(index);
+  if (known === undefined || sheet === null) return;
+  const { cols, merges, views } = known.sheet;
+  if (cols !== sheet.cols || merges !== sheet.merges || views !== sheet.views) laidOut(prep, index, sheet, known.dpr);
+}
+
+export function linksOf({ book }: PreparedView, { info, hyperlinks }: ReaderSheet): readonly SheetLink[] {
+  if (hyperlinks.length === 0) return [];
+  const rels = info.part === null ? null : readRels(book.pkg, info.part);
+  return hyperlinks.map(({ ref, rid, location, tooltip }) => {
+    const rel = rid === null ? undefined : rels?.get(rid);
+    const address = rel?.external ? rel.target : null;
+    const range = parseRange(ref);
+    return {
+      ref,
+      range: range && [range.top, range.left, range.bottom, range.right],
+      target: address ?? (location === null ? null : `#${location}`),
+      tooltip,
+      internal: address === null && location !== null,
+    };
+  });
+}
+
+const rulesNotDrawn = ({ text, data, held }: ReaderSheet): number =>
+  held.conditionalFormatting === 0
+    ? 0
+    : findTags(text, 'cfRule', data.end).filter(tag => !DRAWN_RULES.has(attr(tag, 'type'))).length;

@@ -1,0 +1,158 @@
+/**
+ * What is laid over a sheet's cells: its colour rules, tables and sparklines, each made for as long as the workbook
+ * stands as it is, and the looks they come to.
+ */
+import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
+import { makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
+import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
+import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
+import type { ColourRules, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
+import { Unsupported } from '../../xlsx/formula/values.ts';
+import { resolveColor } from '../../xlsx/read/looks.ts';
+import { partText } from '../../xlsx/read/parts.ts';
+import type { Look, ReaderSheet } from '../../xlsx/read/types.ts';
+import { calcOf, objectsNow, stylesText } from './prepare.ts';
+import type { DrawnTable, Kept, PreparedView } from './types.ts';
+
+const coloursOf = ({ theme, reader }: PreparedView) => ({ theme, indexed: reader.styles.indexed });
+
+/** Null for a sheet without colour rules. */
+export function rulesOf(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {
+  const { rules } = prep.kept;
+  let found = rules.get(index);
+  if (found === undefined) {
+    found = sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
+    rules.set(index, found);
+  }
+  return found;
+}
+
+function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {
+  const calc = calcOf(prep);
+  return makeRules(sheet.text, stylesText(prep), {
+    ...coloursOf(prep),
+    sheet: index,
+    model: calc.model,
+    evaluateRule: (text, row, col, anchor) => calc.evaluateRule(index, row, col, text, anchor),
+  });
+}
+
+/** The sheet's tables that have a style to draw. */
+export function tablesOf(prep: PreparedView, index: number): readonly DrawnTable[] {
+  const { tables } = prep.kept;
+  let found = tables.get(index);
+  if (found === undefined) {
+    found = objectsNow(prep).tables.flatMap(table => {
+      if (table.sheet !== index) return [];
+      const settings = tableSettings(partText(prep.book.pkg, table.part));
+      if (settings.style === null) return [];
+      const engine = tableLooks({ ...table, ...settings }, { ...coloursOf(prep), custom: formatsOf(prep).custom });
+      return engine === null ? [] : [{ area: table.area, engine }];
+    });
+    tables.set(index, found);
+  }
+  return found;
+}
+
+function formatsOf(prep: PreparedView): NonNullable<Kept['formats']> {
+  if (prep.kept.formats === null) {
+    const text = stylesText(prep);
+    const dxfs = readDxfs(text, coloursOf(prep));
+    prep.kept.formats = { dxfs, custom: customStyles(text, dxfs) };
+  }
+  return prep.kept.formats;
+}
+
+const NO_SPARKS: ReadonlyMap<string, SparkDraw> = new Map();
+
+/** By "row:col". */
+export function sparksOf(prep: PreparedView, index: number, sheet: ReaderSheet): ReadonlyMap<string, SparkDraw> {
+  const { sparks } = prep.kept;
+  let found = sparks.get(index);
+  if (found === undefined) {
+    const groups = sheet.text.includes('sparklineGroup', sheet.data.end) ? readSparklines(sheet.text) : [];
+    found =
+      groups.length === 0
+        ? NO_SPARKS
+        : sparkCells(
+            groups,
+            text => numbersNamed(prep, index, text),
+            (colour, fallback) => resolveColor(colour, { ...coloursOf(prep), fallback }),
+          );
+    sparks.set(index, found);
+  }
+  return found;
+}
+
+/** The most rows, and columns, of a block that a sparkline reads. */
+const MOST_POINTS = 1000;
+
+/** The numbers of the cells a formula names, null for a cell without one; null when it names none. */
+function numbersNamed(prep: PreparedView, index: number, text: string): readonly (number | null)[] | null {
+  const calc = calcOf(prep);
+  const areas = calc.cellsNamed(index, text);
+  if (areas === null) return null;
+  const numbers: (number | null)[] = [];
+  for (const { sheet, top, left, bottom, right } of areas) {
+    for (let row = top; row <= Math.min(bottom, top + MOST_POINTS - 1); row++) {
+      for (let col = left; col <= Math.min(right, left + MOST_POINTS - 1); col++) {
+        const value = orNull(() => calc.model.cell(sheet, row, col));
+        numbers.push(typeof value === 'number' ? value : null);
+      }
+    }
+  }
+  return numbers;
+}
+
+/** Null for a value the calculator does not work from. */
+function orNull<T>(work: () => T): T | null {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof Unsupported) return null;
+    throw error;
+  }
+}
+
+// ---- Looks ------------------------------------------------------------------------------------------------------------
+
+/** A table's look under a cell's own: it shows wherever the cell is as plain as the workbook's first format. */
+export function tabled(base: Look, table: TableLook, plain: Look): Look {
+  const set = Object.entries(table.font).filter(([name]) => {
+    const property = name as keyof LaidFont;
+    return base.font[property] === plain.font[property];
+  });
+  const ownFill = base.fill !== null && base.fill !== plain.fill;
+  const { left, right, top, bottom } = base.border;
+  return {
+    ...base,
+    font: fontWith(base.font, Object.fromEntries(set)),
+    fill: ownFill || table.fill === undefined ? base.fill : table.fill,
+    border: {
+      left: left ?? table.border.left ?? null,
+      right: right ?? table.border.right ?? null,
+      top: top ?? table.border.top ?? null,
+      bottom: bottom ?? table.border.bottom ?? null,
+    },
+  };
+}
+
+/** A colour rule's look over a cell's. */
+export function ruledLook(base: Look, { font, fill, border, bar, icon }: RuleLook): DrawnLook {
+  const { left, right, top, bottom } = { ...base.border, ...border };
+  return {
+    ...base,
+    font: fontWith(base.font, font),
+    fill: fill === undefined ? base.fill : fill === 'none' ? null : fill,
+    border: { left, right, top, bottom },
+    ...(bar && { bar }),
+    ...(icon && { icon }),
+  };
+}
+
+/** "none" takes an underline away. */
+const fontWith = (font: Look['font'], laid: LaidFont): Look['font'] => ({
+  ...font,
+  ...laid,
+  underline: laid.underline === undefined ? font.underline : laid.underline === 'none' ? null : laid.underline,
+});

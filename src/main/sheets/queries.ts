@@ -1,0 +1,229 @@
+/**
+ * The read-only questions about a sheet's cells: where the keyboard's jumps land, the totals of a block, its cells for the
+ * tools and for other programs, text found, and a tab's colour.
+ */
+import type { FindHit, Totals } from '../../bridge/types.ts';
+import { formatValue } from '../../xlsx/numbers/numfmt.ts';
+import type { Today } from '../../xlsx/numbers/types.ts';
+import { categoryOf } from '../../xlsx/numbers/typing.ts';
+import { resolveColor } from '../../xlsx/read/looks.ts';
+import { applySplices, textOf } from '../../xlsx/read/parts.ts';
+import { formatCodeOf } from '../../xlsx/read/styles.ts';
+import { findTag } from '../../xlsx/read/tags.ts';
+import type { Area, CellPlace, CellRecord, Look, PackageView } from '../../xlsx/read/types.ts';
+import { readTabColor } from '../../xlsx/read/view.ts';
+import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
+import { cellsAt, isFilled, type SheetCells } from './cells.ts';
+import type { BlockCell, CopyCell, PreparedView } from './types.ts';
+import { heldValue } from './values.ts';
+
+// ---- The keyboard's jumps ---------------------------------------------------------------------------------------------
+
+/** Where Ctrl+arrow lands. */
+export function jumpFrom(prep: PreparedView, index: number, row: number, col: number, dir: Direction): CellPlace {
+  const cells = cellsAt(prep, index);
+  return cells === null ? { row, col } : jump(cells.jumps, row, col, dir);
+}
+
+/** Ctrl+A's first choice: the filled block round a cell. */
+export function regionAround(prep: PreparedView, index: number, row: number, col: number): Area {
+  const cells = cellsAt(prep, index);
+  return cells === null ? { top: row, left: col, bottom: row, right: col } : region(cells.jumps, row, col);
+}
+
+/** Where Ctrl+End lands. */
+export function lastCellOf(prep: PreparedView, index: number): CellPlace {
+  const sheet = prep.reader.sheet(index);
+  return sheet === null ? { row: 1, col: 1 } : lastCell(sheet.text, sheet);
+}
+
+// ---- Totals -------------------------------------------------------------------------------------------------------------
+
+/** Blocks with more rows than this are added up from the values kept of the whole sheet. */
+const MANY_ROWS = 2000;
+
+type Sum = { count: number; numbers: number; sum: number; error: boolean; first: CellRecord | null };
+
+/** What Excel's status bar says of a selection; null for fewer than two cells that hold something. */
+export function totalsOf(prep: PreparedView, index: number, area: Area): Totals | null {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return null;
+  const { count, numbers, sum, error, first } =
+    area.bottom - area.top < MANY_ROWS ? sumOfCells(cells, area) : sumOfValues(cells, area);
+  if (count < 2) return null;
+  if (first === null || error) return { count, sum: null, average: null };
+  const { reader, book } = prep;
+  const code = formatCodeOf(reader.styles, first.s, reader.locale);
+  const drawn = (value: number): string =>
+    formatValue(value, code, { locale: reader.locale, date1904: book.date1904 }).text;
+  return { count, sum: drawn(sum), average: drawn(sum / numbers) };
+}
+
+function sumOfCells(cells: SheetCells, area: Area): Sum {
+  const total: Sum = { count: 0, numbers: 0, sum: 0, error: false, first: null };
+  for (const cell of cells.block(area)) {
+    if (!isFilled(cell)) continue;
+    total.count++;
+    const value = cell.t === 'n' && cell.v ? Number(cell.v) : Number.NaN;
+    if (cell.t === 'e') total.error = true;
+    if (!Number.isFinite(value)) continue;
+    total.first ??= cell;
+    total.numbers++;
+    total.sum += value;
+  }
+  return total;
+}
+
+function sumOfValues(cells: SheetCells, area: Area): Sum {
+  const total: Sum = { count: countIn(cells.jumps.byCol, area), numbers: 0, sum: 0, error: false, first: null };
+  cells.values.values.each(area, (row, col, value) => {
+    if (typeof value === 'number') {
+      total.first ??= cells.at(row, col);
+      total.numbers++;
+      total.sum += value;
+    } else if (typeof value === 'object' && value.kind === 'error') total.error = true;
+  });
+  return total;
+}
+
+function countIn(columns: ReadonlyMap<number, readonly number[]>, { top, left, bottom, right }: Area): number {
+  let count = 0;
+  for (const [col, rows] of columns) {
+    if (col >= left && col <= right) for (const row of rows) if (row >= top && row <= bottom) count++;
+  }
+  return count;
+}
+
+// ---- Blocks -------------------------------------------------------------------------------------------------------------
+
+const DAY = 86_400_000;
+
+/** The day of a serial as Excel counts, which has a 29 February 1900. */
+export function dateParts(serial: number, date1904: boolean): Today {
+  const day = Math.floor(serial);
+  if (!date1904 && day === 60) return { y: 1900, m: 2, d: 29 };
+  const from = date1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, day < 60 ? 31 : 30);
+  const date = new Date(from + day * DAY);
+  return { y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() };
+}
+
+/** The cells the file has in a block, by "row:col". */
+export function blockCells(prep: PreparedView, index: number, area: Area): ReadonlyMap<string, BlockCell> {
+  const found = new Map<string, BlockCell>();
+  const cells = cellsAt(prep, index);
+  if (cells === null) return found;
+  for (const cell of cells.block(area)) {
+    const { font, fill } = lookOf(prep, cell);
+    const value = heldValue(prep, cells, cell);
+    found.set(`${cell.row}:${cell.col}`, {
+      value,
+      shown: prep.reader.display(cells.sheet, cell)?.text ?? '',
+      date: value.kind === 'n' && showsDay(prep, cell.s) ? dateParts(value.v, prep.book.date1904) : null,
+      fill: argb(fill),
+      font: argb(font.color),
+      look: JSON.stringify([font.bold, font.italic, font.underline !== null, font.color, font.size, font.name, fill]),
+    });
+  }
+  return found;
+}
+
+const lookOf = ({ looks }: PreparedView, { s }: CellRecord): Look => (looks[s] ?? looks[0]) as Look;
+
+const argb = (colour: string | null): string | null => (colour === null ? null : `FF${colour.slice(1).toUpperCase()}`);
+
+/** Whether a format shows a day or a year; a time alone is no date. */
+function showsDay({ reader }: PreparedView, style: number): boolean {
+  const code = formatCodeOf(reader.styles, style, reader.locale);
+  return categoryOf(code) === 'date' && /[dy]/i.test(code.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ''));
+}
+
+/** The most cells one copy hands to other programs. */
+export const MAX_COPY_CELLS = 200_000;
+
+const EMPTY: CopyCell = { text: '' };
+
+/** A block row by row as other programs take it from the clipboard. */
+export function copyBlock(prep: PreparedView, index: number, area: Area): readonly (readonly CopyCell[])[] {
+  const { top, left, bottom, right } = area;
+  const grid = Array.from({ length: bottom - top + 1 }, () => Array.from({ length: right - left + 1 }, () => EMPTY));
+  const cells = cellsAt(prep, index);
+  if (cells === null) return grid;
+  for (const cell of cells.block(area)) {
+    const { font, fill, align } = lookOf(prep, cell);
+    const shown = prep.reader.display(cells.sheet, cell);
+    const { horizontal } = align;
+    (grid[cell.row - top] as CopyCell[])[cell.col - left] = {
+      text: shown?.text ?? '',
+      bold: font.bold,
+      italic: font.italic,
+      underline: font.underline !== null,
+      color: font.color.toUpperCase() === '#000000' ? null : font.color,
+      fill,
+      right: horizontal === 'right' || (horizontal === 'general' && shown?.kind === 'number'),
+    };
+  }
+  return grid;
+}
+
+// ---- Finding ------------------------------------------------------------------------------------------------------------
+
+export type FindOptions = { readonly limit?: number };
+
+/** The cells of the visible sheets whose shown text holds the query, letters in either case. */
+export function find(
+  prep: PreparedView,
+  query: string,
+  { limit = 500 }: FindOptions = {},
+): { readonly hits: readonly FindHit[]; readonly more: boolean } {
+  const wanted = query.toLowerCase();
+  const hits: FindHit[] = [];
+  if (wanted === '') return { hits, more: false };
+  for (const { index, name, state } of prep.book.sheets) {
+    const cells = state === 'visible' ? cellsAt(prep, index) : null;
+    if (cells === null) continue;
+    for (const cell of cells.block({ top: 1, left: 1, bottom: 1_048_576, right: 16_384 })) {
+      const text = prep.reader.display(cells.sheet, cell)?.text ?? '';
+      if (!text.toLowerCase().includes(wanted)) continue;
+      if (hits.length >= limit) return { hits, more: true };
+      hits.push({ sheet: index, sheetName: name, ref: cell.ref, row: cell.row, col: cell.col, text });
+    }
+  }
+  return { hits, more: false };
+}
+
+// ---- Tabs ---------------------------------------------------------------------------------------------------------------
+
+/** The colour a tab is painted in; null for none. */
+export function tabColourOf(prep: PreparedView, index: number): string | null {
+  const { book, reader, theme, kept } = prep;
+  const info = book.sheets[index];
+  if (info === undefined || info.part === null || info.type !== 'worksheet') return null;
+  let colour = kept.tabs.get(info.part);
+  if (colour === undefined) {
+    const tab = readTabColor(findTag(headOf(book.pkg, info.part), 'tabColor')?.attrs ?? null);
+    colour = tab === null ? null : resolveColor(tab, { theme, indexed: reader.styles.indexed });
+    kept.tabs.set(info.part, colour);
+  }
+  return colour;
+}
+
+const CELLS = 'sheetData';
+
+/** What stands before a sheet's cells. Every tab is asked for at once, so their cells are not even decoded for it. */
+function headOf(pkg: PackageView, part: string): string {
+  const changed = pkg.changed?.(part) ?? null;
+  if (changed !== null && changed.base !== null) {
+    const end = changed.base.indexOf(CELLS);
+    const inHead = changed.splices.filter(splice => end < 0 || splice.end <= end);
+    return applySplices(end < 0 ? changed.base : changed.base.slice(0, end), inHead);
+  }
+  const bytes = changed === null && pkg.has(part) ? pkg.read(part) : null;
+  for (let size = 1 << 14; bytes !== null && size < bytes.length; size *= 8) {
+    const head = textOf(bytes.subarray(0, size));
+    const end = head.indexOf(CELLS);
+    if (end >= 0) return head.slice(0, end);
+  }
+  const text = changed?.text() ?? textOf(bytes);
+  const end = text.indexOf(CELLS);
+  return end < 0 ? text : text.slice(0, end);
+}

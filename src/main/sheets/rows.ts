@@ -1,0 +1,258 @@
+/**
+ * The rows the grid asks for: for every cell that draws anything its look, the text exactly as Excel shows it in the room
+ * the cell has, and what else the grid needs to draw it. What tables, colour rules and sparklines lay over cells is in
+ * the looks already.
+ */
+import type { Cell, DrawnLook, RowCells, SparkDraw } from '../../bridge/types.ts';
+import { numberText } from '../../xlsx/calc/showformulas.ts';
+import { shownFormula } from '../../xlsx/calc/typedformula.ts';
+import { cellWidth } from '../../xlsx/display/fit.ts';
+import type { ColourRules, RuleLook, TableLook } from '../../xlsx/display/types.ts';
+import { formatValue } from '../../xlsx/numbers/numfmt.ts';
+import type { CellWidth } from '../../xlsx/numbers/types.ts';
+import { extent } from '../../xlsx/read/geometry.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import { textIn } from '../../xlsx/read/strings.ts';
+import { numberIn } from '../../xlsx/read/tags.ts';
+import type { CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
+import { cellIn, cellsAt, type SheetCells } from './cells.ts';
+import { warningsIn } from './checks.ts';
+import { geometryOf } from './layout.ts';
+import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './overlays.ts';
+import type { PreparedView, SheetGeometry } from './types.ts';
+
+/** The most rows one request answers. */
+export const MAX_ROWS = 2000;
+
+export function sheetRows(prep: PreparedView, index: number, first: number, last: number): RowCells {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return [];
+  const from = Math.max(1, Math.floor(first) || 1);
+  const to = Math.min(Math.floor(last) || from, from + MAX_ROWS - 1);
+  if (to < from) return [];
+
+  const { reader } = prep;
+  const { sheet } = cells;
+  const widthOf = widthsOn(prep, geometryOf(prep, index, sheet));
+  const laid = laidOver(prep, index, cells, from, to);
+  const styleOf = (row: number, col: number, format: number): number | DrawnLook => {
+    const over = laid?.get(row)?.get(col);
+    return over === undefined ? format : drawnLook(prep, format, over);
+  };
+
+  const drawn = new Map<number, Cell[]>();
+  for (const entry of cells.entries(from, to)) {
+    const sent: Cell[] = [];
+    for (const cell of cells.cellsIn(entry)) {
+      const { row, col, s } = cell;
+      const over = laid?.get(row)?.get(col);
+      const shown = reader.display(sheet, cell, widthOf(cell));
+      if (sheet.views.showFormulas) {
+        const text = formulaViewText(prep, cells, cell, shown);
+        if (text === '' && s === 0 && over === undefined) continue;
+        sent.push([col, styleOf(row, col, s), text, text === '' ? 'blank' : 'formula', null, -1, '', false]);
+      } else if (shown !== null) {
+        sent.push(shownCell(prep, cell, shown, styleOf(row, col, s), over?.rule, widthOf));
+      } else if (s !== 0 || over !== undefined) {
+        sent.push(lookAlone(col, styleOf(row, col, s)));
+      }
+    }
+    drawn.set(entry.r, sent);
+  }
+
+  if (laid !== null) {
+    for (const [row, places] of laid) {
+      const known = cells.row(row);
+      const format = cells.entry(row)?.style ?? null;
+      const sent = drawn.get(row) ?? [];
+      for (const col of places.keys()) {
+        if (cellIn(known, col) === null) {
+          sent.push(lookAlone(col, styleOf(row, col, format ?? cells.columnFormat(col))));
+        }
+      }
+      drawn.set(
+        row,
+        sent.sort((a, b) => a[0] - b[0]),
+      );
+    }
+  }
+
+  for (const { row, col } of warningsIn(prep, cells, from, to)) {
+    const sent = drawn.get(row);
+    const at = sent?.findIndex(cell => cell[0] === col) ?? -1;
+    const cell = sent?.[at];
+    if (sent !== undefined && cell !== undefined) sent[at] = [...cell.slice(0, 8), true] as unknown as Cell;
+  }
+  const rows = [...drawn];
+  return laid === null ? rows : rows.sort((a, b) => a[0] - b[0]);
+}
+
+const lookAlone = (col: number, style: number | DrawnLook): Cell => [col, style, '', 'blank', null, -1, '', false];
+
+function shownCell(
+  { book, reader }: PreparedView,
+  cell: CellRecord,
+  shown: ShownCell,
+  style: number | DrawnLook,
+  rule: RuleLook | undefined,
+  widthOf: (cell: CellRecord) => CellWidth,
+): Cell {
+  const { text, kind, color, fill, hashes } = shown;
+  if (rule?.hideValue) return [cell.col, style, '', kind, null, -1, '', false];
+  const fillAt = fill?.at ?? -1;
+  const fillChar = fill?.ch ?? '';
+  if (rule?.numFmt === undefined || kind !== 'number') {
+    return [cell.col, style, text, kind, color, fillAt, fillChar, hashes];
+  }
+  const again = formatValue(Number(cell.v), rule.numFmt, {
+    locale: reader.locale,
+    date1904: book.date1904,
+    width: widthOf(cell),
+  });
+  const now = again.hashes ? '#'.repeat(Math.max(1, text.length)) : again.text;
+  return [cell.col, style, now, kind, again.color, fillAt, fillChar, hashes];
+}
+
+/** The room of each cell: its column's, or that of every column of the merged area it begins. */
+function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry): (cell: CellRecord) => CellWidth {
+  // A screen has few widths and sizes.
+  const known = new Map<string, CellWidth>();
+  return ({ row, col, s }) => {
+    const merged = merges.size === 0 ? undefined : merges.get(`${row}:${col}`);
+    let px = colPx(col);
+    if (merged !== undefined) {
+      px = 0;
+      for (let at = merged.left; at <= merged.right; at++) px += colPx(at);
+    }
+    const sizePt = (looks[s] ?? looks[0])?.font.size ?? 11;
+    const key = `${px} ${sizePt}`;
+    let width = known.get(key);
+    if (width === undefined) known.set(key, (width = cellWidth(px, { dpr, sizePt })));
+    return width;
+  };
+}
+
+// ---- What lies over the cells ---------------------------------------------------------------------------------------
+
+type Laid = { table?: TableLook; rule?: RuleLook; spark?: SparkDraw };
+
+/** By row, then column. */
+type LaidPlaces = Map<number, Map<number, Laid>>;
+
+/** Null where nothing lies over any place of the run. */
+function laidOver(
+  prep: PreparedView,
+  index: number,
+  cells: SheetCells,
+  first: number,
+  last: number,
+): LaidPlaces | null {
+  const places: LaidPlaces = new Map();
+  const at = (row: number, col: number): Laid => {
+    let line = places.get(row);
+    if (line === undefined) places.set(row, (line = new Map()));
+    let laid = line.get(col);
+    if (laid === undefined) line.set(col, (laid = {}));
+    return laid;
+  };
+  for (const { area, engine } of tablesOf(prep, index)) {
+    for (let row = Math.max(first, area.top); row <= Math.min(last, area.bottom); row++) {
+      for (let col = area.left; col <= area.right; col++) {
+        const look = places.get(row)?.get(col) === undefined ? engine.look(row, col) : null;
+        if (look !== null) at(row, col).table = withoutBeatenLines(prep, cells, look, row, col);
+      }
+    }
+  }
+  const rules = rulesOf(prep, index, cells.sheet);
+  const looks = rules?.forRows(first, last, reachOf(rules, cells)) ?? new Map<string, RuleLook>();
+  for (const [key, rule] of looks) at(...placeOf(key)).rule = rule;
+  for (const [key, spark] of sparksOf(prep, index, cells.sheet)) {
+    const [row, col] = placeOf(key);
+    if (row >= first && row <= last) at(row, col).spark = spark;
+  }
+  return places.size === 0 ? null : places;
+}
+
+function placeOf(key: string): [row: number, col: number] {
+  const colon = key.indexOf(':');
+  return [Number(key.slice(0, colon)), Number(key.slice(colon + 1))];
+}
+
+/** A rule over whole rows is drawn as far as the sheet is used, or a screen's width. */
+const reachOf = ({ rules }: ColourRules, { sheet }: SheetCells): number =>
+  rules
+    .flatMap(({ areas }) => areas)
+    .filter(({ left, right }) => right - left < 1024)
+    .reduce((reach, { right }) => Math.max(reach, right), Math.max(64, extent(sheet, parseRange).maxCol));
+
+const FACING = [
+  ['left', 0, -1, 'right'],
+  ['right', 0, 1, 'left'],
+  ['top', -1, 0, 'bottom'],
+  ['bottom', 1, 0, 'top'],
+] as const;
+
+/** Of the edge two cells share, a cell's own line beats a table's. */
+function withoutBeatenLines(
+  { looks }: PreparedView,
+  cells: SheetCells,
+  look: TableLook,
+  row: number,
+  col: number,
+): TableLook {
+  const beaten = FACING.filter(([side, down, across, facing]) => {
+    const other = look.border[side] === undefined ? null : cells.at(row + down, col + across);
+    return other !== null && looks[other.s]?.border[facing] != null;
+  }).map(([side]) => side as string);
+  if (beaten.length === 0) return look;
+  return {
+    ...look,
+    border: Object.fromEntries(Object.entries(look.border).filter(([side]) => !beaten.includes(side))),
+  };
+}
+
+function drawnLook({ looks }: PreparedView, format: number, { table, rule, spark }: Laid): DrawnLook {
+  const plain = looks[0] as Look;
+  let look: DrawnLook = looks[format] ?? plain;
+  if (table !== undefined) look = tabled(look, table, plain);
+  if (rule !== undefined) look = ruledLook(look, rule);
+  return spark === undefined ? look : { ...look, spark };
+}
+
+// ---- A sheet shown with its formulas --------------------------------------------------------------------------------
+
+export function formulaViewText(
+  prep: PreparedView,
+  cells: SheetCells,
+  cell: CellRecord,
+  shown: ShownCell | null,
+): string {
+  const formula = isHidden(prep, cells, cell)
+    ? null
+    : (cells.formulas.own(cell) ?? cells.formulas.olderArray(cell)?.text ?? null);
+  if (formula !== null) return shownFormula(formula);
+  if (shown === null) return '';
+  const { v, t, is } = cell;
+  switch (t) {
+    case 's':
+      return prep.reader.strings.texts[Number(v)] ?? '';
+    case 'inlineStr':
+      return is === null ? '' : textIn(cell.own ?? cells.sheet.text, is[0], is[1]);
+    case 'str':
+    case 'e':
+      return v ?? '';
+    case 'b':
+      return v === '1' || v === 'true' ? 'TRUE' : 'FALSE';
+    default: {
+      const number = numberIn(v);
+      return number === null ? (v ?? '') : numberText(number);
+    }
+  }
+}
+
+/** The cell's formula is kept from sight: the sheet is locked, and the cell's format hides it then. */
+export const isHidden = (
+  { reader }: PreparedView,
+  cells: SheetCells,
+  { row, col }: { readonly row: number; readonly col: number },
+): boolean => cells.lock.on && reader.styles.xfs[cells.formatAt(row, col)]?.hidden === true;

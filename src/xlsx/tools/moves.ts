@@ -1,0 +1,203 @@
+/**
+ * Where the keyboard's jumps land, as Excel's do: Ctrl+arrow, Ctrl+A's first choice and Ctrl+End.
+ *
+ * A cell is filled when it holds a value or a formula, be it one that shows nothing; a format alone does not fill it. The
+ * index is made once for a sheet and told which cells of a row are filled when that row changes.
+ */
+import { cellsOf, parseRef } from '../read/sheet.ts';
+import type { Area, CellPlace, RowEntry, ScannedSheet } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
+
+export { MAX_COL, MAX_ROW };
+
+export type Direction = 'up' | 'down' | 'left' | 'right';
+
+/** Asked of every line passed over, so a sheet whose unnamed rows are all hidden needs no list of them. */
+export type HiddenLines = { readonly has: (line: number) => boolean };
+
+export type JumpIndex = {
+  /** A row's filled columns and a column's filled rows, ascending. */
+  readonly byRow: Map<number, readonly number[]>;
+  readonly byCol: Map<number, number[]>;
+  readonly hiddenRows: HiddenLines;
+  readonly hiddenCols: HiddenLines;
+  /** By the rows and by the columns they cover. */
+  readonly mergesByRow: LineAreas;
+  readonly mergesByCol: LineAreas;
+};
+
+export function cellIndex(
+  filled: Iterable<CellPlace>,
+  hiddenRows: HiddenLines,
+  hiddenCols: HiddenLines,
+  merges: readonly Area[],
+): JumpIndex {
+  const byRow = new Map<number, number[]>();
+  const byCol = new Map<number, number[]>();
+  for (const { row, col } of filled) {
+    listAt(byRow, row).push(col);
+    listAt(byCol, col).push(row);
+  }
+  for (const list of [...byRow.values(), ...byCol.values()]) ascending(list);
+  return {
+    byRow,
+    byCol,
+    hiddenRows,
+    hiddenCols,
+    mergesByRow: new LineAreas(merges, ({ top, bottom }) => [top, bottom]),
+    mergesByCol: new LineAreas(merges, ({ left, right }) => [left, right]),
+  };
+}
+
+/** Takes in what a row holds now; `cols` ascend. */
+export function refill({ byRow, byCol }: JumpIndex, row: number, cols: readonly number[]): void {
+  const before = byRow.get(row) ?? NONE;
+  for (const col of before) {
+    if (holdsBetween(cols, col, col)) continue;
+    const rows = listAt(byCol, col);
+    rows.splice(firstFrom(rows, row), 1);
+  }
+  for (const col of cols) {
+    if (holdsBetween(before, col, col)) continue;
+    const rows = listAt(byCol, col);
+    rows.splice(firstFrom(rows, row), 0, row);
+  }
+  if (cols.length > 0) byRow.set(row, cols);
+  else byRow.delete(row);
+}
+
+export const isFilled = ({ byRow }: JumpIndex, row: number, col: number): boolean =>
+  holdsBetween(byRow.get(row) ?? NONE, col, col);
+
+/** Where Ctrl+arrow lands. */
+export function jump(index: JumpIndex, row: number, col: number, direction: Direction): CellPlace {
+  const upright = direction === 'up' || direction === 'down';
+  const step = direction === 'down' || direction === 'right' ? 1 : -1;
+  const land = (line: number): CellPlace => (upright ? { row: line, col } : { row, col: line });
+  const from = upright ? row : col;
+  const edge = step < 0 ? 1 : upright ? MAX_ROW : MAX_COL;
+  const hidden = upright ? index.hiddenRows : index.hiddenCols;
+  const filled = (upright ? index.byCol.get(col) : index.byRow.get(row)) ?? NONE;
+
+  /** The nearest line from one on that way that shows; null past the edge. */
+  const shownFrom = (line: number): number | null => {
+    for (let at = line; (edge - at) * step >= 0; at += step) if (!hidden.has(at)) return at;
+    return null;
+  };
+  const holds = (line: number): boolean => holdsBetween(filled, line, line);
+
+  let next = shownFrom(from + step);
+  if (next === null) return land(from);
+  if (holds(from) && holds(next)) {
+    let last = next;
+    for (next = shownFrom(last + step); next !== null && holds(next); next = shownFrom(last + step)) last = next;
+    return land(last);
+  }
+  const start = step > 0 ? firstFrom(filled, from + 1) : firstFrom(filled, from) - 1;
+  for (let at = start; at >= 0 && at < filled.length; at += step) {
+    if (!hidden.has(filled[at]!)) return land(filled[at]!);
+  }
+  let last = edge;
+  while (last !== from && hidden.has(last)) last -= step;
+  return land(last);
+}
+
+/** The block of filled cells round a cell. A merged area whose first cell is filled counts as filled all over. */
+export function region(index: JumpIndex, row: number, col: number): Area {
+  let [top, left, bottom, right] = [row, col, row, col];
+  const rowHolds = (line: number): boolean =>
+    line >= 1 &&
+    line <= MAX_ROW &&
+    (holdsBetween(index.byRow.get(line) ?? NONE, left - 1, right + 1) ||
+      index.mergesByRow.some(line, area => area.left <= right + 1 && area.right >= left - 1 && isMergeFilled(area)));
+  const colHolds = (line: number): boolean =>
+    line >= 1 &&
+    line <= MAX_COL &&
+    (holdsBetween(index.byCol.get(line) ?? NONE, top - 1, bottom + 1) ||
+      index.mergesByCol.some(line, area => area.top <= bottom + 1 && area.bottom >= top - 1 && isMergeFilled(area)));
+  const isMergeFilled = (area: Area): boolean => isFilled(index, area.top, area.left);
+
+  for (let size = -1; size !== bottom - top + right - left; ) {
+    size = bottom - top + right - left;
+    while (rowHolds(top - 1)) top--;
+    while (rowHolds(bottom + 1)) bottom++;
+    while (colHolds(left - 1)) left--;
+    while (colHolds(right + 1)) right++;
+  }
+  return { top, left, bottom, right };
+}
+
+/** Where Ctrl+End lands: the last row and the last column with a cell in the file, a format alone counting. */
+export function lastCell(text: string, scan: Pick<ScannedSheet, 'rows'>): CellPlace {
+  let last = { row: 1, col: 1 };
+  for (const row of scan.rows) {
+    const col = lastCol(text, row);
+    if (col > 0) last = { row: Math.max(last.row, row.r), col: Math.max(last.col, col) };
+  }
+  return last;
+}
+
+/** A row's last column with a cell; 0 for none. A row's cells stand in order, so its last tag is enough to read. */
+function lastCol(text: string, row: RowEntry): number {
+  if (row.empty) return 0;
+  const source = row.own ?? text;
+  const at = source.lastIndexOf('<c r="', row.end);
+  const end = at < row.start ? -1 : source.indexOf('"', at + 6);
+  const place = end < 0 ? null : parseRef(source.slice(at + 6, end));
+  return place?.col ?? cellsOf(text, row).reduce((most, cell) => Math.max(most, cell.col), 0);
+}
+
+// ---- Lists ------------------------------------------------------------------------------------------------------------
+
+const NONE: readonly number[] = [];
+
+function listAt<K, T>(lists: Map<K, T[]>, key: K): T[] {
+  let list = lists.get(key);
+  if (list === undefined) lists.set(key, (list = []));
+  return list;
+}
+
+function ascending(list: number[]): void {
+  if (list.some((one, at) => at > 0 && one < list[at - 1]!)) list.sort((a, b) => a - b);
+}
+
+/** The place of the first number that is `least` or more. */
+function firstFrom(list: readonly number[], least: number): number {
+  let low = 0;
+  let high = list.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (list[middle]! < least) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+function holdsBetween(list: readonly number[], first: number, last: number): boolean {
+  const found = list[firstFrom(list, first)];
+  return found !== undefined && found <= last;
+}
+
+/** Areas found by a line they cover; the few that cover very many lines are kept by themselves. */
+class LineAreas {
+  readonly #lines = new Map<number, Area[]>();
+  readonly #long: Area[] = [];
+  readonly #span: (area: Area) => readonly [first: number, last: number];
+
+  constructor(areas: readonly Area[], span: (area: Area) => readonly [number, number]) {
+    this.#span = span;
+    for (const area of areas) {
+      const [first, last] = span(area);
+      if (last - first > 1000) this.#long.push(area);
+      else for (let line = first; line <= last; line++) listAt(this.#lines, line).push(area);
+    }
+  }
+
+  some(line: number, test: (area: Area) => boolean): boolean {
+    const covers = (area: Area): boolean => {
+      const [first, last] = this.#span(area);
+      return first <= line && line <= last;
+    };
+    return this.#lines.get(line)?.some(test) === true || this.#long.some(area => covers(area) && test(area));
+  }
+}
