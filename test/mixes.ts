@@ -3,8 +3,9 @@
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import type { RailResult, SheetInfo } from '../src/xlsx/rail/types.ts';
+import type { RailResult, Refusal, SheetInfo } from '../src/xlsx/rail/types.ts';
 import { cellsOf } from '../src/xlsx/read/sheet.ts';
+import type { Area } from '../src/xlsx/read/types.ts';
 
 export type Random = {
   /** A whole number from 0 to less than `below`. */
@@ -65,6 +66,64 @@ export function somewhere(
 
 export const worksheets = (rail: Rail): SheetInfo[] => rail.sheetsNow().filter(sheet => sheet.type === 'worksheet');
 
+const LOOKS: readonly (readonly [attribute: string, to: string | number | boolean])[] = [
+  ['bold', true],
+  ['bold', false],
+  ['italic', true],
+  ['underline', true],
+  ['color', 'C00000'],
+  ['fill', 'FFF2CC'],
+  ['fill', 'none'],
+  ['numFmt', 4],
+  ['numFmt', 14],
+  ['numFmtCode', '0.000 "kg"'],
+  ['border', 'outline:medium:auto'],
+  ['border', 'all:thin:0070C0'],
+  ['border', 'none::'],
+  ['hAlign', 'center'],
+  ['vAlign', 'top'],
+  ['indent', 2],
+  ['wrap', true],
+  ['rotation', 45],
+  ['fontSize', 14],
+  ['fontName', 'Arial'],
+  ['locked', false],
+];
+
+const VIEWS: readonly (readonly [aspect: string, value: unknown])[] = [
+  ['zoom', 75],
+  ['zoom', 100],
+  ['gridlines', false],
+  ['gridlines', true],
+  ['headings', false],
+  ['formulas', true],
+  ['mode', 'pageBreakPreview'],
+  ['mode', 'normal'],
+  ['mapZoom', 80],
+  ['tab', { rgb: '70AD47' }],
+  ['tab', null],
+];
+
+/** A step on a small block of a sheet. */
+const onBlock =
+  (make: (rail: Rail, sheet: SheetInfo, block: Area, random: Random) => RailResult | Refusal): MixStep['make'] =>
+  (rail, random) => {
+    const sheets = worksheets(rail);
+    if (sheets.length === 0) return null;
+    const sheet = random.pick(sheets);
+    const { row, col } = somewhere(rail, sheet, random);
+    return make(
+      rail,
+      sheet,
+      { top: row, left: col, bottom: row + random.below(4), right: col + random.below(3) },
+      random,
+    );
+  };
+
+/** The whole rows or columns that a block lies in. */
+const wholeLines = (block: Area, random: Random): Area =>
+  random.below(2) === 0 ? { ...block, top: 1, bottom: 1_048_576 } : { ...block, left: 1, right: 16_384 };
+
 export const MIX_STEPS: readonly MixStep[] = [
   {
     name: 'type',
@@ -112,6 +171,54 @@ export const MIX_STEPS: readonly MixStep[] = [
       const at = axis === 'row' ? row : col;
       return rail.shiftLines(sheet.key, { axis, at, count: 1 + random.below(3), insert: random.below(3) > 0 });
     },
+  },
+  {
+    name: 'looks',
+    weight: 8,
+    make: onBlock((rail, sheet, block, random) => {
+      const [attribute, to] = random.pick(LOOKS);
+      return rail.format(sheet.key, random.below(5) === 0 ? wholeLines(block, random) : block, attribute, to);
+    }),
+  },
+  {
+    name: 'emptied',
+    weight: 4,
+    make: onBlock((rail, sheet, block, random) =>
+      rail.clear(sheet.key, random.below(5) === 0 ? wholeLines(block, random) : block),
+    ),
+  },
+  {
+    name: 'joined or separated',
+    weight: 3,
+    make: onBlock((rail, sheet, block, random) => {
+      if (random.below(3) === 0) return rail.separate(sheet.key, block);
+      return rail.join(sheet.key, block, { across: random.below(3) === 0, centre: random.below(2) === 0 });
+    }),
+  },
+  {
+    name: 'sizes',
+    weight: 4,
+    make: onBlock((rail, { key }, { top, left, bottom, right }, random) => {
+      switch (random.below(6)) {
+        case 0:
+          return rail.width(key, left, 1 + random.below(40));
+        case 1:
+          return rail.rowsChange(key, top, bottom, { height: 5 + random.below(60) });
+        case 2:
+          return rail.rowsChange(key, top, bottom, { fit: true });
+        case 3:
+          return rail.rowsChange(key, top, bottom, { hidden: random.below(3) > 0 });
+        case 4:
+          return rail.colsChange(key, left, right, { hidden: random.below(3) > 0 });
+        default:
+          return rail.colsFit(key, left, left);
+      }
+    }),
+  },
+  {
+    name: 'view',
+    weight: 3,
+    make: onBlock((rail, sheet, _, random) => rail.viewChange(sheet.key, ...random.pick(VIEWS))),
   },
 ];
 

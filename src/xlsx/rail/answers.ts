@@ -1,103 +1,76 @@
 /**
- * What the file itself says to each question of the rail. A feature that lets a person change the thing answers in its
- * place (`RailFeature.answers`).
+ * Who answers each question of the rail. What a feature can change is answered by its module, from the entries and the
+ * file; what no feature changes yet is answered from the file alone, until one answers in its place
+ * (`RailFeature.answers`).
  */
-import { objectsOf } from '../formula/reads.ts';
-import { namesOf } from '../formula/tables.ts';
-import { builtinCode } from '../numbers/numfmt.ts';
 import { parseRange } from '../read/sheet.ts';
-import { formatCodeOf } from '../read/styles.ts';
-import type { CellFormat, SheetLink } from '../read/types.ts';
+import type { SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import { cellOf, placeKey, scanOf } from './frame.ts';
-import { partOfSheet } from './identity.ts';
-import { kept, standing } from './state.ts';
-import type { Questions, RailState, Styled, StyledCell } from './types.ts';
+import { namesIn } from '../tools/names.ts';
+import { BAG_REL, tickComplements, withTick } from '../write/ticks.ts';
+import { clearedNow } from './clear.ts';
+import { listProblem, ruleAtNow, ruleProblem } from './entryrules.ts';
+import { defaultWidthOf } from './formatchecks.ts';
+import { scanOf } from './frame.ts';
+import { mergesNow } from './joins.ts';
+import { bookLockNow, lockedCell, lockOfPart, lockStops } from './locks.ts';
+import { showsNeed } from './looks.ts';
+import { codeMadeFor, numberFormatNow, numberFormatSetSince } from './numfmt.ts';
+import { autoRows } from './rowfit.ts';
+import { colsNow, rowsNow } from './rowsnow.ts';
+import { rowsOverlay, siftedBlocks, tablesOn } from './sifts.ts';
+import { kept, original } from './state.ts';
+import { needAt, styled } from './styled.ts';
+import type { Questions } from './types.ts';
 
-/** The cell format with an index; the first where the index names none. */
-export const formatAt = (rail: RailState, s: number): CellFormat => {
-  const { xfs } = rail.reader.styles;
-  return xfs[s] ?? (xfs[0] as CellFormat);
-};
-
-/** How the cells look that something was typed into, when nothing else changes a look. */
-const typedLooks = kept<Styled>(['values', 'looks', 'frame'], rail => {
-  const cells = new Map<string, StyledCell>();
-  for (const value of standing(rail, 'value')) {
-    const { sheet, part, row, col, ref, need } = value;
-    const { exists, cell, styleFrom } = cellOf(rail, part, row, col);
-    const format = formatAt(rail, styleFrom);
-    const changes =
-      (need.numFmtId !== null && need.numFmtId !== format.numFmtId) ||
-      (need.quotePrefix !== null && !format.quotePrefix);
-    const place = { sheet, part, row, col, ref, exists, originalS: cell?.s ?? null, base: styleFrom };
-    cells.set(placeKey(part, row, col), { ...place, need: { ...need, base: styleFrom }, value, changes });
-  }
-  return { cells, cols: new Map(), rows: new Map() };
-});
-
-const objectsOfFile = kept([], rail => objectsOf(rail.book));
 const NOTHING = new Map<never, never>();
 
-export const FILE_ANSWERS: Questions = {
-  styled: typedLooks,
-  showsFormat: () => false,
-  numberFormatNow: (rail, sheet, row, col) => {
-    const part = partOfSheet(rail, sheet);
-    if (part === null) return { id: 0, code: 'General' };
-    const need = rail.ask.styled(rail).cells.get(placeKey(part, row, col))?.need;
-    const s = need?.base ?? cellOf(rail, part, row, col).styleFrom;
-    const id = need?.numFmtId ?? null;
-    if (id === null) return { id: formatAt(rail, s).numFmtId, code: formatCodeOf(rail.reader.styles, s, rail.locale) };
-    const code = rail.reader.styles.numFmts.get(id) ?? rail.ask.codeMadeFor(rail, id);
-    return { id, code: code ?? builtinCode(id, rail.reader.locale) };
-  },
-  numberFormatSetSince: () => false,
-  codeMadeFor: (rail, id) => rail.codesMade.get(id) ?? null,
-  clearedNow: () => NOTHING,
-  mergesNow: (rail, part) => scanOf(rail, part).merges,
-  lockedCell: (rail, part, row, col) => formatAt(rail, cellOf(rail, part, row, col).styleFrom).locked,
+const fileNames = kept([], rail =>
+  namesIn(original(rail, rail.book.workbookPart).text).map(({ name, scope, text, comment, hidden }) => {
+    return { name, scope, text, comment, hidden, key: `nm:f:${name.toLowerCase()}|${scope}`, made: false };
+  }),
+);
 
-  ruleAtNow: () => null,
-  listProblem: () => null,
-  ruleProblem: () => null,
+/** The numbers that the workbook's feature properties give tick boxes. */
+const fileTicks = kept<ReadonlySet<number>>([], rail => {
+  const bags = [...rail.rels.values()].find(
+    rel => rel.type === BAG_REL && !rel.external && rail.book.pkg.has(rel.target),
+  );
+  return tickComplements(bags && original(rail, bags.target).text);
+});
 
-  rowsOverlay: () => null,
-  siftedBlocks: () => [],
-  rowsNow: () => NOTHING,
-  autoRows: () => NOTHING,
-  colsNow: () => ({ touched: NOTHING, outline: NOTHING }),
-  defaultWidthOf: (rail, part) => scanOf(rail, part).format.defaultColWidth,
-  tablesOn: (rail, part) => {
-    const sheet = rail.book.sheets.find(one => one.part === part);
-    return objectsOfFile(rail)
-      .tables.filter(table => table.sheet === sheet?.index)
-      .map(table => ({
-        part: table.part,
-        name: table.displayName || table.name,
-        area: table.area,
-        header: table.headerRows > 0,
-      }));
-  },
+export const ANSWERS: Questions = {
+  styled,
+  showsFormat: (rail, part, row, col, attr, to) =>
+    showsNeed(rail, needAt(rail, styled(rail), part, row, col), attr, to),
+  numberFormatNow,
+  numberFormatSetSince,
+  codeMadeFor,
+  clearedNow,
+  mergesNow,
+  lockedCell,
+
+  ruleAtNow,
+  listProblem,
+  ruleProblem,
+
+  rowsOverlay,
+  siftedBlocks,
+  rowsNow,
+  autoRows,
+  colsNow,
+  defaultWidthOf,
+  tablesOn,
 
   shiftedFrame: () => ({ texts: NOTHING, steps: [], found: [] }),
 
-  namesNow: rail =>
-    [...namesOf(rail.book).values()].flat().map(({ name, scope, text }) => ({
-      name,
-      scope,
-      text,
-      comment: null,
-      hidden: false,
-      key: `nm:f:${name.toLowerCase()}|${scope}`,
-      made: false,
-    })),
+  namesNow: fileNames,
   namesChanged: (_rail, text) => ({ text, readers: [] }),
   summaryOn: () => null,
   whatIfMadeAt: () => null,
-  lockOfPart: () => null,
-  lockStops: () => null,
-  bookLockNow: () => ({ on: false, hash: null, legacy: false, windows: false, other: false }),
+  lockOfPart,
+  lockStops,
+  bookLockNow,
   linksNow: (rail, part) => {
     const rels = readRels(rail.book.pkg, part);
     const linkOf = ({ ref, rid, location, display, tooltip }: SheetLink) => ({
@@ -110,6 +83,6 @@ export const FILE_ANSWERS: Questions = {
     });
     return scanOf(rail, part).hyperlinks.map(linkOf);
   },
-  fileTicks: () => new Set(),
-  withTick: inner => inner,
+  fileTicks,
+  withTick,
 };

@@ -169,7 +169,7 @@ const inWhatIf = (ref: string): string =>
 const wholly = ({ area }: OlderBlock, { opening, array, arrayWhole }: CellQuestion): boolean =>
   opening === true || (!!array && covers(array, area)) || (!!arrayWhole && covers(arrayWhole, area));
 
-function cutsBlock(ref: string, { row, col, area }: OlderBlock): string {
+export function cutsBlock(ref: string, { row, col, area }: OlderBlock): string {
   const first = refOf(row, col);
   const block = areaRef(area);
   const is =

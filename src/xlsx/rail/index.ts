@@ -6,8 +6,9 @@
  * So taking a change back is writing without it, and with everything taken back the file comes out byte for byte.
  */
 import type { Area, OpenedBook } from '../read/types.ts';
-import { FILE_ANSWERS } from './answers.ts';
+import { ANSWERS } from './answers.ts';
 import { check } from './checks.ts';
+import { formattingFeatures, formattingMembers } from './formatting.ts';
 import { base, frame, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
 import { linesFeature, linesMembers } from './lines.ts';
@@ -47,18 +48,25 @@ import { list, showsAll, together, undo, undoAll, undoFeature, undoProblem } fro
 export { fromCalc, listOf, sheetRef, toCalc } from './words.ts';
 
 /** What makes up the rail. Features write and answer in this order. */
-const FEATURES: readonly RailFeature[] = [replayFeature, undoFeature, sheetsFeature, linesFeature];
+const FEATURES: readonly RailFeature[] = [
+  replayFeature,
+  undoFeature,
+  sheetsFeature,
+  linesFeature,
+  ...formattingFeatures,
+];
 
 export type Rail = ReturnType<typeof membersOf>;
 
 export const openRail = (book: OpenedBook, options: RailOptions = {}): Rail =>
-  membersOf(newState(book, options, FEATURES, FILE_ANSWERS));
+  membersOf(newState(book, options, FEATURES, ANSWERS));
 
 /** The rail as the session and the save know it: one object of operations over the state. */
 const membersOf = (rail: RailState) => ({
   ...railMembers(rail),
   ...sheetsMembers(rail),
   ...linesMembers(rail),
+  ...formattingMembers(rail),
 });
 
 const railMembers = (rail: RailState) => ({

@@ -21,7 +21,16 @@ import { writeCells } from './replaycells.ts';
 import { writeLines, writeWidths } from './replaylines.ts';
 import { hasNow, putText, removePart, SheetText, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
-import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from './types.ts';
+import type {
+  AnswerValue,
+  CellKey,
+  RailFeature,
+  RailState,
+  Replay,
+  SheetStepName,
+  StepName,
+  StyleNeed,
+} from './types.ts';
 
 /** The steps in their order, with what each writes. */
 export const STEPS: readonly StepName[] = [
@@ -107,9 +116,12 @@ export function parts(
 
 function writeStyles(rail: RailState, replay: Replay): void {
   const { cells, cols, rows } = replay.styled;
-  const needs = [...cells.values(), ...cols.values(), ...rows.values()].flatMap(({ changes, need }) =>
-    changes ? [need] : [],
-  );
+  // Cells that came to one look share its record, so each look is asked for once.
+  const wanted = new Set<StyleNeed>();
+  for (const looks of [cells.values(), [...cols.values()].flat(), [...rows.values()].flat()]) {
+    for (const { changes, need } of looks) if (changes) wanted.add(need);
+  }
+  const needs = [...wanted];
   if (needs.length === 0) return;
   const { stylesPart } = rail;
   if (!stylesPart) throw new Error('rail: a change needs a cell format and this workbook has no stylesheet');
@@ -119,7 +131,8 @@ function writeStyles(rail: RailState, replay: Replay): void {
     tick: Number.isFinite(tick) ? tick : 0,
     withTick: rail.ask.withTick,
   });
-  replay.indexOf = indexOf;
+  const formats = new Map(needs.map(need => [need, indexOf(need)]));
+  replay.indexOf = need => formats.get(need) ?? indexOf(need);
   putText(rail, replay, stylesPart, text);
 }
 

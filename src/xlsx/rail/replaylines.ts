@@ -20,11 +20,13 @@ const partsWith = (rail: RailState, ...kinds: readonly RailKind[]): Set<string> 
 
 export function writeLines(rail: RailState, replay: Replay): void {
   const { styled, indexOf } = replay;
-  for (const { part, line, need, changes } of styled.cols.values()) {
-    if (changes) linesOf(rail, replay, part).cols.set(line, indexOf(need));
-  }
-  for (const { part, line, need, changes } of styled.rows.values()) {
-    if (changes) linesOf(rail, replay, part).rows.set(line, indexOf(need));
+  for (const axis of ['cols', 'rows'] as const) {
+    for (const { part, first, last, need, changes } of [...styled[axis].values()].flat()) {
+      if (!changes) continue;
+      const formats = linesOf(rail, replay, part)[axis];
+      const format = indexOf(need);
+      for (let line = first; line <= last; line++) formats.set(line, format);
+    }
   }
   for (const part of partsWith(rail, 'merge', 'unmerge')) {
     linesOf(rail, replay, part).merges = rail.ask.mergesNow(rail, part);

@@ -655,10 +655,11 @@ export type StyledCell = {
   readonly changes: boolean;
 };
 
-export type StyledLine = {
+/** Neighbouring whole columns, or whole rows, that look the same. */
+export type StyledLines = {
   readonly part: string;
-  /** The column or row. */
-  readonly line: number;
+  readonly first: number;
+  readonly last: number;
   readonly base: number;
   readonly need: StyleNeed;
   readonly changes: boolean;
@@ -666,10 +667,11 @@ export type StyledLine = {
 
 /** How every cell, whole column and whole row looks that the standing entries touch. */
 export type Styled = {
-  /** Under `placeKey(part, row, col)`; lines under `lineKey(part, line)`. */
+  /** Under `placeKey(part, row, col)`. */
   readonly cells: ReadonlyMap<string, StyledCell>;
-  readonly cols: ReadonlyMap<string, StyledLine>;
-  readonly rows: ReadonlyMap<string, StyledLine>;
+  /** By part, in order. */
+  readonly cols: ReadonlyMap<string, readonly StyledLines[]>;
+  readonly rows: ReadonlyMap<string, readonly StyledLines[]>;
 };
 
 /** A cell that the standing clears empty. */
@@ -725,9 +727,32 @@ export type NameNow = Pick<NameElement, 'name' | 'scope' | 'text' | 'comment' | 
   readonly made: boolean;
 };
 
-/** What a locked sheet may stop. */
-export type LockedAct = 'insert-rows' | 'insert-columns' | 'delete-rows' | 'delete-columns' | Allowed;
-type Allowed = 'cells' | 'format' | 'columns' | 'rows' | 'links' | 'sort' | 'sift' | 'rules' | 'objects' | 'scenarios';
+/** A kind of change that a locked sheet may stop. */
+export type LockedAct =
+  | 'looks'
+  | 'columns'
+  | 'rows'
+  | 'insert-rows'
+  | 'insert-columns'
+  | 'delete-rows'
+  | 'delete-columns'
+  | 'link'
+  | 'unlink'
+  | 'sort'
+  | 'sift-use'
+  | 'sift-buttons'
+  | 'notes'
+  | 'things'
+  | 'chart'
+  | 'cases'
+  | 'join'
+  | 'rules'
+  | 'outline'
+  | 'subtotals'
+  | 'repeats'
+  | 'split'
+  | 'whatif'
+  | 'books';
 
 /**
  * What typing, the checks and the replay ask of the features. `answers.ts` answers each from the file; a feature that

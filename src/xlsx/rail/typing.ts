@@ -9,7 +9,6 @@ import type { Today, TypingLocale } from '../numbers/types.ts';
 import { categoryOf, interpret } from '../numbers/typing.ts';
 import { textIn, unescapeX } from '../read/strings.ts';
 import type { Area, CellRecord } from '../read/types.ts';
-import { formatAt } from './answers.ts';
 import { areaRef, blockOf, cellsIn, covers, inArea, meets, refOf, sameArea, wholeKind } from './areas.ts';
 import { type CellQuestion, cellProblem, check } from './checks.ts';
 import {
@@ -26,6 +25,7 @@ import {
 } from './frame.ts';
 import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from './identity.ts';
 import { cellKey } from './kinds.ts';
+import { formatAt } from './looks.ts';
 import { recalculation, spillsNow } from './recalc.ts';
 import { drop, entryAt, inOrder, kept, nextId, put, refuse, restore } from './state.ts';
 import type {

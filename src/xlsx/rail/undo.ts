@@ -105,9 +105,16 @@ function takeBackMembers(rail: RailState, leader: RailEntry): void {
   if (leader.kind === 'clear' && leader.gone) putBackGone(rail, leader.gone);
 }
 
-/** What a change took away comes back where nothing took its place since. */
+/**
+ * What a change took away, or left blank under its old id, comes back where nothing took its place since; a member only
+ * while the change it belonged to stands.
+ */
 function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
-  for (const [key, entry] of gone) if (!rail.entries.has(key)) put(rail, entry);
+  for (const [key, entry] of gone) {
+    const now = rail.entries.get(key);
+    const alive = entry.group === undefined || changeStands(rail, entry.group) || gone.has(`p:${entry.group}`);
+    if (alive && (!now || now.id === entry.id)) put(rail, entry);
+  }
 }
 
 /** A sheet added here goes with everything on it; a rename of one gives the former name back. */

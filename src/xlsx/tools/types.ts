@@ -2,6 +2,7 @@
  * What the sheet tools read out of a part's text and write into it: rules, sifts, names, notes, comments, links, locks
  * and paper. Several of these records also stand in the changes that a person made and has not saved.
  */
+import type { PlainCellValue } from '../numbers/types.ts';
 import type { Area, SheetKey } from '../read/types.ts';
 
 // ---- Sifting ------------------------------------------------------------------------------------------------------
@@ -146,6 +147,11 @@ export type CellRule = Pick<
   readonly anchor: { readonly row: number; readonly col: number } | null;
 };
 
+/** What a list rule takes: items typed into the rule, or what the cells it names hold. */
+export type ListItems =
+  | { readonly literal: readonly string[] }
+  | { readonly cells: readonly Exclude<PlainCellValue, { readonly kind: 'blank' }>[] };
+
 // ---- Names --------------------------------------------------------------------------------------------------------
 
 /** A name and where it holds: a sheet's position from 0, or -1 for the whole workbook. */
@@ -178,6 +184,30 @@ export type NoteBox = {
   readonly height: number;
   /** Column from 0 and offset, row from 0 and offset, of the top left and the bottom right corner; 96-dpi pixels. */
   readonly anchor: readonly number[];
+};
+
+/** One note of a comments part. */
+export type FileNote = {
+  readonly ref: string;
+  readonly row: number;
+  readonly col: number;
+  /** Its author's place in the part's list. */
+  readonly authorId: number;
+  readonly words: string;
+  /** The look of its words, as markup, where they have one look. */
+  readonly rPr: string | null;
+  readonly start: number;
+  readonly end: number;
+};
+
+/** One shape of the drawing in which a sheet's notes have their boxes. */
+export type NoteShape = {
+  readonly id: number | null;
+  /** The cell whose note's box it is. */
+  readonly note: { readonly row: number; readonly col: number } | null;
+  readonly shown: boolean;
+  readonly start: number;
+  readonly end: number;
 };
 
 /** A link as it is written: an address outside, a place in the workbook, or both. */

@@ -1,0 +1,40 @@
+/** Whether the workbook is worked out by hand or as one goes: a setting of the workbook part that changes no answer. */
+import { type CalcMode, modeOf, withMode } from '../calc/calcmode.ts';
+import { putText, textNow } from './replayparts.ts';
+import { drop, entryAt, kept, nextId, original, put, readOnlyProblem, refuse } from './state.ts';
+import type { RailFeature, RailResult, RailState } from './types.ts';
+
+const KEY = 'cm';
+
+const fileMode = kept<CalcMode>([], rail => modeOf(original(rail, rail.book.workbookPart).text));
+
+export const calcModeNow = (rail: RailState): CalcMode => entryAt(rail, 'calcmode', KEY)?.value ?? fileMode(rail);
+
+export const calcModeChanged = (rail: RailState): boolean => entryAt(rail, 'calcmode', KEY) !== null;
+
+/** By hand, or as one goes again: a file that leaves what-if tables out keeps leaving them out. */
+export function setCalcMode(rail: RailState, manual: boolean): RailResult {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return refuse(readOnly);
+  if (!original(rail, rail.book.workbookPart).roundTrips) {
+    return refuse(
+      "This workbook's settings are stored in a way this app cannot write back exactly as it was, so they are left as they are.",
+    );
+  }
+  const file = fileMode(rail);
+  const value: CalcMode = manual ? 'manual' : file === 'manual' ? 'auto' : file;
+  if (value === file) return { ok: true, entry: null, removed: drop(rail, KEY) !== null };
+  const entry = { id: nextId(rail), kind: 'calcmode', sheet: null, part: null, ref: '', value } as const;
+  put(rail, entry);
+  return { ok: true, entry };
+}
+
+export const calcModeFeature: RailFeature = {
+  steps: {
+    'calc-mode': (rail, replay) => {
+      const mode = entryAt(rail, 'calcmode', KEY)?.value;
+      const part = rail.book.workbookPart;
+      if (mode) putText(rail, replay, part, withMode(textNow(rail, replay, part), mode));
+    },
+  },
+};

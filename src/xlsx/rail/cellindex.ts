@@ -1,0 +1,132 @@
+/**
+ * The cells that a sheet's part has, as plain numbers: what a change of whole rows or columns walks. A column of a large
+ * sheet so costs a walk over numbers, where records of its cells would be a hundred times as much.
+ */
+import { cellsOf } from '../read/sheet.ts';
+import type { Area, CellRecord, ScannedSheet } from '../read/types.ts';
+import { rowAt } from '../write/place.ts';
+import { wholeKind } from './areas.ts';
+import { base, rowsMemo, scanOf } from './frame.ts';
+import type { RailState } from './types.ts';
+
+/** What a cell is, as marks added together. */
+export const HOLDS = 1;
+export const FORMULA = 2;
+/** Written without its address. */
+export const BARE = 4;
+/** With a number into the workbook's metadata, which not every kind of is read. */
+export const EXTRA = 8;
+/** Its text has formatting of its own inside it. */
+export const MIXED = 16;
+/** It holds text. */
+export const TEXT = 32;
+
+export type FileCell = { readonly row: number; readonly col: number; readonly s: number; readonly marks: number };
+
+type CellIndex = {
+  /** The rows that have cells, rising, and where each one's cells begin. */
+  readonly rows: readonly number[];
+  readonly starts: readonly number[];
+  readonly cols: readonly number[];
+  readonly formats: readonly number[];
+  readonly marks: readonly number[];
+};
+
+/** By the scan they were read for, which changes with the text. */
+const indexes = new WeakMap<ScannedSheet, CellIndex>();
+
+/** Whether a text has formatting of its own inside it. */
+export function richText(rail: RailState, text: string, cell: CellRecord): boolean {
+  if (cell.t === 's') return rail.reader.strings.runs[Number(cell.v)] != null;
+  return cell.is !== null && /<(?:\w+:)?r[\s>]/.test((cell.own ?? text).slice(...cell.is));
+}
+
+function marksOf(rail: RailState, text: string, cell: CellRecord): number {
+  const { f, is, v, t, attrs } = cell;
+  const holds = f !== null || is !== null || (v !== null && v !== '');
+  return (
+    (holds ? HOLDS : 0) |
+    (f === null ? 0 : FORMULA) |
+    (cell.explicit ? 0 : BARE) |
+    (attrs.has('vm') || attrs.has('cm') ? EXTRA : 0) |
+    (holds && (t === 's' || t === 'str' || t === 'inlineStr') ? TEXT : 0) |
+    (richText(rail, text, cell) ? MIXED : 0)
+  );
+}
+
+function indexOf(rail: RailState, part: string): CellIndex {
+  const scan = scanOf(rail, part);
+  const known = indexes.get(scan);
+  if (known) return known;
+  const text = base(rail, part);
+  const made = { rows: [] as number[], starts: [] as number[], cols: [] as number[], formats: [] as number[] };
+  const marks: number[] = [];
+  for (const row of scan.rows) {
+    if (row.empty) continue;
+    made.rows.push(row.r);
+    made.starts.push(marks.length);
+    for (const cell of cellsOf(text, row)) {
+      made.cols.push(cell.col);
+      made.formats.push(cell.s);
+      marks.push(marksOf(rail, text, cell));
+    }
+  }
+  made.starts.push(marks.length);
+  const index = { ...made, marks };
+  indexes.set(scan, index);
+  return index;
+}
+
+/** So many rows are read as records rather than by the index. */
+const FEW_ROWS = 300;
+
+/** Visits the cells that a part has in an area, row by row; it ends early where the visitor answers true. */
+export function eachFileCell(rail: RailState, part: string, area: Area, visit: (cell: FileCell) => unknown): void {
+  const { top, left, bottom, right } = area;
+  if (bottom - top < FEW_ROWS && wholeKind(area) !== 'cols') {
+    const scan = scanOf(rail, part);
+    const text = base(rail, part);
+    const memo = rowsMemo(rail, part);
+    for (let at = rowAt(scan, top).index; at < scan.rows.length; at++) {
+      const row = scan.rows[at];
+      if (!row || row.r > bottom) return;
+      if (row.empty) continue;
+      const cells = memo.get(row.r) ?? cellsOf(text, row);
+      memo.set(row.r, cells);
+      for (const cell of cells) {
+        if (cell.col < left || cell.col > right) continue;
+        if (visit({ row: row.r, col: cell.col, s: cell.s, marks: marksOf(rail, text, cell) }) === true) return;
+      }
+    }
+    return;
+  }
+  const { rows, starts, cols, formats, marks } = indexOf(rail, part);
+  for (let at = lowest(rows, top); at < rows.length; at++) {
+    const row = rows[at] as number;
+    if (row > bottom) return;
+    for (let i = starts[at] as number; i < (starts[at + 1] as number); i++) {
+      const col = cols[i] as number;
+      if (col < left || col > right) continue;
+      if (visit({ row, col, s: formats[i] as number, marks: marks[i] as number }) === true) return;
+    }
+  }
+}
+
+function lowest(rows: readonly number[], row: number): number {
+  let low = 0;
+  let high = rows.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if ((rows[middle] as number) < row) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+export function countFileCells(rail: RailState, part: string, area: Area): number {
+  let count = 0;
+  eachFileCell(rail, part, area, () => {
+    count++;
+  });
+  return count;
+}

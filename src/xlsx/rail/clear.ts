@@ -1,0 +1,205 @@
+/**
+ * Emptying a block (the Delete key, Excel's Clear Contents): its cells keep their looks. The entry names a block, not
+ * cells; what it empties is worked out from the file's cells there each time it is asked.
+ *
+ * What was typed in the block goes with it: the entry keeps what it took away or blanked, and taking the entry back puts
+ * that back.
+ */
+import type { Area } from '../read/types.ts';
+import { areasNamed } from '../tools/links.ts';
+import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from './areas.ts';
+import { BARE, eachFileCell, FORMULA, HOLDS } from './cellindex.ts';
+import { cellProblem, cutsBlock, NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
+import { MAX_WHOLE_CELLS } from './formatchecks.ts';
+import { calcNow, fileOlderBlocks, olderBlocks, placeKey, readsIndex } from './frame.ts';
+import { sheetInfo } from './identity.ts';
+import { NOT_A_BLOCK, withMerges } from './joins.ts';
+import { cellKey, keyOfEntry } from './kinds.ts';
+import { recalculation } from './recalc.ts';
+import {
+  drop,
+  inOrder,
+  keep,
+  kept,
+  nextId,
+  original,
+  put,
+  putBack,
+  readOnlyProblem,
+  refuse,
+  standing,
+} from './state.ts';
+import type {
+  Block,
+  ClearEntry,
+  ClearedCell,
+  EntryKey,
+  RailEntry,
+  RailState,
+  Refusal,
+  SheetCellPlace,
+  SheetKey,
+  ValueEntry,
+} from './types.ts';
+import { counted } from './words.ts';
+
+// ---- What is empty now ----------------------------------------------------------------------------------------------------
+
+/** The file's cells that a standing clear empties, under `placeKey`. One that was typed into since shows what was typed. */
+export const clearedNow = kept<ReadonlyMap<string, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
+  const cleared = new Map<string, ClearedCell>();
+  for (const { sheet, part, area } of standing(rail, 'clear')) {
+    const blocks = fileOlderBlocks(rail, part);
+    eachFileCell(rail, part, area, ({ row, col, s, marks }) => {
+      if (!(marks & HOLDS) || rail.entries.has(cellKey(sheet, row, col))) return;
+      const formula = (marks & FORMULA) !== 0;
+      const inArray = !formula && blocks.some(block => inArea({ row, col }, block.area));
+      const cell = { sheet, part, row, col, ref: refOf(row, col), s, formula };
+      cleared.set(placeKey(part, row, col), inArray ? { ...cell, inArray } : cell);
+    });
+  }
+  return cleared;
+});
+
+export const clearedCells = (rail: RailState): readonly ClearedCell[] => [...clearedNow(rail).values()];
+
+// ---- Emptying ---------------------------------------------------------------------------------------------------------------
+
+export type Cleared = {
+  readonly ok: true;
+  /** Null when only typed values were taken back, or nothing was there. */
+  readonly entry: ClearEntry | null;
+  /** The block as grown over joined cells. */
+  readonly area: Block;
+  /** Something is empty now that was not. */
+  readonly changed: boolean;
+  readonly recalculated?: number;
+};
+
+export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal {
+  const early = sheetClearProblem(rail, sheet);
+  if (early) return refuse(early);
+  const chosen = blockOf(block);
+  if (!chosen) return refuse(NOT_A_BLOCK);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const kind = wholeKind(chosen);
+  const grown = withMerges(rail, part, chosen);
+  const area: Block = kind ? { ...grown, kind } : grown;
+  const ref = areaRef(grown);
+  const blocked = arrayProblem(rail, part, grown) ?? linkProblem(rail, part, grown);
+  if (blocked) return refuse(blocked);
+
+  const inside = inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, grown));
+  const typed = inside.filter(entry => entry.value.kind !== 'blank');
+  const found = fileCells(rail, sheet, part, grown);
+  if (found.count > MAX_WHOLE_CELLS) {
+    return refuse(
+      `That takes in ${counted(found.count)} cells. This app empties up to ${counted(MAX_WHOLE_CELLS)} at a time.`,
+    );
+  }
+  if (found.fullNow.length === 0 && typed.length === 0) return { ok: true, entry: null, area, changed: false };
+  const problem = cellsProblem(rail, sheet, grown, found.fullNow, ref);
+  if (problem) return refuse(problem);
+
+  const before = keep(rail);
+  const gone = new Map<EntryKey, RailEntry>();
+  const take = (entry: RailEntry): void => {
+    gone.set(keyOfEntry(entry), entry);
+  };
+  for (const one of standing(rail, 'clear')) {
+    if (one.part !== part || !covers(grown, one.area)) continue;
+    take(one);
+    drop(rail, keyOfEntry(one));
+  }
+  for (const entry of typed) {
+    take(entry);
+    blanked(rail, entry);
+  }
+  const entry: ClearEntry = { id: nextId(rail), kind: 'clear', sheet, part, area, ref, gone };
+  put(rail, entry);
+  const worked = recalculation(rail);
+  if (!worked.ok) {
+    putBack(rail, before);
+    return refuse(`${worked.why}. So ${ref} is left as it is.`);
+  }
+  return { ok: true, entry, area, changed: true, recalculated: worked.count };
+}
+
+function sheetClearProblem(rail: RailState, sheet: SheetKey): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  const info = sheetInfo(rail, sheet);
+  if (!info) return NO_SUCH_SHEET;
+  if (info.part === null || info.type !== 'worksheet') {
+    return `"${info.name}" is not a sheet of cells, so nothing on it can be emptied.`;
+  }
+  if (!original(rail, info.part).roundTrips) return NOT_WRITTEN_BACK;
+  return sheetFacts(rail, info.part).problem;
+}
+
+/** An array formula over a block changes only as a whole. */
+function arrayProblem(rail: RailState, part: string, area: Area): string | null {
+  const cut = olderBlocks(rail, part).find(block => meets(block.area, area) && !covers(area, block.area));
+  if (!cut) return null;
+  return cutsBlock(refOf(Math.max(cut.area.top, area.top), Math.max(cut.area.left, area.left)), cut);
+}
+
+function linkProblem(rail: RailState, part: string, area: Area): string | null {
+  const link = rail.ask.linksNow(rail, part).find(({ ref }) => areasNamed(ref).some(one => meets(one, area)));
+  return link ? `${link.ref} has a link. Emptying cells with one is not built yet.` : null;
+}
+
+type FullCell = { readonly row: number; readonly col: number; readonly marks: number };
+
+/** The file's cells in an area: how many there are, and those that show something now. */
+function fileCells(
+  rail: RailState,
+  sheet: SheetKey,
+  part: string,
+  area: Area,
+): { readonly count: number; readonly fullNow: readonly FullCell[] } {
+  const cleared = clearedNow(rail);
+  const fullNow: FullCell[] = [];
+  let count = 0;
+  eachFileCell(rail, part, area, ({ row, col, marks }) => {
+    count++;
+    if (count > MAX_WHOLE_CELLS || !(marks & HOLDS) || rail.entries.has(cellKey(sheet, row, col))) return;
+    if (!cleared.has(placeKey(part, row, col))) fullNow.push({ row, col, marks });
+  });
+  return { count, fullNow };
+}
+
+function cellsProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  area: Area,
+  cells: readonly FullCell[],
+  ref: string,
+): string | null {
+  const read: SheetCellPlace[] = [];
+  for (const { row, col, marks } of cells) {
+    if (marks & BARE) {
+      return 'This sheet was written without cell addresses in places, so cells emptied in it could move the cells beside them. It is shown, but this app will not change it.';
+    }
+    const problem = cellProblem(rail, sheet, row, col, { arrayWhole: area });
+    if (problem) return problem;
+    if (typeof sheet !== 'number' || readsIndex(rail).asked(sheet, row, col).readerCount > 0) {
+      read.push({ sheet, row, col });
+    }
+  }
+  if (read.length === 0) return null;
+  // All at once: the formulas that many cells reach are mostly the same.
+  const { calc, forced } = calcNow(rail);
+  const reached = calc.affected(read, forced);
+  return reached.ok ? null : `${reached.why}. It depends on ${ref}, so ${ref} is left as it is.`;
+}
+
+/** A typed value taken back to empty. The entry stays where the file's cell held something or typing gave it a look. */
+function blanked(rail: RailState, entry: ValueEntry): void {
+  const { numFmtId, quotePrefix } = entry.need;
+  if (entry.was.kind === 'blank' && !entry.hadFormula && numFmtId === null && quotePrefix === null) {
+    drop(rail, keyOfEntry(entry));
+  } else {
+    put(rail, { ...entry, typed: '', value: { kind: 'blank', v: null } });
+  }
+}

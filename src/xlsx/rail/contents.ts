@@ -1,0 +1,125 @@
+/**
+ * What a cell holds and how it looks, as a copy takes them. These questions change nothing; joining, copying, sorting and
+ * moving all ask them.
+ */
+import { formulasIn } from '../formula/reads.ts';
+import type { CellPlace, CellRecord } from '../read/types.ts';
+import { translateFormula } from '../write/refshift.ts';
+import { refOf } from './areas.ts';
+import { richText } from './cellindex.ts';
+import { base, calcNow, cellOf, holds, olderBlockAt, placeKey } from './frame.ts';
+import { partOfSheet } from './identity.ts';
+import { cellKey } from './kinds.ts';
+import { recalculated, typedAnswers } from './recalc.ts';
+import { entryAt, kept } from './state.ts';
+import { needAt } from './styled.ts';
+import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
+import { originalValue } from './typing.ts';
+
+export type CellContent =
+  | {
+      readonly why?: undefined;
+      /** A formula as the file writes it; one that shares another's text has its own. */
+      readonly value: EntryValue;
+      /** What the cell shows: a formula's answer. */
+      readonly shown: CellValue;
+    }
+  /** It cannot be copied. */
+  | { readonly why: string };
+
+const BLANK: CellValue = { kind: 'blank', v: null };
+const EMPTY: CellContent = { value: BLANK, shown: BLANK };
+
+/** The first cell of each run of formulas that Excel keeps as one, by the run's number. */
+export type SharedFormulas = ReadonlyMap<string, CellPlace & { readonly text: string }>;
+
+export function sharedFormulas(rail: RailState, part: string): SharedFormulas {
+  const first = new Map<string, CellPlace & { readonly text: string }>();
+  for (const { t, si, row, col, text } of formulasIn(base(rail, part)).formulas) {
+    if (t === 'shared' && si !== null && text !== '') first.set(String(si), { row, col, text });
+  }
+  return first;
+}
+
+/** What the file's formulas show whose answers changed. */
+export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
+  ['values', 'frame', 'sheets'],
+  rail => new Map(recalculated(rail).map(one => [cellKey(one.sheet, one.row, one.col), one.value])),
+);
+
+export function contentAt(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  shared?: SharedFormulas,
+): CellContent {
+  const part = partOfSheet(rail, sheet);
+  if (part === null) return EMPTY;
+  const ref = refOf(row, col);
+  const key = cellKey(sheet, row, col);
+  const arrays = `${ref} holds an array formula. Copying array formulas is not built yet.`;
+  const typed = entryAt(rail, 'value', key);
+  if (typed?.value.kind === 'f' && typed.value.block) return { why: arrays };
+  const block = olderBlockAt(rail, part, row, col);
+  if (block) {
+    const first = refOf(block.row, block.col);
+    return { why: `${ref} is part of the array formula in ${first}. Copying array formulas is not built yet.` };
+  }
+  if (typed) {
+    const { value } = typed;
+    return { value, shown: value.kind === 'f' ? (typedAnswers(rail).get(key) ?? BLANK) : value };
+  }
+  if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
+  const { cell } = cellOf(rail, part, row, col);
+  if (!cell || !holds(cell)) return EMPTY;
+  if (richText(rail, base(rail, part), cell)) {
+    return {
+      why: `${ref} holds text with more than one look inside it (some words bold, say). Copying that is not built yet.`,
+    };
+  }
+  const stored = originalValue(rail, part, cell);
+  const shown = answersNow(rail).get(key) ?? stored;
+  if (cell.f === null) return { value: stored, shown };
+  return formulaOf(rail, sheet, part, cell, shown, shared);
+}
+
+function formulaOf(
+  rail: RailState,
+  sheet: SheetKey,
+  part: string,
+  { row, col, f }: CellRecord,
+  shown: CellValue,
+  shared?: SharedFormulas,
+): CellContent {
+  const ref = refOf(row, col);
+  const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
+  if (formula?.t === 'array') return { why: `${ref} holds an array formula. Copying array formulas is not built yet.` };
+  if (formula?.t === 'dataTable') {
+    return { why: `${ref} is part of a what-if data table, which Excel works out. It cannot be copied here.` };
+  }
+  if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '' }, shown };
+  const first = (shared ?? sharedFormulas(rail, part)).get(String(formula.si));
+  const moved = first && translateFormula(first.text, row - first.row, col - first.col);
+  if (!moved || moved.bad) return { why: `${ref} holds a formula this app could not read. It cannot be copied.` };
+  return { value: { kind: 'f', text: moved.text }, shown };
+}
+
+/** How a cell looks now. A tick box and the lock's marks stay with their cell. */
+export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: number): StyleNeed {
+  const part = partOfSheet(rail, sheet);
+  if (part === null) return { base: 0 };
+  const need = needAt(rail, rail.ask.styled(rail), part, row, col);
+  const { base: format, numFmtId, quotePrefix, font, fill, align, border, applyBorder, cellStyle } = need;
+  return {
+    base: format,
+    numFmtId: numFmtId ?? null,
+    quotePrefix: quotePrefix ?? null,
+    ...(font ? { font } : {}),
+    fill: fill ?? null,
+    ...(align ? { align } : {}),
+    ...(border ? { border } : {}),
+    ...(applyBorder ? { applyBorder } : {}),
+    cellStyle: cellStyle ?? null,
+  };
+}

@@ -1,0 +1,77 @@
+/** What changes of looks, sizes, joined cells, contents emptied and the view add to the rail. */
+import type { WindowPlace } from '../read/panes.ts';
+import type { Area, CellPlace } from '../read/types.ts';
+import { calcModeChanged, calcModeFeature, calcModeNow, setCalcMode } from './calcmode.ts';
+import { clear, clearedCells } from './clear.ts';
+import { contentAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
+import { rulesNow } from './entryrules.ts';
+import { type FormatValue, format, formatMany } from './format.ts';
+import { type JoinOptions, join, joinedAreas, joinLoses, separate, separatedAreas } from './joins.ts';
+import { bookLockNow, lockNow, lockStops } from './locks.ts';
+import { codeMadeFor, decimals, numberFormatNow } from './numfmt.ts';
+import { fittedRows } from './rowfit.ts';
+import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
+import { siftNow, tablesOn } from './sifts.ts';
+import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
+import { styledCells, styledLines } from './styled.ts';
+import type { LockedAct, RailFeature, RailState, SheetKey } from './types.ts';
+import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './view.ts';
+import { checkWidth, width } from './widths.ts';
+
+export const formattingFeatures: readonly RailFeature[] = [calcModeFeature, viewFeature];
+
+export const formattingMembers = (rail: RailState) => ({
+  format: (sheet: SheetKey, block: Area, attribute: string, to: FormatValue) =>
+    format(rail, sheet, block, attribute, to),
+  formatMany: (sheet: SheetKey, block: Area, changes: Parameters<typeof formatMany>[3]) =>
+    formatMany(rail, sheet, block, changes),
+  decimals: (sheet: SheetKey, block: Area, active: CellPlace, way: 1 | -1) => decimals(rail, sheet, block, active, way),
+  numberFormatAt: (sheet: SheetKey, row: number, col: number) => numberFormatNow(rail, sheet, row, col),
+  codeMadeFor: (id: number) => codeMadeFor(rail, id),
+  styledCells: () => styledCells(rail),
+  styledLines: () => styledLines(rail),
+
+  clear: (sheet: SheetKey, block: Area) => clear(rail, sheet, block),
+  clearedCells: () => clearedCells(rail),
+  contentAt: (sheet: SheetKey, row: number, col: number, shared?: SharedFormulas) =>
+    contentAt(rail, sheet, row, col, shared),
+  lookOf: (sheet: SheetKey, row: number, col: number) => lookOf(rail, sheet, row, col),
+  sharedFormulas: (part: string) => sharedFormulas(rail, part),
+
+  width: (sheet: SheetKey, col: number, chars: number) => width(rail, sheet, col, chars),
+  checkWidth: (sheet: SheetKey, col: number, chars: number) => checkWidth(rail, sheet, col, chars),
+  join: (sheet: SheetKey, block: Area, options?: JoinOptions) => join(rail, sheet, block, options),
+  joinLoses: (sheet: SheetKey, block: Area, options?: JoinOptions) => joinLoses(rail, sheet, block, options),
+  separate: (sheet: SheetKey, block: Area) => separate(rail, sheet, block),
+  mergesOf: (part: string) => rail.ask.mergesNow(rail, part),
+  joinedAreas: (part: string) => joinedAreas(rail, part),
+  separatedAreas: (part: string) => separatedAreas(rail, part),
+
+  rowsChange: (sheet: SheetKey, top: number, bottom: number, change: RowsChange) =>
+    rowsChange(rail, sheet, top, bottom, change),
+  colsChange: (sheet: SheetKey, left: number, right: number, change: { readonly hidden: boolean }) =>
+    colsChange(rail, sheet, left, right, change),
+  colsFit: (sheet: SheetKey, left: number, right: number) => colsFit(rail, sheet, left, right),
+  lineNow: (sheet: SheetKey, axis: LineAxis, line: number) => lineNow(rail, sheet, axis, line),
+  rowsOf: (part: string) => rowsNow(rail, part),
+  fittedRows: (part: string) => fittedRows(rail, part),
+  colsOf: (part: string) => colsNow(rail, part).touched,
+  rowHiddenNow: (part: string, row: number) => rowNow(rail, part, row).hidden,
+  tablesOn: (part: string) => tablesOn(rail, part),
+  siftNow: (part: string, target: string | null) => siftNow(rail, part, target),
+  rulesNow: (part: string) => rulesNow(rail, part),
+
+  lockNow: (sheet: SheetKey) => lockNow(rail, sheet),
+  bookLockNow: () => bookLockNow(rail),
+  lockStops: (sheet: SheetKey, what: LockedAct, area: Area | null) => lockStops(rail, sheet, what, area),
+
+  calcModeNow: () => calcModeNow(rail),
+  setCalcMode: (manual: boolean) => setCalcMode(rail, manual),
+  calcModeChanged: () => calcModeChanged(rail),
+
+  viewNow: (part: string) => viewNow(rail, part),
+  viewChange: (sheet: SheetKey, aspect: string, value: unknown) => viewChange(rail, sheet, aspect, value),
+  viewPlaced: (sheet: SheetKey, place: WindowPlace) => viewPlaced(rail, sheet, place),
+  viewed: (part: string) => viewed(rail, part),
+  printer: () => printer(rail),
+});

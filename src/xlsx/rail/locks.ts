@@ -1,0 +1,151 @@
+/** Which sheets, and whether the workbook's tabs, are locked now, and what a locked sheet lets through. */
+import type { Area } from '../read/types.ts';
+import { NO_LOCK, readBookLock, readSheetLock } from '../tools/locks.ts';
+import type { Allowance, BookLock, SheetLock } from '../tools/types.ts';
+import { cellsIn, inArea } from './areas.ts';
+import { eachFileCell } from './cellindex.ts';
+import { placeKey } from './frame.ts';
+import { isAdded, sheetInfo } from './identity.ts';
+import { formatAt } from './looks.ts';
+import { runAt } from './runs.ts';
+import { entryAt, inOrder, keptFor, original } from './state.ts';
+import { columnNeeds, needAt, rowNeeds } from './styled.ts';
+import type { LockedAct, RailState, SheetKey, StyleNeed } from './types.ts';
+
+// ---- The locks now ----------------------------------------------------------------------------------------------------------
+
+/** The parts as opened never change, so each lock is read once. */
+const fileLock: (rail: RailState, part: string) => SheetLock = keptFor([], (rail, part) =>
+  readSheetLock(original(rail, part).text, original(rail, part).scan?.data.end),
+);
+
+const fileBookLock: (rail: RailState, part: string) => BookLock = keptFor([], (rail, part) =>
+  readBookLock(original(rail, part).text),
+);
+
+/** The lock that a standing entry gives the sheet of a part. */
+export const lockOfPart = (rail: RailState, part: string): SheetLock | null =>
+  inOrder(rail, 'lock').find(entry => entry.part === part)?.now ?? null;
+
+export function lockNow(rail: RailState, sheet: SheetKey): SheetLock {
+  const part = sheetInfo(rail, sheet)?.part ?? null;
+  if (part === null) return NO_LOCK;
+  return entryAt(rail, 'lock', `lk:${sheet}`)?.now ?? (isAdded(sheet) ? NO_LOCK : fileLock(rail, part));
+}
+
+export const bookLockNow = (rail: RailState): BookLock =>
+  entryAt(rail, 'book-lock', 'bl')?.now ?? fileBookLock(rail, rail.book.workbookPart);
+
+// ---- Locked cells -------------------------------------------------------------------------------------------------------------
+
+const isLocked = (rail: RailState, need: StyleNeed): boolean => need.locked ?? formatAt(rail, need.base).locked;
+
+/** Whether a cell is marked locked. It counts only on a locked sheet. */
+export const lockedCell = (rail: RailState, part: string, row: number, col: number): boolean =>
+  isLocked(rail, needAt(rail, rail.ask.styled(rail), part, row, col));
+
+/** Whether any cell of a block is locked, those that no element stands for included. */
+export function lockedIn(rail: RailState, part: string, area: Area): boolean {
+  const { top, left, bottom, right } = area;
+  const state = rail.ask.styled(rail);
+  /** The columns of each row that have a cell of their own. */
+  const own = new Map<number, Set<number>>();
+  const add = (row: number, col: number): void => {
+    const cols = own.get(row) ?? new Set<number>();
+    own.set(row, cols.add(col));
+  };
+  let locked = false;
+  eachFileCell(rail, part, area, ({ row, col, s }) => {
+    add(row, col);
+    locked = isLocked(rail, state.cells.get(placeKey(part, row, col))?.need ?? { base: s });
+    return locked;
+  });
+  if (locked) return true;
+  for (const { part: on, row, col, need, exists } of state.cells.values()) {
+    if (on !== part || exists || !inArea({ row, col }, area)) continue;
+    if (isLocked(rail, need)) return true;
+    add(row, col);
+  }
+
+  const wide = right - left + 1;
+  const rows = rowNeeds(rail, state, part);
+  let styled = 0;
+  for (const { first, last, value } of rows) {
+    const from = Math.max(first, top);
+    const to = Math.min(last, bottom);
+    if (from > to) continue;
+    styled += to - from + 1;
+    if (!isLocked(rail, value)) continue;
+    for (let row = from; row <= to; row++) if ((own.get(row)?.size ?? 0) < wide) return true;
+  }
+  const columns = columnNeeds(rail, state, part).filter(
+    run => run.last >= left && run.first <= right && isLocked(rail, run.value),
+  );
+  if (columns.length === 0) return false;
+  let filled = 0;
+  for (const [row, cols] of own) {
+    if (runAt(rows, row)) continue;
+    filled++;
+    for (const { first, last } of columns) {
+      for (let col = Math.max(first, left); col <= Math.min(last, right); col++) if (!cols.has(col)) return true;
+    }
+  }
+  return styled + filled < bottom - top + 1;
+}
+
+// ---- What a locked sheet lets through -----------------------------------------------------------------------------------------------
+
+type Rule = {
+  /** The allowance that lets it through, "always", or "never". */
+  readonly by: Allowance | 'always' | 'never';
+  readonly words: string;
+  /** No cell of the block may be locked; how the refusal calls such cells. */
+  readonly cells?: string;
+};
+
+const SOME = 'some of those cells';
+const never = (words: string): Rule => ({ by: 'never', words });
+
+const ACTS: { readonly [A in LockedAct]: Rule } = {
+  looks: { by: 'formatCells', words: 'change how its cells look' },
+  columns: { by: 'formatColumns', words: 'change its columns' },
+  rows: { by: 'formatRows', words: 'change its rows' },
+  'insert-rows': { by: 'insertRows', words: 'put in rows' },
+  'insert-columns': { by: 'insertColumns', words: 'put in columns' },
+  'delete-rows': { by: 'deleteRows', words: 'take out rows', cells: 'cells in those rows' },
+  'delete-columns': { by: 'deleteColumns', words: 'take out columns', cells: 'cells in those columns' },
+  link: { by: 'insertHyperlinks', words: 'put in links', cells: SOME },
+  unlink: { by: 'always', words: '', cells: SOME },
+  sort: { by: 'sort', words: 'sort', cells: SOME },
+  'sift-use': { by: 'autoFilter', words: 'sift' },
+  notes: { by: 'objects', words: 'put in notes' },
+  things: { by: 'objects', words: 'change its pictures, shapes and charts' },
+  cases: { by: 'scenarios', words: 'change or take away its saved cases' },
+  'sift-buttons': never('put on or take off sift buttons'),
+  chart: never('make a chart on it'),
+  join: never('join or separate cells'),
+  rules: never('change what its cells take'),
+  outline: never('group its rows and columns'),
+  subtotals: never('total its groups'),
+  repeats: never('take out repeats'),
+  split: never('split text into columns'),
+  whatif: never('make a what-if table on it'),
+  books: never('use the Books, Money and Numbers tools on it'),
+};
+
+/** Why a sheet's lock stops a change, or null. */
+export function lockStops(rail: RailState, sheet: SheetKey, what: LockedAct, area: Area | null): string | null {
+  const { by, words, cells } = ACTS[what];
+  const { on, allow } = lockNow(rail, sheet);
+  if (!on) return null;
+  if (by === 'never' || (by !== 'always' && !allow.has(by))) {
+    return `This sheet is locked. Unlock it first (Save tab) to ${words}.`;
+  }
+  const part = sheetInfo(rail, sheet)?.part ?? null;
+  if (!cells || !area || part === null || !lockedIn(rail, part, area)) return null;
+  return cellsIn(area) === 1
+    ? 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).'
+    : `This sheet is locked, and so are ${cells}. Unlock the sheet first (Save tab).`;
+}
+
+export const TABS_LOCKED = "This workbook's tabs are locked. Unlock them first (Save tab).";

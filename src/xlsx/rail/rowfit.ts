@@ -1,0 +1,623 @@
+/**
+ * The rule by which Excel fits a row again after a font or a line in it changed: which rows that is, how high each one
+ * comes out, and why a change cannot stand whose row heights cannot be worked out.
+ *
+ * Heights come from measured fonts. A row is held to its fit as the file has it: only one that comes out otherwise is
+ * written, so colouring cells leaves every row's height alone.
+ */
+import { dpiOf, HEAVY, riseFall, rowHeight, TABLE, THICK } from '../display/heights.ts';
+import { fittedPx, slantPx, wrapLines } from '../display/textwidth.ts';
+import type { RowFit, TextFont } from '../display/types.ts';
+import { cellsOf } from '../read/sheet.ts';
+import type { Area, CellRecord } from '../read/types.ts';
+import { rowAt } from '../write/place.ts';
+import { MAX_ROW, wholeKind } from './areas.ts';
+import { eachFileCell, HOLDS, TEXT } from './cellindex.ts';
+import { answersNow } from './contents.ts';
+import { base, placeKey, rowsMemo, scanOf } from './frame.ts';
+import { sheetsNow } from './identity.ts';
+import { cellKey } from './kinds.ts';
+import { keyOfNeed, lineOn, shownBy } from './looks.ts';
+import { recalculation, typedAnswers } from './recalc.ts';
+import { colDevicePx } from './rowsnow.ts';
+import { inOrder, kept, keptFor, standing } from './state.ts';
+import { columnNeeds, formatsNow, rowNeed } from './styled.ts';
+import type { AutoRow, CellValue, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from './types.ts';
+import { originalValue } from './typing.ts';
+
+// ---- What of a look decides a height ------------------------------------------------------------------------------------
+
+export type HeightLook = {
+  readonly font: TextFont;
+  /** The lines along its top and its bottom. */
+  readonly top: string | null;
+  readonly bottom: string | null;
+  readonly wrap: boolean;
+  readonly rotation: number;
+  /** In device pixels; null for a font that nobody measured. */
+  readonly risefall: readonly [rise: number, fall: number] | null;
+};
+
+const heightLooks = kept([], () => new Map<string, HeightLook>());
+const byNeed = kept([], () => new WeakMap<StyleNeed, HeightLook>());
+
+export function heightLookOf(rail: RailState, need: StyleNeed): HeightLook {
+  const known = byNeed(rail).get(need);
+  if (known) return known;
+  const key = keyOfNeed(need);
+  const made = heightLooks(rail).get(key) ?? readLook(rail, need);
+  heightLooks(rail).set(key, made);
+  byNeed(rail).set(need, made);
+  return made;
+}
+
+function readLook(rail: RailState, need: StyleNeed): HeightLook {
+  const of = (attribute: string) => shownBy(rail, need, attribute);
+  const raised = of('vertAlign');
+  const font: TextFont = {
+    name: of('fontName') as string | null,
+    size: of('fontSize') as number | null,
+    bold: of('bold') === true,
+    italic: of('italic') === true,
+    vertAlign: raised === 'baseline' ? null : (raised as string | null),
+  };
+  return {
+    font,
+    top: lineOn(rail, need, 'top'),
+    bottom: lineOn(rail, need, 'bottom'),
+    wrap: of('wrap') === true,
+    rotation: Number(of('rotation')),
+    risefall: riseFall(font, { dpr: rail.dpr }),
+  };
+}
+
+const formatLooks = kept([], () => new Map<number, HeightLook>());
+
+function formatLook(rail: RailState, s: number): HeightLook {
+  const known = formatLooks(rail).get(s) ?? heightLookOf(rail, { base: s });
+  formatLooks(rail).set(s, known);
+  return known;
+}
+
+/** "Calibri at 11 points, bold". */
+export function fontWords({ name, size, bold, italic, vertAlign }: TextFont): string {
+  const raised = vertAlign === 'superscript' ? ', raised' : vertAlign === 'subscript' ? ', lowered' : '';
+  return `${name ?? 'an unnamed font'} at ${size ?? '?'} points${bold ? ', bold' : ''}${italic ? ', italic' : ''}${raised}`;
+}
+
+// ---- What stands on a row ---------------------------------------------------------------------------------------------------
+
+type RowLook = {
+  readonly look: HeightLook;
+  readonly col: number;
+  readonly joined: boolean;
+  readonly filled: boolean;
+  /** Its text, where it holds one and its look makes that matter. */
+  readonly text: string | null;
+};
+
+type RowLooks = {
+  readonly looks: readonly RowLook[];
+  /** Empty cells take each column's look. */
+  readonly columns: boolean;
+};
+
+/** The file as opened, or as the standing entries leave it. */
+type Ground = {
+  readonly rail: RailState;
+  readonly part: string;
+  readonly state: Styled | null;
+  readonly joinsAt: (row: number) => readonly Area[];
+  /** The columns of each row where the entries made a cell, in the state only. */
+  readonly madeOn: (row: number) => Iterable<number>;
+  readonly edges: Map<number, Edges>;
+};
+
+const BUCKET = 1024;
+
+/** The areas that hold a row, without walking all of them for each row or spreading a whole column's over its cells. */
+function byRow(areas: readonly Area[]): (row: number) => readonly Area[] {
+  const buckets = new Map<number, Area[]>();
+  for (const area of areas) {
+    for (let at = Math.floor(area.top / BUCKET); at <= Math.floor(area.bottom / BUCKET); at++) {
+      const bucket = buckets.get(at) ?? [];
+      bucket.push(area);
+      buckets.set(at, bucket);
+    }
+  }
+  return row => (buckets.get(Math.floor(row / BUCKET)) ?? []).filter(({ top, bottom }) => top <= row && row <= bottom);
+}
+
+const cellsByRow = new WeakMap<Styled, ReadonlyMap<string, ReadonlyMap<number, readonly number[]>>>();
+
+/** The columns of the cells that the formats made, by part and row. */
+function formattedRows(formats: Styled, part: string): ReadonlyMap<number, readonly number[]> {
+  const known = cellsByRow.get(formats) ?? grouped(formats.cells.values());
+  cellsByRow.set(formats, known);
+  return known.get(part) ?? new Map();
+}
+
+function grouped(
+  cells: Iterable<Pick<StyledCell, 'part' | 'row' | 'col'>>,
+): ReadonlyMap<string, ReadonlyMap<number, readonly number[]>> {
+  const parts = new Map<string, Map<number, number[]>>();
+  for (const { part, row, col } of cells) {
+    const rows = parts.get(part) ?? new Map<number, number[]>();
+    const cols = rows.get(row) ?? [];
+    cols.push(col);
+    parts.set(part, rows.set(row, cols));
+  }
+  return parts;
+}
+
+const typedByRow = kept(['values', 'frame'], rail => grouped(inOrder(rail, 'value')));
+
+function groundOf(rail: RailState, part: string, now: boolean): Ground {
+  const scan = scanOf(rail, part);
+  const state = now ? rail.ask.styled(rail) : null;
+  const made = now ? formattedRows(formatsNow(rail), part) : new Map<number, readonly number[]>();
+  const typed = now ? typedByRow(rail).get(part) : undefined;
+  return {
+    rail,
+    part,
+    state,
+    joinsAt: byRow(now ? rail.ask.mergesNow(rail, part) : scan.merges),
+    madeOn: row => new Set([...(made.get(row) ?? []), ...(typed?.get(row) ?? [])]),
+    edges: new Map(),
+  };
+}
+
+function looksOf(ground: Ground, row: number): RowLooks {
+  const { rail, part, state } = ground;
+  const scan = scanOf(rail, part);
+  const joins = ground.joinsAt(row);
+  const looks: RowLook[] = [];
+  const seen = new Set<number>();
+  const add = (col: number, cell: CellRecord | null): void => {
+    const over = joins.filter(({ left, right }) => left <= col && col <= right);
+    if (over.some(({ top, bottom }) => bottom > top)) return;
+    const made = state?.cells.get(placeKey(part, row, col));
+    const look = made ? heightLookOf(rail, made.need) : formatLook(rail, cell?.s ?? 0);
+    looks.push({ look, col, joined: over.length > 0, ...heldBy(ground, row, col, cell, made, look) });
+  };
+  const { row: entry } = rowAt(scan, row);
+  if (entry && !entry.empty) {
+    const memo = rowsMemo(rail, part);
+    const cells = memo.get(row) ?? cellsOf(base(rail, part), entry);
+    memo.set(row, cells);
+    for (const cell of cells) {
+      seen.add(cell.col);
+      add(cell.col, cell);
+    }
+  }
+  for (const col of ground.madeOn(row)) if (!seen.has(col)) add(col, null);
+  const own = state ? rowNeed(rail, state, part, row) : entry?.style == null ? null : { base: entry.style };
+  const empty = own ? heightLookOf(rail, own) : formatLook(rail, 0);
+  looks.push({ look: empty, col: 0, joined: false, filled: false, text: null });
+  return { looks, columns: own === null };
+}
+
+function heldBy(
+  { rail, part, state }: Ground,
+  row: number,
+  col: number,
+  cell: CellRecord | null,
+  made: StyledCell | undefined,
+  { wrap, rotation }: HeightLook,
+): Pick<RowLook, 'filled' | 'text'> {
+  // What a cell holds matters only where its text can take more than a line.
+  if (!wrap && rotation === 0) return { filled: false, text: null };
+  const now = state !== null;
+  const value = heldValue(rail, part, row, col, cell, now ? (made?.value ?? null) : null, now);
+  return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null };
+}
+
+function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {
+  const answer = recalculation(rail).ok ? typedAnswers(rail).get(cellKey(sheet, row, col)) : undefined;
+  // A formula always shows something, if only a number.
+  return answer && answer.kind !== 'blank' ? answer : { kind: 'n', v: 0 };
+}
+
+function heldValue(
+  rail: RailState,
+  part: string,
+  row: number,
+  col: number,
+  cell: CellRecord | null,
+  typed: ValueEntry | null,
+  now: boolean,
+): CellValue {
+  if (typed) return typed.value.kind === 'f' ? answerOf(rail, typed) : typed.value;
+  if (!cell || (now && rail.ask.clearedNow(rail).has(placeKey(part, row, col)))) return { kind: 'blank', v: null };
+  const stored = originalValue(rail, part, cell);
+  if (cell.f === null || !now) return stored;
+  const sheet = sheetsNow(rail).find(one => one.part === part)?.key;
+  const known = sheet !== undefined && recalculation(rail).ok;
+  return (known ? answersNow(rail).get(cellKey(sheet, row, col)) : undefined) ?? stored;
+}
+
+// ---- How high it comes out ----------------------------------------------------------------------------------------------------
+
+/** The lines along a row that count for its own height and its neighbours'. */
+type Edges = {
+  readonly thickTop: boolean;
+  readonly thickBottom: boolean;
+  readonly heavyTop: boolean;
+  readonly heavyBottom: boolean;
+};
+
+function edgesOf(ground: Ground, row: number): Edges {
+  const known = ground.edges.get(row) ?? linesAlong(looksOf(ground, row).looks);
+  ground.edges.set(row, known);
+  return known;
+}
+
+function linesAlong(looks: readonly RowLook[]): Edges {
+  const any = (side: 'top' | 'bottom', kinds: ReadonlySet<string>): boolean =>
+    looks.some(({ look }) => kinds.has(look[side] ?? ''));
+  return {
+    thickTop: any('top', THICK),
+    thickBottom: any('bottom', THICK),
+    heavyTop: any('top', HEAVY),
+    heavyBottom: any('bottom', HEAVY),
+  };
+}
+
+type Share = { readonly rise: number; readonly fall: number; readonly unknown: readonly string[] };
+
+/** What the columns' own looks add to a row's empty cells: once for a state, not once a row. */
+function columnShare(rail: RailState, part: string, state: Styled | null): Share {
+  const runs = columnNeeds(rail, state ?? NOTHING_STYLED, part);
+  let rise = 0;
+  let fall = 0;
+  const unknown = new Set<string>();
+  for (const { value } of runs) {
+    if (keyOfNeed(value) === STANDARD) continue;
+    const { risefall, font } = heightLookOf(rail, value);
+    if (!risefall) unknown.add(fontWords(font));
+    else {
+      rise = Math.max(rise, risefall[0]);
+      fall = Math.max(fall, risefall[1]);
+    }
+  }
+  return { rise, fall, unknown: [...unknown] };
+}
+
+const STANDARD = keyOfNeed({ base: 0 });
+const NOTHING_STYLED: Styled = { cells: new Map(), cols: new Map(), rows: new Map() };
+
+type Fit = {
+  readonly rises: readonly number[];
+  readonly falls: readonly number[];
+  readonly top: boolean;
+  readonly bottom: boolean;
+  readonly tall: readonly number[];
+  readonly unknown: readonly string[];
+  /** Text wraps, or is turned, in a way that was not measured. */
+  readonly wraps: boolean;
+  /** Two rows with one key are equally high. */
+  readonly key: string;
+};
+
+function fitOf(ground: Ground, row: number, share: Share): Fit {
+  const { rail } = ground;
+  const { looks, columns } = looksOf(ground, row);
+  const rises: number[] = [];
+  const falls: number[] = [];
+  const tall: number[] = [];
+  const unknown = new Set<string>();
+  let wraps = false;
+  for (const { look, col, joined, filled, text } of looks) {
+    const { font, risefall, wrap, rotation } = look;
+    if (!risefall) {
+      unknown.add(fontWords(font));
+      continue;
+    }
+    const [rise, fall] = risefall;
+    if (!filled) {
+      rises.push(rise);
+      falls.push(fall);
+      continue;
+    }
+    if (text === null || joined || (wrap && rotation)) {
+      wraps = true;
+    } else if (wrap) {
+      const wrapped = wrapLines(text, colDevicePx(rail, ground.part, col), font, { dpr: rail.dpr });
+      if (!wrapped || wrapped.edge) wraps = true;
+      else {
+        rises.push((wrapped.lines - 1) * (rise + fall) + rise);
+        falls.push(fall);
+      }
+    } else {
+      const needs = turned(text, font, rotation, rise + fall, rail.dpr);
+      if (needs === null) wraps = true;
+      else tall.push(needs);
+    }
+  }
+  if (columns) {
+    rises.push(share.rise);
+    falls.push(share.fall);
+    for (const words of share.unknown) unknown.add(words);
+  }
+  const own = linesAlong(looks);
+  const top = own.thickTop || (row > 1 && edgesOf(ground, row - 1).thickBottom);
+  const bottom = own.heavyBottom || (row < MAX_ROW && edgesOf(ground, row + 1).heavyTop);
+  const most = (pixels: readonly number[]): number => pixels.reduce((max, one) => Math.max(max, one), 0);
+  const fonts = [...unknown].sort();
+  const key = JSON.stringify([most(rises), most(falls), top, bottom, fonts, wraps, most(tall)]);
+  return { rises, falls, top, bottom, tall, unknown: fonts, wraps, key };
+}
+
+function turned(text: string, font: TextFont, rotation: number, line: number, dpr: number): number | null {
+  if (font.italic) return null;
+  if (rotation === 90) return fittedPx(text, font, { dpr });
+  return rotation === 45 ? slantPx(text, font, line, { dpr }) : null;
+}
+
+// ---- The rows that Excel fits again ---------------------------------------------------------------------------------------------
+
+/** The attributes that can change how high a row is. */
+const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
+  'bold',
+  'italic',
+  'fontName',
+  'fontSize',
+  'vertAlign',
+  'wrap',
+  'rotation',
+  'border',
+  'look',
+]);
+
+type Refitted = AutoRow | { readonly problem: string };
+type Span = { readonly first: number; readonly last: number };
+
+/** Rows fitted before, for as long as all but what is typed stays the same; a row typed into is fitted again. */
+type FitMemo = {
+  formats: Styled | null;
+  clears: string;
+  readonly rows: Map<string, { readonly typed: string; readonly now: Refitted | null }>;
+};
+const fitMemo = kept(['rest', 'frame', 'sheets'], (): FitMemo => ({ formats: null, clears: '', rows: new Map() }));
+
+const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted> = keptFor(
+  ['values', 'looks', 'rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const fits = new Map<number, Refitted>();
+    const sized = rail.ask.rowsNow(rail, part);
+    const spans: Span[] = [...sized].flatMap(([row, state]) => (state.fit ? [{ first: row, last: row }] : []));
+    let whole = false;
+    for (const entry of standing(rail, 'format')) {
+      if (entry.part !== part || !HEIGHT_ATTRS.has(entry.attr)) continue;
+      const kind = wholeKind(entry.area);
+      if (kind === 'cols' || kind === 'sheet') whole = true;
+      else spans.push({ first: Math.max(1, entry.area.top - 1), last: Math.min(MAX_ROW, entry.area.bottom + 1) });
+    }
+    if (TABLE === null || (spans.length === 0 && !whole)) return fits;
+
+    const now = groundOf(rail, part, true);
+    const file = groundOf(rail, part, false);
+    const shares = [columnShare(rail, part, now.state), columnShare(rail, part, null)] as const;
+    const typed = typedByRow(rail).get(part);
+    const ids = typedIds(rail, part);
+    const memo = memoFor(rail);
+    const fit = (row: number): Refitted | null => {
+      const key = `${part}:${row}`;
+      const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
+      const known = memo.rows.get(key);
+      if (known?.typed === stamp) return known.now;
+      const answer = refit(rail, row, sized.get(row)?.fit === true, fitOf(now, row, shares[0]), () =>
+        fitOf(file, row, shares[1]),
+      );
+      memo.rows.set(key, { typed: stamp, now: answer });
+      return answer;
+    };
+    for (const span of joinedSpans(spans)) {
+      for (const { first, last } of alikeWithin(now, span)) {
+        const answer = fit(first);
+        if (answer) for (let row = first; row <= last; row++) fits.set(row, answer);
+      }
+    }
+    if (whole) for (const [row, answer] of descents(rail, part, now, shares)) if (!fits.has(row)) fits.set(row, answer);
+    return new Map([...fits].sort(([a], [b]) => a - b));
+  },
+);
+
+function memoFor(rail: RailState): FitMemo {
+  const memo = fitMemo(rail);
+  const formats = formatsNow(rail);
+  const clears = standing(rail, 'clear')
+    .map(entry => entry.id)
+    .join();
+  if (memo.formats !== formats || memo.clears !== clears) memo.rows.clear();
+  memo.formats = formats;
+  memo.clears = clears;
+  return memo;
+}
+
+/** The ids of the values typed on each row. */
+function typedIds(rail: RailState, part: string): ReadonlyMap<number, string> {
+  const ids = new Map<number, string>();
+  for (const entry of inOrder(rail, 'value')) {
+    if (entry.part === part) ids.set(entry.row, `${ids.get(entry.row) ?? ''},${entry.id}`);
+  }
+  return ids;
+}
+
+function joinedSpans(spans: readonly Span[]): readonly Span[] {
+  const joined: Span[] = [];
+  for (const span of spans.toSorted((a, b) => a.first - b.first)) {
+    const before = joined.at(-1);
+    if (before && span.first <= before.last + 1) {
+      joined[joined.length - 1] = { first: before.first, last: Math.max(before.last, span.last) };
+    } else joined.push(span);
+  }
+  return joined;
+}
+
+/** So many rows are fitted one by one; in more, the rows without cells are taken together where they are alike. */
+const ONE_BY_ONE = 10_000;
+
+function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Span): readonly Span[] {
+  const single = (row: number): Span => ({ first: row, last: row });
+  if (last - first < ONE_BY_ONE) return Array.from({ length: last - first + 1 }, (_, at) => single(first + at));
+  const apart = new Set<number>();
+  const near = (row: number): void => {
+    for (const one of [row - 1, row, row + 1]) if (one >= first && one <= last) apart.add(one);
+  };
+  near(first);
+  near(last);
+  for (const { r } of scanOf(rail, part).rows) near(r);
+  for (const rows of [formattedRows(formatsNow(rail), part), typedByRow(rail).get(part) ?? new Map()]) {
+    for (const row of rows.keys()) if (madeOn(row)) near(row);
+  }
+  for (const run of state?.rows.get(part) ?? []) {
+    near(run.first);
+    near(run.last);
+  }
+  const spans: Span[] = [];
+  let next = first;
+  for (const row of [...apart].sort((a, b) => a - b)) {
+    if (row > next) spans.push({ first: next, last: row - 1 });
+    spans.push(single(row));
+    next = row + 1;
+  }
+  if (next <= last) spans.push({ first: next, last });
+  return spans;
+}
+
+function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: () => Fit): Refitted | null {
+  if (!fitted && now.key === file().key) return null;
+  const [font] = now.unknown;
+  if (font !== undefined) {
+    const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here.`;
+    return { problem };
+  }
+  if (now.wraps) {
+    const problem = `Row ${row} has text that wraps or is turned in a way whose height Excel was not asked about (a number, a joined cell, a slant, or a line right at the edge of its column), so its new height cannot be worked out here.`;
+    return { problem };
+  }
+  const { ht, dyText, top, bottom }: RowFit = rowHeight(now, { dpi: dpiOf(rail.dpr) });
+  return { fit: { ht, dyText, top, bottom } };
+}
+
+// ---- Whole columns: heights stay, and each row says its text's new descent --------------------------------------------------------
+
+type Deepest = { fall: number; readonly unknown: Set<string> };
+
+/** The rows whose deepest text changed with a whole column's font. Their cells are walked as numbers, once for all. */
+function descents(
+  rail: RailState,
+  part: string,
+  now: Ground,
+  shares: readonly [Share, Share],
+): ReadonlyMap<number, Refitted> {
+  const before = new Map<number, Deepest>();
+  const after = new Map<number, Deepest>();
+  const state = now.state as Styled;
+  const file = byRow(scanOf(rail, part).merges);
+  const hidden = (joins: readonly Area[], col: number): boolean =>
+    joins.some(({ top, bottom, left, right }) => bottom > top && left <= col && col <= right);
+  const count = (
+    rows: Map<number, Deepest>,
+    row: number,
+    { risefall, font, wrap, rotation }: HeightLook,
+    marks: number,
+  ): void => {
+    const deepest = rows.get(row) ?? { fall: 0, unknown: new Set<string>() };
+    rows.set(row, deepest);
+    if (!risefall) deepest.unknown.add(fontWords(font));
+    else if (!(marks & HOLDS) || !(wrap || rotation) || (marks & TEXT && !rotation)) {
+      deepest.fall = Math.max(deepest.fall, risefall[1]);
+    }
+  };
+  const seen = new Set<string>();
+  const restyled = state.cells.size > 0;
+  const all = { top: 1, left: 1, bottom: MAX_ROW, right: 16_384 };
+  eachFileCell(rail, part, all, ({ row, col, s, marks }) => {
+    const look = formatLook(rail, s);
+    if (!hidden(file(row), col)) count(before, row, look, marks);
+    if (hidden(now.joinsAt(row), col)) return;
+    const key = restyled ? placeKey(part, row, col) : '';
+    const made = restyled ? state.cells.get(key) : undefined;
+    if (made) seen.add(key);
+    count(after, row, made ? heightLookOf(rail, made.need) : look, marks);
+  });
+  for (const [key, { part: on, row, col, need, value }] of state.cells) {
+    if (on !== part || seen.has(key) || hidden(now.joinsAt(row), col)) continue;
+    count(after, row, heightLookOf(rail, need), value && value.value.kind !== 'blank' ? HOLDS | TEXT : 0);
+  }
+
+  const answers = new Map<number, Refitted>();
+  const dpi = dpiOf(rail.dpr);
+  const written = new Map<number, Refitted>();
+  for (const { r: row, style } of scanOf(rail, part).rows) {
+    const own = rowNeed(rail, state, part, row);
+    const was = withEmpty(before.get(row), formatLook(rail, style ?? 0), style === null ? shares[1] : null);
+    const is = withEmpty(after.get(row), own ? heightLookOf(rail, own) : formatLook(rail, 0), own ? null : shares[0]);
+    if (was.fall === is.fall && was.unknown.length === is.unknown.length) continue;
+    const [font] = is.unknown;
+    if (font !== undefined) {
+      const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so what it says of its text cannot be worked out here.`;
+      answers.set(row, { problem });
+      continue;
+    }
+    const answer = written.get(is.fall) ?? {
+      fit: null,
+      descent: rowHeight({ rises: [1], falls: [is.fall], top: false, bottom: false, tall: [] }, { dpi }).dyText,
+    };
+    written.set(is.fall, answer);
+    answers.set(row, answer);
+  }
+  return answers;
+}
+
+function withEmpty(
+  cells: Deepest | undefined,
+  empty: HeightLook,
+  share: Share | null,
+): { readonly fall: number; readonly unknown: readonly string[] } {
+  const unknown = new Set(cells?.unknown);
+  if (!empty.risefall) unknown.add(fontWords(empty.font));
+  for (const words of share?.unknown ?? []) unknown.add(words);
+  return {
+    fall: Math.max(cells?.fall ?? 0, empty.risefall?.[1] ?? 0, share?.fall ?? 0),
+    unknown: [...unknown].sort(),
+  };
+}
+
+// ---- The answers -------------------------------------------------------------------------------------------------------------------
+
+/** The rows that Excel fits again, or whose text hangs deeper or less deep than the file says. */
+export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, AutoRow> = keptFor(
+  ['values', 'looks', 'rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const rows = new Map<number, AutoRow>();
+    for (const [row, answer] of refitted(rail, part)) if (!('problem' in answer)) rows.set(row, answer);
+    return rows;
+  },
+);
+
+/** Why the standing changes leave a row whose height cannot be worked out, or null. */
+export function heightsProblem(rail: RailState): string | null {
+  const parts = new Set(inOrder(rail, 'value', 'format', 'rows').map(entry => entry.part));
+  if (parts.size > 0 && TABLE === null) {
+    return "This app's table of row heights is missing, so nothing that changes a row's height can be made.";
+  }
+  for (const part of parts) {
+    for (const answer of refitted(rail, part).values()) if ('problem' in answer) return answer.problem;
+  }
+  return null;
+}
+
+export type FittedRow =
+  | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
+  | { readonly descentOnly: true; readonly dyText: string };
+
+/** The same for the check of a saved workbook. */
+export const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
+  new Map(
+    [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>
+      fit ? [[row, fit]] : descent ? [[row, { descentOnly: true, dyText: descent }]] : [],
+    ),
+  );

@@ -1,0 +1,153 @@
+/** Rows and columns as the file has them and the standing entries leave them: sizes, hidden, groups. */
+import { colPx, defaultColPx } from '../read/geometry.ts';
+import type { ScannedSheet } from '../read/types.ts';
+import { rowAt } from '../write/place.ts';
+import type { OutlineColumn, ShownColumn } from '../write/types.ts';
+import { scanOf } from './frame.ts';
+import { keptFor, standing } from './state.ts';
+import type { ColumnsNow, RailState, RowState } from './types.ts';
+
+// ---- Rows -----------------------------------------------------------------------------------------------------------------
+
+export function fileRow(scan: ScannedSheet, row: number): RowState {
+  const { row: found } = rowAt(scan, row);
+  return {
+    height: found?.height ?? null,
+    custom: found?.customHeight ?? false,
+    hidden: found?.hidden ?? false,
+    level: found?.outlineLevel ?? 0,
+    collapsed: found?.collapsed ?? false,
+  };
+}
+
+/** The rows that an entry touches. Entries made at different times lie over one another, each saying only its own. */
+export const rowsNow: (rail: RailState, part: string) => ReadonlyMap<number, RowState> = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const rows = new Map<number, RowState>();
+    const scan = scanOf(rail, part);
+    const set = (row: number, to: Partial<RowState>): void => {
+      rows.set(row, { ...(rows.get(row) ?? fileRow(scan, row)), ...to });
+    };
+    for (const entry of standing(rail, 'rows', 'sift', 'outline')) {
+      if (entry.part !== part) continue;
+      if (entry.kind === 'sift') {
+        for (const [row, hidden] of entry.rowsHidden) {
+          if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, { hidden });
+        }
+      } else if (entry.kind === 'outline') {
+        if (entry.axis === 'row') for (const [row, said] of entry.lines) set(row, said);
+      } else {
+        const { height, fit, hidden } = entry;
+        const to: Partial<RowState> =
+          height !== undefined
+            ? { height, custom: true, fit: false }
+            : fit
+              ? { custom: false, fit: true }
+              : { hidden: hidden === true };
+        for (let row = entry.top; row <= entry.bottom; row++) set(row, to);
+      }
+    }
+    return rows;
+  },
+);
+
+export const rowNow = (rail: RailState, part: string, row: number): RowState =>
+  rail.ask.rowsNow(rail, part).get(row) ?? fileRow(scanOf(rail, part), row);
+
+// ---- Columns ----------------------------------------------------------------------------------------------------------------
+
+export type ColState = {
+  /** As stored, in maximum digit widths; null where the file gives none. */
+  readonly width: number | null;
+  readonly custom: boolean;
+  readonly hidden: boolean;
+  readonly level: number;
+  readonly collapsed: boolean;
+};
+
+export function fileCol(scan: ScannedSheet, col: number): ColState {
+  const found = scan.cols.find(one => one.min <= col && col <= one.max);
+  return {
+    width: found?.width ?? null,
+    custom: found?.customWidth ?? false,
+    hidden: found?.hidden ?? false,
+    level: found?.outlineLevel ?? 0,
+    collapsed: found?.collapsed ?? false,
+  };
+}
+
+type Columns = {
+  readonly all: ReadonlyMap<number, ColState>;
+  /** Those that a hiding or showing stands on. */
+  readonly touched: ReadonlySet<number>;
+};
+
+const columns: (rail: RailState, part: string) => Columns = keptFor(['rest', 'frame', 'sheets'], (rail, part) => {
+  const all = new Map<number, ColState>();
+  const touched = new Set<number>();
+  const scan = scanOf(rail, part);
+  const at = (col: number): ColState => all.get(col) ?? fileCol(scan, col);
+  const hide = (col: number, hidden: boolean): void => {
+    const now = at(col);
+    touched.add(col);
+    if (now.hidden === hidden) {
+      all.set(col, now);
+      return;
+    }
+    const own = now.width !== null && now.width > 0 ? now.width : null;
+    const width = own ?? (hidden ? 0 : rail.ask.defaultWidthOf(rail, part));
+    all.set(col, { ...now, width, custom: true, hidden });
+  };
+  for (const entry of standing(rail, 'cols', 'width', 'outline')) {
+    if (entry.part !== part) continue;
+    if (entry.kind === 'cols') {
+      for (let col = entry.left; col <= entry.right; col++) hide(col, entry.hidden);
+    } else if (entry.kind === 'width') {
+      const { width } = entry;
+      for (const { left, right } of entry.copies ?? []) {
+        for (let col = left; col <= right; col++) all.set(col, { ...at(col), width, custom: true });
+      }
+      all.set(entry.col, { ...at(entry.col), width, custom: true });
+    } else if (entry.axis === 'col') {
+      for (const [col, { hidden, level, collapsed }] of entry.lines) {
+        if (hidden !== undefined) hide(col, hidden);
+        const now = at(col);
+        all.set(col, { ...now, level: level ?? now.level, collapsed: collapsed ?? now.collapsed });
+      }
+    }
+  }
+  return { all, touched };
+});
+
+export const colNow = (rail: RailState, part: string, col: number): ColState =>
+  columns(rail, part).all.get(col) ?? fileCol(scanOf(rail, part), col);
+
+/** What the writer is told of the columns: those hidden or shown here, and those whose group is not the file's. */
+export const colsNow: (rail: RailState, part: string) => ColumnsNow = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const { all, touched } = columns(rail, part);
+    const scan = scanOf(rail, part);
+    const shown = new Map<number, ShownColumn>();
+    const outline = new Map<number, OutlineColumn>();
+    for (const [col, { width, hidden, custom, level, collapsed }] of all) {
+      if (touched.has(col)) shown.set(col, { width: width ?? 0, hidden, custom });
+      const file = fileCol(scan, col);
+      if (level !== file.level || collapsed !== file.collapsed) outline.set(col, { level, collapsed });
+    }
+    return { touched: shown, outline };
+  },
+);
+
+/** A column's width now in device pixels; 0 for a hidden one. */
+export function colDevicePx(rail: RailState, part: string, col: number): number {
+  const { width, hidden } = colNow(rail, part, col);
+  if (hidden) return 0;
+  return Math.round((width === null ? defaultPx(rail, part) : colPx(width, rail.dpr)) * rail.dpr);
+}
+
+function defaultPx(rail: RailState, part: string): number {
+  const { defaultColWidth, baseColWidth } = scanOf(rail, part).format;
+  return defaultColWidth === null ? defaultColPx(baseColWidth, rail.dpr) : colPx(defaultColWidth, rail.dpr);
+}

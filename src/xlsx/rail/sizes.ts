@@ -1,0 +1,272 @@
+/** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
+import { fittedPx } from '../display/textwidth.ts';
+import { colPx, deviceDigit, widthProblem } from '../read/geometry.ts';
+import type { Area } from '../read/types.ts';
+import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
+import { colsProblem } from '../write/sheet.ts';
+import { areaRef, inArea, refOf } from './areas.ts';
+import { eachFileCell, HOLDS } from './cellindex.ts';
+import { defaultWidthOf, sheetFormatProblem, standardFont } from './formatchecks.ts';
+import { base, cellOf, placeKey, scanOf } from './frame.ts';
+import { sheetInfo } from './identity.ts';
+import { cellKey } from './kinds.ts';
+import { recalculation, typedAnswers } from './recalc.ts';
+import { fontWords, heightLookOf, heightsProblem } from './rowfit.ts';
+import { colNow, fileCol, rowNow } from './rowsnow.ts';
+import { allFormulas, whereOf } from './sheetsindex.ts';
+import { drop, entryAt, nextId, put, refuse } from './state.ts';
+import { colNeed, needAt, rowNeed } from './styled.ts';
+import type {
+  CellValue,
+  ColsEntry,
+  LockedAct,
+  RailResult,
+  RailState,
+  Refusal,
+  RowsEntry,
+  SheetKey,
+  ValueEntry,
+  WidthEntry,
+} from './types.ts';
+import { originalValue } from './typing.ts';
+import { counted } from './words.ts';
+
+/** The rows or columns that one change may reach. */
+export const MAX_LINES = 10_000;
+/** In points. */
+export const MAX_ROW_HEIGHT = 409;
+
+export type LineAxis = 'row' | 'col';
+const WORDS = { row: 'rows', col: 'columns' } as const;
+
+export type LinesAsked = {
+  /** They are hidden or shown. */
+  readonly showing?: boolean;
+  /** What the sheet's lock is asked; null asks it nothing. */
+  readonly asks?: LockedAct | null;
+};
+
+/** Why rows or columns cannot be changed, or null. */
+export function linesProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  lo: number,
+  hi: number,
+  axis: LineAxis,
+  { showing = false, asks = WORDS[axis] }: LinesAsked = {},
+): string | null {
+  const problem = sheetFormatProblem(rail, sheet, asks);
+  if (problem) return problem;
+  const words = WORDS[axis];
+  const last = axis === 'row' ? MAX_ROW : MAX_COL;
+  if (!Number.isInteger(lo) || !Number.isInteger(hi) || lo < 1 || hi < lo || hi > last) {
+    return `Those are not ${words} on this sheet.`;
+  }
+  if (hi - lo + 1 > MAX_LINES) {
+    return `That is ${counted(hi - lo + 1)} ${words}. This app changes up to ${counted(MAX_LINES)} at a time.`;
+  }
+  if (axis === 'col') {
+    const written = colsProblem(base(rail, sheetInfo(rail, sheet)?.part as string));
+    return written ? "This sheet's columns are written in a way this app does not change yet." : null;
+  }
+  return showing ? hiddenReader(rail) : null;
+}
+
+const LEAVES_OUT = /(?<![\p{L}\p{N}_.])(SUBTOTAL|AGGREGATE)\s*\(/giu;
+
+/** A formula that can leave hidden rows out and stands in no cell, so that it cannot be worked out again. */
+function hiddenReader(rail: RailState): string | null {
+  for (const formula of allFormulas(rail)) {
+    if (formula.where.kind === 'sheet' && formula.where.ref !== null) continue;
+    const called = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]?.toUpperCase());
+    if (called.length === 0) continue;
+    const name = called.includes('AGGREGATE') ? 'AGGREGATE' : 'SUBTOTAL';
+    return `The formula in ${whereOf(rail, formula)} uses ${name}, which can leave hidden rows out, and it is not a cell's, so this app cannot work it out again. These rows are not hidden or shown here.`;
+  }
+  return null;
+}
+
+// ---- Rows -------------------------------------------------------------------------------------------------------------------
+
+export type RowsChange = { readonly height: number } | { readonly fit: true } | { readonly hidden: boolean };
+
+/** A height as Excel keeps it: in eighths of a point, written in whole twentieths. */
+export const storedHeight = (height: number): number => Math.floor(Math.floor(height * 8 + 0.5) * 2.5 + 0.5) / 20;
+
+export function rowsChange(
+  rail: RailState,
+  sheet: SheetKey,
+  top: number,
+  bottom: number,
+  change: RowsChange,
+): RailResult {
+  const hiding = 'hidden' in change;
+  const problem = linesProblem(rail, sheet, top, bottom, 'row', { showing: hiding });
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const said = rowsSaid(change);
+  if (!said) return refuse('A row is more than 0 and at most 409 points high.');
+  let same = true;
+  for (let row = top; row <= bottom && same; row++) {
+    const now = rowNow(rail, part, row);
+    if (said.height !== undefined) same = now.custom && now.height === said.height;
+    else same = hiding ? now.hidden === change.hidden : !now.custom;
+  }
+  if (same) return { ok: true, entry: null, removed: false };
+
+  const ref = areaRef({ top, bottom, left: 1, right: MAX_COL });
+  const entry: RowsEntry = { id: nextId(rail), kind: 'rows', sheet, part, ref, top, bottom, ...said };
+  put(rail, entry);
+  const worked = hiding ? recalculation(rail) : null;
+  const why =
+    worked && !worked.ok ? `${worked.why}. So the rows are left as they are.` : said.fit ? heightsProblem(rail) : null;
+  if (!why) return { ok: true, entry, removed: false, ...(worked?.ok ? { recalculated: worked.count } : {}) };
+  drop(rail, `r:${entry.id}`);
+  return refuse(why);
+}
+
+/** What the entry says; null for a height that no row can have. */
+function rowsSaid(change: RowsChange): Pick<RowsEntry, 'height' | 'fit' | 'hidden'> | null {
+  if ('height' in change) {
+    const { height } = change;
+    const stored = Number.isFinite(height) && height <= MAX_ROW_HEIGHT ? storedHeight(height) : 0;
+    // What is kept as no height at all would hide the row.
+    return stored > 0 ? { height: stored } : null;
+  }
+  if ('hidden' in change) return { hidden: change.hidden };
+  if ('fit' in change && change.fit) return { fit: true };
+  throw new Error('rail: rows are given a height, fitted, hidden or shown');
+}
+
+// ---- Columns ------------------------------------------------------------------------------------------------------------------
+
+export function colsChange(
+  rail: RailState,
+  sheet: SheetKey,
+  left: number,
+  right: number,
+  { hidden }: { readonly hidden: boolean },
+): RailResult {
+  const problem = linesProblem(rail, sheet, left, right, 'col', { showing: true });
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  let same = true;
+  for (let col = left; col <= right && same; col++) same = colNow(rail, part, col).hidden === hidden;
+  if (same) return { ok: true, entry: null, removed: false };
+  if (!hidden && defaultWidthOf(rail, part) === null) {
+    return refuse(
+      widthProblem(standardFont(rail), rail.dpr) ??
+        "This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not shown here.",
+    );
+  }
+  const ref = areaRef({ top: 1, bottom: MAX_ROW, left, right });
+  const entry: ColsEntry = { id: nextId(rail), kind: 'cols', sheet, part, ref, left, right, hidden };
+  put(rail, entry);
+  return { ok: true, entry, removed: false };
+}
+
+/** Fits columns to their text, all of them or none. */
+export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): RailResult {
+  const problem = linesProblem(rail, sheet, left, right, 'col') ?? widthProblem(standardFont(rail), rail.dpr);
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const pixels = textPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
+  if (!pixels.ok) return pixels;
+  const fitted: Omit<WidthEntry, 'id'>[] = [];
+  const { dpr } = rail;
+  const standard = defaultWidthOf(rail, part);
+  for (let col = left; col <= right; col++) {
+    const px = pixels.widest.get(col);
+    const letters = colName(col);
+    if (px === undefined) return refuse(`There is no text in column ${letters} to fit it to.`);
+    if (standard !== null && px === Math.round(colPx(standard, dpr) * dpr)) {
+      const own = scanOf(rail, part).cols.some(({ min, max }) => min <= col && col <= max);
+      if (!own && !entryAt(rail, 'width', `w:${sheet}:${col}`)) continue;
+      return refuse(`Column ${letters} would fit at the standard width, and what Excel writes for that was not asked.`);
+    }
+    const width = Math.trunc((px / deviceDigit(dpr)) * 256) / 256;
+    const was = fileCol(scanOf(rail, part), col).width;
+    fitted.push({ kind: 'width', sheet, part, ref: letters, col, chars: null, width, was, fit: true });
+  }
+  let first: WidthEntry | null = null;
+  for (const one of fitted) {
+    const entry: WidthEntry = { ...one, id: nextId(rail) };
+    put(rail, entry);
+    first ??= entry;
+  }
+  return { ok: true, entry: first, removed: false };
+}
+
+type TextPixels = { readonly ok: true; readonly widest: ReadonlyMap<number, number> };
+
+/** The device pixels that each column's text needs, or the first thing in one that cannot be fitted to. */
+function textPixels(rail: RailState, part: string, area: Area): TextPixels | Refusal {
+  const state = rail.ask.styled(rail);
+  const cleared = rail.ask.clearedNow(rail);
+  const joins = rail.ask.mergesNow(rail, part);
+  const widest = new Map<number, number>();
+  const problems = new Map<number, string>();
+  const seen = new Set<string>();
+  const fit = (row: number, col: number, value: CellValue): void => {
+    const letters = colName(col);
+    if (problems.has(col) || value.kind === 'blank' || joins.some(join => inArea({ row, col }, join))) return;
+    const { font, wrap, rotation } = heightLookOf(rail, needAt(rail, state, part, row, col));
+    const px = value.kind === 's' ? fittedPx(value.v, font, { dpr: rail.dpr }) : null;
+    if (value.kind !== 's') {
+      problems.set(
+        col,
+        `Column ${letters} holds a number (${refOf(row, col)}), and fitting a column to numbers is not built yet.`,
+      );
+    } else if (wrap || rotation) {
+      problems.set(col, `${refOf(row, col)}'s text wraps or is turned, and fitting a column to that is not built yet.`);
+    } else if (px === null) {
+      problems.set(
+        col,
+        `${refOf(row, col)} has text in ${fontWords(font)} or a character Excel was not asked the width of, so its column is not fitted here.`,
+      );
+    } else widest.set(col, Math.max(widest.get(col) ?? 0, px));
+  };
+  eachFileCell(rail, part, area, ({ row, col, marks }) => {
+    const key = placeKey(part, row, col);
+    const typed = state.cells.get(key)?.value ?? null;
+    seen.add(key);
+    if (typed) fit(row, col, shownTyped(rail, typed));
+    else if (marks & HOLDS && !cleared.has(key))
+      fit(row, col, originalValue(rail, part, cellOf(rail, part, row, col).cell));
+  });
+  for (const [key, cell] of state.cells) {
+    if (cell.part === part && cell.value && inArea(cell, area) && !seen.has(key)) {
+      fit(cell.row, cell.col, shownTyped(rail, cell.value));
+    }
+  }
+  for (let col = area.left; col <= area.right; col++) {
+    const problem = problems.get(col);
+    if (problem) return refuse(problem);
+  }
+  return { ok: true, widest };
+}
+
+const shownTyped = (rail: RailState, { value, sheet, row, col }: ValueEntry): CellValue =>
+  value.kind === 'f' ? (typedAnswers(rail).get(cellKey(sheet, row, col)) ?? { kind: 'blank', v: null }) : value;
+
+// ---- For copying whole lines -------------------------------------------------------------------------------------------------------
+
+export type LineSize = {
+  /** A row's height or a column's width of its own; null where it has none. */
+  readonly size: number | null;
+  /** The whole line has a look of its own. */
+  readonly own: boolean;
+};
+
+export function lineNow(rail: RailState, sheet: SheetKey, axis: LineAxis, n: number): LineSize {
+  const part = sheetInfo(rail, sheet)?.part ?? null;
+  if (part === null) return { size: null, own: false };
+  const state = rail.ask.styled(rail);
+  if (axis === 'row') {
+    const { custom, height } = rowNow(rail, part, n);
+    return { size: custom ? height : null, own: rowNeed(rail, state, part, n) !== null };
+  }
+  const { custom, width } = colNow(rail, part, n);
+  const made = (state.cols.get(part) ?? []).some(({ first, last }) => first <= n && n <= last);
+  return { size: custom ? width : null, own: made || colNeed(rail, state, part, n).base !== 0 };
+}

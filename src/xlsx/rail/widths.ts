@@ -1,0 +1,40 @@
+/** A column's width in whole characters (Excel's Column Width box). */
+import { storedWidth, widthProblem } from '../read/geometry.ts';
+import { colName, MAX_COL } from '../read/view.ts';
+import { colsProblem } from '../write/sheet.ts';
+import { sheetFormatProblem, standardFont } from './formatchecks.ts';
+import { base, scanOf } from './frame.ts';
+import { sheetInfo } from './identity.ts';
+import { colNow, fileCol } from './rowsnow.ts';
+import { drop, nextId, put, refuse } from './state.ts';
+import type { RailResult, RailState, SheetKey, WidthEntry } from './types.ts';
+
+/** Why a column's width cannot be set, or null. */
+export function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars: number): string | null {
+  const problem = sheetFormatProblem(rail, sheet, 'columns');
+  if (problem) return problem;
+  if (!Number.isInteger(col) || col < 1 || col > MAX_COL) return 'That is not a column on this sheet.';
+  if (!Number.isInteger(chars) || chars < 1 || chars > 255) {
+    return 'A column is from 1 to 255 characters wide, in whole characters.';
+  }
+  const unmeasured = widthProblem(standardFont(rail), rail.dpr);
+  if (unmeasured) return unmeasured;
+  const part = sheetInfo(rail, sheet)?.part as string;
+  return (
+    colsProblem(base(rail, part)) ??
+    (colNow(rail, part, col).hidden ? `Column ${colName(col)} is hidden. Show it first to change its width.` : null)
+  );
+}
+
+export function width(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
+  const problem = checkWidth(rail, sheet, col, chars);
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const stored = storedWidth(chars, standardFont(rail), rail.dpr) as number;
+  const was = fileCol(scanOf(rail, part), col).width;
+  if (stored === was) return { ok: true, entry: null, removed: drop(rail, `w:${sheet}:${col}`) !== null };
+  const ref = colName(col);
+  const entry: WidthEntry = { id: nextId(rail), kind: 'width', sheet, part, ref, col, chars, width: stored, was };
+  put(rail, entry);
+  return { ok: true, entry, removed: false };
+}

@@ -1,0 +1,335 @@
+/**
+ * Entry rules (Excel's data validation): what a sheet's cells take. Read from a sheet's text, held against an entry,
+ * taken out of a block, and written as Excel writes them.
+ *
+ * An attribute that a rule lacks has the file format's default: a rule that does not say it alerts takes anything.
+ */
+import { p15 } from '../formula/coerce.ts';
+import { parseRange } from '../read/sheet.ts';
+import { attr, decodeText, findTag, findTags, flagAttr } from '../read/tags.ts';
+import type { Area, TagRecord } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import { cellTableOf, closeOf, endOf, innerOf } from '../write/elements.ts';
+import { translateFormula } from '../write/refshift.ts';
+import { attrText, contentText, topLevelFrom } from '../write/sheetxml.ts';
+import { refOf } from '../write/splice.ts';
+import type { CellValue } from '../write/types.ts';
+import type { AlertStyle, CellRule, EntryRule, ListItems, RuleOperator, RuleType } from './types.ts';
+
+export const TYPES: readonly RuleType[] = ['none', 'whole', 'decimal', 'list', 'date', 'time', 'textLength', 'custom'];
+
+export const OPERATORS: readonly RuleOperator[] = [
+  'between',
+  'notBetween',
+  'equal',
+  'notEqual',
+  'greaterThan',
+  'lessThan',
+  'greaterThanOrEqual',
+  'lessThanOrEqual',
+];
+
+export const STYLES: readonly AlertStyle[] = ['stop', 'warning', 'information'];
+
+/** The kinds that compare with bounds. */
+export const NUMERIC: ReadonlySet<RuleType> = new Set(['whole', 'decimal', 'date', 'time', 'textLength']);
+
+const TWO_BOUNDS: ReadonlySet<RuleOperator> = new Set(['between', 'notBetween']);
+
+// ---- Reading --------------------------------------------------------------------------------------------------------
+
+/**
+ * Every rule of a sheet, its own before those Excel keeps in its extension. `from` may name a place known to lie among
+ * the cells, which saves walking over them.
+ */
+export function rulesOf(text: string, from = 0): readonly EntryRule[] {
+  const table = cellTableOf(text, from);
+  if (!table) return [];
+  const after = table.close.end;
+  if (text.indexOf('dataValidation', after) < 0) return [];
+  const own = topLevelFrom(text, after).find(one => one.local === 'dataValidations');
+  return findTags(text, 'dataValidation', after).map(tag =>
+    ruleAt(text, tag, !(own && tag.start >= own.start && tag.end <= own.end)),
+  );
+}
+
+function ruleAt(text: string, tag: TagRecord, ext: boolean): EntryRule {
+  const inner = innerOf(text, tag);
+  const listed = <T extends string>(name: string, known: readonly T[], usual: T): T =>
+    known.find(one => one === attr(tag, name)) ?? usual;
+  const words = (name: string): string | null => attr(tag, name) || null;
+  return {
+    type: listed('type', TYPES, 'none'),
+    operator: listed('operator', OPERATORS, 'between'),
+    formula1: formulaIn(inner, 'formula1'),
+    formula2: formulaIn(inner, 'formula2'),
+    errorStyle: listed('errorStyle', STYLES, 'stop'),
+    allowBlank: flagAttr(tag, 'allowBlank'),
+    showDropDown: flagAttr(tag, 'showDropDown'),
+    showInput: flagAttr(tag, 'showInputMessage'),
+    showError: flagAttr(tag, 'showErrorMessage'),
+    errorTitle: words('errorTitle'),
+    error: words('error'),
+    promptTitle: words('promptTitle'),
+    prompt: words('prompt'),
+    imeMode: words('imeMode'),
+    areas: areasIn(attr(tag, 'sqref') ?? childText(inner, 'sqref') ?? ''),
+    ext,
+    xml: text.slice(tag.start, endOf(text, tag)),
+    unchanged: false,
+  };
+}
+
+function childText(inner: string, local: string): string | null {
+  const tag = findTag(inner, local);
+  return tag && !tag.empty ? decodeText(innerOf(inner, tag)) : null;
+}
+
+/** A formula's text, which the extension wraps in an element of its own. */
+function formulaIn(inner: string, local: string): string | null {
+  const tag = findTag(inner, local);
+  if (!tag || tag.empty) return null;
+  const close = closeOf(inner, tag)?.at ?? inner.length;
+  const wrapped = findTag(inner, 'f', tag.end, close);
+  return decodeText(wrapped ? innerOf(inner, wrapped) : inner.slice(tag.end, close));
+}
+
+/** The blocks of an `sqref`. Whole columns and rows count as the cells they hold. */
+const areasIn = (sqref: string): readonly Area[] =>
+  sqref.split(/\s+/).flatMap(piece => {
+    const area = parseRange(piece) ?? linesNamed(piece);
+    return area ? [area] : [];
+  });
+
+function linesNamed(piece: string): Area | null {
+  const columns = /^([A-Z]{1,3}):([A-Z]{1,3})$/i.exec(piece);
+  if (columns) {
+    const cells = parseRange(`${columns[1]}1:${columns[2]}1`);
+    return cells && { ...cells, bottom: MAX_ROW };
+  }
+  const rows = /^(\d{1,7}):(\d{1,7})$/.exec(piece);
+  const cells = rows && parseRange(`A${rows[1]}:A${rows[2]}`);
+  return cells && { ...cells, right: MAX_COL };
+}
+
+// ---- The rule of one cell ---------------------------------------------------------------------------------------------
+
+export function checked(rule: EntryRule): CellRule {
+  const { type, operator, formula1, formula2, errorStyle, showError, allowBlank } = rule;
+  const { errorTitle, error, showInput, promptTitle, prompt, showDropDown } = rule;
+  const [first] = rule.areas;
+  return {
+    type,
+    operator,
+    formula1,
+    formula2,
+    errorStyle,
+    showError,
+    allowBlank,
+    dropDown: !showDropDown,
+    errorTitle,
+    error,
+    showInput,
+    promptTitle,
+    prompt,
+    anchor: first ? { row: first.top, col: first.left } : null,
+  };
+}
+
+/** The first rule that holds the cell, one that only shows a message included. */
+export function ruleIn(rules: readonly EntryRule[], row: number, col: number): CellRule | null {
+  const found = rules.find(
+    ({ type, showInput, areas }) =>
+      (type !== 'none' || showInput) &&
+      areas.some(({ top, left, bottom, right }) => row >= top && row <= bottom && col >= left && col <= right),
+  );
+  return found ? checked(found) : null;
+}
+
+/** The rule on what the cell takes. */
+export const acceptRule = (rules: readonly EntryRule[], row: number, col: number): CellRule | null =>
+  ruleIn(
+    rules.filter(rule => rule.type !== 'none'),
+    row,
+    col,
+  );
+
+export const entryRuleAt = (text: string, row: number, col: number): CellRule | null =>
+  acceptRule(rulesOf(text), row, col);
+
+// ---- Whether an entry meets a rule --------------------------------------------------------------------------------------
+
+/** The items typed into a list rule; null for a list taken from cells. */
+export function literalItems(formula1: string | null): readonly string[] | null {
+  const quoted = /^"([\s\S]*)"$/.exec(formula1 ?? '');
+  return quoted ? (quoted[1] as string).replaceAll('""', '"').split(',') : null;
+}
+
+const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:E[+-]?\d+)?$/i;
+
+/** A plain decimal number, with white space around it or none; null for any other text. */
+export function plainNumber(text: string): number | null {
+  const bare = text.trim();
+  return NUMBER.test(bare) ? Number(bare) : null;
+}
+
+export function inList(value: CellValue, typed: string, list: ListItems): boolean {
+  const entry = typed.replace(/^'/, '').trim();
+  if ('literal' in list) {
+    if (list.literal.includes(entry)) return true;
+    return value.kind === 'n' && list.literal.some(item => plainNumber(item) === value.v);
+  }
+  if (value.kind === 'blank' || value.kind === 'e') return false;
+  return list.cells.some(cell => {
+    if (cell.kind !== value.kind) return false;
+    if (cell.kind === 'n') return p15(cell.v) === p15(value.v as number);
+    if (cell.kind === 's') return cell.v.toLowerCase() === entry.toLowerCase();
+    return cell.v === value.v;
+  });
+}
+
+export function within(n: number, operator: RuleOperator, b1: number, b2: number): boolean {
+  switch (operator) {
+    case 'between':
+      return n >= b1 && n <= b2;
+    case 'notBetween':
+      return n < b1 || n > b2;
+    case 'equal':
+      return n === b1;
+    case 'notEqual':
+      return n !== b1;
+    case 'greaterThan':
+      return n > b1;
+    case 'lessThan':
+      return n < b1;
+    case 'greaterThanOrEqual':
+      return n >= b1;
+    default:
+      return n <= b1;
+  }
+}
+
+export type Bounds = { readonly b1: number; readonly b2: number };
+
+export type RuleMeasures = {
+  /** Worked out at the cell. */
+  readonly bounds?: Bounds | null;
+  readonly lengthOf: (value: CellValue) => number;
+  /** What the rule's own formula comes to with the entry in its cell; null for an error. */
+  readonly custom?: number | boolean | string | null;
+};
+
+/** Whether an entry meets a rule that is no list. */
+export function meetsRule(
+  { type, operator, allowBlank }: Pick<CellRule, 'type' | 'operator' | 'allowBlank'>,
+  value: CellValue,
+  { bounds = null, lengthOf, custom = null }: RuleMeasures,
+): boolean {
+  if (value.kind === 'blank') return allowBlank;
+  if (value.kind === 'e') return false;
+  const { b1, b2 } = bounds ?? { b1: Number.NaN, b2: Number.NaN };
+  switch (type) {
+    case 'none':
+      return true;
+    case 'whole':
+    case 'decimal':
+    case 'date':
+    case 'time': {
+      if (value.kind === 's') return false;
+      // Excel holds TRUE and FALSE to be more than every number.
+      const n = value.kind === 'b' ? Number.POSITIVE_INFINITY : value.v;
+      if (type === 'whole' && Number.isFinite(n) && !Number.isInteger(n)) return false;
+      return within(n, operator, b1, b2);
+    }
+    case 'textLength':
+      return within(lengthOf(value), operator, b1, b2);
+    case 'custom':
+      return custom === true || (typeof custom === 'number' && custom !== 0);
+    default:
+      throw new Error(`entryrules: no check for a rule of the type ${type}`);
+  }
+}
+
+// ---- Writing ------------------------------------------------------------------------------------------------------------
+
+export const sqrefOf = (areas: readonly Area[]): string =>
+  areas.map(({ top, left, bottom, right }) => refOf(top, left, bottom, right)).join(' ');
+
+/** One rule as Excel writes it; `prefix` with its colon, or empty. */
+export function ruleXml(rule: EntryRule, prefix = ''): string {
+  const { type, operator, errorStyle, imeMode, formula1, formula2 } = rule;
+  const numeric = NUMERIC.has(type);
+  const attrs: readonly (readonly [string, string | false | null])[] = [
+    ['type', type !== 'none' && type],
+    ['errorStyle', errorStyle !== 'stop' && errorStyle],
+    ['imeMode', imeMode],
+    ['operator', numeric && operator !== 'between' && operator],
+    ['allowBlank', rule.allowBlank && '1'],
+    ['showDropDown', rule.showDropDown && '1'],
+    ['showInputMessage', rule.showInput && '1'],
+    ['showErrorMessage', rule.showError && '1'],
+    ['errorTitle', rule.errorTitle],
+    ['error', rule.error],
+    ['promptTitle', rule.promptTitle],
+    ['prompt', rule.prompt],
+    ['sqref', sqrefOf(rule.areas)],
+  ];
+  const written = attrs.map(([name, value]) => (value ? ` ${name}="${attrText(value)}"` : '')).join('');
+  const child = (name: string, text: string | null): string =>
+    text ? `<${prefix}${name}>${contentText(text)}</${prefix}${name}>` : '';
+  const children =
+    child('formula1', formula1) + (numeric && TWO_BOUNDS.has(operator) ? child('formula2', formula2) : '');
+  const tag = `<${prefix}dataValidation${written}`;
+  return children === '' ? `${tag}/>` : `${tag}>${children}</${prefix}dataValidation>`;
+}
+
+/** The sheet's element, or null when no rule of its own is left. `head` is the start tag that it had. */
+export function rulesXml(rules: readonly EntryRule[], prefix = '', head: string | null = null): string | null {
+  const own = rules.filter(rule => !rule.ext && (rule.areas.length > 0 || rule.unchanged));
+  if (own.length === 0) return null;
+  const bare = head?.replace(/\s*\/?>$/, '') ?? `<${prefix}dataValidations`;
+  const count = `count="${own.length}"`;
+  const counted = /\scount\s*=/.test(bare)
+    ? bare.replace(/(\s)count\s*=\s*(?:"[^"]*"|'[^']*')/, `$1${count}`)
+    : `${bare} ${count}`;
+  const items = own.map(rule => (rule.unchanged && rule.xml !== undefined ? rule.xml : ruleXml(rule, prefix)));
+  return `${counted}>${items.join('')}</${prefix}dataValidations>`;
+}
+
+// ---- Cells taken out of rules ---------------------------------------------------------------------------------------------
+
+/** What is left of a block without another, in the pieces and the order that Excel leaves. */
+export function without(a: Area, b: Area): readonly Area[] {
+  const top = Math.max(a.top, b.top);
+  const bottom = Math.min(a.bottom, b.bottom);
+  if (top > bottom || b.left > a.right || a.left > b.right) return [a];
+  const pieces: Area[] = [
+    { ...a, bottom: top - 1 },
+    { top, bottom, left: a.left, right: b.left - 1 },
+    { top, bottom, left: b.right + 1, right: a.right },
+    { ...a, top: bottom + 1 },
+  ];
+  return pieces.filter(piece => piece.top <= piece.bottom && piece.left <= piece.right);
+}
+
+/** The rules with a block's cells taken out of each. One kept in the extension stays as it is. */
+export function rulesWithout(rules: readonly EntryRule[], block: Area): readonly EntryRule[] {
+  return rules.flatMap(rule => {
+    if (rule.ext) return [rule];
+    const areas = rule.areas.flatMap(area => without(area, block));
+    if (areas.length === rule.areas.length && areas.every((area, at) => area === rule.areas[at])) return [rule];
+    const [first] = areas;
+    const anchor = rule.areas[0];
+    return first && anchor ? [anchoredAt({ ...rule, areas, unchanged: false }, anchor, first)] : [];
+  });
+}
+
+/** A rule's formulas are read from its first cell: where that goes elsewhere, they go with it. */
+function anchoredAt(rule: EntryRule, from: Area, to: Area): EntryRule {
+  const down = to.top - from.top;
+  const across = to.left - from.left;
+  if (down === 0 && across === 0) return rule;
+  const moved = (text: string | null): string | null =>
+    text === null || literalItems(text) ? text : translateFormula(text, down, across).text;
+  return { ...rule, formula1: moved(rule.formula1), formula2: moved(rule.formula2) };
+}

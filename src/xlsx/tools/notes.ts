@@ -1,0 +1,65 @@
+/** A sheet's notes as two parts keep them: their words in one, their boxes in a drawing of the older kind. */
+import { parseRef } from '../read/sheet.ts';
+import { textIn } from '../read/strings.ts';
+import { attr, decodeText, findTag, findTags, numberAttr } from '../read/tags.ts';
+import { closeOf, endOf, innerOf } from '../write/elements.ts';
+import type { FileNote, NoteShape } from './types.ts';
+
+/** The notes of a comments part, in its order. One whose cell cannot be read is left out. */
+export function notesIn(text: string): readonly FileNote[] {
+  return findTags(text, 'comment').flatMap(tag => {
+    const ref = attr(tag, 'ref') ?? '';
+    const place = /^[A-Z]{1,3}\d+$/.test(ref) ? parseRef(ref) : null;
+    if (tag.empty || !place) return [];
+    const end = endOf(text, tag);
+    return [
+      {
+        ref,
+        ...place,
+        authorId: numberAttr(tag, 'authorId') ?? 0,
+        words: textIn(text, tag.end, end),
+        rPr: lookOfRun(text, tag.end, end),
+        start: tag.start,
+        end,
+      },
+    ];
+  });
+}
+
+/** The look of a note written in one run; null for one with several looks, or none. */
+function lookOfRun(text: string, from: number, to: number): string | null {
+  if (findTags(text, 'r', from, to).filter(run => !run.empty).length !== 1) return null;
+  const look = findTag(text, 'rPr', from, to);
+  return look && text.slice(look.start, endOf(text, look));
+}
+
+export function authorsIn(text: string): readonly string[] {
+  const list = findTag(text, 'authors');
+  if (!list || list.empty) return [];
+  const close = closeOf(text, list)?.at ?? text.length;
+  return findTags(text, 'author', list.end, close).map(tag => decodeText(innerOf(text, tag)));
+}
+
+/** The shapes of a drawing of the older kind, in its order. */
+export function shapesIn(text: string): readonly NoteShape[] {
+  return Array.from(text.matchAll(/<v:shape(?=[\s/>])[\s\S]*?<\/v:shape>/g), match => {
+    const [shape] = match;
+    const row = /<x:Row>\s*(\d+)\s*<\/x:Row>/.exec(shape)?.[1];
+    const col = /<x:Column>\s*(\d+)\s*<\/x:Column>/.exec(shape)?.[1];
+    const isNote = shape.includes('<x:ClientData ObjectType="Note"') && row !== undefined && col !== undefined;
+    const id = /\bid="_x0000_s(\d+)"/.exec(shape)?.[1];
+    return {
+      id: id === undefined ? null : Number(id),
+      note: isNote ? { row: Number(row) + 1, col: Number(col) + 1 } : null,
+      shown: shape.includes('visibility:visible'),
+      start: match.index,
+      end: match.index + shape.length,
+    };
+  });
+}
+
+/** The block of shape numbers that a drawing takes its own from. */
+export function idBlock(text: string): number | null {
+  const data = /<o:idmap\b[^>]*\bdata="\s*(\d+)/.exec(text)?.[1];
+  return data === undefined ? null : Number(data);
+}
