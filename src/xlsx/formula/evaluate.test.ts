@@ -4,7 +4,7 @@ import { contextOf, modelOf, workOut } from '../../../test/cells.ts';
 import { compare, numberText, toBool } from './coerce.ts';
 import { cellResult } from './evaluate.ts';
 import type { EvalContext, FormulaValue, FunctionEntry, PlainValue } from './types.ts';
-import { BLANK, err, isArray, isError, lambda, num, refValue, wrongCount } from './values.ts';
+import { BLANK, err, isArray, isError, lambda, num, refValue, tallOf, wrongCount } from './values.ts';
 
 const FUNCTIONS: ReadonlyMap<string, FunctionEntry> = new Map<string, FunctionEntry>([
   [
@@ -29,8 +29,8 @@ const FUNCTIONS: ReadonlyMap<string, FunctionEntry> = new Map<string, FunctionEn
       max: 255,
       fn: (args, h) => {
         let sum = 0;
-        for (const row of h.toArray(h.ev(args[0]!)).rows)
-          for (const cell of row) if (typeof cell === 'number') sum += cell;
+        const { head, last } = tallOf(h.toArray(h.ev(args[0]!)));
+        for (const cell of [...head, last].flat()) if (typeof cell === 'number') sum += cell;
         return sum;
       },
     },
@@ -182,10 +182,9 @@ test('an array formula works element by element', () => {
 });
 
 test('a whole column costs its filled cells', () => {
-  const started = performance.now();
-  assert.equal(found('SUM((A:A>1)*A:A)', { array: true }), 5);
-  assert.equal(found('SUM(-(A:Z&"x"="1x"))', { array: true }), -1);
-  assert.ok(performance.now() - started < 2_000);
+  const budget = { left: 1_000, deep: 0 };
+  assert.equal(found('SUM((A:A>1)*A:A)', { array: true, budget }), 5);
+  assert.equal(found('SUM(-(A:Z&"x"="1x"))', { array: true, budget }), -1);
 });
 
 test('names and tables read their cells', () => {

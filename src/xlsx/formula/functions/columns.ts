@@ -33,7 +33,13 @@ type Entry = {
 };
 
 /** Valid as long as an entry's stamp is the model's; they go with the model, or all at once when they grow too many. */
-const stores = new WeakMap<CalcModel, { readonly entries: Map<string, Entry>; cells: number }>();
+type Store = {
+  readonly entries: Map<string, Entry>;
+  /** The stamp at which a column was last walked without being kept. */
+  readonly walked: Map<string, number>;
+  cells: number;
+};
+const stores = new WeakMap<CalcModel, Store>();
 const MOST_CELLS = 4_000_000;
 
 /** Shorter areas are read as quickly as they are found. */
@@ -42,17 +48,24 @@ const LONG = 48;
 /**
  * The filled cells of an area that is one long column; null where they are not kept: the model gives no stamps, or a
  * cell is one the model wants to be asked for each time (a #SPILL!, a value that cannot be read). Walk the area then.
+ *
+ * With `again`, a column is kept only from its second reading on: a total over a column that changes with every typed
+ * value reads it once each time, and keeping costs more than walking.
  */
-export function keptColumn(model: CalcModel, area: SheetArea): ColumnPart | null {
+export function keptColumn(model: CalcModel, area: SheetArea, again = false): ColumnPart | null {
   const { sheet, top, left, bottom, right } = area;
   if (left !== right || bottom - top < LONG) return null;
   const stamp = model.stamp?.(sheet, left);
   if (stamp === undefined) return null;
   let store = stores.get(model);
-  if (store === undefined) stores.set(model, (store = { entries: new Map(), cells: 0 }));
+  if (store === undefined) stores.set(model, (store = { entries: new Map(), walked: new Map(), cells: 0 }));
   const key = `${sheet}:${left}:${top}`;
   let entry = store.entries.get(key);
   if (entry === undefined || entry.stamp !== stamp) {
+    if (again && store.walked.get(key) !== stamp) {
+      store.walked.set(key, stamp);
+      return null;
+    }
     if (entry !== undefined) store.cells -= entry.rows.length;
     if (store.cells > MOST_CELLS) {
       store.entries.clear();

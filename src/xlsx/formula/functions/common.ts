@@ -15,8 +15,22 @@ import type {
   RefValue,
   SheetArea,
   SheetKey,
+  TallRows,
 } from '../types.ts';
-import { array, BLANK, isArray, isError, isLambda, isRef, MISSING, NA, num, refValue, Unsupported } from '../values.ts';
+import {
+  BLANK,
+  isArray,
+  isError,
+  isLambda,
+  isRef,
+  MISSING,
+  NA,
+  num,
+  refValue,
+  tallArray,
+  tallOf,
+  Unsupported,
+} from '../values.ts';
 import { keptColumn } from './columns.ts';
 
 export { MISSING };
@@ -39,7 +53,7 @@ export function eachCell<T>(
   visit: (value: PlainValue, sheet: SheetKey, row: number, col: number) => T | null | undefined | void,
 ): T | null {
   for (const area of reference.areas) {
-    const part = keptColumn(helper.ctx.model, area);
+    const part = keptColumn(helper.ctx.model, area, true);
     if (part !== null) {
       const { rows, values } = part.column;
       helper.spend(Math.ceil(part.count / 16));
@@ -99,12 +113,23 @@ export function gatherValue(
   list: number[],
   rule: GatherRule = {},
 ): ErrorValue | null {
+  return eachNumber(value, helper, rule, n => {
+    list.push(n);
+  });
+}
+
+function eachNumber(
+  value: FormulaValue,
+  helper: FunctionHelper,
+  rule: GatherRule,
+  visit: (n: number) => void,
+): ErrorValue | null {
   const take = (item: PlainValue): ErrorValue | null => {
-    if (typeof item === 'number') list.push(item);
+    if (typeof item === 'number') visit(item);
     else if (typeof item === 'string') {
-      if (rule.textInCells === 'zero') list.push(0);
+      if (rule.textInCells === 'zero') visit(0);
     } else if (typeof item === 'boolean') {
-      if (rule.boolInCells === 'number') list.push(item ? 1 : 0);
+      if (rule.boolInCells === 'number') visit(item ? 1 : 0);
     } else if (isError(item)) return item;
     return null;
   };
@@ -114,14 +139,49 @@ export function gatherValue(
   if (isLambda(value)) return null;
   const n = helper.toNumber(value);
   if (typeof n !== 'number') return n;
-  list.push(n);
+  visit(n);
   return null;
+}
+
+/** What is known of a call's numbers without listing them. */
+export type Totals = {
+  readonly count: number;
+  /** Added up as SUM does. */
+  readonly sum: number;
+  readonly least: number;
+  readonly greatest: number;
+};
+
+/** As `gather`, for functions that need no list: a long column is added up as it is walked. */
+export function totals(
+  args: readonly FormulaNode[],
+  helper: FunctionHelper,
+  rule: GatherRule = {},
+): Totals | ErrorValue {
+  let count = 0;
+  let before = 0;
+  let last = 0;
+  let least = Number.POSITIVE_INFINITY;
+  let greatest = Number.NEGATIVE_INFINITY;
+  const visit = (n: number): void => {
+    count++;
+    before += last;
+    last = n;
+    if (n < least) least = n;
+    if (n > greatest) greatest = n;
+  };
+  for (const node of args) {
+    const wrong = eachNumber(helper.ev(node), helper, rule, visit);
+    if (wrong !== null) return wrong;
+  }
+  return { count, sum: snapped('+', before, last, before + last), least, greatest };
 }
 
 /** The elements of an array row by row, until the visitor answers something. */
 export function eachItem<T>(list: ArrayValue, visit: (value: PlainValue) => T | null): T | null {
-  for (const row of list.rows) {
-    for (const value of row) {
+  const { head, last, height } = tallOf(list);
+  for (let i = 0; i < height; i++) {
+    for (const value of i < head.length ? head[i]! : last) {
       const found = visit(value);
       if (found !== null) return found;
     }
@@ -175,18 +235,21 @@ export function liftedValues(
   if (!values.some(value => takenEach(value, helper)))
     return f(values.map(value => (value === MISSING ? MISSING : helper.scalar(value))));
 
-  const lists = values.map(value => (value === MISSING ? null : helper.toArray(value).rows));
+  const lists = values.map(value => (value === MISSING ? null : tallOf(helper.toArray(value))));
   let height = 1;
   let width = 1;
-  for (const rows of lists) {
-    if (rows === null) continue;
-    height = Math.max(height, rows.length);
-    width = Math.max(width, rows[0]!.length);
+  for (const list of lists) {
+    if (list === null) continue;
+    height = Math.max(height, list.height);
+    width = Math.max(width, list.last.length);
   }
+  // Past what every list says row by row, their ends repeat and so does the answer.
+  const even = lists.every(list => list === null || list.height === 1 || list.height === height);
+  const listed = even ? Math.max(...lists.map(list => list?.head.length ?? 0)) : height;
   const answer: PlainValue[][] = [];
   let before: (readonly PlainValue[] | undefined | null)[] = [];
-  for (let i = 0; i < height; i++) {
-    const sources = lists.map(rows => (rows === null ? null : rows.length === 1 ? rows[0] : rows[i]));
+  for (let i = 0; i < Math.min(height, listed + 1); i++) {
+    const sources = lists.map(list => (list === null ? null : rowOf(list, i)));
     // The empty rows of a large area are one object: what they come to is worked out once.
     if (i > 0 && sources.every((row, k) => row === before[k])) {
       answer.push(answer[i - 1]!);
@@ -207,7 +270,12 @@ export function liftedValues(
     }
     answer.push(row);
   }
-  return array(answer);
+  return tallArray({ head: answer, last: answer.at(-1)!, height });
+}
+
+/** A single row stands for every row. */
+function rowOf({ head, last, height }: TallRows, i: number): readonly PlainValue[] | undefined {
+  return height === 1 ? (head[0] ?? last) : i < height ? (head[i] ?? last) : undefined;
 }
 
 /**

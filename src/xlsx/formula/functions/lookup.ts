@@ -153,8 +153,9 @@ const lookUp: WorksheetFunction = (args, h) => {
   const sought = h.ev(args[0]!);
   const wrongSought = wrongIn(sought, h, value => h.scalar(value));
   if (wrongSought !== null) return wrongSought;
-  const source = h.ev(args[1]!);
-  const results = given(args[2], h);
+  // Both lists are worked out as lists in any formula, as Excel does here without Ctrl+Shift+Enter.
+  const source = h.evArray(args[1]!);
+  const results: FormulaValue = args[2] === undefined ? MISSING : h.evArray(args[2]);
   let keys: List | null;
   let answers: List | null;
   if (results !== MISSING) {

@@ -18,7 +18,7 @@ import type {
   SheetArea,
   WorksheetFunction,
 } from '../types.ts';
-import { DIV0, isError, isRef, NA, NUM, num, Unsupported, VALUE } from '../values.ts';
+import { DIV0, isError, isRef, NA, NUM, num, tallOf, Unsupported, VALUE } from '../values.ts';
 import {
   eachCell,
   finished,
@@ -29,6 +29,7 @@ import {
   plainSum,
   roundDecimal,
   sumOf,
+  totals,
   whole,
 } from './common.ts';
 import { average, populationVar, sampleVar } from './stats.ts';
@@ -56,7 +57,10 @@ export function math(def: DefineFunction): void {
       return Array.isArray(list) ? finished(f(list)) : list;
     });
 
-  gathered('SUM', sumOf);
+  def('SUM', 1, 255, (args, h) => {
+    const all = totals(args, h);
+    return 'kind' in all ? all : num(all.sum);
+  });
   def('PRODUCT', 1, 255, (args, h) => {
     const list = gather(
       args.filter(node => node.t !== 'missing'),
@@ -315,26 +319,26 @@ const sumProduct: WorksheetFunction = (args, h) => {
 };
 
 function sumProductOfLists(lists: readonly ArrayValue[], h: FunctionHelper): PlainValue {
-  const first = lists[0]!.rows;
-  const width = first[0]!.length;
-  if (lists.some(({ rows }) => rows.length !== first.length || rows[0]!.length !== width)) return VALUE;
+  const talls = lists.map(tallOf);
+  const { height, last } = talls[0]!;
+  if (talls.some(tall => tall.height !== height || tall.last.length !== last.length)) return VALUE;
+  // Past what every list says row by row, one row repeats: where it adds nothing, once is enough.
+  const listed = Math.max(...talls.map(tall => tall.head.length));
   let sum = 0;
-  let added = true;
-  for (let i = 0; i < first.length; i++) {
-    // An empty row of a large area is the very row before it: where that added nothing, neither does this one.
-    if (!added && lists.every(({ rows }) => rows[i] === rows[i - 1])) continue;
-    added = false;
-    h.spend(width);
-    for (let j = 0; j < width; j++) {
+  for (let i = 0; i < height; i++) {
+    h.spend(last.length);
+    let added = false;
+    for (let j = 0; j < last.length; j++) {
       let product = 1;
-      for (const { rows } of lists) {
-        const value = rows[i]![j]!;
+      for (const tall of talls) {
+        const value = (tall.head[i] ?? tall.last)[j]!;
         if (isError(value)) return value;
         product *= typeof value === 'number' ? value : 0;
       }
       sum += product;
       if (product !== 0) added = true;
     }
+    if (i >= listed && !added) break;
   }
   return num(sum);
 }

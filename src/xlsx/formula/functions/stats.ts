@@ -28,7 +28,9 @@ import {
   oneArea,
   plainSum,
   sumOf,
+  type Totals,
   takenEach,
+  totals,
   whole,
 } from './common.ts';
 import { type AskedPair, askedPair, askedPairs, criterionOf, hitsOf, sameShape } from './criteria.ts';
@@ -50,12 +52,19 @@ export function stats(def: DefineFunction): void {
   };
   const root = (f: (list: readonly number[]) => number) => (list: readonly number[]) => Math.sqrt(f(list));
 
-  summary(['AVERAGE'], some(average));
-  summary(['AVERAGEA'], some(average), everything);
-  summary(['MAX'], some(largest, 1, 0));
-  summary(['MAXA'], some(largest, 1, 0), everything);
-  summary(['MIN'], some(smallest, 1, 0));
-  summary(['MINA'], some(smallest, 1, 0), everything);
+  const total = (name: string, f: (all: Totals) => number | ErrorValue) => {
+    for (const [own, rule] of [
+      [name, {}],
+      [`${name}A`, everything],
+    ] as const)
+      def(own, 1, 255, (args, h) => {
+        const all = totals(args, h, rule);
+        return 'kind' in all ? all : finished(f(all));
+      });
+  };
+  total('AVERAGE', ({ sum, count }) => (count === 0 ? DIV0 : sum / count));
+  total('MAX', ({ greatest, count }) => (count === 0 ? 0 : greatest));
+  total('MIN', ({ least, count }) => (count === 0 ? 0 : least));
   summary(['MEDIAN'], some(median, 1, NUM));
   summary(['VAR', 'VAR.S'], some(sampleVar, 2));
   summary(['VARP', 'VAR.P'], some(populationVar));

@@ -1,0 +1,35 @@
+import { formulas } from '../../../../test/formulas.ts';
+
+const unasked = (what: string) => `refused: ${what}, which Excel was not asked about`;
+
+formulas('money functions work in the order Excel does', {}, [
+  ['PV(0,10,100)', -1000],
+  ['FV(0,10,100,1000)', -2000],
+  ['PV(0.05,10,100,,2)=PV(0.05,10,100,,1)', true],
+  ['ROUND(PV(0.08/12,240,500),2)', -59777.15],
+  ['ROUND(FV(0.06/12,10,-200,-500,1),2)', 2581.4],
+  ['PV(-1,10,100)', unasked('a rate of −100% or less')],
+  ['SLN(1000,100,0)', '#DIV/0!'],
+  ['SYD(1000,100,5,1)', 300],
+  ['SYD(1000,100,5,6)', '#NUM!'],
+  ['DDB(1000,100,5,1)', 400],
+  ['DDB(1000,100,5,1,5)', unasked('DDB with a factor as large as the life')],
+  ['DDB(1000,100,5,6)', '#NUM!'],
+  ['DB(1000000,100000,6,1,7)', (1000000 * 0.319 * 7) / 12],
+  ['DB(1000000,100000,6,7,7)', 'refused: DB of the part-year past the life, whose working was not found'],
+  ['DB(1000000,100000,6,8,7)', '#NUM!'],
+  ['DB(1000000,100000,6,7)', '#NUM!'],
+  ['DB(0,0,6,1)', unasked('DB of a cost of nothing')],
+  ['EFFECT(0.05,4.9)=EFFECT(0.05,4)', true],
+  ['EFFECT(0.05,0.5)', '#NUM!'],
+  ['ROUND(NOMINAL(EFFECT(0.05,4),4),12)', 0.05],
+  ['RRI(10,100,0)', -1],
+  ['RRI(10,-100,100)', '#NUM!'],
+  ['DOLLARDE(1.02,16)', 1.125],
+  ['DOLLARDE(-1.02,16)', -1.125],
+  ['DOLLARFR(1.125,16)', 1.02],
+  ['DOLLARDE(1.1,0.5)', '#DIV/0!'],
+  ['DOLLARDE(1.1,-1)', '#NUM!'],
+  ['DOLLARFR(1.5,10)', 1.5],
+  ['DOLLARFR(1.5,11)', 1.055],
+]);

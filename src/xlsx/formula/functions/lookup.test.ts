@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { modelOf } from '../../../../test/cells.ts';
+import { answerOf, formulas } from '../../../../test/formulas.ts';
+import type { CalcModel } from '../types.ts';
+
+const cells = {
+  ...{ A1: 1, A2: 3, A3: 5, A4: 5, A5: 7 },
+  ...{ B1: 'one', B2: 'three', B3: 'five', B4: 'again', B5: 'seven' },
+  ...{ C1: 10, C2: 20, C3: 30 },
+  ...{ D1: 1, D3: 5 },
+  E1: 0.7 + 0.1,
+};
+const order = (direction: string) => `refused: an approximate lookup over a list that is not in ${direction} order`;
+
+formulas('a place or a value is found in a list', cells, [
+  ['MATCH(5,{1,3,5,5,7})', 4],
+  ['MATCH(6,{1,3,5,5,7})', 4],
+  ['MATCH(0,{1,3,5})', '#N/A'],
+  ['MATCH(5,{9,7,5,5,3},-1)', 3],
+  ['MATCH(6,{9,7,5,5,3},-1)', 2],
+  ['MATCH(5,A:A)', 4],
+  ['MATCH(5,A1:A9,)', 3],
+  ['MATCH(4,{1,3,2},1)', order('ascending')],
+  ['MATCH(4,D1:D3)', 'refused: an approximate lookup over a list with gaps or errors in it'],
+  [
+    'MATCH("b",{"a","b-c"},1)',
+    'refused: putting in order, for a lookup, text with more than letters, digits and spaces',
+  ],
+  ['MATCH(0.8,E1,0)', '#N/A'],
+  ['MATCH("*b*",{"abc"},0)', 1],
+  ['MATCH("a~*",{"a*"},0)', 1],
+  ['MATCH("oe",{"œ"},0)', '#N/A'],
+  ['MATCH(5,{"5"},0)', '#N/A'],
+  ['MATCH(TRUE,{1,TRUE},0)', 2],
+  ['MATCH(,D1:D3,0)', 2],
+  ['MATCH(,D1:D1048576,0)', 2],
+  ['MATCH(,A1:A9,1)', '#N/A'],
+  ['MATCH(1,A1:B5,0)', '#N/A'],
+  ['VLOOKUP(9,{1,"a";5,"b"},2)', 'b'],
+  ['VLOOKUP(0,{1,"a";5,"b"},2)', '#N/A'],
+  ['VLOOKUP(5,{1,"a";5,"b"},3,FALSE)', '#REF!'],
+  ['VLOOKUP(6,{1,"a";5,"b"},3,FALSE)', '#N/A'],
+  ['VLOOKUP(5,{1,"a"},0)', '#VALUE!'],
+  ['VLOOKUP(5,7,1)', '#N/A'],
+  ['VLOOKUP(4,A1:B5,2)', 'three'],
+  ['VLOOKUP(4,A1:B5,2,)', '#N/A'],
+  ['VLOOKUP(5,A:B,2,0)', 'five'],
+  ['HLOOKUP(2,{1,2;"a","b"},2,FALSE)', 'b'],
+  ['LOOKUP(3,{1,2,3;10,20,30})', 30],
+  ['LOOKUP(4,A1:A5,B1:B5)', 'three'],
+  ['LOOKUP(2,1/(A1:A5=5),B1:B5)', 'refused: an approximate lookup over a list with gaps or errors in it'],
+]);
+
+formulas('XMATCH and XLOOKUP search the way they are told', cells, [
+  ['XMATCH("oe",{"œ"})', 1],
+  ['XLOOKUP("oe",{"œ"},{1})', 'refused: matching text that Excel matches two ways, which disagree here'],
+  ['XMATCH(5,{1,5,5,9},0,2)', 2],
+  ['XMATCH(6,{1,5,5,9},-1,2)', 3],
+  ['XMATCH(5,{9,5,5,1},0,-2)', 3],
+  ['XMATCH(4,{1,5,5,9},1,2)', 'refused: a binary search that lands among equal values'],
+  ['XMATCH(5,{1,5,9},0,-2)', order('descending')],
+  ['XMATCH(5,{1,5,5,9},0,-1)', 3],
+  ['XMATCH(5,{1,5},3)', '#VALUE!'],
+  ['XMATCH("x",A1:A3,-1)', '#N/A'],
+  ['XLOOKUP("x",A1:A3,B1:B3,,-1)', 'five'],
+  ['XLOOKUP(9,A1:A3,B1:B3,"none")', 'none'],
+  ['XLOOKUP(9,A1:A3,B1:B2,"none")', 'none'],
+  ['XLOOKUP(3,A1:A3,B1:B2)', '#VALUE!'],
+  ['SUM(XLOOKUP(3,A1:A3,A1:C3))', 23],
+  ['ROWS(XLOOKUP(2,{1,2,3},A2:C4))', 3],
+  ['SUM(XLOOKUP(4,A1:A5,C1:C5,,1):C3)', 30],
+]);
+
+formulas('a long column answers as its cells do one by one', { ...cells, A60: 'Ä', A61: 'ae', A62: 'AE', A63: 5 }, [
+  ['SUM(MATCH(5,A1:A99,0),MATCH(5,A1:A99,0),MATCH(5,A1:A99,0))', 9],
+  ['SUM(XMATCH(5,A1:A99,0,-1),XMATCH(5,A1:A99,0,-1),XMATCH(5,A1:A60,0,-1))', 130],
+  ['SUM(XMATCH("ae",A1:A99),XMATCH("ae",A1:A99),XMATCH("ae",A1:A99,,-1))', 184],
+  ['MATCH("nowhere",A1:A99,0)', '#N/A'],
+]);
+
+formulas('references are made and measured', cells, [
+  ['SUM(INDEX(A1:C3,2))', 23],
+  ['INDEX(A1:C1,2)', 'one'],
+  ['SUM(INDEX(A1:C1,1,))', 11],
+  ['SUM(INDEX(A1:C3,0,3))', 60],
+  ['COLUMNS(INDEX(A1:C3,0,0))', 3],
+  ['INDEX(A1:C3,4,1)', '#REF!'],
+  ['INDEX(A1:C3,-1,1)', '#REF!'],
+  ['INDEX((A1:B2,C1:D2),1,1,2)', 10],
+  ['INDEX((A1:B2,C1:D2),1,1,3)', '#REF!'],
+  ['INDEX({1,2,3},2)', 2],
+  ['INDEX({1;2;3},2)', [[2]]],
+  ['CHOOSE(2,"a","b")', 'b'],
+  ['CHOOSE(1,,"b")', 0],
+  ['CHOOSE(3,"a","b")', '#VALUE!'],
+  ['SUM(CHOOSE(2,A1:A3,C1:C3))', 60],
+  ['ROW(C5:C9)', 5],
+  ['COLUMN()', 1],
+  ['ROWS((A1:A3,B1:B3))', '#REF!'],
+  ['AREAS((A1:A3,B1:B3))', 2],
+  ['AREAS(7)', '#VALUE!'],
+  ['TRANSPOSE(A1:B1)', '#VALUE!'],
+  ['TRANSPOSE(A1)', 'refused: TRANSPOSE outside an array formula'],
+  ['ADDRESS(2,3)', '$C$2'],
+  ['ADDRESS(2,3,2)', 'C$2'],
+  ['ADDRESS(2,3,3)', '$C2'],
+  ['ADDRESS(2,3,4,FALSE)', 'R[2]C[3]'],
+  ['ADDRESS(2,3,1,TRUE,"Sheet 1")', "'Sheet 1'!$C$2"],
+  ['ADDRESS(2,3,,,"Data_1.x")', 'Data_1.x!$C$2'],
+  ['ADDRESS(0,3)', '#VALUE!'],
+  ['ADDRESS(2,3,5)', '#VALUE!'],
+  ['OFFSET(A1,1,1)', 'refused: OFFSET, which picks the cells it reads while it calculates'],
+]);
+
+formulas(
+  'an array formula looks many values up',
+  cells,
+  [
+    ['MATCH({1;7},A1:A5,0)', [[1], [5]]],
+    [
+      'VLOOKUP({1;2},A1:B5,{1,2},0)',
+      [
+        [1, 'one'],
+        ['#N/A', '#N/A'],
+      ],
+    ],
+    ['VLOOKUP("three",CHOOSE({1,2},B1:B5,A1:A5),2,0)', 3],
+    ['XLOOKUP({7;9},A1:A5,B1:B5,"-")', [['seven'], ['-']]],
+    [
+      'INDEX(A1:C3,{3;1},{1,3})',
+      [
+        [5, 30],
+        [1, 10],
+      ],
+    ],
+    ['ROW(C5:C7)', [[5], [6], [7]]],
+    ['TRANSPOSE({1,2})', [[1], [2]]],
+  ],
+  { array: true },
+);
+
+formulas(
+  'while drawing, references may be worked out',
+  cells,
+  [
+    ['OFFSET(B2,1,1)', 30],
+    ['ROWS(OFFSET(B2,0,0,-2,1))', 2],
+    ['OFFSET(B2,0,0,0,1)', '#REF!'],
+    ['OFFSET(A1,-1,0)', '#REF!'],
+    ['INDIRECT(" B2 ")', 'three'],
+    ['INDIRECT("nothing here")', '#REF!'],
+    ['INDIRECT("B2",FALSE)', 'refused: INDIRECT with an R1C1 reference, not built yet'],
+  ],
+  { context: { drawing: true } },
+);
+formulas('and a text names the same cell wherever a rule is drawn', cells, [['INDIRECT("B2")', 'three']], {
+  context: { drawing: true, dr: 1, dc: 1 },
+});
+
+test('a kept column is read again when a value in it changes', () => {
+  const values: Record<string, number> = {};
+  for (let row = 1; row <= 100; row++) values[`A${row}`] = row;
+  let model: CalcModel = modelOf(values);
+  let stamp = 1;
+  const changing: CalcModel = {
+    ...model,
+    cell: (...at) => model.cell(...at),
+    each: (...walk) => model.each(...walk),
+    stamp: () => stamp,
+  };
+  const found = () => [answerOf('MATCH(50,A1:A100,0)', changing), answerOf('MATCH(50,A1:A100)', changing)];
+  for (let i = 0; i < 3; i++) assert.deepEqual(found(), [50, 50]);
+  model = modelOf({ ...values, A50: 51, A49: 50 });
+  stamp++;
+  for (let i = 0; i < 3; i++) assert.deepEqual(found(), [49, 49]);
+});
