@@ -29,8 +29,8 @@ const FUNCTIONS: ReadonlyMap<string, FunctionEntry> = new Map<string, FunctionEn
       max: 255,
       fn: (args, h) => {
         let sum = 0;
-        const { head, last } = tallOf(h.toArray(h.ev(args[0]!)));
-        for (const cell of [...head, last].flat()) if (typeof cell === 'number') sum += cell;
+        // Of a list with an end that repeats, only what is listed.
+        for (const cell of tallOf(h.toArray(h.ev(args[0]!))).head.flat()) if (typeof cell === 'number') sum += cell;
         return sum;
       },
     },
