@@ -78,9 +78,13 @@ const cellAfter =
 
 // ---- Its rows and cells ----
 
+/** How many pieces are joined at a time: a text of a million small ones costs more to clear away than to write. */
+const PIECES = 4096;
+
 /** Copies a text forwards with spans replaced. Formulas rewritten before are put in on the way. */
 class Rewriter {
-  private now = '';
+  private readonly chunks: string[] = [];
+  private pieces: string[] = [];
   private cursor: number;
   private next = 0;
   private readonly text: string;
@@ -93,18 +97,33 @@ class Rewriter {
   }
 
   put(at: number, end: number, insert: string): void {
-    for (let own = this.formulas[this.next]; own && own.at < at; own = this.formulas[++this.next]) this.write(own);
-    this.write({ at, end, insert });
+    for (let own = this.formulas[this.next]; own && own.at < at; own = this.formulas[++this.next]) {
+      this.write(own.at, own.end, own.insert);
+    }
+    this.write(at, end, insert);
+  }
+
+  /** Copies on to `end` with the text between the formulas changed. */
+  pass(end: number, change: (text: string) => string): void {
+    for (let own = this.formulas[this.next]; own && own.at < end; own = this.formulas[++this.next]) {
+      this.write(own.at, own.at, '', change);
+      this.write(own.at, own.end, own.insert);
+    }
+    this.write(end, end, '', change);
   }
 
   finish(end: number): string {
     this.put(end, end, '');
-    return this.now;
+    return this.chunks.join('') + this.pieces.join('');
   }
 
-  private write({ at, end, insert }: Splice): void {
-    this.now += this.text.slice(this.cursor, at) + insert;
+  private write(at: number, end: number, insert: string, change?: (text: string) => string): void {
+    const copied = this.text.slice(this.cursor, at);
+    this.pieces.push(change ? change(copied) : copied, insert);
     this.cursor = end;
+    if (this.pieces.length < PIECES) return;
+    this.chunks.push(this.pieces.join(''));
+    this.pieces = [];
   }
 }
 
@@ -134,7 +153,12 @@ function formulaSplices(text: string, scan: ScannedSheet, shift: Shift): readonl
   });
 }
 
+/** Rows and cells as Excel writes them, up to the row's number; and whatever among the cells is written otherwise. */
+const NUMBERED = /(?<tag><c r="[A-Z]{1,3}|<row r=")\d+/g;
+const UNUSUAL = /<c(?=[\s/>])(?! r="[A-Z]{1,3}\d+")|<row(?=[\s/>])(?! r="\d+")|<!/;
+
 function moveRows(text: string, scan: ScannedSheet, change: LineChange, out: Rewriter): void {
+  const usual = !UNUSUAL.test(text.slice(scan.data.start, scan.data.end));
   const cells = new CellFinder(text, scan);
   const after = scan.rows.findIndex(row => row.r >= change.at);
   const moved = after < 0 ? [] : scan.rows.slice(after);
@@ -146,6 +170,11 @@ function moveRows(text: string, scan: ScannedSheet, change: LineChange, out: Rew
     const to = moveIndex(row.r, change);
     if (to === null) {
       out.put(row.tag, rowEnd(text, row), '');
+      continue;
+    }
+    if (usual) {
+      out.put(row.tag, row.tag, '');
+      out.pass(row.end, between => between.replace(NUMBERED, `$<tag>${to}`));
       continue;
     }
     const tag = readTag(text, row.tag);
