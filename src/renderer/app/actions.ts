@@ -1,0 +1,31 @@
+/**
+ * The one door. Buttons, keys and the application menu all name an action and come through `act`; each action is carried
+ * out in one place, by the module that gives it in its `actions`.
+ */
+import { ACTIONS, type ActionName, isOffered } from '../../bridge/actions.ts';
+import { answers } from './bridge.ts';
+import type { ActionData, Carried, Feature } from './types.ts';
+
+const carried = new Map<string, Carried>();
+/** What runs before an item of a list: the list closes first. */
+let closeList: () => void = () => {};
+
+export function carryOut(features: readonly Feature[], closesList: () => void): void {
+  closeList = closesList;
+  for (const { actions = {} } of features) {
+    for (const [name, carry] of Object.entries(actions)) {
+      if (carried.has(name)) throw new Error(`actions: ${name} is carried out twice`);
+      carried.set(name, carry);
+    }
+  }
+}
+
+/** Whether the page has the action and the main process answers what it needs; else no control shows it. */
+export const offered = (name: string): boolean =>
+  name in ACTIONS && carried.has(name) && isOffered(name as ActionName, answers);
+
+/** Resolves when the action's work is done. A name nobody carries out does nothing. */
+export async function act(action: string, data: ActionData = {}): Promise<void> {
+  if (data['fromList'] !== undefined) closeList();
+  await carried.get(action)?.(data);
+}

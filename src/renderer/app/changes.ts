@@ -1,0 +1,96 @@
+/** What the page says of the workbook's changes: the list with an Undo on every row, the words beside the title, the calculation. */
+import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
+import { $, button, el, say } from './elements.ts';
+import { state } from './state.ts';
+import { plural, sheetRef } from './words.ts';
+
+/** How many formulas worked out again are named. */
+const NAMED = 5;
+
+export function stateWords(): string {
+  const { book, changes, dirty } = state;
+  const unsaved = changes.filter(change => !change.saved).length;
+  const words = book?.readOnly
+    ? 'Read only'
+    : dirty
+      ? unsaved > 0
+        ? `${plural(unsaved, 'change')} not saved`
+        : 'Not saved'
+      : changes.length > 0
+        ? 'All changes saved'
+        : '';
+  return [words, book?.locked ? 'Locked' : ''].filter(Boolean).join(' · ');
+}
+
+export function showState(): void {
+  const { book, changes, dirty } = state;
+  const unsaved = changes.filter(change => !change.saved).length;
+  const line = $('book-state');
+  line.textContent = stateWords();
+  line.dataset['dirty'] = String(dirty);
+  const savable = book !== null && !book.readOnly && dirty;
+  for (const id of ['save', 'rb-save']) $<HTMLButtonElement>(id).disabled = !savable;
+  $('show-changes').textContent = unsaved > 0 ? `Changes (${unsaved})` : 'Changes';
+}
+
+const whereOf = ({ ref, sheetName }: ChangeRecord): string => (ref ? `${sheetRef(sheetName)}!${ref}` : sheetName);
+
+const whatOf = ({ kind, was, now, what }: ChangeRecord): string =>
+  kind === 'value' ? `${was || 'empty'} → ${now || 'empty'}` : (what ?? '');
+
+function changeRow(change: ChangeRecord): HTMLLIElement {
+  const { id, sheet, row, col, detail, saved } = change;
+  const [where, what] = [whereOf(change), whatOf(change)];
+  const item = el('li', 'cv-change');
+  item.dataset['saved'] = String(saved);
+  item.title = detail ?? what;
+  // A sheet that is gone, or the workbook as a whole, has no cell to go to.
+  const place =
+    sheet === null || sheet < 0
+      ? el('span', 'cv-change-place')
+      : button('', 'go-change', { sheet, row, col }, 'cv-change-place');
+  place.append(el('span', 'cv-change-where', where), el('span', 'cv-change-what', what));
+  const undo = button('Undo', 'undo-one', { id });
+  undo.ariaLabel = `Undo the change to ${where}`;
+  item.append(place, undo);
+  return item;
+}
+
+export function recalculatedWords(list: readonly Recalculated[]): string {
+  if (list.length === 0) return '';
+  const names = list.slice(0, NAMED).map(({ sheetName, ref }) => `${sheetRef(sheetName)}!${ref}`);
+  const left = list.length - names.length;
+  return `${plural(list.length, 'formula')} worked out again: ${names.join(', ')}${left > 0 ? ` and ${left} more` : ''}.`;
+}
+
+/** More rows than a person reads are drawn only when the list is looked at. */
+function drawList(): void {
+  if (!$('changes').hidden) $('changes-list').replaceChildren(...state.changes.map(changeRow));
+}
+
+export function renderChanges(): void {
+  $('changes-empty').hidden = state.changes.length > 0;
+  $<HTMLButtonElement>('undo-all').disabled = state.changes.length === 0;
+  drawList();
+  say('changes-recalc', recalculatedWords(state.recalculated));
+  showState();
+}
+
+export function toggleChanges(): void {
+  const panel = $('changes');
+  panel.hidden = !panel.hidden;
+  $('show-changes').ariaExpanded = String(!panel.hidden);
+  drawList();
+}
+
+export function showCalc(calc: CalcMode): void {
+  state.calc = calc;
+  const { byHand, lessTables } = calc;
+  const waiting = (byHand || lessTables) && calc.waiting;
+  $('rb-by-hand').ariaPressed = String(byHand);
+  const foot = $('calc-state');
+  foot.hidden = !byHand && !lessTables;
+  foot.dataset['waiting'] = String(waiting);
+  const [waits, rests] = byHand ? ['Answers wait — F9', 'By hand'] : ['Tables wait — F9', 'Tables by hand'];
+  foot.textContent = waiting ? waits : rests;
+}

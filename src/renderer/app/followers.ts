@@ -1,0 +1,42 @@
+/**
+ * What follows a moment on the page: a workbook shown, a sheet shown, a change made. Whoever brings a moment about runs
+ * through its followers and knows none of them.
+ */
+import type { Feature, Followers } from './types.ts';
+
+let followers: readonly Followers[] = [];
+
+export function followWith(features: readonly Feature[]): void {
+  followers = features.flatMap(feature => feature.follows ?? []);
+}
+
+type Moment = Exclude<keyof Followers, 'beforeCommand'>;
+type Given<Name extends Moment> = Parameters<NonNullable<Followers[Name]>>;
+
+const runOf = <Name extends Moment>(follower: Followers, moment: Name) =>
+  follower[moment] as ((...given: Given<Name>) => unknown) | undefined;
+
+/** Runs a moment's followers one after another, without waiting for what they ask. */
+export function tell<Name extends Moment>(moment: Name, ...given: Given<Name>): void {
+  for (const follower of followers) runOf(follower, moment)?.(...given);
+}
+
+/** The same, each follower waited for; stops as soon as `goOn` says that what they follow has gone. */
+export async function tellInTurn<Name extends Moment>(
+  moment: Name,
+  goOn: () => boolean,
+  ...given: Given<Name>
+): Promise<void> {
+  for (const follower of followers) {
+    if (!goOn()) return;
+    await runOf(follower, moment)?.(...given);
+  }
+}
+
+/** What is being typed goes in before a command. False when it was refused: the command stops there. */
+export async function readyForCommand(): Promise<boolean> {
+  for (const { beforeCommand } of followers) {
+    if (beforeCommand && !(await beforeCommand())) return false;
+  }
+  return true;
+}

@@ -1,0 +1,179 @@
+/** The template gallery: every kind of workbook in every design, found by category, design and words. */
+import type { TemplateCatalogue } from '../../bridge/types.ts';
+import { answers, qor } from './bridge.ts';
+import { $, button, el, isShown } from './elements.ts';
+import type { Feature } from './types.ts';
+import { hideWindow, showWindow } from './windows.ts';
+
+type Kind = TemplateCatalogue['kinds'][number];
+type Design = TemplateCatalogue['designs'][number];
+
+const EMPTY: TemplateCatalogue = { designs: [], categories: [], kinds: [] };
+const ALL = 'all';
+const PLAIN = '#1F2937';
+
+/** Kept for the page's life: the gallery opens where it was left. */
+const choice = { category: ALL, design: ALL, query: '' };
+let catalogue: Promise<TemplateCatalogue> | null = null;
+let read = EMPTY;
+
+/** Asked the first time and kept; a failure is asked again the next time. */
+export async function galleryLoaded(): Promise<TemplateCatalogue> {
+  catalogue ??= qor.templateCatalogue();
+  try {
+    read = (await catalogue) ?? EMPTY;
+  } catch {
+    catalogue = null;
+  }
+  return read;
+}
+
+export type GalleryItem = { readonly kind: Kind; readonly design: Design };
+
+export function galleryItems(
+  { designs, categories, kinds }: TemplateCatalogue,
+  { category, design, query }: typeof choice = choice,
+): readonly GalleryItem[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const names = new Map(categories.map(({ id, name }) => [id, name]));
+  const shown = designs.filter(({ id }) => design === ALL || id === design);
+  return kinds
+    .filter(kind => category === ALL || kind.category === category)
+    .filter(kind => {
+      const text = `${kind.name} ${kind.what} ${names.get(kind.category) ?? ''}`.toLowerCase();
+      return words.every(word => text.includes(word));
+    })
+    .flatMap(kind => shown.map(one => ({ kind, design: one })));
+}
+
+/** What a small sheet of each shape holds, from the top. */
+const PREVIEWS: Readonly<Record<string, { fields: number; tables: readonly number[]; calendar?: true; cards?: true }>> =
+  {
+    form: { fields: 4, tables: [5], cards: true },
+    ledger: { fields: 0, tables: [9], cards: true },
+    tracker: { fields: 2, tables: [9] },
+    summary: { fields: 2, tables: [3, 4], cards: true },
+    planner: { fields: 0, tables: [], calendar: true },
+  };
+
+const pieces = (cls: string, count: number, piece: string): HTMLElement => {
+  const made = el('span', cls);
+  for (let at = 0; at < count; at += 1) made.append(el('span', piece));
+  return made;
+};
+
+export function galleryPreview({ shape }: Pick<Kind, 'shape'>, { swatch }: Partial<Design>): HTMLElement {
+  const { fields, tables, calendar, cards } = PREVIEWS[shape] ?? PREVIEWS['ledger']!;
+  const sheet = el('span', 'preview');
+  sheet.ariaHidden = 'true';
+  sheet.style.setProperty('--accent', swatch?.accent ?? PLAIN);
+  sheet.style.setProperty('--band', swatch?.band ?? PLAIN);
+  sheet.append(pieces('preview-banner', 2, 'preview-bar'), el('span', 'preview-edge'));
+  if (fields > 0) sheet.append(pieces('preview-fields', fields, 'preview-field'));
+  if (calendar) sheet.append(pieces('preview-calendar', 35, 'preview-day'));
+  for (const rows of tables)
+    sheet.append(pieces('preview-table', rows + 1, 'preview-row'), el('span', 'preview-total'));
+  if (cards) sheet.append(pieces('preview-cards', 2, 'preview-card'));
+  return sheet;
+}
+
+/** Every design's accent in equal slices round a circle. */
+const allDesigns = (designs: readonly Design[]): string => {
+  const slices = designs.map(
+    ({ swatch }, at) => `${swatch.accent} 0 ${Math.round(((at + 1) * 100) / designs.length)}%`,
+  );
+  return `conic-gradient(${slices.join(', ')})`;
+};
+
+function chip(design: string, name: string, dot: string): HTMLButtonElement {
+  const made = button('', 'gallery-design', { design }, 'gallery-chip');
+  made.ariaPressed = String(choice.design === design);
+  const colour = el('span', 'gallery-dot');
+  colour.style.background = dot;
+  made.append(colour, name);
+  return made;
+}
+
+function category(id: string, name: string, count: number): HTMLButtonElement {
+  const made = button('', 'gallery-category', { category: id }, 'gallery-cat');
+  made.ariaPressed = String(choice.category === id);
+  made.append(el('span', null, name), el('span', 'gallery-cat-count', count));
+  return made;
+}
+
+function card({ kind, design }: GalleryItem): HTMLButtonElement {
+  const made = button('', 'new-from-template', { which: `${kind.id}--${design.id}` }, 'gallery-card');
+  made.title = `Start a new ${kind.name} — ${design.name}`;
+  const name = el('span', 'gallery-card-name', kind.name);
+  name.style.fontFamily = `"${design.heading.replaceAll('"', '')}", sans-serif`;
+  made.append(galleryPreview(kind, design), name, el('span', 'gallery-card-design', design.name));
+  return made;
+}
+
+export function drawGallery(): void {
+  const { designs, categories, kinds } = read;
+  $('gallery-cats').replaceChildren(
+    category(ALL, 'All templates', kinds.length),
+    ...categories.map(({ id, name }) => category(id, name, kinds.filter(kind => kind.category === id).length)),
+  );
+  $('gallery-designs').replaceChildren(
+    chip(ALL, 'All designs', allDesigns(designs)),
+    ...designs.map(({ id, name, swatch }) => chip(id, name, swatch.accent)),
+  );
+  const items = galleryItems(read);
+  const none = el('p', 'gallery-none', `Nothing matches “${choice.query}”.`);
+  $('gallery-grid').replaceChildren(...(items.length > 0 ? items.map(card) : [none]));
+  $('gallery-count').textContent =
+    `${items.length} shown · ${kinds.length} kinds of workbook in ${designs.length} designs — ${kinds.length * designs.length} templates`;
+}
+
+async function openGallery(): Promise<void> {
+  await galleryLoaded();
+  drawGallery();
+  showWindow('template-gallery', 'gallery-search');
+}
+
+export function closeGallery(): void {
+  if (!isShown('template-gallery')) return;
+  hideWindow('template-gallery');
+  if (!$('start').hidden) $('open-gallery').focus();
+}
+
+async function drawTeaser(): Promise<void> {
+  if (!answers('templateCatalogue')) return;
+  const { designs, kinds, categories } = await galleryLoaded();
+  const more = designs.length * kinds.length;
+  if (more > 0) $('gallery-teaser').textContent = `${more} more, in ${categories.length} categories`;
+}
+
+/** Pressing one of the choices draws it anew: the keyboard stays on it. */
+function choose(what: 'category' | 'design', id: string): void {
+  choice[what] = id;
+  const held = (document.activeElement as HTMLElement | null)?.dataset['action'];
+  drawGallery();
+  if (held === `gallery-${what}`) {
+    $('template-gallery').querySelector<HTMLElement>(`[data-action="gallery-${what}"][aria-pressed="true"]`)?.focus();
+  }
+}
+
+export const galleryFeature: Feature = {
+  actions: {
+    'open-gallery': openGallery,
+    'close-gallery': closeGallery,
+    'gallery-category': ({ category: id }) => choose('category', String(id)),
+    'gallery-design': ({ design }) => choose('design', String(design)),
+  },
+  keys: {
+    gallery: event => {
+      if (event.key === 'Escape') closeGallery();
+    },
+  },
+  starts: () => {
+    const search = $<HTMLInputElement>('gallery-search');
+    search.addEventListener('input', () => {
+      choice.query = search.value;
+      drawGallery();
+    });
+    void drawTeaser();
+  },
+};

@@ -1,0 +1,42 @@
+/**
+ * What the page hears wherever it happens: presses that reach the one door, keys that close and keep, presses away from an
+ * open menu. The grid's, the boxes' and the tabs' own keys have been theirs before they come here.
+ */
+import { act } from './actions.ts';
+import { $ } from './elements.ts';
+import { type Feature, KEY_STEPS } from './types.ts';
+
+/** The action of the nearest element that carries one, unless that one is switched off. */
+function pressed(event: MouseEvent): void {
+  const control = (event.target as Element).closest<HTMLElement>('[data-action]');
+  if (control === null || control.matches(':disabled')) return;
+  void act(control.dataset['action']!, { ...control.dataset });
+}
+
+export function listenToPage(features: readonly Feature[]): void {
+  document.addEventListener('click', pressed);
+
+  const steps = KEY_STEPS.flatMap(step => features.flatMap(({ keys }) => keys?.[step] ?? []));
+  document.addEventListener('keydown', event => {
+    if (features.some(feature => feature.wholeKey?.(event))) return;
+    for (const step of steps) step(event);
+  });
+
+  document.addEventListener('mousedown', event => {
+    for (const feature of features) feature.pressed?.(event.target as Element);
+  });
+  // Cut, Copy, Paste and Select all act on what has the keyboard, so pressing them must not take it.
+  document.addEventListener(
+    'mousedown',
+    event => {
+      if ((event.target as Element).closest('[data-keep-focus]')) event.preventDefault();
+    },
+    true,
+  );
+
+  const moved = (how: 'scrolled' | 'resized') => () => {
+    for (const feature of features) feature.moved?.(how);
+  };
+  $('grid').addEventListener('scroll', moved('scrolled'), true);
+  window.addEventListener('resize', moved('resized'));
+}

@@ -1,0 +1,230 @@
+/** The line of tabs over the sheet and the row of controls of the tab chosen. */
+import { act, offered } from './actions.ts';
+import { $, el } from './elements.ts';
+import { LISTS } from './lists.ts';
+import { closeMenu } from './menus.ts';
+import { remember, remembered } from './remembered.ts';
+import { type Control, type RowItem, TABS, type TabKey } from './rows.ts';
+import type { Feature } from './types.ts';
+
+const TUCKED = 'calvora.ribbon.tucked';
+
+const ribbon: { chosen: TabKey; editable: boolean; tucked: boolean } = {
+  chosen: 'cells',
+  editable: true,
+  tucked: false,
+};
+
+export const panelOf = (key: TabKey): string => (key === 'cells' ? 'format-bar' : `ribbon-${key}`);
+
+/** A list is offered for any one of its items, a select for the format it sets. */
+const stands = (item: RowItem): boolean =>
+  item === '|'
+    ? false
+    : 'select' in item
+      ? offered('fmt-bold')
+      : item.list
+        ? LISTS[item.list].items.some(([, action]) => offered(action))
+        : offered(item.action);
+
+const usable = new Set<TabKey>();
+
+/** A tab whose every control could only refuse is not there. */
+const isThere = (key: TabKey, edits: boolean): boolean => usable.has(key) && (ribbon.editable || !edits);
+
+/** The chosen tab comes back when its row can be used again. */
+export function shownTab(): TabKey {
+  const chosen = TABS.find(({ key }) => key === ribbon.chosen)!;
+  if (isThere(chosen.key, chosen.edits)) return chosen.key;
+  return usable.has('screen') ? 'screen' : (TABS.find(({ key, edits }) => isThere(key, edits))?.key ?? 'screen');
+}
+
+export function drawRibbon(): void {
+  const shown = shownTab();
+  for (const { key, edits } of TABS) {
+    const tab = $(`tab-${key}`);
+    tab.hidden = !isThere(key, edits);
+    tab.classList.toggle('on', key === shown);
+    tab.ariaSelected = String(key === shown);
+    tab.tabIndex = key === shown ? 0 : -1;
+    $(panelOf(key)).hidden = key !== shown || ribbon.tucked;
+  }
+  $('cv-bars').classList.toggle('is-tucked', ribbon.tucked);
+  const tuck = $('ribbon-tuck');
+  tuck.textContent = ribbon.tucked ? 'Bring back' : 'Tuck away';
+  tuck.title = ribbon.tucked ? 'Bring the tabs back (Ctrl+F1)' : 'Tuck the tabs away (Ctrl+F1)';
+  tuck.ariaPressed = String(ribbon.tucked);
+}
+
+export function showRibbon(key: string): void {
+  const tab = TABS.find(one => one.key === key);
+  if (!tab) return;
+  closeMenu();
+  ribbon.chosen = tab.key;
+  // A tab pressed while the rows are tucked away asks for its row.
+  if (ribbon.tucked) setTucked(false);
+  drawRibbon();
+  showEnds($(panelOf(tab.key)));
+}
+
+export function setTucked(on: boolean): void {
+  if (on) closeMenu();
+  ribbon.tucked = on;
+  remember(TUCKED, on ? 'on' : '');
+  drawRibbon();
+}
+
+export const isTucked = (): boolean => ribbon.tucked;
+
+export function ribbonEditable(yes: boolean): void {
+  ribbon.editable = yes;
+  drawRibbon();
+}
+
+// --- Building the rows ---------------------------------------------------------------------------------------------
+
+function controlOf({ words, tip, action, id, list, opens, keepsFocus, off, chip, face }: Control): HTMLElement {
+  const made = el('button', face ? `cv-tool cv-tool-${face}` : 'cv-tool');
+  made.type = 'button';
+  made.dataset['action'] = action;
+  if (id) made.id = id;
+  if (tip) made.title = tip;
+  if (list) made.dataset['list'] = list;
+  if (opens) made.dataset['opens'] = opens;
+  if (list || opens) {
+    made.ariaHasPopup = 'true';
+    made.ariaExpanded = 'false';
+    made.setAttribute('aria-controls', 'fmt-menu');
+  }
+  if (keepsFocus) made.dataset['keepFocus'] = '';
+  made.disabled = off ?? false;
+  if (face && tip) made.ariaLabel = tip;
+  if (chip) {
+    const swatch = el('span', 'cv-tool-swatch');
+    swatch.id = chip;
+    made.append(swatch);
+  }
+  if (action === 'quick-total') {
+    const sigma = el('span', 'cv-tool-sigma', 'Σ');
+    sigma.ariaHidden = 'true';
+    made.append(sigma);
+  }
+  made.append(words);
+  return made;
+}
+
+function itemOf(item: RowItem): HTMLElement {
+  if (item === '|') return el('span', 'cv-tool-sep');
+  if (!('select' in item)) return controlOf(item);
+  const select = el('select', 'cv-tool-choice');
+  select.id = item.select;
+  select.title = item.tip;
+  select.ariaLabel = item.tip;
+  return select;
+}
+
+function rowOf(key: TabKey, items: readonly RowItem[]): HTMLElement {
+  const row = el('div', key === 'cells' ? 'cv-format' : 'cv-format cv-ribbon-panel');
+  row.id = panelOf(key);
+  row.setAttribute('role', key === 'cells' ? 'toolbar' : 'tabpanel');
+  if (key === 'cells') row.ariaLabel = 'Format the selected cells';
+  else row.setAttribute('aria-labelledby', `tab-${key}`);
+  let group = false;
+  for (const item of items) {
+    const made = itemOf(item);
+    // A divider stands between controls that are there.
+    const absent = item === '|' ? !group : !stands(item);
+    if (absent) made.dataset['absent'] = '';
+    else group = item !== '|';
+    row.append(made);
+  }
+  const last = [...row.children].findLast(child => !child.hasAttribute('data-absent'));
+  if (last?.classList.contains('cv-tool-sep')) last.setAttribute('data-absent', '');
+  if (last) usable.add(key);
+  row.addEventListener('scroll', () => showEnds(row), { passive: true });
+  return row;
+}
+
+/** Marks the sides where a row too long for the window goes on. */
+function showEnds(row: HTMLElement): void {
+  row.dataset['before'] = String(row.scrollLeft > 1);
+  row.dataset['after'] = String(row.scrollLeft + row.clientWidth < row.scrollWidth - 1);
+}
+
+/** Left, Right, Home and End go round the tabs that are there. */
+function tabKeys(event: KeyboardEvent): void {
+  const tabs = [...$('ribbon-tabs').querySelectorAll<HTMLElement>('.ribbon-tab:not([hidden])')];
+  const at = tabs.indexOf(event.target as HTMLElement);
+  if (at < 0) return;
+  const next = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: -1 }[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  const tab = tabs.at(next % tabs.length)!;
+  showRibbon(tab.dataset['tab']!);
+  tab.focus();
+}
+
+/** Left and Right along a row; Up and Down are left to its lists and boxes. */
+function rowKeys(event: KeyboardEvent): void {
+  const way = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+  const from = event.target as HTMLElement;
+  if (way === undefined || from.tagName === 'SELECT' || !from.matches('.cv-tool')) return;
+  const row = from.closest('.cv-format')!;
+  const controls = [...row.querySelectorAll<HTMLElement>(':is(button, select):not([data-absent], :disabled)')];
+  const next = controls[controls.indexOf(from) + way];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+function build(): void {
+  const line = el('nav', 'ribbon-tabs');
+  line.id = 'ribbon-tabs';
+  line.setAttribute('role', 'tablist');
+  line.ariaLabel = 'What you are doing';
+  for (const { key, words } of TABS) {
+    const tab = el('button', 'ribbon-tab', words);
+    tab.type = 'button';
+    tab.id = `tab-${key}`;
+    tab.setAttribute('role', 'tab');
+    tab.setAttribute('aria-controls', panelOf(key));
+    tab.dataset['action'] = 'ribbon';
+    tab.dataset['tab'] = key;
+    line.append(tab);
+  }
+  const tuck = el('button', 'cv-ribbon-tuck');
+  tuck.type = 'button';
+  tuck.id = 'ribbon-tuck';
+  tuck.dataset['action'] = 'tuck-ribbon';
+  line.append(el('span', 'ribbon-gap'), tuck);
+  $('fmt-menu').before(line, ...TABS.map(({ key, row }) => rowOf(key, row)));
+
+  ribbon.tucked = remembered(TUCKED) === 'on';
+  line.addEventListener('keydown', tabKeys);
+  // The first press of a double-click brings tucked rows back; it must not tuck them away again.
+  let tuckedBefore = false;
+  line.addEventListener('mousedown', event => {
+    if (event.detail === 1) tuckedBefore = ribbon.tucked;
+  });
+  line.addEventListener('dblclick', event => {
+    if ((event.target as Element).closest('.ribbon-tab') && !tuckedBefore) setTucked(true);
+  });
+  $('cv-bars').addEventListener('keydown', rowKeys);
+  new ResizeObserver(() => showEnds($(panelOf(shownTab())))).observe($('cv-bars'));
+  drawRibbon();
+}
+
+export const ribbonFeature: Feature = {
+  actions: {
+    ribbon: ({ tab }) => showRibbon(String(tab)),
+    'tuck-ribbon': () => setTucked(!ribbon.tucked),
+  },
+  wholeKey: event => {
+    const tucks = event.key === 'F1' && event.ctrlKey && !event.altKey && !event.shiftKey && !$('book').hidden;
+    if (!tucks) return false;
+    event.preventDefault();
+    void act('tuck-ribbon');
+    return true;
+  },
+  starts: build,
+};

@@ -1,0 +1,37 @@
+/** The window's one grid: made when the first sheet is shown, kept for the page's life. */
+import { create } from '../grid/index.ts';
+import type { Grid, GridOptions, GridQuestions } from '../grid/types.ts';
+import { answers, qor } from './bridge.ts';
+import { $ } from './elements.ts';
+import { state } from './state.ts';
+import type { Feature } from './types.ts';
+
+let grid: Grid | null = null;
+let options: GridOptions = {};
+
+/** Null until the first sheet is shown. */
+export const gridNow = (): Grid | null => grid;
+
+/** What the keyboard's jumps ask, each of the sheet shown at that moment. */
+const QUESTIONS: GridQuestions = {
+  jump: async (row, col, dir) =>
+    state.book && answers('jump') ? qor.jump(state.book.bookId, state.sheet ?? 0, row, col, dir) : null,
+  region: async (row, col) =>
+    state.book && answers('region') ? qor.region(state.book.bookId, state.sheet ?? 0, row, col) : null,
+  lastCell: async () => (state.book && answers('lastCell') ? qor.lastCell(state.book.bookId, state.sheet ?? 0) : null),
+};
+
+export function answerGrid(features: readonly Feature[]): void {
+  options = Object.assign({ ask: QUESTIONS }, ...features.map(feature => feature.grid));
+}
+
+export function gridOf(): Grid {
+  grid ??= create($('grid'), options);
+  return grid;
+}
+
+/** Gives the keyboard to the cells. */
+export const focusGrid = (): void => $('grid').focus({ preventScroll: true });
+
+/** Whether the keyboard is in the cells. */
+export const gridFocused = (): boolean => $('grid').contains(document.activeElement);

@@ -1,0 +1,30 @@
+/** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
+import { act, carryOut } from './actions.ts';
+import { qor } from './bridge.ts';
+import { FEATURES } from './features.ts';
+import { followWith, readyForCommand } from './followers.ts';
+import { publishHook } from './hook.ts';
+import { listenToPage } from './listeners.ts';
+import { closeMenu } from './menus.ts';
+import { note } from './note.ts';
+import { opened } from './opening.ts';
+import { answerGrid } from './sheetgrid.ts';
+import { askDefault, showStart } from './start.ts';
+
+export function startPage(): void {
+  carryOut(FEATURES, closeMenu);
+  followWith(FEATURES);
+  answerGrid(FEATURES);
+  for (const feature of FEATURES) feature.starts?.();
+  listenToPage(FEATURES);
+  qor.onMenuAction(({ action }) => void act(action ?? ''));
+  qor.onWorkbookOpened(async result => {
+    // The workbook is open already; what is being typed still belongs to the one on screen.
+    if ('opened' in result && result.opened) await readyForCommand();
+    await opened(result);
+  });
+  qor.onNotice(({ says }) => note(says, { tone: 'refused' }));
+  publishHook();
+  void showStart();
+  void askDefault();
+}

@@ -1,0 +1,255 @@
+/**
+ * The page's one record and what its modules are made of.
+ *
+ * The record is shared by everything the page shows. Answers of the main process are kept in it as they come and replaced
+ * whole. `book` is the exception: the same object stands for as long as its workbook is shown, so that an answer can tell
+ * whether it still belongs to what is on screen.
+ */
+import type { ActionName } from '../../bridge/actions.ts';
+import type {
+  Area,
+  BookView,
+  CalcMode,
+  CellDetail,
+  ChangeAnswer,
+  ChangeRecord,
+  Copying,
+  FindHit,
+  FormatMenus,
+  Place,
+  Recalculated,
+  SheetLayout,
+  Token,
+  UpdateState,
+  Watched,
+} from '../../bridge/types.ts';
+import type { Box, GridOptions, GridSelection, Typefaces } from '../grid/types.ts';
+
+type Changeable<Of> = { -readonly [Field in keyof Of]: Of[Field] };
+
+/** The workbook shown. `looks`, `sheets`, `recording` and `locked` are kept up to date in it. */
+export type ShownBook = Changeable<BookView>;
+
+// --- Typing into a cell --------------------------------------------------------------------------------------------
+
+/** What a formula being typed points at. */
+export type PointedBlock =
+  | (Area & { readonly whole?: undefined })
+  | { readonly whole: 'cols'; readonly left: number; readonly right: number }
+  | { readonly whole: 'rows'; readonly top: number; readonly bottom: number };
+
+/** A cell being typed into. */
+export type Typing = {
+  /** How the keys work: `type` lets the arrows finish the cell, `edit` moves them in the text. */
+  kind: 'type' | 'edit';
+  readonly sheet: number;
+  readonly ref: string;
+  readonly row: number;
+  readonly col: number;
+  /** The text the editor opened with. */
+  readonly original: string;
+  /** The editor was opened on what the cell holds: put in unchanged, there is nothing to send. */
+  readonly own: boolean;
+  /** The cell on screen, in the sheet area's pixels; null while it is out of sight. */
+  box: Box | null;
+  /** The caret is in the formula bar. */
+  inBar: boolean;
+  /** The block chosen when typing began: what an array formula goes over. */
+  readonly block: string;
+  /** The reference last pointed at, which the next one replaces. */
+  pointed: { readonly start: number; readonly end: number; readonly block: PointedBlock } | null;
+  pointAnchor: Place | null;
+  pointFar: Place | null;
+  /** Where a press on the sheet began pointing. */
+  pointFrom: (Place & { readonly on: 'cell' | 'row' | 'col' }) | null;
+  /** The function list: where the word begins, what is offered, which is highlighted. */
+  list: { readonly start: number; readonly names: readonly string[]; readonly at: number } | null;
+  /** Where the word starts for which Escape shut the list. */
+  listShut: number | null;
+  /** The text is on its way to the main process. */
+  committing: boolean;
+};
+
+/** What the chosen cell may take. */
+export type TypingCheck = {
+  readonly ref: string;
+  readonly sheet: number;
+  readonly ok: boolean;
+  /** Why not. */
+  readonly why?: string;
+  /** What the editor starts with. */
+  readonly text?: string;
+};
+
+// --- Windows -------------------------------------------------------------------------------------------------------
+
+/**
+ * What a window knows of where it was opened. Showing another workbook or sheet closes it, so that nothing it holds is
+ * ever sent to a place it was not meant for.
+ */
+export type WindowPlace = { readonly book: ShownBook; readonly sheet: number | null };
+
+/** The record of each window of the page while it is open. A new window adds its own line. */
+export type WindowRecords = {
+  /** The file a password is asked for. */
+  unlock: { readonly handle: Token };
+  /** A password is put on the workbook, changed or taken off. */
+  lock: WindowPlace;
+};
+
+// --- The record ----------------------------------------------------------------------------------------------------
+
+export type PageState = {
+  /** Null on the start screen. */
+  book: ShownBook | null;
+  /** The tab position of the sheet shown, from 0. */
+  sheet: number | null;
+  /** That sheet's own id, which it keeps wherever its tab moves. */
+  sheetId: string | null;
+  /** Null while the sheet cannot be drawn. */
+  sheetView: SheetLayout | null;
+  fonts: Typefaces;
+  /** Newest first. */
+  changes: readonly ChangeRecord[];
+  recalculated: readonly Recalculated[];
+  dirty: boolean;
+  calc: CalcMode | null;
+  formats: Pick<FormatMenus, 'colours' | 'fills' | 'numbers'> | null;
+
+  /** What was last announced as chosen; a new record for every announcement. */
+  selection: GridSelection | null;
+  check: TypingCheck | null;
+  detail: CellDetail | null;
+  editing: Typing | null;
+  /** The chosen cell's list of choices. */
+  pick: { readonly ref: string; readonly items: readonly string[] } | null;
+  /** The picture, shape, word box or chart chosen on the sheet. */
+  thing: { readonly id: number; readonly name: string | null } | null;
+  /** A thing just put on the sheet, to be chosen once it is drawn. */
+  chooseAfter: number | null;
+  copying: Copying | null;
+  /** The look being copied comes from here. */
+  lookFrom: { readonly sheet: number; readonly ref: string } | null;
+  find: {
+    readonly query: string;
+    readonly hits: readonly FindHit[];
+    /** The hit shown; -1 before the first step. */
+    readonly at: number;
+    readonly more: boolean;
+  };
+  watches: readonly Watched[];
+  /** The list last matched in this run. */
+  matchIn: string;
+
+  /** What is open under a button: "colours", "width", a form's key, "list:" and a list's key … */
+  menu: string | null;
+  /** The tab being renamed; `committing` while the main process has the name. */
+  renaming: { readonly id: string; readonly index: number; text: string; committing: boolean } | null;
+  /** The tab position whose menu or palette is open. */
+  tabMenu: number | null;
+  linesMenu: 'cell' | 'row' | 'col' | null;
+
+  /** A zoom, and a place of the window on the sheet, not told to the main process yet; 0 for none. */
+  zoomTimer: number;
+  placeTimer: number;
+} & { [Window in keyof WindowRecords]: WindowRecords[Window] | null };
+
+// --- What a module gives the page ----------------------------------------------------------------------------------
+
+/** What a control's element carries, or the record the grid hands over; everything is text but what the grid gives. */
+export type ActionData = { readonly [name: string]: string | number | undefined };
+
+export type Carried = (data: ActionData) => unknown;
+
+/** A change that was made, with what some operations add to the answer all share. */
+export type ChangeMade = ChangeAnswer & {
+  /** Columns are placed again. */
+  readonly widths?: boolean;
+  /** Rows or columns are placed again. */
+  readonly lines?: boolean;
+};
+
+/** What happens on the page that modules follow. Each moment runs through the modules in the order of their list. */
+export type Followers = {
+  /**
+   * A command is about to run: what is being typed goes in first. False stops the command. A putting-in already under way
+   * is waited for, and its result answered.
+   */
+  readonly beforeCommand?: () => Promise<boolean>;
+  /** The person is about to open another workbook or close this one: what waits to be told about it is told. Waited for. */
+  readonly bookLeaving?: () => unknown;
+  /** The workbook on screen gives way to another or to the start screen: its typing, menus and searches end. */
+  readonly bookLeft?: () => void;
+  /** The workbook stands in the record and its name on screen; its sheet comes next. */
+  readonly bookShown?: (book: ShownBook) => void;
+  /** A Save as gave the workbook another name, and perhaps other rights. */
+  readonly bookRelabelled?: (book: ShownBook) => void;
+  /** The sheet at a tab position is about to be shown, perhaps the one shown already: menus close. Waited for. */
+  readonly sheetLeft?: (next: number) => unknown;
+  /** Which sheet is shown, or the sheets' names, order or colours, changed. */
+  readonly tabsChanged?: () => void;
+  /** The sheet cannot be drawn. */
+  readonly sheetMissing?: () => void;
+  /** The grid has the sheet, afresh or laid out again, or its zoom changed. */
+  readonly laidOut?: () => void;
+  /** A sheet was shown and has the keyboard. Each is waited for before the next. */
+  readonly sheetShown?: () => unknown;
+  /** What is known of new versions was asked again; null for a build without updates. */
+  readonly updatesKnown?: (updates: UpdateState | null) => void;
+  /** A change was made; the page's record does not have it yet. */
+  readonly answered?: (answer: ChangeMade) => void;
+  /** The page shows the change and asks for its cells; the cell chosen is to be described again. */
+  readonly changed?: (answer: ChangeMade) => void;
+};
+
+/**
+ * The steps of a key pressed anywhere on the page, in their order. One Escape closes everything open that is listed. A
+ * module takes the step of its own window.
+ */
+export const KEY_STEPS = [
+  'about',
+  'looks',
+  'names',
+  'macros',
+  'cases',
+  'linker',
+  'noter',
+  'threader',
+  'worder',
+  'summarer',
+  'locker',
+  'chars',
+  'checks',
+  'stepper',
+  'paper',
+  'preview',
+  'gallery',
+  'tidy',
+  'siftMenu',
+  'menu',
+  'copyLook',
+  'copying',
+  'tabMenu',
+  'pickMenu',
+  'linesMenu',
+] as const;
+
+export type KeyStep = (typeof KEY_STEPS)[number];
+
+/** What a module of the page adds to it. The modules stand in features.ts. */
+export type Feature = {
+  /** Its actions: each name is carried out in one place. */
+  readonly actions?: { readonly [Name in ActionName]?: Carried };
+  readonly follows?: Followers;
+  /** What it answers the grid. */
+  readonly grid?: GridOptions;
+  /** A key pressed anywhere that means this and nothing else: true when it was taken. */
+  readonly wholeKey?: (event: KeyboardEvent) => boolean;
+  readonly keys?: { readonly [Step in KeyStep]?: (event: KeyboardEvent) => void };
+  /** A mouse button went down somewhere: what it was not meant for closes. */
+  readonly pressed?: (target: Element) => void;
+  /** The grid scrolled, or the window has another size. */
+  readonly moved?: (how: 'scrolled' | 'resized') => void;
+  /** Once, when the page starts: listeners of its own elements. */
+  readonly starts?: () => void;
+};
