@@ -3,18 +3,21 @@
  * the index of the keyboard's jumps. All of it is made when first asked for and kept up from then on: after a change only
  * the rows that read differently are read again.
  */
-import { CellGrid } from '../../xlsx/calc/grid.ts';
+import { CellGrid, MAX_COL } from '../../xlsx/calc/grid.ts';
+import { cellValue } from '../../xlsx/calc/index.ts';
 import { putValues } from '../../xlsx/calc/scan.ts';
 import type { CalcOptions, LiveValues, StoredValue } from '../../xlsx/calc/types.ts';
+import { BLANK } from '../../xlsx/formula/values.ts';
 import { REL } from '../../xlsx/read/arrays.ts';
 import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
-import type { CellPlace, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
-import { cellIndex, type HiddenLines, type JumpIndex, refill } from '../../xlsx/tools/moves.ts';
+import { type HiddenLines, type JumpIndex, refill, rowIndex } from '../../xlsx/tools/moves.ts';
 import type { SheetLock } from '../../xlsx/tools/types.ts';
 import { SheetFormulas } from './formulas.ts';
+import { isQuickFilled, type QuickCell, quickCells, quickType, quickValue } from './quickcells.ts';
 import type { PreparedView } from './types.ts';
 
 /** Rows kept as read; a screen and the blocks around it. */
@@ -28,8 +31,14 @@ export class SheetCells {
   /** By row number. */
   readonly memo = new Map<number, readonly CellRecord[]>();
   #lock: SheetLock | null = null;
-  /** What a walk over every cell gives; made when first asked for. */
-  #whole: WholeSheet | null = null;
+  #jumps: JumpIndex | null = null;
+  /** The rows marked hidden, kept with the jumps. */
+  readonly #hidden = new Set<number>();
+  #values: (LiveValues & { readonly hidden: Set<number> }) | null = null;
+  /** Counts the changes of values, and by column the last one there. */
+  #changes = 0;
+  #since = 0;
+  readonly #stamps = new Map<number, number>();
   readonly #options: ValueOptions;
 
   constructor(sheet: ReaderSheet, options: ValueOptions) {
@@ -56,26 +65,43 @@ export class SheetCells {
       this.memo.clear();
       this.#formulas = new SheetFormulas(this);
       this.#lock = null;
-      this.#whole = null;
+      this.#jumps = null;
+      this.#values = null;
+      this.#stamps.clear();
+      this.#changes++;
+      this.#since = this.#changes;
       return;
     }
     for (const row of changed) this.memo.delete(row);
     this.#formulas.follow();
-    if (this.#whole === null) return;
-    const { jumps, values, rich, hidden } = this.#whole;
     for (const row of changed) {
-      const cells = this.row(row);
-      refill(
-        jumps,
-        row,
-        cells.filter(isFilled).map(cell => cell.col),
-      );
-      values.clearRow(row);
-      rich.clearRow(row);
-      putValues({ values, rich }, cells, sheet.text, this.#options);
-      if (this.entry(row)?.hidden) hidden.add(row);
-      else hidden.delete(row);
+      const hidden = this.entry(row)?.hidden === true;
+      if (this.#jumps !== null) {
+        refill(this.#jumps, row, filledIn(this.row(row)));
+        mark(this.#hidden, row, hidden);
+      }
+      if (this.#values !== null) {
+        const { values, rich } = this.#values;
+        const old = valuesIn(values, row);
+        values.clearRow(row);
+        rich.clearRow(row);
+        putValues({ values, rich }, this.row(row), sheet.text, this.#options);
+        const now = valuesIn(values, row);
+        for (const col of new Set([...old.keys(), ...now.keys()])) {
+          if (old.get(col) !== now.get(col)) this.#stamps.set(col, ++this.#changes);
+        }
+        mark(this.#values.hidden, row, hidden);
+      }
     }
+  }
+
+  /** Stays the same for as long as the values in these columns do, once `values` was asked for. */
+  stampOf(areas: Iterable<Area>): number {
+    let stamp = this.#since;
+    for (const { left, right } of areas) {
+      for (const [col, change] of this.#stamps) if (col >= left && col <= right) stamp = Math.max(stamp, change);
+    }
+    return stamp;
   }
 
   entry(row: number): RowEntry | null {
@@ -114,7 +140,7 @@ export class SheetCells {
   }
 
   /** Every cell of a block that the file has, row by row. Rows outside the memo are read and let go. */
-  *block({ top, left, bottom, right }: Block): Generator<CellRecord> {
+  *block({ top, left, bottom, right }: Area): Generator<CellRecord> {
     const few = bottom - top < MOST_ROWS / 4;
     for (const entry of this.entries(top, bottom)) {
       if (entry.empty) continue;
@@ -139,45 +165,66 @@ export class SheetCells {
     return (this.#lock ??= readSheetLock(this.#sheet.text, this.#sheet.data.start));
   }
 
-  /** Whether the row is hidden; one the file does not name is where the sheet says so of all of these. */
-  rowHidden(row: number): boolean {
-    return this.entry(row)?.hidden ?? this.#sheet.format.zeroHeight;
-  }
-
   get jumps(): JumpIndex {
-    return this.#wholeSheet().jumps;
+    if (this.#jumps === null) {
+      const { rows, cols, merges, text, format } = this.#sheet;
+      this.#hidden.clear();
+      const byRow = new Map<number, readonly number[]>();
+      let last: readonly number[] = [];
+      for (const entry of rows) {
+        if (entry.hidden) this.#hidden.add(entry.r);
+        const source = entry.own ?? text;
+        const quick: number[] = [];
+        const read = quickCells(source, entry, cell => {
+          if (isQuickFilled(source, cell)) quick.push(cell.col);
+        });
+        const filled = read && isAscending(quick) ? quick : filledIn(this.cellsIn(entry));
+        if (filled.length === 0) continue;
+        // Row after row fills the same columns: one list serves them all.
+        if (filled.length !== last.length || filled.some((col, at) => col !== last[at])) last = filled;
+        byRow.set(entry.r, last);
+      }
+      const hiddenCols: HiddenLines = { has: col => cols.some(one => one.hidden && one.min <= col && col <= one.max) };
+      // A sheet may hide every row its file does not name.
+      const unnamed: HiddenLines = { has: row => this.entry(row)?.hidden ?? true };
+      this.#jumps = rowIndex(byRow, format.zeroHeight ? unnamed : this.#hidden, hiddenCols, merges);
+    }
+    return this.#jumps;
   }
 
   /** The sheet's values as a calculator takes them. */
   get values(): LiveValues {
-    return this.#wholeSheet();
-  }
-
-  #wholeSheet(): WholeSheet {
-    if (this.#whole === null) {
-      const { rows, cols, merges, text } = this.#sheet;
+    if (this.#values === null) {
+      const { rows, merges, text } = this.#sheet;
       const grids = { values: new CellGrid<StoredValue>(), rich: new CellGrid<RichError | null>() };
       const hidden = new Set<number>();
-      const filled: CellPlace[] = [];
       for (const entry of rows) {
         if (entry.hidden) hidden.add(entry.r);
-        const cells = this.memo.get(entry.r) ?? cellsOf(text, entry);
-        putValues(grids, cells, text, this.#options);
-        for (const cell of cells) if (isFilled(cell)) filled.push(cell);
+        const others: QuickCell[] = [];
+        const source = entry.own ?? text;
+        const read = quickCells(source, entry, cell => {
+          if (!putQuickly(grids.values, source, entry.r, cell, this.#options)) others.push({ ...cell });
+        });
+        if (!read) putValues(grids, this.cellsIn(entry), text, this.#options);
+        for (const { start, end } of others) {
+          putValues(grids, cellsOf(text, { ...entry, start, end }), text, this.#options);
+        }
       }
-      const hiddenCols: HiddenLines = { has: col => cols.some(one => one.hidden && one.min <= col && col <= one.max) };
-      const jumps = cellIndex(filled, { has: row => this.rowHidden(row) }, hiddenCols, merges);
-      this.#whole = { ...grids, hidden, merges, jumps };
+      this.#values = { ...grids, hidden, merges };
     }
-    return this.#whole;
+    return this.#values;
   }
 }
 
-type Block = { readonly top: number; readonly left: number; readonly bottom: number; readonly right: number };
+const valuesIn = (values: CellGrid<StoredValue>, row: number): ReadonlyMap<number, StoredValue> => {
+  const found = new Map<number, StoredValue>();
+  values.each({ top: row, left: 1, bottom: row, right: MAX_COL }, (_, col, value) => {
+    found.set(col, value);
+  });
+  return found;
+};
 
 type ValueOptions = Pick<CalcOptions, 'strings' | 'richOf'>;
-
-type WholeSheet = LiveValues & { readonly hidden: Set<number>; readonly jumps: JumpIndex };
 
 /** A sheet's cells, brought up to what the reader has now; null for a tab position without a readable worksheet. */
 export function cellsAt({ book, reader, kept }: PreparedView, index: number): SheetCells | null {
@@ -200,6 +247,53 @@ export function cellsAt({ book, reader, kept }: PreparedView, index: number): Sh
 /** The cell holds something: a formula, a text of its own or a value that is not empty. */
 export const isFilled = (cell: CellRecord): boolean =>
   cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== '');
+
+/** Puts a cell's value whose type and value text say all of it; false for any other. */
+function putQuickly(
+  values: CellGrid<StoredValue>,
+  source: string,
+  row: number,
+  cell: QuickCell,
+  { strings, richOf }: ValueOptions,
+): boolean {
+  if (!isQuickFilled(source, cell)) return true;
+  PLAIN.t = quickType(source, cell);
+  PLAIN.v = quickValue(source, cell);
+  if (!QUICK_TYPES.has(PLAIN.t) || PLAIN.v.includes('&') || source.slice(cell.start, cell.content).includes(' vm=')) {
+    return false;
+  }
+  const value = cellValue(PLAIN, source, strings, richOf);
+  if (value !== BLANK) values.put(row, cell.col, value);
+  return true;
+}
+
+const QUICK_TYPES: ReadonlySet<string> = new Set(['n', 's', 'b']);
+
+/** Handed to `cellValue` over and over, which keeps nothing of it. */
+const PLAIN: { -readonly [key in keyof CellRecord]: CellRecord[key] } = {
+  ref: '',
+  col: 0,
+  row: 0,
+  explicit: true,
+  attrs: new Map(),
+  s: 0,
+  t: 'n',
+  v: null,
+  f: null,
+  is: null,
+  start: 0,
+  end: 0,
+  own: null,
+};
+
+function mark(lines: Set<number>, line: number, marked: boolean): void {
+  if (marked) lines.add(line);
+  else lines.delete(line);
+}
+
+const filledIn = (cells: readonly CellRecord[]): readonly number[] => cells.filter(isFilled).map(cell => cell.col);
+
+const isAscending = (list: readonly number[]): boolean => list.every((one, at) => at === 0 || one > list[at - 1]!);
 
 export function cellIn(cells: readonly CellRecord[], col: number): CellRecord | null {
   let low = 0;

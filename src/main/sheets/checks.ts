@@ -10,7 +10,7 @@ import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord } from '../../xlsx/read/types.ts';
 import { namesIn } from '../../xlsx/tools/names.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
-import { cellsAt, type SheetCells } from './cells.ts';
+import { cellsAt, isFilled, type SheetCells } from './cells.ts';
 import { calcOf, todayOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
@@ -42,7 +42,7 @@ export function warningsIn(prep: PreparedView, cells: SheetCells, first: number,
 function warned(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
   const checked = new CheckedRows(prep, cells);
   for (const cell of cells.block({ top: first, left: 1, bottom: last, right: Number.POSITIVE_INFINITY })) {
-    checked.set(`${cell.row}:${cell.col}`, checked.read(cell));
+    if (isFilled(cell)) checked.set(`${cell.row}:${cell.col}`, checked.read(cell));
   }
   return checksOf(checked, kitOver(prep, cells));
 }
@@ -83,6 +83,7 @@ const WORDS: TypedValue = { kind: 's', v: '', numFmtId: null, quotePrefix: null 
 
 function kitOver(prep: PreparedView, { sheet }: SheetCells): CheckKit {
   const typed = new Map<string, TypedValue>();
+  const moved = new Map<string, ReturnType<typeof translateFormula>>();
   const options = { locale: prep.typing, today: todayOf(prep), date1904: prep.book.date1904 };
   const names = { sheet: sheet.info.name, names: () => null };
   return {
@@ -95,7 +96,13 @@ function kitOver(prep: PreparedView, { sheet }: SheetCells): CheckKit {
       }
       return value;
     },
-    translate: translateFormula,
+    // A table's column repeats one text all the way down.
+    translate: (text, rows, cols) => {
+      const key = `${rows}:${cols}:${text}`;
+      let formula = moved.get(key);
+      if (formula === undefined) moved.set(key, (formula = translateFormula(text, rows, cols)));
+      return formula;
+    },
     // Only a block of several cells can leave one out.
     refs: text => (text.includes(':') ? readsOf(text, names).areas : []),
   };

@@ -6,26 +6,39 @@ import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
 import { makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
-import type { ColourRules, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
+import type { ColourRule, ColourRules, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
 import { Unsupported } from '../../xlsx/formula/values.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Look, ReaderSheet } from '../../xlsx/read/types.ts';
+import type { SheetCells } from './cells.ts';
 import { calcOf, objectsNow, stylesText } from './prepare.ts';
-import type { DrawnTable, Kept, PreparedView } from './types.ts';
+import type { DrawnTable, Kept, KeptRules, PreparedView } from './types.ts';
 
 const coloursOf = ({ theme, reader }: PreparedView) => ({ theme, indexed: reader.styles.indexed });
 
 /** Null for a sheet without colour rules. */
-export function rulesOf(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {
+export function rulesOf(prep: PreparedView, index: number, cells: SheetCells): ColourRules | null {
   const { rules } = prep.kept;
-  let found = rules.get(index);
-  if (found === undefined) {
-    found = sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
-    rules.set(index, found);
-  }
-  return found;
+  const { sheet } = cells;
+  const known = rules.get(index);
+  if (known !== undefined && (known.areas === null || standsStill(known, cells))) return known.made;
+  const made = sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
+  const own = made === null || !made.rules.every(readsItsCellsAlone) ? null : made.rules.flatMap(({ areas }) => areas);
+  rules.set(index, { made, areas: own, text: sheet.text, stamp: own === null ? 0 : cells.stampOf(own) });
+  return made;
 }
+
+/** Nothing that the rules read changed since they were made. */
+const standsStill = ({ areas, text, stamp }: KeptRules, cells: SheetCells): boolean =>
+  areas !== null && cells.sheet.text === text && cells.stampOf(areas) === stamp;
+
+const CONSTANT = /^(-?[\d.]+|"[^"]*")$/;
+
+/** Its cells' values decide it, and no formula. */
+const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolean =>
+  formulas.every(text => CONSTANT.test(text)) &&
+  [scale, bar, icons].every(points => points?.points.every(({ type }) => type !== 'formula') ?? true);
 
 function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {
   const calc = calcOf(prep);

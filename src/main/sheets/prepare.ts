@@ -93,7 +93,9 @@ export function partsChanged(prep: PreparedView, touched: Iterable<string>): voi
   for (const { index } of sheets) refit(prep, index);
   if (parts.size > sheets.length) kept.objects = null;
   kept.calc = null;
-  kept.rules.clear();
+  for (const [index, { areas }] of kept.rules) {
+    if (areas === null || parts.size > sheets.length) kept.rules.delete(index);
+  }
   kept.tables.clear();
   kept.sparks.clear();
 }

@@ -10,10 +10,11 @@ import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { findTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, CellRecord, Look, PackageView } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
 import { readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
+import { isQuickFilled, quickCells, quickType, quickValue } from './quickcells.ts';
 import type { BlockCell, CopyCell, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
 
@@ -39,59 +40,43 @@ export function lastCellOf(prep: PreparedView, index: number): CellPlace {
 
 // ---- Totals -------------------------------------------------------------------------------------------------------------
 
-/** Blocks with more rows than this are added up from the values kept of the whole sheet. */
-const MANY_ROWS = 2000;
-
-type Sum = { count: number; numbers: number; sum: number; error: boolean; first: CellRecord | null };
+type Sum = { count: number; numbers: number; sum: number; error: boolean; first: { row: number; col: number } | null };
 
 /** What Excel's status bar says of a selection; null for fewer than two cells that hold something. */
 export function totalsOf(prep: PreparedView, index: number, area: Area): Totals | null {
   const cells = cellsAt(prep, index);
   if (cells === null) return null;
-  const { count, numbers, sum, error, first } =
-    area.bottom - area.top < MANY_ROWS ? sumOfCells(cells, area) : sumOfValues(cells, area);
+  const total: Sum = { count: 0, numbers: 0, sum: 0, error: false, first: null };
+  for (const entry of cells.entries(area.top, area.bottom)) addRow(total, cells, entry, area);
+  const { count, numbers, sum, error, first } = total;
   if (count < 2) return null;
   if (first === null || error) return { count, sum: null, average: null };
   const { reader, book } = prep;
-  const code = formatCodeOf(reader.styles, first.s, reader.locale);
+  const code = formatCodeOf(reader.styles, cells.at(first.row, first.col)?.s ?? 0, reader.locale);
   const drawn = (value: number): string =>
     formatValue(value, code, { locale: reader.locale, date1904: book.date1904 }).text;
   return { count, sum: drawn(sum), average: drawn(sum / numbers) };
 }
 
-function sumOfCells(cells: SheetCells, area: Area): Sum {
-  const total: Sum = { count: 0, numbers: 0, sum: 0, error: false, first: null };
-  for (const cell of cells.block(area)) {
-    if (!isFilled(cell)) continue;
+function addRow(total: Sum, cells: SheetCells, entry: RowEntry, { left, right }: Area): void {
+  const add = (col: number, type: string, text: string): void => {
     total.count++;
-    const value = cell.t === 'n' && cell.v ? Number(cell.v) : Number.NaN;
-    if (cell.t === 'e') total.error = true;
-    if (!Number.isFinite(value)) continue;
-    total.first ??= cell;
+    if (type === 'e') total.error = true;
+    const value = type === 'n' && text !== '' ? Number(text) : Number.NaN;
+    if (!Number.isFinite(value)) return;
+    total.first ??= { row: entry.r, col };
     total.numbers++;
     total.sum += value;
-  }
-  return total;
-}
-
-function sumOfValues(cells: SheetCells, area: Area): Sum {
-  const total: Sum = { count: countIn(cells.jumps.byCol, area), numbers: 0, sum: 0, error: false, first: null };
-  cells.values.values.each(area, (row, col, value) => {
-    if (typeof value === 'number') {
-      total.first ??= cells.at(row, col);
-      total.numbers++;
-      total.sum += value;
-    } else if (typeof value === 'object' && value.kind === 'error') total.error = true;
+  };
+  const source = entry.own ?? cells.sheet.text;
+  const read = quickCells(source, entry, cell => {
+    if (cell.col < left || cell.col > right || !isQuickFilled(source, cell)) return;
+    add(cell.col, quickType(source, cell), quickValue(source, cell));
   });
-  return total;
-}
-
-function countIn(columns: ReadonlyMap<number, readonly number[]>, { top, left, bottom, right }: Area): number {
-  let count = 0;
-  for (const [col, rows] of columns) {
-    if (col >= left && col <= right) for (const row of rows) if (row >= top && row <= bottom) count++;
+  if (read) return;
+  for (const cell of cells.cellsIn(entry)) {
+    if (cell.col >= left && cell.col <= right && isFilled(cell)) add(cell.col, cell.t, cell.v ?? '');
   }
-  return count;
 }
 
 // ---- Blocks -------------------------------------------------------------------------------------------------------------

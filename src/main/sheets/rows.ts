@@ -163,7 +163,7 @@ function laidOver(
       }
     }
   }
-  const rules = rulesOf(prep, index, cells.sheet);
+  const rules = rulesOf(prep, index, cells);
   const looks = rules?.forRows(first, last, reachOf(rules, cells)) ?? new Map<string, RuleLook>();
   for (const [key, rule] of looks) at(...placeOf(key)).rule = rule;
   for (const [key, spark] of sparksOf(prep, index, cells.sheet)) {

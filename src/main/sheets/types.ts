@@ -59,7 +59,7 @@ export type SheetGeometry = {
 export type Kept = {
   /** Valid until any part changes, as are the colour rules, tables and sparklines by tab position. */
   calc: Calculator | null;
-  readonly rules: Map<number, ColourRules | null>;
+  readonly rules: Map<number, KeptRules>;
   readonly tables: Map<number, readonly DrawnTable[]>;
   readonly sparks: Map<number, ReadonlyMap<string, SparkDraw>>;
   /** The tables and summary tables of every sheet, until a part other than a sheet's changes. */
@@ -74,6 +74,15 @@ export type Kept = {
   readonly cells: Map<string, SheetCells>;
   /** A sheet's error checks, by tab position, with the rows they were made from. */
   readonly checks: Map<number, { readonly rows: readonly RowEntry[]; readonly list: readonly ErrorCheck[] }>;
+};
+
+export type KeptRules = {
+  readonly made: ColourRules | null;
+  /** The cells they read, where they read no others: they then outlast changes elsewhere. */
+  readonly areas: readonly Area[] | null;
+  /** The sheet's text and the state of these cells when they were made. */
+  readonly text: string;
+  readonly stamp: number;
 };
 
 export type DrawnTable = { readonly area: Area; readonly engine: TableLooks };

@@ -33,12 +33,25 @@ export function cellIndex(
   merges: readonly Area[],
 ): JumpIndex {
   const byRow = new Map<number, number[]>();
+  for (const { row, col } of filled) listAt(byRow, row).push(col);
+  for (const cols of byRow.values()) ascending(cols);
+  return rowIndex(byRow, hiddenRows, hiddenCols, merges);
+}
+
+/** The same from each row's filled columns, ascending. */
+export function rowIndex(
+  byRow: Map<number, readonly number[]>,
+  hiddenRows: HiddenLines,
+  hiddenCols: HiddenLines,
+  merges: readonly Area[],
+): JumpIndex {
+  const lists: (number[] | undefined)[] = [];
+  for (const [row, cols] of byRow) for (const col of cols) (lists[col] ??= []).push(row);
   const byCol = new Map<number, number[]>();
-  for (const { row, col } of filled) {
-    listAt(byRow, row).push(col);
-    listAt(byCol, col).push(row);
-  }
-  for (const list of [...byRow.values(), ...byCol.values()]) ascending(list);
+  lists.forEach((rows, col) => {
+    if (rows !== undefined) byCol.set(col, rows);
+  });
+  for (const rows of byCol.values()) ascending(rows);
   return {
     byRow,
     byCol,
@@ -84,19 +97,23 @@ export function jump(index: JumpIndex, row: number, col: number, direction: Dire
     for (let at = line; (edge - at) * step >= 0; at += step) if (!hidden.has(at)) return at;
     return null;
   };
-  const holds = (line: number): boolean => holdsBetween(filled, line, line);
+  /** Places in the list of filled lines, going that way. */
+  const isInList = (at: number): boolean => at >= 0 && at < filled.length;
+  const past = step > 0 ? firstFrom(filled, from + 1) : firstFrom(filled, from) - 1;
 
   let next = shownFrom(from + step);
   if (next === null) return land(from);
-  if (holds(from) && holds(next)) {
-    let last = next;
-    for (next = shownFrom(last + step); next !== null && holds(next); next = shownFrom(last + step)) last = next;
-    return land(last);
+  if (holdsBetween(filled, from, from)) {
+    let last = from;
+    for (let at = past; next !== null && isInList(at); at += step) {
+      if (hidden.has(filled[at]!)) continue;
+      if (filled[at] !== next) break;
+      last = next;
+      next = shownFrom(last + step);
+    }
+    if (last !== from) return land(last);
   }
-  const start = step > 0 ? firstFrom(filled, from + 1) : firstFrom(filled, from) - 1;
-  for (let at = start; at >= 0 && at < filled.length; at += step) {
-    if (!hidden.has(filled[at]!)) return land(filled[at]!);
-  }
+  for (let at = past; isInList(at); at += step) if (!hidden.has(filled[at]!)) return land(filled[at]!);
   let last = edge;
   while (last !== from && hidden.has(last)) last -= step;
   return land(last);
