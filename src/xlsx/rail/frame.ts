@@ -179,12 +179,16 @@ export const addedSheets = kept<readonly AddedSheet[]>(['sheets'], rail =>
   addedEntries(rail).map(({ sheet, born, part }) => ({ index: sheet, name: born, part, type: 'worksheet' })),
 );
 
+/** What tells one set of sheets added here from another. */
+const addedKey = (rail: RailState): string =>
+  addedSheets(rail)
+    .map(sheet => `${sheet.index}=${sheet.name}`)
+    .join('|');
+
 /** The calculator over the opened parts. Another is built only when the set of sheets added here changes. */
 export function calculator(rail: RailState): Calculator {
   const holder = openedCalculator(rail);
-  const key = addedSheets(rail)
-    .map(sheet => `${sheet.index}=${sheet.name}`)
-    .join('|');
+  const key = addedKey(rail);
   if (!holder.calc || holder.key !== key) {
     holder.calc = buildCalc(rail.book, calcOptions(rail, AS_OPENED));
     holder.key = key;
@@ -194,9 +198,25 @@ export function calculator(rail: RailState): Calculator {
 
 const openedCalculator = kept([], (): { calc: Calculator | null; key: string } => ({ calc: null, key: '' }));
 
+/** The last calculator made over changed texts: the next row or column change asks the one before it again. */
+const lastCalculator = kept([], (): { texts: PartTexts | null; key: string; calc: Calculator | null } => ({
+  texts: null,
+  key: '',
+  calc: null,
+}));
+
 /** A calculator over changed texts; the one over the opened parts where there are none. */
-export const calcOver = (rail: RailState, view: BookView, texts: PartTexts): Calculator =>
-  texts.size === 0 ? calculator(rail) : buildCalc(view, calcOptions(rail, texts));
+export function calcOver(rail: RailState, view: BookView, texts: PartTexts): Calculator {
+  if (texts.size === 0) return calculator(rail);
+  const last = lastCalculator(rail);
+  const key = addedKey(rail);
+  if (last.calc === null || last.texts !== texts || last.key !== key) {
+    last.calc = buildCalc(view, calcOptions(rail, texts));
+    last.texts = texts;
+    last.key = key;
+  }
+  return last.calc;
+}
 
 /** The calculator for the workbook as it stands, and the formulas it must work out whatever they store. */
 export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCellPlace[] } {

@@ -6,7 +6,7 @@ import type { Calculator } from '../calc/types.ts';
 import { moveIndex, unmoveIndex } from '../write/refshift.ts';
 import { movedFormulas, shiftWorkbook } from '../write/shiftbook.ts';
 import { targetOf } from './identity.ts';
-import { standing } from './state.ts';
+import { kept, original, standing } from './state.ts';
 import type {
   BookView,
   FoundFormula,
@@ -16,36 +16,72 @@ import type {
   RailState,
   SheetCellPlace,
   SheetKey,
+  ShiftEntry,
   ShiftedFrame,
 } from './types.ts';
+
+/** The workbook after one change and all before it. */
+type Stage = Omit<ShiftedFrame, 'steps'> & {
+  readonly steps: readonly (FrameStep & { readonly sheet: SheetKey })[];
+};
+
+const AS_OPENED: Stage = { texts: new Map(), steps: [], found: [] };
+
+/**
+ * The stages reached, by the ids of the changes that led there. A change never alters once it stands, so one more row
+ * costs one stage, and taking it back none.
+ */
+const stages = kept([], () => new Map<string, Stage>());
+const STAGES_KEPT = 16;
 
 export function shiftedFrame(
   rail: RailState,
   viewOf: (rail: RailState, texts: PartTexts) => BookView,
   calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator,
 ): ShiftedFrame {
-  const texts = new Map<string, string | null>();
-  const steps: (FrameStep & { readonly sheet: SheetKey })[] = [];
-  let found: FoundFormula[] = [];
-  for (const { sheet, axis, at, count, insert } of standing(rail, 'shift')) {
-    const change: LineChange = { axis, at, count, insert };
-    const target = targetOf(rail, sheet);
-    const before = new Map(texts);
-    const view = viewOf(rail, before);
-    if (target.orig !== null) {
-      for (const now of movedFormulas(calcOver(rail, view, before), view, target.orig, change)) {
-        found.push({ now, opened: asOpened(now, steps) });
-      }
-    }
-    found = found.flatMap(one => {
+  const known = stages(rail);
+  const standingNow = standing(rail, 'shift');
+  let stage = AS_OPENED;
+  let path = '';
+  for (const entry of standingNow) {
+    path += `${entry.id},`;
+    const next = known.get(path) ?? stageAfter(rail, stage, entry, viewOf, calcOver);
+    known.delete(path);
+    known.set(path, next);
+    stage = next;
+  }
+  for (const old of known.keys()) {
+    if (known.size <= standingNow.length + STAGES_KEPT) break;
+    known.delete(old);
+  }
+  // A sheet may have been renamed since.
+  const steps = stage.steps.map(step => ({ ...step, target: targetOf(rail, step.sheet) }));
+  return { ...stage, steps };
+}
+
+function stageAfter(
+  rail: RailState,
+  { texts: before, steps, found: earlier }: Stage,
+  { sheet, axis, at, count, insert }: ShiftEntry,
+  viewOf: (rail: RailState, texts: PartTexts) => BookView,
+  calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator,
+): Stage {
+  const change: LineChange = { axis, at, count, insert };
+  const target = targetOf(rail, sheet);
+  const view = viewOf(rail, before);
+  const moving = target.orig === null ? [] : movedFormulas(calcOver(rail, view, before), view, target.orig, change);
+  const found = [...earlier, ...moving.map((now): FoundFormula => ({ now, opened: asOpened(now, steps) }))];
+  const scan = before.has(target.part) ? null : original(rail, target.part).scan;
+  const texts = new Map([...before, ...shiftWorkbook({ book: view, sheet: target, scan }, change)]);
+  return {
+    texts,
+    steps: [...steps, { c: change, target, texts, sheet }],
+    found: found.flatMap(one => {
       if (one.now.sheet !== sheet) return [one];
       const now = moved(one.now, change);
       return now ? [{ now, opened: one.opened }] : [];
-    });
-    for (const [part, text] of shiftWorkbook({ book: view, sheet: target }, change)) texts.set(part, text);
-    steps.push({ c: change, target, texts: new Map(texts), sheet });
-  }
-  return { texts, steps, found };
+    }),
+  };
 }
 
 /** Where a cell goes with the lines; null when they take it away. */

@@ -8,7 +8,7 @@ import { areaOfLines, axisEnd, cutsThrough, linesOf, overlaps, shiftFormula } fr
 import { changeWords, naming, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts';
 import { areaRef, MAX_COL, MAX_ROW, refOf, wholeKind } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from './checks.ts';
-import { frame, olderBlocks } from './frame.ts';
+import { frame, olderBlocks, scanOf } from './frame.ts';
 import { shiftedFrame } from './framesteps.ts';
 import { isAdded, sheetInfo, targetOf } from './identity.ts';
 import { keyOfEntry, PLACED } from './kinds.ts';
@@ -105,6 +105,7 @@ export function shiftCheck(
     formulas,
     whereOf: (formula: (typeof formulas)[number]) => whereOf(rail, formula),
     lockAsked: true,
+    scan: scanOf(rail, part),
   };
   return (
     shiftProblem(context, change) ??

@@ -9,7 +9,7 @@ import type { SheetArea } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, prefixedAttr } from '../read/tags.ts';
-import type { Splice } from '../read/types.ts';
+import type { ScannedSheet, Splice } from '../read/types.ts';
 import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
 import { axisEnd, lastLine, linesOf, moveIndex, moveSpan } from './refshift.ts';
@@ -30,9 +30,16 @@ const NOTES: ReadonlySet<string> = new Set(['comment']);
 
 const NOTE_GONE = 'shiftbook: a note the change takes away — shiftProblem refuses that';
 
+export type ShiftedSheet = {
+  readonly book: ShiftBook;
+  readonly sheet: ShiftTarget;
+  /** The scan of the sheet's text, where the caller has it. */
+  readonly scan?: ScannedSheet | null;
+};
+
 /** Every part that changes: its name to its new text, or to null for a part that goes. */
 export function shiftWorkbook(
-  { book, sheet }: { readonly book: ShiftBook; readonly sheet: ShiftTarget },
+  { book, sheet, scan }: ShiftedSheet,
   change: LineChange,
 ): ReadonlyMap<string, string | null> {
   const { pkg, workbookPart } = book;
@@ -45,7 +52,7 @@ export function shiftWorkbook(
   const parts = sheetParts(pkg, sheet.part);
 
   const was = partText(pkg, sheet.part);
-  const now = shiftSheet(was, change, own);
+  const now = shiftSheet(was, change, own, scan ?? undefined);
   put(sheet.part, was, now);
 
   if (sheet.orig !== null) {

@@ -64,6 +64,8 @@ export type ShiftContext = {
   readonly whereOf: (formula: BookFormula) => string;
   /** The caller has asked the sheet's lock as it now stands, so what the file says of it no longer counts. */
   readonly lockAsked?: boolean;
+  /** The scan of the sheet's text, where the caller has it. */
+  readonly scan?: ScannedSheet;
 };
 
 /** How many lines one change may insert: each is written out. */
@@ -165,7 +167,7 @@ export function shiftProblem(context: ShiftContext, change: LineChange): string 
 
   const { pkg } = context.book;
   const text = partText(pkg, context.sheet.part);
-  const scan = scanSheet(text);
+  const scan = context.scan ?? scanSheet(text);
   const unwritable = editable(text, scan);
   if (unwritable !== null) return unwritable;
   const tail = afterCells(text, scan.rows.at(-1)?.end);

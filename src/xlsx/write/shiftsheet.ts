@@ -55,8 +55,8 @@ function attrSplice(text: string, tag: TagRecord, name: string, value: string): 
 
 // ---- The sheet that changes ----
 
-export function shiftSheet(text: string, change: LineChange, onSheet: OnSheet): string {
-  const scan = scanSheet(text);
+/** `scan` is the scan of `text`, where the caller has it. */
+export function shiftSheet(text: string, change: LineChange, onSheet: OnSheet, scan = scanSheet(text)): string {
   const from = afterCells(text, scan.rows.at(-1)?.end);
   if (from === 0) throw new Error('edit: a sheet with no cell table');
   const shift: Shift = { change, onSheet, here: true };
