@@ -338,8 +338,8 @@ export type GridState = {
   chartLoader: GridSources['chart'];
   /** A loaded row's cells in column order; a row that is not here is not loaded. */
   rows: Map<number, readonly Cell[]>;
-  /** The row blocks asked for and not failed. */
-  pending: Set<number>;
+  /** The row blocks asked for and not failed, each with the number of its request. */
+  pending: Map<number, number>;
   /** A fraction: 1 for 100%. */
   zoom: number;
   /** CSS pixels at 100% of the lines not at the default; 0 for a hidden one. */
@@ -359,8 +359,8 @@ export type GridState = {
   /** The split's part last pressed in. */
   activePart: PanePart | null;
   merges: readonly Area[];
-  /** "row:col" to the merged area over that cell. */
-  mergeAt: Map<string, Area>;
+  /** The merged area over a cell. */
+  mergeAt: (row: number, col: number) => Area | null;
   colStyles: LayoutFacts['colStyles'];
   rowStyles: Map<number, number>;
   links: readonly SheetLink[];

@@ -1,0 +1,83 @@
+/** One draw pass: what each part of the window shows, the rows it lacks, and everything on screen drawn from the state. */
+import { type Cells, emptyPane, type PaneView } from './cells.ts';
+import type { Geometry, Screen } from './geometry.ts';
+import type { makeHeads, Part, Parts } from './heads.ts';
+import type { Rows } from './rows.ts';
+import type { GridState, VisibleCells } from './types.ts';
+
+/** How many columns left of the first on screen are drawn too, for texts that run in from there. */
+const BEFORE = 4;
+
+export type DrawTools = {
+  readonly geometry: Geometry;
+  readonly screen: Screen;
+  readonly rows: Rows;
+  readonly cells: Cells;
+  readonly heads: ReturnType<typeof makeHeads>;
+  readonly panes: { readonly [part in keyof Parts]: PaneView };
+  readonly drawn: (visible: VisibleCells) => void;
+};
+
+export function makeDraw(state: GridState, tools: DrawTools) {
+  const { geometry, screen, rows, cells, heads, panes } = tools;
+
+  function partsNow(): Parts {
+    const { colAt, rowAt } = geometry;
+    const span = (at: (px: number) => number, from: number, size: number, most: number): readonly [number, number] => [
+      at(from),
+      Math.min(at(from + size) + 1, most),
+    ];
+    const leadW = geometry.leadW();
+    const leadH = geometry.leadH();
+    const mainX = geometry.mainX();
+    const mainY = geometry.mainY();
+    const [c0, c1] = span(colAt, mainX, screen.width(), state.nCols);
+    const [r0, r1] = span(rowAt, mainY, screen.height(), state.nRows);
+    const main = { r0, r1, c0, c1, ox: mainX, oy: mainY };
+    const lastPinnedCol = state.frozenCols > 0 ? state.pinLeft + state.frozenCols - 1 : state.nCols;
+    const lastPinnedRow = state.frozenRows > 0 ? state.pinTop + state.frozenRows - 1 : state.nRows;
+    const leadX = geometry.leadX();
+    const leadY = geometry.leadY();
+    const across = leadW > 0 ? span(colAt, leadX, leadW, lastPinnedCol) : null;
+    const down = leadH > 0 ? span(rowAt, leadY, leadH, lastPinnedRow) : null;
+    return {
+      main,
+      top: down && { ...main, r0: down[0], r1: down[1], oy: leadY },
+      left: across && { ...main, c0: across[0], c1: across[1], ox: leadX },
+      corner: across && down && { r0: down[0], r1: down[1], c0: across[0], c1: across[1], ox: leadX, oy: leadY },
+    };
+  }
+
+  function draw(): void {
+    state.raf = 0;
+    if (state.view === null) return;
+    const parts = partsNow();
+    const { main, top } = parts;
+    rows.need(main.r0, main.r1);
+    if (top !== null) rows.need(top.r0, top.r1);
+    for (const area of state.merges) {
+      if (area.top < main.r0 && area.bottom >= main.r0) rows.need(area.top, area.top);
+    }
+
+    const firstOwn = state.frozenCols > 0 ? state.pinLeft + state.frozenCols : 1;
+    const firstPinned = state.frozenCols > 0 ? state.pinLeft : 1;
+    const pane = (name: keyof Parts, floor: number): void => {
+      const part: Part | null = parts[name];
+      if (part === null) {
+        emptyPane(panes[name]);
+        return;
+      }
+      const { r0, r1, c0, c1, ox, oy } = part;
+      cells.drawPane(panes[name], r0, r1, Math.max(floor, c0 - BEFORE), c1, ox, oy, name === 'main');
+    };
+    pane('main', firstOwn);
+    pane('top', firstOwn);
+    pane('left', firstPinned);
+    pane('corner', firstPinned);
+    heads.drawHeads(parts);
+    heads.drawOutline();
+    tools.drawn({ r0: main.r0, r1: main.r1, c0: main.c0, c1: main.c1 });
+  }
+
+  return { draw, partsNow };
+}

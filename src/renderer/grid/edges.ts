@@ -1,0 +1,148 @@
+/**
+ * The borders a row's cells have of their own. Two cells share one edge, which both may draw: it is one line, standing on
+ * the last pixels of the cell before it, where the gridline would be. Inside a merged area there are none.
+ */
+import type { Area, Look } from './types.ts';
+
+type Line = NonNullable<Look['border']['left']>;
+type Border = Look['border'] | null;
+
+/** A line from a place, across or down, in the row's own coordinates. */
+export type Edge = {
+  readonly left: number;
+  readonly top: number;
+  readonly length: number;
+  readonly down: boolean;
+  /** As the screen draws it: whole device pixels. */
+  readonly thick: number;
+  readonly line: Line;
+};
+
+/** Lines of one look as one drawing: filled where they are solid, else stroked in dashes. */
+export type EdgePath = { readonly colour: string; readonly dash: string | null; readonly width: number; d: string };
+
+export type EdgeRow = {
+  readonly row: number;
+  /** The next row that shows. */
+  readonly next: number;
+  /** The columns that show, in order. */
+  readonly columns: readonly number[];
+  /** No row above it draws its upper edge. */
+  readonly isFirst: boolean;
+  readonly at: (col: number) => Border;
+  readonly below: (col: number) => Border;
+  readonly mergeAt: (row: number, col: number) => Area | null;
+  readonly left: (col: number) => number;
+  readonly height: number;
+  readonly dpr: number;
+};
+
+const RANK = { dotted: 0, dashed: 1, solid: 2, double: 3 };
+
+/** Which of the two lines on a shared edge is seen. */
+const stronger = (a: Line | null, b: Line | null): Line | null => {
+  if (a === null || b === null) return a ?? b;
+  if (a.width !== b.width) return a.width > b.width ? a : b;
+  return RANK[b.line] > RANK[a.line] ? b : a;
+};
+
+const same = (a: Line | null, b: Line | null): boolean =>
+  a === b || (a !== null && b !== null && a.width === b.width && a.line === b.line && a.color === b.color);
+
+export function edgesOf(given: EdgeRow): readonly Edge[] {
+  const { row, next, columns, isFirst, at, below, mergeAt, left, height, dpr } = given;
+  const borders = columns.map(at);
+  const under = columns.map(below);
+  const has = (border: Border): boolean =>
+    border !== null && (border.left ?? border.right ?? border.top ?? border.bottom) !== null;
+  const last = columns.at(-1);
+  if (last === undefined || (!borders.some(has) && !under.some(has) && !has(at(last + 1)))) return [];
+
+  /** A line's thickness as the screen draws it: whole device pixels, rounded down. */
+  const thick = (line: Line): number => Math.max(1, Math.floor(line.width * dpr)) / dpr;
+  /** How far a line reaches past the edge: only a thick one's last third does. */
+  const past = (line: Line): number => (line.width >= 3 ? Math.max(1, Math.floor(dpr)) / dpr : 0);
+  const hair = Math.max(1, Math.floor(dpr)) / dpr;
+  const joined = (r: number, c: number, otherRow: number, otherCol: number): boolean => {
+    const area = mergeAt(r, c);
+    return area !== null && area === mergeAt(otherRow, otherCol);
+  };
+
+  /** The line between two neighbours of one row. */
+  const between = (r: number, of: readonly Border[], i: number, atEnd: (col: number) => Border): Line | null => {
+    const before = columns[i]!;
+    const after = columns[i + 1] ?? before + 1;
+    if (joined(r, before, r, after)) return null;
+    const beside = i + 1 < columns.length ? of[i + 1] : atEnd(after);
+    return stronger(of[i]?.right ?? null, beside?.left ?? null);
+  };
+
+  const edges: Edge[] = [];
+  const across = (lineOf: (i: number) => Line | null, topOf: (line: Line) => number): void => {
+    for (let i = 0; i < columns.length; ) {
+      const line = lineOf(i);
+      let end = i + 1;
+      while (end < columns.length && same(lineOf(end), line)) end++;
+      if (line !== null) {
+        // From where the lines down at its start begin, so that corners close.
+        const corner = i === 0 ? [] : [between(row, borders, i - 1, at), between(next, under, i - 1, below)];
+        const from = left(columns[i]!) - Math.max(hair, ...corner.map(met => (met ? thick(met) - past(met) : 0)));
+        const length = left(columns[end - 1]! + 1) - from;
+        edges.push({ left: from, top: topOf(line), length, down: false, thick: thick(line), line });
+      }
+      i = end;
+    }
+  };
+
+  for (const [i, col] of columns.entries()) {
+    const line = between(row, borders, i, at);
+    if (line === null) continue;
+    const place = left(col + 1) - thick(line) + past(line);
+    edges.push({ left: place, top: 0, length: height, down: true, thick: thick(line), line });
+  }
+  const first = borders[0]?.left;
+  if (columns[0] === 1 && first) {
+    edges.push({ left: left(1), top: 0, length: height, down: true, thick: thick(first), line: first });
+  }
+
+  if (isFirst)
+    across(
+      i => borders[i]?.top ?? null,
+      () => 0,
+    );
+  across(
+    i =>
+      joined(row, columns[i]!, next, columns[i]!) ? null : stronger(borders[i]?.bottom ?? null, under[i]?.top ?? null),
+    line => height - thick(line) + past(line),
+  );
+  return edges;
+}
+
+const DASHES = { dotted: [1, 1], dashed: [3, 1] } as const;
+
+/** The drawings of a row's edges, few however many there are. */
+export function pathsOf(edges: readonly Edge[]): ReadonlyMap<string, EdgePath> {
+  const paths = new Map<string, EdgePath>();
+  const pathFor = (key: string, made: Omit<EdgePath, 'd'>): EdgePath => {
+    let path = paths.get(key);
+    if (path === undefined) paths.set(key, (path = { ...made, d: '' }));
+    return path;
+  };
+  for (const { left, top, length, down, thick, line } of edges) {
+    const { line: kind, color: colour } = line;
+    if (kind === 'solid' || kind === 'double') {
+      const path = pathFor(colour, { colour, dash: null, width: 0 });
+      const rect = (at: number, size: number): string =>
+        down
+          ? `M${left + at} ${top}h${size}v${length}h${-size}z`
+          : `M${left} ${top + at}h${length}v${size}h${-length}z`;
+      const third = thick / 3;
+      path.d += kind === 'solid' ? rect(0, thick) : rect(0, third) + rect(thick - third, third);
+    } else {
+      const dash = DASHES[kind].map(part => part * thick * (kind === 'dashed' && line.width > 1 ? 1.5 : 1)).join(' ');
+      const path = pathFor(`${colour} ${kind} ${thick}`, { colour, dash, width: thick });
+      path.d += down ? `M${left + thick / 2} ${top}v${length}` : `M${left} ${top + thick / 2}h${length}`;
+    }
+  }
+  return paths;
+}

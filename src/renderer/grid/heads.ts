@@ -1,0 +1,157 @@
+/** Column letters, row numbers, and the outline's bundles in the margins beside them. */
+import { type Elements, el, px } from './elements.ts';
+import { colName, type Geometry, HEADER_W, MAX_COL, MAX_ROW, OUT_LEVEL } from './geometry.ts';
+import type { Area, GridOptions, GridState } from './types.ts';
+
+/** What one part of the window shows, and the place of the sheet at its corner. */
+export type Part = {
+  readonly r0: number;
+  readonly r1: number;
+  readonly c0: number;
+  readonly c1: number;
+  readonly ox: number;
+  readonly oy: number;
+};
+export type Parts = {
+  readonly main: Part;
+  readonly top: Part | null;
+  readonly left: Part | null;
+  readonly corner: Part | null;
+};
+
+const BUTTON = 12;
+
+export function makeHeads(state: GridState, elements: Elements, geometry: Geometry, range: () => Area) {
+  const { X, Y } = geometry;
+
+  function drawHeads({ main, top, left }: Parts): void {
+    if (!state.view!.layout.headers) return;
+    const block = range();
+    const everyRow = block.top === 1 && block.bottom === MAX_ROW;
+    const everyCol = block.left === 1 && block.right === MAX_COL;
+    const head = (cls: string, words: string, on: boolean, whole: boolean): HTMLElement => {
+      const node = el('div', on ? (whole ? `${cls} g-head-on g-head-whole` : `${cls} g-head-on`) : cls);
+      node.textContent = words;
+      return node;
+    };
+    const columns = ({ c0, c1, ox }: Part): HTMLElement[] => {
+      const nodes: HTMLElement[] = [];
+      for (let c = c0; c <= c1; c++) {
+        const width = X(c + 1) - X(c);
+        if (width <= 0) continue;
+        const node = head('g-head', colName(c), c >= block.left && c <= block.right, everyRow);
+        node.style.left = px(X(c) - ox);
+        node.style.width = px(width);
+        nodes.push(node);
+      }
+      return nodes;
+    };
+    const lines = ({ r0, r1, oy }: Part): HTMLElement[] => {
+      const nodes: HTMLElement[] = [];
+      for (let r = r0; r <= r1; r++) {
+        const height = Y(r + 1) - Y(r);
+        if (height <= 0) continue;
+        const node = head('g-head g-rowhead-cell', String(r), r >= block.top && r <= block.bottom, everyCol);
+        node.style.top = px(Y(r) - oy);
+        node.style.height = px(height);
+        nodes.push(node);
+      }
+      return nodes;
+    };
+    elements.colLead.replaceChildren(...(left === null ? [] : columns(left)));
+    elements.colMain.replaceChildren(...columns(main));
+    elements.rowLead.replaceChildren(...(top === null ? [] : lines(top)));
+    elements.rowMain.replaceChildren(...lines(main));
+  }
+
+  function button(cls: string, words: string, title: string, data: Readonly<Record<string, string>>): HTMLElement {
+    const node = el('button', cls);
+    node.type = 'button';
+    node.tabIndex = -1;
+    node.textContent = words;
+    node.title = title;
+    Object.assign(node.dataset, data);
+    return node;
+  }
+
+  function drawLevels(axis: 'row' | 'col', box: HTMLElement): void {
+    const side = axis === 'row' ? state.outline?.rows : state.outline?.cols;
+    const nodes: HTMLElement[] = [];
+    for (let level = 1; side && side.depth > 0 && level <= side.depth + 1; level++) {
+      const node = button('g-out-level', String(level), `Show level ${level}`, { axis, level: String(level) });
+      const along = px((level - 1) * OUT_LEVEL + 2);
+      node.style.left = axis === 'row' ? along : px(Math.round((HEADER_W - BUTTON) / 2));
+      node.style.top = axis === 'row' ? px(4) : along;
+      nodes.push(node);
+    }
+    box.replaceChildren(...nodes);
+  }
+
+  function drawBundles(axis: 'row' | 'col', margin: HTMLElement): void {
+    const rows = axis === 'row';
+    const side = rows ? state.outline?.rows : state.outline?.cols;
+    const nodes: HTMLElement[] = [];
+    const screenAt = rows ? geometry.screenY : geometry.screenX;
+    const lengthOf = (line: number): number => (rows ? Y(line + 1) - Y(line) : X(line + 1) - X(line));
+    const room = Number.parseFloat(rows ? margin.style.height : margin.style.width) || Number.POSITIVE_INFINITY;
+    for (const { lo, hi, level, summary, closed, summaryHidden } of side?.groups ?? []) {
+      const across = (level - 1) * OUT_LEVEL + Math.round(OUT_LEVEL / 2) + 1;
+      const start = screenAt(lo);
+      const end = screenAt(hi) + lengthOf(hi);
+      const at = summary === null ? null : screenAt(summary);
+      const from = Math.min(start, at ?? start);
+      const to = Math.max(end, at === null ? end : at + lengthOf(summary!));
+      if (to <= 0 || from >= room) continue;
+      if (!closed && end > start) {
+        const line = el('div', 'g-out-line');
+        // Bundles of a million lines are drawn only where they show.
+        const first = Math.max(start, -OUT_LEVEL);
+        const length = Math.max(0, Math.min(end, room + OUT_LEVEL) - first);
+        line.style[rows ? 'left' : 'top'] = px(across);
+        line.style[rows ? 'top' : 'left'] = px(first);
+        line.style[rows ? 'height' : 'width'] = px(length);
+        nodes.push(line);
+      }
+      if (at !== null && !summaryHidden && lengthOf(summary!) > 0) {
+        const node = button('g-out-btn', closed ? '+' : '−', closed ? 'Open this bundle' : 'Fold this bundle away', {
+          axis,
+          how: closed ? 'open' : 'close',
+          at: String(summary),
+        });
+        const along = px(Math.round(at + lengthOf(summary!) / 2) - BUTTON / 2);
+        node.style[rows ? 'top' : 'left'] = along;
+        node.style[rows ? 'left' : 'top'] = px(across - BUTTON / 2);
+        nodes.push(node);
+      }
+    }
+    margin.replaceChildren(...nodes);
+  }
+
+  function drawOutline(): void {
+    drawLevels('row', elements.rowLevels);
+    drawLevels('col', elements.colLevels);
+    drawBundles('row', elements.rowOut);
+    drawBundles('col', elements.colOut);
+  }
+
+  return { drawHeads, drawOutline };
+}
+
+/** The margins keep their presses to themselves; a button's click goes to the page. */
+export function listenToMargins(elements: Elements, options: GridOptions): void {
+  for (const margin of [elements.rowOut, elements.colOut, elements.rowLevels, elements.colLevels]) {
+    margin.addEventListener('mousedown', event => {
+      event.stopPropagation();
+      event.preventDefault();
+    });
+    margin.addEventListener('click', event => {
+      const pressed = (event.target as Element).closest<HTMLElement>('.g-out-btn, .g-out-level');
+      if (pressed === null || !options.onOutline) return;
+      event.stopPropagation();
+      const { axis, how, at, level } = pressed.dataset;
+      const way = axis === 'col' ? 'col' : 'row';
+      if (level !== undefined) options.onOutline({ axis: way, how: 'levels', level: Number(level) });
+      else options.onOutline({ axis: way, how: how === 'open' ? 'open' : 'close', at: Number(at) });
+    });
+  }
+}

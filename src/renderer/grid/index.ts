@@ -1,0 +1,492 @@
+/**
+ * The grid: one sheet drawn as Excel draws it, of which only what is on screen exists. `create` puts the modules together
+ * and answers the object the page drives it by; nothing draws but the pass that a change asks for.
+ */
+import type { Cell, Look } from '../../bridge/types.ts';
+import { makeCells, paneView } from './cells.ts';
+import { listenToEdges } from './columnedge.ts';
+import { makeDraw } from './draw.ts';
+import { makeElements, makeLayout, makeScreen } from './elements.ts';
+import { colName, lineAtZoom, makeGeometry, OUT_LEVEL, refAt } from './geometry.ts';
+import { listenToMargins, makeHeads } from './heads.ts';
+import { makeHits } from './hits.ts';
+import { listenToKeys, makeKeys } from './keys.ts';
+import { listenToMouse } from './mouse.ts';
+import { makeOverlay } from './overlay.ts';
+import { makeParting } from './parting.ts';
+import { BLOCK, makeRows } from './rows.ts';
+import { blockRef, makeSelection, rangeRef } from './selection.ts';
+import { newState } from './state.ts';
+import { makeText } from './text.ts';
+import { makeThings } from './things.ts';
+import type {
+  Area,
+  Box,
+  Grid,
+  GridBlock,
+  GridOptions,
+  GridPlace,
+  GridSources,
+  GridView,
+  Outline,
+  OutlineDrawn,
+  PartsDrawn,
+  PrintedPage,
+  VisibleCells,
+} from './types.ts';
+
+export { colName };
+
+/** A printed page whose rows never come is drawn with what came after so many draws, this far apart. */
+const PAGE_DRAWS = 201;
+const PAGE_PAUSE = 15;
+
+export function create(host: HTMLElement, options: GridOptions = {}): Grid {
+  const state = newState();
+  const elements = makeElements(host);
+  const screen = makeScreen(elements);
+  const geometry = makeGeometry(state, screen);
+  const { X, Y } = geometry;
+  const rows = makeRows(state, schedule);
+  const text = makeText(state, geometry, options.measure);
+  const layoutPanes = makeLayout(state, elements, screen, geometry);
+  const selecting = makeSelection(state, { geometry, screen, options, schedule, layoutPanes });
+  const { range } = selecting;
+  const things = makeThings(state, geometry, options, schedule);
+  const overlay = makeOverlay(state, { geometry, options, range, activeArea: selecting.activeArea });
+  const cells = makeCells(state, { geometry, rows, text, heldBoxes: things.heldBoxes, ...overlay });
+  const heads = makeHeads(state, elements, geometry, range);
+  const hits = makeHits(state, elements, geometry);
+  const parting = makeParting(state, { elements, screen, geometry, hits, options, schedule, layoutPanes });
+  const panes = {
+    main: paneView(elements.panes.main),
+    top: paneView(elements.panes.top),
+    left: paneView(elements.panes.left),
+    corner: paneView(elements.panes.corner),
+  };
+  let visible: VisibleCells | null = null;
+  const { draw, partsNow } = makeDraw(state, {
+    geometry,
+    screen,
+    rows,
+    cells,
+    heads,
+    panes,
+    drawn: now => {
+      visible = now;
+    },
+  });
+
+  function schedule(): void {
+    if (state.raf === 0) state.raf = requestAnimationFrame(draw);
+  }
+
+  // --- Showing a sheet ----------------------------------------------------------------------------------------------
+
+  /** What a view carries beside its cells. */
+  function takeCarried(view: GridView): void {
+    state.links = view.links ?? [];
+    state.notes = new Map((view.notes ?? []).map(note => [note.ref, note]));
+    state.threads = new Map((view.threads ?? []).map(thread => [thread.ref, thread]));
+  }
+
+  function show(view: GridView, { looks, fonts, loader, picture, chart }: GridSources): void {
+    state.view = view;
+    state.looks = looks ?? [];
+    state.fonts = fonts ?? state.fonts;
+    state.loader = loader ?? null;
+    state.pictureLoader = picture ?? null;
+    state.chartLoader = chart ?? null;
+    state.pictures = new Map();
+    state.pictureNodes = new Map();
+    things.freshCharts();
+    state.chartLast = new Map();
+    state.rows = new Map();
+    state.pending = new Map();
+    takeCarried(view);
+    state.held = view.held ?? [];
+    if (state.dragging !== 'point') state.dragging = false;
+    state.thingDrag = null;
+    state.moveFrom = state.moveTo = state.fillTo = null;
+    things.chooseThing(null);
+    if (state.traced !== (view.name ?? null)) state.traces = [];
+    state.traced = view.name ?? null;
+    state.split = null;
+    state.activePart = null;
+    geometry.geometry(view);
+    layoutPanes();
+    parting.scrollToSaved();
+    selecting.select(1, 1, { reveal: false });
+  }
+
+  async function showPage(view: GridView, sources: GridSources, page: PrintedPage): Promise<void> {
+    host.classList.add('g-page');
+    state.page = page;
+    state.textScale = (page.scale ?? 100) / 100;
+    const { rows: own, cols, titleRows, titleCols } = page;
+    const count = (lines: readonly [number, number] | null): number => (lines === null ? 0 : lines[1] - lines[0] + 1);
+    const frozen =
+      titleRows === null && titleCols === null
+        ? null
+        : {
+            rows: count(titleRows),
+            cols: count(titleCols),
+            first: { row: titleRows?.[0] ?? own[0], col: titleCols?.[0] ?? cols[0] },
+          };
+    const layout = {
+      ...view.layout,
+      frozen,
+      split: null,
+      headers: false,
+      zoom: 100,
+      maxRow: Math.max(view.layout.maxRow, own[1]),
+      maxCol: Math.max(view.layout.maxCol, cols[1]),
+    };
+    show({ ...view, layout }, sources);
+    screen.scrollTo(X(cols[0]) - geometry.mainX0(), Y(own[0]) - geometry.mainY0());
+    await new Promise(resolve => setTimeout(resolve));
+    for (let drawn = 1; ; drawn++) {
+      draw();
+      const here = [...state.pending.keys()].every(block => state.rows.has(block * BLOCK + 1));
+      if (here || drawn === PAGE_DRAWS) return;
+      await new Promise(resolve => setTimeout(resolve, PAGE_PAUSE));
+    }
+  }
+
+  type Corner = { readonly row: number; readonly col: number; readonly dx: number; readonly dy: number };
+  /** The main part's first cell and how far into it the part is scrolled. */
+  function cornerNow(): Corner {
+    const x = geometry.mainX();
+    const y = geometry.mainY();
+    const row = geometry.rowAt(y);
+    const col = geometry.colAt(x);
+    return { row, col, dx: x - X(col), dy: y - Y(row) };
+  }
+  function backTo({ row, col, dx, dy }: Corner, scale: number): void {
+    screen.scrollTo(
+      Math.max(0, X(Math.min(col, state.nCols)) - geometry.mainX0() + dx * scale),
+      Math.max(0, Y(Math.min(row, state.nRows)) - geometry.mainY0() + dy * scale),
+    );
+  }
+  /** Tells one way of parting the window from another. */
+  const partsStamp = (): string =>
+    [
+      state.pinTop,
+      state.pinLeft,
+      state.frozenRows,
+      state.frozenCols,
+      state.split?.x ?? '-',
+      state.split?.y ?? '-',
+    ].join(':');
+
+  function relayout(view: GridView): void {
+    if (state.view === null) return;
+    const scrolled = [screen.scrollX(), screen.scrollY()] as const;
+    const corner = cornerNow();
+    const stamp = partsStamp();
+    const { zoom } = state;
+    const said = JSON.stringify(selecting.carried());
+
+    state.view = view;
+    takeCarried(view);
+    const held = view.held ?? [];
+    if (JSON.stringify(held) !== JSON.stringify(state.held)) things.freshCharts();
+    state.held = held;
+    if (state.thing !== null && !held.some(({ id }) => id === state.thing?.id)) things.chooseThing(null);
+    geometry.geometry(view);
+    const { anchor, far, whole, sel } = state;
+    const farRow = whole === 'cols' || whole === 'all' ? 1 : Math.max(anchor.row, far.row);
+    const farCol = whole === 'rows' || whole === 'all' ? 1 : Math.max(anchor.col, far.col);
+    geometry.grow(Math.max(sel.row, farRow), Math.max(sel.col, farCol));
+    layoutPanes();
+
+    const parted = stamp !== partsStamp();
+    if (parted) state.activePart = null;
+    if (parted && (state.frozenRows > 0 || state.frozenCols > 0 || state.split !== null)) parting.scrollToSaved();
+    else if (parted || zoom !== state.zoom) backTo(corner, state.zoom / zoom);
+    else screen.scrollTo(...scrolled);
+    state.pending = new Map();
+    if (said !== JSON.stringify(selecting.carried())) selecting.announce();
+    schedule();
+  }
+
+  function setZoom(percent: number): void {
+    if (state.view === null) return;
+    const corner = cornerNow();
+    const { zoom, view, sel, far } = state;
+    state.view = { ...view, layout: { ...view.layout, zoom: percent || 100 } };
+    geometry.geometry(state.view);
+    geometry.grow(Math.max(sel.row, far.row, corner.row), Math.max(sel.col, far.col, corner.col));
+    layoutPanes();
+    backTo(corner, state.zoom / zoom);
+    schedule();
+  }
+
+  function clear(): void {
+    state.view = null;
+    for (const pane of Object.values(panes)) pane.node.replaceChildren();
+    for (const pane of Object.values(panes)) pane.drawn = -1;
+    const { colLead, colMain, rowLead, rowMain, rowOut, colOut, rowLevels, colLevels } = elements;
+    for (const part of [colLead, colMain, rowLead, rowMain, rowOut, colOut, rowLevels, colLevels]) {
+      part.replaceChildren();
+    }
+  }
+
+  // --- Where things are ---------------------------------------------------------------------------------------------
+
+  function cellBox(row: number, col: number): Box | null {
+    if (state.view === null) return null;
+    const { top, left, bottom, right } = state.mergeAt(row, col) ?? { top: row, left: col, bottom: row, right: col };
+    const { ox, oy, headW, headH } = geometry.room();
+    return {
+      left: ox + headW + geometry.screenX(left),
+      top: oy + headH + geometry.screenY(top),
+      width: X(right + 1) - X(left),
+      height: Y(bottom + 1) - Y(top),
+    };
+  }
+
+  function place(): GridPlace | null {
+    if (state.view === null) return null;
+    const { main } = partsNow();
+    const { split, frozenRows, frozenCols } = state;
+    const leadRow = geometry.rowAt(geometry.leadY());
+    const leadCol = geometry.colAt(geometry.leadX());
+    const top = frozenRows > 0 ? state.pinTop : split !== null && split.y > 0 ? leadRow : main.r0;
+    const left = frozenCols > 0 ? state.pinLeft : split !== null && split.x > 0 ? leadCol : main.c0;
+    const lastRow = geometry.rowAt(geometry.mainY() + screen.height() - 1);
+    const lastCol = geometry.colAt(geometry.mainX() + screen.width() - 1);
+    return {
+      top,
+      left,
+      visible: { rows: lastRow - top + 1, cols: lastCol - left + 1 },
+      digits: String(lastRow).length,
+      dpi: 96 * screen.dpr(),
+      pinned: frozenRows > 0 || frozenCols > 0,
+      split: split !== null,
+      splitAt: split && { rows: parting.heldNow('y', split.y), cols: parting.heldNow('x', split.x) },
+      main: { row: main.r0, col: main.c0 },
+      lead: split && { row: leadRow, col: leadCol },
+      part: split && state.activePart,
+    };
+  }
+
+  function linesFrom(axis: 'row' | 'col', first: number, count: number): readonly number[] {
+    if (state.view === null || count <= 0) return [];
+    const { defaultColPx, defaultRowPx } = state.view.layout;
+    const [own, usual] = axis === 'col' ? [state.colW, defaultColPx] : [state.rowH, defaultRowPx];
+    return Array.from({ length: count }, (_, i) => Math.round((own.get(first + i) ?? usual) * screen.dpr()));
+  }
+
+  function fitZoom(block: Area): number {
+    if (state.view === null) return 100;
+    const across = (screen.width() + geometry.leadW()) * screen.dpr();
+    const down = (screen.height() + geometry.leadH()) * screen.dpr();
+    const cols = linesFrom('col', block.left, Math.min(block.right, state.nCols) - block.left + 1);
+    const lines = linesFrom('row', block.top, Math.min(block.bottom, state.nRows) - block.top + 1);
+    // A sheet's lines come in few sizes; counted by size, a million of them add up at once.
+    const counted = (sizes: readonly number[]): ReadonlyMap<number, number> => {
+      const counts = new Map<number, number>();
+      for (const size of sizes) counts.set(size, (counts.get(size) ?? 0) + 1);
+      return counts;
+    };
+    const fits = (counts: ReadonlyMap<number, number>, zoom: number, room: number): boolean => {
+      let sum = 0;
+      for (const [size, count] of counts) sum += lineAtZoom(size, zoom) * count;
+      return sum <= room;
+    };
+    const [colCounts, rowCounts] = [counted(cols), counted(lines)];
+    for (let zoom = 400; zoom > 10; zoom--) {
+      if (fits(colCounts, zoom, across) && fits(rowCounts, zoom, down)) return zoom;
+    }
+    return 10;
+  }
+
+  function block(): GridBlock {
+    const area = range();
+    return { ...area, ref: blockRef(area), name: rangeRef(area), whole: state.whole };
+  }
+
+  // --- What is drawn, for checks ------------------------------------------------------------------------------------
+
+  const all = (selector: string): HTMLElement[] => [...host.querySelectorAll<HTMLElement>(selector)];
+
+  function partsDrawn(): PartsDrawn {
+    const { frozenRows, frozenCols, pinTop, pinLeft, split, view } = state;
+    const barBox = (bar: HTMLElement): DOMRect | null => (bar.hidden ? null : bar.getBoundingClientRect());
+    return {
+      pinned: { rows: frozenRows, cols: frozenCols, top: pinTop, left: pinLeft },
+      split: split && { ...split },
+      lead: { w: geometry.leadW(), h: geometry.leadH() },
+      bars: { x: barBox(elements.barX), y: barBox(elements.barY) },
+      zoom: Math.round(state.zoom * 100),
+      gridlines: view?.layout.gridlines ?? false,
+      headings: view?.layout.headers ?? false,
+    };
+  }
+
+  function outlineDrawn(): OutlineDrawn {
+    const buttons = all('.g-out-btn').map(({ dataset, textContent }) => ({
+      axis: dataset['axis'] ?? '',
+      at: Number(dataset['at']),
+      how: dataset['how'] ?? '',
+      text: textContent,
+    }));
+    const levels = all('.g-out-level').map(({ dataset }) => ({
+      axis: dataset['axis'] ?? '',
+      level: Number(dataset['level']),
+    }));
+    return { buttons, levels, outW: state.outW, outH: state.outH };
+  }
+
+  function setOutline(outline: Outline | null): void {
+    const grouped = (outline?.rows?.groups.length ?? 0) + (outline?.cols?.groups.length ?? 0) > 0;
+    state.outline = grouped ? outline : null;
+    const margin = (depth: number | undefined): number => (depth ? (depth + 1) * OUT_LEVEL + 3 : 0);
+    const outW = margin(state.outline?.rows?.depth);
+    const outH = margin(state.outline?.cols?.depth);
+    if (outW !== state.outW || outH !== state.outH) {
+      state.outW = outW;
+      state.outH = outH;
+      layoutPanes();
+    }
+    schedule();
+  }
+
+  // --- Listening ----------------------------------------------------------------------------------------------------
+
+  const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, cells });
+  listenToEdges(state, elements, geometry, hits, options);
+  listenToMargins(elements, options);
+  listenToMouse(state, {
+    elements,
+    geometry,
+    screen,
+    options,
+    selecting,
+    things,
+    cells,
+    hits,
+    cellBox,
+    schedule,
+  });
+  listenToKeys(host, pressKey);
+  parting.listen();
+  new ResizeObserver(() => {
+    if (state.view === null) return;
+    layoutPanes();
+    schedule();
+  }).observe(host);
+
+  /** A change to how cells look: every strip is drawn again. */
+  const redrawn = (): void => {
+    state.drawn++;
+    schedule();
+  };
+
+  return {
+    get visible() {
+      return visible;
+    },
+    chosenThing() {
+      const object = state.held.find(({ id }) => state.thing !== null && id === state.thing.id);
+      return object ? { id: state.thing!.id, name: object.name, kind: object.kind } : null;
+    },
+    chooseThing(id) {
+      things.chooseThing(typeof id === 'number' && state.held.some(object => object.id === id) ? id : null);
+    },
+    redrawCharts() {
+      things.freshCharts();
+      schedule();
+    },
+    middle() {
+      const points = (length: number): number => (length / state.zoom) * 0.75;
+      return {
+        x: points(geometry.mainX() - X(1) + screen.width() / 2),
+        y: points(geometry.mainY() - Y(1) + screen.height() / 2),
+      };
+    },
+    show,
+    setFonts(byFont) {
+      state.fonts = byFont ?? {};
+      redrawn();
+    },
+    setPages(map) {
+      state.pages = map !== null && map.pages?.length > 0 ? map : null;
+      schedule();
+    },
+    pagesDrawn: () => ({
+      labels: [...new Set(all('.g-pages-label').map(label => label.textContent))],
+      hand: all('.g-pages-hand').length,
+      auto: all('.g-pages-auto').length,
+    }),
+    showPage,
+    select(row, col, how) {
+      things.chooseThing(null);
+      selecting.select(row, col, how);
+    },
+    move: selecting.move,
+    advance: selecting.advance,
+    chooseWhole: selecting.chooseWhole,
+    chooseAll: selecting.chooseAll,
+    showCopied(area) {
+      state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
+      schedule();
+    },
+    showRefs(list) {
+      state.refs = list ?? [];
+      schedule();
+    },
+    showTraces(list) {
+      state.traces = list ?? [];
+      schedule();
+    },
+    traces: () => state.traces.map(arrow => ({ ...arrow })),
+    reveal(row, col) {
+      selecting.growTo(row, col);
+      selecting.revealSelection({ row, col });
+      schedule();
+    },
+    stepFrom: (row, col, dr, dc) => ({
+      row: dr === 0 ? row : selecting.stepOver(row, dr, true),
+      col: dc === 0 ? col : selecting.stepOver(col, dc, false),
+    }),
+    kindAt(row, col) {
+      const cell: Cell | null = rows.cellAt(row, col);
+      return cell === null || cell[2] === '' ? null : cell[3];
+    },
+    selected: () => ({ ...state.sel, ref: refAt(state.sel.row, state.sel.col) }),
+    range: block,
+    relayout,
+    setZoom,
+    zoom: () => Math.round(state.zoom * 100),
+    place,
+    linesFrom,
+    fitZoom,
+    partsDrawn,
+    refresh() {
+      state.pending = new Map();
+      schedule();
+    },
+    setLooks(looks) {
+      state.looks = looks ?? state.looks;
+      redrawn();
+    },
+    lookAt(row, col): Look | null {
+      const cell = rows.cellAt(row, col);
+      return cell !== null ? rows.lookFor(cell[1]) : (state.looks[0] ?? null);
+    },
+    fontOf: look => (look === null ? '' : text.fontFor(look)),
+    cellBox,
+    setOutline,
+    outlineDrawn,
+    drawnText: () => Object.fromEntries(all('.g-txt').map(node => [node.dataset['ref'] ?? '', node.textContent])),
+    clear,
+  };
+}
+
+declare global {
+  var QOR_GRID: { readonly create: typeof create; readonly colName: typeof colName };
+}
+
+globalThis.QOR_GRID = { create, colName };

@@ -1,0 +1,166 @@
+/** The keyboard on the sheet. A key that is not the grid's is left to the page and the window's menu. */
+import type { Cells } from './cells.ts';
+import type { Geometry, Screen } from './geometry.ts';
+import type { Selecting } from './selection.ts';
+import type { Things } from './things.ts';
+import type { Direction, GridOptions, GridState } from './types.ts';
+
+export type KeyTools = {
+  readonly geometry: Geometry;
+  readonly screen: Screen;
+  readonly options: GridOptions;
+  readonly selecting: Selecting;
+  readonly things: Things;
+  readonly cells: Cells;
+};
+
+const ARROWS: ReadonlyMap<string, readonly [dr: number, dc: number, dir: Direction]> = new Map([
+  ['ArrowUp', [-1, 0, 'up']],
+  ['ArrowDown', [1, 0, 'down']],
+  ['ArrowLeft', [0, -1, 'left']],
+  ['ArrowRight', [0, 1, 'right']],
+]);
+
+type Press = {
+  readonly key: string;
+  readonly ctrl: boolean;
+  readonly alt: boolean;
+  readonly shift: boolean;
+  /** An input method or a dead key begins a character; it must reach the box that opens for it. */
+  readonly composes: boolean;
+};
+
+/** AltGr is reported as Ctrl and Alt together, and writes signs such as "@" and "€". */
+export function pressOf(event: KeyboardEvent): Press {
+  const { key } = event;
+  const writes = key.length === 1 && !/^[a-z0-9]$/i.test(key);
+  const altGr = event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey && writes);
+  return {
+    key,
+    ctrl: !altGr && (event.ctrlKey || event.metaKey),
+    alt: !altGr && event.altKey,
+    shift: event.shiftKey,
+    composes: key === 'Process' || key === 'Dead',
+  };
+}
+
+export function makeKeys(state: GridState, tools: KeyTools) {
+  const { geometry, screen, options, selecting, things, cells } = tools;
+
+  const whole = (kind: 'insert' | 'delete'): void =>
+    options.onKey?.({ kind, block: selecting.range(), whole: state.whole });
+
+  /** Keys while a thing is chosen; false for one that goes on to the cells. */
+  function thingKey({ key, ctrl, alt }: Press): boolean {
+    if (state.thing === null || !options.onThing || ctrl || alt) return false;
+    const { id } = state.thing;
+    if (key === 'Delete' || key === 'Backspace') options.onThing({ how: 'remove', id });
+    else if (key === 'Enter' || key === 'F2') options.onThing({ how: 'open', id });
+    else if (key === 'Escape') things.chooseThing(null);
+    else if (ARROWS.has(key)) options.onThing({ how: 'nudge', id });
+    else if (key.length === 1 || /^(Page|Home$|End$|Tab$)/.test(key)) options.onThing({ how: 'typed', id });
+    else return false;
+    return true;
+  }
+
+  function spaceKey({ ctrl, alt, shift }: Press): boolean {
+    const { row, col } = state.sel;
+    if (alt) return false;
+    if (!ctrl && !shift) {
+      if (!options.onTick || !cells.tickAt(row, col)) return false;
+      options.onTick({ row, col });
+      return true;
+    }
+    const { top, left, bottom, right } = selecting.range();
+    if (ctrl && shift) selecting.chooseWhole('all');
+    else if (ctrl) selecting.chooseWhole('cols', left, right, { active: state.sel });
+    else selecting.chooseWhole('rows', top, bottom, { active: state.sel });
+    return true;
+  }
+
+  function ctrlKey({ key, shift, alt }: Press): boolean {
+    if (key === 'PageUp' || key === 'PageDown') {
+      options.onKey?.({ kind: 'sheet', dir: key === 'PageUp' ? -1 : 1 });
+    } else if (ARROWS.has(key)) {
+      void selecting.jumpTo(ARROWS.get(key)![2], shift);
+    } else if (key === 'Home') {
+      const row = state.frozenRows > 0 ? state.pinTop + state.frozenRows : 1;
+      const col = state.frozenCols > 0 ? state.pinLeft + state.frozenCols : 1;
+      selecting.select(row, col, { extend: shift });
+    } else if (key === 'End') {
+      void selecting.lastCell(shift);
+    } else if (!alt && (key === 'a' || key === 'A')) {
+      void selecting.chooseAll();
+    } else if (!alt && (key === '+' || (key === '=' && shift))) {
+      whole('insert');
+    } else if (!alt && key === '-') {
+      whole('delete');
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  /** The lines of a screenful, one of them kept in sight. */
+  const screenful = (visible: number, line: number): number => Math.max(1, Math.floor(visible / geometry.z(line)) - 1);
+
+  function pageKey({ key, shift, alt }: Press): void {
+    const way = key === 'PageUp' ? -1 : 1;
+    const { defaultRowPx, defaultColPx } = state.view!.layout;
+    if (!alt) {
+      selecting.move(way * screenful(screen.height(), defaultRowPx), 0, { extend: shift });
+      return;
+    }
+    const from = shift ? state.far : state.sel;
+    selecting.select(from.row, from.col + way * screenful(screen.width(), defaultColPx), { extend: shift });
+  }
+
+  function plainKey(press: Press): boolean {
+    const { key, ctrl, alt, shift, composes } = press;
+    if (!ctrl && !alt && (key.length === 1 || composes)) {
+      options.onEdit?.({ kind: 'type', text: composes ? '' : key });
+    } else if (key === 'F2') {
+      options.onEdit?.({ kind: 'edit' });
+    } else if (key === 'Delete') {
+      options.onEdit?.({ kind: 'clear', block: selecting.range(), whole: state.whole });
+    } else if (key === 'Backspace') {
+      options.onEdit?.({ kind: 'type', text: '' });
+    } else if (key === 'ArrowDown' && alt && !ctrl) {
+      options.onKey?.({ kind: 'pick' });
+    } else if (key === 'Home' && !ctrl) {
+      selecting.select(shift ? state.far.row : state.sel.row, 1, { extend: shift });
+    } else if (key === 'Enter') {
+      selecting.advance(shift ? -1 : 1, 0);
+    } else if (key === 'Tab') {
+      selecting.advance(0, shift ? -1 : 1);
+    } else if (ARROWS.has(key) && !ctrl && !alt) {
+      const [dr, dc] = ARROWS.get(key)!;
+      selecting.move(dr, dc, { extend: shift });
+    } else if ((key === 'PageUp' || key === 'PageDown') && !ctrl) {
+      pageKey(press);
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  /** Does what a key asks for; false for a key that is not the grid's. */
+  return function pressKey(press: Press): boolean {
+    if (state.view === null) return false;
+    if (thingKey(press)) return true;
+    if (press.key === ' ' && spaceKey(press)) return true;
+    if (press.ctrl && ctrlKey(press)) return true;
+    return plainKey(press);
+  };
+}
+
+export function listenToKeys(host: HTMLElement, pressKey: (press: Press) => boolean): void {
+  host.addEventListener('keydown', event => {
+    // A box that the page has put into the grid has its keys to itself.
+    const target = event.target as HTMLElement;
+    if (target !== host && (target.isContentEditable || target.matches('input, textarea, select'))) return;
+    if (event.isComposing) return;
+    const press = pressOf(event);
+    if (pressKey(press) && !press.composes) event.preventDefault();
+  });
+}

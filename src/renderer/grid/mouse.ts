@@ -1,0 +1,332 @@
+/**
+ * The mouse on the sheet. A press decides what the button drags until it is let go, anywhere in the window; what a gesture
+ * asks for is told to the page, which decides whether it is done.
+ */
+import type { Cells } from './cells.ts';
+import type { Elements } from './elements.ts';
+import { type Geometry, MAX_COL, MAX_ROW, type Screen } from './geometry.ts';
+import type { GridSpot, Hits } from './hits.ts';
+import { holds, type Selecting, sameArea } from './selection.ts';
+import type { Things } from './things.ts';
+import type { Area, Box, Grid, GridOptions, GridState, ThingDrag, ThingHandle } from './types.ts';
+
+export type MouseTools = {
+  readonly elements: Elements;
+  readonly geometry: Geometry;
+  readonly screen: Screen;
+  readonly options: GridOptions;
+  readonly selecting: Selecting;
+  readonly things: Things;
+  readonly cells: Cells;
+  readonly hits: Hits;
+  readonly cellBox: Grid['cellBox'];
+  readonly schedule: () => void;
+};
+
+/** The smallest a thing is sized to, in sheet pixels. */
+const LEAST = 8;
+
+/** Where a drag has taken a thing: moved as a whole, or the edges of the handle held. */
+export function draggedBox(box: Box, handle: ThingHandle | null, dx: number, dy: number): Box {
+  if (handle === null) return { ...box, left: Math.max(0, box.left + dx), top: Math.max(0, box.top + dy) };
+  let { left, top } = box;
+  let right = left + box.width;
+  let bottom = top + box.height;
+  if (handle.includes('w')) left = Math.max(0, Math.min(left + dx, right - LEAST));
+  if (handle.includes('e')) right = Math.max(right + dx, left + LEAST);
+  if (handle.includes('n')) top = Math.max(0, Math.min(top + dy, bottom - LEAST));
+  if (handle.includes('s')) bottom = Math.max(bottom + dy, top + LEAST);
+  return { left, top, width: right - left, height: bottom - top };
+}
+
+/** The block stretched towards a cell on the one side that lies farthest from it. */
+export function filledTo(block: Area, row: number, col: number): Area {
+  const past = [row - block.bottom, block.top - row, col - block.right, block.left - col];
+  const most = Math.max(...past);
+  if (most <= 0) return block;
+  const side = past.indexOf(most);
+  if (side === 0) return { ...block, bottom: row };
+  if (side === 1) return { ...block, top: row };
+  return side === 2 ? { ...block, right: col } : { ...block, left: col };
+}
+
+/** The block moved by an offset, as far as the sheet goes. */
+export function movedBy(block: Area, rows: number, cols: number): Area {
+  const down = Math.max(1 - block.top, Math.min(MAX_ROW - block.bottom, rows));
+  const over = Math.max(1 - block.left, Math.min(MAX_COL - block.right, cols));
+  return {
+    top: block.top + down,
+    left: block.left + over,
+    bottom: block.bottom + down,
+    right: block.right + over,
+  };
+}
+
+export function listenToMouse(state: GridState, tools: MouseTools): void {
+  const { elements, geometry, screen, options, selecting, things, cells, hits, schedule } = tools;
+  const { host } = elements;
+  const takeFocus = (): void => host.focus({ preventScroll: true });
+
+  /** A held thing under the pointer, as the sheet lists it. */
+  function thingUnder(event: MouseEvent): { readonly n: number; readonly node: HTMLElement } | null {
+    if (state.page !== null || !options.onThing) return null;
+    const node = (event.target as Element).closest<HTMLElement>('.g-thing, .g-thing-frame');
+    return node === null ? null : { n: Number(node.dataset['thing']), node };
+  }
+
+  function pressThing(event: MouseEvent): boolean {
+    const under = thingUnder(event);
+    const object = under && state.held[under.n];
+    if (!object || typeof object.id !== 'number') return false;
+    event.preventDefault();
+    takeFocus();
+    things.chooseThing(object.id);
+    const handle = (event.target as Element).closest<HTMLElement>('.g-thing-handle')?.dataset['handle'];
+    const box = geometry.thingBox(object);
+    state.thingDrag = {
+      n: under!.n,
+      id: object.id,
+      kind: object.kind,
+      handle: (handle as ThingHandle | undefined) ?? null,
+      x0: event.clientX,
+      y0: event.clientY,
+      box,
+      now: box,
+      moved: false,
+    };
+    state.dragging = 'thing';
+    schedule();
+    return true;
+  }
+
+  /** In a split window, the part pressed in. */
+  function notePart(event: MouseEvent): void {
+    if (state.split === null) return;
+    const { x, y } = hits.inCells(event.clientX, event.clientY);
+    const below = state.split.y > 0 && y >= state.split.y;
+    const beyond = state.split.x > 0 && x >= state.split.x;
+    state.activePart = below ? (beyond ? 'bottomRight' : 'bottomLeft') : beyond ? 'topRight' : 'topLeft';
+  }
+
+  function onScrollbar(event: MouseEvent): boolean {
+    const { x, y } = hits.inCells(event.clientX, event.clientY);
+    return x >= geometry.leadW() + screen.width() || y >= geometry.leadH() + screen.height();
+  }
+
+  function pointed(phase: 'down' | 'drag', spot: GridSpot): boolean {
+    if (!options.onPoint || spot.on === 'corner') return false;
+    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot });
+    const merged = phase === 'down' ? state.mergeAt(spot.row, spot.col) : null;
+    return options.onPoint({ phase, on: 'cell', row: merged?.top ?? spot.row, col: merged?.left ?? spot.col });
+  }
+
+  function pressHeading(spot: GridSpot, shift: boolean): void {
+    const { whole, sel } = state;
+    if (spot.on === 'col') {
+      if (!shift) selecting.chooseWhole('cols', spot.col);
+      else if (whole === 'cols') selecting.chooseWhole('cols', null, spot.col, { extend: true });
+      else selecting.chooseWhole('cols', sel.col, spot.col, { active: sel });
+      state.dragging = 'cols';
+    } else if (spot.on === 'row') {
+      if (!shift) selecting.chooseWhole('rows', spot.row);
+      else if (whole === 'rows') selecting.chooseWhole('rows', null, spot.row, { extend: true });
+      else selecting.chooseWhole('rows', sel.row, spot.row, { active: sel });
+      state.dragging = 'rows';
+    }
+  }
+
+  function press(event: MouseEvent): void {
+    if (state.view === null || event.button !== 0) return;
+    const spot = hits.spotAt(event.clientX, event.clientY);
+    if (spot === null) return;
+    notePart(event);
+    if (spot.on === 'cell' && onScrollbar(event)) return;
+    if (pressThing(event)) return;
+    things.chooseThing(null);
+    if (options.onFill && (event.target as Element).closest('.g-fill-handle')) {
+      event.preventDefault();
+      takeFocus();
+      state.dragging = 'fill';
+      state.fillTo = selecting.range();
+      schedule();
+      return;
+    }
+    if (pointed('down', spot)) {
+      event.preventDefault();
+      state.dragging = 'point';
+      return;
+    }
+    if (
+      options.onMove &&
+      state.whole === null &&
+      spot.on === 'cell' &&
+      hits.onBlockEdge(event.clientX, event.clientY)
+    ) {
+      event.preventDefault();
+      takeFocus();
+      const block = selecting.range();
+      state.dragging = 'move';
+      state.moveFrom = { block, row: spot.row, col: spot.col };
+      state.moveTo = block;
+      return;
+    }
+    takeFocus();
+    if (spot.on === 'corner') {
+      selecting.chooseWhole('all');
+    } else if (spot.on !== 'cell') {
+      pressHeading(spot, event.shiftKey);
+    } else if (options.onTick && !event.shiftKey && onTickBox(spot.row, spot.col, event)) {
+      event.preventDefault();
+      selecting.select(spot.row, spot.col, { reveal: false });
+      options.onTick({ row: spot.row, col: spot.col });
+    } else {
+      selecting.select(spot.row, spot.col, { reveal: false, extend: event.shiftKey });
+      state.dragging = 'cells';
+    }
+  }
+
+  function onTickBox(row: number, col: number, event: MouseEvent): boolean {
+    const box = tools.cellBox(row, col);
+    if (box === null) return false;
+    const corner = host.getBoundingClientRect();
+    const x = event.clientX - corner.left - box.left;
+    const y = event.clientY - corner.top - box.top;
+    return cells.tickHit(row, col, x, y, box.width, box.height);
+  }
+
+  function hover(event: MouseEvent): void {
+    if (state.view === null || state.dragging !== false) return;
+    const movable = options.onMove !== undefined && state.whole === null;
+    host.classList.toggle('g-over-edge', movable && hits.onBlockEdge(event.clientX, event.clientY));
+  }
+
+  function drag(event: MouseEvent): void {
+    if (state.view === null || state.dragging === false) return;
+    if (state.dragging === 'thing') {
+      dragThing(event);
+      return;
+    }
+    // Past the grid's edge the drag waits for the pointer to come back.
+    const { left, top, right, bottom } = host.getBoundingClientRect();
+    const outside = event.clientX < left || event.clientX > right || event.clientY < top || event.clientY > bottom;
+    const spot = outside ? null : hits.spotAt(event.clientX, event.clientY);
+    if (spot === null) return;
+    const { far } = state;
+    if (state.dragging === 'point') {
+      pointed('drag', spot);
+    } else if (state.dragging === 'cols') {
+      if ('col' in spot && spot.col !== far.col) selecting.chooseWhole('cols', null, spot.col, { extend: true });
+    } else if (state.dragging === 'rows') {
+      if ('row' in spot && spot.row !== far.row) selecting.chooseWhole('rows', null, spot.row, { extend: true });
+    } else if (spot.on === 'cell') {
+      dragOver(spot.row, spot.col);
+    }
+  }
+
+  function dragOver(row: number, col: number): void {
+    if (state.dragging === 'cells') {
+      if (row !== state.far.row || col !== state.far.col) selecting.select(row, col, { reveal: false, extend: true });
+    } else if (state.dragging === 'fill') {
+      const to = filledTo(selecting.range(), row, col);
+      if (state.fillTo !== null && sameArea(to, state.fillTo)) return;
+      state.fillTo = to;
+      schedule();
+    } else if (state.moveFrom !== null) {
+      const { block, row: fromRow, col: fromCol } = state.moveFrom;
+      const to = movedBy(block, row - fromRow, col - fromCol);
+      if (state.moveTo !== null && sameArea(to, state.moveTo)) return;
+      state.moveTo = to;
+      schedule();
+    }
+  }
+
+  /** A thing follows the pointer anywhere in the window. */
+  function dragThing(event: MouseEvent): void {
+    const held = state.thingDrag;
+    if (held === null) return;
+    const now = draggedBox(held.box, held.handle, event.clientX - held.x0, event.clientY - held.y0);
+    const { box } = held;
+    if (now.left === held.now.left && now.top === held.now.top) {
+      if (now.width === held.now.width && now.height === held.now.height) return;
+    }
+    held.now = now;
+    held.moved = now.left !== box.left || now.top !== box.top || now.width !== box.width || now.height !== box.height;
+    schedule();
+  }
+
+  function placeThing({ id, now, moved }: ThingDrag): void {
+    if (!moved) return;
+    const points = (length: number): number => (length / state.zoom) * 0.75;
+    const box = { x: points(now.left), y: points(now.top), w: points(now.width), h: points(now.height) };
+    options.onThing?.({ how: 'place', id, box });
+  }
+
+  function release(event: MouseEvent): void {
+    const { dragging, thingDrag, moveFrom, moveTo, fillTo } = state;
+    if (dragging === false) return;
+    state.dragging = false;
+    state.thingDrag = null;
+    state.moveFrom = null;
+    state.moveTo = null;
+    state.fillTo = null;
+    if (state.view === null) return;
+    if (dragging === 'thing' || dragging === 'move' || dragging === 'fill') schedule();
+    if (dragging === 'thing' && thingDrag !== null) placeThing(thingDrag);
+    if (dragging === 'move' && moveFrom !== null && moveTo !== null && !sameArea(moveFrom.block, moveTo)) {
+      options.onMove?.({ from: moveFrom.block, to: moveTo, copy: event.ctrlKey });
+    }
+    if (dragging === 'fill' && fillTo !== null) {
+      const block = selecting.range();
+      if (!sameArea(block, fillTo)) options.onFill?.({ from: block, to: fillTo });
+    }
+  }
+
+  function menu(event: MouseEvent): void {
+    const spot = hits.spotAt(event.clientX, event.clientY);
+    if (spot === null || spot.on === 'corner') return;
+    event.preventDefault();
+    const block = selecting.range();
+    if (spot.on === 'col') {
+      const chosen = block.top === 1 && block.bottom === MAX_ROW && spot.col >= block.left && spot.col <= block.right;
+      if (!chosen) selecting.chooseWhole('cols', spot.col);
+    } else if (spot.on === 'row') {
+      const chosen = block.left === 1 && block.right === MAX_COL && spot.row >= block.top && spot.row <= block.bottom;
+      if (!chosen) selecting.chooseWhole('rows', spot.row);
+    } else if (!holds(block, spot.row, spot.col)) {
+      selecting.select(spot.row, spot.col, { reveal: false });
+    }
+    takeFocus();
+    options.onContext?.({
+      on: spot.on,
+      block: selecting.range(),
+      whole: state.whole,
+      x: event.clientX,
+      y: event.clientY,
+    });
+  }
+
+  function doublePress(event: MouseEvent): void {
+    if (state.view === null || event.button !== 0) return;
+    const under = thingUnder(event);
+    if (under !== null) {
+      const id = state.held[under.n]?.id;
+      if (typeof id === 'number') {
+        options.onThing?.({ how: 'open', id });
+        return;
+      }
+    }
+    const spot = hits.spotAt(event.clientX, event.clientY);
+    if (spot?.on !== 'cell' || onScrollbar(event)) return;
+    // Two quick presses on a tick box or the fill handle are theirs.
+    if ((event.target as Element).closest('.g-fill-handle')) return;
+    if (options.onTick && onTickBox(spot.row, spot.col, event)) return;
+    options.onEdit?.({ kind: 'edit' });
+  }
+
+  host.addEventListener('mousedown', press);
+  host.addEventListener('mousemove', hover);
+  host.addEventListener('contextmenu', menu);
+  host.addEventListener('dblclick', doublePress);
+  window.addEventListener('mousemove', drag);
+  window.addEventListener('mouseup', release);
+}

@@ -1,0 +1,187 @@
+/** What is drawn over a pane's cells: the page map, and all that is chosen, copied, pointed at or traced. */
+import { el, place, svg } from './elements.ts';
+import { type Geometry, refAt } from './geometry.ts';
+import type { Area, GridOptions, GridState, Place, TraceArrow } from './types.ts';
+
+export type OverlayTools = {
+  readonly geometry: Geometry;
+  readonly options: GridOptions;
+  readonly range: () => Area;
+  readonly activeArea: () => Area;
+};
+
+export function makeOverlay(state: GridState, { geometry, options, range, activeArea }: OverlayTools) {
+  const { X, Y, z } = geometry;
+
+  // --- The page map -------------------------------------------------------------------------------------------------
+
+  function pagesLayer(ox: number, oy: number, w: number, h: number): SVGElement {
+    const { pages, breaks, areas } = state.pages!;
+    const layer = svg('svg', { class: 'g-pages', width: w, height: h });
+    const box = (rows: readonly [number, number], cols: readonly [number, number]) => ({
+      x: X(cols[0]) - ox,
+      y: Y(rows[0]) - oy,
+      width: X(cols[1] + 1) - X(cols[0]),
+      height: Y(rows[1] + 1) - Y(rows[0]),
+    });
+    const drawn = pages.map(page => ({ page, at: box(page.rows, page.cols) }));
+
+    const holes = drawn.map(({ at }) => `M${at.x} ${at.y}V${at.y + at.height}H${at.x + at.width}V${at.y}Z`);
+    const outside = svg('path', { class: 'g-pages-out', d: `M0 0H${w}V${h}H0Z${holes.join('')}` });
+    outside.setAttribute('fill-rule', 'evenodd');
+    layer.append(outside);
+
+    for (const { page, at } of drawn) {
+      if (at.x >= w || at.y >= h || at.x + at.width <= 0 || at.y + at.height <= 0) continue;
+      const label = svg('text', {
+        class: 'g-pages-label',
+        x: at.x + at.width / 2,
+        y: at.y + at.height / 2,
+        'text-anchor': 'middle',
+        'dominant-baseline': 'central',
+        'font-size': Math.max(12, Math.min(at.width, at.height) / 5),
+      });
+      label.textContent = `Page ${page.number}`;
+      layer.append(label);
+    }
+
+    const most = (of: (page: (typeof pages)[number]) => number, some = pages): number => Math.max(...some.map(of));
+    const least = (of: (page: (typeof pages)[number]) => number, some = pages): number => Math.min(...some.map(of));
+    for (const [k, { rows, cols }] of breaks.entries()) {
+      const area = areas?.[k] ?? { top: 1, left: 1, bottom: most(p => p.rows[1]), right: most(p => p.cols[1]) };
+      const at = box([area.top, area.bottom], [area.left, area.right]);
+      const kind = (manual: boolean): string => (manual ? 'g-pages-hand' : 'g-pages-auto');
+      for (const { at: row, manual } of rows) {
+        const y = Y(row) - oy;
+        layer.append(svg('line', { class: kind(manual), x1: at.x, x2: at.x + at.width, y1: y, y2: y }));
+      }
+      for (const { at: col, manual } of cols) {
+        const x = X(col) - ox;
+        layer.append(svg('line', { class: kind(manual), x1: x, x2: x, y1: at.y, y2: at.y + at.height }));
+      }
+    }
+    for (const area of new Set(pages.map(page => page.area))) {
+      const own = pages.filter(page => page.area === area);
+      const rows = [least(p => p.rows[0], own), most(p => p.rows[1], own)] as const;
+      const cols = [least(p => p.cols[0], own), most(p => p.cols[1], own)] as const;
+      layer.append(svg('rect', { class: 'g-pages-edge', ...box(rows, cols) }));
+    }
+    return layer;
+  }
+
+  // --- What is chosen -----------------------------------------------------------------------------------------------
+
+  function selectionBox(ox: number, oy: number, w: number, h: number): HTMLElement {
+    const layer = el('div', 'g-selection');
+    if (state.page !== null) return layer;
+    /** A box over some cells, from the lines before them to their far edges; hidden where the pane shows none of it. */
+    const add = (cls: string, area: Area): HTMLElement => {
+      const node = el('div', cls);
+      const left = X(area.left) - ox - 1;
+      const top = Y(area.top) - oy - 1;
+      const width = X(area.right + 1) - X(area.left) + 1;
+      const height = Y(area.bottom + 1) - Y(area.top) + 1;
+      // Boxes a million rows tall are cut near the pane: an edge out of sight stays out of sight.
+      const [x, wide] = near(left, width, w);
+      const [y, high] = near(top, height, h);
+      place(node, { left: x, top: y, width: wide, height: high });
+      node.hidden = left + width <= 0 || left >= w || top + height <= 0 || top >= h;
+      layer.append(node);
+      return node;
+    };
+
+    const block = range();
+    const active = activeArea();
+    const { top, left, bottom, right } = block;
+    const more = top < active.top || left < active.left || bottom > active.bottom || right > active.right;
+    if (more) {
+      const bands: readonly Area[] = [
+        { top, left, bottom: active.top - 1, right },
+        { top: active.bottom + 1, left, bottom, right },
+        { top: active.top, left, bottom: active.bottom, right: active.left - 1 },
+        { top: active.top, left: active.right + 1, bottom: active.bottom, right },
+      ];
+      for (const band of bands) if (band.top <= band.bottom && band.left <= band.right) add('g-range-tint', band);
+      add('g-active', active);
+    }
+    add('g-sel', block);
+
+    const x = X(right + 1) - ox;
+    const y = Y(bottom + 1) - oy;
+    if (options.onFill && state.whole === null && x > 0 && y > 0 && x <= w + 0.5 && y <= h + 0.5) {
+      const handle = el('div', 'g-fill-handle');
+      place(handle, { left: x - 4, top: y - 4, width: 7, height: 7 });
+      layer.append(handle);
+    }
+    for (const area of [state.fillTo, state.moveTo]) if (area !== null) add('g-fill-to', area);
+    if (state.copied !== null) add('g-copied', state.copied);
+    for (const mark of state.refs) {
+      const node = add('g-ref', mark);
+      node.style.borderColor = mark.colour;
+      node.style.backgroundColor = `color-mix(in srgb, ${mark.colour} 10%, transparent)`;
+    }
+    if (state.traces.length > 0) {
+      for (const arrow of state.traces) {
+        if ('from' in arrow && !isCell(arrow.from)) add('g-trace-box', arrow.from);
+      }
+      layer.append(tracesPicture(ox, oy));
+    }
+    return layer;
+  }
+
+  function tracesPicture(ox: number, oy: number): SVGElement {
+    const picture = svg('svg', { class: 'g-traces' });
+    const middle = ({ row, col }: Place): readonly [number, number] => [
+      (X(col) + X(col + 1)) / 2 - ox,
+      (Y(row) + Y(row + 1)) / 2 - oy,
+    ];
+    for (const arrow of state.traces) picture.append(...arrowParts(arrow, middle));
+    return picture;
+  }
+
+  function arrowParts(arrow: TraceArrow, middle: (cell: Place) => readonly [number, number]): readonly SVGElement[] {
+    const cell = middle(arrow.to);
+    const parts: SVGElement[] = [];
+    let start: readonly [number, number];
+    let end = cell;
+    let from = 'sheet';
+    const other = !('from' in arrow);
+    if (other) {
+      const sheet: readonly [number, number] = [cell[0] - z(48), cell[1] - z(26)];
+      const size = { width: z(14), height: z(10) };
+      parts.push(svg('rect', { class: 'g-trace-sheet', x: sheet[0] - z(7), y: sheet[1] - z(5), ...size }));
+      [start, end] = arrow.out ? [cell, sheet] : [sheet, cell];
+    } else {
+      start = middle({ row: arrow.from.top, col: arrow.from.left });
+      from = refAt(arrow.from.top, arrow.from.left);
+      parts.push(svg('circle', { class: 'g-trace-dot', cx: start[0], cy: start[1], r: z(2.5) }));
+    }
+    const ends = { x1: start[0], y1: start[1], x2: end[0], y2: end[1] };
+    const line = svg('line', { class: other ? 'g-trace-line g-trace-other' : 'g-trace-line', ...ends });
+    line.dataset['from'] = from;
+    line.dataset['to'] = refAt(arrow.to.row, arrow.to.col);
+    parts.push(line);
+
+    const dx = end[0] - start[0];
+    const dy = end[1] - start[1];
+    const length = Math.hypot(dx, dy) || 1;
+    const [ux, uy] = [dx / length, dy / length];
+    const corner = (side: 1 | -1): string =>
+      `${end[0] - ux * z(7) - side * uy * z(3.5)},${end[1] - uy * z(7) + side * ux * z(3.5)}`;
+    const points = `${end[0]},${end[1]} ${corner(1)} ${corner(-1)}`;
+    parts.push(svg('polygon', { class: other ? 'g-trace-head g-trace-other' : 'g-trace-head', points }));
+    return parts;
+  }
+
+  return { pagesLayer, selectionBox };
+}
+
+const isCell = (area: Area): boolean => area.top === area.bottom && area.left === area.right;
+
+const MARGIN = 20_000;
+/** A span cut where it lies far outside a pane of that length. */
+function near(from: number, length: number, pane: number): readonly [from: number, length: number] {
+  const start = Math.max(from, -MARGIN);
+  const end = Math.min(from + length, (Number.isFinite(pane) ? pane : MARGIN) + MARGIN);
+  return [start, Math.max(0, end - start)];
+}

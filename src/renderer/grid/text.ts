@@ -1,0 +1,97 @@
+/** The fonts text is drawn and measured in. */
+import type { Geometry } from './geometry.ts';
+import type { GridOptions, GridState, Look, Typefaces } from './types.ts';
+
+/** A file may name a font anything; what could end a CSS string or declaration is taken out. */
+const clean = (name: string): string => name.replace(/["';{}<>\\\n\r]/g, '').trim();
+
+const GENERIC = new Set(['serif', 'sans-serif', 'monospace', 'system-ui']);
+const quoted = (names: readonly string[]): string =>
+  names.map(name => (GENERIC.has(name) ? name : `"${name}"`)).join(', ');
+
+const USUAL = 'Aptos Narrow';
+const AFTER = ['Calibri', 'Carlito', 'Segoe UI', 'sans-serif'];
+const NARROW = ['Arial Narrow', 'Liberation Sans Narrow', 'Roboto Condensed'];
+
+/** The families a font of the workbook is drawn in, as CSS lists them. */
+export function familiesFor(name: string | null, fonts: Typefaces): string {
+  const family = clean(name ?? '') || USUAL;
+  const answer = name !== null && Object.hasOwn(fonts, name) ? fonts[name] : undefined;
+  const list = answer?.stack ? answer.stack : quoted([family, ...AFTER]);
+  // A full-width substitute would not fit where Excel's narrow face does.
+  if (/narrow|condensed/i.test(family) && !answer?.exact) return `${quoted([family, ...NARROW])}, ${list}`;
+  return list;
+}
+
+const MOST_KEPT = 20_000;
+/** Letters past these may join or stack, and are measured together. */
+const LETTERS = 0x250;
+
+export type Texts = ReturnType<typeof makeText>;
+
+export function makeText(state: GridState, { z }: Pick<Geometry, 'z'>, measure: GridOptions['measure']) {
+  let context: CanvasRenderingContext2D | null | undefined;
+  let fonts = new WeakMap<Look, string>();
+  let madeFor = -1;
+  const widths = new Map<string, number>();
+  const letters = new Map<string, Float64Array>();
+
+  function fontFor(look: Look): string {
+    if (madeFor !== state.drawn) {
+      fonts = new WeakMap();
+      madeFor = state.drawn;
+    }
+    let font = fonts.get(look);
+    if (font === undefined) {
+      const { name, size, bold, italic } = look.font;
+      const px = Math.round(z(((size || 11) * 4) / 3) * state.textScale * 1000) / 1000;
+      font = `${italic ? 'italic ' : ''}${bold ? 700 : 400} ${px}px ${familiesFor(name, state.fonts)}`;
+      fonts.set(look, font);
+    }
+    return font;
+  }
+
+  function canvasWidth(text: string, font: string): number {
+    if (context === undefined) {
+      context = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d');
+    }
+    if (context === null) return text.length * 7;
+    if (context.font !== font) context.font = font;
+    return context.measureText(text).width;
+  }
+
+  function measureText(value: string, look: Look): number {
+    const font = fontFor(look);
+    if (measure) return measure(value, font);
+    const line = value.includes('\n') ? value.slice(0, value.indexOf('\n')) : value;
+    const key = `${font}\n${line}`;
+    let width = widths.get(key);
+    if (width === undefined) {
+      if (widths.size >= MOST_KEPT) widths.clear();
+      width = canvasWidth(line, font);
+      widths.set(key, width);
+    }
+    return width;
+  }
+
+  /**
+   * The width of a text's letters one by one: a few hundredths more than they take together, and found at once. A text
+   * this says fits, fits.
+   */
+  function roughWidth(value: string, look: Look): number {
+    if (measure) return measureText(value, look);
+    const font = fontFor(look);
+    let known = letters.get(font);
+    if (known === undefined) letters.set(font, (known = new Float64Array(LETTERS)));
+    let width = 0;
+    for (let i = 0; i < value.length; i++) {
+      const code = value.charCodeAt(i);
+      if (code >= LETTERS || code < 32) return measureText(value, look);
+      if (known[code] === 0) known[code] = canvasWidth(value[i]!, font);
+      width += known[code]!;
+    }
+    return width;
+  }
+
+  return { fontFor, measureText, roughWidth };
+}
