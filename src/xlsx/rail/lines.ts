@@ -25,6 +25,7 @@ import type {
   RailKind,
   RailResult,
   RailState,
+  Recalculation,
   SheetInfo,
   SheetKey,
   ShiftEntry,
@@ -59,11 +60,14 @@ export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked): R
   if (problem) return refuse(problem);
   const made = shiftApply(rail, key, change);
   if ('why' in made) return refuse(made.why);
-  const worked = recalculation(rail);
-  if (!worked.ok) {
-    takeBackShift(rail, made.entry);
-    return refuse(`${worked.why}. So ${leftAs(change)}.`);
+  let worked: Recalculation | null = null;
+  try {
+    worked = recalculation(rail);
+  } finally {
+    // Also after a fault: nothing could be shown or saved with the change standing.
+    if (!worked?.ok) takeBackShift(rail, made.entry);
   }
+  if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(change)}.`);
   return { ok: true, entry: made.entry, recalculated: worked.count };
 }
 
