@@ -1,0 +1,328 @@
+/** Formatting, emptying, joining, sizing and viewing, as a person meets them on a small workbook. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { assertFormatting } from '../../../test/formattingread.ts';
+import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
+import { parseRange } from '../read/sheet.ts';
+import type { Area } from '../read/types.ts';
+import type { Rail } from './index.ts';
+import type { RailResult, Refusal } from './types.ts';
+
+const SHEET = 'xl/worksheets/sheet1.xml';
+const MAX_ROW = 1_048_576;
+const MAX_COL = 16_384;
+
+function area(ref: string): Area {
+  const cols = /^([A-Z]+):([A-Z]+)$/.exec(ref);
+  if (cols) return { ...parseRange(`${cols[1]}1:${cols[2]}1`)!, bottom: MAX_ROW };
+  const rows = /^(\d+):(\d+)$/.exec(ref);
+  if (rows) return { top: Number(rows[1]), bottom: Number(rows[2]), left: 1, right: MAX_COL };
+  return parseRange(ref)!;
+}
+
+const styledCell = (ref: string, s: number, v: number) => ({ xml: `<c r="${ref}" s="${s}"><v>${v}</v></c>` });
+
+type Answer = RailResult | Refusal;
+const format = (rail: Rail, ref: string, attribute: string, to: string | number | boolean): Answer =>
+  rail.format(0, area(ref), attribute, to);
+const bold = (rail: Rail, ref: string, to = true): Answer => format(rail, ref, 'bold', to);
+const clear = (rail: Rail, ref: string): Answer => rail.clear(0, area(ref));
+const need = (rail: Rail, ref: string) => rail.styledCells().find(cell => cell.ref === ref)?.need;
+
+/** What the parts say is what the rail says, and with everything taken back they are as opened. */
+function assertSound(rail: Rail): void {
+  assertFormatting(rail, rail.parts());
+  const before = rail.keep();
+  for (const { id, group } of rail.list())
+    if (group === undefined && rail.list().some(one => one.id === id)) rail.undo(id);
+  assert.deepEqual([...rail.parts().keys()], []);
+  rail.putBack(before);
+}
+
+const withStyles = (body: string): string =>
+  `<worksheet xmlns="m"><sheetFormatPr defaultRowHeight="15"/>${body}</worksheet>`;
+
+test('a format is one entry, and only what still differs from the file', () => {
+  const rail = madeRail({ A: { B2: 1, C3: 'words' } });
+  assert.equal(said(bold(rail, 'B2')), 'done');
+  assert.equal(said(bold(rail, 'B2:C3')), 'done');
+  assert.deepEqual(
+    rail.list().map(entry => entry.ref),
+    ['B2:C3'],
+    'the one inside it went',
+  );
+  assert.equal(said(bold(rail, 'B2:C3')), 'done');
+  assert.equal(rail.list().length, 1, 'said again, it takes its own place');
+  assertSound(rail);
+  assert.equal(said(bold(rail, 'B2:C3', false)), 'gone');
+  assert.equal(rail.list().length, 0);
+  assert.throws(() => format(rail, 'B2', 'colour', 'red'), /rail: no such format: colour "red"/);
+  assert.throws(() => format(rail, 'B2', 'border', 'outline:thick:red'), /no such format/);
+});
+
+test('where formats meet, the newest shows, and taking it back brings the older one back', () => {
+  const rail = madeRail({ A: { B2: 1 } });
+  format(rail, 'A1:B2', 'fill', 'FF0000');
+  const blue = format(rail, 'B2:C3', 'fill', '0000FF');
+  assert.equal(need(rail, 'B2')?.fill, '0000FF');
+  assert.ok(blue.ok && blue.entry);
+  rail.undo(blue.entry.id);
+  assert.equal(need(rail, 'B2')?.fill, 'FF0000');
+  assertSound(rail);
+});
+
+test('a number format given after typing shows, and typing keeps it', () => {
+  const rail = madeRail({ A: { A1: 1 } });
+  typeInto(rail, 'B2', '1/2/2024');
+  assert.equal(rail.numberFormatAt(0, 2, 2).id, 14);
+  format(rail, 'B2', 'numFmt', 4);
+  assert.equal(rail.numberFormatAt(0, 2, 2).id, 4);
+  typeInto(rail, 'B2', '7');
+  assert.equal(rail.numberFormatAt(0, 2, 2).id, 4);
+  assertSound(rail);
+});
+
+test('whole columns and rows: cells are written only where looks meet', () => {
+  const rows = '<sheetData><row r="2"><c r="A2"><v>1</v></c></row><row r="15" s="1" customFormat="1"/></sheetData>';
+  const rail = madeRail({ A: withStyles(rows) });
+  assert.equal(said(bold(rail, 'C:C')), 'done');
+  assert.deepEqual(need(rail, 'C15'), { base: 1, numFmtId: null, quotePrefix: null, font: { bold: true } });
+  assertSound(rail);
+  assert.equal(said(format(rail, '20:20', 'fill', 'FFFF00')), 'done');
+  assert.deepEqual(need(rail, 'C20'), {
+    base: 0,
+    numFmtId: null,
+    quotePrefix: null,
+    font: { bold: true },
+    fill: 'FFFF00',
+  });
+  assert.equal(need(rail, 'D20'), undefined, 'the row itself is filled');
+  assertSound(rail);
+
+  const all = madeRail({ A: withStyles('<sheetData/>') });
+  format(all, `1:${MAX_ROW}`, 'italic', true);
+  format(all, '3:3', 'fill', 'FFFF00');
+  assert.equal(all.styledCells().length, 0);
+  assert.deepEqual(
+    all.styledLines().rows.map(({ first, last, need: look }) => [first, last, look.font, look.fill]),
+    [[3, 3, { italic: true }, 'FFFF00']],
+  );
+  assert.equal(
+    said(format(all, 'C:C', 'border', 'all:thin:auto')),
+    'A line on whole rows or columns is not built yet. Choose the cells in them instead.',
+  );
+});
+
+test('lines lie on one side only', () => {
+  const rail = madeRail({ A: { A1: 1 } });
+  format(rail, 'B1:C1', 'border', 'bottom:thin:auto');
+  format(rail, 'B2:C3', 'border', 'outline:thick:FF0000');
+  const thick = { style: 'thick', color: 'FF0000' };
+  assert.deepEqual(need(rail, 'B1')?.border, { bottom: null });
+  assert.deepEqual(need(rail, 'B2')?.border, { left: thick, top: thick });
+  assert.deepEqual(need(rail, 'C3')?.border, { right: thick, bottom: thick });
+  assertSound(rail);
+});
+
+test('several looks are one change, all of it or nothing', () => {
+  const rail = madeRail({ A: { A1: 1 } });
+  const done = rail.formatMany(0, area('A1:B1'), [
+    ['bold', true],
+    ['fill', '00FF00'],
+  ]);
+  assert.ok(done.ok && done.entry);
+  assert.equal(rail.list().length, 3);
+  assert.ok(rail.undo(done.entry.id));
+  assert.equal(rail.list().length, 0);
+  const refused = rail.formatMany(0, area('A:A'), [
+    ['bold', true],
+    ['wrap', true],
+  ]);
+  assert.equal(said(refused), 'Wrapping on whole rows or columns is not built yet. Choose the cells in them instead.');
+  assert.equal(rail.list().length, 0);
+});
+
+test('codes of one’s own are numbered as Excel numbers them, and a step of a decimal place is one', () => {
+  const rail = madeRail({ A: { A1: 1.5, B1: 2 } });
+  const idOf = (answer: Answer): unknown =>
+    answer.ok && answer.entry && 'to' in answer.entry ? answer.entry.to : null;
+  assert.equal(idOf(format(rail, 'A1', 'numFmtCode', '0.0 "kg"')), 164);
+  assert.equal(said(format(rail, 'A:A', 'numFmtCode', '0.0 "g"')).startsWith('A code of your own'), true);
+  assert.equal(idOf(format(rail, 'B1', 'numFmtCode', '0.0 "t"')), 165);
+  assert.equal(idOf(format(rail, 'C1', 'numFmtCode', '0.0 "kg"')), 164);
+  assert.equal(rail.numberFormatAt(0, 1, 1).code, '0.0\\ "kg"');
+  assert.ok(rail.decimals(0, area('A1'), { row: 1, col: 1 }, 1).ok);
+  assert.match(rail.numberFormatAt(0, 1, 1).code, /^0\.00/);
+  assertSound(rail);
+});
+
+test('Delete empties a block, keeps its looks, and gives back what was typed there', () => {
+  const rail = madeRail({ A: { A1: 1, A2: styledCell('A2', 1, 0.5), B1: ['SUM(A1:A2)', 1.5] } });
+  typeInto(rail, 'A1', '5');
+  typeInto(rail, 'C1', 'new');
+  const cleared = clear(rail, 'A1:C2');
+  assert.equal(said(cleared), 'done');
+  assert.equal(cellsOfPart(rail), '<row r="2"><c r="A2" s="1"/></row>');
+  assertFormatting(rail, rail.parts());
+  assert.equal(said(clear(rail, 'A1:C2')), 'nothing');
+  assert.ok(cleared.ok && cleared.entry);
+  assert.equal(rail.undoProblem(cleared.entry.id), null);
+  rail.undo(cleared.entry.id);
+  assert.deepEqual(
+    rail.list().map(entry => entry.ref),
+    ['C1', 'A1'],
+  );
+  assert.equal(rail.contentAt(0, 1, 1).why, undefined);
+  assert.deepEqual(rail.typedAnswers().size, 0);
+  assert.match(cellsOfPart(rail)!, /<v>5<\/v>/);
+  assert.match(cellsOfPart(rail)!, /<f>SUM\(A1:A2\)<\/f><v>5\.5<\/v>/);
+});
+
+test('what Delete leaves alone', () => {
+  const links = '<hyperlinks><hyperlink ref="D4" location="A!A1"/></hyperlinks>';
+  const rail = madeRail({ A: { A1: 1, B1: 'x', D4: 'link' } }, { after: { A: links } });
+  assert.equal(said(clear(rail, 'C3:E5')), 'D4 has a link. Emptying cells with one is not built yet.');
+  rail.join(0, area('A1:B2'));
+  const grown = rail.clear(0, area('B2'));
+  assert.ok(grown.ok);
+  assert.deepEqual({ ...grown.area }, area('A1:B2'));
+});
+
+test('joining keeps the first value, gives every cell its look, and separating leaves no trace', () => {
+  const rail = madeRail({ A: { A1: styledCell('A1', 1, 1), B1: 2, B2: 'x', D1: ['SUM(B1:B2)', 2] } });
+  assert.deepEqual(rail.joinLoses(0, area('A1:B2')), { count: 2, keep: 'A1' });
+  assert.equal(rail.joinLoses(0, area('A1:B2'), { across: true }).keep, "Each row's first cell (A1 to A2)");
+  const joined = rail.join(0, area('A1:B2'), { centre: true });
+  assert.ok(joined.ok && joined.entry);
+  assert.equal(joined.emptied, 2);
+  const text = rail.parts().get(SHEET)!.text();
+  assert.match(text, /<mergeCells count="1"><mergeCell ref="A1:B2"\/><\/mergeCells>/);
+  assert.match(text, /<f>SUM\(B1:B2\)<\/f><v>0<\/v>/);
+  for (const ref of ['A1', 'B1', 'A2', 'B2']) assert.match(text, new RegExp(`<c r="${ref}" s="\\d+"`));
+  assertSound(rail);
+  assert.equal(said(rail.separate(0, area('B2'))), 'done');
+  assert.deepEqual(rail.mergesOf(SHEET), []);
+  assertFormatting(rail, rail.parts());
+  assert.equal(said(rail.join(0, area('E5'))), 'One cell cannot be joined to itself. Choose two or more.');
+  assert.equal(said(rail.join(0, area('E5:E6'), { across: true })), 'Joining row by row takes two or more columns.');
+});
+
+test('widths, heights, and rows and columns hidden', () => {
+  const rail = madeRail({ A: { A1: 1, A2: 2, A3: 3, B1: ['SUBTOTAL(109,A1:A3)', 6] } }, { options: { dpr: 1.5 } });
+  assert.equal(said(rail.width(0, 2, 12)), 'done');
+  assert.match(rail.parts().get(SHEET)!.text(), /<col min="2" max="2" width="12\.6328125" customWidth="1"\/>/);
+  for (const [chars, why] of [
+    [0, 'A column is from 1 to 255 characters wide, in whole characters.'],
+    [1.5, 'A column is from 1 to 255 characters wide, in whole characters.'],
+  ] as const) {
+    assert.equal(said(rail.width(0, 2, chars)), why);
+  }
+  assert.equal(said(rail.rowsChange(0, 2, 2, { hidden: true })), 'done');
+  assert.match(cellsOfPart(rail)!, /<f>SUBTOTAL\(109,A1:A3\)<\/f><v>4<\/v>/);
+  for (const [height, stored] of [
+    [30.3, 30.25],
+    [30.1, 30.15],
+    [12.34, 12.4],
+    [0.1, 0.15],
+  ] as const) {
+    rail.rowsChange(0, 3, 3, { height });
+    assert.equal(rail.rowsOf(SHEET).get(3)?.height, stored);
+  }
+  for (const height of [0, -1, 409.5, 0.06]) {
+    assert.equal(said(rail.rowsChange(0, 3, 3, { height })), 'A row is more than 0 and at most 409 points high.');
+  }
+  assert.equal(said(rail.colsChange(0, 2, 2, { hidden: true })), 'done');
+  assert.equal(said(rail.width(0, 2, 5)), 'Column B is hidden. Show it first to change its width.');
+  assert.equal(
+    said(rail.rowsChange(0, 1, 10_001, { fit: true })),
+    'That is 10,001 rows. This app changes up to 10,000 at a time.',
+  );
+  assertSound(rail);
+});
+
+test('a larger font fits its row again; a colour does not', () => {
+  const sheet = withStyles('<sheetData><row r="2"><c r="B2"><v>1</v></c></row></sheetData>');
+  const rail = madeRail({ A: sheet }, { options: { dpr: 1.5 } });
+  format(rail, 'B2', 'fill', 'FF0000');
+  assert.equal(rail.fittedRows(SHEET).size, 0);
+  assert.equal(said(format(rail, 'B2', 'fontSize', 20)), 'done');
+  assert.deepEqual([...rail.fittedRows(SHEET).keys()], [2]);
+  assert.match(rail.parts().get(SHEET)!.text(), /<row r="2"[^>]* ht="26(?:\.\d+)?"/);
+  assertSound(rail);
+});
+
+test("a sheet's lock says what it lets through", () => {
+  const lock = '<sheetProtection sheet="1" objects="1" scenarios="1" formatColumns="0"/>';
+  const rail = madeRail({ A: { A1: styledCell('A1', 2, 1), B1: 2 } }, { after: { A: lock } });
+  const stopped = (words: string): string => `This sheet is locked. Unlock it first (Save tab) to ${words}.`;
+  assert.equal(said(bold(rail, 'A1')), stopped('change how its cells look'));
+  assert.equal(said(rail.join(0, area('A1:B1'))), stopped('join or separate cells'));
+  assert.equal(said(rail.rowsChange(0, 1, 1, { height: 20 })), stopped('change its rows'));
+  assert.equal(said(rail.width(0, 1, 9)), 'done');
+  assert.equal(said(typeInto(rail, 'A1', '3')), 'done', 'an unlocked cell');
+  const cell = 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
+  assert.equal(said(typeInto(rail, 'B1', '3')), cell);
+  assert.equal(said(clear(rail, 'A1:B1')), cell);
+});
+
+test('an entry rule takes, refuses or asks, as Excel does', () => {
+  const rules =
+    '<dataValidations count="5">' +
+    '<dataValidation type="whole" showErrorMessage="1" sqref="A1"><formula1>1</formula1><formula2>$H$1*2</formula2></dataValidation>' +
+    '<dataValidation type="list" showErrorMessage="1" errorStyle="warning" errorTitle="Sure?" sqref="B1"><formula1>"a,b,c,d,e,f,g"</formula1></dataValidation>' +
+    '<dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="C1"><formula1>$H$1:$H$2</formula1></dataValidation>' +
+    '<dataValidation type="custom" showErrorMessage="1" error="Must be even" sqref="D1:D9"><formula1>MOD(D1,2)=0</formula1></dataValidation>' +
+    '<dataValidation type="textLength" operator="lessThanOrEqual" showErrorMessage="1" sqref="E1"><formula1>4</formula1></dataValidation>' +
+    '</dataValidations>';
+  const rail = madeRail({ A: { A1: 1, H1: 5, H2: 'Apple' } }, { after: { A: rules } });
+  for (const [ref, input, answer] of [
+    ['A1', '11', 'A1 only takes whole numbers between 1 and 10.'],
+    ['A1', '10', 'done'],
+    ['A1', '', 'A1 may not be left empty.'],
+    ['A1', '=1', 'A1 has an entry rule. A formula there is not checked against the rule yet.'],
+    ['B1', 'z', 'B1 takes an entry from its list: a, b, c, d, e, f, ….'],
+    ['C1', 'APPLE', 'done'],
+    ['C1', 'pear', 'C1 takes only an entry from its list: 5, Apple.'],
+    ['D5', '3', 'D5: Must be even'],
+    ['D5', '4', 'done'],
+    ['E1', 'hello', 'E1 only takes text whose length is at most 4.'],
+  ] as const) {
+    assert.equal(said(typeInto(rail, ref, input)), answer, `${ref} ${input}`);
+  }
+  typeInto(rail, 'H1', '50');
+  assert.equal(said(typeInto(rail, 'A1', '99')), 'done', 'the bound is worked out as the workbook now stands');
+  const asked = typeInto(rail, 'B1', 'z');
+  assert.ok(!asked.ok);
+  assert.deepEqual([asked.ask, asked.title], ['warning', 'Sure?']);
+  assert.ok(rail.type(0, 1, 2, 'z', { keepList: true }).ok);
+});
+
+test('the view is kept as the file would say it', () => {
+  const sheet =
+    '<worksheet xmlns="m"><sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetData/><pageMargins/></worksheet>';
+  const rail = madeRail({ A: sheet }, { options: { printer: { paperSize: 9, orientation: 'portrait' } } });
+  const view = (): string => /<sheetView .*?>/.exec(rail.parts().get(SHEET)?.text() ?? '')?.[0] ?? 'as opened';
+  assert.equal(said(rail.viewChange(0, 'zoom', 75)), 'done');
+  assert.equal(view(), '<sheetView zoomScale="75" zoomScaleNormal="75" workbookViewId="0"/>');
+  assert.equal(said(rail.viewChange(0, 'zoom', 75.5)), 'Excel zooms from 10% to 400%, in whole numbers.');
+  assert.equal(said(rail.viewChange(0, 'zoom', 100)), 'nothing');
+  assert.equal(view(), 'as opened');
+  rail.viewChange(0, 'mode', 'pageBreakPreview');
+  assert.equal(view(), '<sheetView view="pageBreakPreview" zoomScale="60" zoomScaleNormal="100" workbookViewId="0"/>');
+  assert.match(rail.parts().get(SHEET)!.text(), /<pageMargins\/><pageSetup paperSize="9" orientation="portrait"\/>/);
+  rail.viewChange(0, 'mapZoom', 80);
+  rail.viewChange(0, 'mode', 'normal');
+  assert.match(view(), /zoomScaleNormal="100" zoomScaleSheetLayoutView="80"/, 'kept for the next time');
+  assertSound(rail);
+  assert.equal(said(rail.viewChange(0, 'colour', 1)), "That is not part of a sheet's view.");
+  assert.equal(rail.viewPlaced(0, { active: null, sqref: null, main: null }), false);
+});
+
+test('worked out by hand, and as one goes again', () => {
+  const rail = madeRail({ A: { A1: 1 } });
+  rail.setCalcMode(true);
+  assert.deepEqual([rail.calcModeNow(), rail.calcModeChanged()], ['manual', true]);
+  assert.match(rail.parts().get('xl/workbook.xml')!.text(), /<calcPr calcMode="manual"/);
+  assert.equal(said(rail.setCalcMode(false)), 'gone');
+  assert.equal(rail.parts().size, 0);
+});
