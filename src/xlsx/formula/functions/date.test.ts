@@ -104,6 +104,8 @@ formulas(
     ['DATEVALUE("123")', '#VALUE!'],
     ['DATEVALUE("12%")', '#VALUE!'],
     ['DATEVALUE(46319)', '#VALUE!'],
+    ['DATEVALUE("Janu 2000")', "refused: a month's name cut short, which this app does not read yet"],
+    ['DATEVALUE("Marching 2000")', '#VALUE!'],
   ],
   { context: { typing: { order: 'dmy' } } },
 );

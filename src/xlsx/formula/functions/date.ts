@@ -284,8 +284,19 @@ function textRead(part: (n: number) => PlainValue): WorksheetFunction {
         return (numFmtId === null ? text.includes(':') : DATE_TIME.has(numFmtId)) ? part(typed.v) : VALUE;
       }
       if (mayBeDateTime(text)) throw new Unsupported('a date and time written in a way this app does not read yet');
+      if (hasCutMonth(text)) throw new Unsupported("a month's name cut short, which this app does not read yet");
       return VALUE;
     });
+}
+
+const LONG_MONTHS = 'january february march april august september october november december'.split(' ');
+
+/** Excel reads "Janu 2000" as January; which other short forms it takes is not known. */
+function hasCutMonth(text: string): boolean {
+  const words = text.toLowerCase().split(/\P{L}+/u);
+  return words.some(
+    word => word.length > 3 && word !== 'sept' && LONG_MONTHS.some(name => name !== word && name.startsWith(word)),
+  );
 }
 
 // ---------------------------------------------------------------- weeks

@@ -111,3 +111,12 @@ formulas('numbers written as text', {}, [
   ['FIXED(1E+300)', '#VALUE!'],
   ['DOLLAR(1)', "refused: DOLLAR, which is written in this computer's money format"],
 ]);
+
+const foreign = 'refused: a month or a day written in another language';
+formulas('a month or a day is written in English or not at all', {}, [
+  ['TEXT(45000,"[$-409]dddd")', 'Wednesday'],
+  ['TEXT(45000,"[$-en-GB]mmm")', 'Mar'],
+  ['TEXT(45000,"[$-40C]mmm")', foreign],
+  ['TEXT(45000,"[$-fr-FR]dddd")', foreign],
+  ['TEXT(45000,"[$-407]0.0")', '45000.0'],
+]);

@@ -256,7 +256,23 @@ function drawn(value: PlainValue, format: PlainValue, h: FunctionHelper): PlainV
   return shownAs(shown, code, h);
 }
 
+/** "[$-40C]" before the code of a date: a language, its low ten bits telling English (9), or its name. */
+const LANGUAGE = /\[\$-(?:([0-9a-f]+)|([a-z]{2,3}(?:-[a-z]+)*))(?:,[^\]]*)?\]/gi;
+
+/** Months and days have no names here but English ones. */
+function inEnglish(code: string): void {
+  if (!/mmm|ddd/i.test(code)) return;
+  for (const [, number, name] of code.matchAll(LANGUAGE)) {
+    const known =
+      name === undefined
+        ? number !== undefined && (/^f[48]00$/i.test(number) || [0, 9].includes(Number.parseInt(number, 16) & 0x3ff))
+        : /^(?:en|x)(?:-|$)/i.test(name);
+    if (!known) throw new Unsupported('a month or a day written in another language');
+  }
+}
+
 function shownAs(value: number | string, code: string, h: FunctionHelper): PlainValue {
+  if (code.includes('[$-')) inEnglish(code);
   const { locale, date1904 } = h.ctx;
   const shown = formatValue(value, code === '' ? 'General' : code, { locale, date1904 });
   return shown.hashes ? VALUE : shown.text;
