@@ -16,6 +16,7 @@ import { mergesNow } from './joins.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './locks.ts';
 import { showsNeed } from './looks.ts';
 import { codeMadeFor, numberFormatNow, numberFormatSetSince } from './numfmt.ts';
+import { whatIfMadeAt } from './recalc.ts';
 import { autoRows } from './rowfit.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
 import { rowsOverlay, siftedBlocks, tablesOn } from './sifts.ts';
@@ -67,7 +68,7 @@ export const ANSWERS: Questions = {
   namesNow: fileNames,
   namesChanged: (_rail, text) => ({ text, readers: [] }),
   summaryOn: () => null,
-  whatIfMadeAt: () => null,
+  whatIfMadeAt,
   lockOfPart,
   lockStops,
   bookLockNow,

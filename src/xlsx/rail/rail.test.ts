@@ -258,6 +258,26 @@ test('the calculation chain forgets a formula that went, and goes with its last'
   assert.doesNotMatch(parts.get('xl/_rels/workbook.xml.rels')!.text(), /calcChain/);
 });
 
+test('a workbook worked out by hand is drawn with the answers it held, and saved with those of now', () => {
+  const rail = madeRail({ Data: { A1: 5, B1: ['=A1*2', 10], B2: ['=1+1', 2], B3: 7 } });
+  const held = new Map([
+    ['0:1:2', { kind: 'n', v: 10 } as const],
+    ['0:2:2', { kind: 'n', v: 99 } as const],
+    ['0:3:2', { kind: 'n', v: 99 } as const],
+  ]);
+  const drawn = (): string => /<row.*<\/row>/.exec(rail.parts({ held }).get(SHEET)!.text())![0];
+  assert.match(
+    drawn(),
+    /<f>A1\*2<\/f><v>10<\/v>.*<f>1\+1<\/f><v>99<\/v>.*<c r="B3"><v>7<\/v>/,
+    'a cell without a formula holds none',
+  );
+  typeInto(rail, 'A1', '6');
+  typeInto(rail, 'C1', '=B1+1');
+  assert.match(drawn(), /<f>A1\*2<\/f><v>10<\/v>/);
+  assert.match(cellsOfPart(rail)!, /<f>A1\*2<\/f><v>12<\/v>.*<f>B1\+1<\/f><v>13<\/v>/);
+  assert.deepEqual(rail.answersBeside(held)!.get('0:1:3'), { kind: 'n', v: 11 });
+});
+
 // ---- Sheets -------------------------------------------------------------------------------------------------------------------
 
 const added = (rail: RailState, number: number, after: SheetAddEntry['after'], more: Partial<SheetAddEntry> = {}) => {

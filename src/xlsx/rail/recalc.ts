@@ -289,11 +289,12 @@ export function whatIfMade(rail: RailState, part: string): ReadonlyMap<string, M
 }
 
 /** The what-if table made here whose body holds a cell. */
-export const madeTableAt = (
+export function whatIfMadeAt(
   rail: RailState,
   sheet: SheetKey,
-  cell: CellPlace,
-): { readonly entry: WhatIfEntry; readonly anchor: CellPlace } | null => {
-  const entry = inOrder(rail, 'whatif').find(one => one.sheet === sheet && inArea(cell, one.body));
+  row: number,
+  col: number,
+): { readonly entry: WhatIfEntry; readonly anchor: CellPlace } | null {
+  const entry = inOrder(rail, 'whatif').find(one => one.sheet === sheet && inArea({ row, col }, one.body));
   return entry ? { entry, anchor: { row: entry.body.top, col: entry.body.left } } : null;
-};
+}
