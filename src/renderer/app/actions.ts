@@ -29,3 +29,14 @@ export async function act(action: string, data: ActionData = {}): Promise<void> 
   if (data['fromList'] !== undefined) closeList();
   await carried.get(action)?.(data);
 }
+
+/**
+ * Takes the controls of a part of the page away that nobody could answer. They are marked, not hidden: what shows and hides
+ * a control for its own reasons knows nothing of it.
+ */
+export function leaveOut(part: ParentNode): void {
+  for (const control of part.querySelectorAll<HTMLElement>('[data-action]')) {
+    const { action, list } = control.dataset;
+    if (list === undefined && !offered(action!)) control.dataset['absent'] = '';
+  }
+}

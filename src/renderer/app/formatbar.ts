@@ -40,6 +40,7 @@ export function showFormatBar({ formats, readOnly }: Pick<ShownBook, 'formats' |
     sizes.map(size => [String(size), size]),
     '',
   );
+  showFormat(state.detail);
   ribbonEditable(!readOnly);
 }
 

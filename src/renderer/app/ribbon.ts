@@ -186,6 +186,7 @@ function build(): void {
     const tab = el('button', 'ribbon-tab', words);
     tab.type = 'button';
     tab.id = `tab-${key}`;
+    tab.dataset['words'] = words;
     tab.setAttribute('role', 'tab');
     tab.setAttribute('aria-controls', panelOf(key));
     tab.dataset['action'] = 'ribbon';

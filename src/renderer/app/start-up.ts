@@ -1,5 +1,5 @@
 /** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
-import { act, carryOut } from './actions.ts';
+import { act, carryOut, leaveOut } from './actions.ts';
 import { qor } from './bridge.ts';
 import { FEATURES } from './features.ts';
 import { followWith, readyForCommand } from './followers.ts';
@@ -16,6 +16,7 @@ export function startPage(): void {
   followWith(FEATURES);
   answerGrid(FEATURES);
   for (const feature of FEATURES) feature.starts?.();
+  leaveOut(document);
   listenToPage(FEATURES);
   qor.onMenuAction(({ action }) => void act(action ?? ''));
   qor.onWorkbookOpened(async result => {
