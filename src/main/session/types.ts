@@ -1,0 +1,234 @@
+/**
+ * One open workbook in the main process: what its session keeps, and what a change answers.
+ *
+ * A session is one `SessionState` handed to plain functions. A feature (sheets, saving, copying …) is a module that
+ * answers its members for a session; `index.ts` gathers them all on the session itself, so `session.type(…)` and
+ * `session.path` stand side by side. Sheets are named by where their tab stands now, from 0, at the members' door, and by
+ * their `SheetKey` behind it.
+ */
+import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/types.ts';
+import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
+import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
+import type { AnswerValue, CellKey, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
+import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
+import type { PreparedView } from '../sheets/types.ts';
+
+export type { Copying, Refusal, SaveAnswer, SheetKey, TextKindKey };
+
+/** The SHA-256 of a file's bytes in lower-case hexadecimal. */
+export type Fingerprint = string;
+
+// ---- Opening ------------------------------------------------------------------------------------------------------------
+
+export type SessionOptions = {
+  /** Absolute. */
+  readonly filePath: string;
+  /** The workbook's bytes: as opened, as unlocked, or the workbook that a text file opens as. */
+  readonly bytes: Uint8Array;
+  /** The workbook read from `bytes`. */
+  readonly book: OpenedBook;
+  /** What built-in number formats are drawn in. */
+  readonly locale: Locale;
+  readonly typing?: Partial<TypingLocale> | null;
+  readonly codeFor: MoneyCodes;
+  /** Device pixels to a CSS pixel: column widths are stored for it. */
+  readonly dpr?: number;
+  /** For a text file: its kind and its own bytes. */
+  readonly text?: { readonly kind: TextKindKey; readonly disk: Uint8Array } | null;
+  /** For a workbook locked with a password: the password and the locked bytes. */
+  readonly lock?: { readonly password: string; readonly disk: Uint8Array } | null;
+  /** The day a date typed without a year takes; today when absent. */
+  readonly today?: Today | null;
+  /** For work put back after a stop: what the last save left on the disk. */
+  readonly knownDisk?: Fingerprint | null;
+  readonly printer?: RailOptions['printer'];
+  /** The name Office knows the person by, or how to ask for it. */
+  readonly userName?: string | (() => string | null) | null;
+};
+
+// ---- What a change answers ------------------------------------------------------------------------------------------------
+
+/** Answers wait to be worked out by hand; null while they are worked out as a person goes. */
+export type ByHand = { readonly waiting: boolean } | null;
+
+/** A change that stood. */
+export type Made = {
+  readonly ok: true;
+  /** The page needs the new looks. */
+  readonly stylesChanged: boolean;
+  /** The page needs the new tabs. */
+  readonly sheetsChanged: boolean;
+  readonly copying: Copying | null;
+  readonly byHand?: ByHand;
+  /** A sentence: this change stopped the recording of a macro. */
+  readonly recordingStopped?: string;
+  /** The tab to show. */
+  readonly show?: number;
+  /** The sheet is to be laid out again. */
+  readonly relayout?: boolean;
+  /** The thing just put on the sheet. */
+  readonly thing?: { readonly id: number; readonly name: string };
+};
+
+/** What a member that changes the workbook answers, with what it adds of its own. */
+export type SessionAnswer<Extra = unknown> = (Made & Extra) | Refusal;
+
+// ---- The session ------------------------------------------------------------------------------------------------------------
+
+export type SessionState = {
+  readonly options: SessionOptions;
+  /** The file that is open now; a Save as moves it. */
+  path: string;
+  /** Its name without its folder. */
+  label: string;
+  /** The model: never changed for as long as the workbook is open. */
+  readonly original: Uint8Array;
+  readonly book: OpenedBook;
+  /** What is believed to be on the disk. */
+  fingerprint: Fingerprint;
+  /** Given after opening (`keepJournal`); null for a workbook that keeps none. */
+  journal: Journal | null;
+  /** A journal is being made again. */
+  replaying: boolean;
+  readonly today: Today;
+  /** The password the workbook is locked with when it is written. In memory only. */
+  lock: { readonly password: string } | null;
+  lockedOnDisk: boolean;
+  /** What the file is on the disk; null for a workbook. */
+  textKind: TextKindKey | null;
+  readOnly: boolean;
+  /** Why it is open to read only, as a sentence. */
+  why: string | null;
+
+  /** What the page is answered from: the workbook as it stands now. Another one after the looks or sheets changed. */
+  prep: PreparedView;
+  /** Null until something asks for it. `railOf` opens it. */
+  rail: Rail | null;
+  /** The parts the rail changes, as last laid over the opened ones. */
+  overlay: PartsMap;
+  /** The signature of the changes that the file on the disk has. */
+  savedAs: string;
+  /** The ids of the changes that the file on the disk has. */
+  savedIds: ReadonlySet<number>;
+  /** Present while some answers wait to be worked out by hand. */
+  hand: HandState | null;
+  /** Open while one change runs; what it says of where cells went. */
+  handNote: HandNote | null;
+  copied: Copied | null;
+  /** What Undo took back, the newest last. */
+  readonly redoStack: RememberedCall[];
+  redoing: boolean;
+  /** The built bytes that a refused save offers to keep as a copy, and the changes they hold. */
+  offer: {
+    readonly bytes: Uint8Array;
+    readonly signature: string /** They passed the check. */;
+    readonly checked: boolean;
+  } | null;
+  /** The tab last shown, which the save of a text file writes. */
+  shownSheet: SheetKey | null;
+
+  /** Calls a change of the session through everything that stands round it: the journal, Redo's memory, by hand. */
+  call: (name: string, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;
+  /**
+   * A value from outside (a new id, the time) that the change under way takes in. The journal and Redo keep it, so that
+   * the change made again takes in the very same.
+   */
+  outside: <Value extends string | number>(make: () => Value) => Value;
+};
+
+/** The block being copied. */
+export type Copied = {
+  readonly key: SheetKey;
+  readonly area: Area;
+  readonly cut: boolean;
+  /** The plain text put on the clipboard: by it a paste knows this app's own copy. */
+  readonly text: string;
+};
+
+/** A change as it was asked for, to be made again after Undo. */
+export type RememberedCall = {
+  readonly name: string;
+  readonly given: readonly unknown[];
+  /** What it took from outside. */
+  readonly outside: readonly (string | number)[];
+  /** The block being copied then. */
+  readonly copied: Copied | null;
+  /** The sheets its tab positions named, by the argument's place. */
+  readonly sheets: ReadonlyMap<number, SheetKey>;
+  /** The rows and columns put in and taken out before it. */
+  readonly ground: string;
+  /** The sheets it added. */
+  readonly added: readonly SheetKey[];
+};
+
+// ---- By hand ------------------------------------------------------------------------------------------------------------------
+
+export type HandState = {
+  readonly mode: Exclude<CalcMode, 'auto'>;
+  /** What the screen shows in the formula cells whose shown answer is not the one they come to now. */
+  held: ReadonlyMap<CellKey, AnswerValue>;
+  /** What every formula that the changes reach comes to, as last worked out. */
+  fresh: ReadonlyMap<CellKey, AnswerValue>;
+  /** Answers wait to be worked out. */
+  pending: boolean;
+  /** One item a change since things were last worked out, the oldest first. */
+  history: readonly { readonly ids: ReadonlySet<number>; readonly held: ReadonlyMap<CellKey, AnswerValue> }[];
+};
+
+/**
+ * What a change says of the cells it moves or fills, so that what they show goes with them. A member that copies, moves or
+ * types formulas writes into it while it is there.
+ */
+export type HandNote = {
+  /** The newest entry when the change began. */
+  readonly since: number;
+  /** The answer a formula put in by copying is to show: that of the cell it came from. */
+  readonly copied: Map<CellKey, AnswerValue | null>;
+  /** The cells a formula was typed into. */
+  readonly entered: Set<CellKey>;
+  moved: MovedBlock | null;
+  shifted: (LineChange & { readonly key: SheetKey }) | null;
+  /** What the screen shows again, whole. */
+  restore: ReadonlyMap<CellKey, AnswerValue> | null;
+};
+
+export type MovedBlock = {
+  readonly key: SheetKey;
+  readonly toKey: SheetKey;
+  readonly from: Area;
+  readonly dr: number;
+  readonly dc: number;
+};
+
+// ---- The journal ---------------------------------------------------------------------------------------------------------------
+
+/** What the session asks of the workbook's crash journal. */
+export type Journal = {
+  /** False when the line could not be written. Never throws. */
+  readonly write: (line: JournalLine) => boolean;
+  readonly stop: () => void;
+  readonly clear: () => void;
+};
+
+export type JournalLine = CallLine | SaveLine;
+
+/** A change as it was asked for, in the order of asking. */
+export type CallLine = {
+  readonly call: string;
+  readonly args: readonly unknown[];
+  /** The places in `args` that were not given. */
+  readonly unset?: readonly number[];
+  /** The changes it put on the list. */
+  readonly made?: readonly number[];
+  /** What it took from outside: new ids, the time. */
+  readonly outside?: readonly (string | number)[];
+};
+
+export type SaveLine = {
+  /** What the save left on the disk. */
+  readonly saved: Fingerprint;
+  /** After a Save as: the file that is open now and its kind. */
+  readonly path?: string;
+  readonly textKind?: TextKindKey | null;
+};
