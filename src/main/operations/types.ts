@@ -1,0 +1,106 @@
+/**
+ * What the operations of the bridge ask of the program around them. The program hands one `Shell` to `operationsOf`; an
+ * operation that needs a group which is not there yet does not exist for the page either.
+ */
+import type {
+  BookId,
+  BookView,
+  JournalId,
+  OpenAnswer,
+  SaveAnswer,
+  StartRow,
+  TemplateCatalogue,
+  Token,
+  WaitingRow,
+} from '../../bridge/types.ts';
+import type { ClipboardContents, EditCommand, OpenPicker } from '../../desktop/types.ts';
+import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
+import type { SaveFormat, Session } from '../session/index.ts';
+
+/** Why a place is not written to, as a box says it. */
+export type RefusedPlace = { readonly message: string; readonly detail: string };
+
+export type WhereOptions = {
+  readonly title: string;
+  readonly buttonLabel: string;
+  readonly defaultPath: string;
+  readonly refuse: (target: string) => RefusedPlace | null;
+  readonly nextFree: (target: string) => string;
+};
+
+export type Shell = {
+  /** The open workbooks: none or one. */
+  readonly books: ReadonlyMap<BookId, Session>;
+  readonly locale: Locale;
+  readonly codeFor: MoneyCodes;
+
+  // Files. Each is the operation of that name in the one door, its questions included.
+  readonly openPath: (
+    path: string,
+    options?: { readonly asked?: boolean; readonly password?: string | null },
+  ) => Promise<OpenAnswer>;
+  readonly closeBook: (id: BookId) => Promise<{ readonly closed: boolean }>;
+  /** A text file of several sheets asks first which to write. */
+  readonly saveSession: (session: Session, sheet?: number) => Promise<SaveAnswer>;
+  /** Asks about unsaved work; false when the person stays. */
+  readonly mayLeave: () => Promise<boolean>;
+  readonly createWorkbookAt: (target: string, bytes?: Uint8Array | null) => Promise<OpenAnswer>;
+  readonly folderForNew: () => string;
+  readonly freeName: (folder: string, stem: string, ext: string) => string;
+  readonly refusedPlace: (target: string, options?: { readonly kind?: 'new' | 'copy' }) => RefusedPlace | null;
+  readonly sameFile: (a: string, b: string) => boolean;
+  /** Moves a file to the Recycle Bin; false when it could not be. */
+  readonly recycle: (path: string) => Promise<boolean>;
+  /** A file that became the open one without the door: it joins the recent ones, and the menu follows. Never fails. */
+  readonly remember: (path: string) => void;
+
+  // The start screen.
+  readonly startScreen: () => readonly StartRow[];
+  readonly pathOf: (handle: Token) => string | null;
+  readonly pin: (handle: Token, pinned: boolean) => boolean;
+  readonly forget: (handle: Token) => boolean;
+  readonly workWaiting: () => readonly WaitingRow[];
+  readonly putBack: (id: JournalId) => Promise<OpenAnswer>;
+  readonly letGo: (id: JournalId) => boolean;
+
+  // Pickers. Each answers null when the person stops.
+  readonly askFile: (picker: Omit<OpenPicker, 'folder' | 'buttonLabel'>) => Promise<string | null>;
+  readonly askWhere: (
+    options: WhereOptions & { readonly extension: string; readonly typeName: string },
+  ) => Promise<string | null>;
+  readonly askWhereAs: (
+    options: Omit<WhereOptions, 'nextFree'> & {
+      readonly formats: readonly SaveFormat[];
+      readonly nextFree: (target: string, format: SaveFormat) => string;
+    },
+  ) => Promise<{ readonly target: string; readonly format: SaveFormat } | null>;
+
+  // Questions.
+  readonly confirmList: (kind: string, sentence: string, title: string | null) => Promise<boolean>;
+  readonly confirmJoin: (count: number, keep: string) => Promise<boolean>;
+  readonly confirmTextNumbers: (sentence: string) => Promise<boolean | null>;
+  readonly confirmReplace: (sentence: string) => Promise<boolean>;
+  readonly confirmDropMacros: (session: Session, target: string) => Promise<boolean>;
+  readonly confirmMacros: (session: Session, label: string) => Promise<boolean>;
+
+  // The computer and the window.
+  readonly readClipboard: () => Promise<ClipboardContents>;
+  readonly writeClipboard: (contents: ClipboardContents) => Promise<boolean>;
+  /** The page's own Cut, Copy or Paste. */
+  readonly edit: (command: EditCommand) => Promise<void>;
+  /** Changes over when `on` is null; answers whether the window is full screen now. */
+  readonly fullScreen: (on: boolean | null) => Promise<boolean>;
+  /** Opens a web or mail address with the person's own program; false for an address of another kind. */
+  readonly openExternally: (address: string) => boolean;
+  readonly about: () => { readonly version: string; readonly shell: string; readonly engine: string };
+
+  /** The template gallery, once there is one. */
+  readonly templates?: {
+    readonly catalogue: () => TemplateCatalogue;
+    /** The name of a template's kind; null for a name that is no template. */
+    readonly titleOf: (name: string) => string | null;
+    readonly bytesOf: (name: string) => Uint8Array;
+  };
+};
+
+export type { BookView };
