@@ -6,6 +6,8 @@
  */
 import type { CalcResult, Calculator, TypedInput } from '../calc/types.ts';
 import type { PlainValue } from '../formula/types.ts';
+import { isError } from '../formula/values.ts';
+import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea, refOf } from './areas.ts';
 import { calcNow, calculator, cellOf, frame, placeKey } from './frame.ts';
@@ -79,12 +81,18 @@ function worked(rail: RailState, inputs: readonly TypedInput[]): Recalculation {
   const answer = calc.recalculate(inputs, [...forced, ...again], rows);
   // The clause opens a sentence of the rail's; every other begins with the name of a sheet.
   if (!answer.ok) return { ok: false, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
-  const worded = answer.results.find(result => result.table && typeof result.value === 'string');
-  if (worded) {
-    const why = `${whereIs(rail, worded)}, in a what-if table, would come to words, which this app does not write in a table yet`;
+  const unwritten = answer.results.find(({ table, value, rich }) => table && !rich && whatTableLacks(value) !== null);
+  if (unwritten) {
+    const why = `${whereIs(rail, unwritten)}, in a what-if table, would come to ${whatTableLacks(unwritten.value)}, which this app does not write in a table yet`;
     return { ok: false, why };
   }
   return { ok: true, results: answer.results, count: answer.count };
+}
+
+/** What a what-if table's cell cannot be written with, in words: text, and errors that Excel keeps as rich values. */
+function whatTableLacks(value: PlainValue): string | null {
+  if (typeof value === 'string') return 'words';
+  return isError(value) && ERROR_TYPE.has(value.code) ? value.code : null;
 }
 
 const whereIs = (rail: RailState, { sheet, ref }: { readonly sheet: SheetKey; readonly ref: string }): string =>
