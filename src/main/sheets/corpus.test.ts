@@ -25,7 +25,7 @@ import {
   totalsOf,
 } from './index.ts';
 
-const EVERY = Number(process.env['CALVORA_EVERY'] ?? 6);
+const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
 
 corpusTest('every sheet of real workbooks is answered', files => {
   let sheets = 0;

@@ -59,4 +59,12 @@ test('a sheet is laid out with only what differs from the default', () => {
 
   const formulas = sheetLayout(scanSheet(text.replace('showFormulas="0"', 'showFormulas="1"')), { parseRange });
   assert.deepEqual([formulas.defaultColPx, formulas.cols[0]?.[2], formulas.widthUnit], [128, 140, null]);
+
+  // Only the rows named are shown, so those at the default height are told, too.
+  const bare = text.replace('<sheetData>', '<sheetFormatPr zeroHeight="1"/><sheetData>');
+  assert.deepEqual(sheetLayout(scanSheet(bare), { parseRange }).rows, [
+    [2, 20, false],
+    [3, 40, false],
+    [4, 0, true],
+  ]);
 });

@@ -16,7 +16,7 @@ import { cellRef, MAX_COL, MAX_ROW } from '../read/view.ts';
 import { replaySheet } from '../write/sheet.ts';
 import { escapeAttr, escapeText } from '../write/splice.ts';
 import { replayStyles } from '../write/styles.ts';
-import type { ReplayEdit, StyleNeed } from '../write/types.ts';
+import type { StyleNeed } from '../write/types.ts';
 
 export type TextKindKey = 'csv8' | 'csv' | 'tab' | 'utf16' | 'csv8bare' | 'tab8bare';
 
@@ -219,6 +219,8 @@ const RICH_ERRORS: ReadonlySet<string> = new Set([
   '#getting_data',
 ]);
 
+const GENERAL = { numFmtId: 0, code: 'General' };
+
 /** Null for no cell. */
 export function fieldValue(field: string, ctx: FieldContext): FieldFormula | FieldCell | FieldRefusal | null {
   if (field === '') return null;
@@ -230,10 +232,12 @@ export function fieldValue(field: string, ctx: FieldContext): FieldFormula | Fie
   if (field.length <= 13 && RICH_ERRORS.has(field.toLowerCase())) {
     return { refused: `${field}, an error Excel keeps in a way this app does not write` };
   }
-  const typed = interpret(field, { numFmtId: 0, code: 'General' }, { ...ctx, date1904: false, csv: true });
+  const { locale, today } = ctx;
+  const typed = interpret(field, GENERAL, { locale, today, date1904: false, csv: true });
   if (typed.refused === undefined) {
-    const { numFmtId, numFmtCode = null, quotePrefix: _, ...value } = typed;
-    return { ...value, numFmtId, numFmtCode, wrap };
+    // A file may hold a million fields: no record more than needed for each.
+    const { kind: is, v, numFmtId, numFmtCode = null } = typed;
+    return { kind: is, v, numFmtId, numFmtCode, wrap } as FieldCell;
   }
   if (typed.refused !== REFUSE_SIGN_FORMULA) return { refused: typed.refused };
   const formula = signFormula(field);
@@ -298,64 +302,62 @@ export function workbookFrom(
   if (parts === null) return refused("This app's blank workbook is not as it should be, so nothing has been opened.");
 
   const formulas: TextFormula[] = [];
-  const edits: {
-    readonly row: number;
-    readonly col: number;
-    readonly value: PlainCellValue;
-    readonly need: StyleNeed;
-  }[] = [];
-  /** Format codes of their own by their numbers, and each distinct need once. */
+  /** Until the formats are known, `s` is the place of the cell's need in `needs`. */
+  const edits: { row: number; col: number; value: PlainCellValue; s: number }[] = [];
+  const needs: StyleNeed[] = [];
+  const places = new Map<number, number>();
+  const needFor = (format: number | null, wrap: boolean): number => {
+    const key = 2 * (format ?? -1) + Number(wrap);
+    let place = places.get(key);
+    if (place === undefined) {
+      place = needs.push({ base: 0, numFmtId: format, align: wrap ? { wrap } : null }) - 1;
+      places.set(key, place);
+    }
+    return place;
+  };
+  /** The workbook's own format codes and their numbers. */
   const codes = new Map<string, number>();
-  const needs = new Map<string, StyleNeed>();
-  const needFor = (format: number | null, wrap: boolean): StyleNeed => {
-    const key = `${format} ${wrap}`;
-    let need = needs.get(key);
-    if (need === undefined) needs.set(key, (need = { base: 0, numFmtId: format, align: wrap ? { wrap } : null }));
-    return need;
+  const formatOf = ({ numFmtId, numFmtCode }: FieldCell): number | null => {
+    if (numFmtCode === null) return numFmtId;
+    const known = codes.get(numFmtCode) ?? OWN_FORMATS + codes.size;
+    codes.set(numFmtCode, known);
+    return known;
   };
 
-  for (const [r, fields] of rows.entries()) {
-    for (const [c, field] of fields.entries()) {
-      const found = fieldValue(field, ctx);
+  for (let row = 1; row <= rows.length; row++) {
+    const fields = rows[row - 1] as readonly string[];
+    for (let col = 1; col <= fields.length; col++) {
+      const found = fieldValue(fields[col - 1] as string, ctx);
       if (found === null) continue;
-      const [row, col] = [r + 1, c + 1];
-      const ref = cellRef(row, col);
       if ('refused' in found) {
         const phrase = found.refused.replace(/\.$/, '');
         return refused(
-          `${ref} holds ${phrase}, so this file is not opened — Excel would read it in a way this app does not copy yet.`,
+          `${cellRef(row, col)} holds ${phrase}, so this file is not opened — Excel would read it in a way this app does not copy yet.`,
         );
       }
       if ('formula' in found) {
         const read = fileFormula(found.formula, { sheets: [{ name, opened: name }] });
-        if (read.ok || read.kind === 'refused') formulas.push({ row, col, ref, text: found.formula });
-        else edits.push({ row, col, value: { kind: 's', v: found.orText }, need: needFor(null, false) });
+        if (read.ok || read.kind === 'refused') {
+          formulas.push({ row, col, ref: cellRef(row, col), text: found.formula });
+        } else edits.push({ row, col, value: { kind: 's', v: found.orText }, s: needFor(null, false) });
         continue;
       }
-      const { numFmtId, numFmtCode, wrap, ...value } = found;
-      if (MONEY.has(numFmtId) && codeFor(numFmtId as number) === null) {
+      if (MONEY.has(found.numFmtId) && codeFor(found.numFmtId as number) === null) {
         return refused(
-          `${ref} holds an amount with a currency sign, which cannot be written for this computer's currency setting yet, so this file is not opened.`,
+          `${cellRef(row, col)} holds an amount with a currency sign, which cannot be written for this computer's currency setting yet, so this file is not opened.`,
         );
       }
-      let format = numFmtId;
-      if (numFmtCode !== null) {
-        format = codes.get(numFmtCode) ?? OWN_FORMATS + codes.size;
-        codes.set(numFmtCode, format);
-      }
-      edits.push({ row, col, value, need: needFor(format, wrap) });
+      edits.push({ row, col, value: found, s: needFor(formatOf(found), found.wrap) });
     }
   }
 
   const own = new Map(Array.from(codes, ([code, number]) => [number, code]));
   const bytes = packed(
     withParts(parts, (styles, sheet) => {
-      const replayed = replayStyles(styles, [...needs.values()], number => own.get(number) ?? codeFor(number));
-      const formats = new Map(Array.from(needs.values(), need => [need, replayed.indexOf(need)]));
-      const cells = edits.map(
-        ({ row, col, value, need }): ReplayEdit => ({ row, col, value, s: formats.get(need) ?? 0 }),
-      );
-      return [replayed.text, replaySheet(sheet, scanSheet(sheet), cells)];
+      const replayed = replayStyles(styles, needs, number => own.get(number) ?? codeFor(number));
+      const formats = needs.map(need => replayed.indexOf(need));
+      for (const edit of edits) edit.s = formats[edit.s] as number;
+      return [replayed.text, replaySheet(sheet, scanSheet(sheet), edits)];
     }),
   );
   return { ok: true, bytes, formulas };

@@ -1,0 +1,213 @@
+/** One small workbook asked everything: each check names what a person would see. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bookBytes, relsXml } from '../../../test/package.ts';
+import type { Cell, DrawnLook } from '../../bridge/types.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import { openWorkbook } from '../../xlsx/read/workbook.ts';
+import {
+  blockCells,
+  cellDetail,
+  copyBlock,
+  dateParts,
+  editTextOf,
+  errorChecksOf,
+  find,
+  lastCellOf,
+  linkAt,
+  type PreparedView,
+  prepare,
+  resolveFonts,
+  sheetRows,
+  sheetView,
+  stepsFor,
+  tabColourOf,
+  totalsOf,
+  traceOf,
+} from './index.ts';
+
+const font = (inner: string): string => `<font>${inner}<sz val="11"/><name val="Calibri"/></font>`;
+/** Formats: 0 plain, 1 filled, 2 "0.00", 3 a date, 4 per cent, 5 hidden, 6 bold, 7 an apostrophe, 8 a line above. */
+const STYLES = `<styleSheet><fonts>${font('')}${font('<b/><color rgb="FFC00000"/>')}</fonts>
+<fills><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="solid"><fgColor rgb="FFFFF2CC"/></patternFill></fill></fills>
+<borders><border/><border><top style="thin"><color rgb="FF00FF00"/></top></border></borders>
+<cellXfs><xf/><xf fillId="1"/><xf numFmtId="2"/><xf numFmtId="14"/><xf numFmtId="9"/><xf><protection hidden="1"/></xf><xf fontId="1"/><xf quotePrefix="1"/><xf borderId="1"/></cellXfs>
+<dxfs><dxf><font><i/></font><numFmt numFmtId="200" formatCode="0.000"/><fill><patternFill><bgColor rgb="FF112233"/></patternFill></fill></dxf></dxfs></styleSheet>`;
+
+const text = (ref: string, words: string, s = 0): string =>
+  `<c r="${ref}" s="${s}" t="inlineStr"><is><t>${words}</t></is></c>`;
+
+const DATA = `<worksheet xmlns:r="r"><sheetPr><tabColor rgb="FF70AD47"/></sheetPr><dimension ref="A1:H12"/>
+<cols><col min="2" max="2" width="1.5" customWidth="1"/><col min="4" max="4" width="9" hidden="1"/></cols><sheetData>
+<row r="1"><c r="A1"><v>1</v></c><c r="B1" s="2"><v>123456</v></c><c r="C1" s="1"/><c r="D1"/>${text('E1', 'Banana')}</row>
+<row r="2"><c r="A2"><v>2</v></c><c r="B2"><f t="shared" ref="B2:B4" si="0">A2*2</f><v>4</v></c><c r="C2" s="3"><v>45000.5</v></c>${text('E2', '007', 7)}</row>
+<row r="3"><c r="A3" s="4"><v>0.25</v></c><c r="B3"><f t="shared" si="0"/><v>0.5</v></c><c r="C3" t="e"><v>#N/A</v></c>${text('E3', '12')}</row>
+<row r="4" s="6" customFormat="1"><c r="A4"><v>0.30000000000000004</v></c><c r="B4"><f t="shared" si="0"/><v>0.6</v></c><c r="C4" t="b"><v>1</v></c></row>
+<row r="6"><c r="A6"><f t="array" ref="A6:A7">A1:A2*3</f><v>3</v></c><c r="B6" cm="1"><f t="array" ref="B6:B7">A1:A2+1</f><v>2</v></c><c r="C6"><f>SUM(A1:A2)</f><v>3</v></c></row>
+<row r="7"><c r="A7"><v>6</v></c><c r="B7"><v>3</v></c><c r="H7" s="8"/></row>
+</sheetData><mergeCells><mergeCell ref="B1:C1"/></mergeCells>
+<conditionalFormatting sqref="A1:A2"><cfRule type="cellIs" dxfId="0" priority="1" operator="greaterThan"><formula>1</formula></cfRule></conditionalFormatting>
+<conditionalFormatting sqref="A1"><cfRule type="somethingNew" priority="2"/></conditionalFormatting>
+<dataValidations><dataValidation type="list" sqref="E1"><formula1>$A$1:$A$5</formula1></dataValidation><dataValidation type="list" sqref="E2" showInputMessage="1" promptTitle="Pick"><formula1>"Red,Green"</formula1></dataValidation></dataValidations>
+<hyperlinks><hyperlink ref="E1:E2" r:id="l1" location="Other!A1"/><hyperlink ref="A1" location="Other!B2" tooltip="there"/></hyperlinks></worksheet>`;
+
+const LOCKED = `<worksheet><sheetViews><sheetView showFormulas="1"/></sheetViews><sheetData><row r="1"><c r="A1" s="5"><f>Data!A1+Rate</f><v>2</v></c><c r="B1"><f>_xlfn.CONCAT("a")</f><v>0</v></c><c r="C1" s="3"><v>45000</v></c></row></sheetData><sheetProtection sheet="1"/></worksheet>`;
+
+function shown(): PreparedView {
+  const book = openWorkbook(
+    bookBytes({
+      sheets: { Data: DATA, Other: LOCKED },
+      parts: {
+        'xl/styles.xml': STYLES,
+        'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['l1', 'hyperlink', 'https://example.com/']]).replace(
+          '/>',
+          ' TargetMode="External"/>',
+        ),
+      },
+      relates: [['styles', 'styles.xml']],
+    }),
+  );
+  assert.ok(book.ok);
+  const view = prepare(book);
+  view.today = { y: 2026, m: 3, d: 14 };
+  return view;
+}
+
+const view = shown();
+const cellsOf = (index: number, first = 1, last = 20): ReadonlyMap<string, Cell> =>
+  new Map(
+    sheetRows(view, index, first, last).flatMap(([row, cells]) =>
+      cells.map(cell => [`${String.fromCharCode(64 + cell[0])}${row}`, cell] as const),
+    ),
+  );
+
+test('a sheet is laid out with its links and what is not drawn of it', () => {
+  const layout = sheetView(view, 0, 1);
+  assert.ok(layout.ok);
+  assert.deepEqual(
+    layout.links.map(({ ref, target, internal, tooltip }) => [ref, target, internal, tooltip]),
+    [
+      ['E1:E2', 'https://example.com/', false, null],
+      ['A1', '#Other!B2', true, 'there'],
+    ],
+  );
+  assert.deepEqual(layout.holds, { colourRules: 1, controls: 0, objects: 0 });
+  assert.deepEqual(sheetView(view, 5), { ok: false, why: 'That sheet is not in this workbook.' });
+  assert.deepEqual([tabColourOf(view, 0), tabColourOf(view, 1)], ['#70AD47', null]);
+  assert.deepEqual(Object.keys(resolveFonts(view, new Map([['Calibri', true]])).byFont), ['Calibri']);
+});
+
+test('rows come as Excel shows them', () => {
+  const cells = cellsOf(0);
+  // In its merged area the number fits; alone in column B it would not.
+  assert.deepEqual(cells.get('B1')?.slice(1, 4), [2, '123456.00', 'number']);
+  assert.deepEqual(cells.get('C1'), [3, 1, '', 'blank', null, -1, '', false]);
+  assert.equal(cells.has('D1'), false);
+  assert.deepEqual(cells.get('C3')?.slice(2, 4), ['#N/A', 'error']);
+  // The rule lays its look over the cell and shows the number in its own format.
+  const ruled = cells.get('A2')!;
+  const look = ruled[1] as DrawnLook;
+  assert.deepEqual([ruled[2], look.fill, look.font.italic, look.font.name], ['2.000', '#112233', true, 'Calibri']);
+  assert.equal(cells.get('A1')?.[1], 0);
+  // A number kept as words has its green triangle, and nothing else here has one.
+  assert.deepEqual(
+    [...cells].flatMap(([ref, cell]) => (cell[8] ? [ref] : [])),
+    errorChecksOf(view, 0).map(({ row, col }) => `${String.fromCharCode(64 + col)}${row}`),
+  );
+  assert.equal(cells.get('E3')?.[8], true);
+  assert.equal(sheetRows(view, 0, 7, 6).length, 0);
+});
+
+test('a sheet shown with its formulas keeps hidden ones from sight', () => {
+  const cells = cellsOf(1);
+  assert.deepEqual(
+    ['A1', 'B1', 'C1'].map(ref => [cells.get(ref)?.[2], cells.get(ref)?.[3]]),
+    [
+      ['2', 'formula'],
+      ['=CONCAT("a")', 'formula'],
+      ['45000', 'formula'],
+    ],
+  );
+  assert.deepEqual([cellDetail(view, 1, 'A1')?.formula, cellDetail(view, 1, 'A1')?.shown], [null, '']);
+  assert.equal(editTextOf(view, 1, 'A1'), '');
+  assert.equal(stepsFor(view, 1, 'A1').ok, false);
+  assert.equal(cellDetail(view, 1, 'B1')?.formula, '=CONCAT("a")');
+});
+
+test('the bar shows a cell’s formula, whoever holds it', () => {
+  const cases: readonly (readonly [ref: string, formula: string | null, ghost: boolean, shown: string])[] = [
+    ['B3', '=A3*2', false, '0.5'],
+    ['A6', '{=A1:A2*3}', false, '3'],
+    ['A7', '{=A1:A2*3}', false, '6'],
+    ['B6', '=A1:A2+1', false, '2'],
+    ['B7', '=A1:A2+1', true, '3'],
+    ['A1', null, false, '1'],
+    ['G9', null, false, ''],
+  ];
+  for (const [ref, formula, ghost, text] of cases) {
+    const detail = cellDetail(view, 0, ref);
+    assert.deepEqual([detail?.formula, detail?.ghost === true, detail?.shown], [formula, ghost, text], ref);
+  }
+  assert.deepEqual(cellDetail(view, 0, 'E1')?.list, { items: ['1', '2', '25%', '0.3', ''] });
+  assert.deepEqual(cellDetail(view, 0, 'E2')?.list, { items: ['Red', 'Green'] });
+  assert.deepEqual(cellDetail(view, 0, 'E2')?.prompt, { title: 'Pick', text: '' });
+  assert.deepEqual([cellDetail(view, 0, 'F4')?.format.bold, cellDetail(view, 0, 'F4')?.format.color], [true, 'C00000']);
+  assert.equal(cellDetail(view, 0, 'C1')?.format.fillHex, 'FFF2CC');
+  assert.equal(cellDetail(view, 0, '$A$1'), null);
+});
+
+test('the editor starts with what would be typed', () => {
+  const cases = { B3: '=A3*2', A7: '=A1:A2*3', A3: '25%', A4: '0.3', C2: '3/15/2023 12:00:00', C4: 'TRUE', E2: "'007" };
+  for (const [ref, typed] of Object.entries(cases)) assert.equal(editTextOf(view, 0, ref), typed, ref);
+  assert.deepEqual(linkAt(view, 0, 'E2'), { external: 'https://example.com/' });
+  assert.deepEqual([linkAt(view, 0, 'A1'), linkAt(view, 0, 'B1')], [{ internal: 'Other!B2' }, null]);
+});
+
+test('totals are said as Excel’s status bar says them', () => {
+  const totals = (ref: string) => totalsOf(view, 0, parseRange(ref)!);
+  assert.deepEqual(totals('A1:A2'), { count: 2, sum: '3', average: '1.5' });
+  assert.deepEqual(totals('C1:C2'), null);
+  assert.deepEqual(totals('C2:C3'), { count: 2, sum: null, average: null });
+  assert.deepEqual(totals('B1:E1'), { count: 2, sum: '123456.00', average: '123456.00' });
+  assert.deepEqual(totals('A6:B1048576')?.count, 4);
+});
+
+test('blocks, texts found and days', () => {
+  const block = blockCells(view, 0, parseRange('C1:E2')!);
+  assert.deepEqual([...block.keys()], ['1:3', '1:4', '1:5', '2:3', '2:5']);
+  assert.deepEqual(block.get('2:3')?.date, { y: 2023, m: 3, d: 15 });
+  assert.deepEqual([block.get('1:3')?.fill, block.get('1:3')?.value.kind], ['FFFFF2CC', 'blank']);
+  assert.deepEqual(
+    copyBlock(view, 0, parseRange('E1:F2')!).map(row => row.map(cell => cell.text)),
+    [
+      ['Banana', ''],
+      ['007', ''],
+    ],
+  );
+  assert.deepEqual(
+    find(view, 'AN').hits.map(({ ref }) => ref),
+    ['E1'],
+  );
+  assert.equal(find(view, '2', { limit: 2 }).more, true);
+  assert.deepEqual(lastCellOf(view, 0), { row: 7, col: 8 });
+  const days = [59, 60, 61].map(serial => Object.values(dateParts(serial, false)).join('-'));
+  assert.deepEqual(
+    [...days, Object.values(dateParts(0, true)).join('-')],
+    ['1900-2-28', '1900-2-29', '1900-3-1', '1904-1-1'],
+  );
+});
+
+test('formulas are traced and stepped through', () => {
+  const traced = (ref: string, which: 'reads' | 'readBy') => {
+    const answer = traceOf(view, 0, ref, which);
+    assert.ok(answer.ok);
+    return [answer.cells.map(area => `${area.top}:${area.left}`), answer.other];
+  };
+  assert.deepEqual(traced('B3', 'reads'), [['3:1'], false]);
+  assert.deepEqual(traced('A1', 'readBy'), [['6:1', '6:2', '6:3'], true]);
+  const steps = stepsFor(view, 0, 'B3');
+  assert.ok(steps.ok);
+  assert.equal(steps.value, '0.5');
+  const none = stepsFor(view, 0, 'A1');
+  assert.equal(none.ok ? '' : none.why, 'A1 holds no formula to step through.');
+});
