@@ -61,6 +61,13 @@ test('typed cells and formulas move with the lines, and go back with them', () =
   assert.deepEqual([one.undoAll(), one.parts().size], [2, 0]);
 });
 
+test('a formula that was typed over asks for nothing when the rows it read move apart', () => {
+  const one = rail();
+  assert.ok(one.type(0, 1, 1, '9').ok);
+  assert.equal(why(one.shiftLines(0, rows(2, 2))), null);
+  assert.match(one.parts().get('xl/worksheets/sheet1.xml')!.text(), /<c r="A1"><v>9<\/v><\/c>/);
+});
+
 test('rows and columns go back newest first, also where one formula reads two sheets', () => {
   const one = rail();
   assert.ok(one.type(2, 1, 1, '=A!B5+B!A1').ok);
