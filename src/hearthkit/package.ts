@@ -109,7 +109,7 @@ export class OpcPackage {
 
   private constructor(
     bytes: Uint8Array,
-    entries: readonly OpenedEntry[],
+    entries: readonly Entry[],
     tail: Uint8Array,
     inflated: Map<Entry, WeakRef<Uint8Array>>,
   ) {
@@ -120,10 +120,20 @@ export class OpcPackage {
     this.#inflated = inflated;
   }
 
-  /** Opens a package or throws an `OpcError`. The bytes are kept, not copied, and must not change afterwards. */
-  static open(bytes: Uint8Array): OpcPackage {
-    const directory = readDirectory(bytes);
-    return new OpcPackage(bytes, directory.entries, directory.comment, checkContents(bytes, directory.entries));
+  /**
+   * Opens a package or throws an `OpcError`. The bytes are kept, not copied, and must not change afterwards. What lies
+   * in `known`, an opened package, as the same compressed bytes was checked when that was opened and is not inflated
+   * again.
+   */
+  static open(bytes: Uint8Array, known?: OpcPackage): OpcPackage {
+    if (known !== undefined && known.#bytes === bytes) {
+      return new OpcPackage(bytes, known.#opened, known.#tail, known.#inflated);
+    }
+    const { entries, comment } = readDirectory(bytes);
+    const others = new Map((known === undefined ? [] : known.#opened).map(entry => [entry.name, entry]));
+    const isKnown = (entry: OpenedEntry): boolean =>
+      known !== undefined && samePacked(entry, bytes, others.get(entry.name), known.#bytes);
+    return new OpcPackage(bytes, entries, comment, checkContents(bytes, entries, isKnown));
   }
 
   has(name: string): boolean {
@@ -137,6 +147,14 @@ export class OpcPackage {
     const kept = this.#inflated.get(entry)?.deref();
     this.#inflated.delete(entry);
     return kept ?? unpack(this.#bytes, entry);
+  }
+
+  /** Whether an entry has the same content in another package; nothing is inflated where the compressed bytes agree. */
+  sameContent(name: string, other: OpcPackage): boolean {
+    const [mine, its] = [this.#entries.get(name), other.#entries.get(name)];
+    if (mine === undefined || its === undefined) return false;
+    if (mine.kind === 'opened' && samePacked(mine, this.#bytes, its, other.#bytes)) return true;
+    return Buffer.compare(this.read(name), other.read(name)) === 0;
   }
 
   /** Every entry's name, in package order. */
@@ -325,8 +343,21 @@ function descriptorLength(view: DataView, at: number, limit: number, record: Cen
   return 0;
 }
 
+/** Whether two opened entries are the same compressed bytes, said to hold the same. */
+function samePacked(entry: OpenedEntry, bytes: Uint8Array, other: Entry | undefined, its: Uint8Array): boolean {
+  if (other?.kind !== 'opened') return false;
+  const { method, size, crc, packed } = other;
+  if (entry.method !== method || entry.size !== size || entry.crc !== crc || entry.packed !== packed) return false;
+  const content = bytes.subarray(entry.data, entry.data + packed);
+  return Buffer.compare(content, its.subarray(other.data, other.data + packed)) === 0;
+}
+
 /** Inflates every entry once and holds it to the directory; what fits the budget is kept for its first reader. */
-function checkContents(bytes: Uint8Array, entries: readonly OpenedEntry[]): Map<Entry, WeakRef<Uint8Array>> {
+function checkContents(
+  bytes: Uint8Array,
+  entries: readonly OpenedEntry[],
+  isKnown: (entry: OpenedEntry) => boolean,
+): Map<Entry, WeakRef<Uint8Array>> {
   let total = 0;
   for (const { size, packed, method } of entries) {
     total += size;
@@ -338,6 +369,7 @@ function checkContents(bytes: Uint8Array, entries: readonly OpenedEntry[]): Map<
   const inflated = new Map<Entry, WeakRef<Uint8Array>>();
   let kept = 0;
   for (const entry of entries) {
+    if (isKnown(entry)) continue;
     const content =
       entry.method === STORED ? bytes.subarray(entry.data, entry.data + entry.packed) : unpack(bytes, entry);
     if (crc32(content) !== entry.crc) refuse('DAMAGED');

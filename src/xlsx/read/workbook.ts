@@ -89,10 +89,14 @@ const CONTENT_TYPES = '[Content_Types].xml';
 
 // ---- Opening --------------------------------------------------------------------------------------------------------
 
-export function openWorkbook(bytes: Uint8Array): OpenedBook | OpenRefusal {
+/** With another opened workbook as `beside`, parts that both keep as the same compressed bytes are not checked again. */
+export function openWorkbook(
+  bytes: Uint8Array,
+  beside: { readonly pkg: PackageView } | null = null,
+): OpenedBook | OpenRefusal {
   let pkg: OpcPackage;
   try {
-    pkg = OpcPackage.open(bytes);
+    pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined);
   } catch (error) {
     if (!(error instanceof OpcError)) return refused('UNREADABLE');
     if (error.code !== 'OLE_COMPOUND_FILE') return { ok: false, why: error.message, code: error.code };

@@ -163,7 +163,6 @@ export function refParts(ref: string): readonly [row: number, col: number] {
 
 const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
 
-const LT = 0x3c;
 const GT = 0x3e;
 const SLASH = 0x2f;
 const QUOTE = 0x22;

@@ -14,7 +14,7 @@ import type {
   RowState,
   SheetInfo,
   StyledCell,
-  StyledLine,
+  StyledLines,
   ValueEntry,
   WidthEntry,
 } from '../rail/types.ts';
@@ -83,6 +83,8 @@ export type BookCheck = {
   readonly typeOf: (part: string) => string | null;
   readonly rich: { readonly before: PackageRichState; readonly after: PackageRichState; readonly touched: boolean };
   readonly front: Front;
+  /** What every feature claims; empty while the claims are asked for. */
+  readonly claims: AllClaims;
 };
 
 /** Which sheet stands in front. */
@@ -115,6 +117,20 @@ export type Claims = {
   readonly extensions?: Iterable<string>;
   /** Parts it shares with others, each with what takes its own marks out of the text: done to both sides alike. */
   readonly strips?: ReadonlyMap<string, (text: string) => string>;
+};
+
+/** Every feature's claims together. */
+export type AllClaims = {
+  readonly goes: ReadonlySet<string>;
+  readonly changes: ReadonlySet<string>;
+  readonly makes: ReadonlySet<string>;
+  readonly raw: ReadonlySet<string>;
+  readonly relations: ReadonlySet<string>;
+  readonly declares: ReadonlySet<string>;
+  readonly extensions: ReadonlySet<string>;
+  readonly strips: ReadonlyMap<string, readonly ((text: string) => string)[]>;
+  /** A shared part to what may differ in it, in words. */
+  readonly words: ReadonlyMap<string, readonly string[]>;
 };
 
 /** What of a sheet's text outside its cells the comparison of the rest leaves out. */
@@ -168,6 +184,8 @@ export type ReadBack = {
   readonly document?: (check: BookCheck) => readonly string[];
   /** The workbook part and what it lists. Asked only once every part has passed. */
   readonly book?: (check: BookCheck) => readonly string[];
+  /** The formats of their own (dxf) it added to the stylesheet, exactly as written, in order. */
+  readonly formats?: (check: BookCheck) => readonly string[];
   /** What a sheet added here was made from: a phrase that follows the sheet's name. */
   readonly newSheet?: (check: BookCheck, sheet: SheetInfo, start: string) => string | null;
   /** Null: nothing on this sheet. */
@@ -226,13 +244,14 @@ export type SheetWants = {
   readonly whatIf: ReadonlyMap<string, { readonly result: AnswerValue | null; readonly f: string | null }>;
 
   readonly widths: ReadonlyMap<number, WidthEntry>;
-  readonly colLooks: ReadonlyMap<number, StyledLine>;
+  /** Runs of whole columns formatted alike, in order; rows likewise. */
+  readonly colLooks: readonly StyledLines[];
   readonly shownCols: ReadonlyMap<number, ShownColumn>;
   readonly colOutline: ReadonlyMap<number, OutlineColumn>;
   /** The width of a column written for its format or its group alone. */
   readonly defaultWidth: number | null;
 
-  readonly rowLooks: ReadonlyMap<number, StyledLine>;
+  readonly rowLooks: readonly StyledLines[];
   readonly rows: ReadonlyMap<number, RowState>;
   readonly fitted: ReadonlyMap<number, FittedRow>;
 

@@ -1,0 +1,440 @@
+/**
+ * The only code that writes a workbook over the file it was opened from, or a copy to a place the person chose.
+ *
+ * Pressing Save never leaves anyone worse off than not pressing it. The disk is asked first, by its bytes and never by
+ * its clock; the new file is built and checked in memory; it is written beside the old one, flushed, renamed over it and
+ * read back. Killed at any instant, the file is the old one or the new one, whole. Every step blocks, so nothing else of
+ * this program runs between the question and the rename.
+ */
+import { createHash, randomBytes } from 'node:crypto';
+import fs from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import type { Rail } from '../xlsx/rail/index.ts';
+import type { PartsMap } from '../xlsx/read/types.ts';
+import { buildFile } from '../xlsx/save/build.ts';
+import { verify } from '../xlsx/save/verify.ts';
+
+export { buildFile };
+
+/** The SHA-256 of a file's whole bytes in small hexadecimal letters: what is believed to be on the disk. */
+export type Fingerprint = string;
+
+export const fingerprintOf = (bytes: Uint8Array): Fingerprint => createHash('sha256').update(bytes).digest('hex');
+
+// ---- Why a save did not happen ------------------------------------------------------------------------------------------
+
+const BESIDE = 'the new version is written beside the old one and only swapped in once it is complete.';
+
+/** Every sentence says where the workbook stands. */
+export const REFUSALS = Object.freeze({
+  nothingToSave: 'Nothing has changed, so there is nothing to save.',
+  missing:
+    'This workbook is not where it was opened from any more — it has been moved, renamed or deleted. Nothing has been written. Save a copy somewhere you choose, and your work is safe.',
+  changedOnDisk:
+    'This workbook has changed on disk since you opened it — something else wrote to it, often a sync app — and saving now would write over that. Nothing has been changed. Save a copy, then compare the two.',
+  lockedByAnotherProgram:
+    'This workbook is open in another program, almost always Excel, which will not let anything else write to it. Close it there and save again. Nothing has been changed.',
+  fileReadOnly:
+    'This file is marked read-only, or your account may not change it. Nothing has been changed. Save a copy somewhere you can write.',
+  folderReadOnly:
+    'This folder cannot be written to, so the new version cannot be put beside the old one. Nothing has been changed. Save a copy somewhere you can write.',
+  noSpace: `There is not enough room on the disk to save this workbook. Nothing has been changed: ${BESIDE}`,
+  unwritable: `This workbook could not be written, for a reason this app has no name for. Nothing has been changed: ${BESIDE}`,
+  leftoverInTheWay:
+    'A file left by an interrupted save is where the new version would go. Nothing has been changed, and that file has not been touched.',
+});
+
+export type RefusalReason = keyof typeof REFUSALS;
+
+export type DiskRefusal = { readonly reason: RefusalReason | 'check' | 'readBack'; readonly says: string };
+
+const refusalOf = (reason: RefusalReason): DiskRefusal => ({ reason, says: REFUSALS[reason] });
+
+/** What an error of the system means depends on what was being done. Windows says EPERM where Linux says EACCES. */
+const BY_CODE: { readonly [where in 'file' | 'folder']: ReadonlyMap<string, RefusalReason> } = {
+  file: new Map([
+    ['ENOENT', 'missing'],
+    ['EBUSY', 'lockedByAnotherProgram'],
+    ['ETXTBSY', 'lockedByAnotherProgram'],
+    ['EPERM', 'fileReadOnly'],
+    ['EACCES', 'fileReadOnly'],
+    ['EROFS', 'fileReadOnly'],
+    ['ENOSPC', 'noSpace'],
+    ['EDQUOT', 'noSpace'],
+  ]),
+  folder: new Map([
+    ['ENOENT', 'missing'],
+    ['EBUSY', 'lockedByAnotherProgram'],
+    ['EPERM', 'folderReadOnly'],
+    ['EACCES', 'folderReadOnly'],
+    ['EROFS', 'folderReadOnly'],
+    ['ENOSPC', 'noSpace'],
+    ['EDQUOT', 'noSpace'],
+    ['EFBIG', 'noSpace'],
+    ['EEXIST', 'leftoverInTheWay'],
+  ]),
+};
+
+const codeOf = (error: unknown): string => String((error as NodeJS.ErrnoException | null)?.code ?? '');
+
+/** `file`: the workbook was read, opened for writing or renamed over; `folder`: the temporary file beside it was made. */
+export const causeOf = (error: unknown, where: 'file' | 'folder'): DiskRefusal =>
+  refusalOf((BY_CODE[where] ?? BY_CODE.file).get(codeOf(error)) ?? 'unwritable');
+
+// ---- The sentences ----------------------------------------------------------------------------------------------------------
+
+const grouped = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, ',');
+
+export function checkSentence(problems: readonly string[]): string {
+  const more = problems.length > 3 ? ` and ${problems.length - 3} more` : '';
+  return `The new version of this workbook did not come back the same as the one you opened — ${problems.slice(0, 3).join('; ')}${more}. Nothing has been written; the file on disk is exactly as it was. Your work is still here: save a copy somewhere else if you would rather keep it.`;
+}
+
+export function readBackSentence(why: string, restored: boolean): string {
+  const then = restored
+    ? 'The file has been put back exactly as it was when you opened it, and your changes are all still here. Save a copy somewhere else, on another disk if you have one, before trying again.'
+    : 'Putting the original back did not work either, so do not trust the file there now. Your work is all still here: save a copy somewhere else and keep it.';
+  return `The workbook was written, but reading it back off the disk did not give the file that was written — ${why}. ${then}`;
+}
+
+export const leftoverSentence = (name: string): string =>
+  `A file called ${name} is where the new version of this workbook would go — an interrupted save left it there, and it holds a complete copy of the workbook as it was then, so nothing here will remove it. Nothing has been changed. Open it if you want it, delete it if you do not, and save again.`;
+
+const leftoverNotes = (names: readonly string[], beside: string): string[] =>
+  names.map(
+    name =>
+      `A file called ${name} is beside ${beside} — an interrupted save left it, and it holds a complete copy. Nothing here will touch it; delete it when you do not need it.`,
+  );
+
+// ---- The disk -----------------------------------------------------------------------------------------------------------------
+
+/** Where a file really lies: a rename would otherwise replace a link and leave the file behind it as it was. */
+function placeOf(filePath: string): string {
+  try {
+    return fs.realpathSync(filePath);
+  } catch {
+    return filePath;
+  }
+}
+
+export type Writability = {
+  readonly canWrite: boolean;
+  readonly reason: DiskRefusal['reason'] | null;
+  readonly says: string | null;
+};
+
+/**
+ * Whether a file can be written where it is. It is opened for writing and closed again, which changes no byte and no
+ * date: asking for the rights alone calls a read-only file on Windows writable.
+ */
+export function writability(filePath: string): Writability {
+  let file: number;
+  try {
+    file = fs.openSync(filePath, 'r+');
+  } catch (error) {
+    return { canWrite: false, ...causeOf(error, 'file') };
+  }
+  quietly(() => fs.closeSync(file));
+  return { canWrite: true, reason: null, says: null };
+}
+
+/** Does what may fail without mattering. */
+function quietly<T>(act: () => T): T | null {
+  try {
+    return act();
+  } catch {
+    return null;
+  }
+}
+
+/** Room for so many bytes. Only a definite "no" counts. */
+export function roomFor(folder: string, size: number): { readonly enough: boolean; readonly free: number | null } {
+  const facts = quietly(() => fs.statfsSync(folder));
+  const free = facts === null ? Number.NaN : facts.bavail * facts.bsize;
+  return Number.isFinite(free) && free > 0 ? { enough: free > size, free } : { enough: true, free: null };
+}
+
+const MARK = '.qor-save-';
+
+/** A fresh name beside the file. Random, because process ids and counters come again. */
+export const tempNameFor = (filePath: string): string =>
+  join(dirname(filePath), `.${basename(filePath)}${MARK}${randomBytes(6).toString('hex')}.tmp`);
+
+/** The temporary files that interrupted saves of this file left. They are named to the person and never touched. */
+export function leftoversBeside(filePath: string): readonly string[] {
+  const place = placeOf(filePath);
+  const start = `.${basename(place)}${MARK}`;
+  const names = quietly(() => fs.readdirSync(dirname(place))) ?? [];
+  return names.filter(name => name.startsWith(start) && name.endsWith('.tmp'));
+}
+
+export type Written =
+  { readonly written: true; readonly refused: null } | { readonly written: false; readonly refused: DiskRefusal };
+
+/** Puts bytes in a file's place, whole or not at all. Only the temporary file made here is ever removed. */
+export function writeAtomically(filePath: string, bytes: Uint8Array): Written {
+  const place = placeOf(filePath);
+  const temp = tempNameFor(place);
+  const was = quietly(() => fs.statSync(place));
+  const failed = (refused: DiskRefusal): Written => ({ written: false, refused });
+  let file: number | null = null;
+  let made = false;
+  try {
+    file = fs.openSync(temp, 'wx', 0o600);
+    made = true;
+    writeAll(file, bytes);
+    if (was !== null) carryRights(file, was);
+    fs.fsyncSync(file);
+    const open = file;
+    file = null;
+    fs.closeSync(open);
+  } catch (error) {
+    const open = file;
+    if (open !== null) quietly(() => fs.closeSync(open));
+    if (made) quietly(() => fs.unlinkSync(temp));
+    if (!made && codeOf(error) === 'EEXIST') {
+      return failed({ reason: 'leftoverInTheWay', says: leftoverSentence(basename(temp)) });
+    }
+    return failed(causeOf(error, 'folder'));
+  }
+  try {
+    fs.renameSync(temp, place);
+  } catch (error) {
+    quietly(() => fs.unlinkSync(temp));
+    return failed(causeOf(error, 'file'));
+  }
+  flushFolder(dirname(place));
+  return { written: true, refused: null };
+}
+
+export function writeAll(file: number, bytes: Uint8Array): void {
+  for (let at = 0; at < bytes.length; ) {
+    const written = fs.writeSync(file, bytes, at, bytes.length - at);
+    if (written === 0) throw new Error('disk: the system takes no more bytes');
+    at += written;
+  }
+}
+
+/** The old file's rights on the new one, as far as they are this process's to give. A new owner costs set-id bits. */
+function carryRights(file: number, { mode, uid, gid }: fs.Stats): void {
+  if (process.platform !== 'win32') quietly(() => fs.fchownSync(file, uid, gid));
+  quietly(() => fs.fchmodSync(file, mode & 0o7777));
+}
+
+/** Makes a rename outlast a power cut. Windows keeps no such thing, and a failure costs only that. */
+export function flushFolder(folder: string): void {
+  if (process.platform === 'win32') return;
+  quietly(() => {
+    const open = fs.openSync(folder, 'r');
+    try {
+      fs.fsyncSync(open);
+    } finally {
+      fs.closeSync(open);
+    }
+  });
+}
+
+const same = (a: Uint8Array, b: Uint8Array): boolean => Buffer.compare(a, b) === 0;
+
+/** Whether the disk holds what was written. A file that cannot be read is no damaged file. */
+export function readBackMatches(
+  filePath: string,
+  bytes: Uint8Array,
+): { readonly same: boolean; readonly why: string | null } {
+  const there = quietly(() => fs.readFileSync(filePath));
+  if (there === null || same(there, bytes)) return { same: true, why: null };
+  const why =
+    there.length === bytes.length
+      ? 'it is the right length but not the same bytes'
+      : `it is ${grouped(there.length)} bytes on disk and ${grouped(bytes.length)} were written`;
+  return { same: false, why };
+}
+
+// ---- Saving -------------------------------------------------------------------------------------------------------------------
+
+export type CopyResult = {
+  /** The file holds the new bytes. */
+  readonly saved: boolean;
+  readonly refused: DiskRefusal | null;
+  /** What to tell the person of a save; null when there was none. */
+  readonly says: string | null;
+};
+
+export type TextResult = CopyResult & {
+  /** What is on the disk now, as far as this save knows. */
+  readonly fingerprint: Fingerprint;
+};
+
+export type DiskResult = TextResult & {
+  /** The workbook, not locked, whenever the save did not happen and the work exists only in this process. */
+  readonly bytes: Uint8Array | null;
+  readonly offerCopy: boolean;
+};
+
+export type SaveRequest = {
+  /** Where the workbook was opened from. */
+  readonly filePath: string;
+  /** What was opened; of a locked workbook the package inside the lock. */
+  readonly original: Uint8Array;
+  readonly rail: Pick<Rail, 'parts' | 'list' | 'state'>;
+  /** What is believed to be on the disk. */
+  readonly fingerprint: Fingerprint;
+  /** Locks the built bytes again with the workbook's password; nothing when it cannot. Null for no password. */
+  readonly seal: ((bytes: Uint8Array) => Uint8Array | null | undefined) | null;
+};
+
+const isBytes = (value: unknown): boolean => value instanceof Uint8Array;
+const isText = (value: unknown): boolean => typeof value === 'string' && value !== '';
+
+function demand(holds: boolean, what: string): void {
+  if (!holds) throw new Error(`disk: ${what}`);
+}
+
+const NAMES_A_FILE = 'a save must say which file it is saving';
+const KNOWS_THE_DISK = 'a save must be told what is believed to be on the disk';
+
+/** The file as it is now, or why nothing may be written over it. */
+type Asked =
+  { readonly there: Uint8Array; readonly refused: null } | { readonly there: null; readonly refused: DiskRefusal };
+
+function askDisk(filePath: string, fingerprint: Fingerprint): Asked {
+  let there: Uint8Array;
+  try {
+    there = fs.readFileSync(filePath);
+  } catch (error) {
+    return { there: null, refused: causeOf(error, 'file') };
+  }
+  if (fingerprintOf(there) !== fingerprint) return { there: null, refused: refusalOf('changedOnDisk') };
+  const { canWrite, reason, says } = writability(filePath);
+  return canWrite ? { there, refused: null } : { there: null, refused: { reason: reason!, says: says! } };
+}
+
+type Put =
+  | { readonly refused: null; readonly leftovers: readonly string[]; readonly fingerprint: Fingerprint }
+  | { readonly refused: DiskRefusal; readonly fingerprint: Fingerprint };
+
+/** Writes over a file that was just read, reads it back, and puts the old bytes back when they differ. */
+function put(filePath: string, there: Uint8Array, bytes: Uint8Array, fingerprint: Fingerprint): Put {
+  if (!roomFor(dirname(placeOf(filePath)), bytes.length).enough) return { refused: refusalOf('noSpace'), fingerprint };
+  const leftovers = leftoversBeside(filePath);
+  const { written, refused } = writeAtomically(filePath, bytes);
+  if (!written) return { refused, fingerprint };
+  const back = readBackMatches(filePath, bytes);
+  if (back.same) return { refused: null, leftovers, fingerprint: fingerprintOf(bytes) };
+  const restored = writeAtomically(filePath, there).written;
+  return {
+    refused: { reason: 'readBack', says: readBackSentence(back.why ?? '', restored) },
+    fingerprint: restored ? fingerprint : fingerprintOf(bytes),
+  };
+}
+
+export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: SaveRequest): DiskResult {
+  demand(isText(filePath), NAMES_A_FILE);
+  demand(isBytes(original), 'a save needs the bytes the workbook was opened from');
+  demand(isText(fingerprint), KNOWS_THE_DISK);
+  const refuse = (refused: DiskRefusal, bytes: Uint8Array | null = null, now = fingerprint): DiskResult => ({
+    saved: false,
+    refused,
+    bytes,
+    offerCopy: bytes !== null,
+    fingerprint: now,
+    says: null,
+  });
+
+  let changed: PartsMap;
+  try {
+    changed = rail.parts();
+  } catch {
+    return refuse(refusalOf('unwritable'));
+  }
+  const asked = askDisk(filePath, fingerprint);
+  const work = builtAndChecked(original, rail, changed);
+  // The work may exist only here: what was built and passed the check can still be saved somewhere else.
+  if (asked.refused !== null) return refuse(asked.refused, work?.problems.length === 0 ? work.bytes : null);
+  if (work === null) return refuse(refusalOf('unwritable'));
+  const { bytes, problems } = work;
+  if (problems.length > 0) return refuse({ reason: 'check', says: checkSentence(problems) }, bytes);
+  if (seal === null && same(bytes, asked.there)) return refuse(refusalOf('nothingToSave'));
+
+  const sealed = seal === null ? bytes : quietly(() => seal(bytes));
+  if (!sealed) return refuse(refusalOf('unwritable'), bytes);
+  const done = put(filePath, asked.there, sealed, fingerprint);
+  if (done.refused !== null) return refuse(done.refused, bytes, done.fingerprint);
+
+  const name = basename(filePath);
+  const changes = rail.list().filter(entry => entry.group === undefined).length;
+  const says =
+    changes === 0
+      ? `Saved ${name} back exactly as it was opened.`
+      : `Saved ${changes} change${changes === 1 ? '' : 's'} to ${name}. Everything else in the file is exactly as it was.`;
+  return {
+    saved: true,
+    refused: null,
+    bytes: null,
+    offerCopy: false,
+    fingerprint: done.fingerprint,
+    says: [says, ...leftoverNotes(done.leftovers, 'this workbook')].join(' '),
+  };
+}
+
+/** The new file with what the check finds wrong with it; null when it cannot be built or the check cannot end. */
+function builtAndChecked(
+  original: Uint8Array,
+  rail: SaveRequest['rail'],
+  changed: PartsMap,
+): { readonly bytes: Uint8Array; readonly problems: readonly string[] } | null {
+  return quietly(() => {
+    const bytes = buildFile(original, changed, rail.state.book.pkg);
+    return { bytes, problems: verify(original, bytes, rail, changed).problems };
+  });
+}
+
+/** A text file over itself. Its bytes are made and checked by the caller. */
+export function saveText({
+  filePath,
+  bytes,
+  fingerprint,
+}: {
+  readonly filePath: string;
+  readonly bytes: Uint8Array;
+  readonly fingerprint: Fingerprint;
+}): TextResult {
+  demand(isText(filePath), NAMES_A_FILE);
+  demand(isBytes(bytes), 'a text save needs the bytes to write');
+  demand(isText(fingerprint), KNOWS_THE_DISK);
+  const refuse = (refused: DiskRefusal, now = fingerprint): TextResult => ({
+    saved: false,
+    refused,
+    fingerprint: now,
+    says: null,
+  });
+  const asked = askDisk(filePath, fingerprint);
+  if (asked.refused !== null) return refuse(asked.refused);
+  if (same(bytes, asked.there)) return refuse(refusalOf('nothingToSave'));
+  const done = put(filePath, asked.there, bytes, fingerprint);
+  if (done.refused !== null) {
+    const { reason, says } = done.refused;
+    return refuse(
+      { reason, says: reason === 'readBack' ? says.replaceAll('workbook', 'file') : says },
+      done.fingerprint,
+    );
+  }
+  const says = [`Saved ${basename(filePath)}.`, ...leftoverNotes(done.leftovers, 'it')].join(' ');
+  return { saved: true, refused: null, fingerprint: done.fingerprint, says };
+}
+
+/** A separate file. The picker has asked about replacing one that is there. */
+export function saveCopy({ bytes, into }: { readonly bytes: Uint8Array; readonly into: string }): CopyResult {
+  demand(isBytes(bytes), 'a copy needs the bytes to write');
+  demand(isText(into), 'a copy needs a place to go');
+  const refuse = (refused: DiskRefusal): CopyResult => ({ saved: false, refused, says: null });
+  const { written, refused } = writeAtomically(into, bytes);
+  if (!written) return refuse(refused);
+  const back = readBackMatches(into, bytes);
+  if (!back.same) {
+    const says = `The copy was written, but reading it back did not give the file that was written — ${back.why}. Do not trust that copy.`;
+    return refuse({ reason: 'readBack', says });
+  }
+  const says = `Your work is in ${basename(into)}, where you asked for it. The workbook you opened has not been changed.`;
+  return { saved: true, refused: null, says };
+}

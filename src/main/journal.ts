@@ -1,0 +1,312 @@
+/**
+ * What was done to a workbook, written down as it is done, so that a crash, a power cut or a killed process does not
+ * take it.
+ *
+ * Each open workbook has a journal: a copy of what was opened, and one line for every call that changed it. A line is
+ * appended before the call's answer is given and never touched again, so a stop tears at most the last one. After a run
+ * that stopped without ending, the journals it left are offered back; what a quit that was asked about left is not.
+ */
+import { randomBytes } from 'node:crypto';
+import fs from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import type { SystemSettings, Today } from '../xlsx/numbers/types.ts';
+import { type Fingerprint, flushFolder, writeAll } from './disk.ts';
+
+/** The folder of journals inside the data folder, and the file that is there while a run goes on. */
+export const FOLDER = 'unsaved';
+export const RUNNING = 'running.json';
+
+const LINE_VERSION = 1;
+
+/** 24 small hexadecimal digits. No other name ever reaches the disk. */
+export type JournalId = string;
+
+const isId = (id: unknown): id is JournalId => typeof id === 'string' && /^[0-9a-f]{24}$/.test(id);
+
+export type JournalHeader = {
+  /** The file as opened: an absolute path, and its name as shown. */
+  readonly path: string;
+  readonly label: string;
+  /** The text kind that the file on the disk is; null for a workbook. */
+  readonly textKind: string | null;
+  readonly disk: Fingerprint;
+  /** What a date typed without a year is read against. */
+  readonly today: Today;
+  readonly dpr: number;
+  readonly system: SystemSettings | null;
+  /** The program's version. */
+  readonly app: string;
+  /** Milliseconds since 1970. */
+  readonly at: number;
+};
+
+/** A call that changed the workbook and answered that it did. */
+export type CallLine = {
+  readonly call: string;
+  readonly args: readonly unknown[];
+  /** The places of arguments that were not given, which stand in `args` as null. */
+  readonly unset?: readonly number[];
+  /** The ids of the changes it put on the list. */
+  readonly made?: readonly number[];
+};
+
+/** A save of the workbook's own file; with a path after a Save as, which made it that file. */
+export type SavedLine = { readonly saved: Fingerprint; readonly path?: string; readonly textKind?: string | null };
+
+export type JournalLine = CallLine | SavedLine;
+
+export type Journal = {
+  readonly id: JournalId;
+  /** Appends a line now. False when the journal is off or the line could not be written; never throws. */
+  readonly write: (line: JournalLine) => boolean;
+  /** No more lines. What is written stays, and says that it stops there. */
+  readonly stop: () => void;
+  /** No more lines, and all its files removed. */
+  readonly clear: () => void;
+  /** Its files are there. */
+  readonly started: boolean;
+  readonly writing: boolean;
+};
+
+/** What a journal holds, read back. */
+export type ReadJournal = {
+  readonly id: JournalId;
+  readonly header: JournalHeader;
+  readonly lines: readonly JournalLine[];
+  /** What the changes replay onto; null when it was not asked for. */
+  readonly base: Uint8Array | null;
+  readonly stopped: boolean;
+};
+
+/** Work that waits to be put back. */
+export type WaitingJournal = Pick<ReadJournal, 'id' | 'header' | 'stopped'> & {
+  /** The file that the work belongs to now. */
+  readonly where: string;
+  /** How much of it was never saved. */
+  readonly steps: number;
+  /** When its last line was written. */
+  readonly at: number;
+};
+
+function attempt(act: () => void): boolean {
+  try {
+    act();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+// ---- The files of a journal -----------------------------------------------------------------------------------------------
+
+type Files = { readonly lines: string; readonly base: string; readonly waiting: string };
+
+const filesOf = (dir: string, id: JournalId): Files => {
+  const path = join(dir, FOLDER, id);
+  return { lines: `${path}.jsonl`, base: `${path}.base`, waiting: `${path}.waiting` };
+};
+
+const partOf = (file: string): string => `${file}.part`;
+
+/** Writes a whole file, flushed, under another name first: a crash leaves it whole or not there. */
+function putWhole(path: string, data: Uint8Array): void {
+  const file = fs.openSync(partOf(path), 'w', 0o600);
+  try {
+    writeAll(file, data);
+    fs.fsyncSync(file);
+  } finally {
+    fs.closeSync(file);
+  }
+  fs.renameSync(partOf(path), path);
+}
+
+const lineText = (line: object): string => `${JSON.stringify(line)}\n`;
+
+// ---- Writing ----------------------------------------------------------------------------------------------------------------
+
+/** Nothing reaches the disk before the first line, unless lines are carried over from work put back. */
+export function openJournal(
+  dir: string,
+  { header, base }: { readonly header: JournalHeader; readonly base: Uint8Array },
+  carried: readonly JournalLine[] = [],
+): Journal {
+  const id = randomBytes(12).toString('hex');
+  const files = filesOf(dir, id);
+  let started = false;
+  let off = false;
+
+  const start = (): void => {
+    fs.mkdirSync(join(dir, FOLDER), { recursive: true });
+    // The base first: lines without what they replay onto would be no work to offer.
+    putWhole(files.base, base);
+    const first = [{ v: LINE_VERSION, ...header }, ...carried].map(lineText).join('');
+    putWhole(files.lines, new TextEncoder().encode(first));
+    flushFolder(join(dir, FOLDER));
+    started = true;
+  };
+  if (carried.length > 0) off = !attempt(start);
+
+  return {
+    id,
+    write: line =>
+      !off &&
+      attempt(() => {
+        if (!started) start();
+        fs.appendFileSync(files.lines, lineText(line));
+      }),
+    stop: () => {
+      if (off) return;
+      off = true;
+      if (started) attempt(() => fs.appendFileSync(files.lines, lineText({ stopped: true })));
+    },
+    clear: () => {
+      off = true;
+      forget(dir, id);
+    },
+    get started() {
+      return started;
+    },
+    get writing() {
+      return !off;
+    },
+  };
+}
+
+/** Removes a journal's files; true when none is left. */
+export function forget(dir: string, id: string): boolean {
+  if (!isId(id)) return false;
+  const { lines, base, waiting } = filesOf(dir, id);
+  const gone = [lines, base, waiting, partOf(lines), partOf(base)].map(path =>
+    attempt(() => fs.rmSync(path, { force: true })),
+  );
+  return !gone.includes(false);
+}
+
+// ---- Reading ----------------------------------------------------------------------------------------------------------------
+
+/** A line as an object; null for a torn one and for anything else that is no record. */
+function recordIn(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === 'object' && value !== null && !Array.isArray(value)
+      ? (value as Record<string, unknown>)
+      : null;
+  } catch {
+    return null;
+  }
+}
+
+const isPath = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value);
+
+/** A journal that can be offered: its lines up to the first that does not read. Null when there is none. */
+export function readJournal(
+  dir: string,
+  id: string,
+  { withBase = true }: { readonly withBase?: boolean } = {},
+): ReadJournal | null {
+  if (!isId(id)) return null;
+  const files = filesOf(dir, id);
+  let text: string;
+  let base: Uint8Array | null = null;
+  try {
+    text = fs.readFileSync(files.lines, 'utf8');
+    if (withBase) base = new Uint8Array(fs.readFileSync(files.base));
+    else fs.accessSync(files.base);
+  } catch {
+    return null;
+  }
+  let header: JournalHeader | null = null;
+  const lines: JournalLine[] = [];
+  for (const line of text.split('\n')) {
+    if (line.trim() === '') continue;
+    const record = recordIn(line);
+    if (record === null) break;
+    if (header === null) {
+      if (record['v'] !== LINE_VERSION || !isPath(record['path'])) return null;
+      header = record as unknown as JournalHeader;
+    } else if (record['stopped']) return { id, header, lines, base, stopped: true };
+    else lines.push(record as unknown as JournalLine);
+  }
+  return header === null ? null : { id, header, lines, base, stopped: false };
+}
+
+function idsIn(dir: string): readonly JournalId[] {
+  let names: readonly string[];
+  try {
+    names = fs.readdirSync(join(dir, FOLDER));
+  } catch {
+    return [];
+  }
+  return [...new Set(names.map(name => name.split('.')[0] ?? ''))].filter(isId);
+}
+
+// ---- Runs -------------------------------------------------------------------------------------------------------------------
+
+/** Whether the run before this one stopped without ending. Asked once a run, since it leaves this run's own mark. */
+export function startedRunning(dir: string, now: number = Date.now()): boolean {
+  const mark = join(dir, RUNNING);
+  const stopped = fs.existsSync(mark);
+  attempt(() => {
+    fs.mkdirSync(dir, { recursive: true });
+    fs.writeFileSync(mark, JSON.stringify({ startedAt: now, pid: process.pid }));
+  });
+  return stopped;
+}
+
+/** The run ends after everything open was answered for. */
+export const stoppedCleanly = (dir: string): boolean => attempt(() => fs.rmSync(join(dir, RUNNING), { force: true }));
+
+/** At the start: marks what a stop left as waiting, and tidies away what was answered for or is not whole. */
+export function settle(dir: string, { stopped }: { readonly stopped: boolean }): void {
+  for (const id of idsIn(dir)) {
+    const { lines, base, waiting } = filesOf(dir, id);
+    const whole = fs.existsSync(lines) && fs.existsSync(base);
+    if (whole && fs.existsSync(waiting)) continue;
+    if (whole && stopped) attempt(() => fs.writeFileSync(waiting, ''));
+    else forget(dir, id);
+  }
+}
+
+// ---- Work that waits ----------------------------------------------------------------------------------------------------------
+
+/** Calls that change nothing by themselves. */
+const NO_STEP: ReadonlySet<string> = new Set(['copy', 'endCopy', 'viewPlace']);
+
+const isSaved = (line: JournalLine): line is SavedLine => 'saved' in line && typeof line.saved === 'string';
+
+/** How many steps were made after the last save. */
+export function stepsUnsaved(lines: readonly JournalLine[]): number {
+  let steps = 0;
+  for (const line of lines) {
+    if (isSaved(line)) steps = 0;
+    else if ('call' in line && typeof line.call === 'string' && !NO_STEP.has(line.call)) steps++;
+  }
+  return steps;
+}
+
+export const isWaiting = (dir: string, id: string): boolean => isId(id) && fs.existsSync(filesOf(dir, id).waiting);
+
+/** The work that waits to be put back, the newest first. What cannot be read, or was all saved, goes. */
+export function waiting(dir: string): readonly WaitingJournal[] {
+  const rows = idsIn(dir).flatMap((id): WaitingJournal[] => {
+    if (!isWaiting(dir, id)) return [];
+    const journal = readJournal(dir, id, { withBase: false });
+    const steps = journal === null ? 0 : stepsUnsaved(journal.lines);
+    if (journal === null || steps === 0) {
+      forget(dir, id);
+      return [];
+    }
+    const { header, lines, stopped } = journal;
+    const where = lines.findLast(line => isSaved(line) && isPath(line.path)) as SavedLine | undefined;
+    return [{ id, header, where: where?.path ?? header.path, steps, stopped, at: writtenAt(dir, id, header) }];
+  });
+  return rows.sort((a, b) => b.at - a.at);
+}
+
+function writtenAt(dir: string, id: JournalId, { at }: JournalHeader): number {
+  try {
+    return fs.statSync(filesOf(dir, id).lines).mtimeMs;
+  } catch {
+    return typeof at === 'number' ? at : 0;
+  }
+}

@@ -1,0 +1,154 @@
+/**
+ * Parts of the workbook as a whole that single changes reach, read back: the calculation chain without the formulas
+ * taken away, the feature bags made for the first tick box, the document's details, and when formulas are worked out.
+ */
+import { modeOf, WORDS, withMode, withoutMode } from '../calc/calcmode.ts';
+import { removedFormulas } from '../rail/recalc.ts';
+import { standing } from '../rail/state.ts';
+import { FIELDS, readDetails, withDetails } from '../read/details.ts';
+import { localName } from '../read/tags.ts';
+import type { DetailKey } from '../read/types.ts';
+import { readRels } from '../read/workbook.ts';
+import { BAG_PART, BAG_REL, FIRST_BAGS } from '../write/ticks.ts';
+import { mentions } from './claims.ts';
+import { APP, type ChainEntry, CORE, chainEntries, cutOut, without } from './text.ts';
+import type { BookCheck, ReadBack, Side } from './types.ts';
+
+// ---- The calculation chain ------------------------------------------------------------------------------------------------
+
+export type Chain = { readonly part: string; readonly type: string };
+
+/** The calculation chain that the workbook names. */
+export function chainOf(side: Side): Chain | null {
+  for (const { type, target, external } of readRels(side.book.pkg, side.book.workbookPart).values()) {
+    if (type.endsWith('/calcChain') && !external) return { part: target, type };
+  }
+  return null;
+}
+
+const placeOf = ({ sheet, ref }: Pick<ChainEntry, 'sheet' | 'ref'>): string => `${sheet}!${ref}`;
+
+/** What an entry says besides its sheet and its level, which an entry taken away hands on to the next. */
+const entryText = (entry: ChainEntry): string =>
+  `${placeOf(entry)} ${entry.text.replace(/\s(?:i|l)\s*=\s*(?:"[^"]*"|'[^']*')/g, '')}`;
+
+/** The entries that must remain; null when no formula was taken away from a workbook with a chain. */
+function chainLeft({ rail, opened, before }: BookCheck): { readonly chain: Chain; readonly left: ChainEntry[] } | null {
+  const removed = removedFormulas(rail);
+  const chain = removed.length === 0 ? null : chainOf(opened);
+  if (chain === null || !before.has(chain.part)) return null;
+  const gone = new Set(
+    removed.map(({ sheet, ref }) => placeOf({ sheet: opened.book.sheets[Number(sheet)]?.sheetId ?? null, ref })),
+  );
+  return { chain, left: chainEntries(before.text(chain.part)).filter(entry => !gone.has(placeOf(entry))) };
+}
+
+export const chainReadBack: ReadBack = {
+  kinds: [],
+  claims: check => {
+    const found = chainLeft(check);
+    if (found === null) return null;
+    const { part, type } = found.chain;
+    if (found.left.length > 0) return { changes: [part] };
+    return { words: 'naming the calculation chain', goes: [part], relations: [type], declares: [part] };
+  },
+  parts: check => {
+    const found = chainLeft(check);
+    if (found === null || found.left.length === 0 || check.structural) return [];
+    const { part } = found.chain;
+    const [was, now] = [check.before.text(part), check.after.text(part)];
+    const got = chainEntries(now);
+    const around = (text: string): string =>
+      cutOut(
+        text,
+        chainEntries(text).map(({ start, end }) => [start, end]),
+      );
+    const same =
+      got.length === found.left.length &&
+      got.every((entry, at) => entryText(entry) === entryText(found.left[at]!)) &&
+      around(was) === around(now);
+    return same ? [] : ['the calculation chain is not the one opened, less the formulas taken away'];
+  },
+};
+
+// ---- Tick boxes -------------------------------------------------------------------------------------------------------------
+
+function bagsMade({ rail, opened, changed }: BookCheck): boolean {
+  if (!changed.get(BAG_PART) || opened.has(BAG_PART)) return false;
+  const { cells, cols, rows } = rail.ask.styled(rail);
+  const looks = [...cells.values(), ...[...cols.values(), ...rows.values()].flat()];
+  return looks.some(look => look.need.tick === true);
+}
+
+export const ticksReadBack: ReadBack = {
+  kinds: [],
+  claims: check =>
+    bagsMade(check)
+      ? { words: "naming the tick boxes' bags", makes: [BAG_PART], relations: [BAG_REL], declares: [BAG_PART] }
+      : null,
+  parts: check => {
+    if (!bagsMade(check)) return [];
+    const problems: string[] = [];
+    const { named, declared } = mentions(check.after, BAG_PART, BAG_REL);
+    if (check.after.text(BAG_PART) !== FIRST_BAGS) {
+      problems.push("the tick boxes' feature bags are not the ones Excel writes");
+    }
+    if (named !== 1) problems.push("the workbook does not name the tick boxes' bags");
+    if (declared !== 1) problems.push("the tick boxes' bags are there, and not declared");
+    return problems;
+  },
+};
+
+// ---- Details ------------------------------------------------------------------------------------------------------------------
+
+const detailsOn = ({ rail }: BookCheck, part: string): ReadonlyMap<DetailKey, string> =>
+  new Map(
+    standing(rail, 'details').flatMap(({ field, value }) => (FIELDS[field].part === part ? [[field, value]] : [])),
+  );
+
+export const detailsReadBack: ReadBack = {
+  kinds: ['details'],
+  claims: check => {
+    const strips = new Map<string, (text: string) => string>();
+    for (const part of [CORE, APP]) {
+      const locals = [...detailsOn(check, part).keys()].map(field => localName(FIELDS[field].element));
+      if (locals.length > 0) strips.set(part, text => locals.reduce((left, local) => without(left, local), text));
+    }
+    return strips.size === 0 ? null : { words: 'its details', strips };
+  },
+  document: check => {
+    const read = readDetails(check.after.text(CORE), check.after.text(APP));
+    return ([CORE, APP] as const).flatMap(part => {
+      const wanted = detailsOn(check, part);
+      if (wanted.size === 0) return [];
+      const alone = check.claims.strips.get(part)?.length === 1 && !(part === APP && check.structural);
+      const same = alone
+        ? check.after.has(part) && withDetails(check.before.text(part), part, wanted) === check.after.text(part)
+        : [...wanted].every(([field, value]) => read[field] === value);
+      return same ? [] : [`${part}: the details are not the ones set`];
+    });
+  },
+};
+
+// ---- When formulas are worked out ----------------------------------------------------------------------------------------------
+
+export const calcModeReadBack: ReadBack = {
+  kinds: ['calcmode'],
+  claims: ({ rail, opened }) =>
+    standing(rail, 'calcmode').length === 0
+      ? null
+      : { words: 'how it works things out', strips: new Map([[opened.book.workbookPart, withoutMode]]) },
+  book: ({ rail, before, after, claims, structural }) => {
+    const part = before.book.workbookPart;
+    const [was, now] = [before.text(part), after.text(part)];
+    const set = standing(rail, 'calcmode').at(-1);
+    const wanted = set?.value ?? modeOf(was);
+    const got = modeOf(now);
+    if (got !== wanted)
+      return [`the workbook part says it works things out ${WORDS[got]}, and it should be ${WORDS[wanted]}`];
+    const alone = set !== undefined && !structural && claims.strips.get(part)?.length === 1;
+    return alone && withMode(was, wanted) !== now
+      ? ['the workbook part changed in more than how it works things out']
+      : [];
+  },
+};

@@ -1,0 +1,607 @@
+/**
+ * The cells and rows of a written sheet read back: every one that differs must be one the standing changes account for,
+ * holding exactly what they say, and rows and cells stand in order.
+ *
+ * A row whose text is the same on both sides, and on which nothing stands, is equal without being read. That is nearly
+ * every row of a large sheet.
+ */
+import { parseFormula } from '../formula/references.ts';
+import type { FormulaScan } from '../formula/types.ts';
+import type { AnswerValue, CellValue } from '../rail/types.ts';
+import { ERROR_TYPE, keyOf } from '../read/rich.ts';
+import { cellsOf, scanSheet } from '../read/sheet.ts';
+import { textIn } from '../read/strings.ts';
+import { findTag, isTrue, numberIn, readTag } from '../read/tags.ts';
+import type { Area, CellRecord, ColumnEntry, PackageRichState, RowEntry, ScannedSheet } from '../read/types.ts';
+import { bareName } from '../write/sheetnames.ts';
+import type { RenameMap } from '../write/types.ts';
+import { lineAt, lookProblem, plainLook } from './looks.ts';
+import { cellRef, foundAt, refOfArea } from './text.ts';
+import type { CellReading, FittedRow, LookRequest, Looks, SheetReading, SheetWants } from './types.ts';
+
+// ---- Reading ------------------------------------------------------------------------------------------------------------
+
+/** A sheet's cells and rows; `vmKey` gives the key of the rich value that a `vm` names. */
+export function cellMap(
+  text: string,
+  vmKey: (vm: string) => string = vm => vm,
+  rows: readonly RowEntry[] = scanSheet(text).rows,
+): SheetReading {
+  const cells = new Map<string, CellReading>();
+  const rowAttrs = new Map<number, string>();
+  for (const row of rows) {
+    rowAttrs.set(
+      row.r,
+      attributesOf(readTag(text, row.tag)?.attrs, name => name !== 'spans'),
+    );
+    for (const cell of cellsOf(text, row)) {
+      const ref = cellRef(row.r, cell.col);
+      const known = cells.get(ref);
+      cells.set(ref, known ? { ...known, twice: true } : readingOf(text, cell, vmKey));
+    }
+  }
+  return { cells, rows: rowAttrs, order: rows.map(row => row.r) };
+}
+
+function attributesOf(attrs: ReadonlyMap<string, string> | undefined, keep: (name: string) => boolean): string {
+  return JSON.stringify([...(attrs ?? [])].filter(([name]) => keep(name)));
+}
+
+function readingOf(text: string, cell: CellRecord, vmKey: (vm: string) => string): CellReading {
+  const vm = cell.attrs.get('vm');
+  const key = vm === undefined ? null : vmKey(vm);
+  const rest = [...cell.attrs].flatMap(([name, value]) =>
+    name === 's' || name === 't' ? [] : [[name, name === 'vm' ? key : value]],
+  );
+  return {
+    row: cell.row,
+    col: cell.col,
+    t: cell.t,
+    v: cell.v,
+    s: cell.s,
+    f: cell.f,
+    fRaw: formulaBytes(text, cell),
+    text: cell.t === 'inlineStr' && cell.is !== null ? textIn(text, ...cell.is) : null,
+    rest: JSON.stringify(rest),
+    vm: key,
+    twice: false,
+  };
+}
+
+/** A cell's f element exactly as written. */
+export function formulaBytes(text: string, cell: CellRecord): string | null {
+  const tag = cell.f === null ? null : findTag(text, 'f', cell.start + 1, cell.end);
+  return tag === null ? null : foundAt(text, tag).text;
+}
+
+/** What a `vm` of one side names: the rich value's key, or the number itself where no value is read. */
+export const vmKeys =
+  (rich: PackageRichState): ((vm: string) => string) =>
+  vm =>
+    keyOf(rich.byVm.get(Number(vm))) || `?${vm}`;
+
+// ---- Comparing ------------------------------------------------------------------------------------------------------------
+
+export const NO_RENAMES: RenameMap = new Map();
+
+/** A formula's text with each sheet prefix replaced by one mark. */
+export function outsidePrefixes(text: string, prefixes: FormulaScan['prefixes']): string {
+  let at = 0;
+  let rest = '';
+  for (const prefix of prefixes) {
+    rest += `${text.slice(at, prefix.at)}\0`;
+    at = prefix.at + prefix.used;
+  }
+  return rest + text.slice(at);
+}
+
+/** Whether a formula is another with nothing but renamed sheets' names changed, and none left under its old name. */
+export function renamedFormula(was: string, now: string, map: RenameMap): boolean {
+  if (map.size === 0) return was === now;
+  const before = parseFormula(was);
+  if (before.bad) {
+    const capitals = was.toUpperCase();
+    return was === now && ![...map.keys()].some(name => capitals.includes(name));
+  }
+  const after = was === now ? before : parseFormula(now);
+  if (after.bad || after.prefixes.length !== before.prefixes.length) return false;
+  if (outsidePrefixes(was, before.prefixes) !== outsidePrefixes(now, after.prefixes)) return false;
+  return before.prefixes.every((prefix, at) => {
+    const other = after.prefixes[at]!;
+    const text = was.slice(prefix.at, prefix.at + prefix.used);
+    const otherText = now.slice(other.at, other.at + other.used);
+    if (prefix.external || other.external || !prefix.sheet || !other.sheet) {
+      return prefix.external === other.external && !prefix.sheet === !other.sheet && text === otherText;
+    }
+    const names = [prefix.sheet.from, prefix.sheet.to] as const;
+    const others = [other.sheet.from, other.sheet.to] as const;
+    const renamed = names.map(name => (name === null ? undefined : map.get(name.toUpperCase())));
+    if (names.some((name, i) => others[i] !== (renamed[i] ?? name))) return false;
+    if (renamed.every(name => name === undefined)) return text === otherText;
+    return otherText.startsWith("'") || others.every(name => name === null || bareName(name));
+  });
+}
+
+const startTag = (f: string | null): string | null => (f === null ? null : f.slice(0, f.indexOf('>') + 1));
+
+export function sameFormula(was: CellReading, now: CellReading, map: RenameMap): boolean {
+  if (was.f === null || now.f === null) return was.f === now.f;
+  return startTag(was.fRaw) === startTag(now.fRaw) && renamedFormula(was.f, now.f, map);
+}
+
+type Maybe = CellReading | null | undefined;
+
+export const sameButFormat = (was: Maybe, now: Maybe, map: RenameMap = NO_RENAMES): boolean =>
+  Boolean(was && now) &&
+  !was!.twice &&
+  !now!.twice &&
+  was!.t === now!.t &&
+  was!.v === now!.v &&
+  was!.text === now!.text &&
+  was!.rest === now!.rest &&
+  sameFormula(was!, now!, map);
+
+export const sameCell = (was: Maybe, now: Maybe, map: RenameMap = NO_RENAMES): boolean =>
+  sameButFormat(was, now, map) && was!.s === now!.s;
+
+/** Whether a cell holds a value as a formula's stored answer. */
+export function resultOf(value: AnswerValue): (cell: CellReading) => boolean {
+  return cell => {
+    if (cell.twice) return false;
+    if (value.rich) return cell.t === 'e' && cell.v === '#VALUE!' && cell.vm === keyOf(value.rich);
+    if (cell.vm !== null) return false;
+    switch (value.kind) {
+      case 'n':
+        return cell.t === 'n' && isNumber(cell.v, value.v);
+      case 's':
+        return cell.t === 'str' && (cell.v ?? '') === value.v;
+      case 'b':
+        return cell.t === 'b' && cell.v === (value.v ? '1' : '0');
+      case 'e':
+        return cell.t === 'e' && cell.v === value.v && !ERROR_TYPE.has(value.v);
+      default:
+        return false;
+    }
+  };
+}
+
+const isNumber = (stored: string | null, value: number): boolean =>
+  stored !== null && stored.trim() !== '' && Number(stored) === value;
+
+/** Whether a cell holds what was typed. */
+export function expectedOf(value: CellValue): (cell: CellReading | null) => boolean {
+  return cell => {
+    if (cell?.twice) return false;
+    switch (value.kind) {
+      case 'n':
+        return cell?.t === 'n' && isNumber(cell.v, value.v);
+      case 's':
+        return cell?.t === 'inlineStr' && cell.text === value.v;
+      case 'b':
+        return cell?.t === 'b' && cell.v === (value.v ? '1' : '0');
+      case 'e':
+        return cell?.t === 'e' && cell.v === value.v;
+      default:
+        return cell === null || (cell.v === null && cell.text === null);
+    }
+  };
+}
+
+const attributeOf = (name: string): RegExp => new RegExp(`\\s${name}\\s*=\\s*(?:"[^"]*"|'[^']*')`);
+const BEFORE_BLOCK = /\s(?:dt2D|dtr|del1|del2|r1|r2|ca|si|bx)\s*=/;
+const BEFORE_CA = /\s(?:si|bx)\s*=/;
+
+function put(tag: string, markup: string, before: RegExp): string {
+  const at = before.exec(tag)?.index ?? tag.length - (tag.endsWith('/>') ? 2 : 1);
+  return tag.slice(0, at) + markup + tag.slice(at);
+}
+
+/** Whether a recalculated cell's formula is the file's own, but for the marks that its new answer may change. */
+export function recalcFormula(was: CellReading, now: CellReading, map: RenameMap, value: AnswerValue): boolean {
+  if (was.f === null || now.f === null) return was.f === now.f;
+  let tag = startTag(was.fRaw) ?? '';
+  if (value.block) {
+    tag = tag.replace(attributeOf('aca'), '').replace(attributeOf('ref'), '');
+    tag = put(tag, `${value.stopped ? ' aca="1"' : ''} ref="${value.block}"`, BEFORE_BLOCK);
+  }
+  if (value.ca === false) tag = tag.replace(attributeOf('ca'), '');
+  else if (value.ca === true && !attributeOf('ca').test(tag)) tag = put(tag, ' ca="1"', BEFORE_CA);
+  return startTag(now.fRaw) === tag && renamedFormula(was.f, now.f, map);
+}
+
+type Pair = readonly [name: string, value: string];
+
+const pairsIn = (rest: string): Pair[] => JSON.parse(rest) as Pair[];
+
+/** A cell's other attributes as they read once it holds a rich value, or none any more. */
+export function withVmRest(rest: string, key: string | null): string {
+  const pairs = pairsIn(rest).filter(([name]) => name !== 'vm');
+  if (key === null) return JSON.stringify(pairs);
+  const cm = pairs.findIndex(([name]) => name === 'cm');
+  const at = cm >= 0 ? cm : pairs.findIndex(([name]) => name === 'r');
+  return JSON.stringify(pairs.toSpliced(at + 1, 0, ['vm', key]));
+}
+
+/** The same without what a cell keeps for its value: its array record and its rich value. */
+export const sansHeld = (rest: string): string =>
+  JSON.stringify(pairsIn(rest).filter(([name]) => name !== 'cm' && name !== 'vm'));
+
+// ---- The pass ----------------------------------------------------------------------------------------------------------------
+
+export type CellsContext = {
+  /** The sheet's name now. */
+  readonly name: string;
+  readonly was: string;
+  readonly now: string;
+  readonly wasScan: ScannedSheet;
+  readonly nowScan: ScannedSheet;
+  readonly wants: SheetWants;
+  readonly map: RenameMap;
+  readonly rich: { readonly before: PackageRichState; readonly after: PackageRichState; readonly touched: boolean };
+  readonly looks: Looks;
+};
+
+export function cellProblems(context: CellsContext): string[] {
+  const { was, now, rich, nowScan } = context;
+  const rows = rowsToRead(context);
+  const before = cellMap(was, vmKeys(rich.before), rows.before);
+  const after = cellMap(now, vmKeys(rich.after), rows.after);
+  const pass = new CellPass(context, before, after);
+  return [...pass.cells(), ...rowProblems(context, before, after), ...orderProblems(context.name, nowScan.rows, after)];
+}
+
+/**
+ * The rows that have to be read: all but those whose text is the same on both sides and on which nothing stands. A `vm`
+ * counts for what it names, which may differ where its text does not; and a formula may have to name a renamed sheet.
+ */
+function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsContext): {
+  readonly before: readonly RowEntry[];
+  readonly after: readonly RowEntry[];
+} {
+  const all = { before: wasScan.rows, after: nowScan.rows };
+  if (map.size > 0 || !rising(wasScan.rows) || !rising(nowScan.rows)) return all;
+  const stands = rowsNamed(wants);
+  const before: RowEntry[] = [];
+  const after: RowEntry[] = [];
+  let at = 0;
+  for (const row of nowScan.rows) {
+    for (let old = wasScan.rows[at]; old !== undefined && old.r < row.r; old = wasScan.rows[++at]) before.push(old);
+    const old = wasScan.rows[at]?.r === row.r ? wasScan.rows[at++] : undefined;
+    const text = now.slice(row.tag, row.end);
+    if (
+      old !== undefined &&
+      !stands(row.r) &&
+      was.slice(old.tag, old.end) === text &&
+      !(rich.touched && text.includes(' vm='))
+    ) {
+      continue;
+    }
+    if (old !== undefined) before.push(old);
+    after.push(row);
+  }
+  before.push(...wasScan.rows.slice(at));
+  return { before, after };
+}
+
+const rising = (rows: readonly RowEntry[]): boolean => rows.every((row, at) => at === 0 || row.r > rows[at - 1]!.r);
+
+function rowsNamed(wants: SheetWants): (row: number) => boolean {
+  const named = new Set<number>([...wants.rows.keys(), ...wants.fitted.keys()]);
+  for (const map of [wants.values, wants.looks, wants.emptied, wants.recalculated]) {
+    for (const { row } of map.values()) named.add(row);
+  }
+  for (const map of [wants.spilled, wants.whatIf])
+    for (const ref of map.keys()) named.add(Number(/\d+$/.exec(ref)?.[0]));
+  const runs = wants.rowLooks.map(({ first, last }) => ({ top: first, bottom: last }));
+  const blocks = [...wants.joined, ...wants.separated, ...runs];
+  return row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom);
+}
+
+const inside = ({ row, col }: { readonly row: number; readonly col: number }, areas: readonly Area[]): boolean =>
+  areas.some(({ top, left, bottom, right }) => top <= row && row <= bottom && left <= col && col <= right);
+
+/** The cell is there and holds nothing. */
+const isEmpty = (cell: CellReading): boolean =>
+  !cell.twice && cell.v === null && cell.f === null && cell.text === null && cell.t === 'n';
+
+/** It says nothing of itself but where it stands. */
+const isBare = (cell: CellReading, ref: string): boolean => cell.rest === JSON.stringify([['r', ref]]);
+
+class CellPass {
+  readonly #context: CellsContext;
+  readonly #before: SheetReading;
+  readonly #after: SheetReading;
+  readonly #columns: readonly ColumnEntry[];
+  #rowStyles: ReadonlyMap<number, number> | null = null;
+
+  constructor(context: CellsContext, before: SheetReading, after: SheetReading) {
+    this.#context = context;
+    this.#before = before;
+    this.#after = after;
+    this.#columns = context.nowScan.cols;
+  }
+
+  cells(): string[] {
+    const { name, wants } = this.#context;
+    const problems: string[] = [];
+    const add = (ref: string, phrases: readonly (string | null)[]): void => {
+      for (const phrase of phrases) if (phrase !== null) problems.push(`${name}!${ref}${phrase}`);
+    };
+    for (const [ref, cell] of this.#after.cells) if (cell.twice) add(ref, [' is written twice']);
+    for (const [ref, old] of this.#before.cells) add(ref, this.#cell(ref, old, this.#after.cells.get(ref) ?? null));
+    for (const [ref, got] of this.#after.cells) if (!this.#before.cells.has(ref)) add(ref, this.#cell(ref, null, got));
+    for (const [ref, { value }] of wants.values) {
+      if (value.kind !== 'blank' && !this.#after.cells.has(ref)) add(ref, [' is missing']);
+    }
+    return problems;
+  }
+
+  /** The phrases for one cell, each to follow its reference. */
+  #cell(ref: string, old: CellReading | null, got: CellReading | null): (string | null)[] {
+    const { wants, map } = this.#context;
+    const look = wants.looks.get(ref) ?? null;
+    const formatted = look?.changes === true;
+    const place = (got ?? old)!;
+    const shown = (): number => this.#placeStyle(place.row, place.col);
+    /** The first phrase that holds, else the look. */
+    const first = (tests: readonly (string | false)[], then: () => string | null): (string | null)[] => [
+      tests.find(test => test !== false) || then(),
+    ];
+    const lookFrom = (s: number): string | null => {
+      if (formatted) return this.#look(look as LookRequest, got);
+      return got !== null && got.s !== s ? ' has a different cell format from the one it had' : null;
+    };
+    const placeLook = (request: LookRequest): boolean => this.#look(request, { s: shown() }) === null;
+    /** How an empty place has to look that had a cell, or was given a look. */
+    const askedOf = (): LookRequest => (formatted ? (look as LookRequest) : plainLook(old?.s ?? 0));
+
+    const spilled = wants.spilled.get(ref);
+    if (spilled !== undefined) {
+      return first(
+        [
+          (got === null || got.f !== null) && ' is not the answer spilled into it',
+          got !== null && !resultOf({ ...spilled, rich: null })(got) && ' does not hold the answer spilled into it',
+          old !== null && got !== null && sansHeld(old.rest) !== got.rest && ' changed in more than being spilled into',
+        ],
+        () => lookFrom(old?.s ?? shown()),
+      );
+    }
+
+    const table = wants.whatIf.get(ref);
+    if (table !== undefined) {
+      return first(
+        [
+          (got === null || (table.f === null ? got.f !== null : got.fRaw !== table.f)) &&
+            ' is not the what-if table made here',
+          got !== null &&
+            (table.result === null || !resultOf(table.result)(got)) &&
+            " does not hold the what-if table's answer",
+          old !== null &&
+            got !== null &&
+            sansHeld(old.rest) !== sansHeld(got.rest) &&
+            ' changed in more than being made part of a what-if table',
+        ],
+        () => lookFrom(old?.s ?? shown()),
+      );
+    }
+
+    const recalculated = wants.recalculated.get(ref);
+    if (recalculated !== undefined) {
+      const { value } = recalculated;
+      const kept =
+        old !== null &&
+        got !== null &&
+        (recalculated.table && old.f === null ? got.f === null : old.f !== null && recalcFormula(old, got, map, value));
+      const key = value.rich ? keyOf(value.rich) : null;
+      return first(
+        [
+          (!kept || got?.rest !== withVmRest(old?.rest ?? '[]', key)) && "'s formula changed, not just its result",
+          got !== null && !resultOf(value)(got) && ' does not hold the recalculated result',
+        ],
+        () => (old !== null && got !== null ? lookFrom(old.s) : null),
+      );
+    }
+
+    const value = wants.values.get(ref)?.value;
+    if (wants.emptied.has(ref) && (value === undefined || value.kind === 'blank')) {
+      return first(
+        [
+          got !== null && !isEmpty(got) && ' was emptied and still holds something',
+          got === null && !placeLook(askedOf()) && ' was emptied and lost its format',
+          old !== null &&
+            got !== null &&
+            (sansHeld(got.rest) !== sansHeld(old.rest) || sansHeld(got.rest) !== got.rest) &&
+            ' changed in more than being emptied',
+        ],
+        () => (got === null ? null : lookFrom(old?.s ?? 0)),
+      );
+    }
+
+    const start = look === null ? (old?.s ?? 0) : ((look.exists ? look.originalS : look.base) ?? 0);
+    if (value?.kind === 'f') {
+      const answer = wants.answers.get(ref);
+      const block = value.block ? refOfArea(value.block) : null;
+      const tag = got?.fRaw ? readTag(got.fRaw, 0) : null;
+      const older = tag?.attrs.get('t') === 'array' && tag.attrs.get('ref') === block && !/"cm"/.test(got?.rest ?? '');
+      const held = [
+        (got === null || got.f === null || !renamedFormula(value.text, got.f, map)) &&
+          ' does not hold the formula typed',
+        got !== null && (answer === undefined || !resultOf(answer)(got)) && " does not hold its formula's answer",
+        block !== null && !older && ` is not the array formula typed over ${block}`,
+      ];
+      return [held.find(test => test !== false) || null, got === null ? null : lookFrom(start)];
+    }
+    if (value !== undefined) {
+      if (value.kind === 'blank' && got === null) {
+        return [
+          old !== null && !placeLook(formatted ? (look as LookRequest) : plainLook(old.s))
+            ? ' was emptied and lost its format'
+            : null,
+        ];
+      }
+      return [
+        expectedOf(value)(got) ? null : ' does not hold what was typed',
+        got !== null && got.f !== null ? ' has a formula in it' : null,
+        lookFrom(start),
+      ];
+    }
+
+    if (old === null && got !== null && !formatted && inside(got, wants.joined)) {
+      const held = !isEmpty(got) || !isBare(got, ref);
+      if (held) return [' was written for a join and holds something'];
+      return [this.#look(plainLook(shown()), got) === null ? null : ' was written for a join in another format'];
+    }
+    if (old !== null && got === null && isEmpty(old) && inside(old, wants.separated)) {
+      return [placeLook(askedOf()) ? null : ' lost its format when its area was separated'];
+    }
+
+    if (formatted) {
+      const same = old === null ? got !== null && isEmpty(got) && isBare(got, ref) : sameButFormat(old, got, map);
+      return [same ? this.#look(look as LookRequest, got) : ' changed in more than how it looks'];
+    }
+    if (sameCell(old, got, map)) return [null];
+    return [
+      map.size > 0 && old?.f != null && sameCell(old, got)
+        ? ' still names a renamed sheet by its old name'
+        : ' changed although nothing changed it',
+    ];
+  }
+
+  #look(request: LookRequest, got: { readonly s: number } | null): string | null {
+    const problem = lookProblem(request, got, this.#context.looks);
+    return problem === null ? null : ` ${problem}`;
+  }
+
+  /** The format that Excel shows a place without a cell in: its row's, else its column's. */
+  #placeStyle(row: number, col: number): number {
+    this.#rowStyles ??= new Map(
+      this.#context.nowScan.rows.toReversed().flatMap(({ r, style }) => (style === null ? [] : [[r, style] as const])),
+    );
+    return this.#rowStyles.get(row) ?? this.#columns.find(({ min, max }) => min <= col && col <= max)?.style ?? 0;
+  }
+}
+
+// ---- Rows --------------------------------------------------------------------------------------------------------------------
+
+type Attrs = ReadonlyMap<string, string>;
+
+const ROW_OWN = ['s', 'customFormat', 'ht', 'customHeight', 'hidden', 'outlineLevel', 'collapsed'];
+const FIT_OWN = [...ROW_OWN, 'thickTop', 'thickBot'];
+
+const isDescent = (name: string): boolean => /(?:^|:)dyDescent$/.test(name);
+
+/** What a row says besides what may change of it; the number alone counts as nothing. */
+function restOf(attrs: Attrs | null, row: number, except: readonly string[], fitted: boolean): string {
+  const pairs = [...(attrs ?? [['r', String(row)] as const])];
+  return JSON.stringify(pairs.filter(([name]) => !except.includes(name) && !(fitted && isDescent(name))));
+}
+
+function rowProblems(
+  { name, wasScan, wants, looks }: CellsContext,
+  before: SheetReading,
+  after: SheetReading,
+): string[] {
+  const problems: string[] = [];
+  const attrsOf = (text: string | undefined): Attrs | null =>
+    text === undefined ? null : new Map(JSON.parse(text) as [string, string][]);
+  for (const [row, text] of after.rows) {
+    const old = before.rows.get(row);
+    const state = wants.rows.get(row);
+    const fitted = wants.fitted.get(row);
+    const look = lineAt(wants.rowLooks, row);
+    const now = attrsOf(text)!;
+    const was = attrsOf(old);
+    const say = (phrase: string): void => void problems.push(`${name}: row ${row} ${phrase}`);
+    const format = (): void => {
+      const problem = look && lookProblem(look, { s: numberIn(now.get('s')) ?? 0 }, looks);
+      if (problem) say(problem);
+    };
+    if (state || fitted) {
+      if (state) for (const phrase of sizeProblems(state, now)) say(phrase);
+      else if (['customHeight', 'hidden', 'outlineLevel', 'collapsed'].some(one => now.get(one) !== was?.get(one))) {
+        say('changed in more than its height');
+      }
+      const custom = state ? state.custom : isTrue(was?.get('customHeight') ?? null);
+      if (fitted)
+        for (const phrase of fitProblems(fitted, custom, now, was, wasScan.format.defaultRowHeight)) say(phrase);
+      else if (state && !state.custom && !state.fit && now.get('ht') !== was?.get('ht')) {
+        say('changed its height, and nothing sized it');
+      }
+      if (look) format();
+      else if (now.get('s') !== was?.get('s') || now.get('customFormat') !== was?.get('customFormat')) {
+        say('changed its format, and nothing formatted it');
+      }
+      const own = fitted ? FIT_OWN : ROW_OWN;
+      if (restOf(now, row, own, fitted !== undefined) !== restOf(was, row, own, fitted !== undefined)) {
+        say('changed in more than its height, its format, its group and whether it shows');
+      }
+    } else if (look) {
+      if (isTrue(now.get('customFormat') ?? null)) format();
+      else say('was given a format and does not say it has one');
+      const own = ['s', 'customFormat'];
+      if (restOf(now, row, own, false) !== restOf(was, row, own, false)) say('changed in more than its format');
+    } else if (text !== (old ?? JSON.stringify([['r', String(row)]]))) say('changed');
+  }
+  for (const row of wants.rowLooks.flatMap(({ first, last }) => (first === last ? [first] : [first, last]))) {
+    if (!after.rows.has(row)) problems.push(`${name}: row ${row} was given a format and does not say it has one`);
+  }
+  for (const [row, text] of before.rows) {
+    if (after.rows.has(row)) continue;
+    const own = [...(attrsOf(text) ?? [])].some(([attribute]) => attribute !== 'r' && !isDescent(attribute));
+    if (own) problems.push(`${name}: row ${row} went`);
+  }
+  return problems;
+}
+
+function* sizeProblems(state: NonNullable<ReturnType<SheetWants['rows']['get']>>, now: Attrs): Generator<string> {
+  const says = (name: string): boolean => isTrue(now.get(name) ?? null);
+  const custom = state.custom
+    ? says('customHeight') && numberIn(now.get('ht')) === state.height
+    : !now.has('customHeight');
+  if (!custom) yield 'is not the height it was given';
+  if (says('hidden') !== state.hidden) yield `is not ${state.hidden ? 'hidden' : 'shown'} as it should be`;
+  const level = numberIn(now.get('outlineLevel')) ?? 0;
+  if (level !== state.level) yield `is at group level ${level}, and should be at ${state.level}`;
+  if (says('collapsed') !== state.collapsed) {
+    yield `${state.collapsed ? 'does not say' : 'says'} the group it sums up is closed`;
+  }
+}
+
+function* fitProblems(
+  { fit, dyText }: FittedRow,
+  custom: boolean,
+  now: Attrs,
+  was: Attrs | null,
+  defaultHeight: number,
+): Generator<string> {
+  if (fit === null) {
+    if (['ht', 'thickTop', 'thickBot'].some(name => now.get(name) !== was?.get(name))) {
+      yield "changed in more than its text's descent";
+    }
+  } else {
+    const height = fit.ht === defaultHeight ? null : fit.ht;
+    if (!custom && numberIn(now.get('ht')) !== height) yield 'is not the height its fonts and lines make it';
+    if (isTrue(now.get('thickTop') ?? null) !== fit.top || isTrue(now.get('thickBot') ?? null) !== fit.bottom) {
+      yield 'does not say the heavy lines along it';
+    }
+  }
+  const descent = [...now].find(([name]) => isDescent(name))?.[1];
+  if (descent !== undefined && dyText !== null && descent !== dyText) yield "does not say its text's descent";
+}
+
+/** The two things Excel repairs a sheet for: rows, and cells in a row, that do not rise. */
+function orderProblems(name: string, rows: readonly RowEntry[], after: SheetReading): string[] {
+  const problems: string[] = [];
+  const late = rows.findIndex((row, at) => at > 0 && row.r <= rows[at - 1]!.r);
+  if (late > 0) problems.push(`${name}: row ${rows[late]!.r} comes after row ${rows[late - 1]!.r}`);
+  let last: CellReading | null = null;
+  for (const cell of after.cells.values()) {
+    if (cell.twice) continue;
+    if (last?.row === cell.row && cell.col <= last.col) {
+      problems.push(`${name}: ${cellRef(cell.row, cell.col)} comes after ${cellRef(last.row, last.col)}`);
+      break;
+    }
+    last = cell;
+  }
+  return problems;
+}

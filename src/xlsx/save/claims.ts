@@ -1,0 +1,110 @@
+/**
+ * What all features together claim to have changed, and the parts that several of them write.
+ *
+ * Such a part is compared once: every feature's own entries and marks are taken out of both sides, and what is left must
+ * be as it was. Each feature then answers for its own alone.
+ */
+import { attr, findTags } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
+import { entryName, relsFor } from '../read/workbook.ts';
+import { cutOut, endOf, TYPES } from './text.ts';
+import type { AllClaims, BookCheck, Claims, Side } from './types.ts';
+
+export function allClaims(workbookPart: string, claims: readonly Claims[]): AllClaims {
+  const gather = (of: (claim: Claims) => Iterable<string> | undefined): Set<string> =>
+    new Set(claims.flatMap(claim => [...(of(claim) ?? [])]));
+  const strips = new Map<string, ((text: string) => string)[]>();
+  const words = new Map<string, string[]>();
+  const add = <T>(map: Map<string, T[]>, key: string, value: T | undefined): void => {
+    if (value !== undefined) map.set(key, [...(map.get(key) ?? []), value]);
+  };
+  const changes = gather(claim => claim.changes);
+  for (const claim of claims) {
+    const shares = new Set(claim.strips?.keys());
+    if (some(claim.relations)) shares.add(relsFor(workbookPart));
+    if (some(claim.declares) || some(claim.extensions)) shares.add(TYPES);
+    for (const part of shares) {
+      changes.add(part);
+      add(words, part, claim.words);
+    }
+    for (const [part, strip] of claim.strips ?? []) add(strips, part, strip);
+  }
+  return {
+    goes: gather(claim => claim.goes),
+    changes,
+    makes: gather(claim => claim.makes),
+    raw: gather(claim => claim.raw),
+    relations: gather(claim => claim.relations),
+    declares: gather(claim => claim.declares),
+    extensions: gather(claim => claim.extensions),
+    strips,
+    words,
+  };
+}
+
+const some = (items: Iterable<string> | undefined): boolean => items !== undefined && [...items].length > 0;
+
+// ---- What is left of a shared part --------------------------------------------------------------------------------------
+
+const withoutTags = (text: string, tags: readonly TagRecord[]): string =>
+  cutOut(
+    text,
+    tags.map(tag => [tag.start, endOf(text, tag)]),
+  );
+
+/** The workbook's relationships without those that a feature answers for. */
+export function relationshipsLeft(claims: AllClaims, side: Side): string {
+  const text = side.text(relsFor(side.book.workbookPart));
+  return withoutTags(
+    text,
+    findTags(text, 'Relationship').filter(tag => claims.relations.has(attr(tag, 'Type') ?? '')),
+  );
+}
+
+/** The content types without the declarations that a feature answers for. */
+export function typesLeft(claims: AllClaims, side: Side): string {
+  const text = side.text(TYPES);
+  const own = [
+    ...findTags(text, 'Override').filter(tag => claims.declares.has(entryName(attr(tag, 'PartName')))),
+    ...findTags(text, 'Default').filter(tag => claims.extensions.has((attr(tag, 'Extension') ?? '').toLowerCase())),
+  ];
+  return withoutTags(text, own);
+}
+
+/** A shared part's text without every feature's marks. */
+export const stripped = (claims: AllClaims, side: Side, part: string): string =>
+  (claims.strips.get(part) ?? []).reduce((text, strip) => strip(text), side.text(part));
+
+/** The shared parts, each of which may differ only in what features answer for. */
+export function sharedProblems(check: BookCheck): string[] {
+  const { claims, before, after } = check;
+  const rels = relsFor(before.book.workbookPart);
+  const problems: string[] = [];
+  const compare = (part: string, what: string, left: (side: Side) => string): void => {
+    const words = claims.words.get(part);
+    if (words === undefined || left(before) === left(after)) return;
+    problems.push(`${what} changed in more than ${[...new Set(words)].join(' and ')}`);
+  };
+  // With the sheets themselves changed, whoever reads those back holds these parts to them.
+  if (check.structural) return problems;
+  compare(rels, "the workbook's relationships", side => relationshipsLeft(claims, side));
+  compare(TYPES, 'the content types', side => typesLeft(claims, side));
+  for (const part of claims.strips.keys()) {
+    compare(part, part === before.book.workbookPart ? 'the workbook part' : part, side => stripped(claims, side, part));
+  }
+  return problems;
+}
+
+/** How often the workbook names a part by a relationship type, and the package declares it. */
+export function mentions(
+  side: Side,
+  part: string,
+  type: string,
+): { readonly named: number; readonly declared: number } {
+  const rels = side.text(relsFor(side.book.workbookPart));
+  const named = findTags(rels, 'Relationship').filter(tag => attr(tag, 'Type') === type).length;
+  const declared = findTags(side.text(TYPES), 'Override').filter(
+    tag => entryName(attr(tag, 'PartName')) === part,
+  ).length;
+  return { named, declared };
+}

@@ -1,0 +1,33 @@
+/** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
+import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
+import { arraysReadBack, richReadBack } from './rich.ts';
+import type { ReadBack } from './types.ts';
+
+/** Cells, whole rows and columns, and joined areas: read back on every sheet, whatever else changed there. */
+const cellsReadBack: ReadBack = {
+  kinds: [
+    'value',
+    'format',
+    'width',
+    'clear',
+    'paste',
+    'merge',
+    'unmerge',
+    'rows',
+    'cols',
+    'outline',
+    'subtotals',
+    'together',
+    'whatif',
+  ],
+};
+
+export const READ_BACKS: readonly ReadBack[] = [
+  cellsReadBack,
+  ticksReadBack,
+  arraysReadBack,
+  richReadBack,
+  chainReadBack,
+  detailsReadBack,
+  calcModeReadBack,
+];

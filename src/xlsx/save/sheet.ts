@@ -1,0 +1,235 @@
+/**
+ * Each worksheet as the rail says it now stands, held against the bytes the save would write: its columns, joined areas,
+ * cells and rows may differ only as the standing changes say, and every other byte only where a feature claims it.
+ */
+import { original } from '../rail/state.ts';
+import type { SheetInfo } from '../rail/types.ts';
+import { scanSheet } from '../read/sheet.ts';
+import { findTag, numberAttr } from '../read/tags.ts';
+import type { ScannedSheet, TabColour } from '../read/types.ts';
+import { keptTint, readTabColor, tabColorXml } from '../read/view.ts';
+import { withOutlinePr, withPageSetUpPr, withTabColor } from '../write/sheetxml.ts';
+import { cellProblems, renamedFormula } from './cells.ts';
+import { columnsProblem } from './looks.ts';
+import { NO_CUTS, propertiesOf, skeletonOf } from './skeleton.ts';
+import { formulaTexts, foundAt, refOfArea, SHEET_FORMULAS, tabSelected } from './text.ts';
+import type { BookCheck, Looks, ReadBack, SheetClaims, SheetWants, SkeletonCuts } from './types.ts';
+import { wantsOf } from './wants.ts';
+
+/** Every sheet in tab order. All of them are checked, whatever is found. */
+export function sheetProblems(check: BookCheck, readBacks: readonly ReadBack[], looks: Looks): string[] {
+  const wanted = wantsOf(check.rail);
+  return check.now.flatMap(sheet => {
+    const { part } = sheet;
+    if (part === null || sheet.type !== 'worksheet') return [];
+    const was = startOf(check, sheet, part);
+    const claims = readBacks.flatMap(one => one.sheet?.(check, sheet, part) ?? []);
+    const started = sheet.added
+      ? readBacks
+          .flatMap(one => one.newSheet?.(check, sheet, was) ?? [])
+          .map(phrase => `the new sheet "${sheet.name}" ${phrase}`)
+      : [];
+    const wants = wanted(part);
+    const rest = check.changed.has(part)
+      ? writtenProblems({ check, sheet, part, was, now: check.after.text(part), wants, claims, looks })
+      : unwrittenProblems(check, sheet, part, was, wants, claims);
+    return [...started, ...rest];
+  });
+}
+
+/** The sheet as it stood before the changes made to it: as opened or as it was added, its rows and columns moved. */
+function startOf({ before, frameTexts, rail }: BookCheck, sheet: SheetInfo, part: string): string {
+  return sheet.added ? (frameTexts.get(part) ?? original(rail, part).text) : before.text(part);
+}
+
+// ---- A sheet that the save did not write -----------------------------------------------------------------------------------
+
+function unwrittenProblems(
+  { map, front }: BookCheck,
+  { name, added }: SheetInfo,
+  part: string,
+  was: string,
+  wants: SheetWants,
+  claims: readonly SheetClaims[],
+): string[] {
+  const problems: string[] = [];
+  if (added) problems.push(`the new sheet "${name}" was not written`);
+  if (wants.recalculated.size > 0) problems.push(`${name} has recalculated formulas and did not change`);
+  if (hadToChange(was, wants) || claims.some(one => one.written))
+    problems.push(`${name} was meant to change and did not`);
+  if (map.size > 0 && formulaTexts(was, SHEET_FORMULAS).some(({ text }) => !renamedFormula(text, text, map))) {
+    problems.push(`${name} still names a renamed sheet`);
+  }
+  return [...problems, ...tabProblems(name, part, was, front)];
+}
+
+function hadToChange(was: string, wants: SheetWants): boolean {
+  const { values, looks, widths, colLooks, rowLooks, emptied, shownCols, colOutline, joined, separated, fitted } =
+    wants;
+  return (
+    [...values.values()].some(({ value, exists }) => value.kind !== 'blank' || exists) ||
+    [...looks.values()].some(look => look.changes) ||
+    [widths, emptied, shownCols, colOutline, fitted].some(map => map.size > 0) ||
+    [colLooks, rowLooks, joined, separated].some(list => list.length > 0) ||
+    (wants.rows.size > 0 && rowsDiffer(scanSheet(was), wants))
+  );
+}
+
+/** Whether a row is to be other than the file has it. Rows grouped and ungrouped again are not. */
+function rowsDiffer({ rows }: ScannedSheet, wants: SheetWants): boolean {
+  const file = new Map(rows.map(row => [row.r, row]));
+  return [...wants.rows].some(([row, state]) => {
+    const old = file.get(row);
+    return (
+      state.fit === true ||
+      state.hidden !== (old?.hidden ?? false) ||
+      state.custom !== (old?.customHeight ?? false) ||
+      (state.custom && state.height !== (old?.height ?? null)) ||
+      state.level !== (old?.outlineLevel ?? 0) ||
+      state.collapsed !== (old?.collapsed ?? false)
+    );
+  });
+}
+
+// ---- A sheet that it wrote ---------------------------------------------------------------------------------------------------
+
+export type WrittenSheet = {
+  readonly check: Pick<BookCheck, 'map' | 'rich' | 'front'>;
+  readonly sheet: Pick<SheetInfo, 'name'>;
+  readonly part: string;
+  readonly was: string;
+  readonly now: string;
+  readonly wants: SheetWants;
+  readonly claims: readonly SheetClaims[];
+  readonly looks: Looks;
+};
+
+export function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }: WrittenSheet): string[] {
+  const { name } = sheet;
+  const { map, front, rich } = check;
+  const problems: string[] = [];
+  const say = (phrase: string): void => void problems.push(`${name}: ${phrase}`);
+  const wasScan = scanSheet(was);
+  const nowScan = scanSheet(now);
+
+  const cuts = cutsOf(claims);
+  const selected = front.selected === part || front.unselected === part;
+  const summary = wants.summaryBelow !== null && wants.summaryBelow !== wasScan.outline.summaryBelow;
+  const tabbed = claims.find(one => one.tab !== undefined);
+  const all: SkeletonCuts = {
+    ...cuts,
+    selected: selected || cuts.selected,
+    outlined: wants.outlined || cuts.outlined,
+    properties: summary || tabbed !== undefined || cuts.properties,
+  };
+  const strips = claims.flatMap(one => one.strip ?? []);
+  const stripped = (text: string): string => strips.reduce((left, strip) => strip(left), text);
+  const skeleton = (text: string, scan: ScannedSheet): ReturnType<typeof skeletonOf> =>
+    strips.length === 0 ? skeletonOf(text, all, scan) : skeletonOf(stripped(text), all);
+  const before = skeleton(was, wasScan);
+  const after = skeleton(now, nowScan);
+  if (before.text !== after.text) say('something besides its cells and columns changed');
+
+  if (summary || tabbed) {
+    const fit = claims.find(one => one.fitToPage !== undefined)?.fitToPage;
+    const below = wants.summaryBelow ?? wasScan.outline.summaryBelow;
+    let meant = was;
+    if (summary) meant = withOutlinePr(meant, 'summaryBelow', below ? null : '0');
+    if (tabbed) meant = withTabColor(meant, prefix => tabColorXml(tabbed.tab ?? null, prefix));
+    if (fit !== undefined) meant = withPageSetUpPr(meant, 'fitToPage', fit ? '1' : null);
+    const same = propertiesOf(now) === propertiesOf(meant);
+    if (!same && summary) {
+      say(`it does not say its groups' summaries go ${below ? 'below' : 'above'} them, as the totals put in here do`);
+    } else if (!same) say("its tab's colour is not the one given it here");
+    if (tabbed) {
+      const got = colourText(readTabColor(findTag(now, 'tabColor', 0, nowScan.data.start)?.attrs ?? null));
+      const wanted = colourText(tabbed.tab ?? null);
+      if (got !== wanted) say(`its tab reads as ${got}, and should be ${wanted}`);
+    }
+  }
+
+  if (wants.outlined) {
+    const depth = depthOf(wasScan, wants);
+    const format = findTag(now, 'sheetFormatPr', 0, nowScan.data.start);
+    for (const [axis, attribute] of [
+      ['row', 'outlineLevelRow'],
+      ['column', 'outlineLevelCol'],
+    ] as const) {
+      const says = numberAttr(format, attribute) ?? 0;
+      if (says !== depth[axis]) say(`it says its ${axis} groups go ${says} deep, and they go ${depth[axis]}`);
+    }
+  }
+
+  for (const claim of claims) problems.push(...(claim.problems?.(was, now) ?? []));
+  const renamed =
+    before.formulas.length === after.formulas.length &&
+    before.formulas.every((formula, at) => renamedFormula(formula, after.formulas[at]!, map));
+  if (!renamed) say('a rule or dropdown changed in more than the names of renamed sheets');
+  problems.push(...tabProblems(name, part, now, front));
+
+  const columns = columnsProblem(was, now, wants, looks);
+  if (columns !== null) say(columns);
+  problems.push(...mergeProblems(name, was, now, wasScan, nowScan, wants));
+  problems.push(...cellProblems({ name, was, now, wasScan, nowScan, wants, map, rich, looks }));
+  return problems;
+}
+
+function cutsOf(claims: readonly SheetClaims[]): SkeletonCuts {
+  let cuts = NO_CUTS;
+  for (const { cuts: own } of claims) {
+    if (own === undefined) continue;
+    cuts = {
+      selected: cuts.selected || own.selected === true,
+      tidy: own.tidy ?? cuts.tidy,
+      outlined: cuts.outlined || own.outlined === true,
+      properties: cuts.properties || own.properties === true,
+      viewed: cuts.viewed || own.viewed === true,
+      papered: cuts.papered || own.papered === true,
+    };
+  }
+  return cuts;
+}
+
+const colourText = (colour: TabColour | null): string =>
+  JSON.stringify(colour !== null && 'tint' in colour ? { ...colour, tint: keptTint(colour.tint) } : colour);
+
+/** How deep the groups go once the changes of rows and columns stand. */
+function depthOf(scan: ScannedSheet, wants: SheetWants): { readonly row: number; readonly column: number } {
+  const rows = scan.rows.flatMap(({ r, outlineLevel }) => (wants.rows.has(r) ? [] : [outlineLevel]));
+  const cols = scan.cols.flatMap(({ min, max, outlineLevel }) => {
+    for (let col = min; col <= max; col++) if (!wants.colOutline.has(col)) return [outlineLevel];
+    return [];
+  });
+  const deepest = (file: readonly number[], now: Iterable<{ readonly level: number }>): number =>
+    [...file, ...Array.from(now, one => one.level)].reduce((most, level) => Math.max(most, level), 0);
+  return { row: deepest(rows, wants.rows.values()), column: deepest(cols, wants.colOutline.values()) };
+}
+
+function tabProblems(name: string, part: string, text: string, front: BookCheck['front']): string[] {
+  if (front.selected === part && !tabSelected(text)) {
+    return [`${name} is in front in the deleted sheet's place, and is not selected`];
+  }
+  return front.unselected === part && tabSelected(text) ? [`${name} was hidden and is still the selected tab`] : [];
+}
+
+function mergeProblems(
+  name: string,
+  was: string,
+  now: string,
+  wasScan: ScannedSheet,
+  nowScan: ScannedSheet,
+  { merges, joined, separated }: SheetWants,
+): string[] {
+  const problems: string[] = [];
+  const got = nowScan.merges.map(refOfArea).join(', ') || 'none';
+  const wanted = merges.map(refOfArea).join(', ') || 'none';
+  if (got !== wanted) problems.push(`${name}: its joined areas are ${got}, and should be ${wanted}`);
+  const element = (text: string, scan: ScannedSheet): string => {
+    const tag = findTag(text, 'mergeCells', scan.data.end);
+    return tag === null ? '' : foundAt(text, tag).text;
+  };
+  if (joined.length + separated.length === 0 && element(was, wasScan) !== element(now, nowScan)) {
+    problems.push(`${name}: its joined areas changed, and nothing joined or separated them`);
+  }
+  return problems;
+}

@@ -1,0 +1,140 @@
+/**
+ * A sheet's text with its cells, and everything else that is compared on its own, cut out. Two skeletons are equal only
+ * when every other byte is, and what was cut stood in the same places.
+ */
+import { scanSheet } from '../read/sheet.ts';
+import { findTag, findTags } from '../read/tags.ts';
+import type { ScannedSheet, TagRecord } from '../read/types.ts';
+import { childrenIn, endOf, type Found, formulaTexts, innerOf, SHEET_FORMULAS } from './text.ts';
+import type { SkeletonCuts } from './types.ts';
+
+export type Skeleton = {
+  readonly text: string;
+  /** The formulas of its rules and dropdowns, decoded, in order. */
+  readonly formulas: readonly string[];
+};
+
+export const NO_CUTS: SkeletonCuts = {
+  selected: false,
+  tidy: null,
+  outlined: false,
+  properties: false,
+  viewed: false,
+  papered: false,
+};
+
+export const PAPER_ELEMENTS: ReadonlySet<string> = new Set([
+  'printOptions',
+  'pageMargins',
+  'pageSetup',
+  'headerFooter',
+  'rowBreaks',
+  'colBreaks',
+]);
+
+/** A stretch cut out, and the mark it leaves; '' for none. */
+type Cut = { readonly start: number; readonly end: number; readonly mark: string };
+
+const markOf = (word: string): string => `\0${word}\0`;
+
+/** The place of an attribute in a start tag, with the white space before it. */
+export function attributeSpan(text: string, tag: TagRecord, name: string): readonly [number, number] | null {
+  const written = text.slice(tag.start, tag.end);
+  for (const found of written.matchAll(/\s+([^\s=/>"']+)\s*=\s*(?:"[^"]*"|'[^']*')/g)) {
+    if (found[1] === name) return [tag.start + found.index, tag.start + found.index + found[0].length];
+  }
+  return null;
+}
+
+export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet = scanSheet(text)): Skeleton {
+  const all: Cut[] = [];
+  const cut = (
+    span: { readonly start: number; readonly end: number } | readonly [number, number] | null,
+    mark = '',
+  ): void => {
+    if (span === null) return;
+    const [start, end] = 'start' in span ? [span.start, span.end] : span;
+    all.push({ start, end, mark });
+  };
+  const whole = (tag: TagRecord): Found => ({ start: tag.start, end: endOf(text, tag), text: '' });
+
+  const table = findTag(text, 'sheetData');
+  const head = table?.start ?? text.length;
+  const tableEnd =
+    table === null ? text.length : table.empty ? table.end : text.indexOf('>', scan.data.end) + 1 || text.length;
+  if (table !== null) cut([table.start, tableEnd], markOf('cells'));
+  for (const cols of findTags(text, 'cols', 0, head)) cut(whole(cols));
+  const dimension = findTag(text, 'dimension', 0, head);
+  if (dimension !== null) cut([dimension.start, dimension.end], markOf('dimension'));
+
+  const properties = findTag(text, 'sheetPr', 0, head);
+  if (properties !== null) for (const span of propertyCuts(text, properties, cuts)) cut(span);
+  const view = findTag(text, 'sheetView', 0, head);
+  if (view !== null) {
+    if (cuts.viewed) cut(whole(view));
+    else if (cuts.selected) cut(attributeSpan(text, view, 'tabSelected'));
+  }
+  const format = cuts.outlined ? findTag(text, 'sheetFormatPr', 0, head) : null;
+  if (format !== null)
+    for (const name of ['outlineLevelRow', 'outlineLevelCol']) cut(attributeSpan(text, format, name));
+
+  const aside = new Set<string>(cuts.papered ? PAPER_ELEMENTS : []);
+  if (cuts.tidy?.rules) aside.add('dataValidations');
+  if (cuts.tidy?.sift) aside.add('autoFilter');
+  if (cuts.tidy?.sort) aside.add('sortState');
+  let merged = false;
+  const gone: Found[] = [];
+  for (const element of childrenIn(text, tableEnd, text.length)) {
+    const merges: boolean = element.tag.local === 'mergeCells' && !merged;
+    merged ||= merges;
+    if (!merges && !aside.has(element.tag.local)) continue;
+    cut(element);
+    gone.push(element);
+  }
+  const formulas: string[] = [];
+  for (const formula of formulaTexts(text, SHEET_FORMULAS, tableEnd)) {
+    if (gone.some(({ start, end }) => start <= formula.start && formula.start < end)) continue;
+    cut(formula, markOf('formula'));
+    formulas.push(formula.text);
+  }
+
+  let rest = '';
+  let at = 0;
+  for (const { start, end, mark } of all.sort((a, b) => a.start - b.start)) {
+    if (start < at) continue;
+    rest += text.slice(at, start) + mark;
+    at = end;
+  }
+  return { text: rest + text.slice(at), formulas };
+}
+
+function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readonly [number, number])[] {
+  const end = endOf(text, tag);
+  const whole = [tag.start, end] as const;
+  if (cuts.properties) return [whole];
+  const spans: (readonly [number, number])[] = [];
+  if (cuts.papered) {
+    const setUp = findTag(text, 'pageSetUpPr', tag.end, end);
+    const inner = innerOf(text, tag);
+    const left = setUp === null ? inner : inner.replace(text.slice(setUp.start, endOf(text, setUp)), '');
+    if (tag.attrs.size === 0 && left.trim() === '') return [whole];
+    if (setUp !== null) spans.push([setUp.start, endOf(text, setUp)]);
+  }
+  if (cuts.tidy?.filterMode) {
+    const others = [...tag.attrs.keys()].some(name => name !== 'filterMode');
+    if (tag.empty && !others) return [whole];
+    const span = attributeSpan(text, tag, 'filterMode');
+    if (span !== null) spans.push(span);
+  }
+  return spans;
+}
+
+/** The sheet's properties as written, less the mark that it is sifted; '' for none. */
+export function propertiesOf(text: string): string {
+  const head = findTag(text, 'sheetData')?.start ?? text.length;
+  const tag = findTag(text, 'sheetPr', 0, head);
+  if (tag === null) return '';
+  const mark = attributeSpan(text, tag, 'filterMode');
+  const end = endOf(text, tag);
+  return mark === null ? text.slice(tag.start, end) : text.slice(tag.start, mark[0]) + text.slice(mark[1], end);
+}
