@@ -38,6 +38,8 @@ import type { FormatAttribute, RailResult } from '../src/xlsx/rail/types.ts';
 import { parseRange, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
+import { type MadeSheet, sheetXml } from './book.ts';
+import { bookBytes } from './package.ts';
 import { viewOver } from './views.ts';
 
 const named = (...pairs: readonly (readonly [string, string])[]): readonly NamedColour[] =>
@@ -69,6 +71,17 @@ const FORMATS: FormatMenus = {
   sizes: [8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36],
 };
 
+const FORMAT_LIST =
+  '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+
+/** A workbook of a few cells that can be formatted too. */
+export const pageBook = (sheets: { readonly [name: string]: MadeSheet }): Uint8Array =>
+  bookBytes({
+    sheets: Object.fromEntries(Object.entries(sheets).map(([name, cells]) => [name, sheetXml(cells)])),
+    parts: { 'xl/styles.xml': FORMAT_LIST },
+    relates: [['styles', 'styles.xml']],
+  });
+
 const CALC = { ok: true, byHand: false, lessTables: false, mode: 'auto', words: 'as you go', waiting: false } as const;
 
 type Answers = Handlers<typeof OPERATIONS>;
@@ -76,8 +89,8 @@ type Answers = Handlers<typeof OPERATIONS>;
 export type PageOptions = {
   readonly width?: number;
   readonly height?: number;
-  /** Operations answered otherwise, or besides. */
-  readonly answers?: Answers;
+  /** Operations answered otherwise, or besides; given the session's own to answer through. */
+  readonly answers?: Answers | ((own: Answers) => Answers);
   readonly book?: Partial<BookView>;
 };
 
@@ -239,11 +252,9 @@ export type DrivenPage = {
 export async function openPage(options: PageOptions & { readonly bytes?: Uint8Array } = {}): Promise<DrivenPage> {
   await buildPages();
   const session = options.bytes ? smallSession(options.bytes, options.book) : null;
-  const handlers: Answers = {
-    ...session?.answers,
-    ...(session ? { openWorkbook: session.bookView } : {}),
-    ...options.answers,
-  };
+  const own: Answers = { ...session?.answers, ...(session ? { openWorkbook: session.bookView } : {}) };
+  const { answers = {} } = options;
+  const handlers: Answers = { ...own, ...(typeof answers === 'function' ? answers(own) : answers) };
   const asked: DrivenPage['asked'] = [];
   const written = Object.fromEntries(
     Object.entries(handlers).map(([name, handle]) => [

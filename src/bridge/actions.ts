@@ -161,7 +161,7 @@ export const ACTIONS = {
   headings: waits('view'),
   'show-formulas': waits('view'),
   'page-map': waits('view', 'pagesOf'),
-  'full-screen': waits('fullScreen'),
+  'full-screen': stands('fullScreen'),
 
   // Saving, finding and the build
   save: waits('save'),

@@ -63,9 +63,24 @@ export function recalculatedWords(list: readonly Recalculated[]): string {
   return `${plural(list.length, 'formula')} worked out again: ${names.join(', ')}${left > 0 ? ` and ${left} more` : ''}.`;
 }
 
-/** More rows than a person reads are drawn only when the list is looked at. */
+/** The rows drawn, by their change's id: typing one value makes one new row, however long the list is. */
+let rows = new Map<number, { readonly as: string; readonly item: HTMLLIElement }>();
+
 function drawList(): void {
-  if (!$('changes').hidden) $('changes-list').replaceChildren(...state.changes.map(changeRow));
+  const list = $('changes-list');
+  const drawn: typeof rows = new Map();
+  let next = list.firstElementChild;
+  for (const change of state.changes) {
+    const { id, sheet, row, col, saved } = change;
+    const as = [sheet, row, col, saved, whereOf(change), whatOf(change)].join('\n');
+    const had = rows.get(id);
+    const kept = had?.as === as ? had : { as, item: changeRow(change) };
+    drawn.set(id, kept);
+    if (kept.item === next) next = next.nextElementSibling;
+    else list.insertBefore(kept.item, next);
+  }
+  for (const [id, { item }] of rows) if (drawn.get(id)?.item !== item) item.remove();
+  rows = drawn;
 }
 
 export function renderChanges(): void {
@@ -80,7 +95,6 @@ export function toggleChanges(): void {
   const panel = $('changes');
   panel.hidden = !panel.hidden;
   $('show-changes').ariaExpanded = String(!panel.hidden);
-  drawList();
 }
 
 export function showCalc(calc: CalcMode): void {

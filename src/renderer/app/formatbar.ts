@@ -6,6 +6,7 @@ import { applied, type Chosen, chosenForChange } from './command.ts';
 import { $ } from './elements.ts';
 import { closeMenu } from './menus.ts';
 import { ribbonEditable } from './ribbon.ts';
+import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Carried, Feature, ShownBook } from './types.ts';
 
@@ -103,7 +104,10 @@ async function formatOf({ book, sheet, active }: Chosen): Promise<CellFormat | n
 /** Sets one property of the chosen cells, to a value or to what follows from the active cell's own format. */
 export async function formatSelection(attr: FormatProperty, wanted: Wanted): Promise<void> {
   const chosen = await chosenForChange();
-  if (!chosen) return;
+  if (!chosen) {
+    showFormat(state.detail);
+    return;
+  }
   closeMenu();
   const { book, sheet, block } = chosen;
   await inTurn(async () => {
@@ -182,7 +186,16 @@ const FORMAT_ACTIONS: { readonly [Name in ActionName]?: Carried } = {
 /** What a list was changed to; the option that stands for everything else sets nothing. */
 function listens(id: string, attr: FormatProperty, read: (value: string) => FormatValue | null): void {
   const list = $<HTMLSelectElement>(id);
+  let byMouse = false;
+  list.addEventListener('pointerdown', () => {
+    byMouse = true;
+  });
+  list.addEventListener('keydown', () => {
+    byMouse = false;
+  });
   list.addEventListener('change', () => {
+    // As after a button pressed with the mouse, typing goes on in the cells.
+    if (byMouse) focusGrid();
     const value = list.value === OTHER ? null : read(list.value);
     if (value !== null) void formatSelection(attr, value);
   });

@@ -4,12 +4,17 @@
  */
 import { act } from './actions.ts';
 import { $ } from './elements.ts';
+import { focusGrid } from './sheetgrid.ts';
+import { state } from './state.ts';
 import { type Feature, KEY_STEPS } from './types.ts';
 
 /** The action of the nearest element that carries one, unless that one is switched off. */
 function pressed(event: MouseEvent): void {
   const control = (event.target as Element).closest<HTMLElement>('[data-action]');
   if (control === null || control.matches(':disabled')) return;
+  // Who presses a control with the mouse goes on typing into the cells, unless the action asks for something itself.
+  const aside = event.detail > 0 && control.closest('#book, .bar') && document.activeElement === control;
+  if (aside && state.sheetView !== null) focusGrid();
   void act(control.dataset['action']!, { ...control.dataset });
 }
 

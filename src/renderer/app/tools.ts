@@ -138,6 +138,7 @@ export const toolsFeature: Feature = {
     ...TOOLS,
     'fmt-width-apply': setWidth,
     changes: toggleChanges,
+    'full-screen': () => qor.fullScreen(),
     'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
     'work-out-now': () => {
       const waits = state.calc?.byHand || state.calc?.lessTables;

@@ -14,8 +14,12 @@ function freeTheRest(): void {
   }
 }
 
+/** What had the keyboard when each window opened. */
+const before = new Map<string, Element | null>();
+
 /** `focus` is what gets the keyboard; a box with its text chosen. */
 export function showWindow(id: string, focus?: string): void {
+  if ($(id).hidden) before.set(id, document.activeElement);
   $(id).hidden = false;
   freeTheRest();
   const first = focus === undefined ? null : $(focus);
@@ -23,7 +27,12 @@ export function showWindow(id: string, focus?: string): void {
   if (first instanceof HTMLInputElement && first.type !== 'checkbox') first.select();
 }
 
+/** The keyboard goes back to where it was, if it is still in the window. */
 export function hideWindow(id: string): void {
+  const held = $(id).contains(document.activeElement);
   $(id).hidden = true;
   freeTheRest();
+  const back = before.get(id);
+  before.delete(id);
+  if (held && back instanceof HTMLElement) back.focus();
 }

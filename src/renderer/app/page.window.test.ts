@@ -1,0 +1,243 @@
+/** The page driven as a person drives it, over a workbook changed by the engine itself. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openPage, type PageOptions, pageBook } from '../../../test/pagewindow.ts';
+import type { OpenAnswer } from '../../bridge/types.ts';
+
+const BOOK = pageBook({
+  Budget: { A1: 'Rent', B1: 900, A2: 'Food', B2: 310, B3: ['=SUM(B1:B2)', 1210] },
+  Notes: { A1: 'Words' },
+});
+
+const openBook = async (options: PageOptions = {}) => {
+  const page = await openPage({ bytes: BOOK, ...options });
+  await page.press('#open-workbook');
+  await page.until('__calvora.sheetView && __calvora.grid.visible');
+  return page;
+};
+
+const names = (selector: string) =>
+  `[...document.querySelectorAll('${selector}')].filter(one => one.getClientRects().length).map(one => one.textContent)`;
+
+test('the start screen opens, refuses, asks for a password and offers the workbooks of before', async t => {
+  let tries = 0;
+  const locked = { opened: false, locked: true, handle: 'L', label: 'Secret.xlsx' } as const;
+  const row = {
+    folder: 'Documents',
+    openedAt: Date.now(),
+    pinned: false,
+    available: true,
+    reason: null,
+    missingAt: null,
+  };
+  const opens: Record<string, OpenAnswer> = {
+    old: { opened: false, reason: 'The file is damaged.', label: 'Old.xlsx' },
+    secret: locked,
+  };
+  const page = await openPage({
+    bytes: BOOK,
+    answers: {
+      recentWorkbooks: () => [
+        { ...row, handle: 'old', label: 'Old.xlsx' },
+        { ...row, handle: 'secret', label: 'Secret.xlsx' },
+        { ...row, handle: 'gone', label: 'Gone.xlsx', available: false, reason: 'The file is not there.' },
+      ],
+      openRecent: handle => opens[String(handle)]!,
+      pinWorkbook: () => ({ pinned: true }),
+      unlock: (_handle, password) => {
+        tries += 1;
+        if (password !== 'open') return { ...locked, reason: 'That is not the password for this workbook.' };
+        return { opened: false, reason: 'This workbook could not be read.', label: 'Secret.xlsx' };
+      },
+    },
+  });
+  t.after(page.close);
+  await page.until(`document.querySelectorAll('#recent .cv-row').length === 3`);
+  assert.equal(await page.run(`document.querySelectorAll('.cv-row-open')[2].disabled`), true);
+  assert.match(await page.text('.is-missing'), /The file is not there\./);
+  // What the main process does not answer is not offered.
+  assert.deepEqual(await page.run(names('.start-card')), []);
+
+  await page.press('[data-handle="old"].cv-row-open');
+  await page.until(`!document.getElementById('refusal').hidden`);
+  assert.equal(await page.text('#refusal'), 'Old.xlsx: The file is damaged.');
+
+  await page.press('[data-handle="secret"].cv-row-open');
+  await page.until(`document.activeElement.id === 'unlock-password'`);
+  assert.equal(await page.run(`document.getElementById('unlock-why').hidden`), true);
+  await page.window.driver.type('wrong');
+  await page.key('Enter');
+  await page.until(`!document.getElementById('unlock-why').hidden`);
+  assert.equal(await page.run(`document.getElementById('unlock-password').value`), '');
+  await page.window.driver.type('open');
+  await page.key('Enter');
+  await page.until(`document.getElementById('unlock').hidden`);
+  assert.equal(await page.text('#refusal'), 'Secret.xlsx: This workbook could not be read.');
+  assert.equal(tries, 2);
+});
+
+test('the tabs are reached by the keyboard, tucked away and kept so', async t => {
+  const page = await openBook({
+    answers: { fullScreen: () => true, newWorkbook: () => ({ opened: false, canceled: true }) },
+  });
+  t.after(page.close);
+  const chosen = `document.querySelector('.ribbon-tab.on').id`;
+  await page.run(`document.getElementById('tab-cells').focus()`);
+  await page.key('End');
+  const tabs = (await page.run(names('.ribbon-tab'))) as string[];
+  assert.equal(await page.run(`document.querySelector('.ribbon-tab.on').textContent`), tabs.at(-1));
+  await page.key('ArrowRight');
+  assert.equal(await page.run(chosen), 'tab-cells');
+  assert.equal(await page.run('document.activeElement.id'), 'tab-cells');
+
+  const rows = `document.querySelectorAll('.cv-format:not([hidden])').length`;
+  await page.key('F1', { ctrl: true });
+  assert.equal(await page.run(rows), 0);
+  assert.equal(await page.run(`localStorage.getItem('calvora.ribbon.tucked')`), 'on');
+  await page.press('#tab-save', { clicks: 2 });
+  assert.equal(await page.run(rows), 1, 'a double-click on tucked rows leaves them showing');
+  await page.press('#tab-save', { clicks: 2 });
+  assert.equal(await page.run(rows), 0);
+});
+
+test('a workbook open to read only has no tabs that only change it, and says why a key does nothing', async t => {
+  const why = 'Another program has this workbook open.';
+  const page = await openBook({ book: { readOnly: true, why }, answers: { fullScreen: () => true } });
+  t.after(page.close);
+  const tabs = (await page.run(names('.ribbon-tab'))) as string[];
+  assert.ok(tabs.includes('Screen') && !tabs.includes('Cells') && !tabs.includes('Numbers'));
+  assert.equal(await page.text('#book-why'), why);
+  page.window.send('qor:menu-action', { action: 'fmt-bold' });
+  await page.until(`!document.getElementById('edit-note').hidden`);
+  assert.equal(await page.text('#edit-note-text'), why);
+  assert.ok(!page.asked.some(([name]) => name === 'format'));
+});
+
+test('formats follow the chosen cell, one after another, and a refusal leaves the controls as the cell is', async t => {
+  let refusal: string | null = null;
+  const page = await openBook({
+    answers: own => ({
+      format: (...sent) => (refusal === null ? own.format!(...sent) : { ok: false, why: refusal }),
+    }),
+  });
+  t.after(page.close);
+  const formats = () => page.asked.filter(([name]) => name === 'format').map(args => args.slice(3));
+  const formatted = async (count: number) => {
+    while (formats().length < count) await page.run('new Promise(resolve => setTimeout(resolve, 20))');
+  };
+
+  // Two presses before any answer: the second sees what the first did.
+  page.window.send('qor:menu-action', { action: 'fmt-bold' });
+  page.window.send('qor:menu-action', { action: 'fmt-bold' });
+  await formatted(2);
+  await page.press('#fmt-italic');
+  assert.equal(
+    await page.run(`document.getElementById('grid').contains(document.activeElement)`),
+    true,
+    'typing goes on in the cells',
+  );
+  await formatted(3);
+  assert.deepEqual(formats(), [
+    ['A1', 'bold', true],
+    ['A1', 'bold', false],
+    ['A1', 'italic', true],
+  ]);
+
+  const menu = `document.getElementById('fmt-menu').hidden`;
+  await page.press('#fmt-fills');
+  assert.equal(await page.run(`document.getElementById('fmt-fills').ariaExpanded`), 'true');
+  await page.press('#fmt-fills');
+  assert.equal(await page.run(menu), true);
+  await page.press('#fmt-fills');
+  await page.press('#cellbar-text');
+  assert.equal(await page.run(menu), true, 'a press elsewhere closes it');
+
+  refusal = 'This sheet is locked.';
+  await page.run(`(() => {
+    const list = document.getElementById('fmt-size');
+    list.value = '36';
+    list.dispatchEvent(new Event('change'));
+  })()`);
+  await page.until(`!document.getElementById('edit-note').hidden`);
+  assert.equal(await page.text('#edit-note-text'), refusal);
+  assert.notEqual(await page.run(`document.getElementById('fmt-size').value`), '36');
+});
+
+test('the boxes of the tools send what was typed', async t => {
+  const made = () => ({ ok: false, why: 'Choose a column of amounts.' }) as const;
+  const page = await openBook({ answers: { books: made, width: made } });
+  t.after(page.close);
+  const figures = () =>
+    page.asked
+      .filter(([name]) => name === 'books')
+      .at(-1)
+      ?.slice(4);
+
+  page.window.send('qor:menu-action', { action: 'fmt-width' });
+  await page.until(`document.activeElement.id === 'fmt-width-input'`);
+  await page.run(`document.activeElement.value = '7.5'`);
+  await page.key('Enter');
+  assert.match(await page.text('#edit-note-text'), /^A column is from 1 to 255 characters wide/);
+  assert.ok(!page.asked.some(([name]) => name === 'width'));
+  await page.key('Escape');
+
+  await page.press('#tab-books');
+  await page.press('#rb-vat');
+  assert.equal(await page.run(`document.activeElement.value`), '20');
+  await page.window.driver.type('5.5');
+  await page.key('Enter');
+  await page.until(`document.getElementById('edit-note-text').textContent.startsWith('Choose')`);
+  assert.deepEqual(figures(), ['vat', { rate: 5.5, way: 'add' }]);
+  await page.press('#rb-vat');
+  assert.equal(await page.run(`document.activeElement.value`), '5.5');
+
+  await page.press('#rb-depreciation');
+  await page.window.driver.type(' 12,000 ');
+  await page.key('Enter');
+  while (figures()?.[0] !== 'depreciation') await page.run('new Promise(resolve => setTimeout(resolve, 20))');
+  assert.deepEqual(figures()?.[1], { cost: '12,000', life: '5', left: '0', method: 'straight', rate: '25' });
+});
+
+test('what comes late for a workbook that is gone changes nothing', async t => {
+  const late: (() => void)[] = [];
+  const page = await openBook({
+    answers: own => ({
+      format: async (...sent) => {
+        await new Promise<void>(resolve => late.push(resolve));
+        return own.format!(...sent);
+      },
+    }),
+  });
+  t.after(page.close);
+  await page.press('#fmt-bold');
+  while (late.length === 0) await page.run('new Promise(resolve => setTimeout(resolve, 20))');
+  await page.run(`window.before = __calvora.book`);
+  page.window.send('qor:menu-action', { action: 'open-workbook' });
+  await page.until(`__calvora.book !== before && __calvora.sheetView`);
+  late[0]!();
+  await page.run('new Promise(resolve => setTimeout(resolve, 150))');
+  assert.deepEqual(await page.run('__calvora.changes'), []);
+  assert.equal(await page.text('#book-state'), '');
+});
+
+test('a password is put on only when it was typed twice alike, and never kept', async t => {
+  const page = await openBook({
+    answers: { setLock: () => ({ ok: true, says: 'It locks when you save.', dirty: true, locked: true }) },
+  });
+  t.after(page.close);
+  await page.press('#tab-save');
+  await page.press('.cv-format [data-action="lock-open"]');
+  await page.until(`document.activeElement.id === 'lock-password'`);
+  await page.window.driver.type('one');
+  await page.key('Enter');
+  assert.match(await page.text('#lock-why'), /not the same/);
+  assert.ok(!page.asked.some(([name]) => name === 'setLock'));
+  await page.press('#lock-again');
+  await page.window.driver.type('one');
+  await page.press('#lock-apply');
+  await page.until(`document.getElementById('lock').hidden`);
+  assert.equal(await page.text('#book-state'), 'Not saved · Locked');
+  const boxes = `[...document.querySelectorAll('input[type=password]')].map(box => box.value).join('')`;
+  assert.equal(await page.run(boxes), '');
+  assert.equal(await page.run(`document.getElementById('grid').contains(document.activeElement)`), true);
+});
