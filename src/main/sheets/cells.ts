@@ -20,8 +20,10 @@ import { SheetFormulas } from './formulas.ts';
 import { isQuickFilled, type QuickCell, quickCells, quickType, quickValue } from './quickcells.ts';
 import type { PreparedView } from './types.ts';
 
-/** Rows kept as read; a screen and the blocks around it. */
-const MOST_ROWS = 4000;
+/** Cells kept as read: a screen of a wide sheet and the blocks around it. */
+const MOST_CELLS = 30_000;
+/** A block of more rows is gone through without keeping them. */
+const FEW_ROWS = 1000;
 
 const NO_CELLS: readonly CellRecord[] = [];
 
@@ -29,7 +31,8 @@ export class SheetCells {
   #sheet: ReaderSheet;
   #formulas: SheetFormulas;
   /** By row number. */
-  readonly memo = new Map<number, readonly CellRecord[]>();
+  readonly #memo = new Map<number, readonly CellRecord[]>();
+  #kept = 0;
   #lock: SheetLock | null = null;
   #jumps: JumpIndex | null = null;
   /** The rows marked hidden, kept with the jumps. */
@@ -62,7 +65,8 @@ export class SheetCells {
     this.#sheet = sheet;
     const changed = before.text === sheet.text ? changedRows(before.rows, sheet.rows) : null;
     if (changed === null) {
-      this.memo.clear();
+      this.#memo.clear();
+      this.#kept = 0;
       this.#formulas = new SheetFormulas(this);
       this.#lock = null;
       this.#jumps = null;
@@ -72,7 +76,7 @@ export class SheetCells {
       this.#since = this.#changes;
       return;
     }
-    for (const row of changed) this.memo.delete(row);
+    for (const row of changed) this.#memo.delete(row);
     this.#formulas.follow();
     for (const row of changed) {
       const hidden = this.entry(row)?.hidden === true;
@@ -116,11 +120,15 @@ export class SheetCells {
   }
 
   cellsIn(entry: RowEntry): readonly CellRecord[] {
-    let cells = this.memo.get(entry.r);
+    let cells = this.#memo.get(entry.r);
     if (cells === undefined) {
-      if (this.memo.size >= MOST_ROWS) this.memo.clear();
       cells = ordered(cellsOf(this.#sheet.text, entry));
-      this.memo.set(entry.r, cells);
+      if (this.#kept > MOST_CELLS) {
+        this.#memo.clear();
+        this.#kept = 0;
+      }
+      this.#kept += cells.length;
+      this.#memo.set(entry.r, cells);
     }
     return cells;
   }
@@ -141,10 +149,10 @@ export class SheetCells {
 
   /** Every cell of a block that the file has, row by row. Rows outside the memo are read and let go. */
   *block({ top, left, bottom, right }: Area): Generator<CellRecord> {
-    const few = bottom - top < MOST_ROWS / 4;
+    const few = bottom - top < FEW_ROWS;
     for (const entry of this.entries(top, bottom)) {
       if (entry.empty) continue;
-      const cells = few ? this.cellsIn(entry) : (this.memo.get(entry.r) ?? cellsOf(this.#sheet.text, entry));
+      const cells = few ? this.cellsIn(entry) : (this.#memo.get(entry.r) ?? cellsOf(this.#sheet.text, entry));
       for (const cell of cells) if (cell.col >= left && cell.col <= right) yield cell;
     }
   }
