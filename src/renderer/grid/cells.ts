@@ -5,9 +5,9 @@
  * and gridlines, the cells' own borders, the texts), the things on it, the page map, what is chosen.
  */
 import { type Edge, edgesOf, pathsOf } from './edges.ts';
-import { el, place, px, svg } from './elements.ts';
+import { el, fill, place, px, svg } from './elements.ts';
 import { type Geometry, PAD, refAt } from './geometry.ts';
-import { barNode, iconNode, showsTick, sparkNode, tickNode, tickRect, warnMark } from './marks.ts';
+import { barNode, iconNode, mixWhite, showsTick, sparkNode, tickNode, tickRect, warnMark } from './marks.ts';
 import { overflowSpans, type Span } from './overflow.ts';
 import type { Rows } from './rows.ts';
 import type { Texts } from './text.ts';
@@ -30,6 +30,7 @@ type Strip = {
   readonly boxes: HTMLElement;
   readonly edges: SVGSVGElement;
   readonly texts: HTMLElement;
+  grounds: SVGSVGElement | null;
   /** By column: a text's is its own cell's; a warning's is that number negated. */
   readonly boxAt: Map<number, Drawn>;
   readonly textAt: Map<number, Drawn>;
@@ -115,10 +116,15 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   const widthOf = (col: number): number => X(col + 1) - X(col);
   const heightOf = (row: number): number => Y(row + 1) - Y(row);
-  function nextRow(row: number): number {
-    let next = row + 1;
-    while (next <= state.nRows && heightOf(next) <= 0) next++;
-    return next;
+  /** With very many cells on screen, those with nothing but a fill and lines have no box. */
+  let plainly = false;
+  /** With very many texts too small to read, each is a stroke as long as it. */
+  let strokes = false;
+  function drawPlainly(plain: boolean, tiny: boolean): void {
+    if (plain === plainly && tiny === strokes) return;
+    plainly = plain;
+    strokes = tiny;
+    state.drawn++;
   }
 
   // --- Boxes --------------------------------------------------------------------------------------------------------
@@ -357,6 +363,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       boxes: holder(0, top, height),
       edges: svg('svg', { class: 'g-borders' }),
       texts: holder(0, top, height),
+      grounds: null,
       boxAt: new Map(),
       textAt: new Map(),
       edgeAt: new Map(),
@@ -402,9 +409,13 @@ export function makeCells(state: GridState, tools: CellTools) {
 
     for (const col of strip.boxAt.keys()) if (col < c0 || col > c1) forget(strip.boxAt, col);
     const texts = new Set<number>();
-    const columns: number[] = [];
-    for (let col = c0; col <= c1; col++) if (widthOf(col) > 0) columns.push(col);
+    const columns = geometry.colsShown(c0, c1);
     const shown = columns.map(at);
+    const grounds = new Map<string, string>();
+    const hair = Math.max(1, Math.floor(dpr())) / dpr();
+    const ground = (colour: string, x: number, y: number, w: number, h: number): void => {
+      grounds.set(colour, `${grounds.get(colour) ?? ''}M${x} ${y}h${w}v${h}h${-w}z`);
+    };
     for (const [i, col] of columns.entries()) {
       if (isMerged(row, col)) continue;
       const cell = shown[i]!;
@@ -412,22 +423,39 @@ export function makeCells(state: GridState, tools: CellTools) {
       const beside = i + 1 < columns.length ? shown[i + 1]! : at(col + 1);
       const right = lines && !inside.has(col) ? (fillOf(beside) ?? '') : null;
       const bottom = lines ? (fillOf(below(col)) ?? '') : null;
-      keep(strip.boxAt, col, cell, right, bottom, strip.boxes, () =>
-        position(cell, X(col) - baseX, widthOf(col), height, right, bottom, refAt(row, col)),
-      );
+      const left = X(col) - baseX;
+      const width = widthOf(col);
+      if (plainly && !isMarked(cell, row, col)) {
+        forget(strip.boxAt, col);
+        const colour = fillOf(cell);
+        if (colour !== null) ground(colour, left, 0, width, height);
+        if (right !== null) ground(right, left + width - hair, 0, hair, height);
+        if (bottom !== null) ground(bottom, left, height - hair, width, hair);
+      } else {
+        keep(strip.boxAt, col, cell, right, bottom, strip.boxes, () =>
+          position(cell, left, width, height, right, bottom, refAt(row, col)),
+        );
+      }
       if (cell?.[8]) {
         texts.add(-col);
-        keep(strip.textAt, -col, cell, null, null, strip.texts, () => warnMark(X(col) - baseX, refAt(row, col), z));
+        keep(strip.textAt, -col, cell, null, null, strip.texts, () => warnMark(left, refAt(row, col), z));
       }
     }
     for (const span of spans) {
       const { cell, from, to, origin } = span;
+      if (strokes) {
+        const left = X(from) - baseX;
+        const { colour, x, width } = strokeOf(cell, X(to + 1) - X(from));
+        ground(colour, left + x, height * 0.35, width, height * 0.35);
+        continue;
+      }
       texts.add(origin);
       keep(strip.textAt, origin, cell, from, to, strip.texts, () =>
         textBox(cell, X(from) - baseX, X(to + 1) - X(from), height, false, span, row),
       );
     }
     for (const key of strip.textAt.keys()) if (!texts.has(key)) forget(strip.textAt, key);
+    drawGrounds(strip, grounds);
 
     const lineAt = (of: (col: number) => Cell | null) => (col: number) => {
       const cell = of(col);
@@ -455,6 +483,36 @@ export function makeCells(state: GridState, tools: CellTools) {
   function forget(from: Map<number, Drawn>, key: number): void {
     from.get(key)?.node.remove();
     from.delete(key);
+  }
+
+  /** A text too small to read. */
+  function strokeOf(cell: Cell, room: number): { readonly colour: string; readonly x: number; readonly width: number } {
+    const look = lookFor(cell[1]);
+    const { horizontal } = look.align;
+    const width = Math.max(0, Math.min(room - 2, roughWidth(cell[2] || '####', look)));
+    const right = horizontal === 'right' || (horizontal === 'general' && cell[3] === 'number');
+    const x = right ? room - 1 - width : horizontal === 'center' ? (room - width) / 2 : 1;
+    return { colour: mixWhite(cell[4] ?? look.font.color, 0.55), x, width };
+  }
+
+  /** A cell that shows more than a fill, lines and words. */
+  function isMarked(cell: Cell | null, row: number, col: number): boolean {
+    if (state.notes.size + state.threads.size > 0) {
+      const key = refAt(row, col);
+      if (state.notes.has(key) || state.threads.has(key)) return true;
+    }
+    return cell !== null && (typeof cell[1] === 'object' || lookFor(cell[1]).tick);
+  }
+
+  /** A row's fills and gridlines in one drawing, where its plain cells have no boxes; '' is the gridlines' colour. */
+  function drawGrounds(strip: Strip, grounds: ReadonlyMap<string, string>): void {
+    if (!plainly) return;
+    strip.grounds ??= svg('svg', { class: 'g-borders' });
+    const paths = [...grounds].map(([colour, d]) =>
+      svg('path', colour === '' ? { class: 'g-gridlines', d } : { fill: colour, d }),
+    );
+    strip.grounds.replaceChildren(...paths);
+    if (!strip.grounds.isConnected) strip.boxes.prepend(strip.grounds);
   }
 
   function drawEdges(strip: Strip, edges: readonly Edge[]): void {
@@ -517,11 +575,10 @@ export function makeCells(state: GridState, tools: CellTools) {
 
     const wanted = new Set<number | Area>();
     const firstShown = state.page !== null ? r0 : 1;
-    for (let row = r0; row <= r1; row++) {
+    for (const row of geometry.rowsShown(r0, r1)) {
       const height = heightOf(row);
-      if (height <= 0) continue;
       wanted.add(row);
-      const next = nextRow(row);
+      const next = geometry.rowAfter(row);
       const strip = strips.get(row) ?? newStrip(pane, row, height);
       const current = strip.cells === rows.cellsOfRow(row) && strip.next === rows.cellsOfRow(next);
       if (current && strip.c0 === c0 && strip.c1 === c1) continue;
@@ -549,7 +606,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     style.width = px(X(c1 + 1) - pane.baseX);
     style.height = px(Y(r1 + 1) - pane.baseY);
     style.transform = `translate(${px(pane.baseX - ox)}, ${px(pane.baseY - oy)})`;
-    if (main) pane.objects.replaceChildren(...tools.heldBoxes(ox, oy));
+    if (main) fill(pane.objects, tools.heldBoxes(ox, oy));
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;
     const h = Number.parseFloat(pane.node.style.height) || Number.POSITIVE_INFINITY;
     const over = [tools.selectionBox(ox, oy, w, h)] as Element[];
@@ -572,5 +629,5 @@ export function makeCells(state: GridState, tools: CellTools) {
     return x >= left - 1 && x <= left + size + 1 && y >= top - 1 && y <= top + size + 1;
   }
 
-  return { drawPane, tickAt, tickHit };
+  return { drawPane, drawPlainly, tickAt, tickHit };
 }

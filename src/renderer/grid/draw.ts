@@ -2,11 +2,17 @@
 import { type Cells, emptyPane, type PaneView } from './cells.ts';
 import type { Geometry, Screen } from './geometry.ts';
 import type { makeHeads, Part, Parts } from './heads.ts';
-import type { Rows } from './rows.ts';
+import { firstFrom, type Rows } from './rows.ts';
 import type { GridState, VisibleCells } from './types.ts';
 
 /** How many columns left of the first on screen are drawn too, for texts that run in from there. */
 const BEFORE = 4;
+
+/** The most cells that get a box of their own; past them, plain cells are drawn a row at a time. */
+const MOST_BOXES = 2_600;
+/** Below this zoom texts cannot be read, and more than so many of them are drawn as strokes. */
+const UNREADABLE = 0.3;
+const MOST_TEXTS = 3_000;
 
 export type DrawTools = {
   readonly geometry: Geometry;
@@ -48,6 +54,20 @@ export function makeDraw(state: GridState, tools: DrawTools) {
     };
   }
 
+  /** What the strokes were decided for: they stay until the zoom or the sheet changes. */
+  let strokes: GridState['view'] = null;
+  function tiny({ r0, r1, c0, c1 }: Part): boolean {
+    if (state.zoom >= UNREADABLE) return false;
+    if (strokes === state.view) return true;
+    let texts = 0;
+    for (let row = r0; row <= r1 && texts <= MOST_TEXTS; row++) {
+      const loaded = rows.cellsOfRow(row);
+      if (loaded !== null) texts += firstFrom(loaded, c1 + 1) - firstFrom(loaded, c0);
+    }
+    if (texts > MOST_TEXTS) strokes = state.view;
+    return texts > MOST_TEXTS;
+  }
+
   function draw(): void {
     state.raf = 0;
     if (state.view === null) return;
@@ -61,6 +81,12 @@ export function makeDraw(state: GridState, tools: DrawTools) {
 
     const firstOwn = state.frozenCols > 0 ? state.pinLeft + state.frozenCols : 1;
     const firstPinned = state.frozenCols > 0 ? state.pinLeft : 1;
+    let shown = 0;
+    for (const part of Object.values(parts)) {
+      if (part === null) continue;
+      shown += geometry.rowsShown(part.r0, part.r1).length * (geometry.colsShown(part.c0, part.c1).length + BEFORE);
+    }
+    cells.drawPlainly(shown > MOST_BOXES, shown > MOST_BOXES && tiny(main));
     const pane = (name: keyof Parts, floor: number): void => {
       const part: Part | null = parts[name];
       if (part === null) {

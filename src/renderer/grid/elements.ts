@@ -28,6 +28,13 @@ export function svg<Tag extends keyof SVGElementTagNameMap>(
   return item;
 }
 
+/** Gives an element these children, touching nothing when it has them already: a kept picture is not laid out again. */
+export function fill(parent: Element, children: readonly Element[]): void {
+  const same =
+    parent.childElementCount === children.length && children.every((child, i) => parent.children[i] === child);
+  if (!same) parent.replaceChildren(...children);
+}
+
 export const px = (length: number): string => `${Math.round(length * 1e4) / 1e4}px`;
 
 export function place(element: HTMLElement | SVGElement, { left, top, width, height }: Box): void {
@@ -44,7 +51,7 @@ export function makeElements(host: HTMLElement) {
   const scroller = el('div', 'g-scroll');
   const spacer = el('div', 'g-spacer');
   scroller.append(spacer);
-  // The host takes the keys; a scrolling box would otherwise be a stop of its own.
+  // The host takes the keys; a scrolling box that is pressed would otherwise keep them.
   scroller.tabIndex = -1;
   const lead = (): { readonly box: HTMLElement; readonly spacer: HTMLElement } => {
     const box = el('div', 'g-lead-scroll');
@@ -82,6 +89,9 @@ export function makeElements(host: HTMLElement) {
     guideLabel: el('span', 'g-resize-label'),
   };
   const { panes, colHead, rowHead } = elements;
+  for (const box of [scroller, elements.leadDown.box, elements.leadAcross.box]) {
+    box.addEventListener('focus', () => host.focus({ preventScroll: true }));
+  }
   colHead.append(elements.colLead, elements.colMain);
   rowHead.append(elements.rowLead, elements.rowMain);
   elements.guide.append(elements.guideLabel);

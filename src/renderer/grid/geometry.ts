@@ -112,6 +112,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
   const X = (c: number): number => startOf(state.colStart, c);
   const Y = (r: number): number => startOf(state.rowStart, r);
 
+  /** Works out where every line drawn stands. */
   function sums(): void {
     const layout = state.view!.layout;
     const lines = (n: number, own: ReadonlyMap<number, number>, usual: number): Float64Array => {
@@ -232,6 +233,27 @@ export function makeGeometry(state: GridState, screen: Screen) {
   const colAt = (px: number): number => itemAt(state.colStart!, px, state.nCols);
   const rowAt = (px: number): number => itemAt(state.rowStart!, px, state.nRows);
 
+  /** The lines from one to another that have any length; hidden ones are stepped over at once, however many. */
+  function shownLines(starts: Float64Array, from: number, to: number, n: number): number[] {
+    const lines: number[] = [];
+    let line = from;
+    if (starts[line + 1]! <= starts[line]!) line = itemAt(starts, starts[line]!, n);
+    while (line >= from && line <= to && starts[line + 1]! > starts[line]!) {
+      lines.push(line);
+      const next = itemAt(starts, starts[line + 1]!, n);
+      if (next <= line) break;
+      line = next;
+    }
+    return lines;
+  }
+  const rowsShown = (from: number, to: number): number[] => shownLines(state.rowStart!, from, to, state.nRows);
+  const colsShown = (from: number, to: number): number[] => shownLines(state.colStart!, from, to, state.nCols);
+  /** The next row that shows, or the one past the last drawn. */
+  function rowAfter(row: number): number {
+    const next = row < state.nRows ? rowAt(Y(row + 1)) : row;
+    return next > row ? next : state.nRows + 1;
+  }
+
   /** A line's place on screen: in the first part when that shows it, else in the main part. */
   function onScreen(
     start: number,
@@ -271,6 +293,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
     z,
     zl,
     prefix,
+    sums,
     X,
     Y,
     geometry,
@@ -286,6 +309,9 @@ export function makeGeometry(state: GridState, screen: Screen) {
     mainY,
     colAt,
     rowAt,
+    rowsShown,
+    colsShown,
+    rowAfter,
     screenX,
     screenY,
     colAtScreen,

@@ -23,6 +23,11 @@ const BUTTON = 12;
 
 export function makeHeads(state: GridState, elements: Elements, geometry: Geometry, range: () => Area) {
   const { X, Y } = geometry;
+  /** What each strip of headings was drawn for: scrolled one way, the other stays. */
+  let drawnFor = new Map<HTMLElement, string>();
+  const forget = (): void => {
+    drawnFor = new Map();
+  };
 
   function drawHeads({ main, top, left }: Parts): void {
     if (!state.view!.layout.headers) return;
@@ -35,33 +40,32 @@ export function makeHeads(state: GridState, elements: Elements, geometry: Geomet
       return node;
     };
     const columns = ({ c0, c1, ox }: Part): HTMLElement[] => {
-      const nodes: HTMLElement[] = [];
-      for (let c = c0; c <= c1; c++) {
-        const width = X(c + 1) - X(c);
-        if (width <= 0) continue;
+      return geometry.colsShown(c0, c1).map(c => {
         const node = head('g-head', colName(c), c >= block.left && c <= block.right, everyRow);
         node.style.left = px(X(c) - ox);
-        node.style.width = px(width);
-        nodes.push(node);
-      }
-      return nodes;
+        node.style.width = px(X(c + 1) - X(c));
+        return node;
+      });
     };
-    const lines = ({ r0, r1, oy }: Part): HTMLElement[] => {
-      const nodes: HTMLElement[] = [];
-      for (let r = r0; r <= r1; r++) {
-        const height = Y(r + 1) - Y(r);
-        if (height <= 0) continue;
+    const rowLines = ({ r0, r1, oy }: Part): HTMLElement[] => {
+      return geometry.rowsShown(r0, r1).map(r => {
         const node = head('g-head g-rowhead-cell', String(r), r >= block.top && r <= block.bottom, everyCol);
         node.style.top = px(Y(r) - oy);
-        node.style.height = px(height);
-        nodes.push(node);
-      }
-      return nodes;
+        node.style.height = px(Y(r + 1) - Y(r));
+        return node;
+      });
     };
-    elements.colLead.replaceChildren(...(left === null ? [] : columns(left)));
-    elements.colMain.replaceChildren(...columns(main));
-    elements.rowLead.replaceChildren(...(top === null ? [] : lines(top)));
-    elements.rowMain.replaceChildren(...lines(main));
+    const strip = (holder: HTMLElement, part: Part | null, across: boolean): void => {
+      const lines = part && (across ? [part.c0, part.c1, part.ox] : [part.r0, part.r1, part.oy]);
+      const key = [state.drawn, ...(lines ?? []), ...Object.values(block)].join();
+      if (drawnFor.get(holder) === key) return;
+      drawnFor.set(holder, key);
+      holder.replaceChildren(...(part === null ? [] : across ? columns(part) : rowLines(part)));
+    };
+    strip(elements.colLead, left, true);
+    strip(elements.colMain, main, true);
+    strip(elements.rowLead, top, false);
+    strip(elements.rowMain, main, false);
   }
 
   function button(cls: string, words: string, title: string, data: Readonly<Record<string, string>>): HTMLElement {
@@ -134,7 +138,7 @@ export function makeHeads(state: GridState, elements: Elements, geometry: Geomet
     drawBundles('col', elements.colOut);
   }
 
-  return { drawHeads, drawOutline };
+  return { drawHeads, drawOutline, forget };
 }
 
 /** The margins keep their presses to themselves; a button's click goes to the page. */
@@ -145,7 +149,10 @@ export function listenToMargins(elements: Elements, options: GridOptions): void 
       event.preventDefault();
     });
     margin.addEventListener('click', event => {
-      const pressed = (event.target as Element).closest<HTMLElement>('.g-out-btn, .g-out-level');
+      // The buttons may have been drawn anew since the press.
+      const target = event.target as Element;
+      const under = target === margin ? document.elementFromPoint(event.clientX, event.clientY) : target;
+      const pressed = under?.closest<HTMLElement>('.g-out-btn, .g-out-level') ?? null;
       if (pressed === null || !options.onOutline) return;
       event.stopPropagation();
       const { axis, how, at, level } = pressed.dataset;

@@ -3,7 +3,7 @@
  * and answers the object the page drives it by; nothing draws but the pass that a change asks for.
  */
 import type { Cell, Look } from '../../bridge/types.ts';
-import { makeCells, paneView } from './cells.ts';
+import { emptyPane, makeCells, paneView } from './cells.ts';
 import { listenToEdges } from './columnedge.ts';
 import { makeDraw } from './draw.ts';
 import { makeElements, makeLayout, makeScreen } from './elements.ts';
@@ -224,8 +224,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
 
   function clear(): void {
     state.view = null;
-    for (const pane of Object.values(panes)) pane.node.replaceChildren();
-    for (const pane of Object.values(panes)) pane.drawn = -1;
+    for (const pane of Object.values(panes)) emptyPane(pane);
+    heads.forget();
     const { colLead, colMain, rowLead, rowMain, rowOut, colOut, rowLevels, colLevels } = elements;
     for (const part of [colLead, colMain, rowLead, rowMain, rowOut, colOut, rowLevels, colLevels]) {
       part.replaceChildren();
@@ -372,11 +372,15 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   });
   listenToKeys(host, pressKey);
   parting.listen();
+  let scale = screen.dpr();
   new ResizeObserver(() => {
     if (state.view === null) return;
+    // On a screen of another scale every line is rounded anew.
+    if (scale !== screen.dpr()) geometry.sums();
+    scale = screen.dpr();
     layoutPanes();
     schedule();
-  }).observe(host);
+  }).observe(host, { box: 'device-pixel-content-box' });
 
   /** A change to how cells look: every strip is drawn again. */
   const redrawn = (): void => {

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { charsOf, pxOf } from './columnedge.ts';
+import { pressOf } from './keys.ts';
+import { draggedBox, filledTo, movedBy } from './mouse.ts';
+import { linesHeld, nearestLines } from './parting.ts';
+import type { Area } from './types.ts';
+
+const block: Area = { top: 2, left: 2, bottom: 3, right: 3 };
+
+test('the fill handle stretches the block on the side farthest passed', () => {
+  assert.deepEqual(filledTo(block, 9, 5), { ...block, bottom: 9 });
+  assert.deepEqual(filledTo(block, 4, 6), { ...block, right: 6 });
+  assert.deepEqual(filledTo(block, 1, 1), { ...block, top: 1 });
+  assert.deepEqual(filledTo(block, 3, 2), block);
+});
+
+test('a moved block stays on the sheet', () => {
+  assert.deepEqual(movedBy(block, -5, -1), { top: 1, left: 1, bottom: 2, right: 2 });
+  assert.deepEqual(movedBy(block, 2_000_000, 0), { top: 1_048_575, left: 2, bottom: 1_048_576, right: 3 });
+});
+
+test('a thing follows the pointer, or the edge of the handle held', () => {
+  const box = { left: 100, top: 100, width: 50, height: 40 };
+  assert.deepEqual(draggedBox(box, null, 64, -10), { left: 164, top: 90, width: 50, height: 40 });
+  assert.deepEqual(draggedBox(box, 'se', 24, 24), { left: 100, top: 100, width: 74, height: 64 });
+  assert.deepEqual(draggedBox(box, 'n', 24, 10), { left: 100, top: 110, width: 50, height: 30 });
+  assert.equal(draggedBox(box, 'w', 500, 0).width, 8, 'never less than can be held');
+});
+
+test('a column’s width counts whole characters of the screen’s scale', () => {
+  const usual = { digit: 7, padding: 5, dpr: 1 };
+  assert.deepEqual(
+    [64, 65, 61, 57, 1, 9999].map(width => charsOf(width, usual)),
+    [8, 9, 8, 7, 1, 255],
+  );
+  assert.equal(pxOf(8, { digit: 11, padding: 7, dpr: 1.5 }), 95 / 1.5);
+});
+
+test('a split let go near a line is on it', () => {
+  const endOf = (lines: number): number => lines * 20;
+  const held = (size: number): unknown => Object.values(linesHeld(size, endOf, 100, 1.5));
+  assert.deepEqual([0, 47, 54, 50, 9, 11].map(held), [
+    [0, null],
+    [2, null],
+    [3, null],
+    [2, 75],
+    [0, null],
+    [1, null],
+  ]);
+  assert.deepEqual(
+    [29, 30, 31, 10].map(size => nearestLines(size, endOf, 100)),
+    [1, 1, 2, 0],
+  );
+});
+
+test('AltGr writes, whatever it is reported as', () => {
+  const press = (key: string, held: Partial<KeyboardEvent>, altGraph = false) => {
+    const event = { key, ctrlKey: false, altKey: false, metaKey: false, shiftKey: false, ...held };
+    const { ctrl, alt, composes } = pressOf({ ...event, getModifierState: () => altGraph } as unknown as KeyboardEvent);
+    return [ctrl, alt, composes];
+  };
+  const both = { ctrlKey: true, altKey: true };
+  assert.deepEqual(press('@', both), [false, false, false]);
+  assert.deepEqual(press('q', both, true), [false, false, false]);
+  assert.deepEqual(press('v', both), [true, true, false]);
+  assert.deepEqual(press('c', { metaKey: true }), [true, false, false]);
+  assert.deepEqual(press('Dead', {}), [false, false, true]);
+});

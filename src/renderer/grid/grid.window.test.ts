@@ -1,0 +1,287 @@
+// The grid in a real window, driven by mouse and keyboard over a sheet made here.
+
+import assert from 'node:assert/strict';
+import { after, before, beforeEach, test } from 'node:test';
+import { type GridPage, openGridPage } from '../../../test/gridpage.ts';
+import { filledSheet, type MadeSheet } from '../../../test/recorded.ts';
+import type { Cell, HeldObject, Look } from './types.ts';
+
+const LAST_ROW = 1_048_576;
+
+const cell = (col: number, style: number, text: string, kind: Cell[3]): Cell => [
+  col,
+  style,
+  text,
+  kind,
+  null,
+  -1,
+  '',
+  false,
+];
+const CELLS = new Map<string, Cell>([
+  ['1:1', cell(1, 0, 'A text that runs on', 'text')],
+  ['2:2', cell(2, 1, '5', 'number')],
+  ['3:2', cell(2, 3, 'TRUE', 'bool')],
+  [`${LAST_ROW}:1`, cell(1, 0, 'the end', 'text')],
+]);
+const shape: HeldObject = {
+  kind: 'shape',
+  id: 4,
+  name: 'Box 4',
+  alt: null,
+  hidden: false,
+  size: { w: 96, h: 96 },
+  from: { col: 7, colOff: 0, row: 4, rowOff: 0 },
+  shape: { prst: 'rect', box: false, fill: '#4472C4', line: null, words: null, say: null },
+};
+
+function sheet(made: Partial<MadeSheet> = {}) {
+  const looks: readonly Look[] = filledSheet({ rows: 1, cols: 1, cell: () => null }).looks;
+  return filledSheet({
+    rows: LAST_ROW,
+    cols: 20,
+    looks: [...looks, { ...looks[0]!, tick: true }],
+    cell: (row, col) => CELLS.get(`${row}:${col}`) ?? null,
+    view: { held: [shape] },
+    ...made,
+  });
+}
+
+let page: GridPage;
+const told = async (name: string): Promise<unknown> =>
+  page.run(`told.filter(([name]) => name === '${name}').map(([, ...args]) => args)`);
+const grid = (script: string): Promise<unknown> => page.run(`grid.${script}`);
+const key = (name: string, held: { ctrl?: boolean; shift?: boolean; alt?: boolean } = {}): Promise<void> =>
+  page.window.driver.press({ key: name, ...held });
+
+type Point = readonly [x: number, y: number];
+/** A point of a cell, by shares of its box. */
+async function at(row: number, col: number, across = 0.5, down = 0.5): Promise<Point> {
+  const box = (await page.run(`(() => {
+    const { left, top } = document.getElementById('grid').getBoundingClientRect();
+    const box = grid.cellBox(${row}, ${col});
+    return [left + box.left, top + box.top, box.width, box.height];
+  })()`)) as [number, number, number, number];
+  return [box[0] + box[2] * across, box[1] + box[3] * down];
+}
+async function drag([x0, y0]: Point, [x1, y1]: Point, held: { ctrl?: boolean } = {}): Promise<void> {
+  const { driver } = page.window;
+  await driver.mouse({ kind: 'move', x: x0, y: y0 });
+  await driver.mouse({ kind: 'down', x: x0, y: y0 });
+  await driver.mouse({ kind: 'move', x: (x0 + x1) / 2, y: (y0 + y1) / 2 });
+  await driver.mouse({ kind: 'move', x: x1, y: y1 });
+  await driver.mouse({ kind: 'up', x: x1, y: y1, ...held });
+}
+
+before(async () => {
+  page = await openGridPage({
+    width: 1000,
+    height: 700,
+    ask: question => (question === 'jump' ? { row: 9, col: 2 } : null),
+  });
+});
+beforeEach(async () => {
+  await page.show(sheet());
+  await page.run(`document.getElementById('grid').focus(); told.length = 0`);
+});
+after(() => page?.close());
+
+test('cells, texts and headings are drawn where the page and its checks look for them', async () => {
+  const drawn = await page.run(`(() => {
+    const text = document.querySelector('.g-main .g-txt[data-ref="B2"]');
+    const box = document.querySelector('.g-main .g-cell[data-ref="B2"]');
+    const { left, width } = box.getBoundingClientRect();
+    return {
+      texts: grid.drawnText(), h: text.dataset.h, fill: getComputedStyle(box).backgroundColor,
+      line: getComputedStyle(document.querySelector('.g-cell[data-ref="D9"]')).borderRightStyle,
+      column: document.querySelectorAll('.g-colhead .g-head')[1].getBoundingClientRect().left === left,
+      width, tick: document.querySelector('.g-cell[data-ref="B3"] .g-ticked') !== null,
+      boxes: document.querySelectorAll('.g-cell').length,
+    };
+  })()`);
+  const { boxes, ...rest } = drawn as { boxes: number };
+  assert.deepEqual(rest, {
+    texts: { A1: 'A text that runs on', B2: '5' },
+    h: 'right',
+    fill: 'rgb(221, 235, 247)',
+    line: 'solid',
+    column: true,
+    width: 64,
+    tick: true,
+  });
+  assert.ok(boxes > 100 && boxes < 3000, `${boxes} cell boxes`);
+});
+
+test('the last of a million rows is reached by the scrollbar and by the keys, at any zoom', async () => {
+  for (const zoom of [100, 400, 10]) {
+    await grid(`setZoom(${zoom})`);
+    await page.run(`(box => { box.scrollTop = box.scrollHeight; })(document.querySelector('.g-scroll')); 0`);
+    for (let i = 0; i < 4; i++) await page.drawn();
+    assert.equal(await page.run(`grid.visible.r1`), LAST_ROW, `${zoom}%`);
+    assert.equal(((await grid('drawnText()')) as Record<string, string>)[`A${LAST_ROW}`], 'the end');
+    const boxes = Number(await page.run(`document.querySelectorAll('.g-cell').length`));
+    assert.ok(boxes < 3000, `${boxes} cell boxes at ${zoom}%`);
+  }
+  await grid('setZoom(100)');
+  await grid('select(1, 1)');
+  await page.drawn();
+  assert.equal(await page.run('grid.visible.r0'), 1);
+  await key('PageDown');
+  await key('PageDown');
+  await page.drawn();
+  assert.ok(((await page.run('grid.visible.r0')) as number) > 1);
+});
+
+test('the keyboard moves, chooses and types', async () => {
+  await grid('select(2, 2)');
+  const steps: readonly [string, { ctrl?: boolean; shift?: boolean; alt?: boolean }, string][] = [
+    ['ArrowDown', {}, 'B3'],
+    ['ArrowRight', { shift: true }, 'B3:C3'],
+    [' ', { shift: true }, '3:3'],
+    [' ', { ctrl: true }, 'A:XFD'],
+    ['Home', {}, 'A3'],
+    ['Tab', {}, 'B3'],
+    ['Enter', {}, 'B4'],
+    ['ArrowDown', { ctrl: true }, 'B9'],
+    ['Home', { ctrl: true }, 'A1'],
+    ['a', { ctrl: true }, '1:1048576'],
+  ];
+  for (const [name, held, block] of steps) {
+    await key(name, held);
+    await page.drawn();
+    assert.equal(await page.run('grid.range().name'), block === 'A:XFD' ? '1:1048576' : block, `${name} to ${block}`);
+  }
+  await grid('select(3, 2)');
+  await page.run('told.length = 0');
+  await key(' ');
+  for (const name of ['x', 'F2', 'Delete', 'Dead']) await key(name);
+  await key('ArrowDown', { alt: true });
+  await key('PageDown', { ctrl: true });
+  assert.deepEqual(await told('onTick'), [[{ row: 3, col: 2 }]]);
+  const block = { top: 3, left: 2, bottom: 3, right: 2 };
+  assert.deepEqual(await told('onEdit'), [
+    [{ kind: 'type', text: 'x' }],
+    [{ kind: 'edit' }],
+    [{ kind: 'clear', block, whole: null }],
+    [{ kind: 'type', text: '' }],
+  ]);
+  assert.deepEqual(await told('onKey'), [[{ kind: 'pick' }], [{ kind: 'sheet', dir: 1 }]]);
+});
+
+test('the mouse chooses, fills, moves, sizes a column and opens the menu', async () => {
+  await drag(await at(2, 2), await at(3, 3));
+  await page.drawn();
+  assert.equal(await page.run('grid.range().name'), 'B2:C3');
+
+  const [x, y] = await at(3, 3, 1, 1);
+  await drag([x - 1, y - 1], await at(9, 4));
+  assert.deepEqual(await told('onFill'), [
+    [{ from: { top: 2, left: 2, bottom: 3, right: 3 }, to: { top: 2, left: 2, bottom: 9, right: 3 } }],
+  ]);
+  const [edge, middle] = await at(2, 2, 0, 0.5);
+  await drag([edge, middle], await at(4, 4), { ctrl: true });
+  assert.deepEqual(((await told('onMove')) as { to: unknown; copy: boolean }[][])[0]![0]!.copy, true);
+
+  const [right] = await at(1, 5, 1, 0);
+  const [, top] = await at(1, 5, 0, 0);
+  await drag([right, top - 8], [right + 14, top - 8]);
+  assert.deepEqual(await told('onResize'), [[5, 10]]);
+
+  const { driver } = page.window;
+  await driver.click(...((await at(1, 4, 0.5, -0.5)) as [number, number]));
+  assert.equal(await page.run('grid.range().name'), 'D:D');
+  const [cx, cy] = await at(6, 6);
+  await driver.mouse({ kind: 'down', x: cx, y: cy, button: 'right' });
+  await driver.mouse({ kind: 'up', x: cx, y: cy, button: 'right' });
+  assert.equal(await page.run('grid.range().name'), 'F6');
+  assert.equal(((await told('onContext')) as { on: string }[][])[0]![0]!.on, 'cell');
+  await driver.click(...((await at(3, 2, 0.5, 0.6)) as [number, number]));
+  assert.deepEqual(await told('onTick'), [[{ row: 3, col: 2 }]]);
+});
+
+test('a shape is dragged and sized, and has the keys while it is chosen', async () => {
+  await drag(await at(7, 8), await at(7, 9));
+  await page.drawn();
+  await page.run(`(() => {
+    const handle = document.querySelector('.g-thing-se');
+    const { left, top } = handle.getBoundingClientRect();
+    const send = (target, type, by) =>
+      target.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: left + by, clientY: top + by }));
+    send(handle, 'mousedown', 4);
+    send(window, 'mousemove', 16);
+    send(window, 'mousemove', 28);
+    send(window, 'mouseup', 28);
+  })()`);
+  await key('ArrowLeft');
+  await key('q');
+  await key('Delete');
+  await key('Escape');
+  const corner = { x: 7 * 48, y: 4 * 15 };
+  assert.deepEqual(await told('onThing'), [
+    [{ how: 'chosen', id: 4 }],
+    [{ how: 'place', id: 4, box: { x: corner.x + 48, y: corner.y, w: 72, h: 72 } }],
+    [{ how: 'place', id: 4, box: { ...corner, w: 90, h: 90 } }],
+    [{ how: 'nudge', id: 4 }],
+    [{ how: 'typed', id: 4 }],
+    [{ how: 'remove', id: 4 }],
+    [{ how: 'chosen', id: null }],
+  ]);
+  assert.deepEqual(await told('onEdit'), []);
+});
+
+test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl', async () => {
+  const first = { row: 1, col: 1 };
+  const { driver } = page.window;
+  const wheel = async (row: number, held: { ctrl?: boolean } = {}): Promise<void> => {
+    const [x, y] = await at(row, 2);
+    await driver.mouse({ kind: 'wheel', x, y, deltaY: 100, ...held });
+    for (let i = 0; i < 20; i++) await page.drawn();
+  };
+  await page.show(sheet({ layout: { frozen: { rows: 2, cols: 0, first } } }));
+  await wheel(1);
+  const heads = `[...document.querySelectorAll('.g-rowhead .g-head')].slice(0, 4).map(head => head.textContent)`;
+  assert.deepEqual(await page.run(heads), ['1', '2', '8', '9']);
+  await driver.click(...((await at(2, 2)) as [number, number]));
+  assert.equal(await page.run('grid.selected().ref'), 'B2');
+
+  await page.show(sheet({ layout: { split: { x: 0, y: 100, first, main: first } } }));
+  await wheel(1);
+  assert.deepEqual(
+    await page.run('[grid.partsDrawn().split.sy, document.querySelector(".g-scroll").scrollTop]'),
+    [100, 0],
+  );
+  const [, bar] = (await page.run('(({ left, top }) => [left, top])(grid.partsDrawn().bars.y)')) as [number, number];
+  await drag([300, bar + 2], [300, bar + 43]);
+  assert.deepEqual(await told('onSplitMoved'), [[{ cols: 0, x: null, rows: 7, y: null }]]);
+  await wheel(12, { ctrl: true });
+  assert.deepEqual(await told('onZoomWheel'), [[-1]]);
+});
+
+test('a change of width keeps the scroll, a zoom keeps the first cell, a page is drawn as it prints', async () => {
+  await grid('select(500, 3)');
+  await page.drawn();
+  const before = await page.run('grid.place().main');
+  await page.run(`grid.relayout({ ...sheetView, layout: { ...sheetView.layout, cols: [[2, 2, 200, false]] } })`);
+  await page.drawn();
+  assert.deepEqual(await page.run('grid.place().main'), before);
+  await grid('setZoom(55)');
+  await page.drawn();
+  assert.deepEqual(await page.run('grid.place().main'), before);
+  assert.equal(await grid('zoom()'), 55);
+
+  const printed = await page.run(`(async () => {
+    const host = document.createElement('div');
+    host.style.cssText = 'position: absolute; width: 320px; height: 120px';
+    document.body.append(host);
+    const loader = (first, last) => bridge.ask('rows', [first, last]);
+    const page = { rows: [40, 43], cols: [1, 5], titleRows: [1, 2], titleCols: null, scale: 80 };
+    const sheet = QOR_GRID.create(host);
+    await sheet.showPage(sheetView, { looks: [], loader }, page);
+    const refs = [...host.querySelectorAll('.g-top .g-cell, .g-main .g-cell')].map(cell => cell.dataset.ref);
+    const size = getComputedStyle(host.querySelector('.g-txt')).fontSize;
+    const shown = [refs.includes('A2'), refs.includes('A40'), refs.includes('A39'), host.querySelectorAll('.g-sel').length];
+    host.remove();
+    return [...shown, size];
+  })()`);
+  assert.deepEqual(printed, [true, true, false, 0, '11.733px']);
+});

@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { selectionOver, viewOf } from '../../../test/gridstate.ts';
+import { MAX_COL, MAX_ROW } from './geometry.ts';
+import { blockRef, rangeRef } from './selection.ts';
+import type { Area, GridSelection } from './types.ts';
+
+const area = (top: number, left: number, bottom: number, right: number): Area => ({ top, left, bottom, right });
+
+test('a block is named as the Name Box names it, and corner to corner', () => {
+  const cases: readonly [Area, string, string][] = [
+    [area(2, 2, 2, 2), 'B2', 'B2'],
+    [area(2, 2, 3, 3), 'B2:C3', 'B2:C3'],
+    [area(1, 3, MAX_ROW, 3), 'C:C', 'C1:C1048576'],
+    [area(3, 1, 5, MAX_COL), '3:5', 'A3:XFD5'],
+    [area(1, 1, MAX_ROW, MAX_COL), '1:1048576', 'A1:XFD1048576'],
+  ];
+  for (const [block, name, ref] of cases) assert.deepEqual([rangeRef(block), blockRef(block)], [name, ref]);
+});
+
+test('a block takes in every merged area it touches, and those that touches', () => {
+  const merges = [
+    [6, 4, 8, 6],
+    [3, 3, 6, 5],
+  ] as const;
+  const { selecting } = selectionOver(viewOf({ merges }));
+  selecting.select(2, 2);
+  selecting.select(3, 3, { extend: true });
+  assert.deepEqual(selecting.range(), area(2, 2, 8, 6));
+});
+
+test('the page is told what is chosen', () => {
+  const told: GridSelection[] = [];
+  const note = { ref: 'C3', row: 3, col: 3, author: null, text: 'Checked' };
+  const link = { ref: 'C3:D3', range: [3, 3, 3, 4], target: '#A1', tooltip: null, internal: true } as const;
+  const view = viewOf({ merges: [[2, 2, 4, 3]] }, { links: [link] });
+  const { selecting, state } = selectionOver(view, { onSelect: selection => told.push(selection) });
+  state.notes.set('C3', note);
+  state.links = [link];
+  selecting.select(3, 3);
+  const { ref, rangeRef: name, blockRef: block, cells, note: said, link: to, whole } = told[0]!;
+  assert.deepEqual([ref, name, block, cells, whole], ['C3', 'C3', 'B2:C4', 1, null]);
+  assert.deepEqual([said, to], [note, link]);
+  selecting.chooseWhole('all');
+  assert.equal(told[1]!.cells, MAX_ROW * MAX_COL);
+});
+
+test('moving steps over hidden lines, out of merged areas, and stops at the edges', () => {
+  const rows = [1, 5, 6, 7, 8, 9].map(row => [row, 0, true] as const);
+  const view = viewOf({ rows, merges: [[12, 2, 14, 3]], maxRow: 40 });
+  const cases: readonly [from: [number, number], step: [number, number], to: [number, number]][] = [
+    [
+      [4, 1],
+      [1, 0],
+      [10, 1],
+    ],
+    [
+      [2, 1],
+      [-1, 0],
+      [1, 1],
+    ],
+    [
+      [12, 2],
+      [1, 0],
+      [15, 2],
+    ],
+    [
+      [14, 2],
+      [-1, 0],
+      [11, 2],
+    ],
+    [
+      [13, 2],
+      [0, 1],
+      [13, 4],
+    ],
+    [
+      [3, 1],
+      [0, -1],
+      [3, 1],
+    ],
+    [
+      [3, 1],
+      [-30, 0],
+      [1, 1],
+    ],
+  ];
+  for (const [from, step, [row, col]] of cases) {
+    const { selecting, state } = selectionOver(view);
+    selecting.select(...from);
+    selecting.move(...step);
+    assert.deepEqual(state.sel, { row, col }, `${from} by ${step}`);
+  }
+});
+
+test('Enter and Tab go round inside a block', () => {
+  const { selecting, state } = selectionOver(viewOf());
+  const steps: readonly [from: [number, number], step: [number, number], to: [number, number]][] = [
+    [
+      [3, 3],
+      [1, 0],
+      [2, 2],
+    ],
+    [
+      [3, 2],
+      [1, 0],
+      [2, 3],
+    ],
+    [
+      [2, 2],
+      [0, -1],
+      [3, 3],
+    ],
+    [
+      [2, 3],
+      [0, 1],
+      [3, 2],
+    ],
+  ];
+  for (const [from, step, [row, col]] of steps) {
+    selecting.select(2, 2);
+    selecting.select(3, 3, { extend: true });
+    state.sel = { row: from[0], col: from[1] };
+    selecting.advance(...step);
+    assert.deepEqual([state.sel, selecting.range()], [{ row, col }, area(2, 2, 3, 3)]);
+  }
+});
+
+test('whole lines stay whole as they widen, and keep the sheet still', () => {
+  const { selecting, state, screen } = selectionOver(viewOf({ maxRow: 500 }));
+  screen.scrollTo(0, 720);
+  selecting.chooseWhole('cols', 3);
+  assert.deepEqual(state.sel, { row: 37, col: 3 });
+  selecting.move(0, 1, { extend: true });
+  selecting.move(1, 0, { extend: true });
+  assert.equal(rangeRef(selecting.range()), 'C:D');
+  assert.deepEqual(state.sel, { row: 37, col: 3 });
+});
+
+test('a cell outside the sheet is its last, and the sheet is drawn that far', () => {
+  const { selecting, state } = selectionOver(viewOf());
+  selecting.select(2_000_000, 20_000);
+  assert.deepEqual(state.sel, { row: MAX_ROW, col: MAX_COL });
+  assert.deepEqual([state.nRows, state.nCols], [MAX_ROW, MAX_COL]);
+});
+
+test('a cell is scrolled into sight, no further than it must', () => {
+  const { selecting, scrolled } = selectionOver(
+    viewOf({ maxRow: 500, frozen: { rows: 1, cols: 0, first: { row: 1, col: 1 } } }),
+  );
+  const cases: readonly [number, number][] = [
+    [10, 0],
+    [32, 20],
+    [40, 180],
+    [1, 180],
+    [5, 60],
+  ];
+  for (const [row, y] of cases) {
+    selecting.select(row, 1);
+    assert.equal(scrolled.y, y, `row ${row}`);
+  }
+});
+
+test('Ctrl+A takes the data first, then every cell; jumps land where the sheet says', async () => {
+  const region = area(1, 1, 4, 3);
+  const answers = { region: region as Area | null, jump: { row: 9, col: 2 } };
+  const { selecting, state } = selectionOver(viewOf(), {
+    ask: {
+      region: async () => answers.region,
+      jump: async () => answers.jump,
+      lastCell: () => Promise.reject(new Error('gone')),
+    },
+  });
+  selecting.select(2, 2);
+  await selecting.chooseAll();
+  assert.deepEqual([selecting.range(), state.sel], [region, { row: 2, col: 2 }]);
+  await selecting.chooseAll();
+  assert.equal(state.whole, 'all');
+  selecting.select(2, 2);
+  await selecting.jumpTo('down', true);
+  assert.deepEqual(selecting.range(), area(2, 2, 9, 2));
+  const jump = selecting.jumpTo('down', false);
+  state.rows = new Map();
+  await jump;
+  assert.deepEqual(state.sel, { row: 2, col: 2 }, 'an answer about another sheet is dropped');
+  await selecting.lastCell(false);
+  assert.deepEqual(state.sel, { row: 2, col: 2 }, 'a question that fails changes nothing');
+});
