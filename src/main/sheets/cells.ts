@@ -13,9 +13,10 @@ import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
+import { rulesOf } from '../../xlsx/tools/entryrules.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
 import { type HiddenLines, type JumpIndex, refill, rowIndex } from '../../xlsx/tools/moves.ts';
-import type { SheetLock } from '../../xlsx/tools/types.ts';
+import type { EntryRule, SheetLock } from '../../xlsx/tools/types.ts';
 import { SheetFormulas } from './formulas.ts';
 import { isQuickFilled, type QuickCell, quickCells, quickType, quickValue } from './quickcells.ts';
 import type { PreparedView } from './types.ts';
@@ -34,6 +35,7 @@ export class SheetCells {
   readonly #memo = new Map<number, readonly CellRecord[]>();
   #kept = 0;
   #lock: SheetLock | null = null;
+  #entryRules: readonly EntryRule[] | null = null;
   #jumps: JumpIndex | null = null;
   /** The rows marked hidden, kept with the jumps. */
   readonly #hidden = new Set<number>();
@@ -69,6 +71,7 @@ export class SheetCells {
       this.#kept = 0;
       this.#formulas = new SheetFormulas(this);
       this.#lock = null;
+      this.#entryRules = null;
       this.#jumps = null;
       this.#values = null;
       this.#stamps.clear();
@@ -171,6 +174,11 @@ export class SheetCells {
 
   get lock(): SheetLock {
     return (this.#lock ??= readSheetLock(this.#sheet.text, this.#sheet.data.start));
+  }
+
+  get entryRules(): readonly EntryRule[] {
+    const { text, data, held } = this.#sheet;
+    return (this.#entryRules ??= held.dataValidation === 0 ? [] : rulesOf(text, data.end));
   }
 
   get jumps(): JumpIndex {

@@ -12,7 +12,7 @@ import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { numberIn } from '../../xlsx/read/tags.ts';
 import type { CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
-import { acceptRule, literalItems, ruleIn, rulesOf } from '../../xlsx/tools/entryrules.ts';
+import { acceptRule, literalItems, ruleIn } from '../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../xlsx/tools/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
 import { linksOf } from './layout.ts';
@@ -25,7 +25,7 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
   const place = parseRef(ref);
   if (cells === null || place === null) return null;
   const { row, col } = place;
-  const rules = entryRulesOn(cells);
+  const rules = cells.entryRules;
   const around = {
     list: listAt(prep, index, rules, place),
     prompt: promptAt(rules, place),
@@ -101,11 +101,6 @@ function plainHex(colour: FileColour | null): string | null {
 }
 
 // ---- Entry rules ------------------------------------------------------------------------------------------------------
-
-const NO_RULES: readonly EntryRule[] = [];
-
-const entryRulesOn = ({ sheet }: SheetCells): readonly EntryRule[] =>
-  sheet.held.dataValidation === 0 ? NO_RULES : rulesOf(sheet.text, sheet.data.end);
 
 /** The most items of a list taken from cells. */
 const MOST_ITEMS = 1000;
