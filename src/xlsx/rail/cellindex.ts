@@ -3,7 +3,8 @@
  * sheet so costs a walk over numbers, where records of its cells would be a hundred times as much.
  */
 import { cellsOf } from '../read/sheet.ts';
-import type { Area, CellRecord, ScannedSheet } from '../read/types.ts';
+import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
+import { colNumber } from '../read/view.ts';
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
 import { base, rowsMemo, scanOf } from './frame.ts';
@@ -59,23 +60,46 @@ function indexOf(rail: RailState, part: string): CellIndex {
   const known = indexes.get(scan);
   if (known) return known;
   const text = base(rail, part);
-  const made = { rows: [] as number[], starts: [] as number[], cols: [] as number[], formats: [] as number[] };
-  const marks: number[] = [];
+  const index = { rows: [], starts: [], cols: [], formats: [], marks: [] } as { [K in keyof CellIndex]: number[] };
+  const add = (col: number, s: number, marks: number): void => {
+    index.cols.push(col);
+    index.formats.push(s);
+    index.marks.push(marks);
+  };
+  const plain = scan.prefix === '' && rail.reader.strings.runs.every(runs => runs === null);
   for (const row of scan.rows) {
     if (row.empty) continue;
-    made.rows.push(row.r);
-    made.starts.push(marks.length);
-    for (const cell of cellsOf(text, row)) {
-      made.cols.push(cell.col);
-      made.formats.push(cell.s);
-      marks.push(marksOf(rail, text, cell));
-    }
+    const start = index.marks.length;
+    index.rows.push(row.r);
+    index.starts.push(start);
+    if (plain && plainCells(text, row, add)) continue;
+    for (const list of [index.cols, index.formats, index.marks]) list.length = start;
+    for (const cell of cellsOf(text, row)) add(cell.col, cell.s, marksOf(rail, text, cell));
   }
-  made.starts.push(marks.length);
-  const index = { ...made, marks };
+  index.starts.push(index.marks.length);
   indexes.set(scan, index);
   return index;
 }
+
+const PLAIN_CELL = /<c r="([A-Z]{1,3})\d+"(?: s="(\d+)")?(?: t="(s|str|b|e|n)")?(?:\/>|><v>[^<]+<\/v><\/c>)/y;
+
+/** A row of values as Excel writes them, read without making records; false for a row that holds anything else. */
+function plainCells(text: string, row: RowEntry, add: (col: number, s: number, marks: number) => void): boolean {
+  if (row.own !== null) return false;
+  let at = row.start;
+  while (at < row.end) {
+    PLAIN_CELL.lastIndex = at;
+    const cell = PLAIN_CELL.exec(text);
+    if (!cell) return false;
+    at = PLAIN_CELL.lastIndex;
+    const [, letters = '', s = '0', type = ''] = cell;
+    const holds = text.charCodeAt(at - 2) !== SLASH;
+    add(colNumber(letters), Number(s), holds ? HOLDS | (type === 's' || type === 'str' ? TEXT : 0) : 0);
+  }
+  return at === row.end;
+}
+
+const SLASH = 0x2f;
 
 /** So many rows are read as records rather than by the index. */
 const FEW_ROWS = 300;

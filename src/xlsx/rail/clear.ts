@@ -11,7 +11,7 @@ import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from './are
 import { BARE, eachFileCell, FORMULA, HOLDS } from './cellindex.ts';
 import { cellProblem, cutsBlock, NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
 import { MAX_WHOLE_CELLS } from './formatchecks.ts';
-import { calcNow, fileOlderBlocks, olderBlocks, placeKey, readsIndex } from './frame.ts';
+import { calcNow, fileOlderBlocks, frame, olderBlocks, placeKey, readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
 import { cellKey, keyOfEntry } from './kinds.ts';
@@ -34,6 +34,7 @@ import type {
   ClearEntry,
   ClearedCell,
   EntryKey,
+  Frame,
   RailEntry,
   RailState,
   Refusal,
@@ -45,19 +46,53 @@ import { counted } from './words.ts';
 
 // ---- What is empty now ----------------------------------------------------------------------------------------------------
 
-/** The file's cells that a standing clear empties, under `placeKey`. One that was typed into since shows what was typed. */
-export const clearedNow = kept<ReadonlyMap<string, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
-  const cleared = new Map<string, ClearedCell>();
-  for (const { sheet, part, area } of standing(rail, 'clear')) {
+type Emptied = {
+  readonly frame: Frame;
+  readonly clears: readonly ClearEntry[];
+  readonly cells: ReadonlyMap<string, ClearedCell>;
+};
+
+/** What the clears alone empty. Held to the entries and the frame it was made for, so it is right whatever is tried. */
+const lastEmptied = kept([], (): { last: Emptied | null } => ({ last: null }));
+
+function emptiedBy(rail: RailState): ReadonlyMap<string, ClearedCell> {
+  const now = frame(rail);
+  const clears = standing(rail, 'clear');
+  const holder = lastEmptied(rail);
+  const { last } = holder;
+  if (
+    last?.frame === now &&
+    last.clears.length === clears.length &&
+    last.clears.every((one, at) => one === clears[at])
+  ) {
+    return last.cells;
+  }
+  const cells = new Map<string, ClearedCell>();
+  for (const { sheet, part, area } of clears) {
     const blocks = fileOlderBlocks(rail, part);
     eachFileCell(rail, part, area, ({ row, col, s, marks }) => {
-      if (!(marks & HOLDS) || rail.entries.has(cellKey(sheet, row, col))) return;
+      if (!(marks & HOLDS)) return;
       const formula = (marks & FORMULA) !== 0;
       const inArray = !formula && blocks.some(block => inArea({ row, col }, block.area));
       const cell = { sheet, part, row, col, ref: refOf(row, col), s, formula };
-      cleared.set(placeKey(part, row, col), inArray ? { ...cell, inArray } : cell);
+      cells.set(placeKey(part, row, col), inArray ? { ...cell, inArray } : cell);
     });
   }
+  holder.last = { frame: now, clears, cells };
+  return cells;
+}
+
+/** The file's cells that a standing clear empties, under `placeKey`. One that was typed into since shows what was typed. */
+export const clearedNow = kept<ReadonlyMap<string, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
+  const emptied = emptiedBy(rail);
+  if (emptied.size === 0) return emptied;
+  const typed = inOrder(rail, 'value').flatMap(({ part, row, col }) => {
+    const key = placeKey(part, row, col);
+    return emptied.has(key) ? [key] : [];
+  });
+  if (typed.length === 0) return emptied;
+  const cleared = new Map(emptied);
+  for (const key of typed) cleared.delete(key);
   return cleared;
 });
 

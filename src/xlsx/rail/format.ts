@@ -22,7 +22,7 @@ import { placeKey } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
 import { showsNeed } from './looks.ts';
-import { codeFormat, codesHere, NUMBER_FORMATS } from './numfmt.ts';
+import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
 import { heightsProblem } from './rowfit.ts';
 import { runAt } from './runs.ts';
 import { drop, keep, nextId, put, putBack, refuse, standing } from './state.ts';
@@ -171,6 +171,28 @@ export function formatWith(
   return refuse(heights);
 }
 
+/** Formats a block in a code as Excel writes it, `builtin` naming the built-in it is on this computer. */
+export function codeFormat(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+  { code, builtin }: { readonly code: string; readonly builtin: number | null },
+  extra: Pick<FormatEntry, 'group'> = {},
+): Formatted | Refusal {
+  if (builtin !== null) {
+    return NUMBER_FORMATS.has(builtin)
+      ? formatWith(rail, sheet, block, 'numFmt', builtin, extra)
+      : refuse("That code is one of Excel's own accounting formats, which this app does not write yet.");
+  }
+  const made = rail.codesMade.size;
+  const id = customIdFor(rail, code);
+  const isNew = rail.codesMade.size > made;
+  const answer = formatWith(rail, sheet, block, 'numFmt', id, { ...extra, code });
+  // Excel numbers only the codes that stand.
+  if (isNew && (!answer.ok || !answer.entry)) rail.codesMade.delete(id);
+  return answer;
+}
+
 /** A money format that neither the file nor this computer spells out. */
 const unspelledMoney = (rail: RailState, id: number): boolean =>
   id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
@@ -215,6 +237,11 @@ function crossingsProblem(rail: RailState, part: string, area: Area): string | n
   const { top, left, bottom, right } = area;
   const kind = wholeKind(area);
   if (kind === 'sheet') return null;
+  const most = counted(MAX_WHOLE_CELLS);
+  // Each row with a look of its own is a row of the file, also where it is empty.
+  if (kind === 'rows' && bottom - top >= MAX_WHOLE_CELLS) {
+    return `That is ${counted(bottom - top + 1)} rows. This app formats up to ${most} at a time. Choose the columns instead.`;
+  }
   const state = rail.ask.styled(rail);
   const rows = within(rowNeeds(rail, state, part), top, bottom);
   const differ = kind === 'rows' ? commonColumns(rail, state, part).differ : [];
@@ -229,7 +256,7 @@ function crossingsProblem(rail: RailState, part: string, area: Area): string | n
     if (cell.part === part && !cell.exists && inArea(cell, area) && !crosses(cell.row, cell.col)) count++;
   }
   return count > MAX_WHOLE_CELLS
-    ? `That would write ${counted(count)} cells where rows and columns with formats of their own meet it. This app formats up to ${counted(MAX_WHOLE_CELLS)} at a time.`
+    ? `That would write ${counted(count)} cells where rows and columns with formats of their own meet it. This app formats up to ${most} at a time.`
     : null;
 }
 

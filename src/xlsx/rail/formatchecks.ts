@@ -3,13 +3,15 @@
  * exists; the first that applies is what the person reads.
  */
 import { formulasIn } from '../formula/reads.ts';
+import { objectsOf } from '../formula/tables.ts';
 import { defaultStoredWidth, widthProblem } from '../read/geometry.ts';
 import type { Area, StandardFont } from '../read/types.ts';
+import { namesIn } from '../tools/names.ts';
 import { colsProblem } from '../write/sheet.ts';
 import { cellsIn, eachCellOf, meets, refOf, wholeKind } from './areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from './cellindex.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD, sheetFacts } from './checks.ts';
-import { base, cellOf, extraData, placeKey, readsIndex, scanOf } from './frame.ts';
+import { base, cellOf, extraData, frame, placeKey, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { FONT_ATTRS, lineOn, linesChange } from './looks.ts';
 import { kept, original, readOnlyProblem } from './state.ts';
@@ -78,7 +80,7 @@ export const looksReader = kept<{ readonly on: string } | null>([], rail => {
       return { on: `on "${name}"` };
     }
   }
-  const named = [...readsIndex(rail).names.values()].flat().some(({ text }) => CELL.test(text));
+  const named = namesIn(original(rail, rail.book.workbookPart).text).some(({ text }) => CELL.test(text));
   return named ? { on: 'in a defined name' } : null;
 });
 
@@ -94,8 +96,11 @@ function stylesProblem(rail: RailState): string | null {
     : "This workbook's formats are stored in a way this app cannot write back exactly as they were, so nothing in it can be formatted here.";
 }
 
+/** The tables and PivotTables where rows and columns put them. */
+export const objectsNow = kept(['frame', 'sheets'], rail => objectsOf(frame(rail).view));
+
 function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
-  const pivot = readsIndex(rail).pivots.find(one => one.sheet === sheet && meets(one.area, area));
+  const pivot = objectsNow(rail).pivots.find(one => one.sheet === sheet && meets(one.area, area));
   if (!pivot) return null;
   const name = pivot.name ? ` "${pivot.name}"` : '';
   return `That takes in the PivotTable${name}, which Excel lays out itself. Format it in Excel.`;

@@ -2,8 +2,8 @@
 import type { Area } from '../read/types.ts';
 import { areaRef, blockOf, cellsIn, covers, eachCellOf, meets, refOf, wholeKind } from './areas.ts';
 import { contentAt, lookOf, sharedFormulas } from './contents.ts';
-import { checkFormat, sheetFormatProblem } from './formatchecks.ts';
-import { readsIndex, scanOf } from './frame.ts';
+import { checkFormat, objectsNow, sheetFormatProblem } from './formatchecks.ts';
+import { scanOf } from './frame.ts';
 import { isAdded, sheetInfo } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import { recalculation } from './recalc.ts';
@@ -183,7 +183,7 @@ export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
 
 function tableProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
   if (isAdded(sheet)) return null;
-  const table = readsIndex(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
+  const table = objectsNow(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
   return table ? `That takes in the table "${table.displayName}". Excel does not join cells in a table.` : null;
 }
 

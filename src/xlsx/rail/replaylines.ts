@@ -51,10 +51,22 @@ function rowAttributes(rail: RailState, part: string): Map<number, RowAttributes
   if (sized.size + fits.size === 0) return all;
   const scan = scanOf(rail, part);
   const descentName = dyDescentName(base(rail, part));
-  for (const row of new Set([...sized.keys(), ...fits.keys()])) {
-    const attrs = new Map<string, string | number | null>();
-    const state = sized.get(row);
-    if (state) sizeRow(attrs, state, rowAt(scan, row).row);
+  const attributesOf = (fit: AutoRow): Attrs => {
+    const attrs: Attrs = new Map();
+    fitRow(attrs, fit, undefined, scan.format.defaultRowHeight, descentName);
+    return attrs;
+  };
+  // Rows that came to one fit share its record, and so its attributes.
+  const shared = new Map<AutoRow, RowAttributes>();
+  for (const [row, fit] of fits) {
+    if (sized.has(row)) continue;
+    const attrs = shared.get(fit) ?? attributesOf(fit);
+    shared.set(fit, attrs);
+    if (attrs.size > 0) all.set(row, attrs);
+  }
+  for (const [row, state] of sized) {
+    const attrs: Attrs = new Map();
+    sizeRow(attrs, state, rowAt(scan, row).row);
     const fit = fits.get(row);
     if (fit) fitRow(attrs, fit, state, scan.format.defaultRowHeight, descentName);
     if (attrs.size > 0) all.set(row, attrs);

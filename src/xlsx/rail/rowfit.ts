@@ -11,7 +11,7 @@ import type { RowFit, TextFont } from '../display/types.ts';
 import { cellsOf } from '../read/sheet.ts';
 import type { Area, CellRecord } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
-import { MAX_ROW, wholeKind } from './areas.ts';
+import { MAX_COL, MAX_ROW, wholeKind } from './areas.ts';
 import { eachFileCell, HOLDS, TEXT } from './cellindex.ts';
 import { answersNow } from './contents.ts';
 import { base, placeKey, rowsMemo, scanOf } from './frame.ts';
@@ -377,8 +377,13 @@ type FitMemo = {
   formats: Styled | null;
   clears: string;
   readonly rows: Map<string, { readonly typed: string; readonly now: Refitted | null }>;
+  /** By part, what whole columns' formats make rows say. */
+  readonly descents: Map<string, ReadonlyMap<number, Refitted>>;
 };
-const fitMemo = kept(['rest', 'frame', 'sheets'], (): FitMemo => ({ formats: null, clears: '', rows: new Map() }));
+const fitMemo = kept(
+  ['rest', 'frame', 'sheets'],
+  (): FitMemo => ({ formats: null, clears: '', rows: new Map(), descents: new Map() }),
+);
 
 const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted> = keptFor(
   ['values', 'looks', 'rest', 'frame', 'sheets'],
@@ -395,12 +400,16 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
     }
     if (TABLE === null || (spans.length === 0 && !whole)) return fits;
 
+    const memo = memoFor(rail);
+    const said = whole ? (memo.descents.get(part) ?? descents(rail, part)) : fits;
+    if (whole) memo.descents.set(part, said);
+    if (spans.length === 0) return said;
+
     const now = groundOf(rail, part, true);
     const file = groundOf(rail, part, false);
     const shares = [columnShare(rail, part, now.state), columnShare(rail, part, null)] as const;
     const typed = typedByRow(rail).get(part);
     const ids = typedIds(rail, part);
-    const memo = memoFor(rail);
     const fit = (row: number): Refitted | null => {
       const key = `${part}:${row}`;
       const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
@@ -418,8 +427,8 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
         if (answer) for (let row = first; row <= last; row++) fits.set(row, answer);
       }
     }
-    if (whole) for (const [row, answer] of descents(rail, part, now, shares)) if (!fits.has(row)) fits.set(row, answer);
-    return new Map([...fits].sort(([a], [b]) => a - b));
+    if (said.size === 0 || !whole) return fits;
+    return new Map([...said, ...fits].sort(([a], [b]) => a - b));
   },
 );
 
@@ -429,7 +438,10 @@ function memoFor(rail: RailState): FitMemo {
   const clears = standing(rail, 'clear')
     .map(entry => entry.id)
     .join();
-  if (memo.formats !== formats || memo.clears !== clears) memo.rows.clear();
+  if (memo.formats !== formats || memo.clears !== clears) {
+    memo.rows.clear();
+    memo.descents.clear();
+  }
   memo.formats = formats;
   memo.clears = clears;
   return memo;
@@ -503,87 +515,114 @@ function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: ()
 
 // ---- Whole columns: heights stay, and each row says its text's new descent --------------------------------------------------------
 
-type Deepest = { fall: number; readonly unknown: Set<string> };
+/** How deep a row's text hangs, and in how many fonts that nobody measured. */
+type Deepest = { readonly fall: number; readonly unknown: ReadonlySet<string> };
 
-/** The rows whose deepest text changed with a whole column's font. Their cells are walked as numbers, once for all. */
-function descents(
-  rail: RailState,
-  part: string,
-  now: Ground,
-  shares: readonly [Share, Share],
-): ReadonlyMap<number, Refitted> {
-  const before = new Map<number, Deepest>();
-  const after = new Map<number, Deepest>();
-  const state = now.state as Styled;
-  const file = byRow(scanOf(rail, part).merges);
-  const hidden = (joins: readonly Area[], col: number): boolean =>
-    joins.some(({ top, bottom, left, right }) => bottom > top && left <= col && col <= right);
-  const count = (
-    rows: Map<number, Deepest>,
-    row: number,
-    { risefall, font, wrap, rotation }: HeightLook,
-    marks: number,
-  ): void => {
-    const deepest = rows.get(row) ?? { fall: 0, unknown: new Set<string>() };
-    rows.set(row, deepest);
-    if (!risefall) deepest.unknown.add(fontWords(font));
-    else if (!(marks & HOLDS) || !(wrap || rotation) || (marks & TEXT && !rotation)) {
-      deepest.fall = Math.max(deepest.fall, risefall[1]);
-    }
+const NONE: ReadonlySet<string> = new Set();
+const SHALLOW: Deepest = { fall: 0, unknown: NONE };
+
+function deeper(deepest: Deepest, look: HeightLook, marks: number): Deepest {
+  const { risefall, font, wrap, rotation } = look;
+  if (!risefall) return { ...deepest, unknown: new Set([...deepest.unknown, fontWords(font)]) };
+  if (risefall[1] <= deepest.fall) return deepest;
+  const counts = !(marks & HOLDS) || !(wrap || rotation) || (marks & TEXT && !rotation);
+  return counts ? { ...deepest, fall: risefall[1] } : deepest;
+}
+
+/**
+ * The rows whose deepest text changed with a whole column's font. What is typed changes nothing here, since an empty cell
+ * counts in its own font already.
+ */
+function descents(rail: RailState, part: string): ReadonlyMap<number, Refitted> {
+  const scan = scanOf(rail, part);
+  const formats = formatsNow(rail);
+  const shares = [columnShare(rail, part, formats), columnShare(rail, part, null)] as const;
+  // Cells joined down over rows count for none of them.
+  const outside = (merges: readonly Area[]): ((row: number, col: number) => boolean) => {
+    const tall = merges.filter(({ top, bottom }) => bottom > top);
+    const at = byRow(tall);
+    return (row, col) => tall.length === 0 || !at(row).some(({ left, right }) => left <= col && col <= right);
   };
-  const seen = new Set<string>();
-  const restyled = state.cells.size > 0;
-  const all = { top: 1, left: 1, bottom: MAX_ROW, right: 16_384 };
-  eachFileCell(rail, part, all, ({ row, col, s, marks }) => {
-    const look = formatLook(rail, s);
-    if (!hidden(file(row), col)) count(before, row, look, marks);
-    if (hidden(now.joinsAt(row), col)) return;
-    const key = restyled ? placeKey(part, row, col) : '';
-    const made = restyled ? state.cells.get(key) : undefined;
-    if (made) seen.add(key);
-    count(after, row, made ? heightLookOf(rail, made.need) : look, marks);
-  });
-  for (const [key, { part: on, row, col, need, value }] of state.cells) {
-    if (on !== part || seen.has(key) || hidden(now.joinsAt(row), col)) continue;
-    count(after, row, heightLookOf(rail, need), value && value.value.kind !== 'blank' ? HOLDS | TEXT : 0);
+  const wasOutside = outside(scan.merges);
+  const isOutside = outside(rail.ask.mergesNow(rail, part));
+
+  // The file's cells that hang otherwise now, and the cells that the file lacks.
+  const restyled = new Map<number, Map<number, HeightLook>>();
+  const after = new Map<number, Deepest>();
+  for (const { part: on, row, col, need, exists, originalS } of formats.cells.values()) {
+    if (on !== part) continue;
+    const look = heightLookOf(rail, need);
+    if (!exists) {
+      if (isOutside(row, col)) after.set(row, deeper(after.get(row) ?? SHALLOW, look, 0));
+    } else if (!sameFall(look, formatLook(rail, originalS ?? 0))) {
+      const cells = restyled.get(row) ?? new Map<number, HeightLook>();
+      restyled.set(row, cells.set(col, look));
+    }
   }
+
+  const before = new Map<number, Deepest>();
+  let row = 0;
+  let was = SHALLOW;
+  let is = SHALLOW;
+  let restyledHere: ReadonlyMap<number, HeightLook> | undefined;
+  const finish = (): void => {
+    before.set(row, was);
+    after.set(row, is);
+  };
+  const all = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
+  eachFileCell(rail, part, all, cell => {
+    if (cell.row !== row) {
+      finish();
+      row = cell.row;
+      was = SHALLOW;
+      is = after.get(row) ?? SHALLOW;
+      restyledHere = restyled.get(row);
+    }
+    const look = formatLook(rail, cell.s);
+    if (wasOutside(row, cell.col)) was = deeper(was, look, cell.marks);
+    if (isOutside(row, cell.col)) is = deeper(is, restyledHere?.get(cell.col) ?? look, cell.marks);
+  });
+  finish();
 
   const answers = new Map<number, Refitted>();
   const dpi = dpiOf(rail.dpr);
   const written = new Map<number, Refitted>();
-  for (const { r: row, style } of scanOf(rail, part).rows) {
-    const own = rowNeed(rail, state, part, row);
-    const was = withEmpty(before.get(row), formatLook(rail, style ?? 0), style === null ? shares[1] : null);
-    const is = withEmpty(after.get(row), own ? heightLookOf(rail, own) : formatLook(rail, 0), own ? null : shares[0]);
-    if (was.fall === is.fall && was.unknown.length === is.unknown.length) continue;
-    const [font] = is.unknown;
+  const own = formats.rows.has(part);
+  for (const { r, style } of scan.rows) {
+    const look = own ? rowNeed(rail, formats, part, r) : style === null ? null : { base: style };
+    const filed = withEmpty(before.get(r), formatLook(rail, style ?? 0), style === null ? shares[1] : null);
+    const now = withEmpty(after.get(r), look ? heightLookOf(rail, look) : formatLook(rail, 0), look ? null : shares[0]);
+    if (filed.fall === now.fall && filed.unknown.size === now.unknown.size) continue;
+    const [font] = [...now.unknown].sort();
     if (font !== undefined) {
-      const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so what it says of its text cannot be worked out here.`;
-      answers.set(row, { problem });
+      const problem = `Row ${r} has text in ${font}, a font or size Excel was not asked about, so what it says of its text cannot be worked out here.`;
+      answers.set(r, { problem });
       continue;
     }
-    const answer = written.get(is.fall) ?? {
+    const answer = written.get(now.fall) ?? {
       fit: null,
-      descent: rowHeight({ rises: [1], falls: [is.fall], top: false, bottom: false, tall: [] }, { dpi }).dyText,
+      descent: rowHeight({ rises: [1], falls: [now.fall], top: false, bottom: false, tall: [] }, { dpi }).dyText,
     };
-    written.set(is.fall, answer);
-    answers.set(row, answer);
+    written.set(now.fall, answer);
+    answers.set(r, answer);
   }
   return answers;
 }
 
-function withEmpty(
-  cells: Deepest | undefined,
-  empty: HeightLook,
-  share: Share | null,
-): { readonly fall: number; readonly unknown: readonly string[] } {
-  const unknown = new Set(cells?.unknown);
-  if (!empty.risefall) unknown.add(fontWords(empty.font));
-  for (const words of share?.unknown ?? []) unknown.add(words);
-  return {
-    fall: Math.max(cells?.fall ?? 0, empty.risefall?.[1] ?? 0, share?.fall ?? 0),
-    unknown: [...unknown].sort(),
-  };
+const sameFall = (a: HeightLook, b: HeightLook): boolean =>
+  a === b ||
+  (a.risefall !== null &&
+    b.risefall !== null &&
+    a.risefall[1] === b.risefall[1] &&
+    a.wrap === b.wrap &&
+    a.rotation === b.rotation);
+
+/** A row's cells with its empty ones: in the row's own look, else in the standard one and the columns'. */
+function withEmpty(cells: Deepest = SHALLOW, empty: HeightLook, share: Share | null): Deepest {
+  const all = deeper(cells, empty, 0);
+  if (!share) return all;
+  const unknown = share.unknown.length === 0 ? all.unknown : new Set([...all.unknown, ...share.unknown]);
+  return { fall: Math.max(all.fall, share.fall), unknown };
 }
 
 // ---- The answers -------------------------------------------------------------------------------------------------------------------

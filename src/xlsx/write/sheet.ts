@@ -116,7 +116,8 @@ function rowSplices(
       if (markup !== '') newRows.push({ index, markup });
     }
   }
-  splices.push(...newRowSplices(text, scan, newRows));
+  // One by one: a call takes only so many arguments.
+  for (const splice of newRowSplices(text, scan, newRows)) splices.push(splice);
   return { splices, added };
 }
 
