@@ -360,8 +360,8 @@ class CellPass {
       return first(
         [
           (got === null || got.f !== null) && ' is not the answer spilled into it',
-          got !== null && !resultOf({ ...spilled, rich: null })(got) && ' does not hold the answer spilled into it',
-          old !== null && got !== null && sansHeld(old.rest) !== got.rest && ' changed in more than being spilled into',
+          got !== null && !resultOf(spilled)(got) && ' does not hold the answer spilled into it',
+          old !== null && got !== null && sansHeld(old.rest) !== sansHeld(got.rest) && ' changed in more than being spilled into',
         ],
         () => lookFrom(old?.s ?? shown()),
       );

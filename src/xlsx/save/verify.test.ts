@@ -1,0 +1,281 @@
+/**
+ * The check against writers that make mistakes: a workbook is changed, one written part is corrupted in one place, and
+ * the check must name the fault. What the changes really wrote passes.
+ */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bookBytes } from '../../../test/package.ts';
+import { openRail, type Rail } from '../rail/index.ts';
+import { bytesPart, textPart } from '../read/parts.ts';
+import type { ChangedPart, OpenedBook, PartsMap } from '../read/types.ts';
+import { openWorkbook } from '../read/workbook.ts';
+import { buildFile } from './build.ts';
+import { verify } from './verify.ts';
+
+const SHEET = 'xl/worksheets/sheet1.xml';
+const OTHER = 'xl/worksheets/sheet2.xml';
+const STYLES = 'xl/styles.xml';
+const CHAIN = 'xl/calcChain.xml';
+const TYPES = '[Content_Types].xml';
+const RELS = 'xl/_rels/workbook.xml.rels';
+const METADATA = 'xl/metadata.xml';
+
+const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+
+const STYLESHEET =
+  `<styleSheet xmlns="${MAIN}">` +
+  '<fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts>' +
+  '<fills count="1"><fill><patternFill patternType="none"/></fill></fills>' +
+  '<borders count="1"><border><left/><right/><top/><bottom/></border></borders>' +
+  '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>' +
+  '<cellXfs count="2"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>' +
+  '<xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/></cellXfs>' +
+  '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>';
+
+const FIRST =
+  `<worksheet xmlns="${MAIN}"><sheetPr codeName="One"/><dimension ref="A1:C6"/>` +
+  '<sheetViews><sheetView tabSelected="1" workbookViewId="0"/></sheetViews>' +
+  '<cols><col min="2" max="3" width="12" customWidth="1"/></cols><sheetData>' +
+  '<row r="1" spans="1:3"><c r="A1" s="1"><v>1</v></c><c r="B1"><v>2</v></c><c r="C1"><f>A1+B1</f><v>3</v></c></row>' +
+  '<row r="2" ht="20" customHeight="1"><c r="A2"><f>A1*10</f><v>10</v></c><c r="B2" t="str"><f>"a"&amp;"b"</f><v>ab</v></c></row>' +
+  '<row r="4"><c r="A4"><v>4</v></c><c r="B4"><v>5</v></c></row>' +
+  '<row r="6"><c r="A6" s="1"/><c r="B6"/></row></sheetData>' +
+  '<mergeCells count="1"><mergeCell ref="A6:B6"/></mergeCells>' +
+  '<dataValidations count="1"><dataValidation type="whole" sqref="B4"><formula1>$A$4</formula1><formula2>10</formula2></dataValidation></dataValidations>' +
+  '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/></worksheet>';
+
+const SECOND = `<worksheet xmlns="${MAIN}"><sheetData><row r="1"><c r="A1"><f>One!A1*2</f><v>2</v></c></row></sheetData></worksheet>`;
+
+const override = (part: string, type: string): string =>
+  `<Override PartName="/${part}" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.${type}+xml"/>`;
+
+const workbook = (): Uint8Array =>
+  bookBytes({
+    sheets: { One: FIRST, Two: SECOND },
+    relates: [
+      ['styles', 'styles.xml'],
+      ['calcChain', 'calcChain.xml'],
+    ],
+    parts: {
+      [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override('xl/workbook.xml', 'sheet.main')}${override(SHEET, 'worksheet')}${override(OTHER, 'worksheet')}${override(STYLES, 'styles')}${override(CHAIN, 'calcChain')}</Types>`,
+      [STYLES]: STYLESHEET,
+      [CHAIN]: `<calcChain xmlns="${MAIN}"><c r="C1" i="1"/><c r="A2"/><c r="B2"/><c r="A1" i="2"/></calcChain>`,
+      'xl/media/image1.png': new Uint8Array([1, 2, 3]),
+    },
+  });
+
+type Changed = {
+  readonly original: Uint8Array;
+  readonly rail: Rail;
+  readonly book: OpenedBook;
+  readonly parts: PartsMap;
+};
+
+function changedBy(inputs: readonly (readonly [row: number, col: number, input: string])[]): Changed {
+  const original = workbook();
+  const book = openWorkbook(original);
+  assert.ok(book.ok);
+  const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 } });
+  for (const [row, col, input] of inputs) {
+    const answer = rail.type(0, row, col, input);
+    assert.ok(answer.ok, `${input}: ${answer.ok ? '' : answer.why}`);
+  }
+  return { original, rail, book, parts: rail.parts() };
+}
+
+const problemsOf = ({ original, rail, book }: Changed, parts: PartsMap): readonly string[] =>
+  verify(original, buildFile(original, parts, book.pkg), rail, parts).problems;
+
+/** A number over a formula's input, a date, text, a formula, a formula replaced, and a cell emptied. */
+const typed = (): Changed =>
+  changedBy([
+    [1, 1, '7'],
+    [3, 2, '14/3/2026'],
+    [4, 1, 'words & <more>'],
+    [4, 3, '=A1*3'],
+    [2, 2, 'plain'],
+    [1, 2, ''],
+  ]);
+
+/** Where one written part is corrupted: a text that stands there, what stands there instead, and what the check says. */
+type Fault = readonly [part: string, from: string | RegExp, to: string, says: string];
+
+const FAULTS: readonly Fault[] = [
+  // Cells.
+  [SHEET, '<v>7</v>', '<v>8</v>', 'One!A1 does not hold what was typed'],
+  [SHEET, '<v>7</v>', '', 'One!A1 does not hold what was typed'],
+  [SHEET, '<c r="A1" s="1">', '<c r="A1">', 'One!A1 has a different cell format from the one it had'],
+  [SHEET, '<c r="A1" s="1">', '<c r="A1" s="1" t="str">', 'One!A1 does not hold what was typed'],
+  [SHEET, '<c r="A1" s="1">', '<c r="D1"><v>9</v></c><c r="A1" s="1">', 'One!D1 changed although nothing changed it'],
+  [SHEET, '<c r="A1" s="1">', '<c r="A1" s="1"><v>7</v></c><c r="A1" s="1">', 'One!A1 is written twice'],
+  [SHEET, /<c r="A1".*?<\/c>/, '', 'One!A1 is missing'],
+  [SHEET, '<v>70</v>', '<v>71</v>', 'One!A2 does not hold the recalculated result'],
+  [SHEET, '<f>A1*10</f>', '<f>A1*11</f>', "One!A2's formula changed, not just its result"],
+  [SHEET, '<f>A1*10</f>', '<f ca="1">A1*10</f>', "One!A2's formula changed, not just its result"],
+  [SHEET, /words &amp; &lt;more>|words &amp; &lt;more&gt;/, 'words', 'One!A4 does not hold what was typed'],
+  [SHEET, '<f>A1*3</f>', '<f>A1*4</f>', 'One!C4 does not hold the formula typed'],
+  [SHEET, '<v>21</v>', '<v>22</v>', "One!C4 does not hold its formula's answer"],
+  [SHEET, /<c r="B3" s="\d+">/, '<c r="B3">', 'One!B3 has number format 0, not 14'],
+  [SHEET, /<c r="B3" s="\d+">/, '<c r="B3" s="99">', 'One!B3 points at a cell format that is not there'],
+  [SHEET, '<c r="B4"><v>5</v></c>', '', 'One!B4 changed although nothing changed it'],
+  [SHEET, '<c r="B4"><v>5</v>', '<c r="B4"><v>6</v>', 'One!B4 changed although nothing changed it'],
+  [SHEET, '<c r="B4"><v>5</v>', '<c r="B4" s="1"><v>5</v>', 'One!B4 changed although nothing changed it'],
+  // Rows.
+  [SHEET, '<row r="2" ht="20"', '<row r="2" ht="21"', 'One: row 2 changed'],
+  [SHEET, '<row r="6">', '<row r="6" hidden="1">', 'One: row 6 changed'],
+  [SHEET, '<row r="6">', '<row r="3">', 'One: row 3 comes after row 4'],
+  [
+    SHEET,
+    /<c r="A4".*?<\/c><c r="B4"><v>5<\/v><\/c>/,
+    '<c r="B4"><v>5</v></c><c r="A4" t="inlineStr"><is><t>words &amp; &lt;more></t></is></c>',
+    'One: A4 comes after B4',
+  ],
+  // The rest of the sheet.
+  [SHEET, 'codeName="One"', 'codeName="Uno"', 'One: something besides its cells and columns changed'],
+  [SHEET, 'tabSelected="1" ', '', 'One: something besides its cells and columns changed'],
+  [SHEET, 'left="0.7"', 'left="0.8"', 'One: something besides its cells and columns changed'],
+  [SHEET, '<dimension ref="A1:C6"/>', '', 'One: something besides its cells and columns changed'],
+  [SHEET, '$A$4', '$A$5', 'One: a rule or dropdown changed in more than the names of renamed sheets'],
+  [SHEET, 'width="12"', 'width="13"', 'One: column B changed although nothing changed it'],
+  [SHEET, 'min="2" max="3"', 'min="2" max="2"', 'One: column C changed although nothing changed it'],
+  [SHEET, 'A6:B6', 'A6:C6', 'One: its joined areas are A6:C6, and should be A6:B6'],
+  [
+    SHEET,
+    '<mergeCells count="1">',
+    '<mergeCells count="2">',
+    'One: its joined areas changed, and nothing joined or separated them',
+  ],
+  // Markup that would not open.
+  [SHEET, '</sheetData>', '', `${SHEET} is not well-formed: </worksheet> closes <sheetData>`],
+  [SHEET, '&amp; &lt;', '& &lt;', 'a bare "&"'],
+  // Formats.
+  [
+    STYLES,
+    '<b/>',
+    '<i/>',
+    'the stylesheet: an entry of its fonts changed, or something other than new entries was added to it',
+  ],
+  [STYLES, /<cellXfs count="\d+">/, '<cellXfs count="9">', 'the stylesheet: its cellXfs says 9 and holds 3'],
+  [
+    STYLES,
+    '<cellStyles count="1">',
+    '<cellStyles count="1" x="">',
+    'the stylesheet: something outside its formats changed',
+  ],
+  [STYLES, /numFmtId="14"/, 'numFmtId="15"', 'One!B3 has number format 15, not 14'],
+  [
+    STYLES,
+    /numFmtId="14" fontId="0"/,
+    'numFmtId="14" fontId="1"',
+    'One!B3 has a cell format that differs from its own in more than was asked',
+  ],
+  [
+    STYLES,
+    '</cellXfs>',
+    '</cellXfs><dxfs count="1"><dxf/></dxfs>',
+    'the stylesheet: it has 1 new formats of their own, and should have one for each of the 0 colour sifts made',
+  ],
+  [
+    STYLES,
+    '<fonts',
+    '<numFmts count="1"><numFmt numFmtId="170" formatCode="0.0"/></numFmts><fonts',
+    'the stylesheet: number format 170 is "0.0", and nothing made it',
+  ],
+  // The chain, the other sheet.
+  [CHAIN, '<c r="A2"/>', '', 'the calculation chain is not the one opened, less the formulas taken away'],
+  [
+    CHAIN,
+    '<c r="A2"/>',
+    '<c r="A2" a="1"/>',
+    'the calculation chain is not the one opened, less the formulas taken away',
+  ],
+  [CHAIN, 'r="A1" i="2"', 'r="A1" i="1"', 'the calculation chain is not the one opened, less the formulas taken away'],
+  [OTHER, '<v>14</v>', '<v>15</v>', 'Two!A1 does not hold the recalculated result'],
+];
+
+const textWith = (part: ChangedPart, from: string | RegExp, to: string, where: string): ChangedPart => {
+  const text = part.text();
+  const changed = text.replace(from, () => to);
+  assert.notEqual(changed, text, `${where} does not hold ${from}: ${text}`);
+  return textPart(changed);
+};
+
+test('what the changes wrote passes, and one fault in any written part is named', () => {
+  const changed = typed();
+  assert.deepEqual([...changed.parts.keys()].sort(), [CHAIN, STYLES, SHEET, OTHER].sort());
+  assert.deepEqual(problemsOf(changed, changed.parts), []);
+  for (const [part, from, to, says] of FAULTS) {
+    const parts = new Map(changed.parts).set(part, textWith(changed.parts.get(part)!, from, to, part));
+    const problems = problemsOf(changed, parts);
+    assert.ok(
+      problems.some(problem => problem.includes(says)),
+      `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`,
+    );
+  }
+});
+
+test('a part that no change reaches, one too many, one missing and one changed on the way are named', () => {
+  const changed = typed();
+  const extra = bytesPart(new Uint8Array([9]));
+  const cases: readonly (readonly [PartsMap, string])[] = [
+    [
+      new Map(changed.parts).set('xl/media/image1.png', extra),
+      'xl/media/image1.png was changed, and no change reaches it',
+    ],
+    [new Map(changed.parts).set('xl/new.xml', extra), 'xl/new.xml was changed, and no change reaches it'],
+    [
+      new Map(changed.parts).set('xl/media/image1.png', null),
+      'xl/media/image1.png was taken away, and nothing takes it away',
+    ],
+  ];
+  for (const [parts, says] of cases) assert.ok(problemsOf(changed, parts).includes(says), says);
+
+  const { original, rail, book, parts } = changed;
+  const without = new Map(parts);
+  without.delete(SHEET);
+  assert.ok(problemsOf(changed, without).includes('One was meant to change and did not'));
+  const other = buildFile(original, new Map(parts).set(SHEET, textPart(FIRST)), book.pkg);
+  assert.ok(verify(original, other, rail, parts).problems.includes(`${SHEET} is not what the changes made it`));
+  const [problem] = verify(original, original.slice(0, 100), rail, parts).problems;
+  assert.match(problem ?? '', /^it would not open: /);
+});
+
+test("a workbook's first dynamic array brings its metadata part, named and declared once", () => {
+  const changed = changedBy([[4, 4, '=SEQUENCE(2)']]);
+  assert.deepEqual(problemsOf(changed, changed.parts), []);
+  const faults: readonly Fault[] = [
+    [
+      METADATA,
+      'fDynamic="1"',
+      'fDynamic="0"',
+      'the metadata part of the formulas Excel keeps as arrays is not the one Excel writes',
+    ],
+    [RELS, '/sheetMetadata"', '/other"', `the workbook names ${METADATA} 0 times, and should once`],
+    [
+      RELS,
+      'Target="styles.xml"',
+      'Target="style.xml"',
+      "the workbook's relationships changed in more than naming the metadata part",
+    ],
+    [
+      TYPES,
+      `<Override PartName="/${METADATA}"`,
+      '<Override PartName="/xl/m.xml"',
+      `the package declares ${METADATA} 0 times, and should once`,
+    ],
+    [TYPES, 'application/xml', 'text/xml', 'the content types changed in more than naming the metadata part'],
+    [SHEET, '<c r="D5"><v>2</v></c>', '<c r="D5"><v>3</v></c>', 'One!D5 does not hold the answer spilled into it'],
+  ];
+  for (const [part, from, to, says] of faults) {
+    const parts = new Map(changed.parts).set(part, textWith(changed.parts.get(part)!, from, to, part));
+    const problems = problemsOf(changed, parts);
+    assert.ok(problems.includes(says), `${part}: ${from}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`);
+  }
+});
+
+test('a change that nothing reads back is refused', () => {
+  const changed = typed();
+  const { original, rail, book, parts } = changed;
+  const { problems } = verify(original, buildFile(original, parts, book.pkg), rail, parts, []);
+  assert.deepEqual(problems, ['a change of the kind "value" stands, and nothing reads it back']);
+});
