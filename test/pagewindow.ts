@@ -101,6 +101,8 @@ export function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {})
   const rail = openRail(opened, { today: { y: 2026, m: 3, d: 14 } });
   const view = viewOver(rail, opened);
   let copying: Copying | null = null;
+  /** The sheets as the page has them. */
+  let told = JSON.stringify(rail.sheetsNow().map(sheet => [sheet.key, sheet.name, sheet.state]));
   const area = (ref: unknown): Area => parseRange(String(ref))!;
 
   const tabs = (): SheetTab[] =>
@@ -140,9 +142,10 @@ export function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {})
     if (result && !result.ok) {
       return { ...answer(null), ok: false, why: (result as { readonly why: string }).why };
     }
-    const before = JSON.stringify(rail.sheetsNow().map(sheet => [sheet.key, sheet.name, sheet.state]));
-    const shown = JSON.stringify(view.book().sheets.map(sheet => [sheet.key, sheet.name, sheet.state]));
     view.refresh();
+    const listed = JSON.stringify(rail.sheetsNow().map(sheet => [sheet.key, sheet.name, sheet.state]));
+    const sheets = listed === told ? null : tabs();
+    told = listed;
     return {
       ok: true,
       why: null,
@@ -150,7 +153,7 @@ export function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {})
       recalculated: [],
       dirty: rail.list().length > 0,
       looks: view.shown().looks,
-      sheets: before === shown ? null : tabs(),
+      sheets,
       tabs: tabs().map(sheet => sheet.tab),
       show: null,
       relayout: true,

@@ -7,7 +7,9 @@ import { formatFeature } from './formatbar.ts';
 import { galleryFeature } from './gallery.ts';
 import { menusFeature } from './menus.ts';
 import { outlineFeature } from './outline.ts';
+import { regionsFeature } from './regions.ts';
 import { ribbonFeature } from './ribbon.ts';
+import { sheetsFeature } from './sheets.ts';
 import { startFeature } from './start.ts';
 import { toolsFeature } from './tools.ts';
 import type { Feature } from './types.ts';
@@ -23,4 +25,6 @@ export const FEATURES: readonly Feature[] = [
   passwordsFeature,
   outlineFeature,
   updatesFeature,
+  sheetsFeature,
+  regionsFeature,
 ];

@@ -1,7 +1,7 @@
 /** The one menu under the tab rows' buttons: lists, colours, boxes for a figure and the tools' forms. */
 import { act, offered } from './actions.ts';
 import { arrowKeys } from './arrows.ts';
-import { formattable } from './command.ts';
+import { changeable, formattable } from './command.ts';
 import { $, button, el } from './elements.ts';
 import { type Field, FORMS, type Form, type FormKey, LISTS, type ListKey, TODAY } from './lists.ts';
 import { remembered } from './remembered.ts';
@@ -203,16 +203,22 @@ export function placeMenu(menu: HTMLElement, opener: HTMLElement | null): void {
 
 export function closeMenu(): void {
   const menu = $('fmt-menu');
+  // A box that closes under the keyboard hands it to the cells.
+  if (menu.contains(document.activeElement)) focusGrid();
   menu.hidden = true;
   menu.replaceChildren();
   for (const opener of document.querySelectorAll('[aria-controls="fmt-menu"]')) opener.ariaExpanded = 'false';
   state.menu = null;
 }
 
+/** A list asks for itself when one of its items is chosen; everything else works on the chosen cells at once. */
+const mayOpen = (which: string): boolean =>
+  which.startsWith('list:') || (which === 'unhide' ? changeable() : formattable());
+
 export function openMenu(which: string): void {
   const again = state.menu === which;
   closeMenu();
-  if (again || (!which.startsWith('list:') && !formattable())) return;
+  if (again || !mayOpen(which)) return;
   const contents = contentsOf(which);
   if (contents.length === 0) return;
   const menu = $('fmt-menu');
@@ -238,7 +244,6 @@ function menuKeys(event: KeyboardEvent): void {
   } else if (event.key === 'Escape' && box) {
     event.preventDefault();
     closeMenu();
-    focusGrid();
   }
 }
 

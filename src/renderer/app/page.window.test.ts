@@ -220,6 +220,55 @@ test('what comes late for a workbook that is gone changes nothing', async t => {
   assert.equal(await page.text('#book-state'), '');
 });
 
+test('of two sheets asked for the later one is shown, whatever comes back first', async t => {
+  const late: (() => void)[] = [];
+  const page = await openPage({
+    bytes: BOOK,
+    answers: own => ({
+      sheet: async (id, index, dpr) => {
+        if (index === 0) await new Promise<void>(resolve => late.push(resolve));
+        return own.sheet!(id, index, dpr);
+      },
+    }),
+  });
+  t.after(page.close);
+  await page.press('#open-workbook');
+  await page.until(`__calvora.sheet === 0`);
+  page.window.send('qor:menu-action', { action: 'sheet-hide' });
+  await page.until(`__calvora.sheetView?.name === 'Notes'`);
+  assert.equal(await page.text('#sheet-hidden'), '1 hidden sheet: Budget.');
+  late[0]!();
+  await page.run('new Promise(resolve => setTimeout(resolve, 150))');
+  assert.equal(await page.run('__calvora.sheetView.name + __calvora.sheet'), 'Notes1');
+
+  page.window.send('qor:menu-action', { action: 'sheet-unhide' });
+  await page.until(`document.activeElement.textContent === 'Budget'`);
+  await page.key('Enter');
+  await page.until(`document.getElementById('sheet-hidden').hidden`);
+  page.window.send('qor:menu-action', { action: 'sheet-unhide' });
+  await page.until(`document.getElementById('edit-note-text').textContent === 'No sheet of this workbook is hidden.'`);
+});
+
+test('every part of the window is reached from the cells by the keyboard alone', async t => {
+  const page = await openBook();
+  t.after(page.close);
+  const inCells = `document.getElementById('grid').contains(document.activeElement)`;
+  assert.equal(await page.run(inCells), true);
+  await page.key('F6', { shift: true });
+  assert.equal(await page.run('document.activeElement.id'), 'tab-cells');
+  await page.key('Escape');
+  assert.equal(await page.run(inCells), true);
+  await page.key('F6', { shift: true });
+  await page.key('Tab');
+  await page.run(`document.getElementById('fmt-lines').focus()`);
+  await page.key('Enter');
+  await page.key('ArrowDown');
+  assert.equal(await page.run('document.activeElement.textContent'), 'Line above');
+  await page.key('Enter');
+  await page.until('__calvora.changes.length === 1');
+  assert.equal(await page.run(inCells), true);
+});
+
 test('a password is put on only when it was typed twice alike, and never kept', async t => {
   const page = await openBook({
     answers: { setLock: () => ({ ok: true, says: 'It locks when you save.', dirty: true, locked: true }) },

@@ -7,7 +7,7 @@ import { $, say } from './elements.ts';
 import { tell, tellInTurn } from './followers.ts';
 import { focusGrid, gridNow, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
-import type { ChangeMade, ShownBook } from './types.ts';
+import type { ChangeMade, Feature, ShownBook } from './types.ts';
 import { plural } from './words.ts';
 
 /** Counts the sheets asked for: of two asked for quickly the later one is shown, whatever comes back first. */
@@ -24,7 +24,13 @@ function sourcesOf(book: ShownBook, index: number): GridSources {
   };
 }
 
-const viewOf = (book: ShownBook, index: number) => qor.sheet(book.bookId, index, globalThis.devicePixelRatio || 1);
+/** The screen's pixel ratio the sheet was last laid out for: widths and heights follow from it. */
+let laidOutFor = 1;
+
+function viewOf(book: ShownBook, index: number) {
+  laidOutFor = globalThis.devicePixelRatio || 1;
+  return qor.sheet(book.bookId, index, laidOutFor);
+}
 
 /** What the file keeps and this version does not draw, in one sentence; empty when there is nothing. */
 export function keptWords({ colourRules, controls }: SheetLayout['holds']): string {
@@ -119,15 +125,15 @@ export function drawHiddenNote(): void {
 
 /**
  * The tab position to show when the sheets changed: the one the change names; else the sheet shown, where it stands now;
- * else, as Excel does after a delete, the one that took its place, or the last.
+ * else, as Excel does for one deleted or just hidden, the one that took its place, or the last.
  */
 export function sheetAfter(
   sheets: readonly SheetTab[],
-  was: { readonly id: string | null; readonly at: number },
+  was: { readonly id: string | null; readonly at: number; readonly hidden?: boolean },
   show: number | null,
 ): number {
   if (Number.isInteger(show)) return show!;
-  const same = sheets.findIndex(sheet => sheet.id === was.id);
+  const same = sheets.findIndex(sheet => sheet.id === was.id && (was.hidden || sheet.state === 'visible'));
   if (same >= 0) return same;
   const from = Math.min(was.at, sheets.length - 1);
   const visible = sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
@@ -138,7 +144,8 @@ export function sheetAfter(
 export async function sheetsChanged({ sheets, show }: ChangeMade): Promise<void> {
   const { book, sheetId, selection } = state;
   if (book === null || sheets === null) return;
-  const next = sheetAfter(sheets, { id: sheetId, at: state.sheet ?? 0 }, show);
+  const at = state.sheet ?? 0;
+  const next = sheetAfter(sheets, { id: sheetId, at, hidden: book.sheets[at]?.state !== 'visible' }, show);
   book.sheets = sheets;
   // The hits say where each sheet stood.
   state.find = { query: '', hits: [], at: -1, more: false };
@@ -146,3 +153,12 @@ export async function sheetsChanged({ sheets, show }: ChangeMade): Promise<void>
   const same = sheets[next]?.id === sheetId;
   await showSheet(next, { keep: same && selection ? { row: selection.row, col: selection.col } : null });
 }
+
+export const sheetsFeature: Feature = {
+  // The window went to a screen of another scale.
+  moved: async how => {
+    if (how !== 'resized' || state.sheetView === null || globalThis.devicePixelRatio === laidOutFor) return;
+    await relayout();
+    gridNow()?.refresh();
+  },
+};

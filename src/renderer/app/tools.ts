@@ -61,7 +61,10 @@ async function setWidth(): Promise<void> {
     ({ book, sheet, block }) => qor.width(book, sheet, block.left, block.right, chars),
     'That width could not be set.',
   );
-  if (!made) return;
+  if (!made) {
+    box.focus();
+    return;
+  }
   closeMenu();
   focusGrid();
 }
@@ -104,7 +107,7 @@ const TOOLS: { readonly [Name in ActionName]?: Carried } = {
   'books-vat-add': vat('add'),
   'books-vat-out': vat('out'),
   'books-match-run': () => {
-    state.matchIn = typedIn('books-match-in') || state.matchIn;
+    state.matchIn = typedIn('books-match-in');
     closeMenu();
     return runBooks('match', { against: state.matchIn });
   },

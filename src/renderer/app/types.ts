@@ -249,7 +249,7 @@ export type Feature = {
   /** A mouse button went down somewhere: what it was not meant for closes. */
   readonly pressed?: (target: Element) => void;
   /** The grid scrolled, or the window has another size. */
-  readonly moved?: (how: 'scrolled' | 'resized') => void;
+  readonly moved?: (how: 'scrolled' | 'resized') => unknown;
   /** Once, when the page starts: listeners of its own elements. */
   readonly starts?: () => void;
 };

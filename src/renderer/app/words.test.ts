@@ -103,6 +103,7 @@ test('after the sheets changed, the sheet a person was on stays, or the one in i
     ['ACD', 'b', 1, null, 1],
     ['AbC', 'x', 1, null, 2],
     ['ABc', 'x', 2, null, 1],
+    ['AbC', 'b', 1, null, 2],
   ];
   for (const [sheets, id, at, show, next] of cases)
     assert.equal(sheetAfter(tabs(sheets), { id, at }, show), next, sheets);
