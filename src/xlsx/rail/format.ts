@@ -128,12 +128,14 @@ export function formatWith(
     return refuse("Money formats cannot be written for this computer's currency setting yet.");
   }
   const kind = wholeKind(chosen);
-  const words = kind && NOT_WHOLE.get(attribute);
-  if (words) return refuse(notOnWhole(words));
+  const words = NOT_WHOLE.get(attribute);
+  if (kind && words) return refuse(notOnWhole(words));
 
   const part = sheetInfo(rail, sheet)?.part as string;
   const grown = withMerges(rail, part, chosen);
   const now = wholeKind(grown);
+  // Joined cells may run over whole columns.
+  if (now && words) return refuse(notOnWhole(words));
   const area: Block = now ? { ...grown, kind: now } : grown;
   const problem = now
     ? (checkWhole(rail, sheet, grown, attribute) ?? crossingsProblem(rail, part, grown))
@@ -316,6 +318,11 @@ export function formatMany(
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (part === null) return refuse(NO_SUCH_SHEET);
   const before = keep(rail);
+  const codes = new Set(rail.codesMade.keys());
+  const takenBack = (): void => {
+    putBack(rail, before);
+    for (const code of rail.codesMade.keys()) if (!codes.has(code)) rail.codesMade.delete(code);
+  };
   const id = nextId(rail);
   const leader: PasteEntry = { id, kind: 'paste', sheet, part, area, ref: areaRef(area), how: 'looks' };
   put(rail, leader);
@@ -325,11 +332,11 @@ export function formatMany(
     try {
       answer = formatWith(rail, sheet, area, attribute, to, { group: id });
     } catch (fault) {
-      putBack(rail, before);
+      takenBack();
       throw fault;
     }
     if (!answer.ok) {
-      putBack(rail, before);
+      takenBack();
       return answer;
     }
     if (answer.entry) made++;

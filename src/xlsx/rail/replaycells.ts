@@ -1,9 +1,10 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
 import type { CalcResult } from '../calc/types.ts';
-import type { Area } from '../read/types.ts';
+import type { Area, CellPlace } from '../read/types.ts';
 import { cellXfsOf, signature } from '../write/styles.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../write/types.ts';
 import { areaRef, eachCellOf, inArea, meets, sameArea } from './areas.ts';
+import { eachFileCell } from './cellindex.ts';
 import { arraysOfFile, calcNow, cellOf, holds, placeKey } from './frame.ts';
 import { isAdded, sheetInfo } from './identity.ts';
 import { cellKey } from './kinds.ts';
@@ -168,7 +169,7 @@ class CellEdits {
     for (const { part, areas } of standing(this.#rail, 'unmerge')) {
       const now = this.#rail.ask.mergesNow(this.#rail, part);
       for (const area of areas) {
-        if (!now.some(one => meets(one, area))) eachCellOf(area, (row, col) => this.#tidy(part, row, col, alike));
+        if (!now.some(one => meets(one, area))) this.#tidyIn(part, area, alike);
       }
     }
   }
@@ -179,6 +180,17 @@ class CellEdits {
     const formats = text ? (cellXfsOf(text)?.items ?? []) : [];
     const marks = formats.map(({ tag, inner }) => signature(tag.attrs, inner));
     return (a, b) => a === b || (marks[a] !== undefined && marks[a] === marks[b]);
+  }
+
+  /** An area may be whole columns, so only cells that are there, or are to be, are walked. */
+  #tidyIn(part: string, area: Area, alike: (a: number, b: number) => boolean): void {
+    const places = new Map<number, readonly [row: number, col: number]>();
+    const add = ({ row, col }: CellPlace): void => {
+      if (inArea({ row, col }, area)) places.set(at(row, col), [row, col]);
+    };
+    eachFileCell(this.#rail, part, area, add);
+    for (const edit of this.#editsOf(part).values()) add(edit);
+    for (const [row, col] of places.values()) this.#tidy(part, row, col, alike);
   }
 
   #tidy(part: string, row: number, col: number, alike: (a: number, b: number) => boolean): void {
