@@ -142,6 +142,8 @@ function rowOf(key: TabKey, items: readonly RowItem[]): HTMLElement {
   if (last?.classList.contains('cv-tool-sep')) last.setAttribute('data-absent', '');
   if (last) usable.add(key);
   row.addEventListener('scroll', () => showEnds(row), { passive: true });
+  // There is no bar to scroll a long row by: an ordinary mouse wheel does.
+  row.addEventListener('wheel', event => row.scrollBy({ left: event.deltaY }), { passive: true });
   return row;
 }
 
