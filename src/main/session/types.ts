@@ -10,14 +10,13 @@ import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/typ
 import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import type { AnswerValue, CellKey, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
+import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
 import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
+import type { Fingerprint } from '../disk.ts';
+import type { Journal, CallLine as JournalCall } from '../journal.ts';
 import type { PreparedView } from '../sheets/types.ts';
 
-export type { Copying, Refusal, SaveAnswer, SheetKey, TextKindKey };
-
-/** The SHA-256 of a file's bytes in lower-case hexadecimal. */
-export type Fingerprint = string;
+export type { Copying, Fingerprint, Journal, Refusal, SaveAnswer, SheetKey, TextKindKey };
 
 // ---- Opening ------------------------------------------------------------------------------------------------------------
 
@@ -91,6 +90,8 @@ export type SessionState = {
   journal: Journal | null;
   /** A journal is being made again. */
   replaying: boolean;
+  /** A call that the journal writes is under way: the calls it makes inside itself are not written. */
+  calling: boolean;
   readonly today: Today;
   /** The password the workbook is locked with when it is written. In memory only. */
   lock: { readonly password: string } | null;
@@ -106,9 +107,9 @@ export type SessionState = {
   /** Null until something asks for it. `railOf` opens it. */
   rail: Rail | null;
   /** The parts the rail changes, as last laid over the opened ones. */
-  overlay: PartsMap;
-  /** The signature of the changes that the file on the disk has. */
-  savedAs: string;
+  readonly overlay: { parts: PartsMap };
+  /** The changes that the file on the disk has. */
+  savedAs: Standing;
   /** The ids of the changes that the file on the disk has. */
   savedIds: ReadonlySet<number>;
   /** Present while some answers wait to be worked out by hand. */
@@ -119,22 +120,45 @@ export type SessionState = {
   /** What Undo took back, the newest last. */
   readonly redoStack: RememberedCall[];
   redoing: boolean;
-  /** The built bytes that a refused save offers to keep as a copy, and the changes they hold. */
-  offer: {
-    readonly bytes: Uint8Array;
-    readonly signature: string /** They passed the check. */;
-    readonly checked: boolean;
-  } | null;
+  /** What a refused save built and offers to keep as a copy. Good only while the same changes stand. */
+  offer: Offer | null;
   /** The tab last shown, which the save of a text file writes. */
   shownSheet: SheetKey | null;
 
   /** Calls a change of the session through everything that stands round it: the journal, Redo's memory, by hand. */
   call: (name: string, ...given: readonly unknown[]) => SessionAnswer<Readonly<Record<string, unknown>>>;
-  /**
-   * A value from outside (a new id, the time) that the change under way takes in. The journal and Redo keep it, so that
-   * the change made again takes in the very same.
-   */
-  outside: <Value extends string | number>(make: () => Value) => Value;
+  /** What the change under way takes in from outside. */
+  readonly outside: Outside;
+  /** What Redo made again under another name. */
+  readonly again: MadeAgain;
+};
+
+/** The changes standing at one moment. */
+export type Standing = {
+  readonly entries: KeptEntries /** The sheets there were, as text. */;
+  readonly sheets: string;
+};
+
+export type Offer = {
+  readonly bytes: Uint8Array;
+  readonly standing: Standing;
+  /** False for bytes that did not pass the check. */
+  readonly checked: boolean;
+};
+
+/**
+ * New ids and times. A change asks for them through `fromOutside`, the journal and Redo keep them, and the change made
+ * again is supplied with the very same: a comment keeps its id and its time.
+ */
+export type Outside = { readonly taken: Given[]; readonly supplied: Given[] };
+export type Given = string | number;
+
+/** Old to new: a later call that names the old one means the new. */
+export type MadeAgain = {
+  readonly changes: Map<number, number>;
+  readonly sheets: Map<SheetKey, SheetKey>;
+  /** By sheet and number. */
+  readonly things: Map<string, number>;
 };
 
 /** The block being copied. */
@@ -150,16 +174,19 @@ export type Copied = {
 export type RememberedCall = {
   readonly name: string;
   readonly given: readonly unknown[];
-  /** What it took from outside. */
-  readonly outside: readonly (string | number)[];
+  readonly outside: readonly Given[];
   /** The block being copied then. */
   readonly copied: Copied | null;
-  /** The sheets its tab positions named, by the argument's place. */
-  readonly sheets: ReadonlyMap<number, SheetKey>;
+  /** The sheets that tab positions among the arguments named. */
+  readonly tabs: readonly { readonly path: readonly (number | string)[]; readonly key: SheetKey }[];
   /** The rows and columns put in and taken out before it. */
-  readonly ground: string;
-  /** The sheets it added. */
-  readonly added: readonly SheetKey[];
+  readonly ground: readonly (LineChange & { readonly key: SheetKey })[];
+  /** The changes, sheets and thing it made. */
+  readonly made: {
+    readonly changes: readonly number[];
+    readonly sheets: readonly SheetKey[];
+    readonly thing: number | null;
+  };
 };
 
 // ---- By hand ------------------------------------------------------------------------------------------------------------------
@@ -203,26 +230,12 @@ export type MovedBlock = {
 
 // ---- The journal ---------------------------------------------------------------------------------------------------------------
 
-/** What the session asks of the workbook's crash journal. */
-export type Journal = {
-  /** False when the line could not be written. Never throws. */
-  readonly write: (line: JournalLine) => boolean;
-  readonly stop: () => void;
-  readonly clear: () => void;
-};
-
 export type JournalLine = CallLine | SaveLine;
 
 /** A change as it was asked for, in the order of asking. */
-export type CallLine = {
-  readonly call: string;
-  readonly args: readonly unknown[];
-  /** The places in `args` that were not given. */
-  readonly unset?: readonly number[];
-  /** The changes it put on the list. */
-  readonly made?: readonly number[];
+export type CallLine = JournalCall & {
   /** What it took from outside: new ids, the time. */
-  readonly outside?: readonly (string | number)[];
+  readonly outside?: readonly Given[];
 };
 
 export type SaveLine = {

@@ -1,0 +1,310 @@
+/**
+ * Working things out by hand, as Excel does it: a formula goes on showing the answer it showed until a person asks for
+ * things to be worked out (F9).
+ *
+ * The rail always knows what every formula comes to. What stands here is the difference: the cells whose screen shows an
+ * answer that is not theirs now (`held`). They move with their cells, and only the screen is drawn with them; a save never
+ * is. "As you go, less what-if tables" is the same with nothing but what-if tables held.
+ */
+import { modeOf } from '../../xlsx/calc/calcmode.ts';
+import { calcNow } from '../../xlsx/rail/frame.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
+import { cellKey } from '../../xlsx/rail/kinds.ts';
+import type { AnswerValue, CellKey, LineChange, RailEntry } from '../../xlsx/rail/types.ts';
+import { partText } from '../../xlsx/read/parts.ts';
+import type { Area, OpenedBook, SheetKey } from '../../xlsx/read/types.ts';
+import { moveIndex } from '../../xlsx/write/refshift.ts';
+import { sameValue } from './calls.ts';
+import type { ByHand, HandNote, HandState, Made, Refusal, SessionState } from './types.ts';
+
+type Answers = ReadonlyMap<CellKey, AnswerValue>;
+type Place = { readonly sheet: SheetKey; readonly row: number; readonly col: number };
+
+const NOTHING: Answers = new Map();
+
+const newHand = (mode: HandState['mode'], fresh: Answers = NOTHING): HandState => ({
+  mode,
+  held: NOTHING,
+  fresh,
+  pending: false,
+  history: [],
+});
+
+/** The mode a workbook was saved in. */
+export const fileCalcMode = (book: OpenedBook): ReturnType<typeof modeOf> =>
+  book.pkg.has(book.workbookPart) ? modeOf(partText(book.pkg, book.workbookPart)) : 'auto';
+
+/** What a session begins with: nothing waits in a workbook as opened. */
+export function handAtOpening(book: OpenedBook): HandState | null {
+  const mode = fileCalcMode(book);
+  return mode === 'auto' ? null : newHand(mode);
+}
+
+export const byHandOf = ({ hand }: SessionState): ByHand => hand && { waiting: hand.pending };
+
+// ---- Cells by name ----------------------------------------------------------------------------------------------------------
+
+function placeOf(key: CellKey): Place {
+  const [sheet = '', row, col] = key.split(':');
+  return {
+    sheet: (/^\d+$/.test(sheet) ? Number(sheet) : sheet) as SheetKey,
+    row: Number(row),
+    col: Number(col),
+  };
+}
+
+const inside = (row: number, col: number, { top, left, bottom, right }: Area): boolean =>
+  row >= top && row <= bottom && col >= left && col <= right;
+
+const inTable = (rail: Rail, { sheet, row, col }: Place): boolean =>
+  rail.state.ask.whatIfMadeAt(rail.state, sheet, row, col) !== null ||
+  calcNow(rail.state).calc.whatIfAt(sheet, row, col) !== null;
+
+/** Where the change under way puts a cell; null for one that goes. */
+function movedPlace({ shifted, moved }: HandNote, { sheet, row, col }: Place): Place | null {
+  if (shifted) {
+    if (sheet !== shifted.key) return { sheet, row, col };
+    const line = moveIndex(shifted.axis === 'row' ? row : col, shifted);
+    if (line === null) return null;
+    return shifted.axis === 'row' ? { sheet, row: line, col } : { sheet, row, col: line };
+  }
+  if (moved) {
+    const { key, toKey, from, dr, dc } = moved;
+    if (sheet === key && inside(row, col, from)) return { sheet: toKey, row: row + dr, col: col + dc };
+    const { top, left, bottom, right } = from;
+    const onto = { top: top + dr, left: left + dc, bottom: bottom + dr, right: right + dc };
+    if (sheet === toKey && inside(row, col, onto)) return null;
+  }
+  return { sheet, row, col };
+}
+
+function placedBy(note: HandNote | null, answers: Answers): Map<CellKey, AnswerValue> {
+  if (!note?.shifted && !note?.moved) return new Map(answers);
+  const placed = new Map<CellKey, AnswerValue>();
+  for (const [key, answer] of answers) {
+    const to = movedPlace(note, placeOf(key));
+    if (to) placed.set(cellKey(to.sheet, to.row, to.col), answer);
+  }
+  return placed;
+}
+
+// ---- What the screen shows ----------------------------------------------------------------------------------------------------
+
+/** The answer a formula cell shows now. */
+export function shownAnswer(
+  session: SessionState,
+  rail: Rail,
+  key: SheetKey,
+  row: number,
+  col: number,
+): AnswerValue | null {
+  const name = cellKey(key, row, col);
+  return session.hand?.held.get(name) ?? session.hand?.fresh.get(name) ?? rail.storedAnswer(key, row, col);
+}
+
+/** Begins or ends the state as the workbook's mode says, and works out what the screen shows after a change. */
+export function settleHand(session: SessionState, rail: Rail): void {
+  const mode = rail.calcModeNow();
+  if (mode === 'auto') session.hand = null;
+  else if (session.hand?.mode !== mode) session.hand = newHand(mode, rail.freshAnswers());
+  if (session.hand) holdAnswers(session.hand, session.handNote, rail);
+}
+
+function holdAnswers(hand: HandState, note: HandNote | null, rail: Rail): void {
+  const fresh = rail.freshAnswers();
+  if (note?.restore) {
+    hand.held = new Map(note.restore);
+    hand.fresh = fresh;
+    return;
+  }
+  const before = placedBy(note, hand.fresh);
+  const held = placedBy(note, hand.held);
+  const stored = (key: CellKey): AnswerValue | null => {
+    const { sheet, row, col } = placeOf(key);
+    return rail.storedAnswer(sheet, row, col);
+  };
+  /** Holds what a cell shows where that is not what it comes to. */
+  const show = (key: CellKey, shown: AnswerValue | null | undefined): void => {
+    const now = fresh.get(key) ?? stored(key);
+    if (shown && !(now && sameValue(shown, now))) held.set(key, shown);
+  };
+
+  for (const key of new Set([...before.keys(), ...fresh.keys()])) {
+    if (!held.has(key)) show(key, before.get(key) ?? stored(key));
+  }
+  for (const [key, shown] of note?.copied ?? []) {
+    held.delete(key);
+    show(key, shown);
+  }
+  const isFormula = (key: CellKey): boolean => {
+    const { sheet, row, col } = placeOf(key);
+    return rail.holdsFormula(sheet, row, col);
+  };
+  for (const key of [...held.keys()]) if (!isFormula(key)) held.delete(key);
+
+  if (note) {
+    const entered = [...enteredIn(note, rail)].filter(key => !note.copied.has(key) && isFormula(key));
+    for (const key of entered) held.delete(key);
+    const beside = entered.length > 0 && held.size > 0 ? rail.answersBeside(held) : null;
+    for (const key of entered) show(key, beside?.get(key) ?? fresh.get(key));
+  }
+  if (hand.mode === 'autoNoTable') holdTablesOnly(held, fresh, show, stored, rail);
+  hand.held = held;
+  hand.fresh = fresh;
+}
+
+/** The cells that the change under way typed a formula into, or gave one otherwise. */
+function enteredIn({ since, entered }: HandNote, rail: Rail): ReadonlySet<CellKey> {
+  const all = new Set(entered);
+  for (const entry of rail.list()) {
+    if (entry.id <= since) break;
+    if (entry.kind === 'value' && entry.value.kind === 'f') all.add(cellKey(entry.sheet, entry.row, entry.col));
+  }
+  return all;
+}
+
+/** Only what-if tables wait; every other formula is worked out at once, from what the tables show. */
+function holdTablesOnly(
+  held: Map<CellKey, AnswerValue>,
+  fresh: Answers,
+  show: (key: CellKey, shown: AnswerValue | null) => void,
+  stored: (key: CellKey) => AnswerValue | null,
+  rail: Rail,
+): void {
+  for (const key of [...held.keys()]) if (!inTable(rail, placeOf(key))) held.delete(key);
+  const beside = held.size > 0 ? rail.answersBeside(held) : null;
+  if (!beside) return;
+  for (const key of new Set([...beside.keys(), ...fresh.keys()])) {
+    if (!held.has(key) && !inTable(rail, placeOf(key))) show(key, beside.get(key) ?? stored(key));
+  }
+}
+
+/** Tells the change under way that a block moves: every answer it shows goes along. */
+export function handMove(
+  session: SessionState,
+  rail: Rail,
+  key: SheetKey,
+  from: Area,
+  dr: number,
+  dc: number,
+  toKey: SheetKey = key,
+): void {
+  const note = session.handNote;
+  if (!note) return;
+  note.moved = { key, toKey, from, dr, dc };
+  const part = rail.sheetInfo(key)?.part;
+  const sheet = session.prep.book.sheets.find(one => one.key === key);
+  const rows = part && sheet ? (session.prep.reader.sheet(sheet.index)?.rows ?? []) : [];
+  const last = Math.min(from.bottom, rows.at(-1)?.r ?? 0);
+  for (let row = from.top; row <= last; row++) {
+    for (let col = from.left; col <= from.right; col++) {
+      if (!rail.holdsFormula(key, row, col)) continue;
+      note.copied.set(cellKey(toKey, row + dr, col + dc), shownAnswer(session, rail, key, row, col));
+    }
+  }
+}
+
+// ---- Round every change -----------------------------------------------------------------------------------------------------------
+
+/** Changes that move cells about in ways the answers held cannot follow, with the words their refusal opens with. */
+const NOT_BY_HAND: ReadonlyMap<string, string> = new Map([
+  ['sort', 'A sort'],
+  ['quickSort', 'A sort'],
+  ['removeRepeats', 'Removing repeats'],
+  ['subtotals', 'Totals for each group'],
+  ['removeSubtotals', 'Taking totals away'],
+]);
+
+const LOOK_KINDS: ReadonlySet<string> = new Set([
+  'format',
+  'width',
+  'view',
+  'paper',
+  'details',
+  'calcmode',
+  'scenarios',
+  'scenarios-shown',
+  'note',
+  'thread',
+  'thing',
+]);
+const LOOK_PASTES: ReadonlySet<string> = new Set(['formats', 'clear-looks', 'looks', 'unlink']);
+
+/** A change of look leaves nothing waiting. */
+function isLook(entry: RailEntry): boolean {
+  if (LOOK_KINDS.has(entry.kind)) return true;
+  if (entry.kind === 'rows') return entry.height !== undefined || entry.fit === true;
+  if (entry.kind === 'paste') return LOOK_PASTES.has(entry.how) || (entry.how === 'link' && !entry.wrote);
+  return false;
+}
+
+function stopped(hand: HandState, name: string): string | null {
+  const words = NOT_BY_HAND.get(name);
+  if (words === undefined) return null;
+  if (hand.mode === 'manual') {
+    return `${words} moves cells round, which is not built yet while things are worked out by hand. Work things out as you go (Checks) to do it, then by hand again.`;
+  }
+  return hand.held.size > 0
+    ? `${words} moves cells round, which is not built yet while a what-if table waits to be worked out. Press F9 first.`
+    : null;
+}
+
+const opposite = ({ axis, at, count, insert }: LineChange): LineChange => ({ axis, at, count, insert: !insert });
+
+/** What an undo brings back: the screen as it was, or the way back for the cells an older change moved. */
+function noteUndo(note: HandNote, hand: HandState, rail: Rail, id: number): void {
+  const newest = hand.history.at(-1);
+  if (newest?.ids.has(id)) {
+    note.restore = newest.held;
+    return;
+  }
+  const entry = rail.list().find(one => one.id === id);
+  if (entry?.kind === 'shift') note.shifted = { key: entry.sheet, ...opposite(entry) };
+  if (entry?.kind !== 'paste' || entry.how !== 'move' || typeof entry.from !== 'object') return;
+  const { area, from, sheet, fromSheet = sheet } = entry;
+  note.moved = { key: sheet, toKey: fromSheet, from: area, dr: from.top - area.top, dc: from.left - area.left };
+}
+
+/** Makes a change, and keeps what the screen shows true to Excel's way of working by hand. */
+export function withHand<Answer extends Made | Refusal>(
+  session: SessionState,
+  name: string,
+  given: readonly unknown[],
+  change: () => Answer,
+): Answer | Refusal {
+  if (session.handNote) return change();
+  const { hand } = session;
+  const said = (answer: Answer): Answer => (answer.ok ? { ...answer, byHand: byHandOf(session) } : answer);
+  if (!hand) return said(change());
+  const why = stopped(hand, name);
+  if (why) return { ok: false, why };
+
+  const since = session.rail?.list()[0]?.id ?? 0;
+  const note: HandNote = {
+    since,
+    copied: new Map(),
+    entered: new Set(),
+    moved: null,
+    shifted: null,
+    restore: null,
+  };
+  const undoing = name === 'undo' || name === 'undoAll';
+  if (name === 'undo' && session.rail) noteUndo(note, hand, session.rail, Number(given[0]));
+  if (name === 'undoAll') note.restore = hand.history[0]?.held ?? NOTHING;
+  const { held, history } = hand;
+  session.handNote = note;
+  try {
+    const answer = change();
+    if (answer.ok && session.hand === hand) {
+      const made = (session.rail?.list() ?? []).filter(entry => entry.id > since);
+      if (name === 'undo' && note.restore) hand.history = history.slice(0, -1);
+      else if (undoing) hand.history = [];
+      else if (made.length > 0) hand.history = [...history, { ids: new Set(made.map(({ id }) => id)), held }];
+      if (hand.mode === 'autoNoTable') hand.pending = hand.held.size > 0;
+      else if (undoing || made.some(entry => !isLook(entry))) hand.pending = true;
+    }
+    return said(answer);
+  } finally {
+    session.handNote = null;
+  }
+}

@@ -1,0 +1,91 @@
+/**
+ * The changes of a session as calls: their names, and a call as a line that JSON carries exactly or not at all. The
+ * journal, Redo and working by hand all stand round these names.
+ */
+import type { CallLine, Given, SessionState } from './types.ts';
+
+/** Every member that puts a change on the list. */
+export const CHANGE_CALLS: readonly string[] = [
+  ...['type', 'format', 'clear', 'width', 'renameSheet', 'addSheet', 'copySheet', 'moveSheet', 'deleteSheet'],
+  ...['shiftLines', 'paste', 'fill', 'autofill', 'drag', 'copyLook', 'clearLooks', 'join', 'separate', 'rows', 'cols'],
+  ...['fitCols', 'sheetState', 'formatMany', 'decimals', 'sort', 'quickSort', 'siftButtons', 'siftColumn', 'siftClear'],
+  ...['setEntryRule', 'removeRepeats', 'splitText', 'outline', 'subtotals', 'removeSubtotals', 'view', 'setDetails'],
+  ...['setPaper', 'pageBreak', 'books', 'setName', 'removeName', 'setCalcMode', 'whatIfTable', 'keepCase'],
+  ...['removeCase', 'showCase', 'link', 'unlink', 'note', 'unnote', 'comment', 'commentEdit', 'commentDelete'],
+  ...['commentResolve', 'picture', 'shape', 'wordBox', 'thingPlace', 'thingWords', 'thingFill', 'thingRemove', 'ticks'],
+  ...['makeChart', 'makeSummary', 'lockSheet', 'unlockSheet', 'lockBook', 'unlockBook', 'runMacro', 'changeCode'],
+];
+
+/** Every member that the journal writes down. */
+export const RECORDED_CALLS: readonly string[] = [
+  ...CHANGE_CALLS,
+  ...['undo', 'undoAll', 'redo', 'copy', 'endCopy', 'viewPlace', 'workOutNow'],
+];
+
+const RECORDED: ReadonlySet<unknown> = new Set(RECORDED_CALLS);
+
+// ---- Values as JSON carries them ------------------------------------------------------------------------------------------
+
+const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> => {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false;
+  const kind = Object.getPrototypeOf(value);
+  return kind === Object.prototype || kind === null;
+};
+
+/** Whether two values are the same plain data. A member that holds nothing does not count. */
+export function sameValue(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (Array.isArray(a)) {
+    return Array.isArray(b) && a.length === b.length && Array.from(a).every((item, at) => sameValue(item, b[at]));
+  }
+  if (!isRecord(a) || !isRecord(b)) return false;
+  const names = Object.keys(a).filter(name => a[name] !== undefined);
+  const others = Object.keys(b).filter(name => b[name] !== undefined);
+  return names.length === others.length && names.every(name => Object.hasOwn(b, name) && sameValue(a[name], b[name]));
+}
+
+/** A call as a journal line; null when JSON would not bring its arguments back as they are. */
+export function lineOf(call: string, given: readonly unknown[]): CallLine | null {
+  const last = given.findLastIndex(argument => argument !== undefined);
+  const args = given.slice(0, last + 1);
+  const unset = args.flatMap((argument, at) => (argument === undefined ? at : []));
+  try {
+    const back: unknown[] = JSON.parse(JSON.stringify(args));
+    for (const at of unset) back[at] = undefined;
+    if (!sameValue(args, back)) return null;
+    return { call, args, ...(unset.length > 0 ? { unset } : {}) };
+  } catch {
+    return null;
+  }
+}
+
+/** A line's arguments, ready to be given again; null for what is no call of the session's. */
+export function argsOf(line: unknown): unknown[] | null {
+  if (!isRecord(line) || !RECORDED.has(line.call) || !Array.isArray(line.args)) return null;
+  const args = [...line.args];
+  for (const at of Array.isArray(line.unset) ? line.unset : []) {
+    if (Number.isInteger(at) && at >= 0 && at < args.length) args[at] = undefined;
+  }
+  return args;
+}
+
+// ---- What a call takes from outside -------------------------------------------------------------------------------------------
+
+/** A new id, or the time, for the change under way: the one it was made with when it is made again. */
+export function fromOutside<Value extends Given>({ outside }: SessionState, make: () => Value): Value {
+  const supplied = outside.supplied.shift();
+  const made = make();
+  const value = typeof supplied === typeof made ? (supplied as Value) : made;
+  outside.taken.push(value);
+  return value;
+}
+
+/** Makes a call with what it took in the first time. */
+export function supplied<Answer>({ outside }: SessionState, values: readonly Given[], run: () => Answer): Answer {
+  outside.supplied.push(...values);
+  try {
+    return run();
+  } finally {
+    outside.supplied.length = 0;
+  }
+}

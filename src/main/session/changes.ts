@@ -1,0 +1,234 @@
+/**
+ * The list of changes: one row for each change a person made, the newest first, read from what stands on the rail whenever
+ * it is asked for. A change made of many entries is one row, that of its leader.
+ */
+import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
+import { WORDS } from '../../xlsx/calc/calcmode.ts';
+import type { RailEntry } from '../../xlsx/rail/types.ts';
+import { colName } from '../../xlsx/read/sheet.ts';
+import type { Area } from '../../xlsx/read/types.ts';
+import { changeWords } from '../formats.ts';
+import { cellsAt } from '../sheets/cells.ts';
+import { cellDetail } from '../sheets/index.ts';
+import { fileCalcMode } from './byhand.ts';
+import {
+  detailWords,
+  lockWords,
+  nameWords,
+  noteWords,
+  outlineWords,
+  paperWords,
+  pasteWords,
+  siftWords,
+  thingWords,
+  threadWords,
+  viewWords,
+  whatIfWords,
+} from './changewords.ts';
+import type { SessionState, SheetKey } from './types.ts';
+
+/** The formats after which Excel fits a row again. */
+const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
+  ...['fontName', 'fontSize', 'vertAlign', 'bold', 'italic', 'border', 'wrap', 'rotation'],
+]);
+const KEEPS_HEIGHTS: ReadonlySet<string> = new Set(['values', 'formulas', 'text']);
+
+type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
+
+/** Where each sheet's tab stands now, and its name. */
+type Tabs = ReadonlyMap<SheetKey, { readonly index: number; readonly name: string }>;
+
+export function changes(session: SessionState): readonly ChangeRecord[] {
+  const { rail, savedIds, prep } = session;
+  if (rail === null) return [];
+  const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
+  return rail
+    .list()
+    .filter(entry => entry.group === undefined)
+    .map(entry => ({
+      id: entry.id,
+      kind: entry.kind,
+      ...rowOf(session, tabs, entry),
+      saved: savedIds.has(entry.id),
+    }));
+}
+
+const book = (what: string, sheetName = 'The workbook'): Row => ({
+  sheet: null,
+  sheetName,
+  ref: null,
+  row: 1,
+  col: 1,
+  what,
+});
+
+function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
+  const tab = entry.sheet === null ? undefined : tabs.get(entry.sheet);
+  const on = { sheet: tab?.index ?? -1, sheetName: tab?.name ?? '' };
+  const at = ({ top, left }: Pick<Area, 'top' | 'left'>) => ({ ...on, ref: entry.ref, row: top, col: left });
+  /** A change of a sheet as such, which may be gone. */
+  const itself = (what: string, name = ''): Row => ({
+    sheet: tab?.index ?? null,
+    sheetName: tab?.name ?? name,
+    ref: null,
+    row: 1,
+    col: 1,
+    what,
+  });
+  const wholeOf = (area: Area & { readonly kind?: string }) => ({ whole: area.kind !== undefined });
+
+  switch (entry.kind) {
+    case 'value':
+      return {
+        ...at({ top: entry.row, left: entry.col }),
+        was: entry.wasShown,
+        now: tab ? nowShown(session, tab.index, entry) : '',
+      };
+    case 'format':
+      return {
+        ...at(entry.area),
+        what: changeWords(entry),
+        ...wholeOf(entry.area),
+        ...(HEIGHT_ATTRS.has(entry.attr) ? { heights: true } : {}),
+      };
+    case 'clear':
+      return { ...at(entry.area), what: changeWords(entry), ...wholeOf(entry.area) };
+    case 'width': {
+      const letters = colName(entry.col);
+      return { ...at({ top: 1, left: entry.col }), ref: `${letters}:${letters}`, what: changeWords(entry) };
+    }
+    case 'shift': {
+      const [top, left] = entry.axis === 'row' ? [entry.at, 1] : [1, entry.at];
+      return { ...at({ top, left }), what: changeWords(entry), placed: true };
+    }
+    case 'paste': {
+      const what = pasteWords(entry, key => tabs.get(key)?.name ?? null);
+      return {
+        ...at(entry.area),
+        what,
+        ...(KEEPS_HEIGHTS.has(entry.how) ? {} : { heights: true }),
+        ...(entry.how.startsWith('join') ? { placed: true } : {}),
+      };
+    }
+    case 'merge':
+      return { ...at(entry.area), what: 'Joined into one cell', placed: true };
+    case 'unmerge':
+      return { ...at(entry.area), what: 'Joined cells separated', placed: true };
+    case 'rows': {
+      const { top, bottom, height, fit, hidden } = entry;
+      const shown = hidden ? 'Hidden' : 'Shown again';
+      const what = height === undefined ? (fit ? 'Fitted to what they hold' : shown) : `${height} points high`;
+      return { ...at({ top, left: 1 }), ref: `${top}:${bottom}`, what, placed: true };
+    }
+    case 'cols': {
+      const ref = `${colName(entry.left)}:${colName(entry.right)}`;
+      const what = entry.hidden ? 'Hidden' : 'Shown again';
+      return { ...at({ top: 1, left: entry.left }), ref, what, placed: true };
+    }
+    case 'outline': {
+      const [top, left] = entry.axis === 'row' ? [entry.first, 1] : [1, entry.first];
+      return { ...at({ top, left }), what: outlineWords(entry), placed: true };
+    }
+    case 'sift':
+      return { ...at(entry.area), what: siftWords(entry), placed: true };
+    case 'rules':
+      return { ...at(entry.area), what: entry.made ? 'Entry rule made' : 'Entry rules taken away' };
+    case 'subtotals': {
+      const what =
+        entry.how === 'remove' ? 'Totals taken away' : `Totals for each group in column ${colName(entry.by ?? 1)}`;
+      return { ...at(entry.area), what, placed: true, heights: true };
+    }
+    case 'whatif':
+      return { ...at(entry.area), what: whatIfWords(entry) };
+    case 'summary':
+      return { ...at({ top: 1, left: 1 }), what: 'Summary table made' };
+    case 'link':
+      return { ...at(entry.area), what: entry.now ? 'Link put in' : 'Link taken away' };
+    case 'note':
+      return { ...at({ top: entry.row, left: entry.col }), what: noteWords(session.book, entry) };
+    case 'thread':
+      return { ...at({ top: entry.row, left: entry.col }), what: threadWords(session.book, entry) };
+    case 'thing':
+      return { ...at({ top: 1, left: 1 }), what: thingWords(entry), placed: true };
+    case 'lock':
+      return { ...at({ top: 1, left: 1 }), ref: 'A1', what: lockWords('Sheet', entry.now) };
+    case 'view':
+      return { ...at({ top: 1, left: 1 }), ref: '', what: viewWords(entry), view: entry.aspect };
+    case 'paper':
+      return { ...itself(paperWords(entry)), paper: entry.aspect };
+    case 'scenarios':
+      return itself(entry.words);
+    case 'scenarios-shown':
+      return itself('Case shown');
+
+    case 'sheet-add': {
+      const copied = entry.copyOf === undefined ? null : session.book.sheets[entry.copyOf]?.name;
+      return itself(copied == null ? 'New, empty sheet' : `Copied from "${copied}"`, entry.name);
+    }
+    case 'sheet-name':
+      return itself(`Renamed — it was "${entry.from}"`, entry.to);
+    case 'sheet-state':
+      return itself(entry.state === 'hidden' ? 'Hidden' : 'Shown again', nameAtOpening(session, entry.sheet));
+    case 'sheet-delete':
+      return book('Deleted', entry.name);
+    case 'sheet-order': {
+      const names = [...tabs.values()].map(({ name }) => name);
+      const more = names.length > 8 ? ` and ${names.length - 8} more` : '';
+      return { ...book('Put in a new order', 'The sheets'), detail: `Now: ${names.slice(0, 8).join(', ')}${more}` };
+    }
+
+    case 'together':
+    case 'vba':
+      return book(entry.words);
+    case 'details':
+      return book(detailWords(entry));
+    case 'name':
+      return book(nameWords(entry), `The name ${entry.now?.name ?? entry.was?.name ?? ''}`.trim());
+    case 'calcmode':
+      return book(entry.value === 'manual' ? 'Worked out by hand' : 'Worked out as you go');
+    case 'book-lock':
+      return book(lockWords('Tabs', entry.now));
+  }
+}
+
+const nameAtOpening = ({ book: { sheets } }: SessionState, key: SheetKey): string =>
+  (typeof key === 'number' ? sheets[key]?.name : null) ?? '';
+
+/** What a typed cell shows now; a formula as the formula bar has it. */
+function nowShown({ prep }: SessionState, index: number, entry: RailEntry & { readonly kind: 'value' }): string {
+  const { row, col, value, ref } = entry;
+  if (value.kind === 'f') return cellDetail(prep, index, ref)?.formula ?? '';
+  const cells = cellsAt(prep, index);
+  const cell = cells?.at(row, col) ?? null;
+  return cells === null || cell === null ? '' : (prep.reader.display(cells.sheet, cell)?.text ?? '');
+}
+
+// ---- What else every reply carries ------------------------------------------------------------------------------------------
+
+/** Every formula of the file whose answer the standing changes change. */
+export function recalculated({ rail, prep }: SessionState): readonly Recalculated[] {
+  if (rail === null) return [];
+  const tabs = new Map(prep.book.sheets.map(sheet => [sheet.key, sheet]));
+  return rail.recalculated().map(({ sheet, ref }) => {
+    const tab = tabs.get(sheet);
+    return { sheet: tab?.index ?? -1, sheetName: tab?.name ?? '', ref };
+  });
+}
+
+export function calcMode({ rail, book: opened, hand }: SessionState): CalcMode {
+  const mode = rail?.calcModeNow() ?? fileCalcMode(opened);
+  return {
+    ok: true,
+    byHand: mode === 'manual',
+    lessTables: mode === 'autoNoTable',
+    mode,
+    words: WORDS[mode],
+    waiting: hand?.pending ?? false,
+  };
+}
+
+export const changeMembers = (session: SessionState) => ({
+  changes: () => changes(session),
+  recalculated: () => recalculated(session),
+  calcMode: () => calcMode(session),
+});

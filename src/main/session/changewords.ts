@@ -1,0 +1,259 @@
+/** Changes in words, for the list of changes: each says what a person did, in the words of the command that did it. */
+
+import type { EntryOf } from '../../xlsx/rail/types.ts';
+import { FIELDS } from '../../xlsx/read/details.ts';
+import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
+import { colName } from '../../xlsx/read/sheet.ts';
+import type { Area, OpenedBook } from '../../xlsx/read/types.ts';
+import { cellOf, cellRef } from '../../xlsx/read/view.ts';
+import { areaWords } from './steps.ts';
+
+const grown = (text: string): string => text.slice(0, 1).toUpperCase() + text.slice(1);
+const counted = (count: number, one: string, many = `${one}s`): string => `${count} ${count === 1 ? one : many}`;
+
+/** "row 3", "rows 3 to 5"; "" for none. */
+const linesWords = (one: string, first: number, count: number, name: (line: number) => string | number): string =>
+  count <= 0 ? '' : count === 1 ? `${one} ${name(first)}` : `${one}s ${name(first)} to ${name(first + count - 1)}`;
+
+const rowsWords = (first: number, count: number): string => linesWords('row', first, count, row => row);
+const colsWords = (first: number, count: number): string => linesWords('column', first, count, colName);
+const bothWords = (...parts: readonly string[]): string => parts.filter(part => part !== '').join(' and ');
+
+// ---- The workbook as a whole ------------------------------------------------------------------------------------------------
+
+const MOST_SHOWN = 40;
+
+export function detailWords({ field, value }: EntryOf<'details'>): string {
+  const { words } = FIELDS[field];
+  if (value === '') return `${words} cleared`;
+  return `${words}: “${value.length > MOST_SHOWN ? `${value.slice(0, MOST_SHOWN)}…` : value}”`;
+}
+
+export function nameWords({ was, now }: EntryOf<'name'>): string {
+  if (now === null) return 'Taken away';
+  if (was === null) return `Made, for =${now.text}`;
+  return was.name === now.name ? `Now for =${now.text}` : `Renamed — it was ${was.name}`;
+}
+
+export const lockWords = (what: string, { on, hash }: { readonly on: boolean; readonly hash: unknown }): string =>
+  on ? `${what} locked${hash ? ' with a password' : ''}` : `${what} unlocked`;
+
+// ---- Notes, comments and things -----------------------------------------------------------------------------------------------
+
+type Told<Now> = { readonly now: Now | null; readonly under?: unknown };
+
+/** What stood before: in the entry this one replaced, or in the file. */
+const before = <Now>({ under }: Told<Now>, inFile: () => Now | null): Now | null =>
+  under ? (under as Told<Now>).now : inFile();
+
+export function noteWords(book: OpenedBook, entry: EntryOf<'note'>): string {
+  type Note = { readonly words: string };
+  const was = before<Note>(entry, () => {
+    const note = book.pkg.has(entry.part) ? notesOf(book.pkg, entry.part).find(({ ref }) => ref === entry.ref) : null;
+    return note ? { words: note.text } : null;
+  });
+  const { now } = entry;
+  if (now === null) return 'Note taken away';
+  if (was === null) return 'Note put on';
+  if (was.words !== now.words) return 'Note changed';
+  return now.shown ? 'Note shown all the time' : 'Note shown only when pointed at';
+}
+
+export function threadWords(book: OpenedBook, entry: EntryOf<'thread'>): string {
+  type Thread = { readonly done: boolean; readonly replies: number };
+  const { under, now } = entry;
+  const earlier =
+    under?.kind === 'thread' ? under.now && { ...under.now, replies: under.now.replies.length } : undefined;
+  const inFile = (): Thread | null =>
+    (book.pkg.has(entry.part) && threadsOf(book.pkg, entry.part).find(({ ref }) => ref === entry.ref)) || null;
+  const was: Thread | null = earlier === undefined ? inFile() : earlier;
+  if (now === null) return 'Comment taken away';
+  if (was === null) return 'Comment started';
+  if (now.replies.length !== was.replies) return now.replies.length > was.replies ? 'Reply added' : 'Reply taken away';
+  if (now.done !== was.done) return now.done ? 'Comment resolved' : 'Comment opened again';
+  return 'Comment changed';
+}
+
+type ThingState = {
+  readonly name?: string;
+  readonly title?: string | null;
+  readonly words?: string;
+  readonly fill?: string | null;
+};
+
+export function thingWords({ now, under, made }: EntryOf<'thing'>): string {
+  const is = now as ThingState | null;
+  const was = under?.kind === 'thing' ? (under.now as ThingState | null) : null;
+  const name = is?.name ?? was?.name ?? 'A picture or shape';
+  if (is === null) return `${name} taken away`;
+  if (made && was === null) return `${name} put on`;
+  if (is.title && is.title !== was?.title) return `${name}: its title changed`;
+  if (made && is.words !== was?.words) return `${name}: its words changed`;
+  if (made && is.fill !== was?.fill) return `${name}: its colour changed`;
+  return `${name} moved or sized`;
+}
+
+// ---- Data tools -----------------------------------------------------------------------------------------------------------------
+
+export function whatIfWords({ dt: { twoWay, row, r1, r2 } }: EntryOf<'whatif'>): string {
+  const at = (place: typeof r1): string => (place === null ? 'a cell that is gone' : cellRef(place.row, place.col));
+  if (twoWay) return `What-if table: the figures along the top into ${at(r1)}, down the side into ${at(r2)}`;
+  return `What-if table: the figures ${row ? 'along the top' : 'down the side'} into ${at(r1)}`;
+}
+
+export function siftWords({ off, columns, had }: EntryOf<'sift'>): string {
+  if (off) return 'Sift buttons taken away';
+  if (columns.length > 0) return 'Sifted';
+  return had ? 'Sift cleared: every row showing' : 'Sift buttons put on';
+}
+
+export function outlineWords({ how, axis, level }: EntryOf<'outline'>): string {
+  switch (how) {
+    case 'group':
+      return 'Bundled';
+    case 'ungroup':
+      return 'Unbundled';
+    case 'close':
+      return 'Bundle folded away';
+    case 'open':
+      return 'Bundle opened';
+    case 'levels':
+      return `Level ${level} of the bundles shown`;
+    default:
+      return `Every bundle of ${axis === 'row' ? 'rows' : 'columns'} undone`;
+  }
+}
+
+const PASTES: ReadonlyMap<string, string> = new Map([
+  ['all', 'Pasted'],
+  ['values', 'Values pasted'],
+  ['formats', 'Formats pasted'],
+  ['formulas', 'Formulas pasted'],
+  ['transposed', 'Pasted, rows and columns swapped'],
+  ['text', 'Text pasted'],
+  ['fill-down', 'Filled down'],
+  ['fill-right', 'Filled right'],
+  ['fill', 'Filled in'],
+  ['clear-looks', 'Looks cleared'],
+  ['join', 'Joined into one cell'],
+  ['join-centre', 'Joined and centred'],
+  ['join-across', 'Joined, row by row'],
+  ['looks', 'Look changed'],
+  ['sort', 'Sorted'],
+  ['books', 'Worked out'],
+  ['case', 'Case shown'],
+  ['link', 'Link put in'],
+  ['unlink', 'Link taken away'],
+  ['ticks', 'Tick boxes put on'],
+  ['summary', 'Summary table made'],
+]);
+
+/** `nameOf` a sheet as it stands now; null for one that is gone. */
+export function pasteWords(entry: EntryOf<'paste'>, nameOf: (key: typeof entry.sheet) => string | null): string {
+  const { how, from, fromSheet, sheet, removed, words } = entry;
+  const source = typeof from === 'object' ? from : null;
+  switch (how) {
+    case 'move': {
+      if (source === null) return 'Moved here from elsewhere';
+      const other = fromSheet === undefined || fromSheet === sheet ? '' : `${nameOf(fromSheet) ?? 'another sheet'}, `;
+      return `Moved here from ${other}${areaWords(source)}`;
+    }
+    case 'repeats':
+      return `Repeats removed: ${counted(removed ?? 0, 'row')}`;
+    case 'split':
+      return source === null ? 'Text split' : `Text split from ${areaWords(source)}`;
+    default:
+      return words ?? PASTES.get(how) ?? 'Changed';
+  }
+}
+
+// ---- The view and the paper -------------------------------------------------------------------------------------------------------
+
+export function viewWords(entry: EntryOf<'view'>): string {
+  switch (entry.aspect) {
+    case 'zoom':
+    case 'mapZoom':
+      return `Zoomed to ${entry.value}%`;
+    case 'gridlines':
+      return entry.value ? 'Cell lines shown' : 'Cell lines hidden';
+    case 'headings':
+      return `Row numbers and column letters ${entry.value ? 'shown' : 'hidden'}`;
+    case 'formulas':
+      return entry.value ? 'Formulas shown' : 'Answers shown again';
+    case 'tab':
+      return entry.value === null ? 'Tab colour taken away' : 'Tab painted';
+    case 'mode':
+      return entry.value === 'pageBreakPreview' ? 'Page map shown' : 'Page map put away';
+    case 'panes': {
+      const { kind, rows, cols, topLeft } = entry.value;
+      const was = (entry.value as { readonly from?: string }).from;
+      if (kind !== 'pin' && kind !== 'split') return was === 'split' ? 'Split taken away' : 'Rows and columns unpinned';
+      const first = cellOf(topLeft) ?? { row: 1, col: 1 };
+      const parts = bothWords(rowsWords(first.row, rows), colsWords(first.col, cols));
+      return kind === 'pin' ? `${grown(parts)} pinned` : `Split after ${parts}`;
+    }
+  }
+}
+
+const PAPERS: ReadonlyMap<number, string> = new Map([
+  [9, 'A4'],
+  [8, 'A3'],
+  [11, 'A5'],
+  [1, 'Letter'],
+  [5, 'Legal'],
+  [7, 'Executive'],
+  [3, 'Tabloid'],
+  [13, 'B5'],
+  [12, 'B4'],
+  [20, 'Envelope 10'],
+  [27, 'Envelope DL'],
+  [28, 'Envelope C5'],
+]);
+
+const printed = ({ kind, ...area }: Area & { readonly kind?: string }): string => {
+  if (kind === 'cols') return `${colName(area.left)}:${colName(area.right)}`;
+  return kind === 'rows' ? `${area.top}:${area.bottom}` : areaWords(area);
+};
+
+export function paperWords(entry: EntryOf<'paper'>): string {
+  switch (entry.aspect) {
+    case 'margins':
+      return 'Margins set';
+    case 'options': {
+      const { gridLines, headings, horizontalCentered, verticalCentered } = entry.value;
+      const on = [
+        gridLines && 'cell lines',
+        headings && 'row numbers and column letters',
+        horizontalCentered && 'centred across',
+        verticalCentered && 'centred down',
+      ].filter(Boolean);
+      return `Printed with ${on.length === 0 ? 'nothing but its cells' : on.join(', ')}`;
+    }
+    case 'page': {
+      const { paperSize, orientation, scale, fitToPage, fitToWidth, fitToHeight } = entry.value;
+      const paper = PAPERS.get(paperSize) ?? `paper ${paperSize}`;
+      const across = fitToWidth > 0 ? `${counted(fitToWidth, 'page')} across` : '';
+      const fitted = bothWords(across, fitToHeight > 0 ? `${fitToHeight} down` : '');
+      const sized = fitToPage ? `fitted to ${fitted}` : `${scale}%`;
+      return `Page: ${paper}, ${orientation === 'landscape' ? 'on its side' : 'upright'}, ${sized}`;
+    }
+    case 'headers':
+      return 'Headers and footers changed';
+    case 'area':
+      return entry.value?.length
+        ? `Prints only ${entry.value.map(printed).join(', ')}`
+        : 'Prints the whole sheet again';
+    case 'titles': {
+      const { rows, cols } = entry.value ?? { rows: null, cols: null };
+      const titles = bothWords(
+        rows === null ? '' : rowsWords(rows.top, rows.bottom - rows.top + 1),
+        cols === null ? '' : colsWords(cols.left, cols.right - cols.left + 1),
+      );
+      return `Repeats ${titles === '' ? 'nothing' : titles} on every page`;
+    }
+    case 'breaks': {
+      const count = entry.value.rows.length + entry.value.cols.length;
+      return count === 0 ? 'Every page break taken away' : `Page breaks: ${count} by hand`;
+    }
+  }
+}

@@ -1,0 +1,47 @@
+/** Which file the session stands for: where it lies, whether it can be written there, and what of the work it holds. */
+import { basename } from 'node:path';
+import { type Fingerprint, writability } from '../disk.ts';
+import { standingNow } from './standing.ts';
+import type { SessionState, TextKindKey } from './types.ts';
+
+/** What is said on opening; any other reason keeps the disk's own sentence. */
+const OPENS_READ_ONLY: ReadonlyMap<string, string> = new Map([
+  [
+    'lockedByAnotherProgram',
+    'This workbook is open in another program, usually Excel, which will not let anything else write to it — so it is open here to read only. Close it there, then open it here again to change it.',
+  ],
+  [
+    'fileReadOnly',
+    'This file is marked read-only, or your account may not change it, so it is open here to read only.',
+  ],
+]);
+
+/** Asks the disk whether the workbook can be changed where it is. A template never can. */
+export function settleWritable(session: Pick<SessionState, 'path' | 'book' | 'readOnly' | 'why'>): void {
+  const { book, path } = session;
+  const { canWrite, reason, says } = writability(path);
+  session.readOnly = book.readOnly || !canWrite;
+  session.why = book.why ?? (canWrite ? null : (OPENS_READ_ONLY.get(reason ?? '') ?? says));
+}
+
+/** The session is another file from here on. A text file keeps no password. */
+export function becameFile(
+  session: SessionState,
+  path: string,
+  fingerprint: Fingerprint,
+  textKind: TextKindKey | null,
+): void {
+  session.path = path;
+  session.label = basename(path);
+  session.fingerprint = fingerprint;
+  session.textKind = textKind;
+  if (textKind !== null) session.lock = null;
+  session.lockedOnDisk = session.lock !== null;
+  session.offer = null;
+}
+
+/** The file on the disk holds everything that stands now. */
+export function noteSaved(session: SessionState): void {
+  session.savedAs = standingNow(session);
+  session.savedIds = new Set(session.rail?.list().flatMap(({ id, group }) => (group === undefined ? id : [])));
+}

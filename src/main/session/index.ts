@@ -1,0 +1,137 @@
+/**
+ * One open workbook. The bytes it was opened from stay the model; every change is an entry on its rail; what the page is
+ * shown is read from exactly the parts a save would write.
+ *
+ * `membersOf` lists what makes up a session. A change among them is put on the list by its name (`CHANGE_CALLS`), and
+ * passes, outermost first, the journal, Redo's memory and the working by hand before it reaches its member.
+ */
+import { basename } from 'node:path';
+import { fingerprintOf } from '../disk.ts';
+import { prepare } from '../sheets/index.ts';
+import { bookMembers } from './bookfacts.ts';
+import { handAtOpening, withHand } from './byhand.ts';
+import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
+import { changeMembers } from './changes.ts';
+import { settleWritable } from './file.ts';
+import { historyMembers, remembered } from './history.ts';
+import { journalled, journalMembers } from './journalling.ts';
+import { lookMembers } from './looks.ts';
+import { queryMembers } from './queries.ts';
+import { savingMembers } from './saving.ts';
+import { sheetMembers } from './sheets.ts';
+import { viewMembers } from './sheetview.ts';
+import { NOTHING_STANDS } from './standing.ts';
+import { today } from './textfile.ts';
+import type { Made, Refusal, RememberedCall, SessionOptions, SessionState } from './types.ts';
+import { typingMembers } from './typing.ts';
+import { packageOver } from './view.ts';
+import { workOutMembers } from './workout.ts';
+
+export type { SaveFormat } from './saving.ts';
+export { type OpenedText, type TextFileOptions, textWorkbook, today } from './textfile.ts';
+export type { SessionAnswer, SessionOptions } from './types.ts';
+
+/** An open workbook: its record, and every operation on it, on one object. */
+export type Session = SessionState & ReturnType<typeof membersOf>;
+
+const membersOf = (session: SessionState, memory: ReadonlyMap<number, RememberedCall>) => ({
+  ...typingMembers(session),
+  ...lookMembers(session),
+  ...viewMembers(session),
+  ...sheetMembers(session),
+  ...bookMembers(session),
+  ...historyMembers(session, memory),
+  ...workOutMembers(session),
+  ...changeMembers(session),
+  ...queryMembers(session),
+  ...savingMembers(session),
+  ...journalMembers(session),
+});
+
+/** Throws when the workbook cannot be read. */
+export function openSession(options: SessionOptions): Session {
+  const session = stateOf(options);
+  const memory = new Map<number, RememberedCall>();
+  const members = membersOf(session, memory);
+  const whole = Object.assign(session, members);
+  wrap(whole, memory);
+  return whole;
+}
+
+function stateOf(options: SessionOptions): SessionState {
+  const { filePath, bytes, book, locale, text = null, lock = null, knownDisk } = options;
+  const overlay: SessionState['overlay'] = { parts: new Map() };
+  const state: SessionState = {
+    options,
+    path: filePath,
+    label: basename(filePath),
+    original: bytes,
+    book,
+    fingerprint: knownDisk ?? fingerprintOf(lock?.disk ?? text?.disk ?? bytes),
+    journal: null,
+    replaying: false,
+    calling: false,
+    today: options.today ?? today(),
+    lock: lock && { password: lock.password },
+    lockedOnDisk: lock !== null,
+    textKind: text?.kind ?? null,
+    readOnly: false,
+    why: null,
+    prep: prepare(
+      {
+        ...book,
+        pkg: packageOver(book.pkg, () => overlay.parts),
+        sheets: book.sheets.map(sheet => ({ ...sheet, key: sheet.index })),
+      },
+      locale,
+    ),
+    rail: null,
+    overlay,
+    savedAs: NOTHING_STANDS,
+    savedIds: new Set(),
+    hand: handAtOpening(book),
+    handNote: null,
+    copied: null,
+    redoStack: [],
+    redoing: false,
+    offer: null,
+    shownSheet: null,
+    call: () => {
+      throw new Error('session: a change was asked for before the session stood');
+    },
+    outside: { taken: [], supplied: [] },
+    again: { changes: new Map(), sheets: new Map(), things: new Map() },
+  };
+  state.prep.typing = options.typing ?? {};
+  state.prep.today = state.today;
+  settleWritable(state);
+  return state;
+}
+
+type Member = (...given: readonly unknown[]) => Made | Refusal;
+
+/**
+ * Puts round each change what every change needs. Members that call another member do so through `session.call`, so that
+ * it passes the same way; each of the three knows an inner call from an outer one.
+ */
+function wrap(session: Session, memory: Map<number, RememberedCall>): void {
+  const members = session as unknown as Record<string, Member | undefined>;
+  const put = (
+    names: readonly string[],
+    round: (name: string, given: readonly unknown[], inner: () => Made | Refusal) => Made | Refusal,
+  ) => {
+    for (const name of names) {
+      const inner = members[name];
+      if (inner !== undefined) members[name] = (...given) => round(name, given, () => inner(...given));
+    }
+  };
+  put([...CHANGE_CALLS, 'undo', 'undoAll'], (name, given, inner) => withHand(session, name, given, inner));
+  put(CHANGE_CALLS, (name, given, inner) => remembered(session, memory, name, given, inner));
+  put(RECORDED_CALLS, (name, given, inner) => journalled(session, name, given, inner));
+  session.call = (name, ...given) => {
+    const member = members[name];
+    return member === undefined || !RECORDED_CALLS.includes(name)
+      ? { ok: false, why: 'This version of the app does not make that change.' }
+      : member(...given);
+  };
+}

@@ -1,0 +1,140 @@
+/**
+ * The crash journal's two ends in the session: every change written down as the call that made it, and the calls made
+ * again onto the workbook as it was opened.
+ *
+ * Only the call the page made is written, never those it makes inside itself. What cannot be written down exactly stops
+ * the journal: what is there stays true, and nothing after it pretends to be.
+ */
+import { isAbsolute } from 'node:path';
+import { KINDS } from '../../xlsx/tools/textfile.ts';
+import { argsOf, lineOf, supplied } from './calls.ts';
+import { becameFile, noteSaved, settleWritable } from './file.ts';
+import { madeSince, newestId } from './history.ts';
+import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
+
+/** Makes a call and writes it down once it has worked. */
+export function journalled<Answer extends { readonly ok: boolean }>(
+  session: SessionState,
+  name: string,
+  given: readonly unknown[],
+  call: () => Answer,
+): Answer {
+  const { journal } = session;
+  if (session.calling) return call();
+  const since = newestId(session);
+  session.outside.taken.length = 0;
+  session.calling = true;
+  let answer: Answer;
+  try {
+    answer = call();
+  } finally {
+    session.calling = false;
+  }
+  if (!answer.ok || journal === null || session.replaying) return answer;
+  const line = lineOf(name, given);
+  if (line === null || !journal.write(withMade(session, line, since))) journal.stop();
+  return answer;
+}
+
+function withMade(session: SessionState, line: CallLine, since: number): CallLine {
+  const made = madeSince(session, since).map(({ id }) => id);
+  const outside = [...session.outside.taken];
+  return { ...line, ...(made.length > 0 ? { made } : {}), ...(outside.length > 0 ? { outside } : {}) };
+}
+
+/** Writes down a save of the session's own file. */
+export function savedLine(session: SessionState, extra: Omit<SaveLine, 'saved'> = {}): void {
+  const { journal, fingerprint, replaying } = session;
+  if (journal !== null && !replaying && !journal.write({ saved: fingerprint, ...extra })) journal.stop();
+}
+
+// ---- Making a journal again ------------------------------------------------------------------------------------------------
+
+export type Replayed =
+  | {
+      readonly ok: true;
+      /** The lines as they are now: a new journal begins with them. */
+      readonly lines: readonly JournalLine[];
+    }
+  | Refusal;
+
+/**
+ * Makes a journal's lines again, all or nothing: a session in which one of them could not be made exactly as it was is to
+ * be dropped. The lines come from a file, so nothing about them is believed.
+ */
+export function replay(session: SessionState, lines: readonly unknown[]): Replayed {
+  const ids = new Map<number, number>();
+  const again: JournalLine[] = [];
+  session.replaying = true;
+  // The changes were made where they could be; that another program holds the file now does not stop them.
+  session.readOnly = session.book.readOnly;
+  try {
+    for (const [place, line] of lines.entries()) {
+      if (isStop(line)) continue;
+      const made = isSave(line) ? savedAgain(session, line) : calledAgain(session, line, ids);
+      if (made === null) {
+        return {
+          ok: false,
+          why: `Change ${place + 1} of ${lines.length} could not be made again exactly as it was made, so none of them were put back.`,
+        };
+      }
+      again.push(made);
+    }
+    return { ok: true, lines: again };
+  } catch {
+    return { ok: false, why: 'These changes could not be made again, so none of them were put back.' };
+  } finally {
+    session.replaying = false;
+    settleWritable(session);
+  }
+}
+
+type Untrusted = Readonly<Record<string, unknown>>;
+
+const isStop = (line: unknown): boolean => Boolean((line as Untrusted | null)?.stopped);
+const isSave = (line: unknown): line is Untrusted & { readonly saved: string } =>
+  typeof (line as Untrusted | null)?.saved === 'string';
+
+function savedAgain(session: SessionState, line: Untrusted & { readonly saved: string }): SaveLine | null {
+  const { saved, path, textKind = null } = line;
+  if (path === undefined) {
+    session.fingerprint = saved;
+    noteSaved(session);
+    return { saved };
+  }
+  if (typeof path !== 'string' || !isAbsolute(path)) return null;
+  if (textKind !== null && !KINDS.has(String(textKind))) return null;
+  const kind = textKind as TextKindKey | null;
+  becameFile(session, path, saved, kind);
+  noteSaved(session);
+  return { saved, path, textKind: kind };
+}
+
+function calledAgain(session: SessionState, line: unknown, ids: Map<number, number>): CallLine | null {
+  const args = argsOf(line);
+  if (args === null) return null;
+  const { call, made = [], outside = [] } = line as CallLine;
+  if (!Array.isArray(made) || !Array.isArray(outside)) return null;
+  if (call === 'undo') args[0] = ids.get(Number(args[0])) ?? -1;
+  const given = args.map(argument => renamed(argument, ids));
+  const since = newestId(session);
+  const answer: SessionAnswer = supplied(session, outside, () => session.call(call, ...given));
+  const now = madeSince(session, since).map(({ id }) => id);
+  if (!answer.ok || now.length !== made.length) return null;
+  made.forEach((id, place) => {
+    ids.set(id, now[place] as number);
+  });
+  const again = lineOf(call, given);
+  return again && withMade(session, again, since);
+}
+
+/** A name made here is known by the change that made it, which has another id now. */
+function renamed(argument: unknown, ids: ReadonlyMap<number, number>): unknown {
+  const made = typeof argument === 'string' ? /^nm:n:(\d+)$/.exec(argument) : null;
+  const id = made && ids.get(Number(made[1]));
+  return typeof id === 'number' ? `nm:n:${id}` : argument;
+}
+
+export const journalMembers = (session: SessionState) => ({
+  replay: (lines: readonly unknown[]) => replay(session, lines),
+});

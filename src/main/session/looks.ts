@@ -1,0 +1,163 @@
+/**
+ * The commands on looks, sizes, joined cells, rows and columns. Each is a thin door: the tab becomes the sheet, the block
+ * text a block, and the rail holds every rule.
+ */
+
+import { wholeKind } from '../../xlsx/rail/areas.ts';
+import type { FormatValue } from '../../xlsx/rail/format.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
+import type { Area } from '../../xlsx/read/types.ts';
+import { MAX_COL } from '../../xlsx/read/view.ts';
+import {
+  blockOn,
+  cellAt,
+  done,
+  ended,
+  keyAt,
+  NO_SHEET,
+  NOT_A_BLOCK,
+  type Refused,
+  railOf,
+  readOnlyNo,
+  refused,
+} from './steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
+
+const MAX_WIDTH_COLUMNS = 256;
+
+export type RowsChange = { readonly height: number } | { readonly fit: true } | { readonly hidden: boolean };
+
+/** A format the rail does not know is a caller's error there, and a refusal here: the page sent it. */
+function known<Answer>(ask: () => Answer): Answer | Refusal {
+  try {
+    return ask();
+  } catch (error) {
+    if (error instanceof Error && error.message.startsWith('rail: no such format')) {
+      return refused('That is not a format this app can set.');
+    }
+    throw error;
+  }
+}
+
+export function lookMembers(session: SessionState) {
+  /** Checks the block and hands it to the rail. */
+  const onBlock = <Answer extends { readonly ok: boolean }>(
+    index: number,
+    range: string,
+    ask: (rail: Rail, key: SheetKey, area: Area) => Answer,
+  ): Answer | Refused => {
+    const block = blockOn(session, index, range);
+    return block.ok ? ask(railOf(session), block.key, block.area) : block;
+  };
+
+  return {
+    format: (index: number, range: string, attribute: string, to: FormatValue) => {
+      const answer = onBlock(index, range, (rail, key, area) => known(() => rail.format(key, area, attribute, to)));
+      if (!answer.ok) return refused(answer.why);
+      return done(session, { relayout: wholeKind(answer.area) !== null, area: answer.area });
+    },
+
+    formatMany: (index: number, range: string, changes: readonly (readonly [string, FormatValue])[]) =>
+      ended(
+        session,
+        onBlock(index, range, (rail, key, area) => known(() => rail.formatMany(key, area, changes))),
+        { relayout: true },
+      ),
+
+    decimals: (index: number, range: string, active: string, way: number): SessionAnswer => {
+      const cell = cellAt(active);
+      if (!session.readOnly && cell === null) return NOT_A_BLOCK;
+      const answer = onBlock(index, range, (rail, key, area) =>
+        cell === null ? NOT_A_BLOCK : rail.decimals(key, area, cell, way > 0 ? 1 : -1),
+      );
+      return answer.ok ? done(session, { relayout: wholeKind(answer.area) !== null }) : refused(answer.why);
+    },
+
+    clear: (index: number, range: string) => {
+      const answer = onBlock(index, range, (rail, key, area) => rail.clear(key, area));
+      return answer.ok ? done(session, { emptied: answer.changed }) : refused(answer.why);
+    },
+
+    width: (index: number, from: number, to: number, chars: number): SessionAnswer<{ readonly widths: true }> => {
+      if (session.readOnly) return readOnlyNo(session);
+      if (!Number.isInteger(from) || !Number.isInteger(to) || from < 1 || to < from || to > MAX_COL) {
+        return refused('Those are not columns on this sheet.');
+      }
+      const columns = Array.from({ length: Math.min(to - from + 1, MAX_WIDTH_COLUMNS + 1) }, (_, at) => from + at);
+      if (columns.length > MAX_WIDTH_COLUMNS) {
+        return refused(
+          `That is ${to - from + 1} columns. This app sets the width of up to ${MAX_WIDTH_COLUMNS} at a time.`,
+        );
+      }
+      const key = keyAt(session, index);
+      if (key === null) return NO_SHEET;
+      const rail = railOf(session);
+      for (const col of columns) {
+        const why = rail.checkWidth(key, col, chars);
+        if (why !== null) return refused(why);
+      }
+      for (const col of columns) rail.width(key, col, chars);
+      return done(session, { widths: true as const });
+    },
+
+    /** What joining a block would empty. A question, never refused. */
+    joinLoses: (index: number, range: string, { across = false }: { readonly across?: boolean } = {}) => {
+      const block = blockOn(session, index, range);
+      return block.ok ? railOf(session).joinLoses(block.key, block.area, { across }) : { count: 0, keep: '' };
+    },
+
+    join: (
+      index: number,
+      range: string,
+      { across = false, centre = false }: { readonly across?: boolean; readonly centre?: boolean } = {},
+    ) => {
+      const answer = onBlock(index, range, (rail, key, area) => rail.join(key, area, { across, centre }));
+      return answer.ok ? done(session, { relayout: true, emptied: answer.emptied }) : refused(answer.why);
+    },
+
+    separate: (index: number, range: string) =>
+      ended(
+        session,
+        onBlock(index, range, (rail, key, area) => rail.separate(key, area)),
+        { relayout: true },
+      ),
+
+    rows: (index: number, range: string, change: RowsChange) =>
+      ended(
+        session,
+        onBlock(index, range, (rail, key, { top, bottom }) => rail.rowsChange(key, top, bottom, change)),
+        { relayout: true },
+      ),
+
+    fitCols: (index: number, range: string) =>
+      ended(
+        session,
+        onBlock(index, range, (rail, key, { left, right }) => rail.colsFit(key, left, right)),
+        { relayout: true, widths: true },
+      ),
+
+    cols: (index: number, range: string, { hidden }: { readonly hidden: boolean }) =>
+      ended(
+        session,
+        onBlock(index, range, (rail, key, { left, right }) => rail.colsChange(key, left, right, { hidden })),
+        { relayout: true, widths: true },
+      ),
+
+    shiftLines: (
+      index: number,
+      axis: string,
+      at: number,
+      count: number,
+      insert: boolean,
+    ): SessionAnswer<{ readonly lines: true }> => {
+      if (session.readOnly) return readOnlyNo(session);
+      const key = keyAt(session, index);
+      if (key === null) return NO_SHEET;
+      const note = session.handNote;
+      const change = { axis: axis === 'col' ? ('col' as const) : ('row' as const), at, count, insert };
+      if (note) note.shifted = { key, ...change };
+      const answer = railOf(session).shiftLines(key, change);
+      return answer.ok ? done(session, { lines: true as const }) : refused(answer.why);
+    },
+  };
+}

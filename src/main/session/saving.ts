@@ -1,0 +1,317 @@
+/**
+ * Writing files: the open one saved over, another made the open one (Save as), copies put somewhere else, and the
+ * password a workbook is locked with as it is written.
+ *
+ * The disk layer asks the disk, writes and reads back, and words its refusals. Here is decided which bytes go where, and
+ * what is true of the session afterwards.
+ */
+import { basename, resolve } from 'node:path';
+import { lock, MOST_BYTES } from '../../xlsx/files/locked.ts';
+import { buildFile } from '../../xlsx/save/build.ts';
+import { asWorkbookFromTemplate, asWorkbookWithoutMacros } from '../../xlsx/save/convert.ts';
+import { verify } from '../../xlsx/save/verify.ts';
+import { KINDS, sheetLines, type TextKind, textBytes } from '../../xlsx/tools/textfile.ts';
+import { fingerprintOf, REFUSALS, saveCopy, saveText, saveWorkbook } from '../disk.ts';
+import { becameFile, noteSaved, settleWritable } from './file.ts';
+import { savedLine } from './journalling.ts';
+import { standingNow, standsAs } from './standing.ts';
+import { railOf, readOnlyNo, refused } from './steps.ts';
+import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
+import { letAnswersGo } from './workout.ts';
+
+const NOT_SURE = 'This app could not make a file it was sure of. Nothing has been written.';
+
+const notSaved = (says: string): SaveAnswer => ({ saved: false, says });
+
+/** What a save adds when answers waited by hand and were let go first. */
+const workedOut = (waited: boolean) => (waited ? { workedOut: true, byHand: { waiting: false } } : {});
+
+const kindOf = (kind: string | null): TextKind | null => (kind === null ? null : (KINDS.get(kind) ?? null));
+
+// ---- What is unsaved ------------------------------------------------------------------------------------------------------
+
+/** A password was put on or taken off since the file on the disk was written. */
+const lockChanged = ({ lock: held, lockedOnDisk }: SessionState): boolean => (held !== null) !== lockedOnDisk;
+
+export const dirty = (session: SessionState): boolean => lockChanged(session) || !standsAs(session, session.savedAs);
+
+// ---- The bytes ------------------------------------------------------------------------------------------------------------
+
+type Built = { readonly bytes: Uint8Array; readonly checked: boolean };
+
+/** The work as a workbook, read back and compared with the changes that stand. */
+function built({ rail, original, book }: SessionState): Built {
+  if (rail === null) return { bytes: original, checked: true };
+  const parts = rail.parts();
+  const bytes = buildFile(original, parts, book.pkg);
+  return { bytes, checked: verify(original, bytes, rail, parts).ok };
+}
+
+const workbookBytes = (session: SessionState): Uint8Array | null => {
+  const { bytes, checked } = built(session);
+  return checked ? bytes : null;
+};
+
+/** Locked with the password there is; null when that gives no file that would open again. */
+function sealed({ lock: held }: SessionState, bytes: Uint8Array): Uint8Array | null {
+  if (held === null) return bytes;
+  const locked = lock(bytes, held.password).bytes;
+  return locked !== null && locked.length <= MOST_BYTES ? locked : null;
+}
+
+/** A sheet's texts as they are shown, written as a kind of text file. */
+const textOf = ({ prep }: SessionState, sheet: number, kind: TextKindKey): Uint8Array =>
+  textBytes(sheetLines(prep.reader, sheet), kind);
+
+/** The position of the sheet to write; the first when it is none. */
+const sheetAt = ({ prep }: SessionState, sheet: unknown): number =>
+  Number.isInteger(sheet) && prep.book.sheets[sheet as number] !== undefined ? (sheet as number) : 0;
+
+// ---- Save -----------------------------------------------------------------------------------------------------------------
+
+function save(session: SessionState, { sheet = 0 }: { readonly sheet?: number } = {}): SaveAnswer {
+  if (session.readOnly) return notSaved(readOnlyNo(session).why);
+  if (session.rail === null && !lockChanged(session)) return notSaved(REFUSALS.nothingToSave);
+  // A locked file's bytes are new every time, so the disk could not tell that nothing changed.
+  if (session.lock !== null && !dirty(session)) return notSaved(REFUSALS.nothingToSave);
+  return session.textKind === null
+    ? saveBook(session)
+    : saveTextFile(session, session.textKind, sheetAt(session, sheet));
+}
+
+/**
+ * The file on the disk holds all it can of what stands: after a save, and where a save would write the very bytes that are
+ * there (bold put on cells of a text file). Nobody is asked about unsaved work then.
+ */
+function holdsAll(session: SessionState): void {
+  noteSaved(session);
+  savedLine(session);
+}
+
+function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number): SaveAnswer {
+  const waited = letAnswersGo(session);
+  if (workbookBytes(session) === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
+  const answer = saveText({
+    filePath: session.path,
+    bytes: textOf(session, sheet, kind),
+    fingerprint: session.fingerprint,
+  });
+  session.fingerprint = answer.fingerprint;
+  if (answer.saved || answer.refused?.reason === 'nothingToSave') holdsAll(session);
+  const says = answer.saved
+    ? `${answer.says} It holds this sheet's values as they are shown; ${kindOf(kind)?.words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
+    : (answer.refused?.says ?? null);
+  return { saved: answer.saved, says, offerCopy: false, ...workedOut(waited) };
+}
+
+function saveBook(session: SessionState): SaveAnswer {
+  const relocked = lockChanged(session);
+  const rail = railOf(session);
+  const answer = saveWorkbook({
+    filePath: session.path,
+    original: session.original,
+    rail,
+    fingerprint: session.fingerprint,
+    seal: session.lock === null ? null : bytes => sealed(session, bytes),
+  });
+  session.fingerprint = answer.fingerprint;
+  session.offer =
+    answer.offerCopy && answer.bytes !== null
+      ? { bytes: answer.bytes, standing: standingNow(session), checked: answer.refused?.reason !== 'check' }
+      : null;
+  if (!answer.saved) {
+    if (answer.refused?.reason === 'nothingToSave') holdsAll(session);
+    return { saved: false, says: answer.refused?.says ?? null, offerCopy: answer.offerCopy };
+  }
+  session.lockedOnDisk = session.lock !== null;
+  holdsAll(session);
+  return {
+    saved: true,
+    says: relocked ? relockedSays(session, answer.says ?? '') : answer.says,
+    offerCopy: false,
+    ...workedOut(letAnswersGo(session)),
+  };
+}
+
+function relockedSays({ label, lock: held, rail }: SessionState, says: string): string {
+  const on = held !== null;
+  if (rail?.state.entries.size === 0) {
+    return on
+      ? `Saved ${label}, locked with its password. Nothing else in it changed.`
+      : `Saved ${label}, its password taken off. Nothing else in it changed.`;
+  }
+  return `${says} ${on ? 'It is locked with its password now.' : 'Its password is off now.'}`;
+}
+
+// ---- Save as --------------------------------------------------------------------------------------------------------------
+
+/** A kind of file that Save as offers. */
+export type SaveFormat = {
+  /** With its point. */
+  readonly ext: string;
+  readonly label: string;
+  readonly kind: string;
+  readonly withoutMacros?: true;
+  readonly fromTemplate?: true;
+};
+
+const WORKBOOK: SaveFormat = { ext: '.xlsx', label: '.xlsx (Workbook)', kind: 'xlsx' };
+
+/** The file's own kind first. */
+function saveAsFormats({ textKind, book }: SessionState): readonly SaveFormat[] {
+  const kind = kindOf(textKind);
+  if (kind !== null) return [{ ext: kind.ext, label: kind.label, kind: String(textKind) }, WORKBOOK];
+  switch (book.kind) {
+    case 'xlsx':
+      return [WORKBOOK];
+    case 'xlsm':
+      return [
+        { ext: '.xlsm', label: '.xlsm (Workbook with macros)', kind: 'xlsm' },
+        { ext: '.xlsx', label: '.xlsx (Workbook, without its macros)', kind: 'xlsx', withoutMacros: true },
+      ];
+    case 'xltx':
+      return [{ ext: '.xlsx', label: '.xlsx (Workbook made from this template)', kind: 'xlsx', fromTemplate: true }];
+    case 'xltm':
+      return [
+        {
+          ext: '.xlsm',
+          label: '.xlsm (Workbook with macros, made from this template)',
+          kind: 'xlsm',
+          fromTemplate: true,
+        },
+      ];
+  }
+}
+
+function saveAs(session: SessionState, into: string, kind: string, sheet = 0): SaveAnswer {
+  const format = saveAsFormats(session).find(one => one.kind === kind);
+  if (format === undefined) return notSaved('This workbook cannot be saved as that kind of file yet.');
+  if (format.fromTemplate) return madeFromTemplate(session, into);
+  if (format.withoutMacros) return withoutMacros(session, into);
+
+  const waited = letAnswersGo(session);
+  const checked = workbookBytes(session);
+  const textKind = KINDS.has(kind) ? (kind as TextKindKey) : null;
+  const bytes =
+    checked && (textKind === null ? sealed(session, checked) : textOf(session, sheetAt(session, sheet), textKind));
+  if (bytes === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
+  const copy = saveCopy({ bytes, into });
+  if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
+
+  const before = session.label;
+  becameFile(session, into, fingerprintOf(bytes), textKind);
+  noteSaved(session);
+  savedLine(session, { path: into, textKind });
+  settleWritable(session);
+  const says = `Saved as ${session.label}, which is the file open now. ${before} stays as it was last saved.`;
+  return { saved: true, says, ...workedOut(waited) };
+}
+
+/** A new file that the caller opens as itself; the session stays what it is. */
+function writtenApart(session: SessionState, into: string, bytes: Uint8Array, says: string): SaveAnswer {
+  const locked = sealed(session, bytes);
+  if (locked === null) return notSaved(NOT_SURE);
+  const copy = saveCopy({ bytes: locked, into });
+  return copy.saved ? { saved: true, reopen: true, says } : { saved: false, says: copy.refused?.says ?? null };
+}
+
+function madeFromTemplate(session: SessionState, into: string): SaveAnswer {
+  const bytes = asWorkbookFromTemplate(session.original);
+  if (bytes === null) return notSaved('This template could not be made into a workbook. Nothing has been written.');
+  const says = `Made ${basename(into)} from the template ${session.label}, which stays as it was.`;
+  return writtenApart(session, into, bytes, says);
+}
+
+function withoutMacros(session: SessionState, into: string): SaveAnswer {
+  const work = workbookBytes(session);
+  if (work === null) return notSaved(NOT_SURE);
+  const plain = asWorkbookWithoutMacros(work);
+  if (!plain.ok) return notSaved(plain.why);
+  const says = `Saved as ${basename(into)}, without its macros — they are still in ${session.label}. Every change is in the new file, so its list of changes starts again.`;
+  return writtenApart(session, into, plain.bytes, says);
+}
+
+// ---- Copies ---------------------------------------------------------------------------------------------------------------
+
+const isOpenFile = ({ path }: SessionState, into: string): boolean => resolve(into) === resolve(path);
+
+/**
+ * What a refused save built is the copy for as long as the same changes stand; after that the work is built afresh. Bytes
+ * that failed the check are still a rescue, and the person is told what they are.
+ */
+function copyOf(session: SessionState): Built | null {
+  const { offer } = session;
+  if (offer !== null && standsAs(session, offer.standing)) return offer;
+  const fresh = built(session);
+  return fresh.checked || offer?.checked === false ? fresh : null;
+}
+
+function copyTo(session: SessionState, into: string): SaveAnswer {
+  const copy = copyOf(session);
+  const bytes = copy && sealed(session, copy.bytes);
+  if (copy === null || bytes === null) {
+    return notSaved('This app could not make a copy it was sure of. Nothing has been written.');
+  }
+  if (isOpenFile(session, into)) {
+    return notSaved('That is the workbook itself. Use Save to save over it, or choose another name for the copy.');
+  }
+  const answer = saveCopy({ bytes, into });
+  if (!answer.saved) return { saved: false, says: answer.refused?.says ?? null };
+  const doubt = ' It did not pass the check this app makes of every file, so look it over before you rely on it.';
+  return { saved: true, says: `${answer.says}${copy.checked ? '' : doubt}` };
+}
+
+function saveTextCopy(session: SessionState, into: string, kind: string, sheet: number): SaveAnswer {
+  const words = kindOf(kind)?.words;
+  if (words === undefined) return notSaved('That is not a kind of text file this app writes.');
+  if (workbookBytes(session) === null) return notSaved(NOT_SURE);
+  if (isOpenFile(session, into)) return notSaved('That is the file open now. Choose another name for the copy.');
+  const waited = letAnswersGo(session);
+  const position = sheetAt(session, sheet);
+  const answer = saveCopy({ bytes: textOf(session, position, kind as TextKindKey), into });
+  if (!answer.saved) return { saved: false, says: answer.refused?.says ?? null, ...workedOut(waited) };
+  const { sheets } = session.prep.book;
+  const others = sheets.length > 1 ? ' — only this sheet: a text file holds one' : '';
+  const says = `Saved the sheet ${sheets[position]?.name} as ${words} in ${basename(into)}${others}. It holds the values as shown; the workbook has not been changed.`;
+  return { saved: true, says, ...workedOut(waited) };
+}
+
+// ---- The password -----------------------------------------------------------------------------------------------------------
+
+const MOST_LETTERS = 255;
+
+/** Puts a password on, or with null takes it off. The next save writes it. */
+function setLock(session: SessionState, password: unknown): { readonly ok: true; readonly says: string } | Refusal {
+  if (session.readOnly) return readOnlyNo(session);
+  const kind = kindOf(session.textKind);
+  if (kind !== null) {
+    return refused(`${kind.words} cannot be locked with a password. Save it as a workbook (.xlsx) first.`);
+  }
+  if (password === null) {
+    if (session.lock === null) return refused('This workbook has no password to take off.');
+    session.lock = null;
+    return { ok: true, says: 'The password comes off when you save.' };
+  }
+  if (typeof password !== 'string' || password === '') {
+    return refused('A password needs at least one character, so nothing has been changed.');
+  }
+  if (password.length > MOST_LETTERS) return refused('A password can be at most 255 characters long, as in Excel.');
+  session.lock = { password };
+  // The journal would be the workbook's cells on the disk, not locked.
+  session.journal?.clear();
+  session.journal = null;
+  return {
+    ok: true,
+    says: 'The workbook is locked with this password when you save. Keep it somewhere safe — without it, nobody can open the file, this app included.',
+  };
+}
+
+export const savingMembers = (session: SessionState) => ({
+  dirty: () => dirty(session),
+  save: (options?: { readonly sheet?: number }) => save(session, options),
+  saveAsFormats: () => saveAsFormats(session),
+  saveAs: (into: string, kind: string, sheet?: number) => saveAs(session, into, kind, sheet),
+  saveCopy: (into: string) => copyTo(session, into),
+  saveTextCopy: (into: string, kind: string, sheet: number) => saveTextCopy(session, into, kind, sheet),
+  setLock: (password: unknown) => setLock(session, password),
+});

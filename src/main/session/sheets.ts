@@ -1,0 +1,112 @@
+/**
+ * The sheets themselves: renamed, added, copied, moved, deleted, hidden and shown. The rail holds every rule; here a tab's
+ * position becomes the sheet it stands for, and the answer says which tab to show.
+ */
+import type { SheetTab } from '../../bridge/types.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
+import { readTag } from '../../xlsx/read/tags.ts';
+import { readRels } from '../../xlsx/read/workbook.ts';
+import { tabColourOf } from '../sheets/index.ts';
+import { done, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
+import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
+
+const MACRO_SHEET = refused(
+  'This sheet has macro code of its own in this workbook, which Excel takes out with the sheet. This app does not change macro code, so this sheet cannot be deleted here.',
+);
+
+type Changed = { readonly ok: true; readonly show: SheetKey | null } | Refused;
+
+/** A change to the sheets: refused, or ended with the tab to show. */
+function sheetChange(session: SessionState, change: (rail: Rail) => Changed): SessionAnswer {
+  if (session.readOnly) return readOnlyNo(session);
+  const answer = change(railOf(session));
+  if (!answer.ok) return refused(answer.why);
+  const made = done(session, {});
+  return answer.show === null ? made : { ...made, show: positionOf(session, answer.show) };
+}
+
+/** The rail's answer with the sheet to show. */
+const showing = (answer: { readonly ok: true } | Refused, show: SheetKey | null): Changed =>
+  answer.ok ? { ok: true, show } : answer;
+
+/** The key a sheet is put after: null for the first place, undefined for a position with no sheet. */
+const after = (session: SessionState, position: number): SheetKey | null | undefined =>
+  position === -1 ? null : (keyAt(session, position) ?? undefined);
+
+/** A workbook with macros keeps code for each sheet that has a code name. */
+function hasCode({ book, prep }: SessionState, index: number): boolean {
+  const rels = [...readRels(book.pkg, book.workbookPart).values()];
+  if (!rels.some(({ type }) => type.endsWith('/vbaProject'))) return false;
+  const part = prep.book.sheets[index]?.part ?? null;
+  if (part === null) return false;
+  const head = new TextDecoder().decode(prep.book.pkg.read(part).subarray(0, 4096));
+  const at = head.search(/<(?:[\w.-]+:)?sheetPr[\s/>]/);
+  return at >= 0 && (readTag(head, at)?.attrs.get('codeName') ?? '') !== '';
+}
+
+/** What is shown once a sheet is hidden: the next that shows, else the nearest before it. */
+function besides({ prep }: SessionState, index: number): SheetKey | null {
+  const { sheets } = prep.book;
+  const next =
+    sheets.slice(index + 1).find(({ state }) => state === 'visible') ??
+    sheets.slice(0, index).findLast(({ state }) => state === 'visible');
+  return next?.key ?? null;
+}
+
+export function sheetMembers(session: SessionState) {
+  const onSheet = (index: number, change: (rail: Rail, key: SheetKey) => Changed): SessionAnswer =>
+    sheetChange(session, rail => {
+      const key = keyAt(session, index);
+      return key === null ? NO_SHEET : change(rail, key);
+    });
+
+  return {
+    renameSheet: (index: number, name: string) =>
+      onSheet(index, (rail, key) => showing(rail.renameSheet(key, String(name)), key)),
+
+    addSheet: (position: number) =>
+      sheetChange(session, rail => {
+        const before = after(session, position);
+        if (before === undefined) return NO_SHEET;
+        const answer = rail.addSheet(before);
+        return answer.ok ? { ok: true, show: answer.key } : answer;
+      }),
+
+    copySheet: (index: number, options: { readonly after?: number } = {}) =>
+      onSheet(index, (rail, key) => {
+        const before = after(session, options.after ?? index);
+        if (before === undefined) return NO_SHEET;
+        const answer = rail.copySheet(key, before);
+        return answer.ok ? { ok: true, show: answer.key } : answer;
+      }),
+
+    moveSheet: (index: number, to: number) =>
+      onSheet(index, (rail, key) =>
+        keyAt(session, to) === null ? refused('A sheet cannot be moved there.') : showing(rail.moveSheet(key, to), key),
+      ),
+
+    deleteSheet: (index: number) =>
+      sheetChange(session, rail => {
+        if (Number.isInteger(index) && hasCode(session, index)) return MACRO_SHEET;
+        const key = keyAt(session, index);
+        return key === null ? NO_SHEET : showing(rail.deleteSheet(key), null);
+      }),
+
+    sheetState: (index: number, state: string) =>
+      onSheet(index, (rail, key) => {
+        const hide = state === 'hidden';
+        return showing(rail.sheetState(key, hide ? 'hidden' : 'visible'), hide ? besides(session, index) : key);
+      }),
+
+    sheetList: (): readonly SheetTab[] =>
+      session.prep.book.sheets.map(({ index, key, name, state, type }) => ({
+        index,
+        id: String(key),
+        name,
+        state,
+        type,
+        tab: tabColourOf(session.prep, index),
+      })),
+    sheetCount: () => session.prep.book.sheets.length,
+  };
+}

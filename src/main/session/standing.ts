@@ -1,0 +1,157 @@
+/**
+ * Whether anything is unsaved: whether the changes standing now would write the same file as those that stood at the last
+ * save.
+ *
+ * Most entries are the very records that stood then, so they are told apart by identity first, and only those that differ
+ * are compared by what they say. So bold put on, saved, taken off and put on again is nothing unsaved; and a key press
+ * among a hundred thousand pasted cells does not write them all out.
+ */
+import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
+import type { SessionState, Standing } from './types.ts';
+
+const NONE: KeptEntries = new Map();
+
+export const NOTHING_STANDS: Standing = { entries: NONE, sheets: '' };
+
+/** The sheets there are, as they were opened when nothing stands. */
+const sheetsText = ({ rail }: SessionState): string =>
+  rail === null || rail.state.entries.size === 0
+    ? ''
+    : JSON.stringify(rail.sheetsNow().map(({ key, name }) => [key, name]));
+
+/** What stands now, to be compared with later. */
+export const standingNow = (session: SessionState): Standing => ({
+  entries: session.rail?.keep() ?? NONE,
+  sheets: sheetsText(session),
+});
+
+/** Whether the changes standing now save the same file as those that stood then. */
+export function standsAs(session: SessionState, then: Standing): boolean {
+  const now = session.rail?.state.entries ?? NONE;
+  const added = different(now, then.entries);
+  const gone = different(then.entries, now);
+  if (added.length > 0 || gone.length > 0) {
+    const [here, there] = [itemsOf(added), itemsOf(gone)];
+    if (here.length !== there.length || here.some((item, place) => item !== there[place])) return false;
+    // The same changes in another order can look different where their blocks overlap.
+    if ([...added, ...gone].some(inOrderOfMaking) && orderOf(now) !== orderOf(then.entries)) return false;
+  }
+  return !touchesSheets(added, gone) || sheetsText(session) === then.sheets;
+}
+
+const different = (some: KeptEntries, others: KeptEntries): RailEntry[] => {
+  const found: RailEntry[] = [];
+  for (const [key, entry] of some) if (others.get(key) !== entry) found.push(entry);
+  return found;
+};
+
+/** Every item in order of its text; entries that say nothing of their own give none. */
+const itemsOf = (entries: readonly RailEntry[]): readonly string[] =>
+  entries.flatMap(entry => itemOf(entry) ?? []).sort();
+
+const IN_ORDER: ReadonlySet<string> = new Set([
+  ...['format', 'shift', 'clear', 'merge', 'unmerge', 'rows', 'cols', 'outline', 'subtotals', 'calcmode', 'vba'],
+]);
+const inOrderOfMaking = ({ kind }: RailEntry): boolean => IN_ORDER.has(kind);
+
+const orderOf = (entries: KeptEntries): string =>
+  [...entries.values()]
+    .filter(inOrderOfMaking)
+    .sort((a, b) => a.id - b.id)
+    .map(itemOf)
+    .join('\n');
+
+const SHEETS: ReadonlySet<string> = new Set(['sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state']);
+const touchesSheets = (added: readonly RailEntry[], gone: readonly RailEntry[]): boolean =>
+  [...added, ...gone].some(({ kind }) => SHEETS.has(kind));
+
+// ---- What an entry says ---------------------------------------------------------------------------------------------------------
+
+const items = new WeakMap<RailEntry, string>();
+
+/** What an entry says of the file, as JSON: two that say different things never come to the same text. */
+function itemOf(entry: RailEntry): string | null {
+  const known = items.get(entry);
+  if (known !== undefined) return known;
+  const says = saysOf(entry);
+  if (says === null) return null;
+  const item = JSON.stringify([entry.kind, entry.sheet, ...says]);
+  items.set(entry, item);
+  return item;
+}
+
+function saysOf(entry: RailEntry): readonly unknown[] | null {
+  switch (entry.kind) {
+    case 'value': {
+      const { row, col, value, need } = entry;
+      const content = value.kind === 'f' ? [value.text, value.block ?? null] : [value.v];
+      return [row, col, value.kind, ...content, need.numFmtId, need.quotePrefix];
+    }
+    case 'format':
+      return [entry.ref, entry.attr, entry.to, entry.attr === 'look' ? null : (entry.code ?? null)];
+    case 'width':
+      return [entry.col, entry.width];
+    case 'shift':
+      return [entry.axis, entry.at, entry.count, entry.insert];
+    case 'clear':
+      return [entry.ref];
+    case 'merge':
+    case 'unmerge':
+      return [entry.ref, entry.areas];
+    case 'rows':
+      return [entry.top, entry.bottom, entry.height ?? null, entry.fit ?? null, entry.hidden ?? null];
+    case 'cols':
+      return [entry.left, entry.right, entry.hidden];
+    case 'sheet-state':
+      return [entry.state];
+    // Tidying says too much to be told apart by what it says: one made again counts as another.
+    case 'sift':
+    case 'rules':
+    case 'outline':
+    case 'subtotals':
+    case 'summary':
+      return [entry.ref, entry.id];
+    case 'paste':
+      return entry.sortState ? [entry.ref, entry.id] : null;
+    case 'view': {
+      if (entry.aspect !== 'panes') return [entry.aspect, entry.value];
+      // Not where the window has moved to since.
+      const { kind, rows, cols, lines, px } = entry.value as Readonly<Record<string, unknown>>;
+      return [entry.aspect, { kind, rows, cols, lines, px }];
+    }
+    case 'details':
+      return [entry.field, entry.value];
+    case 'paper':
+      return [entry.aspect, entry.value];
+    case 'name':
+      return [entry.key, entry.now];
+    case 'calcmode':
+      return [entry.value];
+    case 'whatif':
+      return [entry.ref, entry.dt];
+    case 'scenarios':
+      return [entry.now];
+    case 'scenarios-shown':
+      return [entry.current, entry.show];
+    case 'link':
+      return [entry.ref, entry.now];
+    case 'note':
+      return [entry.ref, entry.now && [entry.now.words, entry.now.shown]];
+    case 'thread':
+      return [entry.ref, entry.now && [entry.now.words, entry.now.done, entry.now.replies.map(({ words }) => words)]];
+    case 'thing':
+      return [entry.oid, entry.now];
+    case 'lock':
+    case 'book-lock':
+      return [{ ...entry.now, allow: 'allow' in entry.now ? [...entry.now.allow].sort() : null }];
+    case 'vba':
+      return [entry.module.name, entry.module.code];
+    // Their members, and the list of sheets, say it.
+    case 'together':
+    case 'sheet-order':
+    case 'sheet-name':
+    case 'sheet-add':
+    case 'sheet-delete':
+      return null;
+  }
+}

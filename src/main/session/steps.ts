@@ -1,0 +1,110 @@
+/**
+ * The steps every member of a session takes: from a tab's position to its sheet, to the rail, and the common ending of a
+ * change that stood.
+ */
+import { openRail, type Rail } from '../../xlsx/rail/index.ts';
+import type { LockedAct } from '../../xlsx/rail/types.ts';
+import { colName, parseRange, parseRef } from '../../xlsx/read/sheet.ts';
+import type { Area } from '../../xlsx/read/types.ts';
+import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts';
+import { refresh } from './view.ts';
+
+/** A refusal as the rail gives it; its sentence alone goes on. */
+export type Refused = { readonly ok: false; readonly why: string };
+
+export const refused = (why: string): Refusal => ({ ok: false, why });
+
+export const NO_SHEET: Refusal = refused('That sheet is not in this workbook.');
+export const NOT_A_CELL: Refusal = refused('That is not a cell.');
+export const NOT_A_BLOCK: Refusal = refused('That is not a block of cells.');
+
+export const readOnlyNo = ({ why }: SessionState): Refusal => refused(why ?? 'This workbook is open to read only.');
+
+// ---- Sheets ---------------------------------------------------------------------------------------------------------------
+
+/** The sheet whose tab stands at a position now; null for anything that is no position. */
+export const keyAt = (session: SessionState, index: unknown): SheetKey | null =>
+  Number.isInteger(index) ? (session.prep.book.sheets[index as number]?.key ?? null) : null;
+
+/** Where a sheet's tab stands now, or -1. */
+export const positionOf = (session: SessionState, key: SheetKey): number =>
+  session.prep.book.sheets.findIndex(sheet => sheet.key === key);
+
+/** The sheet's key and its block, or the refusal that says which of them is none. */
+export function blockOn(
+  session: SessionState,
+  index: number,
+  range: string,
+): { readonly ok: true; readonly key: SheetKey; readonly area: Area } | Refusal {
+  if (session.readOnly) return readOnlyNo(session);
+  const area = parseRange(range);
+  if (area === null) return NOT_A_BLOCK;
+  const key = keyAt(session, index);
+  return key === null ? NO_SHEET : { ok: true, key, area };
+}
+
+/** A block as the Name Box writes it: "B2", "B2:C3". */
+export function areaWords({ top, left, bottom, right }: Area): string {
+  const first = `${colName(left)}${top}`;
+  return top === bottom && left === right ? first : `${first}:${colName(right)}${bottom}`;
+}
+
+export const cellAt = (ref: unknown): { readonly row: number; readonly col: number } | null =>
+  typeof ref === 'string' ? parseRef(ref) : null;
+
+// ---- The rail -----------------------------------------------------------------------------------------------------------------
+
+/** The workbook's rail, opened when something first asks for it: a workbook only looked at never has one. */
+export function railOf(session: SessionState): Rail {
+  const { book, options, today } = session;
+  session.rail ??= openRail(book, {
+    locale: options.locale,
+    typing: options.typing ?? null,
+    codeFor: options.codeFor,
+    today,
+    dpr: options.dpr ?? 1,
+    printer: options.printer ?? null,
+  });
+  return session.rail;
+}
+
+/** Why the sheet's lock stops a change, or null. */
+export function lockStop(session: SessionState, index: number, what: LockedAct, area: Area | null): string | null {
+  const key = keyAt(session, index);
+  return key === null ? null : railOf(session).lockStops(key, what, area);
+}
+
+// ---- The end of a change ----------------------------------------------------------------------------------------------------------
+
+/** The block being copied, as the page draws it; null too when its sheet is gone. */
+export function copying(session: SessionState): Copying | null {
+  const { copied } = session;
+  const sheet = copied === null ? -1 : positionOf(session, copied.key);
+  return copied === null || sheet < 0 ? null : { sheet, area: copied.area, cut: copied.cut };
+}
+
+export type Ending = {
+  /** The block copied can be pasted again. */
+  readonly keepCopy?: boolean;
+  /** What was undone can still be done again. */
+  readonly keepRedo?: boolean;
+};
+
+/** The common ending of every change that stood: the view follows, and the answer says what the page must ask for anew. */
+export function done<Extra extends object>(
+  session: SessionState,
+  extra: Extra,
+  { keepCopy = false, keepRedo = false }: Ending = {},
+): Made & Extra {
+  if (!keepCopy) session.copied = null;
+  if (!keepRedo && !session.redoing) session.redoStack.length = 0;
+  const { styles, sheets } = refresh(session);
+  return { ok: true, stylesChanged: styles, sheetsChanged: sheets, copying: copying(session), ...extra };
+}
+
+/** The rail's answer to a change passed on: its sentence alone, or the common ending. */
+export const ended = <Extra extends object>(
+  session: SessionState,
+  answer: { readonly ok: true } | Refused,
+  extra: Extra,
+): (Made & Extra) | Refusal => (answer.ok ? done(session, extra) : refused(answer.why));

@@ -1,0 +1,60 @@
+/** Typing into a cell, and whether a cell can be typed into at all. */
+import { cellKey } from '../../xlsx/rail/kinds.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import { cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
+import type { SessionAnswer, SessionState } from './types.ts';
+
+export type TypingOptions = {
+  /** The block an array formula goes over (Ctrl+Shift+Enter). */
+  readonly array?: string | null;
+  /** The person, asked by the cell's rule, keeps the entry. */
+  readonly keepList?: boolean;
+};
+
+function type(
+  session: SessionState,
+  index: number,
+  ref: string,
+  text: string,
+  { array = null, keepList = false }: TypingOptions = {},
+): SessionAnswer {
+  if (session.readOnly) return readOnlyNo(session);
+  const cell = cellAt(ref);
+  if (cell === null) return NOT_A_CELL;
+  const key = keyAt(session, index);
+  if (key === null) return NO_SHEET;
+  const block = array === null ? null : parseRange(array);
+  if (array !== null && block === null) {
+    return refused('That is not a block of cells an array formula can go over.');
+  }
+  const input = String(text);
+  const { row, col } = cell;
+  if (input.startsWith('=')) session.handNote?.entered.add(cellKey(key, row, col));
+  const answer = railOf(session).type(key, row, col, input, {
+    today: session.today,
+    keepList: keepList === true,
+    array: block,
+  });
+  if (answer.ok) return done(session, {});
+  const { why, ask, title } = answer;
+  return ask === undefined ? refused(why) : { ok: false, why, ask, ...(title ? { title } : {}) };
+}
+
+/** Why a cell cannot be typed into, or null; `opening` as the editor opens on it. */
+function check(
+  session: SessionState,
+  index: number,
+  ref: string,
+  { opening = false }: { readonly opening?: boolean } = {},
+): string | null {
+  if (session.readOnly) return readOnlyNo(session).why;
+  const key = keyAt(session, index);
+  if (key === null) return NO_SHEET.why;
+  const cell = cellAt(ref);
+  return cell === null ? NOT_A_CELL.why : railOf(session).check(key, cell.row, cell.col, { opening: opening === true });
+}
+
+export const typingMembers = (session: SessionState) => ({
+  type: (index: number, ref: string, text: string, options?: TypingOptions) => type(session, index, ref, text, options),
+  check: (index: number, ref: string, options?: { readonly opening?: boolean }) => check(session, index, ref, options),
+});

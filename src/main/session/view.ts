@@ -1,0 +1,98 @@
+/**
+ * The view: the workbook as the page is shown it, read from exactly the parts a save would write.
+ *
+ * The opened package stands underneath; the rail's replay is laid over it after every change. `refresh` finds out which
+ * parts now read otherwise and has only those read again. The one difference to a save is that, by hand, the screen goes
+ * on showing answers from before: they are laid in here and never reach a file.
+ */
+import type { Rail } from '../../xlsx/rail/index.ts';
+import type { ChangedPart, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
+import { partsChanged, prepare } from '../sheets/index.ts';
+import { settleHand } from './byhand.ts';
+import type { SessionState } from './types.ts';
+
+/** The package as it stands, through whatever the overlay is at the time of asking. */
+export const packageOver = (opened: PackageView, overlay: () => PartsMap): PackageView => ({
+  has: name => {
+    const part = overlay().get(name);
+    return part === undefined ? opened.has(name) : part !== null;
+  },
+  read: name => {
+    const part = overlay().get(name);
+    if (part === null) throw new Error(`session: ${name} is not in the workbook now`);
+    return part === undefined ? opened.read(name) : part.bytes();
+  },
+  names: () => {
+    const parts = overlay();
+    const before = opened.names();
+    const known = new Set(before);
+    const added = [...parts].filter(([name, part]) => part !== null && !known.has(name)).map(([name]) => name);
+    return [...before.filter(name => parts.get(name) !== null), ...added];
+  },
+  changed: name => overlay().get(name) ?? null,
+});
+
+/** What changed for the page: its looks, its tabs. */
+export type Refreshed = { readonly styles: boolean; readonly sheets: boolean };
+
+const sheetsOf = (rail: Rail): ReadableBook['sheets'] =>
+  rail.sheetsNow().map(({ key, name, sheetId, state, part, type }, index) => ({
+    index,
+    key,
+    name,
+    sheetId,
+    state,
+    part,
+    type,
+  }));
+
+const stampOf = (sheets: ReadableBook['sheets']): string =>
+  JSON.stringify(sheets.map(({ key, name, part, state }) => [key, name, part, state]));
+
+/** Brings the view up to the rail. Called only once there is a rail. */
+export function refresh(session: SessionState): Refreshed {
+  const rail = session.rail as Rail;
+  settleHand(session, rail);
+  const before = session.overlay.parts;
+  const parts = rail.parts({ held: session.hand?.held ?? null });
+  const touched = changedBetween(before, parts);
+  session.overlay.parts = parts;
+  const { prep } = session;
+  const now = sheetsOf(rail);
+  const sheets = stampOf(now) !== stampOf(prep.book.sheets);
+  const styles = rail.stylesPart !== null && touched.has(rail.stylesPart);
+  if (sheets || styles) {
+    const book = sheets ? { ...prep.book, sheets: now } : prep.book;
+    session.prep = prepare(book, session.options.locale, prep, touched);
+  } else {
+    partsChanged(prep, touched);
+  }
+  return { styles, sheets };
+}
+
+/** The parts that read otherwise now, those back at their opened bytes included. */
+function changedBetween(before: PartsMap, after: PartsMap): ReadonlySet<string> {
+  const touched = new Set<string>();
+  for (const name of before.keys()) if (!after.has(name)) touched.add(name);
+  for (const [name, part] of after) {
+    const old = before.get(name);
+    if (old === undefined || !samePart(old, part)) touched.add(name);
+  }
+  return touched;
+}
+
+function samePart(a: ChangedPart | null, b: ChangedPart | null): boolean {
+  if (a === b) return true;
+  if (a === null || b === null) return false;
+  if (a.base === null || b.base === null) {
+    return a.base === b.base && Buffer.compare(a.bytes(), b.bytes()) === 0;
+  }
+  return (
+    a.splices.length === b.splices.length &&
+    a.splices.every((splice, at) => {
+      const other = b.splices[at];
+      return splice.at === other?.at && splice.end === other.end && splice.insert === other.insert;
+    }) &&
+    a.base === b.base
+  );
+}
