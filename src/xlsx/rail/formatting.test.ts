@@ -265,6 +265,38 @@ test("a sheet's lock says what it lets through", () => {
   assert.equal(said(clear(rail, 'A1:B1')), cell);
 });
 
+test('rows may be taken out of a locked sheet that lets them, where no cell in them is locked', () => {
+  const sheet = (cols: string): string =>
+    withStyles(
+      `${cols}<sheetData><row r="2" s="2" customFormat="1"><c r="A2" s="2"/></row><row r="3"><c r="A3" s="2"/></row></sheetData><sheetProtection sheet="1" deleteRows="0"/>`,
+    );
+  const row = (at: number): Area => ({ top: at, bottom: at, left: 1, right: MAX_COL });
+  const locked = 'This sheet is locked, and so are cells in those rows. Unlock the sheet first (Save tab).';
+  const rail = madeRail({ A: sheet('') });
+  assert.equal(rail.lockStops(0, 'delete-rows', row(2)), null, 'the row itself is unlocked');
+  assert.equal(rail.lockStops(0, 'delete-rows', row(3)), locked, 'its empty cells are locked');
+  const open = madeRail({ A: sheet('<cols><col min="1" max="16384" width="9" style="2"/></cols>') });
+  assert.equal(open.lockStops(0, 'delete-rows', row(3)), null, 'every column is unlocked');
+});
+
+test('on a sifted sheet every hidden row counts as sifted', () => {
+  const cells = [5, 6, 7]
+    .map((v, at) => `<row r="${at + 2}"${v === 6 ? ' hidden="1"' : ''}><c r="A${at + 2}"><v>${v}</v></c></row>`)
+    .join('');
+  const total = (value: number): string => `<row r="9"><c r="B9"><f>SUBTOTAL(9,A2:A4)</f><v>${value}</v></c></row>`;
+  const sheet = (value: number, after: string): string =>
+    withStyles(`<sheetData><row r="1"><c r="A1"><v>0</v></c></row>${cells}${total(value)}</sheetData>${after}`);
+  const sift =
+    '<autoFilter ref="A1:A4"><filterColumn colId="0"><filters><filter val="5"/><filter val="7"/></filters></filterColumn></autoFilter>';
+  const shown = (rail: Rail): unknown => rail.recalculated().map(({ ref, value }) => [ref, value.v]);
+  const sifted = madeRail({ A: sheet(12, sift) });
+  assert.equal(said(sifted.rowsChange(0, 4, 4, { hidden: true })), 'done');
+  assert.deepEqual(shown(sifted), [['B9', 5]]);
+  const plain = madeRail({ A: sheet(18, '') });
+  assert.equal(said(plain.rowsChange(0, 4, 4, { hidden: true })), 'done');
+  assert.deepEqual(shown(plain), [], 'hidden by hand, it still counts');
+});
+
 test('an entry rule takes, refuses or asks, as Excel does', () => {
   const rules =
     '<dataValidations count="5">' +
