@@ -2,7 +2,18 @@
  * Cells as other programs take them from the clipboard, and text from there as rows. Plain text parts cells by tabs and
  * rows by line breaks; the HTML table carries bold, italics, underline, colours and right alignment.
  */
-import type { CopyCell } from './sheets/types.ts';
+
+/** One cell of a copied block as other programs take it. */
+export type CopyCell = {
+  readonly text: string;
+  readonly bold?: boolean;
+  readonly italic?: boolean;
+  readonly underline?: boolean;
+  /** Null for black. */
+  readonly color?: string | null;
+  readonly fill?: string | null;
+  readonly right?: boolean;
+};
 
 const NEEDS_QUOTES = /["\t\r\n]/;
 

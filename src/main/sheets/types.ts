@@ -101,14 +101,4 @@ export type BlockCell = {
   readonly look: string;
 };
 
-/** One cell of a block as other programs take it. */
-export type CopyCell = {
-  readonly text: string;
-  readonly bold?: boolean;
-  readonly italic?: boolean;
-  readonly underline?: boolean;
-  /** Null for black. */
-  readonly color?: string | null;
-  readonly fill?: string | null;
-  readonly right?: boolean;
-};
+export type { CopyCell } from '../clipboard.ts';

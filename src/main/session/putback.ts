@@ -1,0 +1,132 @@
+/**
+ * The journal of a workbook just opened, and work that a stopped run left put back: the workbook as it was opened, every
+ * change made again, all or nothing, shown as changes not saved.
+ */
+import { existsSync, readFileSync } from 'node:fs';
+import { basename } from 'node:path';
+import type { BookView, JournalId, OpenAnswer } from '../../bridge/types.ts';
+import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
+import type { SystemSettings, Today } from '../../xlsx/numbers/types.ts';
+import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
+import { openWorkbook } from '../../xlsx/read/workbook.ts';
+import { KINDS } from '../../xlsx/tools/textfile.ts';
+import { fingerprintOf } from '../disk.ts';
+import { forget, isWaiting, type JournalHeader, openJournal, type ReadJournal, readJournal } from '../journal.ts';
+import { openSession, type Session } from './index.ts';
+import type { SessionOptions, TextKindKey } from './types.ts';
+
+type Place = {
+  /** The program's data folder; null when it cannot be had. */
+  readonly dir: string | null;
+  /** This computer's regional settings. */
+  readonly system: SystemSettings;
+  /** The program's version. */
+  readonly app: string;
+};
+
+/**
+ * Gives a workbook just opened its journal. One locked with a password keeps none, since that would be its cells on the
+ * disk, not locked; nor does a template, which never changes.
+ */
+export function keepJournal(session: Session, { dir, system, app, dpr }: Place & { readonly dpr: number }): void {
+  const { path, label, textKind, fingerprint, today, lock, lockedOnDisk, book, original } = session;
+  if (dir === null || lock !== null || lockedOnDisk || book.readOnly) return;
+  const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
+  session.journal = openJournal(dir, { header, base: original });
+}
+
+export type PutBackOptions = Place &
+  Pick<SessionOptions, 'printer' | 'userName'> & {
+    /** Asks about unsaved work on screen. */
+    readonly mayLeave: () => Promise<boolean>;
+    readonly showSession: (session: Session, path: string) => BookView;
+  };
+
+export async function putBack(id: JournalId, options: PutBackOptions): Promise<OpenAnswer> {
+  const { dir, mayLeave, showSession } = options;
+  const refused = (reason: string, label?: string): OpenAnswer => ({
+    opened: false,
+    reason,
+    ...(label === undefined ? {} : { label }),
+  });
+  if (dir === null || !isWaiting(dir, id)) return refused('That work is no longer waiting to be put back.');
+  const journal = readJournal(dir, id);
+  if (journal?.base == null) {
+    forget(dir, id);
+    return refused('That work could not be read whole, so it cannot be put back.');
+  }
+  const { header, base, lines, stopped } = journal;
+  const label = header.label || basename(header.path);
+  const book = openWorkbook(base);
+  if (!book.ok) return refused(book.why, label);
+  if (!(await mayLeave())) return { opened: false, canceled: true };
+
+  let session: Session;
+  try {
+    session = openSession({ ...asItWas(header, base, options), bytes: base, book });
+  } catch {
+    return refused('That work could not be put back. Nothing has been changed, and it is still waiting.', label);
+  }
+  const replayed = session.replay(lines);
+  if (!replayed.ok) return refused(`${replayed.why} It is still waiting, to let go when you choose.`, label);
+
+  const again = openJournal(dir, { header: { ...header, at: Date.now() }, base }, replayed.lines);
+  session.journal = again;
+  if (again.started) forget(dir, id);
+  return { ...showSession(session, session.path), says: saysOf(session, stopped) };
+}
+
+/** What the changes were made with. The header comes from a file: what of it makes no sense is taken from now. */
+function asItWas(
+  { path, system, dpr, textKind, today, disk }: JournalHeader,
+  base: ReadJournal['base'] & object,
+  options: PutBackOptions,
+): Omit<SessionOptions, 'bytes' | 'book'> {
+  const settings = typeof system === 'object' && system !== null ? system : options.system;
+  const kind = KINDS.has(String(textKind)) ? (textKind as TextKindKey) : null;
+  return {
+    filePath: path,
+    locale: makeLocale(settings),
+    typing: typingLocale(settings),
+    codeFor: currencyCodes(settings),
+    dpr: Number(dpr) > 0 && Number(dpr) <= 8 ? Number(dpr) : 1,
+    text: kind && { kind, disk: base },
+    today: dayOf(today),
+    knownDisk: typeof disk === 'string' ? disk : null,
+    printer: options.printer ?? null,
+    userName: options.userName ?? null,
+  };
+}
+
+/** A day kept in a journal, taken only when whole. */
+export function dayOf(day: unknown): Today | null {
+  const { y, m, d } = (typeof day === 'object' && day !== null ? day : {}) as Readonly<Record<string, unknown>>;
+  const isIn = (value: unknown, most: number): value is number =>
+    Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most;
+  return Number.isInteger(y) && isIn(m, 12) && isIn(d, 31) ? { y: y as number, m, d } : null;
+}
+
+function saysOf(session: Session, stopped: boolean): string {
+  const { label } = session;
+  if (!session.dirty()) return `Nothing in ${label} was left unsaved when the app stopped.`;
+  const count = session.changes().length;
+  const made =
+    count === 1
+      ? 'Put back 1 change made before the app stopped. It is not saved yet.'
+      : `Put back ${count} changes made before the app stopped. They are not saved yet.`;
+  const missing = stopped ? ' The changes after these could not be written down, so they are not here.' : '';
+  return `${made}${missing}${diskSays(session)}`;
+}
+
+function diskSays({ path, label, fingerprint }: Session): string {
+  try {
+    if (existsSync(path)) {
+      return fingerprintOf(readFileSync(path)) === fingerprint
+        ? ''
+        : ` ${label} has changed on the disk since: Save will not write over it, and can save a copy.`;
+    }
+  } catch {
+    // A file that cannot be read is not there for a save either.
+  }
+  return ` ${label} is not where it was: Save will say so, and can save a copy.`;
+}
