@@ -80,6 +80,8 @@ export type Shell = {
   readonly confirmJoin: (count: number, keep: string) => Promise<boolean>;
   readonly confirmTextNumbers: (sentence: string) => Promise<boolean | null>;
   readonly confirmReplace: (sentence: string) => Promise<boolean>;
+  /** The name is that of the one sheet a text file would keep. */
+  readonly confirmTextSave: (session: Session, sheet: string) => Promise<'sheet' | 'workbook' | 'cancel'>;
   readonly confirmDropMacros: (session: Session, target: string) => Promise<boolean>;
   readonly confirmMacros: (session: Session, label: string) => Promise<boolean>;
 

@@ -1,0 +1,182 @@
+/** Typing, looks, sizes, joined cells, rows and columns, the list of changes, and how things are worked out. */
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { FormatPair, Refusal } from '../../bridge/types.ts';
+import type { Session } from '../session/index.ts';
+import {
+  blockIn,
+  bookAndSheet,
+  bookIn,
+  cellIn,
+  formatIn,
+  NO_SHEET,
+  NOT_A_BLOCK,
+  NOT_A_CELL,
+  NOT_A_FORMAT,
+  NOT_OPEN,
+  numberIn,
+  recordIn,
+  refusal,
+  textIn,
+} from './checks.ts';
+import { afterChange, type Result } from './replies.ts';
+import type { Shell } from './types.ts';
+
+/** A cell holds fewer; the session says so. */
+const MAX_TYPED = 40_000;
+const MAX_FORMATS = 40;
+
+export function cellHandlers(shell: Shell) {
+  const onBook = (id: unknown, change: (book: Session) => Result) => {
+    const book = bookIn(shell, id);
+    return book === null ? NOT_OPEN : afterChange(book, change(book));
+  };
+  /** A change of a block: the book, the sheet and the block are looked at first, in this order. */
+  const onBlock = <Answer>(
+    id: unknown,
+    index: unknown,
+    range: unknown,
+    change: (book: Session, i: number, block: string) => Answer,
+    unread: Refusal = NOT_A_BLOCK,
+  ): Answer | Refusal => {
+    const on = bookAndSheet(shell, id, index);
+    if (on === null) return NOT_OPEN;
+    const block = blockIn(range);
+    return block === null ? unread : change(on.book, on.i, block);
+  };
+
+  return {
+    checkCell: (id, index, ref) => {
+      const on = bookAndSheet(shell, id, index);
+      const cell = cellIn(ref);
+      if (on === null) return NOT_OPEN;
+      if (cell === null) return NOT_A_CELL;
+      const why = on.book.check(on.i, cell, { opening: true });
+      return why === null ? { ok: true, text: on.book.editText(on.i, cell) } : refusal(why);
+    },
+    type: async (id, index, ref, text, how) => {
+      const on = bookAndSheet(shell, id, index);
+      const cell = cellIn(ref);
+      if (on === null) return NOT_OPEN;
+      if (cell === null) return NOT_A_CELL;
+      if (typeof text !== 'string' || text.length > MAX_TYPED) {
+        return refusal('That is not something that can be typed into a cell.');
+      }
+      const { array } = recordIn(how);
+      const block = array === undefined ? null : blockIn(textIn(array));
+      if (array !== undefined && block === null) {
+        return refusal('That is not a block of cells an array formula can go over.');
+      }
+      const { book, i } = on;
+      const first = book.type(i, cell, text, { array: block });
+      if (first.ok || first.ask === undefined) return afterChange(book, first);
+      const kept = await shell.confirmList(first.ask, first.why, first.title ?? null);
+      if (!kept) return { ok: false, cancelled: true, why: null };
+      return afterChange(book, book.type(i, cell, text, { array: block, keepList: true }));
+    },
+
+    format: (id, index, range, attribute, to) =>
+      onBlock(
+        id,
+        index,
+        range,
+        (book, i, block) => {
+          const pair = formatIn(attribute, to);
+          return pair === null ? NOT_A_FORMAT : afterChange(book, book.format(i, block, ...pair));
+        },
+        NOT_A_FORMAT,
+      ),
+    formatMany: (id, index, range, changes) =>
+      onBlock(
+        id,
+        index,
+        range,
+        (book, i, block) => {
+          if (!Array.isArray(changes) || changes.length > MAX_FORMATS) return NOT_A_FORMAT;
+          const pairs = changes.map((pair): FormatPair | null =>
+            Array.isArray(pair) && pair.length === 2 ? formatIn(pair[0], pair[1]) : null,
+          );
+          if (pairs.includes(null)) return NOT_A_FORMAT;
+          return afterChange(book, book.formatMany(i, block, pairs as FormatPair[]));
+        },
+        NOT_A_FORMAT,
+      ),
+    decimals: (id, index, range, active, way) =>
+      onBlock(
+        id,
+        index,
+        range,
+        (book, i, block) => {
+          const cell = cellIn(active);
+          return cell === null || (way !== 1 && way !== -1)
+            ? NOT_A_FORMAT
+            : afterChange(book, book.decimals(i, block, cell, way));
+        },
+        NOT_A_FORMAT,
+      ),
+    clear: (id, index, range) =>
+      onBlock(id, index, range, (book, i, block) => {
+        const result = book.clear(i, block);
+        return { ...afterChange(book, result), emptied: result.ok && result.emptied };
+      }),
+
+    join: async (id, index, range, how, centre) =>
+      onBlock(id, index, range, async (book, i, block) => {
+        if (how === 'separate') return afterChange(book, book.separate(i, block));
+        if (how !== 'join' && how !== 'across') {
+          return refusal('That is not something this app does with joined cells.');
+        }
+        const across = how === 'across';
+        const { count, keep } = book.joinLoses(i, block, { across });
+        if (count > 0 && !(await shell.confirmJoin(count, keep))) {
+          return { ...afterChange(book, { ok: true }), cancelled: true };
+        }
+        return afterChange(book, book.join(i, block, { across, centre: centre === true }));
+      }),
+    rowsChange: (id, index, range, change) =>
+      onBlock(id, index, range, (book, i, block) => {
+        const { height, fit, hidden } = recordIn(change);
+        if (typeof height === 'number') return afterChange(book, book.rows(i, block, { height }));
+        if (fit === true) return afterChange(book, book.rows(i, block, { fit }));
+        if (typeof hidden === 'boolean') return afterChange(book, book.rows(i, block, { hidden }));
+        return refusal('That is not a change this app makes to rows.');
+      }),
+    fitCols: (id, index, range) =>
+      onBlock(id, index, range, (book, i, block) => afterChange(book, book.fitCols(i, block))),
+    cols: (id, index, range, hidden) =>
+      onBlock(id, index, range, (book, i, block) =>
+        afterChange(book, book.cols(i, block, { hidden: hidden === true })),
+      ),
+    width: (id, index, from, to, chars) => {
+      const on = bookAndSheet(shell, id, index);
+      if (on === null) return NOT_OPEN;
+      const result = on.book.width(on.i, numberIn(from), numberIn(to), numberIn(chars));
+      return { ...afterChange(on.book, result), widths: result.ok };
+    },
+    lines: (id, index, axis, at, count, insert) => {
+      const on = bookAndSheet(shell, id, index);
+      if (on === null) return NO_SHEET;
+      const [first, many] = [numberIn(at), numberIn(count)];
+      const most = axis === 'row' ? 1_048_576 : axis === 'col' ? 16_384 : 0;
+      const whole = Number.isInteger(first) && Number.isInteger(many) && first >= 1 && many >= 1;
+      if (!whole || first + many - 1 > most || typeof insert !== 'boolean') {
+        return refusal('Those are not rows or columns on this sheet.');
+      }
+      const result = on.book.shiftLines(on.i, axis as 'row' | 'col', first, many, insert);
+      return { ...afterChange(on.book, result), lines: result.ok };
+    },
+
+    undo: (id, change) => onBook(id, book => book.undo(numberIn(change))),
+    undoAll: id => onBook(id, book => book.undoAll()),
+    redo: id => onBook(id, book => book.redo()),
+    changes: id => {
+      const book = bookIn(shell, id);
+      if (book === null) return { changes: [], recalculated: [], dirty: false };
+      return { changes: book.changes(), recalculated: book.recalculated(), dirty: book.dirty() };
+    },
+    endCopy: id => bookIn(shell, id)?.endCopy() ?? { ok: true, copying: null },
+
+    calcMode: id => bookIn(shell, id)?.calcMode() ?? NOT_OPEN,
+    setCalcMode: (id, byHand) => onBook(id, book => book.setCalcMode(byHand === true)),
+    workOutNow: id => onBook(id, book => book.workOutNow()),
+  } satisfies Handlers<typeof OPERATIONS>;
+}

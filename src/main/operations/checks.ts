@@ -1,0 +1,92 @@
+/**
+ * The second checks. The page draws files that strangers wrote, so nothing it sends is taken on trust, the shape of a value
+ * included: every handler looks at each argument again before anything is read or changed.
+ */
+import type { FormatPair, FormatProperty, FormatValue, Refusal } from '../../bridge/types.ts';
+import type { Session } from '../session/index.ts';
+import type { Shell } from './types.ts';
+
+export const refusal = (why: string): Refusal => ({ ok: false, why });
+
+export const NOT_OPEN = refusal('That workbook is no longer open.');
+export const NO_SHEET = refusal('That sheet is not in this workbook.');
+export const NOT_A_CELL = refusal('That is not a cell.');
+export const NOT_A_BLOCK = refusal('That is not a block of cells.');
+export const NOT_A_FORMAT = refusal('That is not a format this app can set.');
+
+// ---- Plain values -----------------------------------------------------------------------------------------------------------
+
+/** A number, or a text that reads as one. Nothing is not 0: it would name the first tab. */
+export const numberIn = (value: unknown): number =>
+  typeof value === 'number' || (typeof value === 'string' && value.trim() !== '') ? Number(value) : Number.NaN;
+
+export const textIn = (value: unknown): string => (value === null || value === undefined ? '' : String(value));
+
+const MOST_LETTERS = 2000;
+const MOST_ITEMS = 600;
+const MOST_MEMBERS = 40;
+const DEEPEST = 4;
+
+/**
+ * What the page sent as nothing but text, numbers, true, false, null, lists and records, each within bounds. A text keeps
+ * its first letters, so what would mean something else when cut is not taken through here.
+ */
+export function plain(value: unknown, level = 0): unknown {
+  if (value === null || typeof value === 'number' || typeof value === 'boolean') return value;
+  if (typeof value === 'string') return value.slice(0, MOST_LETTERS);
+  if (typeof value !== 'object' || level > DEEPEST) return null;
+  if (Array.isArray(value)) return value.slice(0, MOST_ITEMS).map(item => plain(item, level + 1));
+  const members = Object.entries(value).slice(0, MOST_MEMBERS);
+  // Made so, "__proto__" is a member like any other.
+  return Object.fromEntries(members.map(([name, item]) => [name, plain(item, level + 1)]));
+}
+
+export type Sent = Readonly<Record<string, unknown>>;
+
+/** A record the page sent, made plain; an empty one for anything else. */
+export function recordIn(value: unknown): Sent {
+  const made = plain(value);
+  return typeof made === 'object' && made !== null && !Array.isArray(made) ? (made as Sent) : {};
+}
+
+// ---- Books, sheets and cells ------------------------------------------------------------------------------------------------
+
+export const bookIn = ({ books }: Shell, id: unknown): Session | null => books.get(numberIn(id)) ?? null;
+
+export type OnSheet = { readonly book: Session; readonly i: number };
+
+export function bookAndSheet(shell: Shell, id: unknown, index: unknown): OnSheet | null {
+  const book = bookIn(shell, id);
+  const i = numberIn(index);
+  return book !== null && Number.isInteger(i) && i >= 0 && i < book.sheetCount() ? { book, i } : null;
+}
+
+const CELL_REF = /^[A-Z]{1,3}\d{1,7}$/i;
+const BLOCK_REF = /^[A-Z]{1,3}\d{1,7}(?::[A-Z]{1,3}\d{1,7})?$/i;
+
+const matching =
+  (shape: RegExp) =>
+  (value: unknown): string | null =>
+    typeof value === 'string' && shape.test(value) ? value.toUpperCase() : null;
+
+/** The reference in capitals, or null. */
+export const cellIn = matching(CELL_REF);
+export const blockIn = matching(BLOCK_REF);
+
+/** A cell of a sheet of the grid. */
+export const isPlace = (row: number, col: number): boolean =>
+  Number.isInteger(row) && Number.isInteger(col) && row >= 1 && row <= 1_048_576 && col >= 1 && col <= 16_384;
+
+// ---- Formats ----------------------------------------------------------------------------------------------------------------
+
+const FORMATS: ReadonlySet<unknown> = new Set<FormatProperty>([
+  ...(['bold', 'italic', 'underline', 'color', 'fill', 'numFmt', 'strike', 'border', 'hAlign', 'vAlign'] as const),
+  ...(['indent', 'shrink', 'fontName', 'fontSize', 'vertAlign', 'numFmtCode', 'wrap', 'rotation'] as const),
+  ...(['locked', 'hidden'] as const),
+]);
+
+/** A property and its value; whether the two suit each other is the rail's question. */
+export function formatIn(property: unknown, to: unknown): FormatPair | null {
+  const isValue = typeof to === 'boolean' || typeof to === 'string' || typeof to === 'number';
+  return FORMATS.has(property) && isValue ? [property as FormatProperty, to as FormatValue] : null;
+}

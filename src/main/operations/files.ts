@@ -1,0 +1,248 @@
+/**
+ * Files: opened, listed, made, saved and put away, and the program around them. Where a file goes is asked by the main
+ * process, never told by the page.
+ *
+ * While a picker is open other requests are answered, and a second launch may open another workbook. So book and sheet are
+ * looked at again after each: a copy is of the workbook it was asked of, or there is none.
+ */
+import { existsSync } from 'node:fs';
+import { basename, dirname, extname, join } from 'node:path';
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { BookId, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
+import { KINDS } from '../../xlsx/tools/textfile.ts';
+import type { SaveFormat, Session } from '../session/index.ts';
+import { bookIn, NOT_OPEN, numberIn, textIn } from './checks.ts';
+import { viewOf } from './replies.ts';
+import type { Shell } from './types.ts';
+
+const notSaved = (says: string): SaveAnswer => ({ saved: false, says });
+const GONE = notSaved(NOT_OPEN.why);
+const STOPPED: SaveAnswer = { saved: false, says: null, canceled: true };
+const NOTHING_OPENED: OpenAnswer = { opened: false, canceled: true };
+const NOT_LISTED: OpenAnswer = { opened: false, reason: 'That workbook is no longer in the list.' };
+
+/** The kinds of copy that the page may ask for besides the workbook itself. */
+const COPY_KINDS: ReadonlySet<string> = new Set(['csv8', 'csv', 'tab', 'utf16']);
+
+const WORKBOOK_LABELS: ReadonlyMap<string, string> = new Map([
+  ['.xlsx', '.xlsx (Workbook)'],
+  ['.xlsm', '.xlsm (Workbook with macros)'],
+  ['.xltx', '.xltx (Template)'],
+  ['.xltm', '.xltm (Template with macros)'],
+]);
+
+const stemOf = (path: string): string => basename(path, extname(path));
+
+export function fileHandlers(shell: Shell) {
+  const isOpen = (id: unknown, book: Session): boolean => bookIn(shell, id) === book;
+  const nextFree = (target: string, ext = extname(target)): string =>
+    shell.freeName(dirname(target), stemOf(target), ext);
+
+  /** Where the sheet that was chosen before a picker stands after it; null when it is gone. */
+  const sheetAfter = (book: Session, key: unknown): number | null => {
+    const index = book.prep.book.sheets.findIndex(sheet => sheet.key === key);
+    return index < 0 ? null : index;
+  };
+  const keyOf = (book: Session, sheet: unknown): unknown =>
+    (book.prep.book.sheets[numberIn(sheet)] ?? book.prep.book.sheets[0])?.key;
+  const shown = (book: Session): number => sheetAfter(book, book.shownSheet) ?? 0;
+
+  // ---- New files ------------------------------------------------------------------------------------------------------------
+
+  /** Asks where, then about unsaved work, and only then touches the disk. */
+  const made = async (title: string, stem: string, bytes: (() => Uint8Array) | null): Promise<OpenAnswer> => {
+    const target = await shell.askWhere({
+      title,
+      buttonLabel: 'Make it',
+      extension: '.xlsx',
+      typeName: '.xlsx (Workbook)',
+      defaultPath: shell.freeName(shell.folderForNew(), stem, '.xlsx'),
+      refuse: place => shell.refusedPlace(place, { kind: 'new' }),
+      nextFree,
+    });
+    if (target === null || !(await shell.mayLeave())) return NOTHING_OPENED;
+    const name = basename(target);
+    const replaces = existsSync(target);
+    if (replaces && !(await shell.recycle(target))) {
+      return {
+        opened: false,
+        label: name,
+        reason: `“${name}” could not be moved to the Recycle Bin — it may be open in another program — so it was not replaced. Choose another name.`,
+      };
+    }
+    const answer = await shell.createWorkbookAt(target, bytes?.() ?? null);
+    if (!replaces) return answer;
+    const old = `The old “${name}” is in the Recycle Bin, in case you need it.`;
+    if (answer.opened) return { ...answer, says: old };
+    // The file that was there is gone from its place, whatever became of the new one.
+    return 'reason' in answer && answer.reason !== undefined
+      ? { ...answer, reason: `${answer.reason} ${old}` }
+      : answer;
+  };
+
+  // ---- Save as --------------------------------------------------------------------------------------------------------------
+
+  const nowOpen = (id: unknown, book: Session, answer: SaveAnswer): SaveAnswer => ({
+    ...answer,
+    dirty: book.dirty(),
+    view: viewOf(shell, numberIn(id) as BookId),
+  });
+
+  const saveAs = async (id: unknown): Promise<SaveAnswer> => {
+    const book = bookIn(shell, id);
+    if (book === null) return GONE;
+    const formats = book.saveAsFormats();
+    const [own] = formats;
+    if (own === undefined) return notSaved(book.why ?? 'This workbook cannot be saved as another file yet.');
+    const isItself = (target: string): boolean => shell.sameFile(target, book.path);
+    const chosen = await shell.askWhereAs({
+      title: 'Save as',
+      buttonLabel: 'Save',
+      formats,
+      defaultPath: join(dirname(book.path), `${stemOf(book.path)}${own.ext}`),
+      refuse: target => (isItself(target) ? null : shell.refusedPlace(target)),
+      nextFree: (target, format) => nextFree(target, format.ext),
+    });
+    if (chosen === null) return STOPPED;
+    if (!isOpen(id, book)) return GONE;
+    const { target, format } = chosen;
+    if (isItself(target)) {
+      const answer = await shell.saveSession(book, shown(book));
+      return nowOpen(id, book, answer);
+    }
+    if (format.withoutMacros && !(await shell.confirmDropMacros(book, target))) return STOPPED;
+    const stop = await oneSheetAsked(book, format);
+    if (stop !== null) return stop;
+
+    const answer = book.saveAs(target, format.kind, shown(book));
+    if (!answer.saved) return { ...answer, dirty: book.dirty() };
+    if (!answer.reopen) {
+      shell.remember(target);
+      return nowOpen(id, book, answer);
+    }
+    const opened = await shell.openPath(target, { asked: true, password: book.lock?.password ?? null });
+    if (opened.opened) return { saved: true, says: answer.says, reopened: opened };
+    const reason = 'reason' in opened && opened.reason ? opened.reason : 'it asks for its password.';
+    return { saved: true, says: `${answer.says} It could not be opened here: ${reason}` };
+  };
+
+  /** A text file holds one sheet: of a workbook with more, a person says which is meant, as Save asks too. */
+  const oneSheetAsked = async (book: Session, { kind }: SaveFormat): Promise<SaveAnswer | null> => {
+    if (!KINDS.has(kind) || book.sheetCount() === 1) return null;
+    const name = book.prep.book.sheets[shown(book)]?.name ?? '';
+    const how = await shell.confirmTextSave(book, name);
+    if (how === 'sheet') return null;
+    return how === 'workbook' ? { saved: false, says: null, saveAs: true } : STOPPED;
+  };
+
+  // ---- Copies ---------------------------------------------------------------------------------------------------------------
+
+  const saveCopy = async (id: unknown, sent: unknown, sheet: unknown): Promise<SaveAnswer> => {
+    const book = bookIn(shell, id);
+    if (book === null) return GONE;
+    const kind = textIn(sent);
+    const textKind = COPY_KINDS.has(kind) ? KINDS.get(kind) : undefined;
+    if (textKind === undefined && kind !== '' && kind !== 'workbook') {
+      return notSaved('That is not a kind of copy this app makes.');
+    }
+    const key = keyOf(book, sheet);
+    const own = extname(book.path).toLowerCase();
+    const extension = textKind?.ext ?? (book.textKind === null && own !== '' ? own : '.xlsx');
+    const marked = textKind === undefined || extension === own ? ' (copy)' : '';
+    const target = await shell.askWhere({
+      title: textKind === undefined ? 'Save a copy' : `Save the sheet as ${textKind.words}`,
+      buttonLabel: 'Save',
+      extension,
+      typeName: textKind?.label ?? WORKBOOK_LABELS.get(extension) ?? extension,
+      defaultPath: shell.freeName(dirname(book.path), `${stemOf(book.path)}${marked}`, extension),
+      refuse: place => shell.refusedPlace(place),
+      nextFree,
+    });
+    if (target === null) return STOPPED;
+    if (!isOpen(id, book)) return GONE;
+    if (textKind === undefined) return book.saveCopy(target);
+    const index = sheetAfter(book, key);
+    return index === null ? notSaved('That sheet is not in this workbook.') : book.saveTextCopy(target, kind, index);
+  };
+
+  const { templates } = shell;
+  return {
+    recentWorkbooks: () => shell.startScreen(),
+    openWorkbook: async () => {
+      const path = await shell.askFile({
+        title: 'Open a workbook',
+        filters: [
+          {
+            label: 'Workbooks, templates, CSV and text',
+            extensions: ['xlsx', 'xlsm', 'xltx', 'xltm', 'csv', 'txt', 'tsv'],
+          },
+          { label: 'Excel workbooks', extensions: ['xlsx', 'xlsm'] },
+          { label: 'Excel templates', extensions: ['xltx', 'xltm'] },
+          { label: 'CSV and text files', extensions: ['csv', 'txt', 'tsv'] },
+        ],
+      });
+      return path === null ? NOTHING_OPENED : shell.openPath(path);
+    },
+    openRecent: async handle => {
+      const path = shell.pathOf(textIn(handle));
+      return path === null ? NOT_LISTED : shell.openPath(path);
+    },
+    pinWorkbook: (handle, pinned) => ({ pinned: shell.pin(textIn(handle), pinned === true) }),
+    forgetWorkbook: handle => ({ forgotten: shell.forget(textIn(handle)) }),
+    closeWorkbook: id => shell.closeBook(numberIn(id)),
+    workWaiting: () => shell.workWaiting(),
+    putBack: id => shell.putBack(textIn(id)),
+    letGo: id => ({ forgotten: shell.letGo(textIn(id)) }),
+    newWorkbook: () => made('Save the new workbook', 'New workbook', null),
+    unlock: async (handle, password) => {
+      const token = textIn(handle);
+      const path = shell.pathOf(token);
+      if (path === null) return NOT_LISTED;
+      if (typeof password !== 'string' || password.length < 1 || password.length > 255) {
+        const reason = 'That is not the password for this workbook. Nothing has been opened.';
+        return { opened: false, locked: true, handle: token, label: basename(path), reason };
+      }
+      return shell.openPath(path, { password });
+    },
+
+    save: async (id, sheet) => {
+      const book = bookIn(shell, id);
+      if (book === null) return GONE;
+      const index = sheetAfter(book, keyOf(book, sheet)) ?? 0;
+      const answer = await shell.saveSession(book, index);
+      return { ...answer, dirty: book.dirty() };
+    },
+    saveCopy,
+    saveAs,
+    setLock: (id, password) => {
+      const book = bookIn(shell, id);
+      if (book === null) return NOT_OPEN;
+      const answer = book.setLock(password === null ? null : textIn(password).slice(0, 300));
+      return { ...answer, dirty: book.dirty(), locked: book.lock !== null };
+    },
+
+    about: () => ({
+      name: 'Quorvel Calvora',
+      ...shell.about(),
+      runtime: process.versions.node,
+      platform: process.platform,
+      updates: null,
+    }),
+    fullScreen: on => shell.fullScreen(typeof on === 'boolean' ? on : null),
+    clipRole: async role => {
+      if (role !== 'cut' && role !== 'copy' && role !== 'paste') return { ok: false };
+      await shell.edit(role);
+      return { ok: true };
+    },
+
+    ...(templates && {
+      templateCatalogue: () => templates.catalogue(),
+      newFromTemplate: async (name: unknown): Promise<OpenAnswer> => {
+        const template = textIn(name);
+        const title = templates.titleOf(template);
+        if (title === null) return { opened: false, reason: 'That is not one of the templates.' };
+        return made(`Save the new ${title.toLowerCase()}`, title, () => templates.bytesOf(template));
+      },
+    }),
+  } satisfies Handlers<typeof OPERATIONS>;
+}

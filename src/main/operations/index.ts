@@ -1,0 +1,19 @@
+/**
+ * What answers each operation of the bridge. An operation without a handler here does not exist for the page, and what
+ * would call it is not shown.
+ */
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import { cellHandlers } from './cells.ts';
+import { fileHandlers } from './files.ts';
+import { sheetHandlers } from './sheets.ts';
+import type { Shell } from './types.ts';
+
+export { createQueue, type Queue } from './queue.ts';
+export { afterChange, viewOf } from './replies.ts';
+export type { RefusedPlace, Shell, WhereOptions } from './types.ts';
+
+export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
+  ...fileHandlers(shell),
+  ...sheetHandlers(shell),
+  ...cellHandlers(shell),
+});
