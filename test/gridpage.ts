@@ -44,7 +44,7 @@ globalThis.showSheet = async (...args) => {
     fonts: {},
     loader: (first, last) => bridge.ask('rows', [first, last]),
     picture: n => bridge.ask('picture', [n]),
-    chart: () => Promise.resolve({ ok: false, why: 'Not drawn here.' }),
+    chart: n => bridge.ask('chart', [n]),
   });
 };
 `;
@@ -108,7 +108,8 @@ export async function openGridPage(options: GridPageOptions = {}): Promise<GridP
       if (channel === 'sheet') return { view: sheet.view, looks: sheet.looks };
       if (channel === 'rows') return sheet.rows(Number(args[0]), Number(args[1]));
       if (channel === 'picture') return sheet.picture(Number(args[0]));
-      return ask(channel, args);
+      if (channel === 'chart') return sheet.chart?.(Number(args[0])) ?? { ok: false, why: 'Not drawn here.' };
+      return (sheet.ask ?? ask)(channel, args);
     },
     onAddress: () => {},
     onFault: fault => faults.push(fault.kind === 'console' ? fault.message : fault.reason),

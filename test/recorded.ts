@@ -1,27 +1,25 @@
-/**
- * A workbook's sheets as the page is sent them, read straight off the file: geometry, looks and rows, without what colour
- * rules, tables and sparklines lay over them. For looking at the grid and measuring it where no session is at hand.
- */
-import type { Cell, Look, PictureAnswer, RowCells, SheetLayout } from '../src/bridge/types.ts';
-import type { CellWidth } from '../src/xlsx/numbers/types.ts';
-import { heldObjects, notesOf, pictureBytes, threadsOf } from '../src/xlsx/read/drawings.ts';
-import { sheetLayout } from '../src/xlsx/read/geometry.ts';
-import { looks, readTheme } from '../src/xlsx/read/looks.ts';
-import { readWorkbook } from '../src/xlsx/read/reader.ts';
-import { parseRange } from '../src/xlsx/read/sheet.ts';
-import { openWorkbook, textOf } from '../src/xlsx/read/workbook.ts';
+/** Sheets handed to a grid without a session: those of a workbook, as the main process answers them, and made ones. */
+import type { Cell, ChartAnswer, Look, PictureAnswer, RowCells, SheetLayout } from '../src/bridge/types.ts';
+import {
+  chartAt,
+  jumpFrom,
+  lastCellOf,
+  pictureAt,
+  prepare,
+  regionAround,
+  sheetRows,
+  sheetView,
+} from '../src/main/sheets/index.ts';
+import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 
 export type RecordedSheet = {
   readonly view: SheetLayout;
   readonly looks: readonly Look[];
   readonly rows: (first: number, last: number) => RowCells;
   readonly picture: (n: number) => PictureAnswer;
-};
-
-/** Digits of the standard font are 7 pixels wide; everything is taken to be as wide as a digit. */
-const roomOf = (px: number, dpr: number): CellWidth => {
-  const digit = Math.round(7 * dpr);
-  return { avail: Math.round(px * dpr) - 5 * dpr, digit, measure: text => text.length * digit };
+  readonly chart?: (n: number) => ChartAnswer;
+  /** Answers to `jump`, `region` and `lastCell`. */
+  readonly ask?: (question: string, args: readonly unknown[]) => unknown;
 };
 
 export function recordedBook(bytes: Uint8Array): {
@@ -30,83 +28,26 @@ export function recordedBook(bytes: Uint8Array): {
 } {
   const book = openWorkbook(bytes);
   if (!book.ok) throw new Error(book.why);
-  const reader = readWorkbook(book);
-  const { pkg } = book;
-  const theme = reader.themePart === null ? null : readTheme(textOf(pkg.read(reader.themePart)));
-  const table = looks(reader.styles, theme);
-
-  function sheet(index: number, dpr = 1): RecordedSheet | null {
-    const scan = reader.sheet(index);
-    const part = book.ok ? (book.sheets[index]?.part ?? null) : null;
-    if (scan === null || part === null) return null;
-    const layout = sheetLayout(scan, { parseRange, dpr });
-    const widths = new Map<number, number>();
-    for (const [first, last, px] of layout.cols) for (let col = first; col <= last; col++) widths.set(col, px);
-    const widthOf = (col: number): number => widths.get(col) ?? layout.defaultColPx;
-    const joined = new Map(layout.merges.map(([top, left, , right]) => [`${top}:${left}`, right]));
-    const held = heldObjects(pkg, part, scan.drawing, theme);
-    const links = scan.hyperlinks.map(({ ref, location, tooltip }) => {
-      const area = parseRange(ref);
+  const shown = prepare(book);
+  return {
+    names: book.sheets.map(({ name }) => name),
+    sheet(index, dpr = 1) {
+      const view = sheetView(shown, index, dpr);
+      if (!view.ok) return null;
       return {
-        ref,
-        range: area && ([area.top, area.left, area.bottom, area.right] as const),
-        target: location && `#${location}`,
-        tooltip,
-        internal: location !== null,
+        view,
+        looks: shown.looks,
+        rows: (first, last) => sheetRows(shown, index, first, last),
+        picture: n => pictureAt(shown, index, n),
+        chart: n => chartAt(shown, index, n),
+        ask(question, [row, col, dir]) {
+          if (question === 'lastCell') return lastCellOf(shown, index);
+          if (question === 'region') return regionAround(shown, index, Number(row), Number(col));
+          return jumpFrom(shown, index, Number(row), Number(col), dir as 'up');
+        },
       };
-    });
-    const view: SheetLayout = {
-      ok: true,
-      name: scan.info.name,
-      type: scan.info.type,
-      layout,
-      links,
-      held,
-      notes: notesOf(pkg, part),
-      threads: threadsOf(pkg, part),
-      holds: { colourRules: 0, controls: 0, objects: held.length },
-      minorFont: theme?.minorFont ?? null,
-    };
-
-    function rows(first: number, last: number): RowCells {
-      const shown = reader.rows(index, first, last, ({ row, col }) => {
-        let room = 0;
-        for (let c = col; c <= (joined.get(`${row}:${col}`) ?? col); c++) room += widthOf(c);
-        return roomOf(room, dpr);
-      });
-      return shown.map(({ row, cells }) => {
-        const drawn: Cell[] = [];
-        for (const { cell, shown: value } of cells) {
-          if (value === null && cell.s === 0) continue;
-          drawn.push(
-            value === null
-              ? [cell.col, cell.s, '', 'blank', null, -1, '', false]
-              : [
-                  cell.col,
-                  cell.s,
-                  value.text,
-                  value.kind,
-                  value.color,
-                  value.fill?.at ?? -1,
-                  value.fill?.ch ?? '',
-                  value.hashes,
-                ],
-          );
-        }
-        return [row.r, drawn] as const;
-      });
-    }
-
-    function picture(n: number): PictureAnswer {
-      const facts = held[n]?.picture;
-      if (!facts) return { ok: false, why: 'No picture.' };
-      const answer = pictureBytes(pkg, part!, scan!.drawing, facts);
-      if (!answer.ok) return answer;
-      return { ok: true, url: `data:${answer.type};base64,${Buffer.from(answer.bytes).toString('base64')}` };
-    }
-    return { view, looks: table, rows, picture };
-  }
-  return { names: book.sheets.map(({ name }) => name), sheet };
+    },
+  };
 }
 
 const plainLook = (changes: Partial<Look> = {}): Look => ({

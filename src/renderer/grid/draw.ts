@@ -101,7 +101,7 @@ export function makeDraw(state: GridState, tools: DrawTools) {
     pane('left', firstPinned);
     pane('corner', firstPinned);
     heads.drawHeads(parts);
-    heads.drawOutline();
+    heads.drawOutline(parts);
     tools.drawn({ r0: main.r0, r1: main.r1, c0: main.c0, c1: main.c1 });
   }
 

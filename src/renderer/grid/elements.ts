@@ -28,11 +28,18 @@ export function svg<Tag extends keyof SVGElementTagNameMap>(
   return item;
 }
 
-/** Gives an element these children, touching nothing when it has them already: a kept picture is not laid out again. */
+/**
+ * Gives an element these children and leaves those it has already where they are: a picture that is taken out and put
+ * back is laid out again, and loses the press it was under.
+ */
 export function fill(parent: Element, children: readonly Element[]): void {
-  const same =
-    parent.childElementCount === children.length && children.every((child, i) => parent.children[i] === child);
-  if (!same) parent.replaceChildren(...children);
+  const wanted = new Set(children);
+  for (const child of [...parent.children]) if (!wanted.has(child)) child.remove();
+  let next = parent.firstElementChild;
+  for (const child of children) {
+    if (child === next) next = next.nextElementSibling;
+    else parent.insertBefore(child, next);
+  }
 }
 
 export const px = (length: number): string => `${Math.round(length * 1e4) / 1e4}px`;

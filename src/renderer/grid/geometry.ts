@@ -3,7 +3,7 @@
  * sums cover only what is drawn: the used cells and a screenful past them.
  */
 import { anchorBox, USUAL_SIZE } from './cellgeometry.ts';
-import type { Area, Box, GridState, GridView, HeldObject, Split } from './types.ts';
+import type { Area, Box, GridState, GridView, HeldObject, LayoutFacts, Split } from './types.ts';
 
 export const MAX_ROW = 1_048_576;
 export const MAX_COL = 16_384;
@@ -88,6 +88,9 @@ export function mergeIndex(merges: readonly Area[]): (row: number, col: number) 
 export const lineAtZoom = (devicePixels: number, percent: number): number =>
   Math.floor((devicePixels * percent) / 100 + 0.5);
 
+/** The height of a row that the layout does not list. */
+export const usualRow = ({ zeroHeight, defaultRowPx }: LayoutFacts): number => (zeroHeight ? 0 : defaultRowPx);
+
 export type Geometry = ReturnType<typeof makeGeometry>;
 
 export function makeGeometry(state: GridState, screen: Screen) {
@@ -123,7 +126,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
       });
     };
     state.colStart = lines(state.nCols, state.colW, layout.defaultColPx);
-    state.rowStart = lines(state.nRows, state.rowH, layout.defaultRowPx);
+    state.rowStart = lines(state.nRows, state.rowH, usualRow(layout));
     state.drawn++;
   }
 

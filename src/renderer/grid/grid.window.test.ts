@@ -73,6 +73,15 @@ async function drag([x0, y0]: Point, [x1, y1]: Point, held: { ctrl?: boolean } =
   await driver.mouse({ kind: 'up', x: x1, y: y1, ...held });
 }
 
+async function pressTwice([x, y]: Point): Promise<void> {
+  const { driver } = page.window;
+  for (const clicks of [1, 2]) {
+    await driver.mouse({ kind: 'down', x, y, clicks });
+    await page.drawn();
+    await driver.mouse({ kind: 'up', x, y, clicks });
+  }
+}
+
 before(async () => {
   page = await openGridPage({
     width: 1000,
@@ -212,6 +221,7 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
     send(window, 'mousemove', 28);
     send(window, 'mouseup', 28);
   })()`);
+  await pressTwice(await at(7, 8));
   await key('ArrowLeft');
   await key('q');
   await key('Delete');
@@ -221,12 +231,15 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
     [{ how: 'chosen', id: 4 }],
     [{ how: 'place', id: 4, box: { x: corner.x + 48, y: corner.y, w: 72, h: 72 } }],
     [{ how: 'place', id: 4, box: { ...corner, w: 90, h: 90 } }],
+    [{ how: 'open', id: 4 }],
     [{ how: 'nudge', id: 4 }],
     [{ how: 'typed', id: 4 }],
     [{ how: 'remove', id: 4 }],
     [{ how: 'chosen', id: null }],
   ]);
   assert.deepEqual(await told('onEdit'), []);
+  await pressTwice(await at(12, 3));
+  assert.deepEqual(await told('onEdit'), [[{ kind: 'edit' }]]);
 });
 
 test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl', async () => {

@@ -27,6 +27,7 @@ export function makeHeads(state: GridState, elements: Elements, geometry: Geomet
   let drawnFor = new Map<HTMLElement, string>();
   const forget = (): void => {
     drawnFor = new Map();
+    outlineFor = [];
   };
 
   function drawHeads({ main, top, left }: Parts): void {
@@ -131,7 +132,12 @@ export function makeHeads(state: GridState, elements: Elements, geometry: Geomet
     margin.replaceChildren(...nodes);
   }
 
-  function drawOutline(): void {
+  let outlineFor: readonly unknown[] = [];
+  function drawOutline({ main, top, left }: Parts): void {
+    // Drawn only when it differs: a button that goes between press and release is never clicked.
+    const now = [state.outline, state.drawn, main.ox, main.oy, left?.ox, top?.oy, geometry.leadW(), geometry.leadH()];
+    if (now.every((value, i) => value === outlineFor[i])) return;
+    outlineFor = now;
     drawLevels('row', elements.rowLevels);
     drawLevels('col', elements.colLevels);
     drawBundles('row', elements.rowOut);
@@ -149,10 +155,7 @@ export function listenToMargins(elements: Elements, options: GridOptions): void 
       event.preventDefault();
     });
     margin.addEventListener('click', event => {
-      // The buttons may have been drawn anew since the press.
-      const target = event.target as Element;
-      const under = target === margin ? document.elementFromPoint(event.clientX, event.clientY) : target;
-      const pressed = under?.closest<HTMLElement>('.g-out-btn, .g-out-level') ?? null;
+      const pressed = (event.target as Element).closest<HTMLElement>('.g-out-btn, .g-out-level');
       if (pressed === null || !options.onOutline) return;
       event.stopPropagation();
       const { axis, how, at, level } = pressed.dataset;

@@ -7,7 +7,7 @@ import { emptyPane, makeCells, paneView } from './cells.ts';
 import { listenToEdges } from './columnedge.ts';
 import { makeDraw } from './draw.ts';
 import { makeElements, makeLayout, makeScreen } from './elements.ts';
-import { colName, lineAtZoom, makeGeometry, OUT_LEVEL, refAt } from './geometry.ts';
+import { colName, lineAtZoom, makeGeometry, OUT_LEVEL, refAt, usualRow } from './geometry.ts';
 import { listenToMargins, makeHeads } from './heads.ts';
 import { makeHits } from './hits.ts';
 import { listenToKeys, makeKeys } from './keys.ts';
@@ -273,8 +273,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
 
   function linesFrom(axis: 'row' | 'col', first: number, count: number): readonly number[] {
     if (state.view === null || count <= 0) return [];
-    const { defaultColPx, defaultRowPx } = state.view.layout;
-    const [own, usual] = axis === 'col' ? [state.colW, defaultColPx] : [state.rowH, defaultRowPx];
+    const { layout } = state.view;
+    const [own, usual] = axis === 'col' ? [state.colW, layout.defaultColPx] : [state.rowH, usualRow(layout)];
     return Array.from({ length: count }, (_, i) => Math.round((own.get(first + i) ?? usual) * screen.dpr()));
   }
 

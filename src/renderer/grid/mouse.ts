@@ -23,7 +23,6 @@ export type MouseTools = {
   readonly schedule: () => void;
 };
 
-const THING = '.g-thing, .g-thing-frame';
 /** The smallest a thing is sized to, in sheet pixels. */
 const LEAST = 8;
 
@@ -71,10 +70,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
   /** A held thing under the pointer, as the sheet lists it. */
   function thingUnder(event: MouseEvent): { readonly n: number; readonly node: HTMLElement } | null {
     if (state.page !== null || !options.onThing) return null;
-    // A draw between two presses leaves the event with what held the thing then.
-    const target = document.elementFromPoint(event.clientX, event.clientY) ?? event.target;
-    const pressed = (event.target as Element).closest<HTMLElement>(THING);
-    const node = pressed ?? (host.contains(target as Node) ? (target as Element).closest<HTMLElement>(THING) : null);
+    const node = (event.target as Element).closest<HTMLElement>('.g-thing, .g-thing-frame');
     return node === null ? null : { n: Number(node.dataset['thing']), node };
   }
 

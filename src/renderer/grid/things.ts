@@ -196,6 +196,18 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
   const { X, Y, z, thingBox } = geometry;
   const nameOf = (object: HeldObject, usual: string): string => object.alt || object.name || usual;
 
+  /**
+   * Shapes and outline boxes as last drawn. A node that went between the two presses of a double-click would take the
+   * double-click with it.
+   */
+  const kept = new WeakMap<HeldObject, { readonly key: string; readonly node: HTMLElement }>();
+  function keep(object: HeldObject, frame: Box, words: string, build: () => HTMLElement): HTMLElement {
+    const key = [state.drawn, frame.width, frame.height, words].join();
+    let made = kept.get(object);
+    if (made?.key !== key) kept.set(object, (made = { key, node: build() }));
+    return made.node;
+  }
+
   function pictureBox(object: HeldObject, n: number, frame: Box, key: string): HTMLElement | null {
     const facts = object.picture!;
     const image = `${key}:${facts.rid}`;
@@ -290,14 +302,20 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
   }
 
   function shapeBox(object: HeldObject, frame: Box): HTMLElement | null {
-    const { prst, fill, line, words, say } = object.shape!;
+    const { prst } = object.shape!;
     const drawn = prst === null ? undefined : SHAPE_DRAWN.get(prst);
     if (drawn === undefined) return null;
+    const node = keep(object, frame, '', () => shapeNode(drawn, frame, object.shape!));
+    place(node, frame);
+    return node;
+  }
+
+  type Shape = NonNullable<HeldObject['shape']>;
+  function shapeNode(drawn: (w: number, h: number) => Outline, frame: Box, { fill, line, words, say }: Shape) {
     const w = Math.max(1, frame.width);
     const h = Math.max(1, frame.height);
     const { path, room } = drawn(w, h);
     const node = el('div', 'g-shape');
-    place(node, frame);
     const picture = svg('svg', { width: w, height: h, 'aria-hidden': 'true' });
     const pen = line === null ? {} : { stroke: line.colour, 'stroke-width': z(line.width), 'stroke-linejoin': 'round' };
     picture.append(svg('path', { d: path, fill: fill ?? 'none', ...pen }));
@@ -306,7 +324,7 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
     return node;
   }
 
-  type Say = NonNullable<NonNullable<HeldObject['shape']>['say']>;
+  type Say = NonNullable<Shape['say']>;
   function wordsBox(words: string, say: Say, [l, t, r, b]: Outline['room']): HTMLElement {
     const [left, top, right, bottom] = say.insets.map(inset => z(inset / EMU)) as [number, number, number, number];
     const holder = el('div', 'g-shape-words');
@@ -333,12 +351,14 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
   function outlineBox(object: HeldObject, frame: Box, why: string | null): HTMLElement {
     const name = object.name || WORDS[object.kind];
     const words = why ? `${name}: ${why}` : `${name} — kept in the file, not drawn here`;
-    const node = el('div', 'g-held');
+    const node = keep(object, frame, words, () => {
+      const box = el('div', 'g-held');
+      const label = el('span', 'g-held-label');
+      box.title = label.textContent = words;
+      box.append(label);
+      return box;
+    });
     place(node, { ...frame, width: Math.max(24, frame.width), height: Math.max(18, frame.height) });
-    node.title = words;
-    const label = el('span', 'g-held-label');
-    label.textContent = words;
-    node.append(label);
     return node;
   }
 
