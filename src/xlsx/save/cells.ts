@@ -361,7 +361,10 @@ class CellPass {
         [
           (got === null || got.f !== null) && ' is not the answer spilled into it',
           got !== null && !resultOf(spilled)(got) && ' does not hold the answer spilled into it',
-          old !== null && got !== null && sansHeld(old.rest) !== sansHeld(got.rest) && ' changed in more than being spilled into',
+          old !== null &&
+            got !== null &&
+            sansHeld(old.rest) !== sansHeld(got.rest) &&
+            ' changed in more than being spilled into',
         ],
         () => lookFrom(old?.s ?? shown()),
       );
@@ -449,7 +452,7 @@ class CellPass {
     if (old === null && got !== null && !formatted && inside(got, wants.joined)) {
       const held = !isEmpty(got) || !isBare(got, ref);
       if (held) return [' was written for a join and holds something'];
-      return [this.#look(plainLook(shown()), got) === null ? null : ' was written for a join in another format'];
+      return [this.#alike(got.s, shown()) ? null : ' was written for a join in another format'];
     }
     if (old !== null && got === null && isEmpty(old) && inside(old, wants.separated)) {
       return [placeLook(askedOf()) ? null : ' lost its format when its area was separated'];
@@ -470,6 +473,12 @@ class CellPass {
   #look(request: LookRequest, got: { readonly s: number } | null): string | null {
     const problem = lookProblem(request, got, this.#context.looks);
     return problem === null ? null : ` ${problem}`;
+  }
+
+  /** Whether two cell formats of the new stylesheet are one in all but their number. */
+  #alike(a: number, b: number): boolean {
+    const { xfs } = this.#context.looks.after;
+    return a === b || (xfs[a] !== undefined && xfs[a] === xfs[b]);
   }
 
   /** The format that Excel shows a place without a cell in: its row's, else its column's. */
