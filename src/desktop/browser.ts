@@ -10,6 +10,8 @@ import type { WindowOptions, WindowPlace } from './types.ts';
 
 export interface Browser {
   readonly connection: Connection;
+  /** Its name and version. */
+  readonly product: string;
   /** Resolves when the process has ended. */
   readonly ended: Promise<void>;
   /** Ends the process at once. */
@@ -71,13 +73,13 @@ export async function startBrowser(options: WindowOptions, place: WindowPlace): 
     const attempt = launch(program, browserArguments(options, place));
     const answered = await Promise.race([
       attempt.connection.send('Browser.getVersion').then(
-        () => true,
-        () => false,
+        ({ product }) => String(product),
+        () => null,
       ),
-      attempt.ended.then(() => false),
-      pause(PATIENCE * 2, false, { ref: false }),
+      attempt.ended.then(() => null),
+      pause(PATIENCE * 2, null, { ref: false }),
     ]);
-    if (answered) return attempt;
+    if (answered !== null) return { ...attempt, product: answered };
     attempt.kill();
     await attempt.ended;
     // After a crash the browser of the last run holds the profile for some seconds more.
@@ -93,7 +95,7 @@ function hasScreen(environment: NodeJS.ProcessEnv = process.env): boolean {
   return process.platform !== 'linux' || Boolean(environment['DISPLAY'] || environment['WAYLAND_DISPLAY']);
 }
 
-interface Attempt extends Browser {
+interface Attempt extends Omit<Browser, 'product'> {
   exitCode(): number | null;
   /** The last thing it wrote on its error output. */
   complaint(): string;

@@ -57,8 +57,9 @@ export interface WindowOptions {
   /**
    * The page's end of the bridge, or null: the text of a JavaScript function expression that takes one `PageHost`. It is
    * called in the page before any of the page's own scripts run, and is the only thing that ever holds the `PageHost`.
+   * A promise is waited for once the browser is up, so that what it takes to make the text runs beside the browser's start.
    */
-  readonly preload: string | null;
+  readonly preload: string | null | Promise<string | null>;
   /**
    * Answers one request of the page. The answer crosses as JSON; a thrown error rejects the page's promise with the
    * error's message. Several requests may be under way: whoever needs them in turn queues them.
@@ -107,6 +108,8 @@ export interface WindowEvents {
 export interface DesktopWindow {
   /** True from the moment the window is gone; every call below then does nothing and answers null, false or "". */
   readonly destroyed: boolean;
+  /** The browser's name and version, as "Chrome/141.0.7390.54". */
+  readonly engine: string;
   /** Shows a page, named relative to `files` with "/" between folders. Resolves when it has loaded. */
   load(page: string): Promise<void>;
   /** The displays as last seen (they are looked at once a second). */

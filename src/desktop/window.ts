@@ -373,7 +373,9 @@ async function furnish(
     page.send('Inspector.enable'),
     page.send('Runtime.addBinding', { name: PAGE_BINDING }),
     page.send('Runtime.addBinding', { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
-    page.send('Page.addScriptToEvaluateOnNewDocument', { source: channelScript(options.preload) }),
+    Promise.resolve(options.preload).then(preload =>
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: channelScript(preload) }),
+    ),
     page.send('Page.addScriptToEvaluateOnNewDocument', {
       source: surfaceScript(iconAddress(options.icon)),
       worldName: SURFACE_WORLD,
@@ -411,6 +413,7 @@ async function furnish(
     get fullScreen() {
       return ready.isFullScreen();
     },
+    engine: browser.product,
     load,
     displays: ready.displays,
     on: (event, listener) => {

@@ -1,7 +1,10 @@
-// The program's own pictures, which lie beside its sources and ship with it.
+// The program's own name and pictures; these lie beside its sources and ship with it.
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+
+/** The window's title, that of every box, and the data folder's name. */
+export const TITLE = 'Quorvel Calvora';
 
 const ASSETS = join(import.meta.dirname, '..', 'assets');
 

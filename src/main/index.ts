@@ -1,25 +1,32 @@
-/** The program's entry: the main window with the start screen in it. */
-import { readFileSync } from 'node:fs';
+/**
+ * The program's entry. What the runtime makes of the sources is kept in the data folder, so that later starts need not make
+ * it again; everything else is imported after that is settled.
+ */
+import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
-import { answersOf } from '../bridge/handlers.ts';
-import { preloadText } from '../bridge/preload.ts';
-import { findPlaces } from '../desktop/places.ts';
-import { createWindow, TITLE } from './window.ts';
+import { findPlaces, programFacts } from '../desktop/places.ts';
+import { TITLE } from './assets.ts';
 
-const BRIDGE = join(import.meta.dirname, '..', '..', 'build', 'bridge.js');
+const places = findPlaces(TITLE);
+const { version } = programFacts(join(import.meta.dirname, '..', '..'));
+if (places.data !== null) enableCompileCache(join(places.data, 'compiled'));
 
-const { data, temporary } = findPlaces(TITLE);
-const { standing, answer } = answersOf({});
+const { initCrashReporter, watchProcess } = await import('./crashlog.ts');
+const { start } = await import('./start.ts');
+
+const reporter = places.data === null ? null : initCrashReporter(join(places.data, 'crash-reports.jsonl'), version);
+if (reporter !== null) watchProcess(reporter);
 
 try {
-  const window = await createWindow({
-    stateDir: data,
-    profile: join(data ?? temporary, 'window'),
-    preload: preloadText(readFileSync(BRIDGE, 'utf8'), 'qor', standing),
-    onRequest: answer,
+  const running = await start({
+    launch: { argv: process.argv, folder: process.cwd() },
+    places,
+    version,
+    report: error => reporter?.record(error, { where: 'main' }),
   });
-  await window.load('index.html');
+  await running?.ended;
+  process.exit();
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);
-  process.exitCode = 1;
+  process.exit(1);
 }

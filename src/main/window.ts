@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { openOutside } from '../desktop/outside.ts';
 import type { DesktopWindow, PageFault, WindowOptions } from '../desktop/types.ts';
 import { openWindow } from '../desktop/window.ts';
-import { windowIcon } from './assets.ts';
+import { TITLE, windowIcon } from './assets.ts';
 import { load, MIN_HEIGHT, MIN_WIDTH, opening, track } from './winstate.ts';
 
 /** Everything is denied, and each capability granted back by itself. Sent with every response. */
@@ -21,7 +21,6 @@ export const CSP = [
   "base-uri 'none'",
 ].join('; ');
 
-export const TITLE = 'Quorvel Calvora';
 const BACKGROUND = '#f6f8fa';
 
 /** The folder the pages are built into. */
@@ -63,11 +62,12 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
   return window;
 }
 
-/** The only way an address leaves the program, whether the page or a cell's link asks for it. */
-export function openExternally(address: string, open: (address: string) => unknown = openOutside): void {
-  if (!URL.canParse(address)) return;
-  const { protocol, href } = new URL(address);
-  if (protocol === 'https:' || protocol === 'http:' || protocol === 'mailto:') open(href);
+/** The only way an address leaves the program, whether the page or a cell's link asks for it. Answers whether it did. */
+export function openExternally(address: string, open: (address: string) => unknown = openOutside): boolean {
+  const { protocol, href } = URL.parse(address) ?? {};
+  if (href === undefined || !['https:', 'http:', 'mailto:'].includes(protocol ?? '')) return false;
+  open(href);
+  return true;
 }
 
 export function appIcon(): string | null {

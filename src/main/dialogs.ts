@@ -1,0 +1,266 @@
+/**
+ * Every question the program puts to the person, and the two pickers that ask where to write. The words are here and
+ * nowhere else.
+ *
+ * Whoever asks a question keeps the turn until it is answered. A picker lets others in meanwhile: what it answered is
+ * looked at once the turn is back.
+ */
+import { basename, extname } from 'node:path';
+import type { SaveAnswer } from '../bridge/types.ts';
+import type { DesktopWindow, MessageBox } from '../desktop/types.ts';
+import { KINDS } from '../xlsx/tools/textfile.ts';
+import { TITLE } from './assets.ts';
+import type { Queue } from './operations/queue.ts';
+import type { RefusedPlace } from './operations/types.ts';
+import type { SaveFormat, Session } from './session/index.ts';
+
+/** How often a picker opens again after a place that was refused. */
+const TRIES = 4;
+
+type Answers = readonly [string, ...string[]];
+
+type Question = {
+  readonly kind: MessageBox['kind'];
+  readonly title?: string | null;
+  readonly message: string;
+  readonly detail: string;
+  /** The first is the default; the last is what a dismissal counts as. */
+  readonly buttons: Answers;
+  /** The dismissal is the default too: the other answer cannot be taken back. */
+  readonly careful?: boolean;
+};
+
+export type Place = {
+  readonly title: string;
+  readonly buttonLabel: string;
+  readonly defaultPath: string;
+};
+
+export type Dialogs = ReturnType<typeof createDialogs>;
+
+/** `window` is asked for at each question; without one every question counts as dismissed. */
+export function createDialogs(window: () => DesktopWindow | null, queue: Queue) {
+  /** The index of the button chosen. */
+  async function ask({ kind, title, message, detail, buttons, careful = false }: Question): Promise<number> {
+    const cancelButton = buttons.length - 1;
+    const box: MessageBox = {
+      kind,
+      title: title || TITLE,
+      message,
+      detail,
+      buttons,
+      defaultButton: careful ? cancelButton : 0,
+      cancelButton,
+    };
+    const chosen = (await window()?.showMessage(box)) ?? cancelButton;
+    return buttons[chosen] === undefined ? cancelButton : chosen;
+  }
+
+  const agrees = async (question: Question): Promise<boolean> => (await ask(question)) === 0;
+
+  // ---- The nine questions ---------------------------------------------------------------------------------------------------
+
+  async function confirmUnsaved(session: Session): Promise<'save' | 'discard' | 'cancel'> {
+    const count = session.changes().filter(({ saved }) => !saved).length;
+    const chosen = await ask({
+      kind: 'warning',
+      buttons: ['Save', "Don't save", 'Cancel'],
+      message: `Save your changes to ${session.label}?`,
+      detail: unsavedWords(count),
+    });
+    return (['save', 'discard'] as const)[chosen] ?? 'cancel';
+  }
+
+  const confirmJoin = (count: number, keep: string): Promise<boolean> =>
+    agrees({
+      kind: 'warning',
+      buttons: ['Join', 'Cancel'],
+      message: 'Joining keeps only the top-left value.',
+      detail:
+        count === 1
+          ? `${keep} keeps what it holds. The 1 other cell that holds something is emptied.`
+          : `${keep} keeps what it holds. The ${count} other cells that hold something are emptied.`,
+    });
+
+  const confirmList = (kind: string, sentence: string, title: string | null): Promise<boolean> =>
+    agrees({
+      title,
+      message: sentence,
+      ...(kind === 'warning'
+        ? { kind, buttons: ['Keep it', "Don't keep it"], detail: 'Keep this entry anyway?' }
+        : { kind: 'information', buttons: ['OK', 'Cancel'], detail: 'OK keeps this entry.' }),
+    });
+
+  /** True sorts them as numbers, false as text; null sorts nothing. */
+  async function confirmTextNumbers(sentence: string): Promise<boolean | null> {
+    const chosen = await ask({
+      kind: 'question',
+      buttons: ['Sort them as numbers', 'Sort them as text', 'Cancel'],
+      message: 'Some of what you are sorting by is numbers kept as text.',
+      detail: sentence,
+    });
+    return [true, false][chosen] ?? null;
+  }
+
+  const confirmReplace = (sentence: string): Promise<boolean> =>
+    agrees({
+      kind: 'warning',
+      buttons: ['Put them over it', 'Cancel'],
+      message: 'There is something in the cells the pieces go into.',
+      detail: sentence,
+    });
+
+  async function confirmLetters(fileName: string): Promise<'utf8' | 'excel' | 'cancel'> {
+    const chosen = await ask({
+      kind: 'question',
+      buttons: ['Read it as UTF-8', 'Read it as Excel does', 'Cancel'],
+      message: `The letters in ${fileName} look like UTF-8, but the file does not say so.`,
+      detail:
+        'Excel reads a file like this as Windows letters, so “café” shows as “cafÃ©”. Read as UTF-8, it shows as it should and is saved as UTF-8 again. Read as Excel does, it shows and saves as it would in Excel.',
+    });
+    return (['utf8', 'excel'] as const)[chosen] ?? 'cancel';
+  }
+
+  async function confirmTextSave(session: Session, sheetName: string): Promise<'sheet' | 'workbook' | 'cancel'> {
+    const words = KINDS.get(session.textKind ?? '')?.words ?? '';
+    const chosen = await ask({
+      kind: 'warning',
+      buttons: [`Save only ${sheetName}`, 'Save as a workbook…', 'Cancel'],
+      message: `${session.label} can hold only one sheet.`,
+      detail: `This workbook has ${session.sheetCount()} sheets now. Saving it as ${words} keeps only ${sheetName}; the others stay here until this window closes.`,
+    });
+    return (['sheet', 'workbook'] as const)[chosen] ?? 'cancel';
+  }
+
+  const confirmDropMacros = (session: Session, target: string): Promise<boolean> =>
+    agrees({
+      kind: 'warning',
+      careful: true,
+      buttons: ['Save without the macros', 'Cancel'],
+      message: `Save ${basename(target)} without its macros?`,
+      detail: `A plain workbook (.xlsx) cannot hold macros, so the new file will have none. ${session.label} keeps them. To keep them in the new file, save it as a workbook with macros (.xlsm).`,
+    });
+
+  const confirmMacros = (session: Session, macro: string): Promise<boolean> =>
+    agrees({
+      kind: 'question',
+      careful: true,
+      buttons: ['Run its macros', 'Cancel'],
+      message: `Run ${macro}, a macro of ${session.label}?`,
+      detail:
+        'Its macros have not been run here before. A macro run here changes only this workbook — what would reach anything else on this computer is refused before it starts — and Undo takes each run back. Run them only if you trust where this workbook came from.',
+    });
+
+  // ---- The two pickers ------------------------------------------------------------------------------------------------------
+
+  /** Says why a place was refused; there is nothing to choose but another one. */
+  const sayRefused = (title: string, { message, detail }: RefusedPlace, button: string): Promise<number> =>
+    ask({ kind: 'information', title, message, detail, buttons: [button] });
+
+  /** The path to write to, with the extension; null when the person stops. */
+  async function askWhere({
+    title,
+    buttonLabel,
+    extension,
+    typeName,
+    defaultPath,
+    refuse,
+    nextFree,
+  }: Place & {
+    /** With its point. */
+    readonly extension: string;
+    readonly typeName: string;
+    readonly refuse: (target: string) => RefusedPlace | null;
+    readonly nextFree: (target: string) => string;
+  }): Promise<string | null> {
+    const filters = [{ label: typeName, extensions: [extension.slice(1)] }];
+    let suggested = defaultPath;
+    for (let tried = 0; tried < TRIES; tried++) {
+      const picker = { title, buttonLabel, defaultPath: suggested, filters };
+      const chosen = await queue.meanwhile(async () => (await window()?.showSavePicker(picker)) ?? null);
+      if (!chosen) return null;
+      const target = chosen.toLowerCase().endsWith(extension) ? chosen : `${chosen}${extension}`;
+      const refusal = refuse(target);
+      if (refusal === null) return target;
+      await sayRefused(title, refusal, 'Choose another name');
+      suggested = nextFree(target);
+    }
+    return null;
+  }
+
+  /** The same for several kinds of file; the extension of the answer says which is meant. */
+  async function askWhereAs({
+    title,
+    buttonLabel,
+    formats,
+    defaultPath,
+    refuse,
+    nextFree,
+  }: Place & {
+    readonly formats: readonly SaveFormat[];
+    readonly refuse: (target: string, format: SaveFormat) => RefusedPlace | null;
+    readonly nextFree: (target: string, format: SaveFormat) => string;
+  }): Promise<{ readonly target: string; readonly format: SaveFormat } | null> {
+    const [first] = formats;
+    if (first === undefined) return null;
+    const filters = formats.map(({ label, ext }) => ({ label, extensions: [ext.slice(1)] }));
+    let suggested = defaultPath;
+    for (let tried = 0; tried < TRIES; tried++) {
+      const picker = { title, buttonLabel, defaultPath: suggested, filters };
+      const target = await queue.meanwhile(async () => (await window()?.showSavePicker(picker)) ?? null);
+      if (!target) return null;
+      const ext = extname(target).toLowerCase();
+      const format = formats.find(kind => kind.ext === ext);
+      const refusal = format === undefined ? notWritten(ext, formats) : refuse(target, format);
+      if (format !== undefined && refusal === null) return { target, format };
+      await sayRefused(title, refusal as RefusedPlace, 'Choose again');
+      suggested = nextFree(target, format ?? first);
+    }
+    return null;
+  }
+
+  // ---- Saving -----------------------------------------------------------------------------------------------------------------
+
+  /** Saves the workbook where it is. A text file of several sheets is asked about first; it keeps only `sheet`. */
+  async function saveSession(session: Session, sheet: number = shownTab(session)): Promise<SaveAnswer> {
+    const sheets = session.sheetList();
+    if (session.textKind !== null && sheets.length > 1) {
+      const chosen = await confirmTextSave(session, (sheets[sheet] ?? sheets[0])?.name ?? '');
+      if (chosen === 'cancel') return { saved: false, canceled: true, says: null };
+      if (chosen === 'workbook') return { saved: false, saveAs: true, says: null };
+    }
+    return session.save({ sheet });
+  }
+
+  return {
+    confirmUnsaved,
+    confirmJoin,
+    confirmList,
+    confirmTextNumbers,
+    confirmReplace,
+    confirmLetters,
+    confirmTextSave,
+    confirmDropMacros,
+    confirmMacros,
+    askWhere,
+    askWhereAs,
+    saveSession,
+  };
+}
+
+/** Undoing what was saved, or a new password, is unsaved work without a row in the list of changes. */
+function unsavedWords(count: number): string {
+  if (count === 0) return 'The file does not have the workbook as it stands now. If you do not save, that is gone.';
+  const changes = count === 1 ? '1 change is' : `${count} changes are`;
+  return `${changes} not saved. If you do not save, they are gone.`;
+}
+
+const notWritten = (ext: string, formats: readonly SaveFormat[]): RefusedPlace => ({
+  message: `This app does not write “${ext || 'no extension'}” files here.`,
+  detail: `Choose one of the kinds in the list: ${formats.map(({ label }) => label).join(', ')}.`,
+});
+
+/** The tab the page showed last, or the first. */
+function shownTab({ shownSheet, prep }: Session): number {
+  return Math.max(0, shownSheet === null ? 0 : prep.book.sheets.findIndex(({ key }) => key === shownSheet));
+}

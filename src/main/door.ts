@@ -1,0 +1,341 @@
+/**
+ * The one door: whatever is opened comes through `openPath`, wherever the wish came from, so that the checks, the refusals
+ * and the list of recent workbooks cannot drift apart. Beside it stands what decides where a new file goes.
+ *
+ * One workbook is open at a time. A file is read, checked and known to open before the person is asked about unsaved work,
+ * and only then is anything on the screen replaced.
+ */
+import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync } from 'node:fs';
+import { basename, dirname, extname, join, resolve } from 'node:path';
+import type { BookId, BookView, OpenAnswer, OpenRefusal, StartRow } from '../bridge/types.ts';
+import type { ComputerFacts } from '../desktop/types.ts';
+import type { BaseStore } from '../hearthkit/store.ts';
+import { newWorkbook } from '../xlsx/files/blank.ts';
+import { isLocked, unlock } from '../xlsx/files/locked.ts';
+import type { Locale, MoneyCodes, TypingLocale } from '../xlsx/numbers/types.ts';
+import { openWorkbook } from '../xlsx/read/workbook.ts';
+import { looksUtf8, TEXT_EXTENSIONS } from '../xlsx/tools/textfile.ts';
+import type { Dialogs } from './dialogs.ts';
+import { writeAll } from './disk.ts';
+import type { Handles } from './handles.ts';
+import type { RefusedPlace } from './operations/types.ts';
+import { availability, isOpenablePath, labelFor, list, remember } from './recents.ts';
+import { openSession, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
+
+/** How this computer writes and reads values, made from its regional settings. */
+export type Settings = { readonly locale: Locale; readonly typing: TypingLocale; readonly codeFor: MoneyCodes };
+
+export type DoorNeeds = {
+  /** The open workbooks: none or one. Only the door puts one in. */
+  readonly books: Map<BookId, Session>;
+  readonly store: BaseStore;
+  readonly handles: Handles;
+  readonly facts: ComputerFacts;
+  readonly settings: () => Settings;
+  readonly documents: string;
+  readonly confirmLetters: Dialogs['confirmLetters'];
+  /** Asks about unsaved work; false when the person stays. */
+  readonly mayLeave: () => Promise<boolean>;
+  /** Gives a workbook just opened its crash journal, if it may have one. */
+  readonly keepJournal: (session: Session, dpr: number) => void;
+  /** Clears the journal of a workbook that is put away. */
+  readonly letGo: (session: Session) => void;
+  readonly viewOf: (id: BookId) => BookView;
+  /** Another workbook is the open one, or the same under another name. */
+  readonly onShown: () => void;
+  /** Writes an error down that the person is told of in other words. */
+  readonly report: (error: unknown) => void;
+};
+
+type OpenOptions = {
+  /** The person has already answered for unsaved work. */
+  readonly asked?: boolean;
+  readonly password?: string | null;
+};
+
+const UNREADABLE_FILE = 'That file could not be read. It may be open in another app that is holding it.';
+const UNREADABLE_BOOK = 'This workbook could not be read. Nothing has been changed; the file on disk is untouched.';
+
+const CANCELED: OpenRefusal = { opened: false, canceled: true };
+
+/** What a file holds, ready to be opened as a session. */
+type Read = Pick<SessionOptions, 'bytes' | 'book' | 'text' | 'lock'>;
+
+export type Door = ReturnType<typeof createDoor>;
+
+export function createDoor(needs: DoorNeeds) {
+  const { books, store, handles, facts, settings } = needs;
+  let nextBookId = 1;
+
+  const openBook = (): Session | null => books.values().next().value ?? null;
+
+  // ---- Opening ----------------------------------------------------------------------------------------------------------------
+
+  async function openPath(filePath: string, { asked = false, password = null }: OpenOptions = {}): Promise<OpenAnswer> {
+    if (typeof filePath !== 'string' || filePath === '') return { opened: false, reason: 'No file was chosen.' };
+    const label = labelFor(filePath);
+    const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
+    if (!isOpenablePath(filePath)) return refused(extensionRefusal(filePath));
+    const { available, reason } = availability(filePath);
+    if (!available) return refused(reason ?? '');
+
+    const dpr = facts.screenScale;
+    let letters: Letters = null;
+    let bytes = bytesOf(filePath);
+    let read: Read;
+    for (let mayAsk = !asked; ; mayAsk = false) {
+      if (bytes === null) return refused(UNREADABLE_FILE);
+      let waited = false;
+      if (letters === null && isLettersQuestion(filePath, bytes)) {
+        waited = true;
+        letters = await needs.confirmLetters(label);
+        if (letters === 'cancel') return CANCELED;
+      }
+      const made = readFile(filePath, bytes, { password, letters, dpr });
+      if ('opened' in made) return made;
+      read = made;
+      if (mayAsk) {
+        waited ||= openBook()?.dirty() === true;
+        if (!(await needs.mayLeave())) return CANCELED;
+      }
+      if (!waited) break;
+      // The person may have answered by saving over this very file: what is opened is what is there now.
+      const now = bytesOf(filePath);
+      if (now !== null && Buffer.compare(now, bytes) === 0) break;
+      bytes = now;
+    }
+
+    try {
+      const { locale, typing, codeFor } = settings();
+      const session = openSession({
+        ...read,
+        filePath,
+        locale,
+        typing,
+        codeFor,
+        dpr,
+        printer: () => facts.printer,
+        userName: () => facts.userName,
+      });
+      needs.keepJournal(session, dpr);
+      return showSession(session, filePath);
+    } catch (error) {
+      needs.report(error);
+      return refused(UNREADABLE_BOOK);
+    }
+  }
+
+  /** Unlocks, makes a workbook of a text file, reads: all that can refuse a file before anything is asked. */
+  function readFile(
+    filePath: string,
+    disk: Uint8Array,
+    { password, letters, dpr }: { readonly password: string | null; readonly letters: Letters; readonly dpr: number },
+  ): Read | OpenRefusal {
+    const label = labelFor(filePath);
+    const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
+    const ext = extname(filePath).toLowerCase();
+    if (TEXT_EXTENSIONS.has(ext)) {
+      const stem = basename(filePath, extname(filePath));
+      const made = textWorkbook(disk, { ext, stem, letters: letters === 'utf8' ? letters : null, dpr, ...settings() });
+      if (!made.ok) return refused(made.why);
+      return { bytes: made.bytes, book: made.book, text: { kind: made.kind, disk }, lock: null };
+    }
+    let bytes = disk;
+    let lock: Read['lock'] = null;
+    if (isLocked(disk)) {
+      const locked: OpenRefusal = { opened: false, locked: true, handle: handles.for(filePath), label };
+      if (password === null) return locked;
+      const unlocked = unlock(disk, password);
+      if (unlocked.bytes === null) return { ...locked, reason: unlocked.refused.says };
+      bytes = unlocked.bytes;
+      lock = { password, disk };
+    }
+    const book = openWorkbook(bytes);
+    return book.ok ? { bytes, book, text: null, lock } : refused(book.why);
+  }
+
+  /** Makes a session the one open workbook. Throws, with all as it was, when it cannot be shown. */
+  function showSession(session: Session, filePath: string): BookView {
+    const before = [...books];
+    const id = nextBookId++;
+    books.clear();
+    books.set(id, session);
+    let view: BookView;
+    try {
+      view = needs.viewOf(id);
+    } catch (error) {
+      books.clear();
+      for (const [known, book] of before) books.set(known, book);
+      throw error;
+    }
+    for (const [, book] of before) needs.letGo(book);
+    noteOpened(filePath);
+    return view;
+  }
+
+  /** Puts the open file on the list of recent ones and brings the menu up to it. Never fails what it follows. */
+  function noteOpened(filePath: string): void {
+    try {
+      remember(store, filePath);
+    } catch {}
+    needs.onShown();
+  }
+
+  // ---- New files --------------------------------------------------------------------------------------------------------------
+
+  /** Writes a new workbook and opens it: it is a file from its first second, so there is none without a name to lose. */
+  async function createWorkbookAt(target: string, bytes: Uint8Array | null = null): Promise<OpenAnswer> {
+    const why = putNew(target, bytes ?? newWorkbook());
+    if (why !== null) return { opened: false, label: labelFor(target), reason: why };
+    const answer = await openPath(target, { asked: true });
+    return answer.opened ? { ...answer, createdHere: true } : answer;
+  }
+
+  /** The folder a new workbook is suggested in. */
+  function folderForNew(): string {
+    const open = openBook();
+    if (open !== null) return dirname(open.path);
+    try {
+      const recent = list(store, { limit: 10 }).find(({ available }) => available);
+      if (recent !== undefined) return recent.folder;
+    } catch {}
+    return needs.documents;
+  }
+
+  /** A file written over the open workbook would pull it out from under the person. */
+  function refusedPlace(
+    target: string,
+    { kind = 'copy' }: { readonly kind?: 'new' | 'copy' } = {},
+  ): RefusedPlace | null {
+    const open = openBook();
+    if (open === null || !sameFile(open.path, target)) return null;
+    if (kind === 'new') {
+      return {
+        message: `“${basename(target)}” is the workbook open now.`,
+        detail:
+          'A new workbook cannot go in its place while it is open. Choose another name — the next free one is filled in for you.',
+      };
+    }
+    return {
+      message: 'That is the workbook itself.',
+      detail: 'A copy has to go somewhere else. To keep your changes in this workbook, use Save.',
+    };
+  }
+
+  // ---- The start screen -------------------------------------------------------------------------------------------------------
+
+  /** The recent and pinned workbooks, named by tokens: no path reaches the page. */
+  const startScreen = (): readonly StartRow[] =>
+    list(store).map(({ path, ...row }) => ({ handle: handles.for(path), ...row }));
+
+  return {
+    openPath,
+    showSession,
+    noteOpened,
+    createWorkbookAt,
+    folderForNew,
+    refusedPlace,
+    startScreen,
+  };
+}
+
+// ---- Reading and writing files --------------------------------------------------------------------------------------------------
+
+type Letters = 'utf8' | 'excel' | 'cancel' | null;
+
+function bytesOf(path: string): Uint8Array | null {
+  try {
+    return readFileSync(path);
+  } catch {
+    return null;
+  }
+}
+
+/** A text file whose letters look like UTF-8 without saying so. */
+function isLettersQuestion(filePath: string, bytes: Uint8Array): boolean {
+  if (!TEXT_EXTENSIONS.has(extname(filePath).toLowerCase())) return false;
+  const [first, second] = bytes;
+  const marked = bytes.length >= 2 && ((first === 0xef && second === 0xbb) || first === 0xff || first === 0xfe);
+  return !marked && looksUtf8(bytes);
+}
+
+/** Writes a file where there is none; answers why it could not, and then leaves none behind. */
+function putNew(target: string, bytes: Uint8Array): string | null {
+  let file: number | null = null;
+  try {
+    file = openSync(target, 'wx');
+    writeAll(file, bytes);
+    fsyncSync(file);
+    closeSync(file);
+    return null;
+  } catch (error) {
+    if (file !== null) discard(file, target);
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
+      return 'There is already a file with that name in that folder.';
+    }
+    return `The new workbook could not be made there — ${inWords(error)}.`;
+  }
+}
+
+function discard(file: number, path: string): void {
+  try {
+    closeSync(file);
+  } catch {}
+  try {
+    rmSync(path, { force: true });
+  } catch {}
+}
+
+const REASONS: ReadonlyMap<string, string> = new Map([
+  ['ENOENT', 'that folder is not there any more'],
+  ['EACCES', 'the folder will not let this app write into it'],
+  ['EPERM', 'the folder will not let this app write into it'],
+  ['EBUSY', 'the file is open in another program'],
+  ['ETXTBSY', 'the file is open in another program'],
+  ['ENOSPC', 'the disk is full'],
+  ['EROFS', 'the disk is read-only'],
+  ['ENAMETOOLONG', 'the name is too long for this folder'],
+]);
+
+/** Why a file could not be written, as a phrase to stand inside a sentence. */
+export const inWords = (error: unknown): string =>
+  REASONS.get((error as NodeJS.ErrnoException | null)?.code ?? '') ?? 'the reason was not one this app recognises';
+
+// ---- Names --------------------------------------------------------------------------------------------------------------------
+
+const EXTENSION_REFUSALS: ReadonlyMap<string, string> = new Map([
+  [
+    '.xls',
+    'That is an old Excel 97-2003 workbook (.xls). Open it in Excel and save it as an Excel Workbook (.xlsx), then open that here.',
+  ],
+  [
+    '.xlsb',
+    'That is an Excel binary workbook (.xlsb). Save it as an Excel Workbook (.xlsx) in Excel, then open that here.',
+  ],
+  [
+    '.ods',
+    'That is an OpenDocument spreadsheet (.ods). Save it as an Excel Workbook (.xlsx) in the app that made it, then open that here.',
+  ],
+]);
+
+/** The sentence for a file of a kind that is not opened here. */
+export const extensionRefusal = (filePath: string): string =>
+  EXTENSION_REFUSALS.get(extname(filePath).toLowerCase()) ??
+  'This app opens Excel workbooks (.xlsx and .xlsm), and CSV and text files (.csv, .txt, .tsv). That file is something else.';
+
+/** The first name that nothing in the folder has: the stem itself, then the stem counted on from 2. */
+export function freeName(folder: string, stem: string, ext: string): string {
+  const plain = join(folder, `${stem}${ext}`);
+  if (!existsSync(plain)) return plain;
+  const bare = stem.replace(/ \d+$/, '');
+  for (let count = 2; count <= 999; count++) {
+    const counted = join(folder, `${bare} ${count}${ext}`);
+    if (!existsSync(counted)) return counted;
+  }
+  return plain;
+}
+
+export function sameFile(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
+  const [first, second] = [resolve(a ?? ''), resolve(b ?? '')];
+  return platform === 'win32' ? first.toLowerCase() === second.toLowerCase() : first === second;
+}

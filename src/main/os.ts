@@ -1,0 +1,98 @@
+/**
+ * What the program takes from the system around its window: what a launch asks to open, the person's regional settings,
+ * the default printer's paper and the name Office knows the person by. Only reads, and never a reason to fail: whatever
+ * cannot be learnt has a default.
+ */
+import { queryRegistry, registryBytes, registryText } from '../desktop/registry.ts';
+import type { PrinterPaper, SystemSettings } from '../desktop/types.ts';
+import { isOpenablePath } from './recents.ts';
+
+/** Asks the registry: a key's values as text, or one value's. Null off Windows and when there is no such thing. */
+export type RegistryReader = (key: string, value: string | null) => string | null;
+
+const INTERNATIONAL = 'HKCU\\Control Panel\\International';
+const WINDOWS = 'HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows';
+const PERSONAL_PRINTERS = 'HKCU\\Printers\\DevModePerUser';
+const PRINTERS = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Print\\Printers';
+const OFFICE_PERSON = 'HKCU\\Software\\Microsoft\\Office\\Common\\UserInfo';
+
+const LETTER = 1;
+
+// ---- A launch -------------------------------------------------------------------------------------------------------------
+
+export type LaunchIntent = { /** As written on the command line. */ readonly open: string };
+
+/**
+ * What a launch asks to open, or null. `argv` begins with the runtime and the program's own file. It comes from anything on
+ * the machine: a wish, checked like any other path by whoever opens it.
+ */
+export function intentFromArgv(argv: readonly string[]): LaunchIntent | null {
+  const given = argv.slice(2);
+  const asked = given.indexOf('--open');
+  if (asked >= 0) {
+    const path = given[asked + 1] ?? '';
+    return path === '' || path.startsWith('--') ? null : { open: path };
+  }
+  const path = given.findLast(argument => !argument.startsWith('-') && isOpenablePath(argument));
+  return path === undefined ? null : { open: path };
+}
+
+// ---- The computer's settings ------------------------------------------------------------------------------------------------
+
+/** Off Windows only the name is known. */
+export function systemDateFormats(
+  { localeName }: { readonly localeName?: string | null },
+  ask: RegistryReader = queryRegistry,
+): SystemSettings {
+  const output = ask(INTERNATIONAL, null);
+  const value = (name: string): string | null => registryText(output, name);
+  return {
+    name: value('LocaleName') ?? (localeName || 'en-US'),
+    shortDate: value('sShortDate'),
+    shortTime: value('sShortTime'),
+    longTime: value('sTimeFormat'),
+    currency: value('sCurrency'),
+    currencyPositive: value('iCurrency'),
+    currencyNegative: value('iNegCurr'),
+    measure: value('iMeasure'),
+    paperSize: value('iPaperSize'),
+  };
+}
+
+/** The default printer's paper. Up to three questions to the registry: ask only when paper is needed. */
+export function systemPaper(
+  { fallbackPaper }: { readonly fallbackPaper?: string | number | null },
+  ask: RegistryReader = queryRegistry,
+): PrinterPaper {
+  const regional = Math.trunc(Number(fallbackPaper));
+  const fallback: PrinterPaper = {
+    printer: null,
+    paperSize: regional > 0 ? regional : LETTER,
+    orientation: 'portrait',
+  };
+  const printer = registryText(ask(WINDOWS, 'Device'), 'Device')?.split(',')[0]?.trim();
+  // A name with one of these could not be asked about whole.
+  if (!printer || /["%^&|<>]/.test(printer)) return fallback;
+  const settings =
+    registryBytes(ask(PERSONAL_PRINTERS, printer)) ?? registryBytes(ask(`${PRINTERS}\\${printer}`, 'Default DevMode'));
+  return { ...fallback, printer, ...paperIn(settings) };
+}
+
+/** The fields of a Windows DEVMODE record that are read, and where they lie. */
+const FIELDS = { set: 72, orientation: 76, paperSize: 78, end: 80 };
+const ORIENTATION_SET = 0x1;
+const PAPER_SET = 0x2;
+const LANDSCAPE = 2;
+
+function paperIn(settings: Uint8Array | null): Partial<PrinterPaper> {
+  if (settings === null || settings.length < FIELDS.end) return {};
+  const record = new DataView(settings.buffer, settings.byteOffset, settings.byteLength);
+  const set = record.getUint32(FIELDS.set, true);
+  const paperSize = set & PAPER_SET ? record.getInt16(FIELDS.paperSize, true) : 0;
+  const turned = Boolean(set & ORIENTATION_SET) && record.getInt16(FIELDS.orientation, true) === LANDSCAPE;
+  return { ...(paperSize > 0 ? { paperSize } : {}), orientation: turned ? 'landscape' : 'portrait' };
+}
+
+/** The author that Office writes; null when it knows none. */
+export const officeUserName = (ask: RegistryReader = queryRegistry): string | null =>
+  registryText(ask(OFFICE_PERSON, 'UserName'), 'UserName');

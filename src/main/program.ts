@@ -1,0 +1,267 @@
+/**
+ * The running program: what is open, what the page's requests are answered with, and what is asked before work is put
+ * away. Loading this module loads the whole engine, so it is imported while the browser comes up.
+ *
+ * Everything that can change what is open takes its turn in one queue: the page's requests, a second launch, the closing
+ * of the window.
+ */
+import { basename, dirname, join, resolve } from 'node:path';
+import { type ActionName, isOffered } from '../bridge/actions.ts';
+import { answersOf } from '../bridge/handlers.ts';
+import type { BookId, WaitingRow } from '../bridge/types.ts';
+import { holdFacts } from '../desktop/facts.ts';
+import { moveToBin } from '../desktop/outside.ts';
+import { interfaceLocale } from '../desktop/places.ts';
+import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
+import { makeLocale } from '../xlsx/numbers/numfmt.ts';
+import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
+import { createDialogs } from './dialogs.ts';
+import { createDoor, freeName, type Settings, sameFile } from './door.ts';
+import { Handles } from './handles.ts';
+import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
+import { installMenu } from './menu.ts';
+import { operationsOf, viewOf } from './operations/index.ts';
+import { createQueue } from './operations/queue.ts';
+import type { Shell } from './operations/types.ts';
+import { intentFromArgv, officeUserName, systemDateFormats, systemPaper } from './os.ts';
+import { forget, setPinned } from './recents.ts';
+import type { Session } from './session/index.ts';
+import { keepJournal, putBack } from './session/putback.ts';
+import { openStore } from './store.ts';
+import { openExternally } from './window.ts';
+
+/** The local database's name in the data folder. */
+const STORE = 'calvora.db';
+
+export type ProgramOptions = {
+  readonly places: Places;
+  readonly version: string;
+  /** Writes an error down that nobody is shown. */
+  readonly report: (error: unknown) => void;
+};
+
+export type Program = ReturnType<typeof createProgram>;
+
+export function createProgram({ places, version, report }: ProgramOptions) {
+  const { data } = places;
+
+  // Before any workbook can open: whether the last run ended, and what it left.
+  if (data !== null) settle(data, { stopped: startedRunning(data) });
+
+  const store = openStore(data === null ? null : join(data, STORE));
+  const books = new Map<BookId, Session>();
+  const handles = new Handles();
+  const queue = createQueue();
+  let window: DesktopWindow | null = null;
+
+  // ---- The computer -----------------------------------------------------------------------------------------------------------
+
+  const { facts } = holdFacts({
+    regional: () => systemDateFormats({ localeName: interfaceLocale() }),
+    printer: () => systemPaper({ fallbackPaper: facts.regional.paperSize }),
+    userName: () => officeUserName(),
+    screenScale: () => window?.displays().find(({ primary }) => primary)?.scale ?? 1,
+  });
+  let made: Settings | null = null;
+  const settings = (): Settings => {
+    const { regional } = facts;
+    made ??= { locale: makeLocale(regional), typing: typingLocale(regional), codeFor: currencyCodes(regional) };
+    return made;
+  };
+
+  // ---- Putting work away --------------------------------------------------------------------------------------------------------
+
+  const dialogs = createDialogs(() => window, queue);
+
+  /** Unsaved work is never dropped in silence, and a save that does not happen leaves it on the screen. */
+  async function mayLeave(): Promise<boolean> {
+    for (const session of books.values()) {
+      if (!session.dirty()) continue;
+      const answer = await dialogs.confirmUnsaved(session);
+      if (answer === 'cancel') return false;
+      if (answer === 'discard') continue;
+      const { saved, saveAs, says } = await dialogs.saveSession(session);
+      // A save with nothing left to write has settled it too.
+      if (saved || !session.dirty()) continue;
+      const notice = saveAs ? 'Nothing was saved, so nothing was closed. Use Save as to keep it as a workbook.' : says;
+      if (notice) window?.send('qor:notice', { says: notice });
+      return false;
+    }
+    return true;
+  }
+
+  function letGo(session: Session): void {
+    session.journal?.clear();
+    session.journal = null;
+  }
+
+  async function closeBook(id: BookId): Promise<{ readonly closed: boolean }> {
+    if (!(await mayLeave())) return { closed: false };
+    const session = books.get(id);
+    if (session !== undefined) letGo(session);
+    const closed = books.delete(id);
+    refreshMenu();
+    return { closed };
+  }
+
+  // ---- The door and the start screen --------------------------------------------------------------------------------------------
+
+  const journalled = () => ({ dir: data, system: facts.regional, app: version });
+
+  const door = createDoor({
+    books,
+    store,
+    handles,
+    facts,
+    settings,
+    documents: places.documents,
+    confirmLetters: dialogs.confirmLetters,
+    mayLeave,
+    keepJournal: (session, dpr) => keepJournal(session, { ...journalled(), dpr }),
+    letGo,
+    viewOf: id => viewOf(shell, id),
+    onShown: () => refreshMenu(),
+    report,
+  });
+
+  const workWaiting = (): readonly WaitingRow[] =>
+    data === null
+      ? []
+      : waiting(data).map(({ id, where, steps, at, stopped }) => {
+          return { id, label: basename(where), folder: dirname(where), steps, at, stopped };
+        });
+
+  /** What the list of recent workbooks is asked to do never fails the page: it answers that nothing came of it. */
+  const attempt = (act: () => boolean): boolean => {
+    try {
+      return act();
+    } catch (error) {
+      report(error);
+      return false;
+    }
+  };
+
+  const onPath = (handle: string, act: (path: string) => boolean): boolean => {
+    const path = handles.resolve(handle);
+    return path !== null && attempt(() => act(path));
+  };
+
+  // ---- What the page's requests are answered with ---------------------------------------------------------------------------------
+
+  const shell: Shell = {
+    books,
+    get locale() {
+      return settings().locale;
+    },
+    get codeFor() {
+      return settings().codeFor;
+    },
+    ...dialogs,
+    openPath: door.openPath,
+    closeBook,
+    mayLeave,
+    createWorkbookAt: door.createWorkbookAt,
+    folderForNew: door.folderForNew,
+    freeName,
+    refusedPlace: door.refusedPlace,
+    sameFile,
+    recycle: path => queue.meanwhile(() => moveToBin(path)),
+    remember: door.noteOpened,
+    startScreen: door.startScreen,
+    pathOf: handle => handles.resolve(handle),
+    pin: (handle, pinned) => onPath(handle, path => setPinned(store, path, pinned)),
+    forget: handle => onPath(handle, path => forget(store, path) && handles.drop(path)),
+    workWaiting,
+    putBack: id =>
+      putBack(id, {
+        ...journalled(),
+        printer: () => facts.printer,
+        userName: () => facts.userName,
+        mayLeave,
+        showSession: door.showSession,
+      }),
+    letGo: id => data !== null && isWaiting(data, id) && forgetJournal(data, id),
+    askFile: picker =>
+      queue.meanwhile(async () => {
+        const asked = { ...picker, buttonLabel: 'Open', folder: door.folderForNew() };
+        return (await window?.showOpenPicker(asked)) ?? null;
+      }),
+    readClipboard: async () => (await window?.readClipboard()) ?? { text: '', html: '' },
+    writeClipboard: async contents => (await window?.writeClipboard(contents)) ?? false,
+    edit: async command => window?.edit(command),
+    fullScreen: async on => (await window?.setFullScreen(on ?? !window.fullScreen)) ?? false,
+    openExternally,
+    about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
+  };
+  const { standing, answer } = answersOf(operationsOf(shell));
+
+  const refreshMenu = (): void => {
+    if (window === null) return;
+    const page = window;
+    installMenu(page, {
+      command: action => page.send('qor:menu-action', { action }),
+      hasWorkbook: () => books.size > 0,
+      isOffered: (action: ActionName) => isOffered(action, operation => standing.includes(operation)),
+    });
+  };
+
+  // ---- A launch -------------------------------------------------------------------------------------------------------------------
+
+  /** Opens what a launch asks for and tells the page. `folder` is where a relative path counts from. */
+  async function openFromArgv({ argv, folder }: Launch): Promise<void> {
+    const wish = intentFromArgv(argv);
+    if (wish === null) return;
+    const answered = await queue.run(() => door.openPath(resolve(folder, wish.open)));
+    window?.send('qor:workbook-opened', answered);
+  }
+
+  return {
+    /** The operations the page is given. */
+    standing,
+
+    answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
+      queue.run(async () => {
+        try {
+          return await answer(channel, sent);
+        } catch (error) {
+          report(error);
+          throw error;
+        }
+      }),
+
+    /** Takes the window that was made for the program. The page is loaded into it after this. */
+    attach(made: DesktopWindow): void {
+      window = made;
+      made.setCloseQuestion(() => queue.run(mayLeave));
+      made.on('fullScreen', on => made.send('qor:full-screen-changed', on));
+      // A page that had to be loaded anew knows nothing of the workbook that is still open here.
+      made.on('reloaded', () => {
+        void queue.run(() => {
+          for (const id of books.keys()) made.send('qor:workbook-opened', viewOf(shell, id));
+        });
+      });
+      refreshMenu();
+    },
+
+    openFromArgv,
+
+    /** A later start of the program handed over what it was started with. */
+    async launched(launch: Launch): Promise<void> {
+      if (window === null || window.destroyed) return;
+      await window.focus();
+      await openFromArgv(launch);
+    },
+
+    /**
+     * The end of the run, once the window has gone. When nobody was asked about unsaved work (the browser was ended from
+     * outside), the journals and the mark of a run stay, and the next start offers the work.
+     */
+    quit(agreed: boolean): void {
+      if (agreed) {
+        for (const session of books.values()) letGo(session);
+        if (data !== null) stoppedCleanly(data);
+      }
+      store.close();
+    },
+  };
+}

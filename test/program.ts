@@ -1,0 +1,86 @@
+/**
+ * The whole program in a real window on no screen, with folders of its own, driven by a check through what the page can
+ * ask and what a person is asked.
+ */
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildPages } from '../scripts/build.ts';
+import type { DesktopWindow, MessageBox, ShownDialog } from '../src/desktop/types.ts';
+import { type Running, start } from '../src/main/start.ts';
+
+export type Folders = {
+  /** The data folder; null for none. */
+  readonly data: string | null;
+  readonly documents: string;
+  readonly remove: () => void;
+};
+
+export function makeFolders(): Folders & { readonly data: string } {
+  const root = mkdtempSync(join(tmpdir(), 'calvora-program-'));
+  const [data, documents] = [join(root, 'data'), join(root, 'documents')];
+  mkdirSync(data);
+  mkdirSync(documents);
+  return { data, documents, remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }) };
+}
+
+export type DrivenProgram = {
+  readonly window: DesktopWindow;
+  readonly ended: Running['ended'];
+  /** Runs an expression in the page; `await` may stand in it. */
+  readonly page: <Value = Record<string, unknown>>(expression: string) => Promise<Value>;
+  /** What the page is told next on its own, by the name of the subscription. */
+  readonly told: <Value = Record<string, unknown>>(event: string) => Promise<() => Promise<Value>>;
+  /** Answers the message box that comes next by a button's words; hands its words back. */
+  readonly answer: (button: string) => Promise<MessageBox>;
+  /** Answers the picker that comes next. */
+  readonly pick: (path: string | null) => Promise<ShownDialog>;
+  /** Presses the window's close button and waits for the end. */
+  readonly close: () => Promise<void>;
+};
+
+export async function startProgram(
+  { data, documents }: Folders,
+  { args = [], folder = documents }: { readonly args?: readonly string[]; readonly folder?: string } = {},
+): Promise<DrivenProgram> {
+  await buildPages();
+  const running = await start({
+    launch: { argv: ['node', 'calvora', ...args], folder },
+    places: { data, documents, temporary: tmpdir() },
+    version: '1.0.0',
+    report: error => console.error(error),
+    headless: true,
+  });
+  if (running === null) throw new Error('program: another one runs on these folders');
+  const { window, ended } = running;
+  const { driver } = window;
+  const page = <Value>(expression: string) => driver.run(`(async () => (${expression}))()`) as Promise<Value>;
+  return {
+    window,
+    ended,
+    page,
+    told: async event => {
+      const name = `told${Math.random().toString(36).slice(2)}`;
+      await page(`void (globalThis.${name} = new Promise(resolve => qor.${event}(resolve)))`);
+      return () => page(name);
+    },
+    answer: async button => {
+      const shown = await driver.dialog();
+      if (shown.kind !== 'message') throw new Error(`program: a picker came, not a box with “${button}”`);
+      const at = shown.box.buttons.indexOf(button);
+      if (at < 0) throw new Error(`program: “${shown.box.message}” has no button “${button}”`);
+      await shown.answer(at);
+      return shown.box;
+    },
+    pick: async path => {
+      const shown = await driver.dialog();
+      if (shown.kind === 'message') throw new Error(`program: a box came, not a picker: ${shown.box.message}`);
+      await shown.answer(path);
+      return shown;
+    },
+    close: async () => {
+      void driver.pressClose();
+      await ended;
+    },
+  };
+}
