@@ -3,17 +3,32 @@
  * several follow one moment, they follow it in this order.
  */
 import { passwordsFeature } from '../windows/passwords.ts';
+import { aboutFeature } from './about.ts';
+import { cellsFeature } from './cellcommands.ts';
+import { chosenFeature } from './chosencell.ts';
+import { findFeature } from './find.ts';
 import { formatFeature } from './formatbar.ts';
 import { galleryFeature } from './gallery.ts';
+import { linesFeature } from './linesmenu.ts';
+import { linksFeature } from './links.ts';
 import { menusFeature } from './menus.ts';
 import { outlineFeature } from './outline.ts';
+import { pickFeature } from './picklist.ts';
+import { totalFeature } from './quicktotal.ts';
 import { regionsFeature } from './regions.ts';
 import { ribbonFeature } from './ribbon.ts';
+import { savingFeature } from './saving.ts';
+import { sheetCommandsFeature } from './sheetcommands.ts';
 import { sheetsFeature } from './sheets.ts';
 import { startFeature } from './start.ts';
+import { tabMenuFeature } from './tabmenu.ts';
+import { tabsFeature } from './tabs.ts';
 import { toolsFeature } from './tools.ts';
 import type { Feature } from './types.ts';
+import { typingFeature } from './typing.ts';
+import { undoFeature } from './undo.ts';
 import { updatesFeature } from './updates.ts';
+import { viewFeature } from './view.ts';
 
 export const FEATURES: readonly Feature[] = [
   ribbonFeature,
@@ -27,4 +42,19 @@ export const FEATURES: readonly Feature[] = [
   updatesFeature,
   sheetsFeature,
   regionsFeature,
+  typingFeature,
+  viewFeature,
+  tabsFeature,
+  tabMenuFeature,
+  sheetCommandsFeature,
+  linesFeature,
+  cellsFeature,
+  pickFeature,
+  chosenFeature,
+  totalFeature,
+  savingFeature,
+  undoFeature,
+  findFeature,
+  linksFeature,
+  aboutFeature,
 ];

@@ -1,0 +1,52 @@
+/** Where cells are on screen, for what the page lays over or beside them. */
+import type { Box } from '../grid/types.ts';
+import { $ } from './elements.ts';
+import { gridNow } from './sheetgrid.ts';
+
+/** The part of the sheet area that shows cells: without headings and scrollbars, in the area's own pixels. */
+export function cellsArea() {
+  const area = $('book-body').getBoundingClientRect();
+  const scroller = $('grid').querySelector('.g-scroll')!;
+  const { left, top } = scroller.getBoundingClientRect();
+  const [x, y] = [left - area.left, top - area.top];
+  return { left: x, top: y, right: x + scroller.clientWidth, bottom: y + scroller.clientHeight };
+}
+
+/** Whether a cell's first corner, and a few pixels of it, can be seen. */
+export function inSight({ left, top }: Box): boolean {
+  const area = cellsArea();
+  return left >= area.left - 1 && top >= area.top - 1 && left < area.right - 8 && top < area.bottom - 8;
+}
+
+/** The chosen cell's place in the sheet area; null while it is out of sight. */
+export function chosenBox(): Box | null {
+  const grid = gridNow();
+  if (grid === null) return null;
+  const { row, col } = grid.selected();
+  const box = grid.cellBox(row, col);
+  return box && inSight(box) ? box : null;
+}
+
+/** From the window's edges. */
+const EDGE = 8;
+
+/**
+ * Puts something that floats under a box in the window's pixels, or over it where the window ends too soon.
+ */
+export function placeUnder(
+  element: HTMLElement,
+  { left, top, bottom }: Pick<DOMRect, 'left' | 'top' | 'bottom'>,
+  gap = 2,
+): void {
+  const { offsetWidth: width, offsetHeight: height } = element;
+  const fits = bottom + gap + height <= window.innerHeight - EDGE || top < height + gap + EDGE;
+  element.style.left = `${Math.round(Math.max(0, Math.min(left, window.innerWidth - width - EDGE)))}px`;
+  element.style.top = `${Math.round(fits ? bottom + gap : top - gap - height)}px`;
+}
+
+/** A place in the sheet area as one in the window. */
+export function inWindow({ left, top, width, height }: Box) {
+  const area = $('book-body').getBoundingClientRect();
+  const [x, y] = [area.left + left, area.top + top];
+  return { left: x, top: y, right: x + width, bottom: y + height, width, height };
+}

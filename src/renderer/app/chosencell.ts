@@ -1,0 +1,171 @@
+/**
+ * What the page says of the chosen cell: its name, what it holds, its formula in words, its note, comment and link, the
+ * message of its entry rule, and the totals of a block. Everything is asked anew for every choice, and an answer for a
+ * choice that has passed is dropped.
+ */
+import type { CellDetail, FormulaWords, Totals } from '../../bridge/types.ts';
+import type { GridSelection } from '../grid/types.ts';
+import { answers, qor } from './bridge.ts';
+import { chosenBox, inWindow, placeUnder } from './cellarea.ts';
+import { shownNow } from './current.ts';
+import { $, el } from './elements.ts';
+import { showFormat } from './formatbar.ts';
+import { COLOURS, colouredRefs } from './formula.ts';
+import { note } from './note.ts';
+import { showPickArrow } from './picklist.ts';
+import { gridNow } from './sheetgrid.ts';
+import { state } from './state.ts';
+import type { Feature } from './types.ts';
+import { placeSoon } from './view.ts';
+import { plural } from './words.ts';
+
+/** What the cell carries, in one line. */
+export function extraWords({ note: says, thread, link }: Pick<GridSelection, 'note' | 'thread' | 'link'>): string {
+  const from = (author: string | null | undefined) => (author ? ` from ${author}` : '');
+  const pieces = [];
+  if (says) pieces.push(`Note${from(says.author)}: ${says.text}`);
+  if (thread) {
+    const replies = thread.replies > 0 ? ` (${plural(thread.replies, 'reply', 'replies')})` : '';
+    pieces.push(`Comment${from(thread.author)}: ${thread.words}${replies}${thread.done ? ' — resolved' : ''}`);
+  }
+  if (link) pieces.push(`Link: ${link.target}`);
+  return pieces.join(' · ');
+}
+
+type WordsRef = NonNullable<FormulaWords['parts'][number]['ref']>;
+
+/** Lights the cells a part of the words speaks of, where they are on the sheet shown. */
+function lightRef(ref: WordsRef | null, colour: string = COLOURS[0]): void {
+  if (state.editing !== null) return;
+  const shown = state.book?.sheets[state.sheet ?? -1]?.name.toLowerCase();
+  const here = ref !== null && (ref.sheet === null || ref.sheet.toLowerCase() === shown);
+  gridNow()?.showRefs(here ? [{ ...ref, colour }] : []);
+}
+
+export function showWords(detail: Pick<CellDetail, 'formula' | 'words'> | null): void {
+  const line = $('cellbar-words');
+  lightRef(null);
+  const { formula, words } = detail ?? {};
+  line.hidden = !formula || !words;
+  if (!formula || !words) return;
+  const colours = new Map(colouredRefs(formula).map(({ key, colour }) => [key, colour]));
+  const parts = words.parts.map(({ text, ref }) => {
+    if (!ref) return text;
+    const colour = colours.get(ref.key) ?? COLOURS[0];
+    const part = el('span', 'cv-words-ref', text);
+    part.style.color = colour;
+    part.addEventListener('mouseenter', () => lightRef(ref, colour));
+    part.addEventListener('mouseleave', () => lightRef(null));
+    return part;
+  });
+  line.replaceChildren(...parts);
+  line.title = words.text;
+}
+
+function showTotals(totals: Totals | null): void {
+  const strip = $('totals');
+  strip.hidden = totals === null;
+  if (totals === null) return;
+  const { count, sum, average } = totals;
+  const pieces = [
+    ['Average', sum === null ? null : average],
+    ['Count', count],
+    ['Sum', sum],
+  ] as const;
+  strip.replaceChildren(
+    ...pieces.flatMap(([name, value]) => {
+      if (value === null) return [];
+      const piece = el('span', null, `${name}: ${value}`);
+      piece.dataset['total'] = name.toLowerCase();
+      return [piece];
+    }),
+  );
+}
+
+function showRulePrompt(prompt: CellDetail['prompt'] | undefined): void {
+  const line = $('rule-prompt');
+  const box = chosenBox();
+  line.hidden = !prompt || box === null;
+  if (!prompt || box === null) return;
+  const { title, text } = prompt;
+  line.replaceChildren(...(title ? [el('strong', null, title)] : []), ...(text ? [el('div', null, text)] : []));
+  const cell = inWindow(box);
+  placeUnder(line, { ...cell, left: cell.left + Math.min(cell.width, 40) }, 4);
+}
+
+function showInBar(detail: CellDetail | null): void {
+  const bar = $('cellbar-text');
+  bar.textContent = detail?.formula ?? detail?.shown ?? '';
+  bar.classList.toggle('cv-ghost', detail?.ghost === true);
+}
+
+/** The sheet of the cell described last. */
+let described: string | null = null;
+
+export function describe(chosen: GridSelection): void {
+  const { book, sheet, sheetView, thing } = state;
+  if (book === null || sheet === null || sheetView === null) return;
+  $('cellbar-ref').textContent = thing ? thing.name || 'Picture or shape' : chosen.rangeRef || chosen.ref;
+  const extra = extraWords(chosen);
+  $('cellbar-extra').textContent = extra;
+  $('cellbar-extra').title = extra;
+  $('open-link').hidden = chosen.link === null;
+
+  // A sentence about a sheet that went stays when another takes its place.
+  const moved = described === state.sheetId && state.selection?.ref !== chosen.ref;
+  described = state.sheetId;
+  // A record of its own for every description: whatever was asked before is out of date.
+  state.selection = { ...chosen };
+  if (moved && state.editing === null) note(null);
+  const still = shownNow('selection');
+  const { bookId } = book;
+  const { ref } = chosen;
+
+  state.check = null;
+  void qor.checkCell(bookId, sheet, ref).then(check => {
+    if (still()) state.check = { ref, sheet, ...check };
+  });
+  showTotals(null);
+  if (chosen.cells > 1 && answers('totals')) {
+    void qor.totals(bookId, sheet, chosen.blockRef).then(totals => {
+      if (still()) showTotals(totals);
+    });
+  }
+  void qor.cell(bookId, sheet, ref).then(detail => {
+    if (!still()) return;
+    const typing = state.editing !== null;
+    state.detail = detail;
+    if (!typing) showInBar(detail);
+    showFormat(detail);
+    if (!typing) {
+      showWords(detail);
+      if (detail) showPickArrow(detail);
+    }
+    showRulePrompt(detail?.prompt);
+  });
+}
+
+export const chosenFeature: Feature = {
+  grid: {
+    onSelect: chosen => {
+      describe(chosen);
+      placeSoon();
+    },
+  },
+  follows: {
+    changed: () => {
+      if (state.selection) describe(state.selection);
+    },
+    bookLeft: () => {
+      showTotals(null);
+      showRulePrompt(null);
+      showWords(null);
+    },
+    sheetMissing: () => {
+      state.selection = null;
+      showTotals(null);
+      showRulePrompt(null);
+      showWords(null);
+    },
+  },
+};

@@ -1,0 +1,100 @@
+/** The functions whose names begin with the word being typed, and the arguments of the function the caret is in. */
+import { placeUnder } from './cellarea.ts';
+import { $, el } from './elements.ts';
+import { FUNCTION_HELP, FUNCTION_NAMES } from './fnhelp.ts';
+import { argAt, hintParts, wordAt } from './formula.ts';
+import { state } from './state.ts';
+import { typeInto, typingBox } from './typingbox.ts';
+
+export function hideFunctionHelp(): void {
+  $('fn-pop').hidden = true;
+  $('fn-hint').hidden = true;
+  if (state.editing) state.editing.list = null;
+}
+
+function drawList(): void {
+  const { names, at } = state.editing!.list!;
+  const items = names.map((name, place) => {
+    const item = el('div', 'cv-fn-item', name);
+    item.role = 'option';
+    item.ariaSelected = String(place === at);
+    item.dataset['name'] = name;
+    return item;
+  });
+  $('fn-list').replaceChildren(...items);
+  $('fn-about').textContent = FUNCTION_HELP.get(names[at]!)![1];
+  $('fn-pop').hidden = false;
+  placeUnder($('fn-pop'), typingBox().getBoundingClientRect());
+  items[at]!.scrollIntoView({ block: 'nearest' });
+}
+
+function showHint(text: string, caret: number): void {
+  const hint = $('fn-hint');
+  const found = argAt(text, caret);
+  const help = found && FUNCTION_HELP.get(found.name);
+  hint.hidden = !help;
+  if (!found || !help) return;
+  const parts = hintParts(help[0], found.arg).flatMap(({ text: words, now }, at) => [
+    at > 0 ? ', ' : '',
+    now ? el('b', null, words) : words,
+  ]);
+  hint.replaceChildren(`${found.name}(`, ...parts, ')');
+  placeUnder(hint, typingBox().getBoundingClientRect());
+}
+
+/** After every change of the text or the caret. */
+export function showFunctionHelp(): void {
+  const { editing } = state;
+  if (editing === null) return;
+  const box = typingBox();
+  const caret = box.selectionStart === box.selectionEnd && !box.hidden ? box.selectionStart : -1;
+  const word = caret < 0 ? null : wordAt(box.value, caret);
+  if (word?.start !== editing.listShut) editing.listShut = null;
+  const begins = word?.word.toUpperCase();
+  const names = begins && editing.listShut === null ? FUNCTION_NAMES.filter(name => name.startsWith(begins)) : [];
+  if (word && names.length > 0) {
+    const { list } = editing;
+    const same = list?.start === word.start ? names.indexOf(list.names[list.at]!) : 0;
+    editing.list = { start: word.start, names, at: Math.max(0, same) };
+    drawList();
+    $('fn-hint').hidden = true;
+    return;
+  }
+  hideFunctionHelp();
+  if (caret >= 0) showHint(box.value, caret);
+}
+
+/** The name and its bracket in place of the word being typed. */
+function takeFunction(name: string): void {
+  const { list } = state.editing!;
+  const box = typingBox();
+  if (list) typeInto(box, `${name}(`, list.start, box.selectionEnd);
+}
+
+/** The keys of the list while it is shown; false for one that is not its own. */
+export function listKey(key: string): boolean {
+  const { editing } = state;
+  if (!editing?.list) return false;
+  const { start, names, at } = editing.list;
+  if (key === 'ArrowDown' || key === 'ArrowUp') {
+    editing.list = { start, names, at: (at + (key === 'ArrowDown' ? 1 : names.length - 1)) % names.length };
+    drawList();
+  } else if (key === 'Tab') {
+    takeFunction(names[at]!);
+  } else if (key === 'Escape') {
+    editing.listShut = start;
+    showFunctionHelp();
+  } else {
+    return false;
+  }
+  return true;
+}
+
+export function listenToList(): void {
+  // The box keeps the keyboard, and its list.
+  $('fn-pop').addEventListener('mousedown', event => event.preventDefault());
+  $('fn-list').addEventListener('click', event => {
+    const name = (event.target as Element).closest<HTMLElement>('.cv-fn-item')?.dataset['name'];
+    if (name !== undefined && state.editing !== null) takeFunction(name);
+  });
+}

@@ -1,0 +1,145 @@
+/** A sheet tab's own menu, and the palette its tab is painted from. One of them at a time stands in the same place. */
+import type { TabPaint } from '../../bridge/types.ts';
+import { offered } from './actions.ts';
+import { arrowKeys } from './arrows.ts';
+import { qor } from './bridge.ts';
+import { applied, changeable } from './command.ts';
+import { shownNow } from './current.ts';
+import { $, button, el, icon } from './elements.ts';
+import { closeMenu } from './menus.ts';
+import { focusGrid } from './sheetgrid.ts';
+import { state } from './state.ts';
+import type { ActionData, Feature } from './types.ts';
+
+/** From the window's edges, and from the tab. */
+const EDGE = 8;
+const GAP = 4;
+
+export function closeTabMenu(): void {
+  const menu = $('tab-menu');
+  menu.hidden = true;
+  menu.replaceChildren();
+  menu.classList.remove('cv-tab-palette');
+  state.tabMenu = null;
+}
+
+/** Over its tab, inside the window. */
+function showOver(index: number, contents: readonly Node[], anchor: Element): void {
+  const menu = $('tab-menu');
+  menu.replaceChildren(...contents);
+  menu.hidden = false;
+  const { left, top } = anchor.getBoundingClientRect();
+  menu.style.left = `${Math.max(EDGE, Math.min(left, window.innerWidth - menu.offsetWidth - EDGE))}px`;
+  menu.style.top = `${Math.max(EDGE, top - menu.offsetHeight - GAP)}px`;
+  state.tabMenu = index;
+  menu.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
+}
+
+export function openTabMenu(index: number, anchor: Element): void {
+  const { book } = state;
+  const sheet = book?.sheets[index];
+  if (!book || !sheet) return;
+  closeMenu();
+  closeTabMenu();
+  if (!changeable()) return;
+  const visible = book.sheets.flatMap((one, at) => (one.state === 'visible' ? [at] : []));
+  const place = visible.indexOf(index);
+  const cells = sheet.type === 'worksheet';
+  const items = [
+    ['Rename', 'sheet-rename', 'pen', true],
+    ['Insert a sheet after this one', 'sheet-add', 'plus', true],
+    ['Make a copy', 'sheet-copy', 'copy', cells],
+    ['Move left', 'sheet-left', 'chevronLeft', place > 0],
+    ['Move right', 'sheet-right', 'chevronRight', place >= 0 && place < visible.length - 1],
+    ['Paint the tab…', 'tab-paint', 'highlighter', cells],
+    null,
+    ['Delete', 'sheet-delete', 'trash', true],
+  ] as const;
+  const drawn = items.flatMap((item): Node[] => {
+    if (item === null) return [el('div', 'cv-menu-sep')];
+    const [words, action, drawing, may] = item;
+    if (!offered(action)) return [];
+    const made = button(words, action, { index }, 'cv-tab-menu-item');
+    made.role = 'menuitem';
+    made.disabled = !may;
+    made.prepend(icon(drawing));
+    return [made];
+  });
+  showOver(index, drawn, anchor);
+}
+
+/** "Accent 1, 40% lighter". */
+export function shadeName(name: string, tint: number): string {
+  const percent = Math.round(Math.abs(tint) * 100);
+  return tint === 0 ? name : `${name}, ${percent}% ${tint > 0 ? 'lighter' : 'darker'}`;
+}
+
+function swatch(hex: string, name: string, data: Readonly<Record<string, string | number>>): HTMLElement {
+  const made = button('', 'tab-paint-pick', data, 'cv-swatch');
+  made.style.backgroundColor = hex.startsWith('#') ? hex : `#${hex}`;
+  made.title = name;
+  made.ariaLabel = name;
+  return made;
+}
+
+async function openTabPalette(index: number): Promise<void> {
+  const { book } = state;
+  const sheet = book?.sheets[index];
+  if (!book || !sheet || !changeable()) return;
+  const still = shownNow('book');
+  const { theme, standard } = await qor.tabPalette(book.bookId);
+  if (!still()) return;
+  closeMenu();
+  closeTabMenu();
+  $('tab-menu').classList.add('cv-tab-palette');
+  const shades = el('div', 'cv-palette-theme');
+  shades.style.gridTemplateColumns = `repeat(${theme.length}, auto)`;
+  // Each row is one shade of every colour of the theme.
+  for (let row = 0; row < (theme[0]?.colours.length ?? 0); row += 1) {
+    for (const { name, colours } of theme) {
+      const { theme: slot, tint, hex } = colours[row]!;
+      shades.append(swatch(hex, shadeName(name, tint), { index, theme: slot, tint }));
+    }
+  }
+  const plain = el('div', 'cv-palette-standard');
+  plain.append(...standard.map(({ rgb, name }) => swatch(rgb, name, { index, rgb })));
+  const none = button('No colour', 'tab-paint-pick', { index, none: '1' }, 'cv-tab-menu-item');
+  const contents = [
+    el('p', 'cv-fmt-menu-title', `Paint the tab of "${sheet.name}"`),
+    shades,
+    el('p', 'cv-fmt-menu-title', 'Standard colours'),
+    plain,
+    none,
+  ];
+  const tab = $('sheet-line').querySelector(`.cv-tab[data-index="${index}"]`);
+  showOver(index, contents, tab ?? $('sheet-tabs'));
+}
+
+async function paintTab({ index, none, rgb, theme, tint }: ActionData): Promise<void> {
+  const { book } = state;
+  closeTabMenu();
+  focusGrid();
+  if (book === null) return;
+  const tab: TabPaint | null =
+    none !== undefined ? null : rgb !== undefined ? { rgb: String(rgb) } : { theme: Number(theme), tint: Number(tint) };
+  await applied(() => qor.view(book.bookId, Number(index), { tab }), 'That tab could not be painted.');
+}
+
+export const tabMenuFeature: Feature = {
+  actions: {
+    'tab-paint': ({ index }) => openTabPalette(Number(index ?? state.sheet ?? 0)),
+    'tab-paint-pick': paintTab,
+  },
+  follows: { bookLeft: closeTabMenu, sheetLeft: closeTabMenu },
+  keys: {
+    tabMenu: event => {
+      if (event.key !== 'Escape' || state.tabMenu === null) return;
+      closeTabMenu();
+      focusGrid();
+    },
+  },
+  pressed: target => {
+    if (state.tabMenu !== null && !target.closest('#tab-menu')) closeTabMenu();
+  },
+  starts: () => arrowKeys($('tab-menu')),
+};

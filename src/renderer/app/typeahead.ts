@@ -1,0 +1,86 @@
+/**
+ * Keys pressed faster than the page can place them. While a typed value is on its way, or a cell's text is asked for, what
+ * is pressed next belongs to a cell that is not there yet: it waits here and is then pressed in its order, so that nobody
+ * has to type slower than the workbook is worked out.
+ */
+import { $ } from './elements.ts';
+
+let waiting: KeyboardEvent[] = [];
+/** Whoever holds the keys now; a later holder takes over what waits. */
+let holder: object | null = null;
+
+const NAMED = /^(?:Enter|Tab|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
+
+const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
+  ['ArrowLeft', ['backward', 'character']],
+  ['ArrowRight', ['forward', 'character']],
+  ['Home', ['backward', 'lineboundary']],
+  ['End', ['forward', 'lineboundary']],
+]);
+
+/** Presses a key on what has the keyboard now. In a text box the browser does nothing for a key made by a script. */
+function press({ key, code, shiftKey }: KeyboardEvent): void {
+  const target = document.activeElement ?? document.body;
+  const again = new KeyboardEvent('keydown', { key, code, shiftKey, bubbles: true, cancelable: true });
+  if (!target.dispatchEvent(again) || !(target instanceof HTMLTextAreaElement)) return;
+  if (key.length === 1) document.execCommand('insertText', false, key);
+  else if (key === 'Backspace') document.execCommand('delete');
+  else if (key === 'Delete') document.execCommand('forwardDelete');
+  else if (CARET.has(key)) getSelection()?.modify(shiftKey ? 'extend' : 'move', ...CARET.get(key)!);
+}
+
+export type Hold = {
+  /** Presses what waits, as far as nobody else holds the keys by then. */
+  readonly replay: () => void;
+  /** Forgets it: the cell that was typed into stays where it is. */
+  readonly drop: () => void;
+};
+
+export function holdKeys(): Hold {
+  const own = {};
+  holder = own;
+  const ends = (then: () => void) => () => {
+    if (holder !== own) return;
+    holder = null;
+    then();
+  };
+  return {
+    replay: ends(() => {
+      while (holder === null && waiting.length > 0) press(waiting.shift()!);
+    }),
+    drop: ends(() => {
+      waiting = [];
+    }),
+  };
+}
+
+export function listenAhead(): void {
+  const takes = (target: Element) => target.closest('#grid, #cell-editor, #cellbar-input') || target === document.body;
+  document.addEventListener(
+    'keydown',
+    event => {
+      if (holder === null || !takes(event.target as Element)) return;
+      if (event.key === 'Escape') {
+        holder = null;
+        waiting = [];
+        return;
+      }
+      const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+      if (isCommand || event.isComposing || (event.key.length !== 1 && !NAMED.test(event.key))) return;
+      event.preventDefault();
+      event.stopPropagation();
+      waiting.push(event);
+    },
+    true,
+  );
+  // What was typed before a click goes first: the click would leave the cell it is for.
+  $('grid').addEventListener(
+    'mousedown',
+    event => {
+      if (holder === null || waiting.length === 0) return;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+    true,
+  );
+}

@@ -1,0 +1,75 @@
+/** Taking changes back and doing them again; a text box has its own undoing while the keyboard is in it. */
+
+import { applyChange } from './apply.ts';
+import { qor } from './bridge.ts';
+import { applied } from './command.ts';
+import { shownNow } from './current.ts';
+import { readyForCommand } from './followers.ts';
+import { note } from './note.ts';
+import { focusGrid, gridOf } from './sheetgrid.ts';
+import { showSheet } from './sheets.ts';
+import { state } from './state.ts';
+import type { ChangeMade, Feature } from './types.ts';
+
+const BOXES = ['cell-editor', 'cellbar-input', 'find-input', 'tab-rename'];
+
+/** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
+function boxDoes(what: 'undo' | 'redo'): boolean {
+  if (!BOXES.includes(document.activeElement?.id ?? '')) return false;
+  document.execCommand(what);
+  return true;
+}
+
+async function undoOne(id: number): Promise<void> {
+  const { book } = state;
+  if (book === null || !(await readyForCommand()) || state.book !== book) return;
+  await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.');
+}
+
+async function undo(): Promise<void> {
+  if (boxDoes('undo') || state.book === null) return;
+  const [newest] = state.changes;
+  if (newest) await undoOne(newest.id);
+  else note('There is nothing to undo.');
+}
+
+async function undoAll(): Promise<void> {
+  const { book } = state;
+  if (book === null || !(await readyForCommand()) || state.book !== book) return;
+  if (await applied(() => qor.undoAll(book.bookId), 'The changes could not be taken back.')) {
+    note('Every change has been taken back. The workbook is as it was opened.');
+  }
+}
+
+async function redo(): Promise<void> {
+  const { book } = state;
+  if (boxDoes('redo') || book === null) return;
+  const still = shownNow('book');
+  const answer = await qor.redo(book.bookId);
+  if (!still()) return;
+  note(answer.ok ? null : answer.why);
+  if (answer.ok) applyChange(answer as ChangeMade);
+}
+
+/** Shows a cell without giving it the keyboard. */
+export async function showCell(sheet: number, row: number, col: number): Promise<void> {
+  const still = shownNow('book');
+  if (state.sheet !== sheet) await showSheet(sheet);
+  if (still() && state.sheet === sheet && state.sheetView !== null) gridOf().select(row, col);
+}
+
+export async function goTo(sheet: number, row: number, col: number): Promise<void> {
+  if (!(await readyForCommand())) return;
+  await showCell(sheet, row, col);
+  focusGrid();
+}
+
+export const undoFeature: Feature = {
+  actions: {
+    undo,
+    redo,
+    'undo-one': ({ id }) => undoOne(Number(id)),
+    'undo-all': undoAll,
+    'go-change': ({ sheet, row, col }) => goTo(Number(sheet), Number(row) || 1, Number(col) || 1),
+  },
+};
