@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { madeSession, shown } from '../../../test/session.ts';
+import type { Session } from './index.ts';
+
+const book = {
+  One: { A1: 2, B1: ['=A1*10', 20], C1: ['=B1+1', 21], A3: 5 },
+  Two: { A1: ['=One!B1', 20] },
+} as const;
+
+const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
+const waiting = (session: Session): boolean => session.calcMode().waiting;
+
+test('by hand, formulas go on showing what they showed until F9', t => {
+  const session = madeSession(t, book);
+  assert.partialDeepStrictEqual(session.setCalcMode(true), { ok: true, byHand: { waiting: false } });
+  assert.partialDeepStrictEqual(session.format(0, 'B1', 'bold', true), { byHand: { waiting: false } });
+  assert.partialDeepStrictEqual(session.type(0, 'A1', '3'), { byHand: { waiting: true } });
+  assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), shown(session, 'A1', 1)], ['3', '20', '20']);
+
+  // A formula typed works from what is shown, not from what waits.
+  session.type(0, 'D1', '=B1*2');
+  assert.equal(shown(session, 'D1'), '40');
+  session.type(0, 'C1', '7');
+  assert.equal(shown(session, 'C1'), '7');
+
+  // What is held moves with its cell, there and back.
+  session.shiftLines(0, 'row', 1, 1, true);
+  assert.deepEqual([shown(session, 'B2'), shown(session, 'D2'), shown(session, 'A1', 1)], ['20', '40', '20']);
+  session.undo(newest(session));
+  assert.deepEqual([shown(session, 'B1'), shown(session, 'D1')], ['20', '40']);
+
+  assert.partialDeepStrictEqual(session.workOutNow(), { ok: true, worked: true, byHand: { waiting: false } });
+  assert.deepEqual([shown(session, 'B1'), shown(session, 'D1'), shown(session, 'A1', 1)], ['30', '60', '30']);
+  assert.equal(waiting(session), false);
+});
+
+test('by hand, an undo brings back what the screen showed, and a save works everything out', t => {
+  const session = madeSession(t, book);
+  session.setCalcMode(true);
+  session.type(0, 'A1', '3');
+  session.type(0, 'A1', '4');
+  session.undo(newest(session));
+  assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), waiting(session)], ['2', '20', true]);
+  session.type(0, 'A1', '5');
+  assert.equal(shown(session, 'B1'), '20');
+
+  const saved = session.save();
+  assert.partialDeepStrictEqual(saved, { saved: true, workedOut: true, byHand: { waiting: false } });
+  assert.deepEqual([shown(session, 'B1'), session.dirty()], ['50', false]);
+  assert.match(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text() ?? '', /<f>A1\*10<\/f><v>50<\/v>/);
+});
+
+test('a workbook saved by hand opens so, and as you go nothing is held', t => {
+  const workbook =
+    '<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="One" sheetId="1" r:id="rId1"/><sheet name="Two" sheetId="2" r:id="rId2"/></sheets><calcPr calcId="191029" calcMode="manual"/></workbook>';
+  const session = madeSession(t, book, { parts: { 'xl/workbook.xml': workbook } });
+  assert.partialDeepStrictEqual(session.calcMode(), { byHand: true, words: 'by hand', waiting: false });
+  assert.equal(session.rail, null);
+  session.type(0, 'A1', '3');
+  assert.deepEqual([shown(session, 'B1'), waiting(session)], ['20', true]);
+  const answer = session.setCalcMode(false);
+  assert.partialDeepStrictEqual(answer, { ok: true, byHand: null });
+  assert.deepEqual([shown(session, 'B1'), session.workOutNow().worked], ['30', false]);
+});

@@ -1,0 +1,156 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { madeSession, shown } from '../../../test/session.ts';
+import { prepare } from '../sheets/index.ts';
+import type { Session } from './index.ts';
+
+const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
+const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
+const rows = (session: Session) =>
+  session.changes().map(({ sheet, ref, what, was, now }) => [sheet, ref, what ?? [was, now]]);
+
+test('a change is listed, shown, and taken back to the opened bytes', t => {
+  const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 'x' } });
+  assert.deepEqual([session.dirty(), session.changes(), session.rail], [false, [], null]);
+
+  const typed = session.type(0, 'A1', '5');
+  assert.deepEqual(typed, { ok: true, stylesChanged: false, sheetsChanged: false, copying: null, byHand: null });
+  assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), session.dirty()], ['5', '10', true]);
+  assert.deepEqual(session.recalculated(), [{ sheet: 0, sheetName: 'One', ref: 'B1' }]);
+  assert.partialDeepStrictEqual(session.type(0, 'C1', '1/2'), { ok: true, stylesChanged: true });
+  session.format(1, 'A1:B2', 'bold', true);
+  session.renameSheet(1, 'Zwei');
+  assert.deepEqual(rows(session), [
+    [1, null, 'Renamed — it was "Two"'],
+    [1, 'A1:B2', 'Bold'],
+    [0, 'C1', ['', '2-Jan']],
+    [0, 'A1', ['2', '5']],
+  ]);
+
+  for (const { id } of session.changes()) assert.equal(session.undo(id).ok, true);
+  assert.deepEqual([session.rail?.parts().size, session.dirty(), shown(session, 'B1')], [0, false, '4']);
+  assert.equal(why(session.undo(1)), 'That change is not on the list any more.');
+  assert.equal(why(session.undoAll()), 'There are no changes to undo.');
+});
+
+test('what is shown after a change is what reading it all again would show', t => {
+  const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: ['=One!B1', 4] } });
+  const texts = (prep: Session['prep']) =>
+    prep.book.sheets.map(({ index }) =>
+      prep.reader.rows(index, 1, 9).map(row => row.cells.map(cell => cell.shown?.text)),
+    );
+  const steps = [
+    () => session.type(0, 'A1', '7'),
+    () => session.format(1, 'A1', 'numFmt', 4),
+    () => session.shiftLines(0, 'row', 1, 2, true),
+    () => session.addSheet(-1),
+    () => session.type(0, 'A2', '=Two!A1'),
+    () => session.undo(session.changes().find(({ kind }) => kind === 'format')?.id ?? 0),
+    () => session.deleteSheet(0),
+    () => session.undoAll(),
+  ];
+  for (const [at, step] of steps.entries()) {
+    const answer = step();
+    assert.equal(why(answer), null, `step ${at}`);
+    assert.deepEqual(texts(session.prep), texts(prepare(session.prep.book)), `step ${at}`);
+  }
+});
+
+test('Redo makes the very change again, wherever its sheet stands now', t => {
+  const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 }, Three: { A1: 3 } });
+  session.type(0, 'B2', 'here');
+  const typed = newest(session);
+  session.moveSheet(0, 2);
+  assert.equal(session.undo(typed).ok, true);
+  assert.equal(session.redo().ok, true);
+  assert.deepEqual([shown(session, 'B2', 0), shown(session, 'B2', 2)], ['', 'here']);
+  assert.equal(why(session.redo()), 'There is nothing to redo.');
+
+  // Rows put in since may have moved its cells.
+  session.type(0, 'A5', 'low');
+  const low = newest(session);
+  session.undo(low);
+  session.redo();
+  const again = newest(session);
+  assert.notEqual(again, low);
+  session.shiftLines(0, 'row', 2, 1, true);
+  session.undo(again);
+  assert.match(why(session.redo()) ?? '', /^That cannot be done again: Rows or columns were put in/);
+  assert.equal(shown(session, 'A5'), '');
+});
+
+test('Redo finds a sheet that it made again under another name of its own', t => {
+  const session = madeSession(t, { One: { A1: 1 } });
+  session.addSheet(0);
+  session.type(1, 'A1', 'first');
+  session.type(1, 'A2', 'second');
+  for (const _ of [1, 2, 3]) assert.equal(session.undo(newest(session)).ok, true);
+  assert.equal(session.sheetCount(), 1);
+  for (const _ of [1, 2, 3]) assert.equal(why(session.redo()), null);
+  assert.deepEqual([shown(session, 'A1', 1), shown(session, 'A2', 1)], ['first', 'second']);
+  session.undo(newest(session));
+  session.type(0, 'A1', '2');
+  assert.equal(why(session.redo()), 'There is nothing to redo.');
+});
+
+test('sheet changes say which tab to show', t => {
+  const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 }, Three: { A1: 3 } });
+  const cases: readonly (readonly [() => { readonly ok: boolean }, number | string | undefined])[] = [
+    [() => session.addSheet(-1), 0],
+    [() => session.deleteSheet(0), undefined],
+    [() => session.copySheet(0), 1],
+    [() => session.moveSheet(0, 3), 3],
+    [() => session.moveSheet(0, 4), 'A sheet cannot be moved there.'],
+    [() => session.renameSheet(1, 'Zwei'), 1],
+    [() => session.sheetState(1, 'hidden'), 2],
+    [() => session.sheetState(3, 'hidden'), 2],
+    [() => session.sheetState(1, 'visible'), 1],
+    [() => session.renameSheet(9, 'x'), 'That sheet is not in this workbook.'],
+    [() => session.deleteSheet(1.5), 'That sheet is not in this workbook.'],
+  ];
+  for (const [at, [change, shows]] of cases.entries()) {
+    const answer = change();
+    assert.equal(why(answer) ?? (answer as { readonly show?: number }).show, shows, `case ${at}`);
+  }
+});
+
+test('saved, changed back and forth: only what the file lacks is unsaved', t => {
+  const session = madeSession(t, { One: { A1: 1 } });
+  session.format(0, 'A1', 'bold', true);
+  assert.equal(session.save().saved, true);
+  assert.deepEqual([session.dirty(), session.changes().map(({ saved }) => saved)], [false, [true]]);
+  session.format(0, 'A1', 'italic', true);
+  assert.equal(session.dirty(), true);
+  session.undo(newest(session));
+  assert.equal(session.dirty(), false);
+  // The same look made again is no unsaved work, though the list knows it as another change.
+  session.undo(newest(session));
+  assert.equal(session.dirty(), true);
+  session.redo();
+  assert.deepEqual([session.dirty(), session.changes()[0]?.saved], [false, false]);
+  // Typed text cannot make two changes look like one.
+  session.type(0, 'B1', 'a|0:2:1=b');
+  assert.equal(session.dirty(), true);
+});
+
+test('a template opens to read only, and every change says why', t => {
+  const template = madeSession(
+    t,
+    { One: { A1: 1 } },
+    {
+      type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.template.main+xml',
+    },
+  );
+  assert.equal(template.readOnly, true);
+  const said = template.why ?? '';
+  for (const answer of [
+    template.type(0, 'A1', '2'),
+    template.format(0, 'A1', 'bold', true),
+    template.renameSheet(0, 'x'),
+    template.setCalcMode(true),
+    template.view(0, { zoom: 50 }),
+  ]) {
+    assert.equal(why(answer), said);
+  }
+  assert.deepEqual([template.check(0, 'A1'), template.totals(0, 'A1:B2'), template.dirty()], [said, null, false]);
+});
