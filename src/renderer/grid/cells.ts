@@ -97,6 +97,8 @@ export type CellTools = {
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
 };
 
+const MOST_MODELS = 5_000;
+
 const blank = (col: number, style: Cell[1]): Cell => [col, style, '', 'blank', null, -1, '', false];
 
 const sameCell = (a: Cell | null, b: Cell | null): boolean =>
@@ -127,6 +129,22 @@ export function makeCells(state: GridState, tools: CellTools) {
     state.drawn++;
   }
 
+  /**
+   * Empty elements by what they were made for, copied for each cell: setting styles one by one is most of what drawing a
+   * cell costs, and a column's cells are alike.
+   */
+  let models = new Map<string, HTMLElement>();
+  let modelsFor = -1;
+  function copied(key: string, make: () => HTMLElement): HTMLElement {
+    if (modelsFor !== state.drawn || models.size > MOST_MODELS) {
+      models = new Map();
+      modelsFor = state.drawn;
+    }
+    let model = models.get(key);
+    if (model === undefined) models.set(key, (model = make()));
+    return model.cloneNode(false) as HTMLElement;
+  }
+
   // --- Boxes --------------------------------------------------------------------------------------------------------
 
   /**
@@ -142,22 +160,18 @@ export function makeCells(state: GridState, tools: CellTools) {
     bottom: string | null,
     key: string,
   ): HTMLElement {
-    const node = el(
-      'div',
-      right === null
-        ? bottom === null
-          ? 'g-cell'
-          : 'g-cell g-line-b'
-        : bottom === null
-          ? 'g-cell g-line-r'
-          : 'g-cell g-line-r g-line-b',
-    );
-    const { style } = node;
-    style.marginLeft = px(left);
-    style.width = px(width);
-    node.dataset['ref'] = key;
-    if (right) style.borderRightColor = right;
-    if (bottom) style.borderBottomColor = bottom;
+    const fill = cell === null ? null : fillOf(cell);
+    const node = copied(`${left} ${width} ${right} ${bottom} ${fill}`, () => {
+      const made = el('div', `g-cell${right === null ? '' : ' g-line-r'}${bottom === null ? '' : ' g-line-b'}`);
+      const { style } = made;
+      style.marginLeft = px(left);
+      style.width = px(width);
+      if (right) style.borderRightColor = right;
+      if (bottom) style.borderBottomColor = bottom;
+      if (fill !== null) style.backgroundColor = fill;
+      return made;
+    });
+    node.setAttribute('data-ref', key);
     if (state.notes.has(key)) node.append(el('div', 'g-note'));
     if (state.threads.has(key)) node.append(el('div', 'g-thread'));
     if (cell !== null) decorate(node, cell, width, height);
@@ -165,10 +179,9 @@ export function makeCells(state: GridState, tools: CellTools) {
     return node;
   }
 
-  /** A cell's fill and the small drawings in it. */
+  /** The small drawings in a cell. */
   function decorate(node: HTMLElement, cell: Cell, width: number, height: number): void {
     const look = lookFor(cell[1]);
-    if (look.fill !== null) node.style.backgroundColor = look.fill;
     if (typeof cell[1] === 'object') {
       const { bar, icon, spark } = cell[1];
       if (bar) node.append(barNode(bar, width, height, z));
@@ -183,23 +196,20 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   // --- Texts --------------------------------------------------------------------------------------------------------
 
-  /** One empty text box for each look and placing, copied for each cell: setting a font is the dearest part of a text. */
-  let boxes = new Map<Look, Map<string, HTMLElement>>();
-  let boxesFor = -1;
-  function textNode(look: Look, h: string, classes: string): HTMLElement {
-    if (boxesFor !== state.drawn) {
-      boxes = new Map();
-      boxesFor = state.drawn;
-    }
-    let placed = boxes.get(look);
-    if (placed === undefined) boxes.set(look, (placed = new Map()));
-    const key = h + classes;
-    let made = placed.get(key);
-    if (made === undefined) {
-      made = el('div', `g-txt${classes}`);
+  /** Looks by number, for the models' keys. */
+  const numbers = new WeakMap<Look, number>();
+  let numbered = 0;
+
+  function textNode(look: Look, h: string, classes: string, left: number, width: number): HTMLElement {
+    let number = numbers.get(look);
+    if (number === undefined) numbers.set(look, (number = ++numbered));
+    return copied(`${number} ${h}${classes} ${left} ${width}`, () => {
+      const made = el('div', `g-txt${classes}`);
       made.dataset['h'] = h;
       made.dataset['v'] = look.align.vertical;
       const { style } = made;
+      style.marginLeft = px(left);
+      style.width = px(width);
       style.font = fontFor(look);
       style.lineHeight = '1.2';
       style.color = look.font.color || '#000000';
@@ -208,9 +218,8 @@ export function makeCells(state: GridState, tools: CellTools) {
         style.textDecorationLine = `${underline ? 'underline' : ''}${strike ? ' line-through' : ''}`.trim();
         if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
       }
-      placed.set(key, made);
-    }
-    return made.cloneNode(false) as HTMLElement;
+      return made;
+    });
   }
 
   /** A run inside a text box: what is turned or narrowed keeps its box to be cut by. */
@@ -273,9 +282,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     const wraps = align.wrap && !formula && kind !== 'number';
 
     const placing = hashes ? 'center' : h;
-    const node = textNode(look, placing, `${merged ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}`);
-    node.style.marginLeft = px(left);
-    node.style.width = px(width);
+    const node = textNode(look, placing, `${merged ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}`, left, width);
     if (colour !== null) node.style.color = colour;
     node.setAttribute('data-ref', refAt(row, span?.origin ?? col));
     let room = width - 2 * PAD;

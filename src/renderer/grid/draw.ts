@@ -9,7 +9,7 @@ import type { GridState, VisibleCells } from './types.ts';
 const BEFORE = 4;
 
 /** The most cells that get a box of their own; past them, plain cells are drawn a row at a time. */
-const MOST_BOXES = 2_600;
+const MOST_BOXES = 2_900;
 /** Below this zoom texts cannot be read, and more than so many of them are drawn as strokes. */
 const UNREADABLE = 0.3;
 const MOST_TEXTS = 3_000;

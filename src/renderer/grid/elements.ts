@@ -143,7 +143,7 @@ function scrollPart(box: HTMLElement, spacer: HTMLElement, way: 'x' | 'y', sharp
   const axis = scrollAxis(sharp);
   const offset = way === 'x' ? 'scrollLeft' : 'scrollTop';
   const settle = (): void => {
-    box[offset] = axis.offset();
+    box[offset] = axis.moveTo(axis.position());
   };
   return {
     position: axis.position,
@@ -154,7 +154,6 @@ function scrollPart(box: HTMLElement, spacer: HTMLElement, way: 'x' | 'y', sharp
     settle,
     resize(length: number, visible: number): void {
       spacer.style[way === 'x' ? 'width' : 'height'] = px(axis.resize(length, visible));
-      axis.moveTo(axis.position());
       settle();
     },
   };

@@ -132,6 +132,13 @@ test('the last of a million rows is reached by the scrollbar and by the keys, at
     assert.ok(boxes < 3000, `${boxes} cell boxes at ${zoom}%`);
   }
   await grid('setZoom(100)');
+  await grid('select(500000, 1)');
+  await page.drawn();
+  const top = Number(await page.run('grid.visible.r0'));
+  const [x, y] = await at(500_000, 3);
+  for (let i = 0; i < 3; i++) await page.window.driver.mouse({ kind: 'wheel', x, y, deltaY: 100 });
+  for (let i = 0; i < 30; i++) await page.drawn();
+  assert.equal(await page.run('grid.visible.r0'), top + 15, 'a wheel turns by pixels in the middle of a long sheet');
   await grid('select(1, 1)');
   await page.drawn();
   assert.equal(await page.run('grid.visible.r0'), 1);
@@ -206,6 +213,38 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   assert.equal(((await told('onContext')) as { on: string }[][])[0]![0]!.on, 'cell');
   await driver.click(...((await at(3, 2, 0.5, 0.6)) as [number, number]));
   assert.deepEqual(await told('onTick'), [[{ row: 3, col: 2 }]]);
+});
+
+test('the outline’s buttons are pressed, and choose nothing on the sheet', async () => {
+  await grid(`setOutline({ cols: null, rows: { depth: 1, below: true, groups: [
+    { lo: 2, hi: 4, level: 1, summary: 5, closed: false, summaryHidden: false },
+    { lo: 7, hi: 8, level: 1, summary: 9, closed: true, summaryHidden: false },
+  ] } })`);
+  await page.drawn();
+  assert.deepEqual(await page.run('grid.outlineDrawn()'), {
+    buttons: [
+      { axis: 'row', at: 5, how: 'close', text: '−' },
+      { axis: 'row', at: 9, how: 'open', text: '+' },
+    ],
+    levels: [
+      { axis: 'row', level: 1 },
+      { axis: 'row', level: 2 },
+    ],
+    outW: 35,
+    outH: 0,
+  });
+  for (const button of ['.g-out-btn', '.g-out-level[data-level="2"]']) {
+    const [x, y] = (await page.run(
+      `(({ x, y }) => [x + 6, y + 6])(document.querySelector('${button}').getBoundingClientRect())`,
+    )) as [number, number];
+    await page.window.driver.click(x, y);
+  }
+  assert.deepEqual(await told('onOutline'), [
+    [{ axis: 'row', how: 'close', at: 5 }],
+    [{ axis: 'row', how: 'levels', level: 2 }],
+  ]);
+  assert.equal(await page.run('grid.range().name'), 'A1');
+  await grid('setOutline(null)');
 });
 
 test('a shape is dragged and sized, and has the keys while it is chosen', async () => {

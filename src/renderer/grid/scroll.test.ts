@@ -33,8 +33,9 @@ test('a wheel moves a long sheet by what it says, wherever the scrollbar stands'
   let offset = axis.moveTo(from);
   for (let turn = 0; turn < 50; turn++) axis.heard((offset += 100));
   assert.equal(axis.position(), from + 5000);
-  assert.notEqual(axis.offset(), offset, 'at rest the scrollbar goes to where the sheet stands');
-  axis.heard(axis.moveTo(axis.position()));
+  const rest = axis.moveTo(axis.position());
+  assert.notEqual(rest, offset, 'at rest the scrollbar goes to where the sheet stands');
+  axis.heard(rest);
   assert.equal(axis.position(), from + 5000, 'the box telling of it moves nothing');
 });
 

@@ -16,12 +16,13 @@ export type ScrollAxis = {
   readonly position: () => number;
   /** Takes a new length of the sheet and of what shows of it; answers the spacer's length. */
   readonly resize: (length: number, visible: number) => number;
-  /** Scrolls to a position, held within the sheet; answers where the scrollbar stands for it. */
+  /**
+   * Scrolls to a position, held within the sheet; answers where the scrollbar is to stand for it. With the position it
+   * has, that brings the scrollbar back in line once a scroll has come to rest.
+   */
   readonly moveTo: (position: number) => number;
   /** Hears where the scrollbar stands; answers whether the position changed. */
   readonly heard: (offset: number) => boolean;
-  /** Where the scrollbar should stand for the position. */
-  readonly offset: () => number;
 };
 
 /** `round` brings a position to whole device pixels, so that what is drawn at it is sharp. */
@@ -71,6 +72,5 @@ export function scrollAxis(round: (position: number) => number): ScrollAxis {
       last = offset;
       return position !== before;
     },
-    offset: () => offsetOf(position),
   };
 }
