@@ -1,0 +1,272 @@
+/** The bridge's requests answered as the page sends them, with a program around them that says what it was asked. */
+import assert from 'node:assert/strict';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { answersOf } from '../../bridge/handlers.ts';
+import { OPERATIONS, type OperationName } from '../../bridge/operations.ts';
+import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
+import { EN_US } from '../../xlsx/numbers/numfmt.ts';
+import type { Session } from '../session/index.ts';
+import { plain } from './checks.ts';
+import { createQueue, operationsOf, type Shell, viewOf } from './index.ts';
+
+/** A shell in which every question and picker is answered by the test; anything else asked of it fails. */
+function shellOf(
+  session: Session | null,
+  answers: Partial<Shell> = {},
+): { readonly shell: Shell; readonly asked: string[] } {
+  const asked: string[] = [];
+  const books = new Map(session === null ? [] : [[1, session]]);
+  const base: Partial<Shell> = {
+    books,
+    locale: EN_US,
+    codeFor: () => null,
+    sameFile: (a, b) => resolve(a) === resolve(b),
+    refusedPlace: () => null,
+    freeName: (folder, stem, ext) => join(folder, `${stem}${ext}`),
+    saveSession: async (book, sheet) => book.save({ sheet: sheet ?? 0 }),
+    remember: () => {},
+    ...answers,
+  };
+  const shell = new Proxy(base, {
+    get(target, name: string) {
+      const member = target[name as keyof Shell];
+      if (member === undefined) {
+        if (name === 'templates') return undefined;
+        throw new Error(`the program was asked for ${name}`);
+      }
+      if (typeof member !== 'function') return member;
+      return (...given: unknown[]) => {
+        asked.push(name);
+        return (member as (...all: unknown[]) => unknown)(...given);
+      };
+    },
+  }) as Shell;
+  return { shell, asked };
+}
+
+type Ask = <Answer = ChangeAnswer & Readonly<Record<string, unknown>>>(
+  name: OperationName,
+  ...sent: readonly unknown[]
+) => Promise<Answer>;
+
+function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { readonly asked: string[] } {
+  const { shell, asked } = shellOf(session, answers);
+  const { answer } = answersOf(operationsOf(shell));
+  const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(OPERATIONS[name].channel, sent);
+  return Object.assign(ask as unknown as Ask, { asked });
+}
+
+const small = (t: TestContext): Session => madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 1 } });
+
+test('what the page sends is looked at again before anything is read or changed', async t => {
+  const session = small(t);
+  const ask = asking(session);
+  const NOT_OPEN = 'That workbook is no longer open.';
+  const cases: readonly (readonly [OperationName, readonly unknown[], string])[] = [
+    ['type', [2, 0, 'A1', 'x'], NOT_OPEN],
+    ['type', [1, 2, 'A1', 'x'], NOT_OPEN],
+    ['type', [1, null, 'A1', 'x'], NOT_OPEN],
+    ['type', [1, 0, 'A1:B2', 'x'], 'That is not a cell.'],
+    ['type', [1, 0, 'A1', 'x'.repeat(40_001)], 'That is not something that can be typed into a cell.'],
+    ['type', [1, 0, 'A1', '=1', { array: 'A1:' }], 'That is not a block of cells an array formula can go over.'],
+    ['format', [1, 0, 'A1', '__proto__', true], 'That is not a format this app can set.'],
+    ['format', [1, 0, 'A1', 'bold', { yes: 1 }], 'That is not a format this app can set.'],
+    ['formatMany', [1, 0, 'A1', [['bold', true, 1]]], 'That is not a format this app can set.'],
+    ['clear', [1, 0, 'B'], 'That is not a block of cells.'],
+    ['sheetDelete', [1, null], 'That sheet is not in this workbook.'],
+    ['sheetDelete', [1, Number.NaN], 'That sheet is not in this workbook.'],
+    ['sheetRename', [1, 0, 'x'.repeat(101)], 'That is not a name a sheet can have.'],
+    ['sheetState', [1, 0, 'veryHidden'], 'A sheet is hidden or shown, nothing else.'],
+    ['sheetAdd', [1, 2], 'That sheet is not in this workbook.'],
+    ['lines', [1, 0, 'row', 1_048_576, 2, true], 'Those are not rows or columns on this sheet.'],
+    ['lines', [1, 0, 'row', 1, 1, 'true'], 'Those are not rows or columns on this sheet.'],
+    ['rowsChange', [1, 0, 'A1', { fit: false }], 'That is not a change this app makes to rows.'],
+    ['join', [1, 0, 'A1:B1', 'merge', false], 'That is not something this app does with joined cells.'],
+  ];
+  for (const [name, sent, why] of cases) {
+    const answer = await ask(name, ...sent);
+    assert.deepEqual([answer.ok, answer.why], [false, why], `${name} ${JSON.stringify(sent).slice(0, 60)}`);
+  }
+  assert.equal(session.rail?.state.entries.size ?? 0, 0);
+  const neutral: readonly (readonly [OperationName, readonly unknown[], unknown])[] = [
+    ['rows', [9, 0, 1, 5], []],
+    ['rows', [1, 0, 'x', 5], []],
+    ['cell', [1, 0, 'A1:B1'], null],
+    ['jump', [1, 0, 0, 1, 'up'], null],
+    ['find', [1, ''], { hits: [], more: false }],
+    [
+      'watch',
+      [
+        1,
+        [
+          { sheet: 7, ref: 'A1' },
+          { sheet: 0, ref: 'b1' },
+        ],
+      ],
+      {
+        ok: true,
+        cells: [{ gone: true }, { sheet: 0, sheetName: 'One', ref: 'B1', shown: '4', formula: '=A1*2' }],
+      },
+    ],
+  ];
+  for (const [name, sent, expected] of neutral) assert.deepEqual(await ask(name, ...sent), expected, name);
+});
+
+test('every change answers the workbook as it stands, a refused one too', async t => {
+  const session = small(t);
+  const ask = asking(session);
+  const typed = await ask('type', 1, 0, 'a1', '1/2');
+  assert.partialDeepStrictEqual(typed, { ok: true, why: null, dirty: true, sheets: null, copying: null, show: null });
+  assert.deepEqual(
+    [typed.looks?.length, typed.tabs, typed.changes.length],
+    [session.prep.looks.length, [null, null], 1],
+  );
+  const refused = await ask('type', 1, 0, 'A1', `=${'('.repeat(300)}`);
+  assert.deepEqual([refused.ok, refused.changes.length, refused.looks, 'copying' in refused], [false, 1, null, false]);
+  assert.equal((await ask('sheetAdd', 1, -1)).show, 0);
+  assert.partialDeepStrictEqual(await ask('clear', 1, 1, 'A1:B1'), { ok: true, emptied: true });
+  assert.partialDeepStrictEqual(await ask('view', 1, 1, { zoom: 50 }), { ok: true, view: 'zoom', relayout: true });
+  assert.partialDeepStrictEqual(await ask('undo', 1, 999), {
+    ok: false,
+    why: 'That change is not on the list any more.',
+  });
+});
+
+test('the main process asks the question, and Cancel changes nothing', async t => {
+  const session = madeSession(t, { One: { A1: 2, B1: 3, C1: 4 } });
+  let join = false;
+  const ask = asking(session, {
+    confirmJoin: async (count, keep) => count === 2 && keep === 'A1' && join,
+  });
+  assert.partialDeepStrictEqual(await ask('join', 1, 0, 'A1:C1', 'join', false), {
+    ok: true,
+    cancelled: true,
+    changes: [],
+  });
+  join = true;
+  assert.partialDeepStrictEqual(await ask('join', 1, 0, 'A1:C1', 'join', false), { ok: true, relayout: true });
+  assert.equal(shown(session, 'B1'), '');
+});
+
+test('a copy is of the workbook and sheet it was asked of, whatever happened meanwhile', async t => {
+  const folder = folderFor(t);
+  const session = sessionOver(join(folder, 'One.xlsx'), bytesOf({ One: { A1: 'one' }, Two: { A1: 'two' } }));
+  const books = new Map([[1, session]]);
+  const copied = async (meanwhile: () => void): Promise<string | null> => {
+    const target = join(folder, 'copy.csv');
+    const askWhere = async () => {
+      meanwhile();
+      return target;
+    };
+    const answer = await asking(session, { books, askWhere })<SaveAnswer>('saveCopy', 1, 'csv8', 1);
+    assert.equal(answer.saved, existsSync(target));
+    rmSync(target, { force: true });
+    return answer.says;
+  };
+  assert.match((await copied(() => {})) ?? '', /^Saved the sheet Two as CSV/);
+  // The tab at that place is another sheet's now.
+  assert.equal(await copied(() => session.deleteSheet(1)), 'That sheet is not in this workbook.');
+  assert.equal(await copied(() => books.clear()), 'That workbook is no longer open.');
+});
+
+test('Save as to a text file asks for the one sheet it keeps, and writes the sheet shown', async t => {
+  const folder = folderFor(t);
+  const disk = new TextEncoder().encode('one\r\n');
+  const options = { text: { kind: 'csv8', disk } } as const;
+  const session = sessionOver(join(folder, 'One.csv'), bytesOf({ One: { A1: 'one' }, Two: { A1: 'two' } }), options);
+  let how: 'sheet' | 'workbook' | 'cancel' = 'cancel';
+  const names: string[] = [];
+  const ask = asking(session, {
+    askWhereAs: async ({ formats }) => ({ target: join(folder, 'Two.csv'), format: formats[0]! }),
+    confirmTextSave: async (_, name) => {
+      names.push(name);
+      return how;
+    },
+  });
+  await ask('sheet', 1, 1, 1);
+  assert.deepEqual(await ask('saveAs', 1), { saved: false, says: null, canceled: true });
+  how = 'workbook';
+  assert.deepEqual(await ask('saveAs', 1), { saved: false, says: null, saveAs: true });
+  how = 'sheet';
+  const saved = await ask<SaveAnswer>('saveAs', 1);
+  assert.deepEqual([saved.saved, saved.view?.label, names], [true, 'Two.csv', ['Two', 'Two', 'Two']]);
+});
+
+test('a file that was replaced is named, even where the new one fails', async t => {
+  const folder = folderFor(t);
+  const target = join(folder, 'Plan.xlsx');
+  writeFileSync(target, 'old');
+  const old = 'The old “Plan.xlsx” is in the Recycle Bin, in case you need it.';
+  const around = (answer: OpenAnswer): Partial<Shell> => ({
+    folderForNew: () => folder,
+    askWhere: async () => target,
+    mayLeave: async () => true,
+    recycle: async () => true,
+    createWorkbookAt: async () => answer,
+  });
+  const reason = 'The new workbook could not be made there — the disk is full.';
+  const failed = asking(null, around({ opened: false, label: 'Plan.xlsx', reason }));
+  assert.deepEqual(await failed('newWorkbook'), { opened: false, label: 'Plan.xlsx', reason: `${reason} ${old}` });
+  const view = viewOf({ books: new Map([[1, small(t)]]), locale: EN_US, codeFor: () => null }, 1);
+  assert.equal((await asking(null, around(view))<{ says: string }>('newWorkbook')).says, old);
+  const stays = asking(null, { ...around(view), mayLeave: async () => false });
+  assert.deepEqual(
+    [await stays('newWorkbook'), stays.asked.includes('recycle')],
+    [{ opened: false, canceled: true }, false],
+  );
+});
+
+test('the first view says all the page needs and no path', t => {
+  const session = small(t);
+  const view = viewOf({ books: new Map([[3, session]]), locale: EN_US, codeFor: () => null }, 3);
+  assert.partialDeepStrictEqual(view, {
+    opened: true,
+    bookId: 3,
+    label: 'Budget.xlsx',
+    folder: dirname(session.path),
+    kind: 'xlsx',
+    dirty: false,
+    sheets: [{ name: 'One' }, { name: 'Two' }],
+  });
+  assert.equal(view.formats.numbers.length, 28);
+  assert.doesNotMatch(JSON.stringify(view), new RegExp(`${basename(dirname(session.path))}.Budget|worksheets/`));
+});
+
+test('values from the page are cut to size and lose nothing but what is no data', () => {
+  const nested = { a: { b: { c: { d: { e: 1, f: [] } } } } };
+  assert.deepEqual(plain(nested), { a: { b: { c: { d: { e: 1, f: null } } } } });
+  assert.equal((plain('x'.repeat(3000)) as string).length, 2000);
+  assert.equal((plain(new Array(700).fill(1)) as unknown[]).length, 600);
+  const evil = plain(JSON.parse('{"__proto__": {"ok": true}, "x": 1}')) as { ok?: boolean };
+  assert.deepEqual([evil.ok, Object.keys(evil)], [undefined, ['__proto__', 'x']]);
+});
+
+test('one thing at a time, but for those who wait for a picker', async () => {
+  const queue = createQueue();
+  const order: string[] = [];
+  const pause = () => new Promise<void>(done => setTimeout(done, 5));
+  const first = queue.run(async () => {
+    order.push('first asks');
+    await pause();
+    order.push('first is answered');
+    await queue.meanwhile(async () => {
+      order.push('first picks');
+      await pause();
+    });
+    order.push('first ends');
+  });
+  const second = queue.run(async () => {
+    order.push('second');
+    await pause();
+    await pause();
+    order.push('second ends');
+  });
+  await assert.rejects(queue.run(() => Promise.reject(new Error('third fails'))));
+  await Promise.all([first, second]);
+  assert.ok(order.indexOf('second') > order.indexOf('first is answered'));
+  assert.ok(order.indexOf('first ends') > order.indexOf('second ends'));
+  assert.equal(await queue.run(() => 'free again'), 'free again');
+});
