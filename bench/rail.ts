@@ -23,14 +23,15 @@ function sheet(totals: boolean): string {
     return `<c r="${letter}${ROWS + 1}"><f>SUM(${letter}1:${letter}${ROWS})</f><v>${sum}</v></c>`;
   });
   const last = totals ? `<row r="${ROWS + 1}">${sums.join('')}</row>` : '';
-  return `<worksheet><dimension ref="A1:J${ROWS}"/><sheetData>${rows.join('')}${last}</sheetData><pageMargins left="1" right="1" top="1" bottom="1" header="1" footer="1"/></worksheet>`;
+  return `<worksheet><dimension ref="A1:J${ROWS}"/><sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetData>${rows.join('')}${last}</sheetData><pageMargins left="1" right="1" top="1" bottom="1" header="1" footer="1"/></worksheet>`;
 }
 
 const since = (start: number): number => performance.now() - start;
 
-for (const [what, totals] of [
-  ['numbers alone', false],
-  ['with a total under each column', true],
+for (const [what, totals, changed] of [
+  ['numbers alone', false, false],
+  ['with a total under each column', true, false],
+  ['the sheet renamed and zoomed', false, true],
 ] as const) {
   const text = sheet(totals);
   const book = openWorkbook(bookBytes({ sheets: { Data: text } }));
@@ -62,6 +63,11 @@ for (const [what, totals] of [
     return since(start);
   };
   const first = typed(50_000, 3, '1');
+  if (changed) {
+    const done = [rail.renameSheet(0, 'Ledger'), rail.viewChange(0, 'zoom', 80)];
+    for (const answer of done) if (!answer.ok) throw new Error(answer.why);
+    typed(50_000, 3, '2');
+  }
   const later = Array.from({ length: 200 }, (_, i) => typed(1000 + i * 450, (i % 10) + 1, String(i * 3.5)));
   const taken = performance.now();
   const last = rail.list()[0]!;

@@ -3,7 +3,7 @@
  * and with everything taken back, in any order, no part is changed.
  *
  * CALVORA_SEED chooses another mix; the seed is printed. CALVORA_EVERY=1 takes every workbook (the usual run takes a
- * share of them).
+ * share of them), CALVORA_BOOK=198 one alone.
  */
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
@@ -25,12 +25,14 @@ import type { CellValue, EntryValue } from './types.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 6);
+const ONLY = process.env['CALVORA_BOOK'];
 const STEPS = 12;
 /** Of the workbooks taken, one in so many is written as a package and held to the published schemas. */
 const CHECKED = 5;
 
-/** What a whole workbook may be refused for: a formula that could read any cell, and so every cell it could read. */
-const WHOLE_WORKBOOK = /chooses the cells it reads while it calculates, so any cell in this workbook/;
+/** What a whole workbook may be refused for: a formula that could read any of its cells, and sheets all locked. */
+const WHOLE_WORKBOOK =
+  /chooses the cells it reads while it calculates, so any cell in this workbook|^This sheet is locked, and so is this cell/;
 
 /** The workbook as it stands, read through the changed parts as a session reads it. */
 class Reading {
@@ -204,7 +206,7 @@ function takenBack(rail: Rail, random: Random, refused: Map<string, number>): vo
 }
 
 corpusTest('any mix of changes reads back as it stands, and taken back leaves no trace', files => {
-  const taken = files.filter((_, at) => (at + SEED) % EVERY === 0);
+  const taken = files.filter(({ name }, at) => (ONLY ? name.startsWith(ONLY) : (at + SEED) % EVERY === 0));
   const checker = packageChecker();
   const folder = mkdtempSync(join(tmpdir(), 'rail-'));
   const written: string[] = [];

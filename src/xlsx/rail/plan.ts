@@ -21,7 +21,7 @@ import type { RenameMap } from '../write/types.ts';
 import { base, baseOf } from './frame.ts';
 import { addedEntries, sheetsNow } from './identity.ts';
 import { putText, removePart, textNow } from './replayparts.ts';
-import { standing, stands } from './state.ts';
+import { kept, standing, stands } from './state.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from './types.ts';
 
 const APP = 'docProps/app.xml';
@@ -38,11 +38,12 @@ export function sheetPlan(rail: RailState): SheetPlan | null {
     .sort((a, b) => a - b);
   const added = new Set(now.filter(sheet => sheet.added).map(sheet => sheet.key));
   const fresh = addedEntries(rail).filter(entry => added.has(entry.sheet));
-  return { now, map: renames(rail, now), deleted, fresh, ...inFront(rail, now) };
+  return { now, map: renamesNow(rail), deleted, fresh, ...inFront(rail, now) };
 }
 
 /** Every renamed sheet: the name that formulas have for it, in capitals, to its name now. */
-function renames(rail: RailState, now: readonly SheetInfo[]): RenameMap {
+export const renamesNow = kept<RenameMap>(['sheets'], rail => {
+  const now = sheetsNow(rail);
   const map = new Map<string, string>();
   for (const { orig, name } of now) {
     const opened = orig === null ? undefined : rail.book.sheets[orig]?.name;
@@ -50,7 +51,7 @@ function renames(rail: RailState, now: readonly SheetInfo[]): RenameMap {
   }
   for (const { born, name } of now) if (born !== null && born !== name) map.set(born.toUpperCase(), name);
   return map;
-}
+});
 
 const shows = (sheet: SheetInfo | undefined): boolean => sheet?.state === 'visible' && sheet.type === 'worksheet';
 

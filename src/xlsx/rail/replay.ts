@@ -6,21 +6,24 @@
  * the sheets and then takes its locks, names and mode; the stylesheet gets the needs first. A feature writes in one of
  * these steps (`RailFeature.steps` and `sheetSteps`), after what stands there already.
  */
-import type { PartsMap } from '../read/types.ts';
+import { textPart } from '../read/parts.ts';
+import type { ChangedPart, PartsMap, Splice } from '../read/types.ts';
 import { relsFor } from '../read/workbook.ts';
 import { selectTab, unselectTab } from '../write/place.ts';
 import { sheetSplices } from '../write/sheet.ts';
-import { renameInElements } from '../write/sheetnames.ts';
+import { renameSplices } from '../write/sheetnames.ts';
 import { calcChainWithoutCells } from '../write/structure.ts';
 import { replayStyles } from '../write/styles.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow } from './identity.ts';
 import { dropPart } from './packagelists.ts';
-import { chainRelOf, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
+import { chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
 import { writeCells } from './replaycells.ts';
 import { writeLines, writeWidths } from './replaylines.ts';
-import { hasNow, putText, removePart, SheetText, textNow } from './replayparts.ts';
+import { hasNow, putText, removePart, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
+import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
+import { kept, keptFor, original } from './state.ts';
 import type {
   AnswerValue,
   CellKey,
@@ -109,7 +112,36 @@ export function parts(
   for (const step of STEPS) {
     for (const feature of rail.features) feature.steps?.[step]?.(rail, replay);
   }
+  sameAsBefore(lastParts(rail), replay.out);
   return replay.out;
+}
+
+const lastParts = kept([], () => new Map<string, ChangedPart | null>());
+
+/**
+ * A part that comes out as the last replay made it is handed on as the same record: its bytes are kept, and whoever
+ * draws or compares parts sees at a glance which ones changed.
+ */
+function sameAsBefore(last: Map<string, ChangedPart | null>, out: Map<string, ChangedPart | null>): void {
+  for (const [name, part] of out) {
+    const before = last.get(name);
+    if (part && before && before.base === part.base && sameContent(name, before, part)) out.set(name, before);
+  }
+  last.clear();
+  for (const [name, part] of out) last.set(name, part);
+}
+
+function sameContent(name: string, before: ChangedPart, part: ChangedPart): boolean {
+  if (part.base === null) {
+    return /\.(?:xml|rels|vml)$/.test(name) ? before.text() === part.text() : before.bytes() === part.bytes();
+  }
+  return (
+    before.splices.length === part.splices.length &&
+    part.splices.every(({ at, end, insert }, i) => {
+      const other = before.splices[i];
+      return at === other?.at && end === other.end && insert === other.insert;
+    })
+  );
 }
 
 // ---- Formats --------------------------------------------------------------------------------------------------------------------
@@ -160,17 +192,26 @@ function writeSheets(rail: RailState, replay: Replay): void {
     const text = base(rail, part);
     const splices =
       edits.length > 0 || widths || lines ? sheetSplices(text, scanOf(rail, part), edits, widths, lines) : [];
-    const sheet = new SheetText(part, text, splices);
+    const sheet = new SheetText(part, text, scanOf(rail, part), splices);
     for (const step of SHEET_STEPS) {
+      if (step === 'rename' && replay.plan?.map.size) sheet.rename(replay.plan.map, renamedIn(rail, part));
       for (const feature of rail.features) feature.sheetSteps?.[step]?.(rail, replay, sheet);
     }
-    sheet.put(rail, replay, fresh.has(part));
+    const opened = original(rail, part);
+    const changed = sheet.changed(opened.text, opened.encoding);
+    // A new sheet's part is in no package yet: it is written also when nothing on it changed.
+    if (changed) replay.out.set(part, changed);
+    else if (fresh.has(part)) replay.out.set(part, textPart(opened.text));
     if (sheet.rels === null) removePart(rail, replay, relsFor(part));
     else if (sheet.rels !== undefined) putText(rail, replay, relsFor(part), sheet.rels);
   }
 }
 
-const FORMULA_ELEMENTS = ['f', 'formula', 'formula1', 'formula2'];
+/** Where a sheet's own formulas name a renamed sheet: looked for once, however much is typed while the name stands. */
+const renamedIn: (rail: RailState, part: string) => readonly Splice[] = keptFor(
+  ['sheets', 'frame'],
+  (rail, part) => renameSplices(base(rail, part), FORMULA_ELEMENTS, renamesNow(rail)).splices,
+);
 
 // ---- What else the frame and the chain ask -----------------------------------------------------------------------------------------
 
@@ -208,12 +249,9 @@ export const replayFeature: RailFeature = {
     chain: writeChain,
   },
   sheetSteps: {
-    rename: (_rail, { plan }, sheet) => {
-      if (plan && plan.map.size > 0) sheet.text = renameInElements(sheet.text, FORMULA_ELEMENTS, plan.map).text;
-    },
     selected: (_rail, { plan }, sheet) => {
-      if (sheet.part === plan?.select) sheet.text = selectTab(sheet.text);
-      else if (plan?.unselect.has(sheet.part)) sheet.text = unselectTab(sheet.text);
+      if (sheet.part === plan?.select) sheet.around = selectTab(sheet.around);
+      else if (plan?.unselect.has(sheet.part)) sheet.around = unselectTab(sheet.around);
     },
   },
 };

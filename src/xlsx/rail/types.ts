@@ -908,9 +908,12 @@ export type Replay = {
   readonly out: Map<string, ChangedPart | null>;
 };
 
-/** One sheet being written. A step reads `text` and puts the new text there. */
+/** One sheet being written. A step reads a text and puts the new one there. */
 export type SheetDraft = {
   readonly part: string;
+  /** The sheet without its rows: what stands before and after its cells. Changing it costs nothing of the cells. */
+  around: string;
+  /** All of it. Putting it together, and reading it again, costs the whole sheet at every change that follows. */
   text: string;
   /** Its relationships as the steps leave them: undefined until one changes them, null for none left. */
   rels: string | null | undefined;

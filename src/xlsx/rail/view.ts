@@ -166,20 +166,20 @@ function writeView(rail: RailState, sheet: SheetDraft): void {
   const panes = panesNow(rail, sheet.part, now);
   if (changed.has('panes')) attrs.set('topLeftCell', now.panes?.topLeft ?? null);
   if (attrs.size > 0 || panes) {
-    const text = withSheetView(sheet.text, attrs, panes, SHEET_VIEW_ORDER);
+    const text = withSheetView(sheet.around, attrs, panes, SHEET_VIEW_ORDER);
     if (text === null) throw new Error('rail: a sheet without a view was given one');
-    sheet.text = text;
+    sheet.around = text;
   }
   if (changed.has('tab')) {
     const { tab } = now;
-    sheet.text = withTabColor(sheet.text, tab && (prefix => tabColorXml(tab, prefix)));
+    sheet.around = withTabColor(sheet.around, tab && (prefix => tabColorXml(tab, prefix)));
   }
-  if (changed.has('mode') && now.mode === 'pageBreakPreview' && elementText(sheet.text, 'pageSetup') === null) {
+  if (changed.has('mode') && now.mode === 'pageBreakPreview' && elementText(sheet.around, 'pageSetup') === null) {
     const { paperSize, orientation } = printer(rail);
     const paper = paperSize === 1 ? '' : ` paperSize="${paperSize}"`;
     const markup = (prefix: string): string =>
       `<${prefix === '' ? '' : `${prefix}:`}pageSetup${paper} orientation="${orientation}"/>`;
-    sheet.text = withElement(sheet.text, 'pageSetup', markup);
+    sheet.around = withElement(sheet.around, 'pageSetup', markup);
   }
 }
 

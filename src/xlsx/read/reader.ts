@@ -5,12 +5,12 @@
 import { EN_US, formatValue } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
 import { REL } from './arrays.ts';
-import { partText } from './parts.ts';
+import { applySplices, partText } from './parts.ts';
 import { fromPackage } from './rich.ts';
 import { cellsOf, rescanSheet, scanSheet } from './sheet.ts';
 import { readSharedStrings, textIn, unescapeX } from './strings.ts';
 import { formatCodeOf, readStyles } from './styles.ts';
-import { numberIn } from './tags.ts';
+import { findTag, numberIn } from './tags.ts';
 import type {
   CellKind,
   CellRecord,
@@ -23,6 +23,7 @@ import type {
   SharedStrings,
   ShownCell,
   ShownRow,
+  Splice,
 } from './types.ts';
 import { readRels, relatedPart } from './workbook.ts';
 
@@ -33,7 +34,19 @@ type BaseScan = {
   readonly opened: boolean;
 };
 
-type SharedRead = { readonly strings: SharedStrings; readonly bases: Map<string, BaseScan> };
+/** A sheet's opened text with the changes around its cells, and the scan of that. */
+type GroundScan = {
+  readonly base: string;
+  readonly around: readonly Splice[];
+  readonly text: string;
+  readonly scan: ScannedSheet;
+};
+
+type SharedRead = {
+  readonly strings: SharedStrings;
+  readonly bases: Map<string, BaseScan>;
+  readonly grounds: Map<string, GroundScan>;
+};
 
 /** What a reader hands on to the next one over the same workbook. */
 const handedOn = new WeakMap<Reader, SharedRead>();
@@ -54,6 +67,8 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
   const sheets = new Map<number, ReaderSheet | null>();
   /** By part: the scan that a sheet with changed cells is worked out from. Valid while its text is the change's base. */
   const bases = shared?.bases ?? new Map<string, BaseScan>();
+  /** By part: the same with what changed around its cells. Valid for that base and those changes. */
+  const grounds = shared?.grounds ?? new Map<string, GroundScan>();
   /** Valid until `forgetRich`. */
   let rich: PackageRichState | null = null;
 
@@ -76,10 +91,23 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     if (changed === null && known?.opened) return known;
     if (changed === null || changed.base === null) return based(part, partText(pkg, part), changed === null);
     const base = based(part, changed.base, false);
-    const scan = rescanSheet(base.scan, base.text, changed.splices);
-    if (scan !== null) return { text: base.text, scan };
+    const { around, cells } = parted(base, changed.splices);
+    if (around.length === 0) grounds.delete(part);
+    const ground = around.length === 0 ? base : grounded(part, base, around);
+    const scan = rescanSheet(ground.scan, ground.text, around.length === 0 ? cells : movedBy(around, cells));
+    if (scan !== null) return { text: ground.text, scan };
     const text = changed.text();
     return { text, scan: scanSheet(text) };
+  };
+
+  /** What stands around the cells changes seldom while cells change often: the sheet with it is scanned once. */
+  const grounded = (part: string, base: BaseScan, around: readonly Splice[]): GroundScan => {
+    const known = grounds.get(part);
+    if (known?.base === base.text && sameSplices(known.around, around)) return known;
+    const text = applySplices(base.text, around);
+    const ground = { base: base.text, around, text, scan: scanSheet(text) };
+    grounds.set(part, ground);
+    return ground;
   };
 
   const based = (part: string, text: string, opened: boolean): BaseScan => {
@@ -164,9 +192,39 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
       rich = null;
     },
   };
-  handedOn.set(reader, { strings, bases });
+  handedOn.set(reader, { strings, bases, grounds });
   return reader;
 }
+
+/** A sheet's splices: those among its cells, the dimension that follows from them included, and those around them. */
+function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readonly Splice[]) {
+  const { start, end } = scan.data;
+  const inCells = (splice: Splice): boolean => splice.at >= start && splice.end <= end;
+  if (splices.every(inCells)) return { around: [], cells: splices };
+  const dimension = findTag(text, 'dimension', 0, start);
+  const [around, cells]: [Splice[], Splice[]] = [[], []];
+  for (const splice of splices) {
+    const hint = dimension !== null && splice.at >= dimension.start && splice.end <= dimension.end;
+    (hint || inCells(splice) ? cells : around).push(splice);
+  }
+  return { around, cells };
+}
+
+/** The same spans of cells in the text that the changes around them make. Neither list overlaps the other. */
+function movedBy(around: readonly Splice[], cells: readonly Splice[]): Splice[] {
+  let next = 0;
+  let by = 0;
+  return cells.map(({ at, end, insert }) => {
+    for (let before = around[next]; before !== undefined && before.end <= at; before = around[++next]) {
+      by += before.insert.length - (before.end - before.at);
+    }
+    return { at: at + by, end: end + by, insert };
+  });
+}
+
+const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
+  a.length === b.length &&
+  a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
 
 /** The place of the first row numbered `first` or more; rows stand in ascending order. */
 function firstFrom(rows: readonly RowEntry[], first: number): number {

@@ -9,8 +9,8 @@
 
 import { parseFormula } from '../formula/references.ts';
 import { decodeEntities } from '../read/tags.ts';
-import { escapeContent } from './splice.ts';
-import type { PartRename, RenameMap } from './types.ts';
+import { applySplices, escapeContent } from './splice.ts';
+import type { PartRename, RenameMap, Splice } from './types.ts';
 
 /** Excel matches sheet names whatever their case. */
 export function sameName(a: unknown, b: unknown): boolean {
@@ -86,22 +86,32 @@ export function renameInFormula(
  * caller refuses the change.
  */
 export function renameInElements(text: string, locals: readonly string[], map: RenameMap): PartRename {
-  if (map.size === 0) return { text, changed: 0, bad: null };
+  const { splices, bad } = renameSplices(text, locals, map);
+  return { text: applySplices(text, splices, 'name'), changed: splices.length, bad };
+}
+
+/** The same as the spans that change. */
+export function renameSplices(
+  text: string,
+  locals: readonly string[],
+  map: RenameMap,
+): { readonly splices: readonly Splice[]; readonly bad: string | null } {
+  const splices: Splice[] = [];
+  if (map.size === 0) return { splices, bad: null };
   const names = [...map.keys()];
-  let changed = 0;
-  let bad: string | null = null;
-  const now = text.replace(formulaElements(locals), (element, name: string, attrs: string, content: string) => {
-    if (bad !== null || content === '') return element;
+  for (const { index, 1: name = '', 2: attrs = '', 3: content = '' } of text.matchAll(formulaElements(locals))) {
+    if (content === '') continue;
     const formula = decodeFormula(content);
     const mentions = () => names.some(one => formula.toUpperCase().includes(one));
-    if (!formula.includes('!') && !mentions()) return element;
+    if (!formula.includes('!') && !mentions()) continue;
     const answer = renameInFormula(formula, map);
-    if (answer.bad && mentions()) bad = formula;
-    if (!answer.changed) return element;
-    changed++;
-    return `<${name}${attrs}>${encodeFormula(answer.text)}</${name}>`;
-  });
-  return { text: changed === 0 ? text : now, changed, bad };
+    if (answer.changed) {
+      const at = index + name.length + attrs.length + 2;
+      splices.push({ at, end: at + content.length, insert: encodeFormula(answer.text) });
+    }
+    if (answer.bad && mentions()) return { splices, bad: formula };
+  }
+  return { splices, bad: null };
 }
 
 /** Elements of these local names that hold text and no markup; a ">" inside an attribute's value does not end the tag. */
