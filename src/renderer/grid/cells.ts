@@ -112,7 +112,7 @@ export type Cells = ReturnType<typeof makeCells>;
 
 export function makeCells(state: GridState, tools: CellTools) {
   const { geometry, rows, text } = tools;
-  const { X, Y, z, dpr } = geometry;
+  const { X, Y, scaled: z, dpr } = geometry;
   const { lookFor, emptyStyle } = rows;
   const { fontFor, measureText, roughWidth } = text;
 
@@ -241,7 +241,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     const angle = degreesUp(rotation);
     const radians = (Math.abs(angle) * Math.PI) / 180;
     const long = measureText(words, look);
-    const high = z((look.font.size * 4) / 3) * state.textScale * 1.2;
+    const high = z((look.font.size * 4) / 3) * 1.2;
     const w = long * Math.cos(radians) + high * Math.sin(radians);
     const t = long * Math.sin(radians) + high * Math.cos(radians);
     // Centred, the line's foot stands in the middle of the cell.
@@ -257,7 +257,7 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   /** What stands in a box surely fits it: one line of so many pixels, in a row tall enough. */
   const fits = (look: Look, width: number, room: number, height: number): boolean =>
-    width <= room && z((look.font.size * 4) / 3) * state.textScale * 1.2 < height;
+    width <= room && z((look.font.size * 4) / 3) * 1.2 < height;
 
   function textBox(
     cell: Cell,

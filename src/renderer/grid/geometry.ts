@@ -96,6 +96,8 @@ export type Geometry = ReturnType<typeof makeGeometry>;
 export function makeGeometry(state: GridState, screen: Screen) {
   const { dpr } = screen;
   const z = (v: number): number => v * state.zoom;
+  /** A length of what stands in cells or on the sheet: on a printed page these shrink with its scale, as lines did. */
+  const scaled = (v: number): number => z(v) * state.textScale;
   const zl = (v: number): number => lineAtZoom(Math.round(v * dpr()), Math.round(state.zoom * 1e4) / 100) / dpr();
 
   /** Where lines 1 to n + 1 start; kept on whole device pixels, so that a million lines add up exactly. */
@@ -279,21 +281,22 @@ export function makeGeometry(state: GridState, screen: Screen) {
   const thingBox = (object: HeldObject): Box =>
     object.at
       ? {
-          left: z(object.at.x),
-          top: z(object.at.y),
-          width: z(object.size?.w ?? USUAL_SIZE.w),
-          height: z(object.size?.h ?? USUAL_SIZE.h),
+          left: scaled(object.at.x),
+          top: scaled(object.at.y),
+          width: scaled(object.size?.w ?? USUAL_SIZE.w),
+          height: scaled(object.size?.h ?? USUAL_SIZE.h),
         }
       : anchorBox(
           object,
           c => X(c) - X(1),
           r => Y(r) - Y(1),
-          z,
+          scaled,
         );
 
   return {
     dpr,
     z,
+    scaled,
     zl,
     prefix,
     sums,

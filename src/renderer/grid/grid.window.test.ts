@@ -331,9 +331,10 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
     await sheet.showPage(sheetView, { looks: [], loader }, page);
     const refs = [...host.querySelectorAll('.g-top .g-cell, .g-main .g-cell')].map(cell => cell.dataset.ref);
     const size = getComputedStyle(host.querySelector('.g-txt')).fontSize;
+    const thing = host.querySelector('.g-thing').offsetWidth;
     const shown = [refs.includes('A2'), refs.includes('A40'), refs.includes('A39'), host.querySelectorAll('.g-sel').length];
     host.remove();
-    return [...shown, size];
+    return [...shown, size, thing];
   })()`);
-  assert.deepEqual(printed, [true, true, false, 0, '11.733px']);
+  assert.deepEqual(printed, [true, true, false, 0, '11.733px', 77]);
 });

@@ -193,7 +193,7 @@ export function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typ
 export type Things = ReturnType<typeof makeThings>;
 
 export function makeThings(state: GridState, geometry: Geometry, options: GridOptions, schedule: () => void) {
-  const { X, Y, z, thingBox } = geometry;
+  const { X, Y, scaled: z, thingBox } = geometry;
   const nameOf = (object: HeldObject, usual: string): string => object.alt || object.name || usual;
 
   /**
@@ -261,7 +261,7 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
   }
 
   function chartBox(object: HeldObject, n: number, frame: Box, key: string): HTMLElement | null {
-    const points = (length: number): number => Math.round((length / state.zoom) * 75) / 100;
+    const points = (length: number): number => Math.round((length / z(1)) * 75) / 100;
     const width = points(frame.width);
     const height = points(frame.height);
     const sizeKey = `${key}:${width}:${height}`;
@@ -339,7 +339,7 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
     style.alignItems = say.anchor === 'ctr' ? 'center' : say.anchor === 'b' ? 'flex-end' : 'flex-start';
     style.textAlign = say.algn === 'ctr' ? 'center' : say.algn === 'r' ? 'right' : 'left';
     style.color = say.colour;
-    const size = px(z((say.size * 4) / 3) * state.textScale);
+    const size = px(z((say.size * 4) / 3));
     style.font = `${say.italic ? 'italic ' : ''}${say.bold ? 700 : 400} ${size} ${familiesFor(state.view?.minorFont ?? null, state.fonts)}`;
     style.lineHeight = '1.22';
     if (say.wrap) text.classList.add('g-wrap');
