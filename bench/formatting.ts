@@ -3,6 +3,8 @@
  * and many empty rows. Run by hand: node bench/formatting.ts
  */
 import { openRail } from '../src/xlsx/rail/index.ts';
+import { readWorkbook } from '../src/xlsx/read/reader.ts';
+import type { PartsMap } from '../src/xlsx/read/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 import { bookBytes } from '../test/package.ts';
 
@@ -24,14 +26,32 @@ const book = openWorkbook(bytes);
 if (!book.ok) throw new Error(book.why);
 const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 });
 
+// The view that a session draws from: the opened package with the rail's parts laid over it.
+let parts: PartsMap = new Map();
+const { pkg } = book;
+const reader = readWorkbook({
+  ...book,
+  pkg: {
+    has: name => pkg.has(name),
+    read: name => parts.get(name)?.bytes() ?? pkg.read(name),
+    names: () => pkg.names(),
+    changed: name => parts.get(name) ?? null,
+  },
+});
+
 function measured(what: string, change: () => { readonly ok: boolean; readonly why?: string }): void {
   const start = performance.now();
   const answer = change();
   const made = performance.now();
-  rail.parts();
+  parts = rail.parts();
   const written = performance.now();
+  reader.forget(0);
+  reader.sheet(0);
+  const read = performance.now();
   const said = answer.ok ? '' : ` (${answer.why})`;
-  console.log(`${what}: ${(made - start).toFixed(0)} ms, its parts ${(written - made).toFixed(0)} ms${said}`);
+  console.log(
+    `${what}: ${(made - start).toFixed(0)} ms, its parts ${(written - made).toFixed(0)} ms, read again ${(read - written).toFixed(0)} ms${said}`,
+  );
 }
 
 const column = (col: number) => ({ top: 1, bottom: 1_048_576, left: col, right: col });

@@ -110,8 +110,11 @@ function rowSplices(
     if (twice) throw new Error(`edit: two edits for one cell (${colName(twice.col)}${number})`);
     const own = { style: styles.get(number) ?? null, attrs: attrs.get(number) ?? null };
     const { row, index } = rowAt(scan, number);
-    if (row) changedRow(text, row, inRow, own, splices, added);
-    else {
+    if (row) {
+      const change = rowChange(text, scan, row, inRow, own);
+      for (const splice of change.splices) splices.push(splice);
+      for (const place of change.added) added.push(place);
+    } else {
       const markup = newRow(number, inRow, own, added);
       if (markup !== '') newRows.push({ index, markup });
     }
@@ -156,6 +159,50 @@ function newRowSplices(
     const at = scan.rows[index]?.tag ?? scan.data.end;
     return { at, end: at, insert: markup };
   });
+}
+
+type RowChange = { readonly splices: readonly Splice[]; readonly added: readonly Place[] };
+type FormattedRow = RowChange & { readonly edits: readonly ReplayEdit[]; readonly own: RowOwn };
+
+/**
+ * The rows that were only formatted or emptied, by the scan they were changed against. A whole column given a format
+ * changes every row of its sheet, and those rows are asked for again at each key press after it.
+ */
+const formattedRows = new WeakMap<ScannedSheet, Map<number, FormattedRow>>();
+
+function rowChange(
+  text: string,
+  scan: ScannedSheet,
+  row: RowEntry,
+  edits: readonly ReplayEdit[],
+  own: RowOwn,
+): RowChange {
+  const splices: Splice[] = [];
+  const added: Place[] = [];
+  if (edits.some(edit => !edit.styleOnly && !edit.emptied && !edit.drop)) {
+    changedRow(text, row, edits, own, splices, added);
+    return { splices, added };
+  }
+  const rows = formattedRows.get(scan) ?? new Map<number, FormattedRow>();
+  formattedRows.set(scan, rows);
+  const known = rows.get(row.r);
+  if (known && sameFormats(known.edits, edits) && sameOwn(known.own, own)) return known;
+  changedRow(text, row, edits, own, splices, added);
+  const made = { splices, added, edits, own };
+  rows.set(row.r, made);
+  return made;
+}
+
+const sameFormats = (a: readonly ReplayEdit[], b: readonly ReplayEdit[]): boolean =>
+  a.length === b.length &&
+  a.every((edit, i) => {
+    const other = b[i] as ReplayEdit;
+    return edit.col === other.col && edit.s === other.s && edit.emptied === other.emptied && edit.drop === other.drop;
+  });
+
+function sameOwn(a: RowOwn, b: RowOwn): boolean {
+  if (a.style !== b.style || a.attrs?.size !== b.attrs?.size) return false;
+  return a.attrs === b.attrs || [...(a.attrs ?? [])].every(([name, value]) => b.attrs?.get(name) === value);
 }
 
 function changedRow(
