@@ -9,7 +9,7 @@ import { FIELDS, readDetails, withDetails } from '../read/details.ts';
 import { localName } from '../read/tags.ts';
 import type { DetailKey } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import { BAG_PART, BAG_REL, FIRST_BAGS } from '../write/ticks.ts';
+import { BAG_PART, BAG_REL, BAG_TYPE, FIRST_BAGS } from '../write/ticks.ts';
 import { mentions } from './claims.ts';
 import { APP, type ChainEntry, CORE, chainEntries, cutOut, without } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
@@ -28,19 +28,35 @@ export function chainOf(side: Side): Chain | null {
 
 const placeOf = ({ sheet, ref }: Pick<ChainEntry, 'sheet' | 'ref'>): string => `${sheet}!${ref}`;
 
-/** What an entry says besides its sheet and its level, which an entry taken away hands on to the next. */
-const entryText = (entry: ChainEntry): string =>
-  `${placeOf(entry)} ${entry.text.replace(/\s(?:i|l)\s*=\s*(?:"[^"]*"|'[^']*')/g, '')}`;
+const LEVEL = /\sl\s*=\s*(?:"1"|'1')/;
 
-/** The entries that must remain; null when no formula was taken away from a workbook with a chain. */
-function chainLeft({ rail, opened, before }: BookCheck): { readonly chain: Chain; readonly left: ChainEntry[] } | null {
+/** What an entry says: its sheet and whether it begins a level it may say by itself or take from those before it. */
+const entryText = (entry: ChainEntry, begins: boolean): string => {
+  const others = entry.text.replace(/\s(?:i|l)\s*=\s*(?:"[^"]*"|'[^']*')/g, '');
+  return `${placeOf(entry)} ${begins} ${others}`;
+};
+
+/** The entries that must remain, as they read; null when no formula was taken away from a workbook with a chain. */
+function chainLeft({
+  rail,
+  opened,
+  before,
+}: BookCheck): { readonly chain: Chain; readonly left: readonly string[] } | null {
   const removed = removedFormulas(rail);
   const chain = removed.length === 0 ? null : chainOf(opened);
   if (chain === null || !before.has(chain.part)) return null;
   const gone = new Set(
     removed.map(({ sheet, ref }) => placeOf({ sheet: opened.book.sheets[Number(sheet)]?.sheetId ?? null, ref })),
   );
-  return { chain, left: chainEntries(before.text(chain.part)).filter(entry => !gone.has(placeOf(entry))) };
+  const left: string[] = [];
+  let begins = false;
+  for (const entry of chainEntries(before.text(chain.part))) {
+    begins ||= LEVEL.test(entry.text);
+    if (gone.has(placeOf(entry))) continue;
+    left.push(entryText(entry, begins));
+    begins = false;
+  }
+  return { chain, left };
 }
 
 export const chainReadBack: ReadBack = {
@@ -65,7 +81,7 @@ export const chainReadBack: ReadBack = {
       );
     const same =
       got.length === found.left.length &&
-      got.every((entry, at) => entryText(entry) === entryText(found.left[at]!)) &&
+      got.every((entry, at) => entryText(entry, LEVEL.test(entry.text)) === found.left[at]) &&
       around(was) === around(now);
     return same ? [] : ['the calculation chain is not the one opened, less the formulas taken away'];
   },
@@ -89,7 +105,7 @@ export const ticksReadBack: ReadBack = {
   parts: check => {
     if (!bagsMade(check)) return [];
     const problems: string[] = [];
-    const { named, declared } = mentions(check.after, BAG_PART, BAG_REL);
+    const { named, declared } = mentions(check.after, BAG_PART, BAG_REL, BAG_TYPE);
     if (check.after.text(BAG_PART) !== FIRST_BAGS) {
       problems.push("the tick boxes' feature bags are not the ones Excel writes");
     }

@@ -1,6 +1,6 @@
 /**
- * The cells and rows of a written sheet read back: every one that differs must be one the standing changes account for,
- * holding exactly what they say, and rows and cells stand in order.
+ * The cells of a written sheet read back: every one that differs must be one the standing changes account for, holding
+ * exactly what they say.
  *
  * A row whose text is the same on both sides, and on which nothing stands, is equal without being read. That is nearly
  * every row of a large sheet.
@@ -11,13 +11,14 @@ import type { AnswerValue, CellValue } from '../rail/types.ts';
 import { ERROR_TYPE, keyOf } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { textIn } from '../read/strings.ts';
-import { findTag, isTrue, numberIn, readTag } from '../read/tags.ts';
+import { findTag, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, ColumnEntry, PackageRichState, RowEntry, ScannedSheet } from '../read/types.ts';
 import { bareName } from '../write/sheetnames.ts';
 import type { RenameMap } from '../write/types.ts';
-import { lineAt, lookProblem, plainLook } from './looks.ts';
-import { cellRef, foundAt, refOfArea } from './text.ts';
-import type { CellReading, FittedRow, LookRequest, Looks, SheetReading, SheetWants } from './types.ts';
+import { lookProblem, plainLook } from './looks.ts';
+import { orderProblems, rowProblems } from './rows.ts';
+import { cellRef, foundAt, refOfArea, refParts } from './text.ts';
+import type { CellReading, LookRequest, Looks, SheetReading, SheetWants } from './types.ts';
 
 // ---- Reading ------------------------------------------------------------------------------------------------------------
 
@@ -330,6 +331,11 @@ class CellPass {
     for (const [ref, cell] of this.#after.cells) if (cell.twice) add(ref, [' is written twice']);
     for (const [ref, old] of this.#before.cells) add(ref, this.#cell(ref, old, this.#after.cells.get(ref) ?? null));
     for (const [ref, got] of this.#after.cells) if (!this.#before.cells.has(ref)) add(ref, this.#cell(ref, null, got));
+    // Cells that are on neither side, and that something standing asks for.
+    const known = (ref: string): boolean => this.#before.cells.has(ref) || this.#after.cells.has(ref);
+    for (const asked of [wants.looks, wants.spilled, wants.whatIf]) {
+      for (const ref of asked.keys()) if (!known(ref)) add(ref, this.#cell(ref, null, null));
+    }
     for (const [ref, { value }] of wants.values) {
       if (value.kind !== 'blank' && !this.#after.cells.has(ref)) add(ref, [' is missing']);
     }
@@ -341,8 +347,7 @@ class CellPass {
     const { wants, map } = this.#context;
     const look = wants.looks.get(ref) ?? null;
     const formatted = look?.changes === true;
-    const place = (got ?? old)!;
-    const shown = (): number => this.#placeStyle(place.row, place.col);
+    const shown = (): number => this.#placeStyle(...refParts(ref));
     /** The first phrase that holds, else the look. */
     const first = (tests: readonly (string | false)[], then: () => string | null): (string | null)[] => [
       tests.find(test => test !== false) || then(),
@@ -452,12 +457,17 @@ class CellPass {
     if (old === null && got !== null && !formatted && inside(got, wants.joined)) {
       const held = !isEmpty(got) || !isBare(got, ref);
       if (held) return [' was written for a join and holds something'];
-      return [this.#alike(got.s, shown()) ? null : ' was written for a join in another format'];
+      const right = look === null ? this.#alike(got.s, shown()) : this.#look(look, got) === null;
+      return [right ? null : ' was written for a join in another format'];
     }
     if (old !== null && got === null && isEmpty(old) && inside(old, wants.separated)) {
       return [placeLook(askedOf()) ? null : ' lost its format when its area was separated'];
     }
 
+    if (old === null && got === null) {
+      // A look of its own needs a cell, unless its place shows it anyway.
+      return [look === null || placeLook(formatted ? look : plainLook(look.base)) ? null : ' lost the format given it'];
+    }
     if (formatted) {
       const same = old === null ? got !== null && isEmpty(got) && isBare(got, ref) : sameButFormat(old, got, map);
       return [same ? this.#look(look as LookRequest, got) : ' changed in more than how it looks'];
@@ -488,129 +498,4 @@ class CellPass {
     );
     return this.#rowStyles.get(row) ?? this.#columns.find(({ min, max }) => min <= col && col <= max)?.style ?? 0;
   }
-}
-
-// ---- Rows --------------------------------------------------------------------------------------------------------------------
-
-type Attrs = ReadonlyMap<string, string>;
-
-const ROW_OWN = ['s', 'customFormat', 'ht', 'customHeight', 'hidden', 'outlineLevel', 'collapsed'];
-const FIT_OWN = [...ROW_OWN, 'thickTop', 'thickBot'];
-
-const isDescent = (name: string): boolean => /(?:^|:)dyDescent$/.test(name);
-
-/** What a row says besides what may change of it; the number alone counts as nothing. */
-function restOf(attrs: Attrs | null, row: number, except: readonly string[], fitted: boolean): string {
-  const pairs = [...(attrs ?? [['r', String(row)] as const])];
-  return JSON.stringify(pairs.filter(([name]) => !except.includes(name) && !(fitted && isDescent(name))));
-}
-
-function rowProblems(
-  { name, wasScan, wants, looks }: CellsContext,
-  before: SheetReading,
-  after: SheetReading,
-): string[] {
-  const problems: string[] = [];
-  const attrsOf = (text: string | undefined): Attrs | null =>
-    text === undefined ? null : new Map(JSON.parse(text) as [string, string][]);
-  for (const [row, text] of after.rows) {
-    const old = before.rows.get(row);
-    const state = wants.rows.get(row);
-    const fitted = wants.fitted.get(row);
-    const look = lineAt(wants.rowLooks, row);
-    const now = attrsOf(text)!;
-    const was = attrsOf(old);
-    const say = (phrase: string): void => void problems.push(`${name}: row ${row} ${phrase}`);
-    const format = (): void => {
-      const problem = look && lookProblem(look, { s: numberIn(now.get('s')) ?? 0 }, looks);
-      if (problem) say(problem);
-    };
-    if (state || fitted) {
-      if (state) for (const phrase of sizeProblems(state, now)) say(phrase);
-      else if (['customHeight', 'hidden', 'outlineLevel', 'collapsed'].some(one => now.get(one) !== was?.get(one))) {
-        say('changed in more than its height');
-      }
-      const custom = state ? state.custom : isTrue(was?.get('customHeight') ?? null);
-      if (fitted)
-        for (const phrase of fitProblems(fitted, custom, now, was, wasScan.format.defaultRowHeight)) say(phrase);
-      else if (state && !state.custom && !state.fit && now.get('ht') !== was?.get('ht')) {
-        say('changed its height, and nothing sized it');
-      }
-      if (look) format();
-      else if (now.get('s') !== was?.get('s') || now.get('customFormat') !== was?.get('customFormat')) {
-        say('changed its format, and nothing formatted it');
-      }
-      const own = fitted ? FIT_OWN : ROW_OWN;
-      if (restOf(now, row, own, fitted !== undefined) !== restOf(was, row, own, fitted !== undefined)) {
-        say('changed in more than its height, its format, its group and whether it shows');
-      }
-    } else if (look) {
-      if (isTrue(now.get('customFormat') ?? null)) format();
-      else say('was given a format and does not say it has one');
-      const own = ['s', 'customFormat'];
-      if (restOf(now, row, own, false) !== restOf(was, row, own, false)) say('changed in more than its format');
-    } else if (text !== (old ?? JSON.stringify([['r', String(row)]]))) say('changed');
-  }
-  for (const row of wants.rowLooks.flatMap(({ first, last }) => (first === last ? [first] : [first, last]))) {
-    if (!after.rows.has(row)) problems.push(`${name}: row ${row} was given a format and does not say it has one`);
-  }
-  for (const [row, text] of before.rows) {
-    if (after.rows.has(row)) continue;
-    const own = [...(attrsOf(text) ?? [])].some(([attribute]) => attribute !== 'r' && !isDescent(attribute));
-    if (own) problems.push(`${name}: row ${row} went`);
-  }
-  return problems;
-}
-
-function* sizeProblems(state: NonNullable<ReturnType<SheetWants['rows']['get']>>, now: Attrs): Generator<string> {
-  const says = (name: string): boolean => isTrue(now.get(name) ?? null);
-  const custom = state.custom
-    ? says('customHeight') && numberIn(now.get('ht')) === state.height
-    : !now.has('customHeight');
-  if (!custom) yield 'is not the height it was given';
-  if (says('hidden') !== state.hidden) yield `is not ${state.hidden ? 'hidden' : 'shown'} as it should be`;
-  const level = numberIn(now.get('outlineLevel')) ?? 0;
-  if (level !== state.level) yield `is at group level ${level}, and should be at ${state.level}`;
-  if (says('collapsed') !== state.collapsed) {
-    yield `${state.collapsed ? 'does not say' : 'says'} the group it sums up is closed`;
-  }
-}
-
-function* fitProblems(
-  { fit, dyText }: FittedRow,
-  custom: boolean,
-  now: Attrs,
-  was: Attrs | null,
-  defaultHeight: number,
-): Generator<string> {
-  if (fit === null) {
-    if (['ht', 'thickTop', 'thickBot'].some(name => now.get(name) !== was?.get(name))) {
-      yield "changed in more than its text's descent";
-    }
-  } else {
-    const height = fit.ht === defaultHeight ? null : fit.ht;
-    if (!custom && numberIn(now.get('ht')) !== height) yield 'is not the height its fonts and lines make it';
-    if (isTrue(now.get('thickTop') ?? null) !== fit.top || isTrue(now.get('thickBot') ?? null) !== fit.bottom) {
-      yield 'does not say the heavy lines along it';
-    }
-  }
-  const descent = [...now].find(([name]) => isDescent(name))?.[1];
-  if (descent !== undefined && dyText !== null && descent !== dyText) yield "does not say its text's descent";
-}
-
-/** The two things Excel repairs a sheet for: rows, and cells in a row, that do not rise. */
-function orderProblems(name: string, rows: readonly RowEntry[], after: SheetReading): string[] {
-  const problems: string[] = [];
-  const late = rows.findIndex((row, at) => at > 0 && row.r <= rows[at - 1]!.r);
-  if (late > 0) problems.push(`${name}: row ${rows[late]!.r} comes after row ${rows[late - 1]!.r}`);
-  let last: CellReading | null = null;
-  for (const cell of after.cells.values()) {
-    if (cell.twice) continue;
-    if (last?.row === cell.row && cell.col <= last.col) {
-      problems.push(`${name}: ${cellRef(cell.row, cell.col)} comes after ${cellRef(last.row, last.col)}`);
-      break;
-    }
-    last = cell;
-  }
-  return problems;
 }

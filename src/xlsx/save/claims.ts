@@ -6,7 +6,7 @@
  */
 import { attr, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
-import { entryName, relsFor } from '../read/workbook.ts';
+import { entryName, readRels, relsFor } from '../read/workbook.ts';
 import { cutOut, endOf, TYPES } from './text.ts';
 import type { AllClaims, BookCheck, Claims, Side } from './types.ts';
 
@@ -95,16 +95,15 @@ export function sharedProblems(check: BookCheck): string[] {
   return problems;
 }
 
-/** How often the workbook names a part by a relationship type, and the package declares it. */
+/** How often the workbook names a part by a relationship of its type, and the package declares it as what it is. */
 export function mentions(
   side: Side,
   part: string,
+  relation: string,
   type: string,
 ): { readonly named: number; readonly declared: number } {
-  const rels = side.text(relsFor(side.book.workbookPart));
-  const named = findTags(rels, 'Relationship').filter(tag => attr(tag, 'Type') === type).length;
-  const declared = findTags(side.text(TYPES), 'Override').filter(
-    tag => entryName(attr(tag, 'PartName')) === part,
-  ).length;
-  return { named, declared };
+  const rels = [...readRels(side.book.pkg, side.book.workbookPart).values()];
+  const named = rels.filter(rel => rel.type === relation && rel.target === part && !rel.external).length;
+  const own = findTags(side.text(TYPES), 'Override').filter(tag => entryName(attr(tag, 'PartName')) === part);
+  return { named, declared: own.every(tag => attr(tag, 'ContentType') === type) ? own.length : 0 };
 }

@@ -62,6 +62,7 @@ export function stylesheetProblem(was: string, now: string): string | null {
     }
     if (before === null && !mayBeNew) return `it has ${list} it did not have`;
     const count = countOf(after);
+    if (count === null && before !== null && countOf(before) !== null) return `its ${list} changed`;
     if (count !== null && count !== String(after.items.length)) {
       return `its ${list} says ${count} and holds ${after.items.length}`;
     }

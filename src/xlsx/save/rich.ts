@@ -4,8 +4,8 @@
  * as Excel writes them.
  */
 import { arraysUsed } from '../rail/recalc.ts';
-import { METADATA, PART, REL } from '../read/arrays.ts';
-import { canonical, KINDS, keyOf, metadataText, PARTS, RELS, richTexts } from '../read/rich.ts';
+import { METADATA, PART, REL, TYPE } from '../read/arrays.ts';
+import { canonical, KINDS, keyOf, metadataText, PARTS, RELS, richTexts, TYPES } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import type { RichError } from '../read/types.ts';
 import { mentions } from './claims.ts';
@@ -27,8 +27,8 @@ const arrayMade = ({ rail, opened, changed }: BookCheck): boolean =>
   Boolean(changed.get(PART)) && !opened.has(PART) && arraysUsed(rail);
 
 /** Told once for a part that the workbook names and the package declares. */
-function* namedOnce(side: Side, part: string, type: string, wanted: boolean): Generator<string> {
-  const { named, declared } = mentions(side, part, type);
+function* namedOnce(side: Side, part: string, relation: string, type: string, wanted: boolean): Generator<string> {
+  const { named, declared } = mentions(side, part, relation, type);
   const times = wanted ? 'once' : 'not';
   if (named !== (wanted ? 1 : 0)) yield `the workbook names ${part} ${named} times, and should ${times}`;
   if (declared !== (wanted ? 1 : 0)) yield `the package declares ${part} ${declared} times, and should ${times}`;
@@ -40,7 +40,7 @@ export const arraysReadBack: ReadBack = {
     arrayMade(check) ? { words: 'naming the metadata part', makes: [PART], relations: [REL], declares: [PART] } : null,
   parts: check => {
     if (!arrayMade(check) || check.rich.touched) return [];
-    const problems = [...namedOnce(check.after, PART, REL, true)];
+    const problems = [...namedOnce(check.after, PART, REL, TYPE, true)];
     if (check.after.text(PART) !== METADATA) {
       problems.unshift('the metadata part of the formulas Excel keeps as arrays is not the one Excel writes');
     }
@@ -107,7 +107,7 @@ export function richProblems({ rail, now, after, rich }: BookCheck): string[] {
   } else if (after.text(metaPart) !== metadata) {
     problems.push('the metadata part is not the one Excel writes for these rich values');
   }
-  const meta = mentions(after, metaPart, REL);
+  const meta = mentions(after, metaPart, REL, TYPE);
   if (meta.named !== (metadata === null ? 0 : 1)) {
     problems.push(
       `the workbook names the metadata part ${meta.named} times, and should ${metadata === null ? 'not' : 'once'}`,
@@ -127,7 +127,7 @@ export function richProblems({ rail, now, after, rich }: BookCheck): string[] {
     } else if (after.text(part) !== texts[kind]) {
       problems.push(`${part} is not the one Excel writes for these rich values`);
     }
-    problems.push(...namedOnce(after, part, RELS[kind], list.length > 0));
+    problems.push(...namedOnce(after, part, RELS[kind], TYPES[kind], list.length > 0));
   }
   return problems;
 }

@@ -30,9 +30,10 @@ export function sheetProblems(check: BookCheck, readBacks: readonly ReadBack[], 
           .map(phrase => `the new sheet "${sheet.name}" ${phrase}`)
       : [];
     const wants = wanted(part);
+    const written = { check, sheet, part, was, wants, claims, looks };
     const rest = check.changed.has(part)
-      ? writtenProblems({ check, sheet, part, was, now: check.after.text(part), wants, claims, looks })
-      : unwrittenProblems(check, sheet, part, was, wants, claims);
+      ? writtenProblems({ ...written, now: check.after.text(part) })
+      : unwrittenProblems({ ...written, now: was }, sheet.added);
     return [...started, ...rest];
   });
 }
@@ -44,52 +45,29 @@ function startOf({ before, frameTexts, rail }: BookCheck, sheet: SheetInfo, part
 
 // ---- A sheet that the save did not write -----------------------------------------------------------------------------------
 
-function unwrittenProblems(
-  { map, front }: BookCheck,
-  { name, added }: SheetInfo,
-  part: string,
-  was: string,
-  wants: SheetWants,
-  claims: readonly SheetClaims[],
-): string[] {
+function unwrittenProblems(sheet: WrittenSheet, added: boolean): string[] {
+  const { check, part, was, wants, claims } = sheet;
+  const { name } = sheet.sheet;
+  const { map, front } = check;
   const problems: string[] = [];
   if (added) problems.push(`the new sheet "${name}" was not written`);
-  if (wants.recalculated.size > 0) problems.push(`${name} has recalculated formulas and did not change`);
-  if (hadToChange(was, wants) || claims.some(one => one.written))
-    problems.push(`${name} was meant to change and did not`);
+  // Changes may come to nothing: a row grouped and ungrouped, an answer that stays the same. So what stands as it was is
+  // held to all that is asked of it.
+  const changes = Object.entries(wants).some(([what, asked]) => what !== 'merges' && anyAsked(asked));
+  if (claims.some(one => one.written) || (changes && writtenProblems(sheet).length > 0)) {
+    const worked = wants.recalculated.size > 0 && wants.values.size === 0;
+    problems.push(
+      `${name} ${worked ? 'has recalculated formulas' : 'was meant to change'} and did not${worked ? ' change' : ''}`,
+    );
+  }
   if (map.size > 0 && formulaTexts(was, SHEET_FORMULAS).some(({ text }) => !renamedFormula(text, text, map))) {
     problems.push(`${name} still names a renamed sheet`);
   }
   return [...problems, ...tabProblems(name, part, was, front)];
 }
 
-function hadToChange(was: string, wants: SheetWants): boolean {
-  const { values, looks, widths, colLooks, rowLooks, emptied, shownCols, colOutline, joined, separated, fitted } =
-    wants;
-  return (
-    [...values.values()].some(({ value, exists }) => value.kind !== 'blank' || exists) ||
-    [...looks.values()].some(look => look.changes) ||
-    [widths, emptied, shownCols, colOutline, fitted].some(map => map.size > 0) ||
-    [colLooks, rowLooks, joined, separated].some(list => list.length > 0) ||
-    (wants.rows.size > 0 && rowsDiffer(scanSheet(was), wants))
-  );
-}
-
-/** Whether a row is to be other than the file has it. Rows grouped and ungrouped again are not. */
-function rowsDiffer({ rows }: ScannedSheet, wants: SheetWants): boolean {
-  const file = new Map(rows.map(row => [row.r, row]));
-  return [...wants.rows].some(([row, state]) => {
-    const old = file.get(row);
-    return (
-      state.fit === true ||
-      state.hidden !== (old?.hidden ?? false) ||
-      state.custom !== (old?.customHeight ?? false) ||
-      (state.custom && state.height !== (old?.height ?? null)) ||
-      state.level !== (old?.outlineLevel ?? 0) ||
-      state.collapsed !== (old?.collapsed ?? false)
-    );
-  });
-}
+const anyAsked = (asked: SheetWants[keyof SheetWants]): boolean =>
+  asked instanceof Map ? asked.size > 0 : Array.isArray(asked) ? asked.length > 0 : asked === true;
 
 // ---- A sheet that it wrote ---------------------------------------------------------------------------------------------------
 
