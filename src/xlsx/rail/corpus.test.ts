@@ -15,9 +15,17 @@ import { mixStep, type Random, randomFrom, worksheets } from '../../../test/mixe
 import { type CorpusFile, corpusTest, packageChecker } from '../../../test/shared.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { readWorkbook } from '../read/reader.ts';
-import { cellsOf, parseRef } from '../read/sheet.ts';
+import { cellsOf, parseRef, scanSheet } from '../read/sheet.ts';
 import { textIn, unescapeX } from '../read/strings.ts';
-import type { CellRecord, OpenedBook, PackageView, PartsMap, Reader, ReaderSheet } from '../read/types.ts';
+import type {
+  CellRecord,
+  OpenedBook,
+  PackageView,
+  PartsMap,
+  Reader,
+  ReaderSheet,
+  ScannedSheet,
+} from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { openRail, type Rail } from './index.ts';
 import { cellKey } from './kinds.ts';
@@ -33,6 +41,11 @@ const CHECKED = 5;
 /** What a whole workbook may be refused for: a formula that could read any of its cells, and sheets all locked. */
 const WHOLE_WORKBOOK =
   /chooses the cells it reads while it calculates, so any cell in this workbook|^This sheet is locked, and so is this cell/;
+
+const facts = ({ dimension, views, format, cols, merges, hyperlinks, rows }: ScannedSheet): unknown => {
+  const lines = rows.map(row => [row.r, row.height, row.hidden, row.style, row.end - row.start]);
+  return { dimension, views, format, cols, merges, hyperlinks, lines };
+};
 
 /** The workbook as it stands, read through the changed parts as a session reads it. */
 class Reading {
@@ -64,7 +77,11 @@ class Reading {
     }
     this.#reader.forget(index);
     this.#reader.forgetRich();
-    return this.#reader.sheet(index);
+    const sheet = this.#reader.sheet(index);
+    const changed = parts.get(sheet?.info.part ?? '');
+    // What the reader pieces together from its earlier scans is what the whole text says.
+    if (sheet && changed) assert.deepEqual(facts(sheet), facts(scanSheet(changed.text())));
+    return sheet;
   }
 
   heldIn(cell: CellRecord | undefined, sheet: ReaderSheet): CellValue {

@@ -325,6 +325,16 @@ test('sheets stand where they were put, whatever they are called since', () => {
   assert.equal(names(), 'New1 C B A New2 New3', 'a sheet that comes back stands where it stood');
 });
 
+test('a formula names a sheet as it is called now, and is written so', () => {
+  const rail = madeRail({ Data: { A1: 5 }, Sum: { A1: ['=Data!A1', 5], A2: 1 } });
+  assert.ok(rail.renameSheet(0, 'Plan B').ok);
+  assert.equal(said(typeInto(rail, 'B1', "='Plan B'!A1*2", 1)), 'done');
+  assert.equal(said(typeInto(rail, 'A1', "='Plan B'!A1", 1)), 'nothing', 'the very formula of the file');
+  assert.equal(said(typeInto(rail, 'B2', '=Data!A1', 1)), 'There is no sheet called "Data" in this workbook.');
+  const cells = cellsOfPart(rail, 'xl/worksheets/sheet2.xml')!;
+  assert.match(cells, /<c r="A1"><f>'Plan B'!A1<\/f><v>5<\/v><\/c><c r="B1"><f>'Plan B'!A1\*2<\/f><v>10<\/v>/);
+});
+
 test('the sheet in front gives way to the next that shows', () => {
   const view = '<bookViews><workbookView activeTab="1"/></bookViews>';
   const sheets = ['A', 'B', 'C'].map((name, at) => `<sheet name="${name}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`);
