@@ -3,6 +3,7 @@
  * those it reads. How far an answer spills is known only once it is worked out, and what reads the spilled cells must
  * come after it: when a spill came out other than it was known, the whole pass is done again, at most four times.
  */
+
 import { walk as walkTree } from '../formula/parser.ts';
 import type { PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
@@ -13,6 +14,7 @@ import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, holds, isFileDynamic, sameArea, treeOf } from './formulas.ts';
 import { filedAsStopped } from './model.ts';
 import { sheetOf } from './scan.ts';
+import { isRichError, richless } from './spills.ts';
 import { laidOver, laidWith, placeOf, refusalOf, WholeRefusal } from './state.ts';
 import { sameValue } from './stored.ts';
 import { computeTyped, EVERY_TIME, typedFormula } from './typed.ts';
@@ -277,7 +279,9 @@ class Pass {
         const col = area.left + j;
         laid.set(sheet, row, col, value);
         const was = this.#stored(sheet, row, col);
-        if (block && !typed && sameValue(value, was)) continue;
+        if (!typed && (block || isRichError(value)) && sameValue(value, was)) continue;
+        // The cell would need a rich value of its own; what the file has there stays as it is.
+        if (isRichError(value)) richless(this.#state, formula, outcome);
         this.#results.push({ sheet, row, col, ref: refOf(row, col), value, was, typed: true, spilled: ref });
       }
     }

@@ -143,17 +143,19 @@ export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue
   return { value: values[0]![0]!, spill, blocked: null, dynamic: false };
 }
 
+/** Whether a value is an error that Excel keeps only as a rich value. */
+export const isRichError = (value: PlainValue): value is ErrorValue =>
+  isError(value) && (RICH.has(value.code) || value.argument !== undefined);
+
 function firstRich(values: readonly (readonly PlainValue[])[]): ErrorValue | null {
   for (const line of values) {
-    for (const value of line) {
-      if (isError(value) && (RICH.has(value.code) || value.argument !== undefined)) return value;
-    }
+    for (const value of line) if (isRichError(value)) return value;
   }
   return null;
 }
 
-/** Refuses a typed formula's spill that holds an error Excel keeps only as a rich value. */
-export function richless(state: CalcState, formula: CalcFormula, laidOut: LaidOut): LaidOut {
+/** Refuses a spill that holds an error Excel keeps only as a rich value. */
+export function richless<T extends Pick<LaidOut, 'spill'>>(state: CalcState, formula: CalcFormula, laidOut: T): T {
   const rich = laidOut.spill === null ? null : firstRich(laidOut.spill.values);
   if (rich === null) return laidOut;
   throw new WholeRefusal(
