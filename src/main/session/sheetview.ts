@@ -121,8 +121,7 @@ function painted(sent: unknown): Wanted {
   const hex = typeof rgb === 'string' ? /^#?([0-9a-f]{6})$/i.exec(rgb)?.[1] : undefined;
   if (hex !== undefined) return wants('tab', { rgb: hex.toUpperCase() } satisfies TabColour);
   if (Number.isInteger(theme) && (theme as number) >= 0 && (theme as number) <= 11) {
-    const kept = keptTint(numberOr(tint, 0));
-    return wants('tab', kept === 0 ? { theme } : { theme, tint: kept });
+    return wants('tab', { theme: theme as number, tint: keptTint(numberOr(tint, 0)) } satisfies TabColour);
   }
   return refused('That is not a colour a tab can have.');
 }
