@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPages } from '../scripts/build.ts';
 import type { DesktopWindow, MessageBox, ShownDialog } from '../src/desktop/types.ts';
+import { TITLE } from '../src/main/assets.ts';
 import { type Running, start } from '../src/main/start.ts';
 
 export type Folders = {
@@ -16,12 +17,14 @@ export type Folders = {
   readonly remove: () => void;
 };
 
-export function makeFolders(): Folders & { readonly data: string } {
+/** `settings` is the folder that a program started by itself finds its data folder in. */
+export function makeFolders(): Folders & { readonly data: string; readonly settings: string } {
   const root = mkdtempSync(join(tmpdir(), 'calvora-program-'));
-  const [data, documents] = [join(root, 'data'), join(root, 'documents')];
-  mkdirSync(data);
+  const settings = join(root, 'settings');
+  const [data, documents] = [join(settings, TITLE), join(root, 'documents')];
+  mkdirSync(data, { recursive: true });
   mkdirSync(documents);
-  return { data, documents, remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }) };
+  return { settings, data, documents, remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }) };
 }
 
 export type DrivenProgram = {

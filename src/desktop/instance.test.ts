@@ -12,16 +12,20 @@ test('a second start hands its arguments and its folder to the first', async () 
   try {
     const heard: Launch[] = [];
     const launch = { argv: ['--open', 'Büdget.xlsx'], folder: '/home/a b' };
-    const first = await holdInstance(folder, { argv: [], folder: '/' }, other => heard.push(other));
+    const first = await holdInstance(folder, { argv: [], folder: '/' }, other => heard.push(other) > 0);
     assert.ok(first);
     assert.equal(await holdInstance(folder, launch, () => assert.fail('nobody speaks to a second start')), null);
     assert.deepEqual(heard, [launch]);
 
     first.release();
     await pause(10);
-    const next = await holdInstance(folder, launch, () => {});
+    const next = await holdInstance(folder, launch, () => false);
     assert.ok(next, 'the next start is the first again');
-    next.release();
+    // It is about to end and takes nothing more: whoever starts now waits for its place.
+    setTimeout(() => next.release(), 150);
+    const last = await holdInstance(folder, launch, () => false);
+    assert.ok(last);
+    last.release();
   } finally {
     rmSync(folder, { recursive: true });
   }

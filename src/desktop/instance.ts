@@ -15,25 +15,27 @@ export interface Instance {
   release(): void;
 }
 
-/** How long a second start waits for a first one that is still starting. */
-const PATIENCE = 5000;
+/** How long a second start waits for a first one that is still starting, or ending. */
+const PATIENCE = 10_000;
 const LONGEST_LAUNCH = 1_000_000;
 
 /**
- * Answers the instance when this is the only one; null when another runs, which has then been given `launch`. Where the
- * folder cannot hold a lock, the program runs without one.
+ * Answers the instance when this is the only one; null when another runs, which has then been given `launch`. One that is
+ * about to end answers false to `onLaunch`, and the later start takes its place. Where the folder cannot hold a lock, the
+ * program runs without one.
  */
 export async function holdInstance(
   folder: string,
   launch: Launch,
-  onLaunch: (launch: Launch) => void,
+  onLaunch: (launch: Launch) => boolean,
 ): Promise<Instance | null> {
   const door = doorOf(folder);
-  const lock = takeLock(join(folder, 'instance.lock'));
-  if (lock === 'held elsewhere') {
-    const end = Date.now() + PATIENCE;
-    while (!(await handOver(door, launch)) && Date.now() < end) await pause(100);
-    return null;
+  const end = Date.now() + PATIENCE;
+  let lock = takeLock(join(folder, 'instance.lock'));
+  while (lock === 'held elsewhere') {
+    if ((await handOver(door, launch)) || Date.now() > end) return null;
+    await pause(100);
+    lock = takeLock(join(folder, 'instance.lock'));
   }
   const server = await listen(door, onLaunch);
   return {
@@ -65,7 +67,7 @@ function takeLock(file: string): DatabaseSync | 'held elsewhere' | null {
   }
 }
 
-function listen(door: string, onLaunch: (launch: Launch) => void): Promise<Server | null> {
+function listen(door: string, onLaunch: (launch: Launch) => boolean): Promise<Server | null> {
   try {
     // Whoever held the lock before is gone; its socket may have stayed.
     if (process.platform !== 'win32') rmSync(door, { force: true });
@@ -79,8 +81,7 @@ function listen(door: string, onLaunch: (launch: Launch) => void): Promise<Serve
       if (text.length > LONGEST_LAUNCH) return socket.destroy();
       if (!text.endsWith('\n')) return;
       const launch = readLaunch(text);
-      socket.end(launch ? 'taken\n' : 'refused\n');
-      if (launch) onLaunch(launch);
+      socket.end(launch && onLaunch(launch) ? 'taken\n' : 'refused\n');
     });
     socket.on('error', () => {});
   });

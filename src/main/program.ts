@@ -53,6 +53,8 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   const handles = new Handles();
   const queue = createQueue();
   let window: DesktopWindow | null = null;
+  /** The person has agreed to close the window. */
+  let ending = false;
 
   // ---- The computer -----------------------------------------------------------------------------------------------------------
 
@@ -232,7 +234,10 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     /** Takes the window that was made for the program. The page is loaded into it after this. */
     attach(made: DesktopWindow): void {
       window = made;
-      made.setCloseQuestion(() => queue.run(mayLeave));
+      made.setCloseQuestion(async () => {
+        ending = await queue.run(mayLeave);
+        return ending;
+      });
       made.on('fullScreen', on => made.send('qor:full-screen-changed', on));
       // A page that had to be loaded anew knows nothing of the workbook that is still open here.
       made.on('reloaded', () => {
@@ -244,6 +249,9 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     },
 
     openFromArgv,
+
+    /** A start from now on is not this run's to answer. */
+    isEnding: () => ending,
 
     /** A later start of the program handed over what it was started with. */
     async launched(launch: Launch): Promise<void> {

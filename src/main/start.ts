@@ -37,16 +37,18 @@ export async function start({
 }: StartOptions): Promise<Running | null> {
   const { data } = places;
   const ready = Promise.withResolvers<Program>();
+  let program: Program | null = null;
   const instance =
     data === null
       ? { release: () => {} }
       : await holdInstance(data, launch, later => {
-          void ready.promise.then(program => program.launched(later));
+          if (program?.isEnding()) return false;
+          void ready.promise.then(started => started.launched(later));
+          return true;
         });
   if (instance === null) return null;
 
   const profile = profileIn(places);
-  let program: Program | null = null;
   const end = (agreed: boolean): void => {
     program?.quit(agreed);
     profile.leave();
