@@ -37,9 +37,15 @@ export class SheetText implements SheetDraft {
     this.#dimension = findTag(base, 'dimension', 0, this.#rows.start) ?? { start: -1, end: -1 };
     const within = ({ at, end }: Splice, span: { readonly start: number; readonly end: number }): boolean =>
       at >= span.start && end <= span.end;
-    const real = splices.filter(({ at, end, insert }) => end - at !== insert.length || base.slice(at, end) !== insert);
-    this.#cells = real.filter(splice => within(splice, this.#rows) || within(splice, this.#dimension));
-    this.#outside = real.filter(splice => !this.#cells.includes(splice));
+    const cells: Splice[] = [];
+    const outside: Splice[] = [];
+    for (const splice of splices) {
+      const { at, end, insert } = splice;
+      if (end - at === insert.length && base.startsWith(insert, at)) continue;
+      (within(splice, this.#rows) || within(splice, this.#dimension) ? cells : outside).push(splice);
+    }
+    this.#cells = cells;
+    this.#outside = outside;
   }
 
   get text(): string {
