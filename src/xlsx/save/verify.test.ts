@@ -196,7 +196,7 @@ const FAULTS: readonly Fault[] = [
 const textWith = (part: ChangedPart, from: string | RegExp, to: string, where: string): ChangedPart => {
   const text = part.text();
   const changed = text.replace(from, () => to);
-  assert.notEqual(changed, text, `${where} does not hold ${from}: ${text}`);
+  assert.ok(changed !== text, `${where} does not hold ${from}: ${text}`);
   return textPart(changed);
 };
 
@@ -211,6 +211,60 @@ test('what the changes wrote passes, and one fault in any written part is named'
       problems.some(problem => problem.includes(says)),
       `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`,
     );
+  }
+});
+
+/** Formats, sizes, a joined block and emptied cells. */
+function formatted(): Changed {
+  const changed = changedBy([]);
+  const { rail } = changed;
+  const block = (top: number, left: number, bottom = top, right = left) => ({ top, left, bottom, right });
+  for (const answer of [
+    rail.format(0, block(4, 1, 4, 2), 'fill', 'FFF2CC'),
+    rail.format(0, block(4, 1), 'bold', true),
+    rail.format(0, block(4, 5), 'hAlign', 'center'),
+    rail.format(0, block(1, 2), 'border', 'outline:thin:0070C0'),
+    rail.format(0, block(1, 4, 1_048_576, 4), 'italic', true),
+    rail.format(0, block(9, 1, 9, 16_384), 'underline', true),
+    rail.format(0, block(3, 6), 'numFmtCode', '0.000'),
+    rail.clear(0, block(2, 1, 2, 2)),
+    rail.join(0, block(6, 3, 7, 4)),
+    rail.width(0, 3, 20),
+    rail.rowsChange(0, 4, 4, { height: 30 }),
+    rail.rowsChange(0, 12, 12, { hidden: true }),
+  ]) {
+    assert.ok(answer.ok, answer.ok ? '' : answer.why);
+  }
+  return { ...changed, parts: rail.parts() };
+}
+
+const FORMAT_FAULTS: readonly Fault[] = [
+  [SHEET, /<c r="A4" s="\d+">/, '<c r="A4">', 'One!A4 has a font that differs|One!A4 is not bold'],
+  [SHEET, /<c r="A4" s="\d+">/, '<c r="A4" s="1">', 'One!A4 is not filled FFF2CC'],
+  [SHEET, /<c r="E4" s="\d+"\/>/, '', 'One!E4 lost the format given it'],
+  [SHEET, /<c r="E4" s="(\d+)"\/>/, '<c r="E4"/>', 'One!E4 is aligned {"horizontal":null,'],
+  [SHEET, /<c r="B1" s="\d+">/, '<c r="B1">', 'One!B1 has the left line null, not {"style":"thin"'],
+  [SHEET, /<c r="B1"( s="\d+")>.*?<\/c>/, '<c r="B1"><v>3</v></c>', 'One!B1 changed in more than how it looks'],
+  [SHEET, /<col min="4" max="4"[^>]*>/, '', 'One: column D has no <col>, and a change gives it a format'],
+  [SHEET, 'width="20.7', 'width="21.7', 'One: column C is not 20 characters wide'],
+  [SHEET, /<row r="9"[^>]*>/, '<row r="9">', 'One: row 9 was given a format and does not say it has one'],
+  [SHEET, 'ht="30"', 'ht="31"', 'One: row 4 is not the height it was given'],
+  [SHEET, /<row r="12"[^>]*>/, '<row r="12"/>', 'One: row 12 is not hidden as it should be'],
+  [SHEET, 'C6:D7', 'C6:D8', 'One: its joined areas are A6:B6, C6:D8, and should be A6:B6, C6:D7'],
+  [SHEET, '<c r="C6"', '<c r="C6" cm="1"', 'One!C6 was written for a join and holds something'],
+  [STYLES, 'FFFFF2CC', 'FFFFF2CD', 'One!A4 is not filled FFF2CC'],
+  [STYLES, 'formatCode="0.000"', 'formatCode="0.00"', 'and nothing made it'],
+  [STYLES, '<font><i/><sz', '<font><i/><strike/><sz', 'has a font that differs from its own in more than was asked'],
+];
+
+test('formats, sizes and joined cells: one fault in what was written is named', () => {
+  const changed = formatted();
+  assert.deepEqual(problemsOf(changed, changed.parts), []);
+  for (const [part, from, to, says] of FORMAT_FAULTS) {
+    const parts = new Map(changed.parts).set(part, textWith(changed.parts.get(part)!, from, to, part));
+    const problems = problemsOf(changed, parts);
+    const named = says.split('|').some(one => problems.some(problem => problem.includes(one)));
+    assert.ok(named, `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`);
   }
 });
 
