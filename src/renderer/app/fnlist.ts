@@ -48,7 +48,10 @@ export function showFunctionHelp(): void {
   if (editing === null) return;
   const box = typingBox();
   const caret = box.selectionStart === box.selectionEnd && !box.hidden ? box.selectionStart : -1;
-  const word = caret < 0 ? null : wordAt(box.value, caret);
+  const typed = caret < 0 ? null : wordAt(box.value, caret);
+  // A function that has its bracket is not being chosen.
+  const stands = typed && box.value[caret] === '(' && FUNCTION_HELP.has(typed.word.toUpperCase());
+  const word = stands ? null : typed;
   if (word?.start !== editing.listShut) editing.listShut = null;
   const begins = word?.word.toUpperCase();
   const names = begins && editing.listShut === null ? FUNCTION_NAMES.filter(name => name.startsWith(begins)) : [];
@@ -68,7 +71,12 @@ export function showFunctionHelp(): void {
 function takeFunction(name: string): void {
   const { list } = state.editing!;
   const box = typingBox();
-  if (list) typeInto(box, `${name}(`, list.start, box.selectionEnd);
+  if (!list) return;
+  const end = box.selectionEnd;
+  const hasBracket = box.value[end] === '(';
+  typeInto(box, hasBracket ? name : `${name}(`, list.start, end);
+  if (hasBracket) box.setSelectionRange(box.selectionEnd + 1, box.selectionEnd + 1);
+  showFunctionHelp();
 }
 
 /** The keys of the list while it is shown; false for one that is not its own. */

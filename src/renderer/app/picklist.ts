@@ -86,7 +86,8 @@ export const pickFeature: Feature = {
   },
   moved: () => {
     if (isShown('pick-menu')) closePickMenu();
-    if (state.pick !== null) placePickArrow();
+    // The grid hears of a scroll after the page, and draws in the same frame.
+    if (state.pick !== null) requestAnimationFrame(placePickArrow);
   },
   starts: () => {
     $('pick-arrow').append(icon('chevronDown'));

@@ -99,8 +99,8 @@ export const TABS: readonly Tab[] = [
     words: 'Edit',
     edits: false,
     row: [
-      control('Undo', 'Undo the newest change (Ctrl+Z)', 'undo', { id: 'rb-undo' }),
-      control('Redo', 'Do again what Undo took back (Ctrl+Y)', 'redo', { id: 'rb-redo' }),
+      control('Undo', 'Undo the newest change (Ctrl+Z)', 'undo', { id: 'rb-undo', keepsFocus: true }),
+      control('Redo', 'Do again what Undo took back (Ctrl+Y)', 'redo', { id: 'rb-redo', keepsFocus: true }),
       '|',
       control('Cut', 'Cut (Ctrl+X)', 'clip-cut', { id: 'rb-cut', keepsFocus: true }),
       control('Copy', 'Copy (Ctrl+C)', 'clip-copy', { id: 'rb-copy', keepsFocus: true }),

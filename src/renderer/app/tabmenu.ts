@@ -93,7 +93,7 @@ async function openTabPalette(index: number): Promise<void> {
   closeTabMenu();
   $('tab-menu').classList.add('cv-tab-palette');
   const shades = el('div', 'cv-palette-theme');
-  shades.style.gridTemplateColumns = `repeat(${theme.length}, auto)`;
+  shades.style.gridTemplateColumns = `repeat(${theme.length}, 22px)`;
   // Each row is one shade of every colour of the theme.
   for (let row = 0; row < (theme[0]?.colours.length ?? 0); row += 1) {
     for (const { name, colours } of theme) {

@@ -163,7 +163,8 @@ function cancelRename(toGrid = true): void {
 async function commitRename(toGrid = true): Promise<void> {
   const { book, renaming } = state;
   if (book === null || renaming === null || renaming.committing) return;
-  const { index, text } = renaming;
+  const { index } = renaming;
+  const text = $<HTMLInputElement>('tab-rename').value;
   if (!book.sheets[index] || text === book.sheets[index].name) {
     cancelRename(toGrid);
     return;

@@ -394,7 +394,8 @@ export const typingFeature: Feature = {
     onEdit: request => void (request.kind === 'clear' ? emptyCells() : editRequested(request)),
     onPoint: pointedAt,
   },
-  moved: placeEditor,
+  // The grid hears of a scroll after the page, and draws in the same frame.
+  moved: () => requestAnimationFrame(placeEditor),
   starts: () => {
     listenAhead();
     listenToList();
