@@ -45,7 +45,6 @@ export function fileHandlers(shell: Shell) {
   };
   const keyOf = (book: Session, sheet: unknown): unknown =>
     (book.prep.book.sheets[numberIn(sheet)] ?? book.prep.book.sheets[0])?.key;
-  const shown = (book: Session): number => sheetAfter(book, book.shownSheet) ?? 0;
 
   // ---- New files ------------------------------------------------------------------------------------------------------------
 
@@ -107,14 +106,14 @@ export function fileHandlers(shell: Shell) {
     if (!isOpen(id, book)) return GONE;
     const { target, format } = chosen;
     if (isItself(target)) {
-      const answer = await shell.saveSession(book, shown(book));
+      const answer = await shell.saveSession(book, book.shownTab());
       return nowOpen(id, book, answer);
     }
     if (format.withoutMacros && !(await shell.confirmDropMacros(book, target))) return STOPPED;
     const stop = await oneSheetAsked(book, format);
     if (stop !== null) return stop;
 
-    const answer = book.saveAs(target, format.kind, shown(book));
+    const answer = book.saveAs(target, format.kind, book.shownTab());
     if (!answer.saved) return { ...answer, dirty: book.dirty() };
     if (!answer.reopen) {
       shell.remember(target);
@@ -129,7 +128,7 @@ export function fileHandlers(shell: Shell) {
   /** A text file holds one sheet: of a workbook with more, a person says which is meant, as Save asks too. */
   const oneSheetAsked = async (book: Session, { kind }: SaveFormat): Promise<SaveAnswer | null> => {
     if (!KINDS.has(kind) || book.sheetCount() === 1) return null;
-    const name = book.prep.book.sheets[shown(book)]?.name ?? '';
+    const name = book.prep.book.sheets[book.shownTab()]?.name ?? '';
     const how = await shell.confirmTextSave(book, name);
     if (how === 'sheet') return null;
     return how === 'workbook' ? { saved: false, says: null, saveAs: true } : STOPPED;

@@ -97,7 +97,18 @@ export function remembered<Answer extends Made | Refusal>(
     },
   };
   for (const id of changes) memory.set(id, call);
+  if (memory.size > MOST_REMEMBERED) forgetGone(session, memory);
   return answer;
+}
+
+/** A call may hold a whole picture. Past so many, those of changes that were replaced since are let go. */
+const MOST_REMEMBERED = 1000;
+
+function forgetGone({ rail }: SessionState, memory: Map<number, RememberedCall>): void {
+  const entries = rail?.state.entries;
+  if (entries === undefined || memory.size < 2 * entries.size) return;
+  const standing = new Set(Array.from(entries.values(), ({ id }) => id));
+  for (const id of [...memory.keys()]) if (!standing.has(id)) memory.delete(id);
 }
 
 // ---- Making it again ----------------------------------------------------------------------------------------------------------
@@ -152,13 +163,20 @@ function noteAgain(session: SessionState, before: RememberedCall, now: Remembere
   }
 }
 
+/** An entry that a change of many made goes back with them, never alone. */
+function isListed(rail: Rail | null, id: number): boolean {
+  for (const entry of rail?.state.entries.values() ?? []) if (entry.id === id) return entry.group === undefined;
+  return false;
+}
+
 export function historyMembers(session: SessionState, memory: ReadonlyMap<number, RememberedCall>) {
   const undo = (id: number): SessionAnswer => {
     const change = Number(id);
     const { rail } = session;
+    if (!isListed(rail, change)) return refused('That change is not on the list any more.');
     const why = rail?.undoProblem(change) ?? null;
     if (why) return refused(why);
-    if (!rail?.undo(change)) return refused('That change is not on the list any more.');
+    rail?.undo(change);
     const call = memory.get(change);
     if (call) session.redoStack.push(call);
     return done(session, {}, { keepRedo: true });

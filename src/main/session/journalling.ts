@@ -6,13 +6,19 @@
  * the journal: what is there stays true, and nothing after it pretends to be.
  */
 import { isAbsolute } from 'node:path';
+import type { KeptEntries } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { madeSince, newestId } from './history.ts';
+import { NOTHING_STANDS } from './standing.ts';
 import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
+import { refresh } from './view.ts';
 
-/** Makes a call and writes it down once it has worked. */
+/**
+ * Makes a call and writes it down once it has worked. This is the outermost step of every change, so it is also where one
+ * that fails half way is taken out again: a fault costs that request, never the workbook.
+ */
 export function journalled<Answer extends { readonly ok: boolean }>(
   session: SessionState,
   name: string,
@@ -24,9 +30,13 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   const since = newestId(session);
   session.outside.taken.length = 0;
   session.calling = true;
+  const before = session.rail?.keep() ?? NOTHING_STANDS.entries;
   let answer: Answer;
   try {
     answer = call();
+  } catch (fault) {
+    takenOut(session, before);
+    throw fault;
   } finally {
     session.calling = false;
   }
@@ -34,6 +44,14 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   const line = lineOf(name, given);
   if (line === null || !journal.write(withMade(session, line, since))) journal.stop();
   return answer;
+}
+
+/** What stood before, standing again, and the view with it. */
+function takenOut(session: SessionState, before: KeptEntries): void {
+  if (session.rail === null) return;
+  session.rail.putBack(before);
+  session.handNote = null;
+  refresh(session);
 }
 
 function withMade(session: SessionState, line: CallLine, since: number): CallLine {

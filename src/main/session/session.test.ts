@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { madeSession, shown } from '../../../test/session.ts';
+import type { PartsMap } from '../../xlsx/read/types.ts';
 import { prepare } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 
@@ -153,4 +154,19 @@ test('a template opens to read only, and every change says why', t => {
     assert.equal(why(answer), said);
   }
   assert.deepEqual([template.check(0, 'A1'), template.totals(0, 'A1:B2'), template.dirty()], [said, null, false]);
+});
+
+test('a change that fails half way leaves the workbook as it was', t => {
+  const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] } });
+  session.type(0, 'A1', '3');
+  const rail = session.rail as { parts: () => PartsMap };
+  const { parts } = rail;
+  rail.parts = () => {
+    rail.parts = parts;
+    throw new Error('rail: a part could not be written');
+  };
+  assert.throws(() => session.type(0, 'A1', '4'), /^Error: rail: a part could not be written$/);
+  assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), session.changes().length], ['3', '6', 1]);
+  assert.equal(session.type(0, 'A1', '5').ok, true);
+  assert.equal(shown(session, 'B1'), '10');
 });

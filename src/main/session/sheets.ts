@@ -107,6 +107,8 @@ export function sheetMembers(session: SessionState) {
         type,
         tab: tabColourOf(session.prep, index),
       })),
+    /** Where the tab last shown stands now; the first when it is gone. */
+    shownTab: (): number => Math.max(0, session.shownSheet === null ? 0 : positionOf(session, session.shownSheet)),
     sheetCount: () => session.prep.book.sheets.length,
   };
 }
