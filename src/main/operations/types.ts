@@ -4,7 +4,6 @@
  */
 import type {
   BookId,
-  BookView,
   JournalId,
   OpenAnswer,
   SaveAnswer,
@@ -104,5 +103,3 @@ export type Shell = {
     readonly bytesOf: (name: string) => Uint8Array;
   };
 };
-
-export type { BookView };

@@ -3,7 +3,6 @@
  * change that stood.
  */
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
-import type { LockedAct } from '../../xlsx/rail/types.ts';
 import { colName, parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts';
@@ -66,12 +65,6 @@ export function railOf(session: SessionState): Rail {
     printer: options.printer ?? null,
   });
   return session.rail;
-}
-
-/** Why the sheet's lock stops a change, or null. */
-export function lockStop(session: SessionState, index: number, what: LockedAct, area: Area | null): string | null {
-  const key = keyAt(session, index);
-  return key === null ? null : railOf(session).lockStops(key, what, area);
 }
 
 // ---- The end of a change ----------------------------------------------------------------------------------------------------------
