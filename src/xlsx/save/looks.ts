@@ -63,7 +63,9 @@ export function stylesheetProblem(was: string, now: string): string | null {
     if (before === null && !mayBeNew) return `it has ${list} it did not have`;
     const count = countOf(after);
     if (count === null && before !== null && countOf(before) !== null) return `its ${list} changed`;
-    if (count !== null && count !== String(after.items.length)) {
+    // A list that nobody touched may say what it likes of itself, as other programs' do.
+    const touched = before?.inner !== after.inner || countOf(before) !== count;
+    if (touched && count !== null && count !== String(after.items.length)) {
       return `its ${list} says ${count} and holds ${after.items.length}`;
     }
     if (before === null) {

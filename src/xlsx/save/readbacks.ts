@@ -2,6 +2,7 @@
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
 import type { ReadBack } from './types.ts';
+import { viewReadBack } from './view.ts';
 
 /** Cells, whole rows and columns, and joined areas: read back on every sheet, whatever else changed there. */
 const cellsReadBack: ReadBack = {
@@ -30,4 +31,5 @@ export const READ_BACKS: readonly ReadBack[] = [
   chainReadBack,
   detailsReadBack,
   calcModeReadBack,
+  viewReadBack,
 ];
