@@ -232,6 +232,9 @@ test('the first view says all the page needs and no path', t => {
     sheets: [{ name: 'One' }, { name: 'Two' }],
   });
   assert.equal(view.formats.numbers.length, 28);
+  // After Save as the page is shown the workbook anew: on the sheet it had, wherever its tab went.
+  session.moveSheet(0, 1);
+  assert.equal(viewOf({ books: new Map([[3, session]]), locale: EN_US, codeFor: () => null }, 3).activeTab, 1);
   assert.doesNotMatch(JSON.stringify(view), new RegExp(`${basename(dirname(session.path))}.Budget|worksheets/`));
 });
 

@@ -26,7 +26,7 @@ export function viewOf({ books, locale, codeFor }: Pick<Shell, 'books' | 'locale
     readOnly: session.readOnly,
     why: session.why,
     sheets: session.sheetList(),
-    activeTab: session.book.activeTab,
+    activeTab: session.shownTab(),
     looks,
     fonts: fontNames,
     fontCandidates: candidatesFor(fontNames),

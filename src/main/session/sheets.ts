@@ -107,8 +107,16 @@ export function sheetMembers(session: SessionState) {
         type,
         tab: tabColourOf(session.prep, index),
       })),
-    /** Where the tab last shown stands now; the first when it is gone. */
-    shownTab: (): number => Math.max(0, session.shownSheet === null ? 0 : positionOf(session, session.shownSheet)),
+    /** Where the sheet last shown stands now: the one in front as opened before any was, the first showing when it is gone. */
+    shownTab: (): number => {
+      const at = positionOf(session, session.shownSheet ?? session.book.activeTab);
+      return at >= 0
+        ? at
+        : Math.max(
+            0,
+            session.prep.book.sheets.findIndex(({ state }) => state === 'visible'),
+          );
+    },
     sheetCount: () => session.prep.book.sheets.length,
   };
 }
