@@ -6,7 +6,6 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build } from 'esbuild';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const renderer = join(root, 'src', 'renderer');
@@ -33,6 +32,8 @@ function isCurrent(): boolean {
 /** Builds what changed since the last time. */
 export async function buildPages(): Promise<void> {
   if (isCurrent()) return;
+  // Most starts build nothing, so its loading is left out of them.
+  const { build } = await import('esbuild');
   const started = new Date();
   rmSync(output, { recursive: true, force: true });
   mkdirSync(join(output, 'page'), { recursive: true });

@@ -63,6 +63,7 @@ export function setUp() {
 /** Runs one of the project's files on that Node.js, to its end; answers its exit code. */
 export function run(runtime, file, args = [], folder = root) {
   const path = [dirname(runtime), process.env.PATH].join(process.platform === 'win32' ? ';' : ':');
-  const env = { ...process.env, PATH: path };
+  // What the runtime makes of the sources is kept, so that the next start need not make it again.
+  const env = { ...process.env, PATH: path, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'compiled') };
   return spawnSync(runtime, [join(root, file), ...args], { cwd: folder, stdio: 'inherit', env }).status ?? 1;
 }

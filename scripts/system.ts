@@ -10,10 +10,8 @@ const FONTS = ['fonts-crosextra-carlito', 'fonts-crosextra-caladea', 'fonts-libe
 
 const isDebian = (): boolean => existsSync('/etc/debian_version') && existsSync('/usr/bin/apt-get');
 
-function isInstalled(debianPackage: string): boolean {
-  const asked = spawnSync('dpkg-query', ['-s', debianPackage], { encoding: 'utf8' });
-  return /^Status: install ok installed$/m.test(asked.stdout);
-}
+/** Looked up where dpkg keeps each installed package's files: asking dpkg itself would cost every start a fifth of a second. */
+const isInstalled = (debianPackage: string): boolean => existsSync(`/var/lib/dpkg/info/${debianPackage}.list`);
 
 function apt(...args: readonly string[]): boolean {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
