@@ -85,10 +85,10 @@ test('two cells share one border, a merged area has none inside', () => {
   const edges = edgesOf({
     row: 1,
     next: 2,
-    columns: [1, 2, 3],
+    columns: [1, 2, 3, 4],
     isFirst: false,
-    at: col => borders.get(col) ?? null,
-    below: () => null,
+    borders: [1, 2, 3, 4].map(col => borders.get(col) ?? null),
+    under: [null, null, null, null],
     mergeAt: (row, col) => (row === 1 && col > 1 && col < 4 ? merged : null),
     left: col => (col - 1) * 50,
     height: 20,

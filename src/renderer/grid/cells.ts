@@ -4,14 +4,15 @@
  * outlast their first row. A pane's layers, back to front: the sheet, which scrolling only moves (boxes with their fills
  * and gridlines, the cells' own borders, the texts), the things on it, the page map, what is chosen.
  */
+import type { Boxes } from './boxes.ts';
 import { type Edge, edgesOf, pathsOf } from './edges.ts';
-import { el, fill, place, px, svg } from './elements.ts';
+import { el, fill, px, svg } from './elements.ts';
 import { type Geometry, PAD, refAt } from './geometry.ts';
-import { barNode, iconNode, mixWhite, showsTick, sparkNode, tickNode, tickRect, warnMark } from './marks.ts';
+import { warnMark } from './marks.ts';
 import { overflowSpans, type Span } from './overflow.ts';
-import type { Rows } from './rows.ts';
+import { firstFrom, type Rows } from './rows.ts';
 import type { Texts } from './text.ts';
-import type { Area, Cell, GridState, Look } from './types.ts';
+import type { Area, Cell, GridState } from './types.ts';
 
 /** Something drawn for one cell, and what it was drawn from. */
 type Drawn = {
@@ -54,6 +55,8 @@ export type PaneView = {
   drawn: number;
   c0: number;
   c1: number;
+  /** The columns from c0 to c1 that show, and the one after them: its fill and border reach in. */
+  columns: readonly number[];
 };
 
 export function paneView(node: HTMLElement): PaneView {
@@ -75,6 +78,7 @@ export function paneView(node: HTMLElement): PaneView {
     drawn: -1,
     c0: 0,
     c1: 0,
+    columns: [],
   };
 }
 
@@ -92,29 +96,25 @@ export type CellTools = {
   readonly geometry: Geometry;
   readonly rows: Rows;
   readonly text: Texts;
+  readonly boxes: Boxes;
   readonly heldBoxes: (ox: number, oy: number) => readonly HTMLElement[];
   readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
 };
-
-const MOST_MODELS = 5_000;
 
 const blank = (col: number, style: Cell[1]): Cell => [col, style, '', 'blank', null, -1, '', false];
 
 const sameCell = (a: Cell | null, b: Cell | null): boolean =>
   a === b || (a !== null && b !== null && a.length === b.length && a.every((value, i) => value === b[i]));
 
-/** An angle as the file has it (0 to 90 up, 91 to 180 down, 255 letters under each other) in degrees up. */
-const degreesUp = (rotation: number): number => (rotation > 90 ? 90 - rotation : rotation);
-const STACKED = 255;
-
 export type Cells = ReturnType<typeof makeCells>;
 
 export function makeCells(state: GridState, tools: CellTools) {
-  const { geometry, rows, text } = tools;
+  const { geometry, rows, text, boxes } = tools;
   const { X, Y, scaled: z, dpr } = geometry;
   const { lookFor, emptyStyle } = rows;
-  const { fontFor, measureText, roughWidth } = text;
+  const { measureText, roughWidth } = text;
+  const { position, textBox, fillOf } = boxes;
 
   const widthOf = (col: number): number => X(col + 1) - X(col);
   const heightOf = (row: number): number => Y(row + 1) - Y(row);
@@ -129,210 +129,6 @@ export function makeCells(state: GridState, tools: CellTools) {
     state.drawn++;
   }
 
-  /**
-   * Empty elements by what they were made for, copied for each cell: setting styles one by one is most of what drawing a
-   * cell costs, and a column's cells are alike.
-   */
-  let models = new Map<string, HTMLElement>();
-  let modelsFor = -1;
-  function copied(key: string, make: () => HTMLElement): HTMLElement {
-    if (modelsFor !== state.drawn || models.size > MOST_MODELS) {
-      models = new Map();
-      modelsFor = state.drawn;
-    }
-    let model = models.get(key);
-    if (model === undefined) models.set(key, (model = make()));
-    return model.cloneNode(false) as HTMLElement;
-  }
-
-  // --- Boxes --------------------------------------------------------------------------------------------------------
-
-  /**
-   * A cell's or merged area's box. Its right and bottom pixels are the gridlines, in the colour of the fill that begins
-   * there; null draws none.
-   */
-  function position(
-    cell: Cell | null,
-    left: number,
-    width: number,
-    height: number,
-    right: string | null,
-    bottom: string | null,
-    key: string,
-  ): HTMLElement {
-    const fill = cell === null ? null : fillOf(cell);
-    const node = copied(`${left} ${width} ${right} ${bottom} ${fill}`, () => {
-      const made = el('div', `g-cell${right === null ? '' : ' g-line-r'}${bottom === null ? '' : ' g-line-b'}`);
-      const { style } = made;
-      style.marginLeft = px(left);
-      style.width = px(width);
-      if (right) style.borderRightColor = right;
-      if (bottom) style.borderBottomColor = bottom;
-      if (fill !== null) style.backgroundColor = fill;
-      return made;
-    });
-    node.setAttribute('data-ref', key);
-    if (state.notes.has(key)) node.append(el('div', 'g-note'));
-    if (state.threads.has(key)) node.append(el('div', 'g-thread'));
-    if (cell !== null) decorate(node, cell, width, height);
-    if (node.firstChild !== null) node.classList.add('g-marked');
-    return node;
-  }
-
-  /** The small drawings in a cell. */
-  function decorate(node: HTMLElement, cell: Cell, width: number, height: number): void {
-    const look = lookFor(cell[1]);
-    if (typeof cell[1] === 'object') {
-      const { bar, icon, spark } = cell[1];
-      if (bar) node.append(barNode(bar, width, height, z));
-      const drawn = icon ? iconNode(icon, height, look, z) : null;
-      if (drawn !== null) node.append(drawn);
-      if (spark) node.append(sparkNode(spark, width, height, z));
-    }
-    if (look.tick && showsTick(cell, lookFor)) {
-      node.append(tickNode(cell[2] === 'TRUE', look, width, height, cell[4], z));
-    }
-  }
-
-  // --- Texts --------------------------------------------------------------------------------------------------------
-
-  /** Looks by number, for the models' keys. */
-  const numbers = new WeakMap<Look, number>();
-  let numbered = 0;
-
-  function textNode(look: Look, h: string, classes: string, left: number, width: number): HTMLElement {
-    let number = numbers.get(look);
-    if (number === undefined) numbers.set(look, (number = ++numbered));
-    return copied(`${number} ${h}${classes} ${left} ${width}`, () => {
-      const made = el('div', `g-txt${classes}`);
-      made.dataset['h'] = h;
-      made.dataset['v'] = look.align.vertical;
-      const { style } = made;
-      style.marginLeft = px(left);
-      style.width = px(width);
-      style.font = fontFor(look);
-      style.lineHeight = '1.2';
-      style.color = look.font.color || '#000000';
-      const { underline, strike } = look.font;
-      if (underline || strike) {
-        style.textDecorationLine = `${underline ? 'underline' : ''}${strike ? ' line-through' : ''}`.trim();
-        if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
-      }
-      return made;
-    });
-  }
-
-  /** A run inside a text box: what is turned or narrowed keeps its box to be cut by. */
-  function run(words: string): HTMLElement {
-    const node = el('span', 'g-run');
-    node.textContent = words;
-    return node;
-  }
-
-  function turned(node: HTMLElement, words: string, look: Look, h: string, width: number, height: number): void {
-    const { rotation, vertical } = look.align;
-    const inner = run(words);
-    if (rotation === STACKED || rotation === 90 || rotation === 180) {
-      node.classList.add(rotation === STACKED ? 'g-stacked' : rotation === 90 ? 'g-upward' : 'g-downward');
-      node.append(inner);
-      return;
-    }
-    // The slanted line's own rectangle is what the cell's placing moves.
-    const angle = degreesUp(rotation);
-    const radians = (Math.abs(angle) * Math.PI) / 180;
-    const long = measureText(words, look);
-    const high = z((look.font.size * 4) / 3) * 1.2;
-    const w = long * Math.cos(radians) + high * Math.sin(radians);
-    const t = long * Math.sin(radians) + high * Math.cos(radians);
-    // Centred, the line's foot stands in the middle of the cell.
-    const foot = high * Math.sin(radians);
-    const middle = angle > 0 ? (width - foot) / 2 : (width + foot) / 2 - w;
-    const left = h === 'right' ? width - w - PAD : h === 'center' ? middle : PAD;
-    const top = vertical === 'top' ? 0 : vertical === 'center' ? (height - t) / 2 : height - t;
-    node.classList.add('g-slanted');
-    place(inner, { left: left + (w - long) / 2, top: top + (t - high) / 2, width: long, height: high });
-    inner.style.transform = `rotate(${-angle}deg)`;
-    node.append(inner);
-  }
-
-  /** What stands in a box surely fits it: one line of so many pixels, in a row tall enough. */
-  const fits = (look: Look, width: number, room: number, height: number): boolean =>
-    width <= room && z((look.font.size * 4) / 3) * 1.2 < height;
-
-  function textBox(
-    cell: Cell,
-    left: number,
-    width: number,
-    height: number,
-    merged: boolean,
-    span: Span | null,
-    row: number,
-  ): HTMLElement | null {
-    const [col, style, value, kind, colour, fillAt, fillChar, hashes] = cell;
-    if (showsTick(cell, lookFor)) return null;
-    const look = lookFor(style);
-    const { align } = look;
-    const formula = kind === 'formula';
-    const own = align.horizontal;
-    let h = own === 'centerContinuous' ? 'center' : own;
-    if (formula) h = 'left';
-    else if (own === 'general')
-      h = kind === 'number' ? 'right' : kind === 'bool' || kind === 'error' ? 'center' : 'left';
-    // Excel breaks texts only; a number's digits stay together.
-    const wraps = align.wrap && !formula && kind !== 'number';
-
-    const placing = hashes ? 'center' : h;
-    const node = textNode(look, placing, `${merged ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}`, left, width);
-    if (colour !== null) node.style.color = colour;
-    node.setAttribute('data-ref', refAt(row, span?.origin ?? col));
-    let room = width - 2 * PAD;
-    if (typeof style === 'object' && style.icon && h === 'left') {
-      node.style.paddingLeft = px(PAD + z(18));
-      room -= z(18);
-    } else if (align.indent > 0 && !formula) {
-      node.style[h === 'right' ? 'paddingRight' : 'paddingLeft'] = px(PAD + z(align.indent * 9));
-      room -= z(align.indent * 9);
-    }
-
-    let cut = true;
-    if (hashes) {
-      node.textContent = '#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look)))));
-    } else if (fillAt >= 0) {
-      node.classList.add('g-fillrow');
-      const filled = el('span', 'g-fill');
-      filled.textContent = fillChar === ' ' || fillChar === '' ? '' : fillChar.repeat(256);
-      node.append(run(value.slice(0, fillAt)), filled, run(value.slice(fillAt)));
-    } else if (h === 'fill' && value !== '') {
-      const times = Math.floor(room / Math.max(1, measureText(value, look)));
-      node.textContent = value.repeat(Math.max(1, Math.min(times, 1000)));
-    } else {
-      const words = wraps ? value : value.replace(/\r?\n/g, ' ');
-      const rough = wraps ? Number.POSITIVE_INFINITY : roughWidth(words, look);
-      const measured = kind === 'number' && room > 0 && rough > room ? measureText(words, look) : 0;
-      cut = !fits(look, rough, room, height);
-      if (align.rotation && !formula) {
-        turned(node, words, look, h, width, height);
-        cut = !node.classList.contains('g-slanted');
-      } else if (measured > room) {
-        const inner = run(words);
-        const edge = h === 'right' ? 'right' : h === 'center' ? 'center' : 'left';
-        inner.style.transform = `scaleX(${Math.round((room / measured) * 1e4) / 1e4})`;
-        inner.style.transformOrigin = `${edge} center`;
-        node.append(inner);
-      } else if (span !== null && own === 'center' && span.from !== span.to) {
-        // It stays centred on its own cell, however far it may run to either side.
-        const inner = run(words);
-        const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
-        inner.style.transform = `translateX(${px(middle)})`;
-        node.append(inner);
-      } else {
-        node.textContent = words;
-      }
-    }
-    if (cut) node.classList.add('g-cut');
-    return node;
-  }
-
   // --- Strips -------------------------------------------------------------------------------------------------------
 
   /** A layer's part of a strip, standing at its place. */
@@ -344,21 +140,19 @@ export function makeCells(state: GridState, tools: CellTools) {
     return node;
   }
 
-  type Shown = Pick<Cell, 1> | null;
-  /** The cells a row shows, empty ones with a format among them. */
-  function shownIn(row: number): (col: number) => Cell | null {
+  /** What a row shows in some columns, empty cells with a format among them. */
+  function shownIn(row: number, columns: readonly number[]): readonly (Cell | null)[] {
     const cells = rows.cellsOfRow(row) ?? [];
-    const plain = cells.length === 0 && state.colStyles.length === 0 && !state.rowStyles.has(row);
-    if (plain) return () => null;
-    const byCol = new Map(cells.map(cell => [cell[0], cell]));
-    return col => {
-      const cell = byCol.get(col);
-      if (cell !== undefined) return cell;
-      const style = emptyStyle(row, col);
+    const formatted = state.colStyles.length > 0 || state.rowStyles.has(row);
+    let next = cells.length === 0 ? 0 : firstFrom(cells, columns[0]!);
+    return columns.map(col => {
+      while (next < cells.length && cells[next]![0] < col) next++;
+      const cell = cells[next];
+      if (cell !== undefined && cell[0] === col) return cell;
+      const style = formatted ? emptyStyle(row, col) : 0;
       return style === 0 ? null : blank(col, style);
-    };
+    });
   }
-  const fillOf = (cell: Shown): string | null => (cell === null ? null : lookFor(cell[1]).fill);
 
   function newStrip(pane: PaneView, row: number, height: number): Strip {
     const top = Y(row) - pane.baseY;
@@ -404,77 +198,28 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   /** Brings a row's strip up to date with its cells and the pane's columns. */
   function drawRow(pane: PaneView, strip: Strip, row: number, next: number, isFirst: boolean): void {
-    const { c0, c1, baseX } = pane;
+    const { c0, c1, columns, baseX } = pane;
     const cells = rows.cellsOfRow(row);
     const height = heightOf(row);
-    const at = shownIn(row);
-    const below = shownIn(next);
+    const shown = shownIn(row, columns);
+    const below = shownIn(next, columns);
     const isMerged = (r: number, c: number): boolean => state.mergeAt(r, c) !== null;
-    const { gridlines } = state.view!.layout;
-    const tools = { lookFor, measureText, roughWidth, widthOf, isMerged, lastCol: state.nCols, padding: 2 * PAD };
-    const { spans, inside } = overflowSpans(row, cells ?? [], c0, c1, tools);
+    const overflow = { lookFor, measureText, roughWidth, widthOf, isMerged, lastCol: state.nCols, padding: 2 * PAD };
+    const { spans, inside } = overflowSpans(row, cells ?? [], c0, c1, overflow);
 
-    for (const col of strip.boxAt.keys()) if (col < c0 || col > c1) forget(strip.boxAt, col);
-    const texts = new Set<number>();
-    const columns = geometry.colsShown(c0, c1);
-    const shown = columns.map(at);
-    const grounds = new Map<string, string>();
-    const hair = Math.max(1, Math.floor(dpr())) / dpr();
-    const ground = (colour: string, x: number, y: number, w: number, h: number): void => {
-      grounds.set(colour, `${grounds.get(colour) ?? ''}M${x} ${y}h${w}v${h}h${-w}z`);
-    };
-    for (const [i, col] of columns.entries()) {
-      if (isMerged(row, col)) continue;
-      const cell = shown[i]!;
-      const lines = gridlines && fillOf(cell) === null;
-      const beside = i + 1 < columns.length ? shown[i + 1]! : at(col + 1);
-      const right = lines && !inside.has(col) ? (fillOf(beside) ?? '') : null;
-      const bottom = lines ? (fillOf(below(col)) ?? '') : null;
-      const left = X(col) - baseX;
-      const width = widthOf(col);
-      if (plainly && !isMarked(cell, row, col)) {
-        forget(strip.boxAt, col);
-        const colour = fillOf(cell);
-        if (colour !== null) ground(colour, left, 0, width, height);
-        if (right !== null) ground(right, left + width - hair, 0, hair, height);
-        if (bottom !== null) ground(bottom, left, height - hair, width, hair);
-      } else {
-        keep(strip.boxAt, col, cell, right, bottom, strip.boxes, () =>
-          position(cell, left, width, height, right, bottom, refAt(row, col)),
-        );
-      }
-      if (cell?.[8]) {
-        texts.add(-col);
-        keep(strip.textAt, -col, cell, null, null, strip.texts, () => warnMark(left, refAt(row, col), z));
-      }
-    }
-    for (const span of spans) {
-      const { cell, from, to, origin } = span;
-      if (strokes) {
-        const left = X(from) - baseX;
-        const { colour, x, width } = strokeOf(cell, X(to + 1) - X(from));
-        ground(colour, left + x, height * 0.35, width, height * 0.35);
-        continue;
-      }
-      texts.add(origin);
-      keep(strip.textAt, origin, cell, from, to, strip.texts, () =>
-        textBox(cell, X(from) - baseX, X(to + 1) - X(from), height, false, span, row),
-      );
-    }
-    for (const key of strip.textAt.keys()) if (!texts.has(key)) forget(strip.textAt, key);
-    drawGrounds(strip, grounds);
+    const grounds = makeGrounds();
+    drawBoxes(pane, strip, { row, height, shown, below, inside, grounds });
+    drawTexts(pane, strip, { row, height, shown, spans, grounds });
+    if (plainly) drawGrounds(strip, grounds.paths);
 
-    const lineAt = (of: (col: number) => Cell | null) => (col: number) => {
-      const cell = of(col);
-      return cell === null ? null : lookFor(cell[1]).border;
-    };
+    const borderOf = (cell: Cell | null) => (cell === null ? null : lookFor(cell[1]).border);
     const edges = edgesOf({
       row,
       next,
       columns,
       isFirst,
-      at: lineAt(at),
-      below: lineAt(below),
+      borders: shown.map(borderOf),
+      under: below.map(borderOf),
       mergeAt: state.mergeAt,
       left: col => X(col) - baseX,
       height,
@@ -487,33 +232,86 @@ export function makeCells(state: GridState, tools: CellTools) {
     Object.assign(strip, { cells, next: rows.cellsOfRow(next), c0, c1 });
   }
 
+  /** Rectangles gathered by their colour; '' is the gridlines'. */
+  function makeGrounds() {
+    const paths = new Map<string, string>();
+    const add = (colour: string, x: number, y: number, w: number, h: number): void => {
+      paths.set(colour, `${paths.get(colour) ?? ''}M${x} ${y}h${w}v${h}h${-w}z`);
+    };
+    return { paths, add };
+  }
+
+  type RowDrawn = {
+    readonly row: number;
+    readonly height: number;
+    /** What the row shows in each of the pane's columns. */
+    readonly shown: readonly (Cell | null)[];
+    readonly grounds: ReturnType<typeof makeGrounds>;
+  };
+
+  type RowBoxes = RowDrawn & { readonly below: readonly (Cell | null)[]; readonly inside: ReadonlySet<number> };
+  function drawBoxes(pane: PaneView, strip: Strip, { row, height, shown, below, inside, grounds }: RowBoxes): void {
+    const { c0, c1, columns, baseX } = pane;
+    const { gridlines } = state.view!.layout;
+    const hair = Math.max(1, Math.floor(dpr())) / dpr();
+    for (const col of strip.boxAt.keys()) if (col < c0 || col > c1) forget(strip.boxAt, col);
+    for (const [i, col] of columns.entries()) {
+      if (col > c1 || state.mergeAt(row, col) !== null) continue;
+      const cell = shown[i]!;
+      const fill = fillOf(cell);
+      // A gridline gives way to the fill that begins at it.
+      const lines = gridlines && fill === null;
+      const right = lines && !inside.has(col) ? (fillOf(shown[i + 1] ?? null) ?? '') : null;
+      const bottom = lines ? (fillOf(below[i]!) ?? '') : null;
+      const left = X(col) - baseX;
+      const width = widthOf(col);
+      if (plainly && !boxes.isMarked(cell, row, col)) {
+        forget(strip.boxAt, col);
+        if (fill !== null) grounds.add(fill, left, 0, width, height);
+        if (right !== null) grounds.add(right, left + width - hair, 0, hair, height);
+        if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
+      } else {
+        keep(strip.boxAt, col, cell, right, bottom, strip.boxes, () =>
+          position(cell, left, width, height, right, bottom, refAt(row, col)),
+        );
+      }
+    }
+  }
+
+  type RowTexts = RowDrawn & { readonly spans: readonly Span[] };
+  function drawTexts(pane: PaneView, strip: Strip, { row, height, shown, spans, grounds }: RowTexts): void {
+    const { c1, baseX } = pane;
+    const drawn = new Set<number>();
+    for (const cell of shown) {
+      if (!cell?.[8] || cell[0] > c1 || state.mergeAt(row, cell[0]) !== null) continue;
+      const [col] = cell;
+      drawn.add(-col);
+      keep(strip.textAt, -col, cell, null, null, strip.texts, () => warnMark(X(col) - baseX, refAt(row, col), z));
+    }
+    for (const span of spans) {
+      const { cell, from, to, origin } = span;
+      const left = X(from) - baseX;
+      const width = X(to + 1) - X(from);
+      if (strokes) {
+        const stroke = boxes.strokeOf(cell, width);
+        grounds.add(stroke.colour, left + stroke.x, height * 0.35, stroke.width, height * 0.35);
+        continue;
+      }
+      drawn.add(origin);
+      keep(strip.textAt, origin, cell, from, to, strip.texts, () =>
+        textBox(cell, left, width, height, false, span, row),
+      );
+    }
+    for (const key of strip.textAt.keys()) if (!drawn.has(key)) forget(strip.textAt, key);
+  }
+
   function forget(from: Map<number, Drawn>, key: number): void {
     from.get(key)?.node.remove();
     from.delete(key);
   }
 
-  /** A text too small to read. */
-  function strokeOf(cell: Cell, room: number): { readonly colour: string; readonly x: number; readonly width: number } {
-    const look = lookFor(cell[1]);
-    const { horizontal } = look.align;
-    const width = Math.max(0, Math.min(room - 2, roughWidth(cell[2] || '####', look)));
-    const right = horizontal === 'right' || (horizontal === 'general' && cell[3] === 'number');
-    const x = right ? room - 1 - width : horizontal === 'center' ? (room - width) / 2 : 1;
-    return { colour: mixWhite(cell[4] ?? look.font.color, 0.55), x, width };
-  }
-
-  /** A cell that shows more than a fill, lines and words. */
-  function isMarked(cell: Cell | null, row: number, col: number): boolean {
-    if (state.notes.size + state.threads.size > 0) {
-      const key = refAt(row, col);
-      if (state.notes.has(key) || state.threads.has(key)) return true;
-    }
-    return cell !== null && (typeof cell[1] === 'object' || lookFor(cell[1]).tick);
-  }
-
   /** A row's fills and gridlines in one drawing, where its plain cells have no boxes; '' is the gridlines' colour. */
   function drawGrounds(strip: Strip, grounds: ReadonlyMap<string, string>): void {
-    if (!plainly) return;
     strip.grounds ??= svg('svg', { class: 'g-borders' });
     const paths = [...grounds].map(([colour, d]) =>
       svg('path', colour === '' ? { class: 'g-gridlines', d } : { fill: colour, d }),
@@ -579,6 +377,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     }
     pane.c0 = c0;
     pane.c1 = c1;
+    pane.columns = [...geometry.colsShown(c0, c1), geometry.colAfter(c1)];
 
     const wanted = new Set<number | Area>();
     const firstShown = state.page !== null ? r0 : 1;
@@ -623,18 +422,5 @@ export function makeCells(state: GridState, tools: CellTools) {
     pane.node.append(...over);
   }
 
-  // --- Tick boxes ---------------------------------------------------------------------------------------------------
-
-  const tickAt = (row: number, col: number): boolean =>
-    state.mergeAt(row, col) === null && showsTick(rows.drawnCell(row, col), lookFor);
-
-  /** A point, counted from the cell's corner, is on its tick box or a pixel beside it. */
-  function tickHit(row: number, col: number, x: number, y: number, width: number, height: number): boolean {
-    const cell = rows.drawnCell(row, col);
-    if (cell === null || !tickAt(row, col)) return false;
-    const { left, top, size } = tickRect(lookFor(cell[1]), width, height, z);
-    return x >= left - 1 && x <= left + size + 1 && y >= top - 1 && y <= top + size + 1;
-  }
-
-  return { drawPane, drawPlainly, tickAt, tickHit };
+  return { drawPane, drawPlainly };
 }

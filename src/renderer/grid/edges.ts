@@ -25,12 +25,13 @@ export type EdgeRow = {
   readonly row: number;
   /** The next row that shows. */
   readonly next: number;
-  /** The columns that show, in order. */
+  /** The columns that show, in order, and one after them whose left border is drawn here. */
   readonly columns: readonly number[];
   /** No row above it draws its upper edge. */
   readonly isFirst: boolean;
-  readonly at: (col: number) => Border;
-  readonly below: (col: number) => Border;
+  /** The borders in these columns, of the row and of the next. */
+  readonly borders: readonly Border[];
+  readonly under: readonly Border[];
   readonly mergeAt: (row: number, col: number) => Area | null;
   readonly left: (col: number) => number;
   readonly height: number;
@@ -50,13 +51,11 @@ const same = (a: Line | null, b: Line | null): boolean =>
   a === b || (a !== null && b !== null && a.width === b.width && a.line === b.line && a.color === b.color);
 
 export function edgesOf(given: EdgeRow): readonly Edge[] {
-  const { row, next, columns, isFirst, at, below, mergeAt, left, height, dpr } = given;
-  const borders = columns.map(at);
-  const under = columns.map(below);
+  const { row, next, columns, isFirst, borders, under, mergeAt, left, height, dpr } = given;
   const has = (border: Border): boolean =>
     border !== null && (border.left ?? border.right ?? border.top ?? border.bottom) !== null;
-  const last = columns.at(-1);
-  if (last === undefined || (!borders.some(has) && !under.some(has) && !has(at(last + 1)))) return [];
+  const count = columns.length - 1;
+  if (count < 1 || (!borders.some(has) && !under.some(has))) return [];
 
   /** A line's thickness as the screen draws it: whole device pixels, rounded down. */
   const thick = (line: Line): number => Math.max(1, Math.floor(line.width * dpr)) / dpr;
@@ -69,23 +68,18 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
   };
 
   /** The line between two neighbours of one row. */
-  const between = (r: number, of: readonly Border[], i: number, atEnd: (col: number) => Border): Line | null => {
-    const before = columns[i]!;
-    const after = columns[i + 1] ?? before + 1;
-    if (joined(r, before, r, after)) return null;
-    const beside = i + 1 < columns.length ? of[i + 1] : atEnd(after);
-    return stronger(of[i]?.right ?? null, beside?.left ?? null);
-  };
+  const between = (r: number, of: readonly Border[], i: number): Line | null =>
+    joined(r, columns[i]!, r, columns[i + 1]!) ? null : stronger(of[i]?.right ?? null, of[i + 1]?.left ?? null);
 
   const edges: Edge[] = [];
   const across = (lineOf: (i: number) => Line | null, topOf: (line: Line) => number): void => {
-    for (let i = 0; i < columns.length; ) {
+    for (let i = 0; i < count; ) {
       const line = lineOf(i);
       let end = i + 1;
-      while (end < columns.length && same(lineOf(end), line)) end++;
+      while (end < count && same(lineOf(end), line)) end++;
       if (line !== null) {
         // From where the lines down at its start begin, so that corners close.
-        const corner = i === 0 ? [] : [between(row, borders, i - 1, at), between(next, under, i - 1, below)];
+        const corner = i === 0 ? [] : [between(row, borders, i - 1), between(next, under, i - 1)];
         const from = left(columns[i]!) - Math.max(hair, ...corner.map(met => (met ? thick(met) - past(met) : 0)));
         const length = left(columns[end - 1]! + 1) - from;
         edges.push({ left: from, top: topOf(line), length, down: false, thick: thick(line), line });
@@ -94,10 +88,10 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
     }
   };
 
-  for (const [i, col] of columns.entries()) {
-    const line = between(row, borders, i, at);
+  for (let i = 0; i < count; i++) {
+    const line = between(row, borders, i);
     if (line === null) continue;
-    const place = left(col + 1) - thick(line) + past(line);
+    const place = left(columns[i]! + 1) - thick(line) + past(line);
     edges.push({ left: place, top: 0, length: height, down: true, thick: thick(line), line });
   }
   const first = borders[0]?.left;

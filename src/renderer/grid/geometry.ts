@@ -241,23 +241,18 @@ export function makeGeometry(state: GridState, screen: Screen) {
   /** The lines from one to another that have any length; hidden ones are stepped over at once, however many. */
   function shownLines(starts: Float64Array, from: number, to: number, n: number): number[] {
     const lines: number[] = [];
-    let line = from;
-    if (starts[line + 1]! <= starts[line]!) line = itemAt(starts, starts[line]!, n);
-    while (line >= from && line <= to && starts[line + 1]! > starts[line]!) {
-      lines.push(line);
-      const next = itemAt(starts, starts[line + 1]!, n);
-      if (next <= line) break;
-      line = next;
-    }
+    for (let line = lineAfter(starts, from - 1, n); line <= to; line = lineAfter(starts, line, n)) lines.push(line);
     return lines;
+  }
+  /** The next line that shows, or the one past the last drawn. */
+  function lineAfter(starts: Float64Array, line: number, n: number): number {
+    const next = line < n ? itemAt(starts, starts[line + 1]!, n) : line;
+    return next > line && starts[next + 1]! > starts[next]! ? next : n + 1;
   }
   const rowsShown = (from: number, to: number): number[] => shownLines(state.rowStart!, from, to, state.nRows);
   const colsShown = (from: number, to: number): number[] => shownLines(state.colStart!, from, to, state.nCols);
-  /** The next row that shows, or the one past the last drawn. */
-  function rowAfter(row: number): number {
-    const next = row < state.nRows ? rowAt(Y(row + 1)) : row;
-    return next > row ? next : state.nRows + 1;
-  }
+  const rowAfter = (row: number): number => lineAfter(state.rowStart!, row, state.nRows);
+  const colAfter = (col: number): number => lineAfter(state.colStart!, col, state.nCols);
 
   /** A line's place on screen: in the first part when that shows it, else in the main part. */
   function onScreen(
@@ -318,6 +313,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
     rowsShown,
     colsShown,
     rowAfter,
+    colAfter,
     screenX,
     screenY,
     colAtScreen,

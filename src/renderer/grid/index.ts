@@ -3,6 +3,7 @@
  * and answers the object the page drives it by; nothing draws but the pass that a change asks for.
  */
 import type { Cell, Look } from '../../bridge/types.ts';
+import { makeBoxes } from './boxes.ts';
 import { emptyPane, makeCells, paneView } from './cells.ts';
 import { listenToEdges } from './columnedge.ts';
 import { makeDraw } from './draw.ts';
@@ -54,7 +55,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   const { range } = selecting;
   const things = makeThings(state, geometry, options, schedule);
   const overlay = makeOverlay(state, { geometry, options, range, activeArea: selecting.activeArea });
-  const cells = makeCells(state, { geometry, rows, text, heldBoxes: things.heldBoxes, ...overlay });
+  const boxes = makeBoxes(state, { geometry, rows, text });
+  const cells = makeCells(state, { geometry, rows, text, boxes, heldBoxes: things.heldBoxes, ...overlay });
   const heads = makeHeads(state, elements, geometry, range);
   const hits = makeHits(state, elements, geometry);
   const parting = makeParting(state, { elements, screen, geometry, hits, options, schedule, layoutPanes });
@@ -355,7 +357,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
 
   // --- Listening ----------------------------------------------------------------------------------------------------
 
-  const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, cells });
+  const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes });
   listenToEdges(state, elements, geometry, hits, options);
   listenToMargins(elements, options);
   listenToMouse(state, {
@@ -365,7 +367,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     options,
     selecting,
     things,
-    cells,
+    boxes,
     hits,
     cellBox,
     schedule,

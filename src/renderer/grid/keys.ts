@@ -1,5 +1,5 @@
 /** The keyboard on the sheet. A key that is not the grid's is left to the page and the window's menu. */
-import type { Cells } from './cells.ts';
+import type { Boxes } from './boxes.ts';
 import type { Geometry, Screen } from './geometry.ts';
 import type { Selecting } from './selection.ts';
 import type { Things } from './things.ts';
@@ -11,7 +11,7 @@ export type KeyTools = {
   readonly options: GridOptions;
   readonly selecting: Selecting;
   readonly things: Things;
-  readonly cells: Cells;
+  readonly boxes: Boxes;
 };
 
 const ARROWS: ReadonlyMap<string, readonly [dr: number, dc: number, dir: Direction]> = new Map([
@@ -45,7 +45,7 @@ export function pressOf(event: KeyboardEvent): Press {
 }
 
 export function makeKeys(state: GridState, tools: KeyTools) {
-  const { geometry, screen, options, selecting, things, cells } = tools;
+  const { geometry, screen, options, selecting, things, boxes } = tools;
 
   const whole = (kind: 'insert' | 'delete'): void =>
     options.onKey?.({ kind, block: selecting.range(), whole: state.whole });
@@ -67,7 +67,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     const { row, col } = state.sel;
     if (alt) return false;
     if (!ctrl && !shift) {
-      if (!options.onTick || !cells.tickAt(row, col)) return false;
+      if (!options.onTick || !boxes.tickAt(row, col)) return false;
       options.onTick({ row, col });
       return true;
     }

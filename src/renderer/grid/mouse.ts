@@ -2,7 +2,7 @@
  * The mouse on the sheet. A press decides what the button drags until it is let go, anywhere in the window; what a gesture
  * asks for is told to the page, which decides whether it is done.
  */
-import type { Cells } from './cells.ts';
+import type { Boxes } from './boxes.ts';
 import type { Elements } from './elements.ts';
 import { type Geometry, MAX_COL, MAX_ROW, type Screen } from './geometry.ts';
 import type { GridSpot, Hits } from './hits.ts';
@@ -17,7 +17,7 @@ export type MouseTools = {
   readonly options: GridOptions;
   readonly selecting: Selecting;
   readonly things: Things;
-  readonly cells: Cells;
+  readonly boxes: Boxes;
   readonly hits: Hits;
   readonly cellBox: Grid['cellBox'];
   readonly schedule: () => void;
@@ -63,7 +63,7 @@ export function movedBy(block: Area, rows: number, cols: number): Area {
 }
 
 export function listenToMouse(state: GridState, tools: MouseTools): void {
-  const { elements, geometry, screen, options, selecting, things, cells, hits, schedule } = tools;
+  const { elements, geometry, screen, options, selecting, things, boxes, hits, schedule } = tools;
   const { host } = elements;
   const takeFocus = (): void => host.focus({ preventScroll: true });
 
@@ -191,7 +191,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     const corner = host.getBoundingClientRect();
     const x = event.clientX - corner.left - box.left;
     const y = event.clientY - corner.top - box.top;
-    return cells.tickHit(row, col, x, y, box.width, box.height);
+    return boxes.tickHit(row, col, x, y, box.width, box.height);
   }
 
   function hover(event: MouseEvent): void {
