@@ -1,6 +1,7 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
+import { shiftReadBack } from './shiftcheck.ts';
 import type { ReadBack } from './types.ts';
 import { viewReadBack } from './view.ts';
 
@@ -24,6 +25,7 @@ const cellsReadBack: ReadBack = {
 };
 
 export const READ_BACKS: readonly ReadBack[] = [
+  shiftReadBack,
   cellsReadBack,
   ticksReadBack,
   arraysReadBack,

@@ -51,6 +51,8 @@ export type StepContext = {
   readonly c: LineChange;
   readonly target: ShiftTarget;
   readonly typeOf: (part: string) => string | null;
+  /** The change wrote nothing to the part; nothing of it need be decoded to know. */
+  readonly untouched: (part: string) => boolean;
   /** Null for a part that is not there. */
   readonly before: (part: string) => string | null;
   readonly after: (part: string) => string | null;

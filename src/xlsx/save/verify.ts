@@ -133,6 +133,7 @@ function stepProblems(rail: RailState, opened: Side, readBacks: readonly ReadBac
       c,
       target,
       typeOf,
+      untouched: (part: string) => texts.get(part) === steps[at - 1]?.texts.get(part),
       before: textIn(steps[at - 1]?.texts),
       after: textIn(texts),
     };
