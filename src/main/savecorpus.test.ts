@@ -67,7 +67,8 @@ function heldIn(path: string): ({ sheet, row, col }: Typed) => string {
   };
 }
 
-const STORED = new Map([['14/3/2026', '46095']]);
+/** The typed day's number, counted from 1900 and from 1904. */
+const DAY = ['46095', '44633'];
 
 corpusTest('real workbooks are saved with their changes, and come back byte for byte', files => {
   const folder = mkdtempSync(join(tmpdir(), 'calvora-saved-'));
@@ -98,7 +99,7 @@ corpusTest('real workbooks are saved with their changes, and come back byte for 
     const held = heldIn(filePath);
     for (const one of typed) {
       // A cell formatted as text keeps what was typed.
-      const stored = held(one) === one.input || held(one) === STORED.get(one.input);
+      const stored = held(one) === one.input || (one.input === '14/3/2026' && held(one) === DAY[book.date1904 ? 1 : 0]);
       assert.ok(stored, `${file.name}: ${JSON.stringify(one)} is ${held(one)}`);
     }
     if (checker !== null && place % CHECKED === 0) execFileSync(checker, [filePath]);

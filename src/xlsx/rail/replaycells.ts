@@ -71,7 +71,9 @@ class CellEdits {
       const s = this.#formatOf(cell);
       if (value?.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
       if (!value) {
-        if (changes) this.#put(part, { row, col, s, styleOnly: true });
+        // A place looks as its row and column do now: one that keeps its look where they changed theirs needs a cell.
+        const lost = !changes && !cell.exists && s !== emptyFormat(this.#rail, this.#replay, part, row, col);
+        if (changes || lost) this.#put(part, { row, col, s, styleOnly: true });
       } else if (value.value.kind === 'blank') this.#empty(part, row, col, s);
       else if (value.value.kind === 'f') this.#put(part, { row, col, s, value: this.#formula(cell, value.value) });
       else this.#put(part, { row, col, s, value: value.value });

@@ -10,7 +10,7 @@ import type { FormulaScan } from '../formula/types.ts';
 import type { AnswerValue, CellValue } from '../rail/types.ts';
 import { ERROR_TYPE, keyOf } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import { textIn } from '../read/strings.ts';
+import { textIn, unescapeX } from '../read/strings.ts';
 import { findTag, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, ColumnEntry, PackageRichState, RowEntry, ScannedSheet } from '../read/types.ts';
 import { bareName } from '../write/sheetnames.ts';
@@ -155,7 +155,7 @@ export function resultOf(value: AnswerValue): (cell: CellReading) => boolean {
       case 'n':
         return cell.t === 'n' && isNumber(cell.v, value.v);
       case 's':
-        return cell.t === 'str' && (cell.v ?? '') === value.v;
+        return cell.t === 'str' && unescapeX(cell.v ?? '') === value.v;
       case 'b':
         return cell.t === 'b' && cell.v === (value.v ? '1' : '0');
       case 'e':
@@ -468,7 +468,7 @@ class CellPass {
       // A look of its own needs a cell, unless its place shows it anyway.
       return [look === null || placeLook(formatted ? look : plainLook(look.base)) ? null : ' lost the format given it'];
     }
-    if (formatted) {
+    if (formatted || (look !== null && old === null)) {
       const same = old === null ? got !== null && isEmpty(got) && isBare(got, ref) : sameButFormat(old, got, map);
       return [same ? this.#look(look as LookRequest, got) : ' changed in more than how it looks'];
     }

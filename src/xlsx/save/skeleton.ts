@@ -46,6 +46,12 @@ export function attributeSpan(text: string, tag: TagRecord, name: string): reado
   return null;
 }
 
+/** Just past the cell table; the end of the text for a sheet without one. */
+export function cellsEnd(text: string, table: TagRecord | null, { data }: Pick<ScannedSheet, 'data'>): number {
+  if (table === null) return text.length;
+  return table.empty ? table.end : text.indexOf('>', data.end) + 1 || text.length;
+}
+
 export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet = scanSheet(text)): Skeleton {
   const all: Cut[] = [];
   const cut = (
@@ -60,8 +66,7 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
 
   const table = findTag(text, 'sheetData');
   const head = table?.start ?? text.length;
-  const tableEnd =
-    table === null ? text.length : table.empty ? table.end : text.indexOf('>', scan.data.end) + 1 || text.length;
+  const tableEnd = cellsEnd(text, table, scan);
   if (table !== null) cut([table.start, tableEnd], markOf('cells'));
   for (const cols of findTags(text, 'cols', 0, head)) cut(whole(cols));
   const dimension = findTag(text, 'dimension', 0, head);

@@ -8,7 +8,7 @@ import { scanSheet } from '../read/sheet.ts';
 import * as tags from '../read/tags.ts';
 import type { SavedView } from '../read/types.ts';
 import { readView } from '../read/view.ts';
-import { PAPER_ELEMENTS } from './skeleton.ts';
+import { cellsEnd, PAPER_ELEMENTS } from './skeleton.ts';
 import { childrenIn, endOf, foundAt, innerOf, without } from './text.ts';
 import type { ReadBack, SheetClaims } from './types.ts';
 
@@ -108,10 +108,10 @@ export function mappedPageProblems(
   { paperSize, orientation }: { readonly paperSize: number; readonly orientation: string },
 ): string[] {
   const paperOf = (text: string): ReadonlyMap<string, string> => {
-    const { data } = scanSheet(text);
-    const from = text.indexOf('>', data.end) + 1;
+    const table = tags.findTag(text, 'sheetData');
+    const from = cellsEnd(text, table, scanSheet(text));
     const all = childrenIn(text, from, text.length).filter(({ tag }) => PAPER_ELEMENTS.has(tag.local));
-    const head = tags.findTag(text, 'pageSetUpPr', 0, data.start);
+    const head = tags.findTag(text, 'pageSetUpPr', 0, table?.start);
     const setUp = head === null ? [] : [['pageSetUpPr', text.slice(head.start, endOf(text, head))] as const];
     return new Map([...all.map(({ tag, text: own }) => [tag.local, own] as const), ...setUp]);
   };
