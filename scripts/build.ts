@@ -3,7 +3,17 @@
  * `page`, all that a window may load. A page is an HTML file in `src/renderer` with a script and a style sheet of the
  * same name, each bundled into one file. The main process needs no build.
  */
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -35,7 +45,9 @@ export async function buildPages(): Promise<void> {
   // Most starts build nothing, so its loading is left out of them.
   const { build } = await import('esbuild');
   const started = new Date();
-  rmSync(output, { recursive: true, force: true });
+  // Made aside and put in place file by file: a window that loads its page meanwhile finds a whole one.
+  const making = join(output, `making-${process.pid}`);
+  mkdirSync(join(making, 'page'), { recursive: true });
   mkdirSync(join(output, 'page'), { recursive: true });
 
   const pages = readdirSync(renderer).filter(name => name.endsWith('.html'));
@@ -47,19 +59,25 @@ export async function buildPages(): Promise<void> {
     build({
       ...common,
       entryPoints: [join(root, 'src', 'bridge', 'page.ts')],
-      outfile: join(output, 'bridge.js'),
+      outfile: join(making, 'bridge.js'),
       format: 'iife',
       globalName: 'calvoraBridge',
     }),
     build({
       ...common,
       entryPoints: parts,
-      outdir: join(output, 'page'),
+      outdir: join(making, 'page'),
       format: 'iife',
       loader: { '.svg': 'dataurl' },
     }),
   ]);
-  for (const page of pages) cpSync(join(renderer, page), join(output, 'page', page));
+  for (const page of pages) cpSync(join(renderer, page), join(making, 'page', page));
+  for (const folder of ['page', '.']) {
+    for (const file of readdirSync(join(making, folder), { withFileTypes: true })) {
+      if (file.isFile()) renameSync(join(making, folder, file.name), join(output, folder, file.name));
+    }
+  }
+  rmSync(making, { recursive: true });
   writeFileSync(stamp, '');
   // What changed while this ran is newer than the stamp, and is built the next time.
   utimesSync(stamp, started, started);

@@ -281,7 +281,10 @@ export async function openPage(options: PageOptions & { readonly bytes?: Uint8Ar
   const { driver } = window;
   const { width = 1280, height = 800 } = options;
   await window.setSize(width, height);
-  await window.load('index.html');
+  await window.load('index.html').catch(async error => {
+    await window.destroy();
+    throw error;
+  });
   const run = (script: string): Promise<unknown> => driver.run(script);
   const until = async (condition: string): Promise<void> => {
     const held = await run(`new Promise(resolve => {
