@@ -6,12 +6,12 @@ import { modeOf, WORDS, withMode, withoutMode } from '../calc/calcmode.ts';
 import { removedFormulas } from '../rail/recalc.ts';
 import { standing } from '../rail/state.ts';
 import { FIELDS, readDetails, withDetails } from '../read/details.ts';
-import { localName } from '../read/tags.ts';
+import { attr, findTags, localName } from '../read/tags.ts';
 import type { DetailKey } from '../read/types.ts';
-import { readRels } from '../read/workbook.ts';
+import { entryName, readRels } from '../read/workbook.ts';
 import { BAG_PART, BAG_REL, BAG_TYPE, FIRST_BAGS } from '../write/ticks.ts';
 import { mentions } from './claims.ts';
-import { APP, type ChainEntry, CORE, chainEntries, cutOut, without } from './text.ts';
+import { APP, type ChainEntry, CORE, chainEntries, cutOut, TYPES, without } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
 
 // ---- The calculation chain ------------------------------------------------------------------------------------------------
@@ -30,33 +30,36 @@ const placeOf = ({ sheet, ref }: Pick<ChainEntry, 'sheet' | 'ref'>): string => `
 
 const LEVEL = /\sl\s*=\s*(?:"1"|'1')/;
 
-/** What an entry says: its sheet and whether it begins a level it may say by itself or take from those before it. */
-const entryText = (entry: ChainEntry, begins: boolean): string => {
-  const others = entry.text.replace(/\s(?:i|l)\s*=\s*(?:"[^"]*"|'[^']*')/g, '');
-  return `${placeOf(entry)} ${begins} ${others}`;
-};
+/** What an entry says besides its sheet and its level, which it may take from those before it. */
+const entryText = (entry: ChainEntry): string =>
+  `${placeOf(entry)} ${entry.text.replace(/\s(?:i|l)\s*=\s*(?:"[^"]*"|'[^']*')/g, '')}`;
 
-/** The entries that must remain, as they read; null when no formula was taken away from a workbook with a chain. */
-function chainLeft({
-  rail,
-  opened,
-  before,
-}: BookCheck): { readonly chain: Chain; readonly left: readonly string[] } | null {
+/** An entry that must remain, and whether it begins a level; null where a deleted sheet's entry did, which may go along. */
+type LeftEntry = { readonly text: string; readonly begins: boolean | null };
+
+type ChainLeft = { readonly chain: Chain; readonly left: readonly LeftEntry[]; readonly sheetsWent: boolean };
+
+/** What must remain of the chain; null when no formula and no sheet was taken away from a workbook with one. */
+function chainLeft({ rail, opened, before, deleted }: BookCheck): ChainLeft | null {
   const removed = removedFormulas(rail);
-  const chain = removed.length === 0 ? null : chainOf(opened);
+  const chain = removed.length + deleted.length === 0 ? null : chainOf(opened);
   if (chain === null || !before.has(chain.part)) return null;
   const gone = new Set(
     removed.map(({ sheet, ref }) => placeOf({ sheet: opened.book.sheets[Number(sheet)]?.sheetId ?? null, ref })),
   );
-  const left: string[] = [];
-  let begins = false;
+  const sheets = new Set(deleted.map(({ sheetId }) => sheetId));
+  const left: LeftEntry[] = [];
+  let begins: boolean | null = false;
   for (const entry of chainEntries(before.text(chain.part))) {
-    begins ||= LEVEL.test(entry.text);
-    if (gone.has(placeOf(entry))) continue;
-    left.push(entryText(entry, begins));
-    begins = false;
+    if (LEVEL.test(entry.text)) begins = true;
+    if (entry.sheet !== null && sheets.has(entry.sheet)) {
+      if (begins) begins = null;
+    } else if (!gone.has(placeOf(entry))) {
+      left.push({ text: entryText(entry), begins });
+      begins = false;
+    }
   }
-  return { chain, left };
+  return { chain, left, sheetsWent: deleted.length > 0 };
 }
 
 export const chainReadBack: ReadBack = {
@@ -70,22 +73,39 @@ export const chainReadBack: ReadBack = {
   },
   parts: check => {
     const found = chainLeft(check);
-    if (found === null || found.left.length === 0 || check.structural) return [];
-    const { part } = found.chain;
+    if (found === null) return [];
+    const { chain, left, sheetsWent } = found;
+    const { part } = chain;
+    if (left.length === 0) return goneProblems(check.after, part, chainEntries(check.before.text(part)).length > 0);
+    if (!check.after.has(part)) return ["the calculation chain went, with other sheets' formulas in it"];
     const [was, now] = [check.before.text(part), check.after.text(part)];
     const got = chainEntries(now);
-    const around = (text: string): string =>
+    const same =
+      got.length === left.length &&
+      got.every((entry, at) => {
+        const { text, begins } = left[at]!;
+        return entryText(entry) === text && (begins ?? LEVEL.test(entry.text)) === LEVEL.test(entry.text);
+      });
+    const rest = (text: string): string =>
       cutOut(
         text,
         chainEntries(text).map(({ start, end }) => [start, end]),
       );
-    const same =
-      got.length === found.left.length &&
-      got.every((entry, at) => entryText(entry, LEVEL.test(entry.text)) === found.left[at]) &&
-      around(was) === around(now);
-    return same ? [] : ['the calculation chain is not the one opened, less the formulas taken away'];
+    if (same) return rest(was) === rest(now) ? [] : ['the calculation chain changed outside its entries'];
+    return [
+      sheetsWent
+        ? "the calculation chain is not what it was less the deleted sheets' formulas"
+        : 'the calculation chain is not the one opened, less the formulas taken away',
+    ];
   },
 };
+
+/** The chain goes with the last formula in the workbook, and nothing may name it then. */
+function goneProblems(after: Side, part: string, hadFormulas: boolean): string[] {
+  if (after.has(part)) return hadFormulas ? ['the calculation chain is still there, with no formula left for it'] : [];
+  const declared = findTags(after.text(TYPES), 'Override').some(tag => entryName(attr(tag, 'PartName')) === part);
+  return declared ? [`${part} went, and is still declared`] : [];
+}
 
 // ---- Tick boxes -------------------------------------------------------------------------------------------------------------
 

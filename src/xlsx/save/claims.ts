@@ -37,6 +37,7 @@ export function allClaims(workbookPart: string, claims: readonly Claims[]): AllC
     relations: gather(claim => claim.relations),
     declares: gather(claim => claim.declares),
     extensions: gather(claim => claim.extensions),
+    names: gather(claim => claim.names),
     strips,
     words,
   };

@@ -1,5 +1,6 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
+import { sheetsReadBack } from './booksheets.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
 import { shiftReadBack } from './shiftcheck.ts';
 import type { ReadBack } from './types.ts';
@@ -26,6 +27,7 @@ const cellsReadBack: ReadBack = {
 
 export const READ_BACKS: readonly ReadBack[] = [
   shiftReadBack,
+  sheetsReadBack,
   cellsReadBack,
   ticksReadBack,
   arraysReadBack,

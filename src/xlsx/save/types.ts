@@ -117,6 +117,8 @@ export type Claims = {
   /** Its own entries of the content types: parts, and extensions in small letters. */
   readonly declares?: Iterable<string>;
   readonly extensions?: Iterable<string>;
+  /** Defined names of a sheet's own that it reads back: each the name, a bar, and the sheet's place now. */
+  readonly names?: Iterable<string>;
   /** Parts it shares with others, each with what takes its own marks out of the text: done to both sides alike. */
   readonly strips?: ReadonlyMap<string, (text: string) => string>;
 };
@@ -130,6 +132,7 @@ export type AllClaims = {
   readonly relations: ReadonlySet<string>;
   readonly declares: ReadonlySet<string>;
   readonly extensions: ReadonlySet<string>;
+  readonly names: ReadonlySet<string>;
   readonly strips: ReadonlyMap<string, readonly ((text: string) => string)[]>;
   /** A shared part to what may differ in it, in words. */
   readonly words: ReadonlyMap<string, readonly string[]>;

@@ -201,7 +201,7 @@ function frontOf(rail: RailState, now: readonly SheetInfo[], before: Side, after
     const front = now[activeIn(after)]?.part ?? null;
     const was = now[activeWas];
     if (was === undefined) selected = front;
-    else if (was.state !== 'visible') {
+    else if (was.state !== 'visible' && was.part !== front) {
       selected = front;
       unselected = was.part;
     }

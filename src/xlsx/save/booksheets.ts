@@ -1,0 +1,312 @@
+/**
+ * The workbook's own parts once sheets were added, copied, deleted, renamed, moved, hidden or shown: each held to the
+ * list of sheets as it now stands.
+ */
+import { withoutMode } from '../calc/calcmode.ts';
+import { standing } from '../rail/state.ts';
+import type { SheetInfo } from '../rail/types.ts';
+import { attr, decodeText, findTag, findTags, numberAttr, readTag } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
+import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
+import { renamedFormula } from './cells.ts';
+import { relationshipsLeft, stripped, typesLeft } from './claims.ts';
+import { newSheetProblem } from './newsheets.ts';
+import { appProblem, listProblem } from './sheetlists.ts';
+import { attributeSpan } from './skeleton.ts';
+import {
+  APP,
+  CHART_TYPE,
+  cutOut,
+  endOf,
+  type Found,
+  formulaTexts,
+  innerOf,
+  NEWER_CHART_TYPE,
+  type Span,
+  sansBookLock,
+  TABLE_TYPE,
+  WORKSHEET_REL,
+  WORKSHEET_TYPE,
+} from './text.ts';
+import type { BookCheck, ReadBack, Side } from './types.ts';
+
+export function sheetsProblems(check: BookCheck): string[] {
+  if (!check.structural) return [];
+  const standsWrong = standingProblems(check);
+  if (standsWrong.length > 0) return standsWrong;
+  const part = check.before.book.workbookPart;
+  const book: BookTexts = {
+    was: stripped(check.claims, check.before, part),
+    now: stripped(check.claims, check.after, part),
+  };
+  return [
+    ...listedProblems(check, book),
+    ...nameProblems(check, book),
+    ...frontProblems(check, book),
+    ...restProblems(book),
+    ...partListProblems(check),
+    ...renameProblems(check),
+  ];
+}
+
+/** The workbook part on both sides, without what other features answer for. */
+type BookTexts = { readonly was: string; readonly now: string };
+
+// ---- The sheets ---------------------------------------------------------------------------------------------------------------
+
+/** The saved sheets, as the opener reads them, against those that should stand. */
+function standingProblems({ now, after }: BookCheck): string[] {
+  const { sheets } = after.book;
+  if (sheets.length !== now.length) return [`it has ${sheets.length} sheets, and should have ${now.length}`];
+  return now.flatMap((sheet, at) => {
+    const saved = sheets[at]!;
+    const same =
+      saved.name === sheet.name &&
+      saved.part === sheet.part &&
+      saved.state === sheet.state &&
+      saved.type === sheet.type;
+    return same
+      ? []
+      : [`sheet ${at + 1} is "${saved.name}" (${saved.part}), and should be "${sheet.name}" (${sheet.part})`];
+  });
+}
+
+/** Some attributes in the order written, the others left out. */
+const attrsBut = (tag: TagRecord, ...except: readonly string[]): string =>
+  JSON.stringify([...tag.attrs].filter(([name]) => !except.includes(name)));
+
+function listedProblems({ now }: BookCheck, book: BookTexts): string[] {
+  const problems: string[] = [];
+  const list = findTag(book.now, 'sheets');
+  const sheetsIn = (text: string): readonly TagRecord[] => {
+    const holder = findTag(text, 'sheets');
+    return holder === null ? [] : findTags(text, 'sheet', holder.end, endOf(text, holder));
+  };
+  const [old, got] = [sheetsIn(book.was), sheetsIn(book.now)];
+  const ids = got.map(tag => attr(tag, 'sheetId') ?? '');
+  if (new Set(ids).size !== ids.length || !ids.every(id => /^[1-9]\d*$/.test(id))) {
+    problems.push('two sheets share an id, or one has none');
+  }
+  for (const [at, sheet] of now.entries()) {
+    const tag = got[at];
+    if (tag === undefined) continue;
+    if (sheet.added) {
+      const names = [...tag.attrs.keys()];
+      const right =
+        names.length === (sheet.state === 'visible' ? 3 : 4) &&
+        names.includes('name') &&
+        names.includes('sheetId') &&
+        names.some(name => name.endsWith(':id'));
+      if (!right) {
+        problems.push(`the new sheet "${sheet.name}" says more, or less, than its name, its id and its part`);
+      }
+      continue;
+    }
+    const opened = old[sheet.orig ?? -1];
+    if (opened === undefined || attrsBut(opened, 'name', 'state') !== attrsBut(tag, 'name', 'state')) {
+      problems.push(`the sheet "${sheet.name}" changed in more than its name`);
+    }
+  }
+  if (list !== null && contentWithout(book.now, list, 'sheet').trim() !== '') {
+    problems.push('its list of sheets holds something besides sheets');
+  }
+  return problems;
+}
+
+/** What an element holds besides elements of a local name. */
+function contentWithout(text: string, holder: TagRecord, local: string): string {
+  const inner = innerOf(text, holder);
+  return cutOut(
+    inner,
+    findTags(inner, local).map((tag): Span => [tag.start, endOf(inner, tag)]),
+  );
+}
+
+// ---- The names ----------------------------------------------------------------------------------------------------------------
+
+type DefinedName = {
+  readonly tag: TagRecord;
+  readonly name: string;
+  readonly place: string | null;
+  readonly text: string;
+};
+
+const namesIn = (text: string): DefinedName[] =>
+  findTags(text, 'definedName').map(tag => ({
+    tag,
+    name: attr(tag, 'name') ?? '',
+    place: attr(tag, 'localSheetId'),
+    text: decodeText(innerOf(text, tag)),
+  }));
+
+function nameProblems({ now, map, claims }: BookCheck, book: BookTexts): string[] {
+  const placeNow = new Map(now.flatMap(({ orig }, at) => (orig === null ? [] : [[String(orig), String(at)] as const])));
+  /** A sheet's own name that another feature gave it. */
+  const answered = (name: string, place: string | null | undefined): boolean =>
+    place != null && claims.names.has(`${name}|${place}`);
+  const wanted = namesIn(book.was).flatMap(one => {
+    const place = one.place === null ? null : placeNow.get(one.place);
+    return place === undefined || answered(one.name, place) ? [] : [{ ...one, to: place }];
+  });
+  const got = namesIn(book.now).filter(({ name, place }) => !answered(name, place));
+  const problems: string[] = [];
+  if (got.length !== wanted.length) {
+    problems.push(`it has ${got.length} defined names, and should have ${wanted.length}`);
+  } else {
+    for (const [at, { tag, name, text, to }] of wanted.entries()) {
+      const other = got[at]!;
+      const attrs = [...tag.attrs].map(([key, value]) => [key, key === 'localSheetId' ? to : value]);
+      if (JSON.stringify(attrs) !== attrsBut(other.tag)) {
+        problems.push(`the name ${name} is not with its sheet where it now stands`);
+      } else if (!renamedFormula(text, other.text, map)) {
+        problems.push(`the name ${name} does not refer to what it did`);
+      }
+    }
+  }
+  const [list, listNow] = [findTag(book.was, 'definedNames'), findTag(book.now, 'definedNames')];
+  if (list !== null && listNow === null && wanted.length > 0) problems.push('its list of names went');
+  if (listNow !== null) {
+    if (list !== null && !list.empty && namesIn(book.now).length === 0 && namesIn(book.was).length > 0) {
+      problems.push('it keeps an empty list of names');
+    }
+    if (contentWithout(book.now, listNow, 'definedName').trim() !== '') {
+      problems.push('its list of names holds something besides names');
+    }
+  }
+  return problems;
+}
+
+// ---- Which sheet is in front ------------------------------------------------------------------------------------------------------
+
+const shows = (sheet: SheetInfo | undefined): boolean => sheet?.state === 'visible' && sheet.type === 'worksheet';
+
+function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string[] {
+  const [old, got] = [findTag(book.was, 'workbookView'), findTag(book.now, 'workbookView')];
+  if (old === null || got === null) return old === got ? [] : ['its window settings came or went'];
+  const problems: string[] = [];
+  if (attrsBut(old, 'activeTab', 'firstSheet') !== attrsBut(got, 'activeTab', 'firstSheet')) {
+    problems.push('its window settings changed in more than which sheet is in front');
+  }
+  const active = numberAttr(got, 'activeTab') ?? 0;
+  const summary = standing(rail, 'summary').at(-1);
+  const made = summary === undefined ? -1 : now.findIndex(({ part }) => part === summary.part);
+  if (made >= 0) {
+    if (active !== made) problems.push("the sheet in front is not the summary table's, made last");
+  } else {
+    const stays = now[front.activeWas]?.state === 'visible';
+    // With no sheet of cells showing there is none to bring to the front.
+    const right = stays ? active === front.activeWas : shows(now[active]) || !now.some(shows);
+    if (!right) problems.push('the sheet in front is not the one that was, where it now stands');
+  }
+  const [first, firstNow] = [attr(old, 'firstSheet'), attr(got, 'firstSheet')];
+  const place = numberAttr(got, 'firstSheet');
+  const given = first === null && firstNow !== null;
+  const wrong =
+    (first !== null && firstNow === null) ||
+    (firstNow !== null && (place === null || !Number.isInteger(place) || place < 0 || place >= now.length)) ||
+    (given && (now[0]?.state === 'visible' || now[place ?? -1]?.state !== 'visible'));
+  if (wrong) problems.push('the first tab it shows is not a sheet');
+  return problems;
+}
+
+// ---- The rest of the workbook part --------------------------------------------------------------------------------------------------
+
+function restProblems({ was, now }: BookTexts): string[] {
+  const rest = (text: string): string => {
+    const cuts: Span[] = [];
+    const sheets = findTag(text, 'sheets');
+    if (sheets !== null) cuts.push([sheets.end, sheets.end + innerOf(text, sheets).length]);
+    const names = findTag(text, 'definedNames');
+    if (names !== null) cuts.push([names.start, endOf(text, names)]);
+    const view = findTag(text, 'workbookView');
+    for (const name of view === null ? [] : ['activeTab', 'firstSheet']) {
+      const span = attributeSpan(text, view as TagRecord, name);
+      if (span !== null) cuts.push(span);
+    }
+    return withoutMode(sansBookLock(cutOut(text, cuts)));
+  };
+  return rest(was) === rest(now)
+    ? []
+    : ['the workbook part changed in more than its sheets, its names and which sheet is in front'];
+}
+
+// ---- The lists of parts, and of what the document holds ---------------------------------------------------------------------------------
+
+function partListProblems({ before, after, claims, gone, fresh, now, map, deleted }: BookCheck): string[] {
+  const problems: string[] = [];
+  const say = (what: string, phrase: string | null): void =>
+    void (phrase === null || problems.push(`${what}: ${phrase}`));
+  const { workbookPart } = before.book;
+  const targetOf = (entry: string): string | null => {
+    const tag = readTag(entry, 0);
+    return attr(tag, 'TargetMode') === 'External' ? null : resolveTarget(workbookPart, attr(tag, 'Target') ?? '');
+  };
+  say(
+    "the workbook's relationships",
+    listProblem(relationshipsLeft(claims, before), relationshipsLeft(claims, after), {
+      local: 'Relationship',
+      isGone: entry => gone.has(targetOf(entry) ?? ''),
+      newPart: entry => (WORKSHEET_REL.test(attr(readTag(entry, 0), 'Type') ?? '') ? targetOf(entry) : null),
+      fresh,
+    }),
+  );
+  const ids = findTags(after.text(relsFor(workbookPart)), 'Relationship').map(tag => attr(tag, 'Id'));
+  if (new Set(ids).size !== ids.length) problems.push("two of the workbook's relationships share an id");
+
+  const partOf = (entry: string): string => entryName(attr(readTag(entry, 0), 'PartName'));
+  say(
+    'the content types',
+    listProblem(typesLeft(claims, before), typesLeft(claims, after), {
+      local: 'Override',
+      isGone: entry => gone.has(partOf(entry)),
+      newPart: entry => (attr(readTag(entry, 0), 'ContentType') === WORKSHEET_TYPE ? partOf(entry) : null),
+      fresh,
+    }),
+  );
+  if (before.has(APP) && after.has(APP)) {
+    const [was, is] = [stripped(claims, before, APP), stripped(claims, after, APP)];
+    const goneNames = new Set(deleted.map(({ name }) => name.toUpperCase()));
+    say(APP, appProblem(was, is, now, map, goneNames));
+  }
+  return problems;
+}
+
+// ---- Charts and tables --------------------------------------------------------------------------------------------------------------------
+
+const FORMULAS: ReadonlyMap<string | null, readonly string[]> = new Map([
+  [CHART_TYPE, ['f']],
+  [NEWER_CHART_TYPE, ['f']],
+  [TABLE_TYPE, ['calculatedColumnFormula', 'totalsRowFormula']],
+]);
+
+/** Every chart and table, changed or not: one that still names a sheet by its old name reads nothing any more. */
+function renameProblems({ map, before, after, typeOf, claims }: BookCheck): string[] {
+  if (map.size === 0) return [];
+  return after.names().flatMap(part => {
+    const locals = before.has(part) ? FORMULAS.get(typeOf(part)) : undefined;
+    if (locals === undefined) return [];
+    const sideOf = (side: Side): { readonly formulas: readonly Found[]; readonly rest: string } => {
+      const text = stripped(claims, side, part);
+      const formulas = formulaTexts(text, locals);
+      return {
+        formulas,
+        rest: cutOut(
+          text,
+          formulas.map(({ start, end }) => [start, end]),
+        ),
+      };
+    };
+    const [old, got] = [sideOf(before), sideOf(after)];
+    const same =
+      old.formulas.length === got.formulas.length &&
+      old.rest === got.rest &&
+      old.formulas.every(({ text }, at) => renamedFormula(text, got.formulas[at]!.text, map));
+    return same ? [] : [`${part} changed in more than the names of renamed sheets, or still names one`];
+  });
+}
+
+export const sheetsReadBack: ReadBack = {
+  kinds: ['sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state'],
+  book: sheetsProblems,
+  newSheet: newSheetProblem,
+};

@@ -1,0 +1,70 @@
+/**
+ * What a new sheet started from: the sheet it copies, as Excel copies one, or a blank that Excel opens as one.
+ */
+import { copyOf } from '../rail/sheets.ts';
+import { original } from '../rail/state.ts';
+import type { SheetInfo } from '../rail/types.ts';
+import { attr, findTag, findTags } from '../read/tags.ts';
+import { renamedFormula } from './cells.ts';
+import { attributeSpan } from './skeleton.ts';
+import { childrenIn, cutOut, endOf, formulaTexts, nestingProblem, SHEET_FORMULAS, type Span } from './text.ts';
+import type { BookCheck } from './types.ts';
+
+export type SheetCopy = {
+  /** The copied sheet's name as opened, which its formulas write. */
+  readonly written: string;
+  /** The copy's first name. */
+  readonly born: string;
+};
+
+const UID = /(\sxr:uid\s*=\s*)(?:"\{[\da-f-]{36}\}"|'\{[\da-f-]{36}\}')/gi;
+
+export function copyProblem(source: string, made: string, { written, born }: SheetCopy): string | null {
+  const [old, got] = [formulaTexts(source, SHEET_FORMULAS), formulaTexts(made, SHEET_FORMULAS)];
+  if (old.length !== got.length) return 'does not hold the formulas of the sheet it copies';
+  const map = new Map([[written.toUpperCase(), born]]);
+  if (!old.every(({ text }, at) => renamedFormula(text, got[at]!.text, map))) {
+    return 'holds a formula that is not the one it copies, with the sheet itself named as the copy';
+  }
+  const rest = (text: string, formulas: typeof old, selected: Span | null): string =>
+    cutOut(text, [
+      ...formulas.map(({ start, end }): Span => [start, end]),
+      ...(selected === null ? [] : [selected]),
+    ]).replace(UID, '$1');
+  const view = findTag(source, 'sheetView');
+  const selected = view === null ? null : attributeSpan(source, view, 'tabSelected');
+  return rest(source, old, selected) === rest(made, got, null)
+    ? null
+    : 'is not the sheet it copies, as Excel copies one';
+}
+
+/** The format's main namespace, in both of its dialects. */
+const MAIN: ReadonlySet<string | null> = new Set([
+  'http://schemas.openxmlformats.org/spreadsheetml/2006/main',
+  'http://purl.oclc.org/ooxml/spreadsheetml/main',
+]);
+
+const BLANK = ['sheetPr', 'dimension', 'sheetViews', 'sheetFormatPr', 'sheetData', 'pageMargins'];
+
+export function blankProblem(text: string): string | null {
+  const root = findTag(text, 'worksheet');
+  if (root === null || root.name !== 'worksheet' || root.empty) return 'is not a worksheet';
+  if (!MAIN.has(attr(root, 'xmlns'))) return 'is not in the spreadsheet namespace';
+  if (!/^\uFEFF?(?:<\?xml\s[^>]*\?>)?\s*$/.test(text.slice(0, root.start))) return 'has something before its root';
+  let next = 0;
+  for (const { tag } of childrenIn(text, root.end, endOf(text, root))) {
+    const at = BLANK.indexOf(tag.name, next);
+    if (at < 0) return `holds <${tag.local}> where a blank sheet has none`;
+    next = at + 1;
+  }
+  const table = findTags(text, 'sheetData')[0];
+  return table?.empty ? nestingProblem(text) : 'is not empty';
+}
+
+/** A phrase to follow the new sheet's name. */
+export function newSheetProblem({ rail, opened }: BookCheck, { part }: SheetInfo): string | null {
+  if (part === null) return null;
+  const copy = copyOf(rail, part);
+  const made = original(rail, part).text;
+  return copy === null ? blankProblem(made) : copyProblem(opened.text(copy.part), made, copy);
+}
