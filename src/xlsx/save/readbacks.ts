@@ -1,6 +1,7 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
+import { bookLockReadBack, sheetLockReadBack } from './locks.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
 import { shiftReadBack } from './shiftcheck.ts';
 import type { ReadBack } from './types.ts';
@@ -36,4 +37,6 @@ export const READ_BACKS: readonly ReadBack[] = [
   detailsReadBack,
   calcModeReadBack,
   viewReadBack,
+  sheetLockReadBack,
+  bookLockReadBack,
 ];

@@ -6,7 +6,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes } from '../../../test/package.ts';
 import { openRail, type Rail } from '../rail/index.ts';
-import { bytesPart, textPart } from '../read/parts.ts';
+import { put } from '../rail/state.ts';
+import { bytesPart, textOf, textPart } from '../read/parts.ts';
 import type { ChangedPart, OpenedBook, PartsMap } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from './build.ts';
@@ -265,6 +266,44 @@ test('formats, sizes and joined cells: one fault in what was written is named', 
     const problems = problemsOf(changed, parts);
     const named = says.split('|').some(one => problems.some(problem => problem.includes(one)));
     assert.ok(named, `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`);
+  }
+});
+
+test('a lock is held to the one set, on a sheet and on the tabs', () => {
+  const changed = changedBy([]);
+  const { state } = changed.rail;
+  const hash = { algorithm: 'SHA-512', hash: 'aGFzaA==', salt: 'c2FsdA==', spin: 100_000 };
+  const lock = { on: true, hash: null, legacy: false, other: false } as const;
+  const common = { id: 1, ref: '' } as const;
+  put(state, {
+    ...common,
+    kind: 'lock',
+    sheet: 0,
+    part: SHEET,
+    now: { ...lock, allow: new Set(['sort']), select: 'all' },
+  });
+  put(state, { ...common, kind: 'book-lock', sheet: null, part: null, now: { ...lock, hash, windows: false } });
+  const written = (sheetLock: string, bookLock: string): PartsMap => {
+    const book = changed.book.pkg.read('xl/workbook.xml');
+    return new Map([
+      [SHEET, textPart(FIRST.replace('<mergeCells', `${sheetLock}<mergeCells`))],
+      ['xl/workbook.xml', textPart(textOf(book).replace('<sheets>', `${bookLock}<sheets>`))],
+    ]);
+  };
+  const sheet = '<sheetProtection sheet="1" objects="1" scenarios="1" sort="0"/>';
+  const book =
+    '<workbookProtection workbookAlgorithmName="SHA-512" workbookHashValue="aGFzaA==" workbookSaltValue="c2FsdA==" workbookSpinCount="100000" lockStructure="1"/>';
+  assert.deepEqual(problemsOf(changed, written(sheet, book)), []);
+  const notSheet = ['One: its lock is not the one set here'];
+  const notBook = ["the workbook's sheets are locked, and should be locked with a password"];
+  for (const [sheetLock, bookLock, says] of [
+    ['', book, notSheet],
+    [sheet.replace(' sort="0"', ''), book, notSheet],
+    [sheet.replace('sheet="1"', 'sheet="1" password="AB"'), book, notSheet],
+    [sheet, '<workbookProtection lockStructure="1"/>', notBook],
+    [sheet, `${book}<x/>`, ['the workbook part changed in more than its lock']],
+  ] as const) {
+    assert.deepEqual(problemsOf(changed, written(sheetLock, bookLock)), says, sheetLock + bookLock);
   }
 });
 
