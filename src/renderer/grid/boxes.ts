@@ -3,7 +3,7 @@
  * it. Where it stands is the caller's.
  */
 import { el, place, px } from './elements.ts';
-import { type Geometry, PAD, refAt } from './geometry.ts';
+import { type Geometry, PAD } from './geometry.ts';
 import { barNode, iconNode, mixWhite, showsTick, sparkNode, tickNode, tickRect } from './marks.ts';
 import type { Span } from './overflow.ts';
 import type { Rows } from './rows.ts';
@@ -15,6 +15,11 @@ const MOST_MODELS = 5_000;
 /** An angle as the file has it (0 to 90 up, 91 to 180 down, 255 letters under each other) in degrees up. */
 const degreesUp = (rotation: number): number => (rotation > 90 ? 90 - rotation : rotation);
 const STACKED = 255;
+/** Turned texts whose lines run straight up or down. */
+const UPRIGHT: ReadonlySet<number> = new Set([90, 180, STACKED]);
+
+/** Where something stands in its strip, which gives it the height. */
+export type Place = { readonly left: number; readonly width: number; readonly height: number };
 
 export type BoxTools = { readonly geometry: Geometry; readonly rows: Rows; readonly text: Texts };
 
@@ -32,14 +37,17 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
    */
   let models = new Map<string, HTMLElement>();
   let modelsFor = -1;
-  function copied(key: string, make: () => HTMLElement): HTMLElement {
+  /** The model of every element that differs from it in its reference and words alone. */
+  const plain = new WeakMap<HTMLElement, string>();
+
+  function copied(model: string, make: () => HTMLElement): HTMLElement {
     if (modelsFor !== state.drawn || models.size > MOST_MODELS) {
       models = new Map();
       modelsFor = state.drawn;
     }
-    let model = models.get(key);
-    if (model === undefined) models.set(key, (model = make()));
-    return model.cloneNode(false) as HTMLElement;
+    let made = models.get(model);
+    if (made === undefined) models.set(model, (made = make()));
+    return made.cloneNode(false) as HTMLElement;
   }
 
   // --- Boxes --------------------------------------------------------------------------------------------------------
@@ -50,15 +58,20 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
    */
   function position(
     cell: Cell | null,
-    left: number,
-    width: number,
-    height: number,
+    { left, width, height }: Place,
     right: string | null,
     bottom: string | null,
-    key: string,
+    ref: string,
+    before: HTMLElement | null,
   ): HTMLElement {
-    const fill = cell === null ? null : fillOf(cell);
-    const node = copied(`${left} ${width} ${right} ${bottom} ${fill}`, () => {
+    const fill = fillOf(cell);
+    const model = `${left} ${width} ${right} ${bottom} ${fill}`;
+    const marked = isMarked(cell, ref);
+    if (!marked && before !== null && plain.get(before) === model) {
+      before.setAttribute('data-ref', ref);
+      return before;
+    }
+    const node = copied(model, () => {
       const made = el('div', `g-cell${right === null ? '' : ' g-line-r'}${bottom === null ? '' : ' g-line-b'}`);
       const { style } = made;
       style.marginLeft = px(left);
@@ -68,11 +81,15 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
       if (fill !== null) style.backgroundColor = fill;
       return made;
     });
-    node.setAttribute('data-ref', key);
-    if (state.notes.has(key)) node.append(el('div', 'g-note'));
-    if (state.threads.has(key)) node.append(el('div', 'g-thread'));
+    node.setAttribute('data-ref', ref);
+    if (!marked) {
+      plain.set(node, model);
+      return node;
+    }
+    node.classList.add('g-marked');
+    if (state.notes.has(ref)) node.append(el('div', 'g-note'));
+    if (state.threads.has(ref)) node.append(el('div', 'g-thread'));
     if (cell !== null) decorate(node, cell, width, height);
-    if (node.firstChild !== null) node.classList.add('g-marked');
     return node;
   }
 
@@ -97,26 +114,40 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
   const numbers = new WeakMap<Look, number>();
   let numbered = 0;
 
-  function textNode(look: Look, h: string, classes: string, left: number, width: number): HTMLElement {
+  type Placing = {
+    readonly look: Look;
+    readonly h: string;
+    readonly classes: string;
+    readonly colour: string | null;
+    /** The room left free on each side. */
+    readonly before: number;
+    readonly after: number;
+  };
+
+  const modelOf = ({ look, h, classes, colour, before, after }: Placing, { left, width }: Place): string => {
     let number = numbers.get(look);
     if (number === undefined) numbers.set(look, (number = ++numbered));
-    return copied(`${number} ${h}${classes} ${left} ${width}`, () => {
-      const made = el('div', `g-txt${classes}`);
-      made.dataset['h'] = h;
-      made.dataset['v'] = look.align.vertical;
-      const { style } = made;
-      style.marginLeft = px(left);
-      style.width = px(width);
-      style.font = fontFor(look);
-      style.lineHeight = '1.2';
-      style.color = look.font.color || '#000000';
-      const { underline, strike } = look.font;
-      if (underline || strike) {
-        style.textDecorationLine = `${underline ? 'underline' : ''}${strike ? ' line-through' : ''}`.trim();
-        if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
-      }
-      return made;
-    });
+    return `${number} ${h}${classes} ${colour} ${before} ${after} ${left} ${width}`;
+  };
+
+  function textNode({ look, h, classes, colour, before, after }: Placing, { left, width }: Place): HTMLElement {
+    const made = el('div', `g-txt${classes}`);
+    made.dataset['h'] = h;
+    made.dataset['v'] = look.align.vertical;
+    const { style } = made;
+    style.marginLeft = px(left);
+    style.width = px(width);
+    style.font = fontFor(look);
+    style.lineHeight = '1.2';
+    style.color = colour || look.font.color || '#000000';
+    if (before !== PAD) style.paddingLeft = px(before);
+    if (after !== PAD) style.paddingRight = px(after);
+    const { underline, strike } = look.font;
+    if (underline || strike) {
+      style.textDecorationLine = `${underline ? 'underline' : ''}${strike ? ' line-through' : ''}`.trim();
+      if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
+    }
+    return made;
   }
 
   /** A run inside a text box: what is turned or narrowed keeps its box to be cut by. */
@@ -129,7 +160,7 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
   function turned(node: HTMLElement, words: string, look: Look, h: string, width: number, height: number): void {
     const { rotation, vertical } = look.align;
     const inner = run(words);
-    if (rotation === STACKED || rotation === 90 || rotation === 180) {
+    if (UPRIGHT.has(rotation)) {
       node.classList.add(rotation === STACKED ? 'g-stacked' : rotation === 90 ? 'g-upward' : 'g-downward');
       node.append(inner);
       return;
@@ -158,14 +189,13 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
 
   function textBox(
     cell: Cell,
-    left: number,
-    width: number,
-    height: number,
+    place: Place,
     merged: boolean,
     span: Span | null,
-    row: number,
+    ref: string,
+    before: HTMLElement | null,
   ): HTMLElement | null {
-    const [col, style, value, kind, colour, fillAt, fillChar, hashes] = cell;
+    const [, style, value, kind, colour, fillAt, fillChar, hashes] = cell;
     if (showsTick(cell, lookFor)) return null;
     const look = lookFor(style);
     const { align } = look;
@@ -178,56 +208,80 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     // Excel breaks texts only; a number's digits stay together.
     const wraps = align.wrap && !formula && kind !== 'number';
 
-    const placing = hashes ? 'center' : h;
-    const node = textNode(look, placing, `${merged ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}`, left, width);
-    if (colour !== null) node.style.color = colour;
-    node.setAttribute('data-ref', refAt(row, span?.origin ?? col));
-    let room = width - 2 * PAD;
-    if (typeof style === 'object' && style.icon && h === 'left') {
-      node.style.paddingLeft = px(PAD + z(18));
-      room -= z(18);
-    } else if (align.indent > 0 && !formula) {
-      node.style[h === 'right' ? 'paddingRight' : 'paddingLeft'] = px(PAD + z(align.indent * 9));
-      room -= z(align.indent * 9);
-    }
+    const icon = typeof style === 'object' && style.icon !== undefined && h === 'left';
+    const indent = icon ? z(18) : formula ? 0 : z(align.indent * 9);
+    const room = place.width - 2 * PAD - indent;
+    const toRight = h === 'right';
 
-    let cut = true;
-    if (hashes) {
-      node.textContent = '#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look)))));
-    } else if (fillAt >= 0) {
+    const words = wraps ? value : value.replace(/\r?\n/g, ' ');
+    const rough = wraps || hashes || fillAt >= 0 ? Number.POSITIVE_INFINITY : roughWidth(words, look);
+    const turns = align.rotation !== 0 && !formula && !hashes && fillAt < 0;
+    const slants = turns && !UPRIGHT.has(align.rotation);
+    const cut = !slants && !fits(look, rough, room, place.height);
+    const placing: Placing = {
+      look,
+      h: hashes ? 'center' : h,
+      classes: `${merged ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${cut ? ' g-cut' : ''}`,
+      colour,
+      before: toRight ? PAD : PAD + indent,
+      after: toRight ? PAD + indent : PAD,
+    };
+    const model = modelOf(placing, place);
+    const make = (): HTMLElement => {
+      const node = copied(model, () => textNode(placing, place));
+      node.setAttribute('data-ref', ref);
+      return node;
+    };
+    /** Nothing but words in the box: one drawn for another cell serves again. */
+    const simply = (text: string): HTMLElement => {
+      if (before !== null && plain.get(before) === model) {
+        before.setAttribute('data-ref', ref);
+        (before.firstChild as Text).data = text;
+        return before;
+      }
+      const node = make();
+      node.append(text);
+      plain.set(node, model);
+      return node;
+    };
+
+    if (hashes) return simply('#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look))))));
+    if (fillAt >= 0) {
+      const node = make();
       node.classList.add('g-fillrow');
       const filled = el('span', 'g-fill');
       filled.textContent = fillChar === ' ' || fillChar === '' ? '' : fillChar.repeat(256);
       node.append(run(value.slice(0, fillAt)), filled, run(value.slice(fillAt)));
-    } else if (h === 'fill' && value !== '') {
-      const times = Math.floor(room / Math.max(1, measureText(value, look)));
-      node.textContent = value.repeat(Math.max(1, Math.min(times, 1000)));
-    } else {
-      const words = wraps ? value : value.replace(/\r?\n/g, ' ');
-      const rough = wraps ? Number.POSITIVE_INFINITY : roughWidth(words, look);
-      const measured = kind === 'number' && room > 0 && rough > room ? measureText(words, look) : 0;
-      cut = !fits(look, rough, room, height);
-      if (align.rotation && !formula) {
-        turned(node, words, look, h, width, height);
-        cut = !node.classList.contains('g-slanted');
-      } else if (measured > room) {
-        const inner = run(words);
-        const edge = h === 'right' ? 'right' : h === 'center' ? 'center' : 'left';
-        inner.style.transform = `scaleX(${Math.round((room / measured) * 1e4) / 1e4})`;
-        inner.style.transformOrigin = `${edge} center`;
-        node.append(inner);
-      } else if (span !== null && own === 'center' && span.from !== span.to) {
-        // It stays centred on its own cell, however far it may run to either side.
-        const inner = run(words);
-        const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
-        inner.style.transform = `translateX(${px(middle)})`;
-        node.append(inner);
-      } else {
-        node.textContent = words;
-      }
+      return node;
     }
-    if (cut) node.classList.add('g-cut');
-    return node;
+    if (turns) {
+      const node = make();
+      turned(node, words, look, h, place.width, place.height);
+      return node;
+    }
+    if (h === 'fill') {
+      const times = Math.floor(room / Math.max(1, measureText(value, look)));
+      return simply(value.repeat(Math.max(1, Math.min(times, 1000))));
+    }
+    const measured = kind === 'number' && room > 0 && rough > room ? measureText(words, look) : 0;
+    if (measured > room) {
+      const node = make();
+      const inner = run(words);
+      inner.style.transform = `scaleX(${Math.round((room / measured) * 1e4) / 1e4})`;
+      inner.style.transformOrigin = `${toRight || h === 'center' ? h : 'left'} center`;
+      node.append(inner);
+      return node;
+    }
+    if (span !== null && own === 'center' && span.from !== span.to) {
+      // It stays centred on its own cell, however far it may run to either side.
+      const node = make();
+      const inner = run(words);
+      const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
+      inner.style.transform = `translateX(${px(middle)})`;
+      node.append(inner);
+      return node;
+    }
+    return simply(words);
   }
 
   /** A text too small to read. */
@@ -241,13 +295,10 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
   }
 
   /** A cell that shows more than a fill, lines and words. */
-  function isMarked(cell: Cell | null, row: number, col: number): boolean {
-    if (state.notes.size + state.threads.size > 0) {
-      const key = refAt(row, col);
-      if (state.notes.has(key) || state.threads.has(key)) return true;
-    }
-    return cell !== null && (typeof cell[1] === 'object' || lookFor(cell[1]).tick);
-  }
+  const isMarked = (cell: Cell | null, ref: string): boolean =>
+    state.notes.has(ref) ||
+    state.threads.has(ref) ||
+    (cell !== null && (typeof cell[1] === 'object' || lookFor(cell[1]).tick));
 
   // --- Tick boxes ---------------------------------------------------------------------------------------------------
 

@@ -16,6 +16,7 @@ import type { Area, Cell, GridState } from './types.ts';
 
 /** Something drawn for one cell, and what it was drawn from. */
 type Drawn = {
+  readonly ref: string;
   readonly cell: Cell | null;
   readonly a: string | number | null;
   readonly b: string | number | null;
@@ -131,15 +132,6 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   // --- Strips -------------------------------------------------------------------------------------------------------
 
-  /** A layer's part of a strip, standing at its place. */
-  function holder(left: number, top: number, height: number): HTMLElement {
-    const node = el('div', 'g-strip');
-    node.style.left = px(left);
-    node.style.top = px(top);
-    node.style.height = px(height);
-    return node;
-  }
-
   /** What a row shows in some columns, empty cells with a format among them. */
   function shownIn(row: number, columns: readonly number[]): readonly (Cell | null)[] {
     const cells = rows.cellsOfRow(row) ?? [];
@@ -154,46 +146,53 @@ export function makeCells(state: GridState, tools: CellTools) {
     });
   }
 
-  function newStrip(pane: PaneView, row: number, height: number): Strip {
-    const top = Y(row) - pane.baseY;
+  function newStrip(pane: PaneView): Strip {
     const strip = {
       cells: null,
       next: null,
       c0: 0,
       c1: -1,
-      boxes: holder(0, top, height),
+      boxes: el('div', 'g-strip'),
       edges: svg('svg', { class: 'g-borders' }),
-      texts: holder(0, top, height),
+      texts: el('div', 'g-strip'),
       grounds: null,
       boxAt: new Map(),
       textAt: new Map(),
       edgeAt: new Map(),
     };
-    strip.edges.style.top = px(top);
     pane.boxes.append(strip.boxes);
     return strip;
   }
 
-  /** Takes over what a cell had drawn where nothing of it changed, and puts a new node in its place otherwise. */
+  /** Stands a strip where its row or merged area is. */
+  function stand(pane: PaneView, { boxes, edges, texts }: Strip, row: number, height: number): void {
+    const top = px(Y(row) - pane.baseY);
+    for (const layer of [boxes, edges, texts]) layer.style.top = top;
+    boxes.style.height = texts.style.height = px(height);
+  }
+
+  /**
+   * Draws something for one cell, unless it stands there already. What was drawn in its place before is handed on, for a
+   * row scrolled out of sight is drawn again as one that came into it.
+   */
   function keep(
     from: Map<number, Drawn>,
     key: number,
-    cell: Cell | null,
-    a: Drawn['a'],
-    b: Drawn['b'],
+    drawn: Omit<Drawn, 'node'>,
     layer: HTMLElement,
-    make: () => HTMLElement | null,
+    make: (before: HTMLElement | null) => HTMLElement | null,
   ): void {
     const before = from.get(key);
-    if (before !== undefined) {
-      if (before.a === a && before.b === b && sameCell(before.cell, cell)) return;
-      before.node.remove();
-      from.delete(key);
+    if (before !== undefined && before.ref === drawn.ref && before.a === drawn.a && before.b === drawn.b) {
+      if (sameCell(before.cell, drawn.cell)) return;
     }
-    const node = make();
-    if (node === null) return;
-    layer.append(node);
-    from.set(key, { cell, a, b, node });
+    const node = make(before?.node ?? null);
+    if (node !== before?.node) {
+      before?.node.remove();
+      if (node !== null) layer.append(node);
+    }
+    if (node === null) from.delete(key);
+    else from.set(key, { ...drawn, node });
   }
 
   /** Brings a row's strip up to date with its cells and the pane's columns. */
@@ -256,7 +255,12 @@ export function makeCells(state: GridState, tools: CellTools) {
     const hair = Math.max(1, Math.floor(dpr())) / dpr();
     for (const col of strip.boxAt.keys()) if (col < c0 || col > c1) forget(strip.boxAt, col);
     for (const [i, col] of columns.entries()) {
-      if (col > c1 || state.mergeAt(row, col) !== null) continue;
+      if (col > c1) break;
+      if (state.mergeAt(row, col) !== null) {
+        forget(strip.boxAt, col);
+        continue;
+      }
+      const ref = refAt(row, col);
       const cell = shown[i]!;
       const fill = fillOf(cell);
       // A gridline gives way to the fill that begins at it.
@@ -265,14 +269,14 @@ export function makeCells(state: GridState, tools: CellTools) {
       const bottom = lines ? (fillOf(below[i]!) ?? '') : null;
       const left = X(col) - baseX;
       const width = widthOf(col);
-      if (plainly && !boxes.isMarked(cell, row, col)) {
+      if (plainly && !boxes.isMarked(cell, ref)) {
         forget(strip.boxAt, col);
         if (fill !== null) grounds.add(fill, left, 0, width, height);
         if (right !== null) grounds.add(right, left + width - hair, 0, hair, height);
         if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
       } else {
-        keep(strip.boxAt, col, cell, right, bottom, strip.boxes, () =>
-          position(cell, left, width, height, right, bottom, refAt(row, col)),
+        keep(strip.boxAt, col, { ref, cell, a: right, b: bottom }, strip.boxes, before =>
+          position(cell, { left, width, height }, right, bottom, ref, before),
         );
       }
     }
@@ -286,7 +290,10 @@ export function makeCells(state: GridState, tools: CellTools) {
       if (!cell?.[8] || cell[0] > c1 || state.mergeAt(row, cell[0]) !== null) continue;
       const [col] = cell;
       drawn.add(-col);
-      keep(strip.textAt, -col, cell, null, null, strip.texts, () => warnMark(X(col) - baseX, refAt(row, col), z));
+      const ref = refAt(row, col);
+      keep(strip.textAt, -col, { ref, cell: null, a: null, b: null }, strip.texts, () =>
+        warnMark(X(col) - baseX, ref, z),
+      );
     }
     for (const span of spans) {
       const { cell, from, to, origin } = span;
@@ -298,8 +305,9 @@ export function makeCells(state: GridState, tools: CellTools) {
         continue;
       }
       drawn.add(origin);
-      keep(strip.textAt, origin, cell, from, to, strip.texts, () =>
-        textBox(cell, left, width, height, false, span, row),
+      const ref = refAt(row, origin);
+      keep(strip.textAt, origin, { ref, cell, a: from, b: to }, strip.texts, before =>
+        textBox(cell, { left, width, height }, false, span, ref, before),
       );
     }
     for (const key of strip.textAt.keys()) if (!drawn.has(key)) forget(strip.textAt, key);
@@ -345,18 +353,67 @@ export function makeCells(state: GridState, tools: CellTools) {
     const width = X(area.right + 1) - X(area.left);
     const cell = rows.drawnCell(area.top, area.left);
     const line = state.view!.layout.gridlines && fillOf(cell) === null ? '' : null;
-    keep(strip.boxAt, area.left, cell, line, line, strip.boxes, () =>
-      position(cell, left, width, height, line, line, refAt(area.top, area.left)),
+    const ref = refAt(area.top, area.left);
+    const place = { left, width, height };
+    keep(strip.boxAt, area.left, { ref, cell, a: line, b: line }, strip.boxes, before =>
+      position(cell, place, line, line, ref, before),
     );
     if (cell !== null && (cell[2] !== '' || cell[7])) {
-      keep(strip.textAt, area.left, cell, null, null, strip.texts, () =>
-        textBox(cell, left, width, height, true, null, area.top),
+      keep(strip.textAt, area.left, { ref, cell, a: null, b: null }, strip.texts, before =>
+        textBox(cell, place, true, null, ref, before),
       );
     } else {
       forget(strip.textAt, area.left);
     }
     if (strip.textAt.size > 0 && !strip.texts.isConnected) pane.texts.append(strip.texts);
     strip.cells = rows.cellsOfRow(area.top);
+  }
+
+  function drop(strips: PaneView['strips'], key: number | Area): void {
+    const { boxes, edges, texts } = strips.get(key)!;
+    for (const layer of [boxes, edges, texts]) layer.remove();
+    strips.delete(key);
+  }
+
+  function drawRows(pane: PaneView, r0: number, r1: number): void {
+    const { strips, c0, c1 } = pane;
+    const shown = geometry.rowsShown(r0, r1);
+    const wanted = new Set(shown);
+    const gone = [...strips.keys()].filter(key => typeof key === 'number' && !wanted.has(key));
+    const firstShown = state.page !== null ? r0 : 1;
+    for (const row of shown) {
+      const next = geometry.rowAfter(row);
+      let strip = strips.get(row);
+      if (strip === undefined) {
+        const old = gone.pop();
+        strip = old === undefined ? newStrip(pane) : strips.get(old)!;
+        if (old !== undefined) strips.delete(old);
+        strips.set(row, strip);
+        strip.c1 = -1;
+        stand(pane, strip, row, heightOf(row));
+      }
+      const current = strip.cells === rows.cellsOfRow(row) && strip.next === rows.cellsOfRow(next);
+      if (!current || strip.c0 !== c0 || strip.c1 !== c1) drawRow(pane, strip, row, next, row === firstShown);
+    }
+    for (const row of gone) drop(strips, row);
+  }
+
+  function drawAreas(pane: PaneView, r0: number, r1: number): void {
+    const { strips, c0, c1 } = pane;
+    const wanted = new Set<Area>();
+    for (const area of state.merges) {
+      if (area.top > r1 || area.bottom < r0 || area.left > c1 || area.right < c0) continue;
+      const height = Y(area.bottom + 1) - Y(area.top);
+      if (height <= 0 || X(area.right + 1) <= X(area.left)) continue;
+      wanted.add(area);
+      const before = strips.get(area);
+      if (before?.cells === rows.cellsOfRow(area.top)) continue;
+      const strip = before ?? newStrip(pane);
+      stand(pane, strip, area.top, height);
+      drawMerged(pane, strip, area, height);
+      strips.set(area, strip);
+    }
+    for (const key of strips.keys()) if (typeof key === 'object' && !wanted.has(key)) drop(strips, key);
   }
 
   function drawPane(
@@ -369,7 +426,6 @@ export function makeCells(state: GridState, tools: CellTools) {
     oy: number,
     main = false,
   ): void {
-    const { strips } = pane;
     const strays = (at: number, base: number): boolean => at < base || at > base + 4 * FAR;
     if (pane.drawn !== state.drawn || strays(X(c0), pane.baseX) || strays(Y(r0), pane.baseY)) {
       emptyPane(pane);
@@ -379,34 +435,8 @@ export function makeCells(state: GridState, tools: CellTools) {
     pane.c1 = c1;
     pane.columns = [...geometry.colsShown(c0, c1), geometry.colAfter(c1)];
 
-    const wanted = new Set<number | Area>();
-    const firstShown = state.page !== null ? r0 : 1;
-    for (const row of geometry.rowsShown(r0, r1)) {
-      const height = heightOf(row);
-      wanted.add(row);
-      const next = geometry.rowAfter(row);
-      const strip = strips.get(row) ?? newStrip(pane, row, height);
-      const current = strip.cells === rows.cellsOfRow(row) && strip.next === rows.cellsOfRow(next);
-      if (current && strip.c0 === c0 && strip.c1 === c1) continue;
-      drawRow(pane, strip, row, next, row === firstShown);
-      strips.set(row, strip);
-    }
-    for (const area of state.merges) {
-      if (area.top > r1 || area.bottom < r0 || area.left > c1 || area.right < c0) continue;
-      const height = Y(area.bottom + 1) - Y(area.top);
-      if (height <= 0 || X(area.right + 1) <= X(area.left)) continue;
-      wanted.add(area);
-      const before = strips.get(area);
-      if (before?.cells === rows.cellsOfRow(area.top)) continue;
-      const strip = before ?? newStrip(pane, area.top, height);
-      drawMerged(pane, strip, area, height);
-      strips.set(area, strip);
-    }
-    for (const [key, strip] of strips) {
-      if (wanted.has(key)) continue;
-      for (const node of [strip.boxes, strip.edges, strip.texts]) node.remove();
-      strips.delete(key);
-    }
+    drawRows(pane, r0, r1);
+    drawAreas(pane, r0, r1);
 
     const { style } = pane.sheet;
     style.width = px(X(c1 + 1) - pane.baseX);

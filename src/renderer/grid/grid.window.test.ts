@@ -281,6 +281,39 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
   assert.deepEqual(await told('onEdit'), [[{ kind: 'edit' }]]);
 });
 
+test('what scrolling left on screen is what a fresh drawing shows', async () => {
+  const words = (row: number, col: number): Cell | null => {
+    if ((row * 7 + col * 3) % 5 > 2) return null;
+    const text = (row + col) % 3 === 0;
+    return cell(col, (row + col) % 4, text ? `Words of ${row} and ${col}` : `${row * col}`, text ? 'text' : 'number');
+  };
+  const merges = [
+    [3, 2, 5, 4],
+    [30, 1, 31, 2],
+    [34, 6, 60, 7],
+  ] as const;
+  await page.show(sheet({ rows: 500, cols: 60, cell: words, layout: { merges, rows: [[12, 45, false]] } }));
+  const drawn = `JSON.stringify([...document.querySelectorAll('.g-main .g-cell, .g-main .g-txt, .g-main path')].map(node => {
+    const { x, y, width, height } = node.getBoundingClientRect();
+    return [node.className.baseVal ?? node.className, node.dataset.ref, node.textContent, node.getAttribute('fill'),
+      getComputedStyle(node).backgroundColor, ...[x, y, width, height].map(Math.round)].join();
+  }).sort())`;
+  for (const [x, y] of [
+    [0, 300],
+    [200, 310],
+    [900, 5000],
+    [640, 400],
+    [37, 141],
+  ]) {
+    await page.run(`Object.assign(document.querySelector('.g-scroll'), { scrollLeft: ${x}, scrollTop: ${y} }); 0`);
+    for (let i = 0; i < 3; i++) await page.drawn();
+  }
+  const left = await page.run(drawn);
+  await grid('setLooks()');
+  await page.drawn();
+  assert.deepEqual(JSON.parse(String(left)), JSON.parse(String(await page.run(drawn))));
+});
+
 test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl', async () => {
   const first = { row: 1, col: 1 };
   const { driver } = page.window;
