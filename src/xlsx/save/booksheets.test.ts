@@ -1,0 +1,248 @@
+/**
+ * Sheets added, copied, renamed, moved, hidden and deleted: what the changes write passes, and one fault in any written
+ * part is named.
+ */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bookBytes, relsXml } from '../../../test/package.ts';
+import { openRail, type Rail } from '../rail/index.ts';
+import { textPart } from '../read/parts.ts';
+import type { OpenedBook, PartsMap } from '../read/types.ts';
+import { openWorkbook } from '../read/workbook.ts';
+import { buildFile } from './build.ts';
+import { blankProblem, copyProblem } from './newsheets.ts';
+import { appProblem, ownerOf, titlesOf } from './sheetlists.ts';
+import { CHART_TYPE, TYPES } from './text.ts';
+import { verify } from './verify.ts';
+
+const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+const BOOK = 'xl/workbook.xml';
+const RELS = 'xl/_rels/workbook.xml.rels';
+const APP = 'docProps/app.xml';
+const CHAIN = 'xl/calcChain.xml';
+const CHART = 'xl/charts/chart1.xml';
+const sheetPart = (n: number): string => `xl/worksheets/sheet${n}.xml`;
+
+const sheet = (cells: string, view = ''): string =>
+  `<worksheet xmlns="${MAIN}"><dimension ref="A1"/><sheetViews><sheetView ${view}workbookViewId="0"/></sheetViews>` +
+  `<sheetFormatPr defaultRowHeight="15"/><sheetData>${cells}</sheetData></worksheet>`;
+
+const cell = (formula: string): string => `<row r="1"><c r="A1"><f>${formula}</f><v>0</v></c></row>`;
+
+const titles = (names: readonly string[]): string =>
+  '<Properties><HeadingPairs><vector size="4"><variant><lpstr>Worksheets</lpstr></variant><variant><i4>4</i4></variant>' +
+  '<variant><lpstr>Named Ranges</lpstr></variant><variant><i4>2</i4></variant></vector></HeadingPairs>' +
+  `<TitlesOfParts><vector size="${names.length}">${names.map(name => `<lpstr>${name}</lpstr>`).join('')}</vector></TitlesOfParts></Properties>`;
+
+const override = (part: string, type: string): string =>
+  `<Override PartName="/${part}" ContentType="application/vnd.openxmlformats-officedocument.${type}+xml"/>`;
+
+const original = bookBytes({
+  sheets: {
+    Data: sheet('<row r="1"><c r="A1"><v>5</v></c></row>', 'tabSelected="1" '),
+    Sums: sheet(cell('Data!A1*2')),
+    Spare: sheet(cell('1+1')),
+    Last: sheet(cell('Sums!A1+Last!B1')),
+  },
+  parts: {
+    [TYPES]: `<Types><Default Extension="xml" ContentType="application/xml"/>${override(BOOK, 'spreadsheetml.sheet.main')}${[1, 2, 3, 4].map(n => override(sheetPart(n), 'spreadsheetml.worksheet')).join('')}<Override PartName="/${CHART}" ContentType="${CHART_TYPE}"/>${override(CHAIN, 'spreadsheetml.calcChain')}</Types>`,
+    [BOOK]:
+      '<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><bookViews><workbookView xWindow="1" activeTab="0"/></bookViews>' +
+      `<sheets>${['Data', 'Sums', 'Spare', 'Last'].map((name, n) => `<sheet name="${name}" sheetId="${n + 1}" r:id="rId${n + 1}"/>`).join('')}</sheets>` +
+      '<definedNames><definedName name="all">Data!$A$1</definedName><definedName name="own" localSheetId="1">Sums!$A$1</definedName><definedName name="own" localSheetId="2">Spare!$A$1</definedName></definedNames><calcPr calcId="1"/></workbook>',
+    [RELS]: relsXml([
+      ...[1, 2, 3, 4].map(n => [`rId${n}`, 'worksheet', `worksheets/sheet${n}.xml`] as const),
+      ['rId9', 'calcChain', 'calcChain.xml'],
+    ]),
+    [APP]: titles(['Data', 'Sums', 'Spare', 'Last', 'Sums!own', 'Spare!own']),
+    [CHAIN]: '<calcChain><c r="A1" i="2"/><c r="A1" i="3"/><c r="A1" i="4"/></calcChain>',
+    [CHART]: '<c:chart><c:f>Data!$A$1</c:f></c:chart>',
+  },
+});
+
+type Changed = { readonly rail: Rail; readonly book: OpenedBook; readonly parts: PartsMap };
+
+function changedBy(...changes: readonly ((rail: Rail) => { readonly ok: boolean; readonly why?: string })[]): Changed {
+  const book = openWorkbook(original);
+  assert.ok(book.ok);
+  const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 } });
+  for (const change of changes) {
+    const answer = change(rail);
+    assert.ok(answer.ok, answer.why);
+  }
+  return { rail, book, parts: rail.parts() };
+}
+
+const problemsOf = ({ rail, book }: Changed, parts: PartsMap): readonly string[] =>
+  verify(original, buildFile(original, parts, book.pkg), rail, parts).problems;
+
+/** The order is then Sums, Facts (Data renamed, hidden), Last, a copy of Last, and a new sheet. */
+const everything = (): Changed =>
+  changedBy(
+    rail => rail.deleteSheet(2),
+    rail => rail.copySheet(3, 3),
+    rail => rail.renameSheet(0, 'Facts & more'),
+    rail => rail.addSheet(rail.sheetsNow().at(-1)!.key),
+    rail => rail.moveSheet(0, 1),
+    rail => rail.sheetState(0, 'hidden'),
+  );
+
+const COPY = sheetPart(5);
+const NEW = sheetPart(6);
+
+/** Where a part is corrupted, what stands there instead, and what the check says. */
+type Fault = readonly [part: string, from: string | RegExp, to: string, says: string];
+
+const FAULTS: readonly Fault[] = [
+  // The list of sheets.
+  [BOOK, 'name="Sums"', 'name="Sum"', `sheet 1 is "Sum" (${sheetPart(2)}), and should be "Sums" (${sheetPart(2)})`],
+  [BOOK, ' state="hidden"', '', `sheet 2 is "Facts & more" (${sheetPart(1)}), and should be`],
+  [BOOK, /<sheet name="Sums"[^>]*>/, '', 'it has 4 sheets, and should have 5'],
+  [BOOK, 'sheetId="6"', 'sheetId="4"', 'two sheets share an id, or one has none'],
+  [BOOK, 'sheetId="6"', 'sheetId="6" a=""', 'says more, or less, than its name, its id and its part'],
+  [BOOK, 'sheetId="2"', 'sheetId="7"', 'the sheet "Sums" changed in more than its name'],
+  [BOOK, '</sheets>', 'x</sheets>', 'its list of sheets holds something besides sheets'],
+  // Its names.
+  [BOOK, 'localSheetId="0"', 'localSheetId="3"', 'the name own is not with its sheet where it now stands'],
+  [BOOK, /'Facts &amp; more'!|'Facts & more'!/, 'Data!', 'the name all does not refer to what it did'],
+  [BOOK, /<definedName name="own".*?<\/definedName>/, '', 'it has 1 defined names, and should have 2'],
+  [BOOK, /<definedNames>.*<\/definedNames>/, '', 'its list of names went'],
+  [BOOK, '</definedNames>', 'x</definedNames>', 'its list of names holds something besides names'],
+  // Its window, and the rest of it.
+  [BOOK, /activeTab="\d"/, 'activeTab="1"', 'the sheet in front is not the one that was, where it now stands'],
+  [BOOK, 'xWindow="1"', 'xWindow="2"', 'its window settings changed in more than which sheet is in front'],
+  [BOOK, 'activeTab=', 'firstSheet="1" activeTab=', 'the first tab it shows is not a sheet'],
+  [BOOK, '<calcPr calcId="1"/>', '', 'the workbook part changed in more than its sheets, its names and which sheet'],
+  // The lists of parts.
+  [RELS, 'Id="rId9"', 'Id="rId8"', "the workbook's relationships: an entry it kept changed, or moved"],
+  [
+    RELS,
+    '</Relationships>',
+    'x</Relationships>',
+    "the workbook's relationships: something besides its entries changed",
+  ],
+  [
+    TYPES,
+    /<Override PartName="\/xl\/worksheets\/sheet6.xml"[^>]*>/,
+    '',
+    'the content types: it holds 7 entries, and should hold 8',
+  ],
+  [TYPES, 'sheet6.xml', 'sheet7.xml', 'the content types: its new entries are not one for each new sheet'],
+  [
+    APP,
+    '<lpstr>Sums</lpstr>',
+    '<lpstr>Sum</lpstr>',
+    `${APP}: its "Worksheets" does not list the sheets as they now stand`,
+  ],
+  [APP, 'Sums!own', 'Spare!own', `${APP}: its "Named Ranges" does not list the sheets as they now stand`],
+  [APP, /vector size="6"/, 'vector size="5"', `${APP}: its list says 5 and holds 6`],
+  [APP, '<Properties>', '<Properties><a/>', `${APP}: something besides its list of sheets changed`],
+  [CHAIN, '<c r="A1" i="4"/>', '', "the calculation chain is not what it was less the deleted sheets' formulas"],
+  [CHAIN, '<calcChain>', '<calcChain a="">', 'the calculation chain changed outside its entries'],
+  // What names a renamed sheet.
+  [
+    CHART,
+    /'Facts &amp; more'|'Facts & more'/,
+    'Data',
+    `${CHART} changed in more than the names of renamed sheets, or still names one`,
+  ],
+  [sheetPart(2), /'Facts &amp; more'|'Facts & more'/, 'Data', 'Sums!A1 still names a renamed sheet by its old name'],
+  // The new sheets, and the tabs that came to the front and left it.
+  [COPY, 'Last (2)', 'Last', 'Last (2)!A1 changed although nothing changed it'],
+  [
+    NEW,
+    '<sheetData/>',
+    '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
+    '!A1 changed although nothing changed it',
+  ],
+  [sheetPart(4), ' tabSelected="1"', '', "Last is in front in the deleted sheet's place, and is not selected"],
+  [sheetPart(1), 'sheetView ', 'sheetView tabSelected="1" ', 'was hidden and is still the selected tab'],
+];
+
+test('the sheets changed in every way: what was written passes, and one fault in any part is named', () => {
+  const changed = everything();
+  assert.deepEqual(problemsOf(changed, changed.parts), []);
+  assert.deepEqual(
+    [BOOK, RELS, TYPES, APP, CHAIN, CHART, COPY, NEW].filter(part => !changed.parts.get(part)),
+    [],
+  );
+  for (const [part, from, to, says] of FAULTS) {
+    const text = changed.parts.get(part)?.text() ?? '';
+    const corrupt = text.replace(from, () => to);
+    assert.ok(corrupt !== text, `${part} does not hold ${from}: ${text}`);
+    const problems = problemsOf(changed, new Map(changed.parts).set(part, textPart(corrupt)));
+    assert.ok(
+      problems.some(problem => problem.includes(says)),
+      `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`,
+    );
+  }
+});
+
+test('a deleted sheet whose part stays, and a chart that keeps an old name, are named', () => {
+  const changed = everything();
+  const kept = new Map(changed.parts);
+  kept.delete(sheetPart(3));
+  assert.ok(problemsOf(changed, kept).includes('the sheet "Spare" was deleted, and its part is still there'));
+  const stale = new Map(changed.parts);
+  stale.delete(CHART);
+  assert.ok(
+    problemsOf(changed, stale).includes(
+      `${CHART} changed in more than the names of renamed sheets, or still names one`,
+    ),
+  );
+});
+
+test('the last formulas go with their sheets, and the chain with them', () => {
+  const changed = changedBy(
+    rail => rail.type(1, 1, 1, '5'),
+    rail => rail.deleteSheet(3),
+    rail => rail.deleteSheet(2),
+  );
+  assert.equal(changed.parts.get(CHAIN), null);
+  assert.deepEqual(problemsOf(changed, changed.parts), []);
+});
+
+test('a new sheet is a blank that Excel opens, or the sheet it copies', () => {
+  const blank = sheet('').replace('<sheetData></sheetData>', '<sheetData/>');
+  const blanks: readonly (readonly [text: string, says: string | null])[] = [
+    [blank, null],
+    [`<?xml version="1.0"?>\r\n${blank}`, null],
+    [blank.replaceAll('worksheet', 'x:worksheet'), 'is not a worksheet'],
+    [blank.replace(MAIN, 'other'), 'is not in the spreadsheet namespace'],
+    [`<!-- -->${blank}`, 'has something before its root'],
+    [
+      blank.replace(/(<dimension[^>]*>)(<sheetViews>.*<\/sheetViews>)/, '$2$1'),
+      'holds <dimension> where a blank sheet has none',
+    ],
+    [blank.replace('<sheetData/>', '<sheetData></sheetData>'), 'is not empty'],
+  ];
+  for (const [text, says] of blanks) assert.equal(blankProblem(text), says, text);
+
+  const uid = (digit: string): string => ` xr:uid="{${digit.repeat(8)}-0000-0000-0000-000000000000}"`;
+  const source = sheet(cell('Last!B1+Data!B1'), 'tabSelected="1" ').replace(' xmlns', `${uid('1')} xmlns`);
+  const made = source.replace('Last!', "'Last (2)'!").replace('tabSelected="1" ', '').replace(uid('1'), uid('2'));
+  const copies: readonly (readonly [text: string, says: string | null])[] = [
+    [made, null],
+    [made.replace('<f>', '<g>').replace('</f>', '</g>'), 'does not hold the formulas of the sheet it copies'],
+    [
+      made.replace("'Last (2)'!", 'Last!'),
+      'holds a formula that is not the one it copies, with the sheet itself named as the copy',
+    ],
+    [made.replace('<v>0</v>', '<v>1</v>'), 'is not the sheet it copies, as Excel copies one'],
+  ];
+  const copy = { written: 'Last', born: 'Last (2)' };
+  for (const [text, says] of copies) assert.equal(copyProblem(source, text, copy), says, text);
+});
+
+test("the document's list of what is in the file", () => {
+  assert.deepEqual(ownerOf("'Bob''s & Co'!Print_Area"), { sheet: "Bob's & Co", rest: 'Print_Area' });
+  assert.equal(ownerOf('Print_Area'), null);
+  const listed = titles(['A', 'B', 'C', 'D', 'A!x', "'B b'!y"]);
+  assert.deepEqual(titlesOf(listed)?.groups, [
+    { label: 'Worksheets', items: ['A', 'B', 'C', 'D'] },
+    { label: 'Named Ranges', items: ['A!x', "'B b'!y"] },
+  ]);
+  assert.equal(titlesOf(listed.replace('<i4>2', '<i4>3')), null);
+  assert.equal(appProblem('<a/>', '<a/>', [], new Map(), new Set()), null);
+  assert.match(appProblem(listed, '<a/>', [], new Map(), new Set()) ?? '', /cannot be read/);
+});
