@@ -28,7 +28,11 @@ const dropSheet = command(({ bookId }, index) => qor.sheetDelete(bookId, index),
 async function deleteSheet(data: ActionData): Promise<void> {
   const name = state.book?.sheets[tabOf(data)]?.name;
   if (name === undefined) return;
-  if (await dropSheet(data)) note(`Deleted "${name}". Undo brings it back, with everything on it.`);
+  const made = await dropSheet(data);
+  if (!made) return;
+  // A sheet that was added since the workbook was opened goes as if it had never been: there is nothing to undo.
+  const stands = made.changes[0]?.kind === 'sheet-delete';
+  note(`Deleted "${name}".${stands ? ' Undo brings it back, with everything on it.' : ''}`);
 }
 
 /** One visible tab to the left or right: hidden sheets, which have none, are passed. */

@@ -1,0 +1,200 @@
+/** Sheets, rows, columns, Find, the view and Save in the whole program, with real keys and a real mouse. */
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type Hands, handsOn } from '../../../test/hands.ts';
+import { openPage, pageBook } from '../../../test/pagewindow.ts';
+import { type DrivenProgram, makeFolders, startProgram } from '../../../test/program.ts';
+import { newWorkbook } from '../../xlsx/files/blank.ts';
+
+let folders: ReturnType<typeof makeFolders>;
+let program: DrivenProgram;
+let hands: Hands;
+before(async () => {
+  folders = makeFolders();
+  const path = join(folders.documents, 'Book.xlsx');
+  writeFileSync(path, newWorkbook());
+  program = await startProgram(folders);
+  hands = handsOn(program.window.driver);
+  await hands.until('window.__calvora');
+  await hands.key('o', { ctrl: true });
+  await program.pick(path);
+  await hands.until('__calvora.sheetView && __calvora.grid.visible');
+});
+after(async () => {
+  await program?.window.destroy();
+  folders.remove();
+});
+
+const says = (words: string) =>
+  hands.until(`document.getElementById('edit-note-text').textContent.startsWith(${JSON.stringify(words)})`);
+const changes = (count: number) => hands.until(`__calvora.changes.length === ${count}`);
+const tabs = () =>
+  hands.run<string[]>(`[...document.querySelectorAll('#sheet-line .cv-tab')].map(tab => tab.textContent)`);
+const tabsAre = (...names: readonly string[]) =>
+  hands.until(
+    `JSON.stringify([...document.querySelectorAll('#sheet-line .cv-tab')].map(tab => tab.textContent)) === ${JSON.stringify(JSON.stringify(names))}`,
+  );
+/** An item of the menu that is open. */
+const pick = (menu: string, words: string) =>
+  hands.run(
+    `[...document.querySelectorAll('#${menu} button')].find(item => item.textContent === ${JSON.stringify(words)}).click()`,
+  );
+
+test('sheets are added, named, moved, painted and deleted, each with its Undo', async () => {
+  const { press, write, keys, key } = hands;
+  const [first] = await tabs();
+  await press('#sheet-add');
+  await hands.until(`__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView`);
+
+  await press('.cv-tab-on', { clicks: 2 });
+  await hands.until(`document.activeElement.id === 'tab-rename'`);
+  await write('a/b');
+  await keys('Enter');
+  await says("A sheet's name cannot have any of these in it");
+  assert.equal(await hands.run(`document.getElementById('tab-rename').value`), 'a/b');
+  await write('Costs');
+  await keys('Enter');
+  await tabsAre(first!, 'Costs');
+
+  await press('.cv-tab-on', { button: 'right' });
+  assert.equal(
+    await hands.run(`[...document.querySelectorAll('#tab-menu button:disabled')].map(item => item.textContent).join()`),
+    'Move right',
+  );
+  await pick('tab-menu', 'Move left');
+  await tabsAre('Costs', first!);
+  await hands.until('__calvora.sheet === 0 && __calvora.sheetView');
+  program.window.send('qor:menu-action', { action: 'sheet-left' });
+  await says('This sheet is the first already.');
+
+  await press('.cv-tab-on', { button: 'right' });
+  await pick('tab-menu', 'Paint the tab…');
+  await hands.until(`document.querySelectorAll('.cv-palette-theme button').length === 60`);
+  await press('.cv-palette-theme button:nth-child(5)');
+  await hands.until(`document.querySelector('.cv-tab-on').matches('.cv-tab-painted')`);
+
+  await press('.cv-tab[data-index="1"]', { button: 'right' });
+  await pick('tab-menu', 'Delete');
+  await says(`Deleted "${first}". Undo brings it back, with everything on it.`);
+  await tabsAre('Costs');
+  await key('z', { ctrl: true });
+  await hands.until('__calvora.sheets.length === 2');
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await tabsAre(first!);
+});
+
+test('rows and columns go in and out by keys and by the menu', async () => {
+  const { pressCell, write, keys, key, run } = hands;
+  await pressCell(2, 2);
+  await write('here');
+  await keys('Enter');
+  await changes(1);
+  await run(`__calvora.grid.chooseWhole('rows', 1, 2)`);
+  await key('+', { ctrl: true, shift: true });
+  await hands.until(`__calvora.grid.drawnText().B4 === 'here'`);
+  await key('-', { ctrl: true });
+  await says('Deleted rows 1 to 2. Undo brings them back.');
+  await hands.until(`__calvora.grid.drawnText().B2 === 'here'`);
+  // With cells chosen the person picks rows or columns.
+  await pressCell(2, 2);
+  await key('-', { ctrl: true });
+  assert.equal(await run('__calvora.linesMenu'), 'cell');
+  await pick('lines-menu', 'Insert a column to the left');
+  await hands.until(`__calvora.grid.drawnText().C2 === 'here'`);
+  assert.equal(await run('__calvora.linesMenu'), null);
+  await pressCell(2, 3);
+  await keys('Delete');
+  await hands.until(`__calvora.grid.drawnText().C2 === undefined`);
+  await key('z', { ctrl: true });
+  await hands.until(`__calvora.grid.drawnText().C2 === 'here'`);
+  await key('y', { ctrl: true });
+  await hands.until(`__calvora.grid.drawnText().C2 === undefined`);
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await says('Every change has been taken back.');
+});
+
+test('Find goes round its places, and Escape gives the keyboard back', async () => {
+  const { pressCell, write, keys, key, shown, run } = hands;
+  for (const [row, word] of [
+    [2, 'Total'],
+    [30, 'subtotal'],
+  ] as const) {
+    await run(`__calvora.grid.select(${row}, 2)`);
+    await write(word);
+    await keys('Enter');
+    await hands.until('!__calvora.editing');
+  }
+  await pressCell(30, 1);
+  await key('f', { ctrl: true });
+  await write('TOTAL');
+  await keys('Enter');
+  const count = (words: string) => hands.until(`document.getElementById('find-count').textContent === '${words}'`);
+  await count('1 of 2');
+  assert.equal(await run('__calvora.range.name'), 'B2');
+  await keys('Enter');
+  await count('2 of 2');
+  assert.equal(await run('__calvora.range.name'), 'B30');
+  await keys('Enter');
+  await count('1 of 2');
+  await key('a', { ctrl: true });
+  await write('nowhere');
+  await keys('Enter');
+  await count('Not found');
+  await keys('Escape');
+  assert.equal(await shown('find-bar'), null);
+  assert.equal(await run(`document.getElementById('grid').contains(document.activeElement)`), true);
+});
+
+test('a run of zoom steps is one change, pins hold, and Save keeps it all', async () => {
+  const { press, pressCell, run } = hands;
+  const before = await run<number>('__calvora.changes.length');
+  for (let step = 0; step < 5; step++) await press('#zoom-box [data-action="zoom-in"]');
+  assert.equal(await hands.shown('zoom-value'), '150%');
+  await changes(before + 1);
+  await press('#zoom-value');
+  await changes(before);
+  await pressCell(3, 2);
+  program.window.send('qor:menu-action', { action: 'pin-here' });
+  await hands.until('__calvora.grid.partsDrawn().pinned.rows > 0');
+  program.window.send('qor:menu-action', { action: 'split-here' });
+  await says('These rows and columns are pinned.');
+  // What is being typed is part of what is saved.
+  await hands.write('last');
+  await press('#save');
+  await says('Saved ');
+  assert.equal(await hands.shown('book-state'), 'All changes saved');
+  assert.equal(await run('qor.cell(__calvora.book.bookId, 0, "B3").then(cell => cell.shown)'), 'last');
+});
+
+test('many tabs scroll one by one, and the one shown stays in sight', async t => {
+  const names = Array.from({ length: 40 }, (_, at) => `Sheet number ${at + 1}`);
+  const page = await openPage({ bytes: pageBook(Object.fromEntries(names.map(name => [name, { A1: 1 }]))) });
+  t.after(page.close);
+  const { press, until, run, keys, key, pressCell } = handsOn(page.window.driver);
+  await press('#open-workbook');
+  await until('__calvora.sheetView && __calvora.grid.visible');
+  await until(`!document.getElementById('tab-steps').hidden`);
+  const ends = `[...document.querySelectorAll('#tab-steps button')].map(step => step.disabled)`;
+  assert.deepEqual(await run(ends), [true, false]);
+  await press('#tab-steps [data-action="tabs-on"]');
+  const second = `document.querySelectorAll('.cv-tab')[1].offsetLeft`;
+  assert.equal(await run(`document.getElementById('sheet-line').scrollLeft - ${second} + 3`), 0);
+  await until(`${ends}[0] === false`);
+  await pressCell(1, 1);
+  await key('PageUp', { ctrl: true });
+  await key('PageDown', { ctrl: true });
+  await until('__calvora.sheet === 1 && __calvora.sheetView');
+  for (let step = 0; step < 12; step++) {
+    await key('PageDown', { ctrl: true });
+    await until(`__calvora.sheet === ${step + 2} && __calvora.sheetView`);
+  }
+  assert.ok(
+    await run(`(() => {
+      const [tab, line] = ['.cv-tab-on', '#sheet-line'].map(one => document.querySelector(one).getBoundingClientRect());
+      return tab.left >= line.left && tab.right <= line.right;
+    })()`),
+  );
+  await keys('Escape');
+});
