@@ -15,7 +15,7 @@ export const STYLE = `
   }
   * { box-sizing: border-box; scrollbar-width: thin; }
   .bar, .popup, dialog {
-    font: 13px/1.4 "Segoe UI Variable Text", "Segoe UI", system-ui, "Noto Sans", "DejaVu Sans", sans-serif;
+    font: 13px/1.4 "Segoe UI Variable Text", "Segoe UI", -apple-system, "Noto Sans", "Liberation Sans", system-ui, sans-serif;
     color: var(--ink); -webkit-user-select: none; user-select: none; cursor: default;
   }
 

@@ -13,6 +13,8 @@ import { plural } from './words.ts';
 /** Counts the sheets asked for: of two asked for quickly the later one is shown, whatever comes back first. */
 let asked = 0;
 
+const notDrawn = async () => ({ ok: false, why: 'This version does not draw charts yet.' }) as const;
+
 function sourcesOf(book: ShownBook, index: number): GridSources {
   const { bookId } = book;
   return {
@@ -20,7 +22,7 @@ function sourcesOf(book: ShownBook, index: number): GridSources {
     fonts: state.fonts,
     loader: (first, last) => qor.rows(bookId, index, first, last),
     picture: answers('picture') ? n => qor.picture(bookId, index, n) : null,
-    chart: answers('chart') ? (n, w, h) => qor.chart(bookId, index, n, w, h) : null,
+    chart: answers('chart') ? (n, w, h) => qor.chart(bookId, index, n, w, h) : notDrawn,
   };
 }
 

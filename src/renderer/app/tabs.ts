@@ -235,12 +235,8 @@ function listenToTabs(): void {
     { passive: false },
   );
   line.addEventListener('scroll', tabEnds);
-  new ResizeObserver(() =>
-    requestAnimationFrame(() => {
-      tabSteps();
-      tabEnds();
-    }),
-  ).observe(region);
+  // The sheet shown keeps its tab in sight.
+  new ResizeObserver(() => requestAnimationFrame(tabsInView)).observe(region);
 
   const steps = [
     ['tabs-back', 'The sheets before', 'Show the sheets before', 'chevronLeft'],
