@@ -1,0 +1,354 @@
+/**
+ * The workbooks that the program checks itself on, and what Excel shows in their cells. What a check relies on in a
+ * workbook stands beside it here.
+ *
+ * Nothing of this was taken from Calvora. A cell's shown text is the value as it stands, or the text given as `shown`: from
+ * Excel's published rules for that format under British settings, at the widths of the file.
+ */
+import { LAST, lettersOf, type Moves, movesFrom } from './moves.ts';
+import { type Cell, cellOf, type Sheet, type Value, type Workbook } from './workbook.ts';
+
+type Cells = { [ref: string]: Cell | Value };
+
+const DATE = { format: 14 } as const;
+const HASHES = '########';
+
+/** The 1st of January 1900 is day 1, and Excel counts a 29th of February in that year. */
+const dayNumber = (year: number, month: number, day: number): number =>
+  Math.round((Date.UTC(year, month - 1, day) - Date.UTC(1899, 11, 30)) / 86_400_000);
+
+function table(rows: readonly (readonly (Cell | Value | null)[])[], top = 1): Cells {
+  const cells: Cells = {};
+  for (const [r, row] of rows.entries()) {
+    for (const [c, cell] of row.entries()) if (cell !== null) cells[`${lettersOf(c + 1)}${top + r}`] = cell;
+  }
+  return cells;
+}
+
+// ---- The workbook most checks change -----------------------------------------------------------------------------------------
+
+/**
+ * Inputs!B2:B6 add up to 45, and with the prices beside them come to 262.5. Nothing reads E2 or E3. Column F is dates and
+ * too narrow for one. "Paper" stands in A2 and A5 and nowhere else. On Calc, P2:P5 are a run of formulas kept as one.
+ */
+const editing: Workbook = {
+  sheets: [
+    {
+      name: 'Inputs',
+      columns: { F: { look: DATE } },
+      cells: {
+        ...table([
+          ['Item', 'Quantity', 'Price', 'Unit', 'Stock'],
+          ['Paper', 3, 2.5, 'ream', 100],
+          ['Pens', 6, 3.75, 'box', 101],
+          ['Folders', 9, 5, 'pack', 102],
+          ['Paper', 12, 6.25, 'roll', 103],
+          ['Clips', 15, 7.5, 'box', 104],
+        ]),
+        F1: { value: 'Due', look: {} },
+        F2: { value: dayNumber(2026, 3, 14), shown: HASHES },
+      },
+    },
+    {
+      name: 'Calc',
+      cells: {
+        A1: 'Totals',
+        B1: { formula: 'SUM(Inputs!B2:B6)', value: 45 },
+        C1: { formula: 'SUMPRODUCT(Inputs!B2:B6,Inputs!C2:C6)', value: 262.5 },
+        A2: 'Figures',
+        D2: { formula: '1+1', value: 2 },
+        ...table([['Steps', 'Doubled']].map(row => [...Array(14).fill(null), ...row])),
+        O2: 1,
+        O3: 2,
+        O4: 3,
+        O5: 4,
+        P2: { formula: 'O2*2', value: 2, run: { id: 0, over: 'P2:P5' } },
+        P3: { value: 4, run: { id: 0 } },
+        P4: { value: 6, run: { id: 0 } },
+        P5: { value: 8, run: { id: 0 } },
+      },
+    },
+    {
+      name: 'Sales data',
+      cells: table([
+        ['Month', 'Sales'],
+        ['January', 1200],
+        ['February', 1350],
+        ['March', 1100],
+      ]),
+    },
+    { name: 'Locked', locked: true, cells: { A1: 'Nothing here can be typed over.', B2: 5 } },
+    { name: 'Empty', cells: {} },
+  ],
+};
+
+// ---- Rows and columns ----------------------------------------------------------------------------------------------------------
+
+/** B2:B11 add up to 650. A13:C13 are joined, M2 spills over three cells, B5 has a note and A15 a link. */
+const shifts: Workbook = {
+  sheets: [
+    {
+      name: 'Grid',
+      cells: {
+        A1: 'Row',
+        B1: 'Value',
+        ...table(
+          Array.from({ length: 10 }, (_, at) => [`Row ${at + 2}`, (at + 2) * 10]),
+          2,
+        ),
+        H1: 'Total',
+        H2: { formula: 'SUM(B2:B11)', value: 650 },
+        H5: 'Rows, and empty cells',
+        H6: { formula: 'ROWS(B2:B11)', value: 10 },
+        H7: { formula: 'COUNTBLANK(B2:B11)', value: 0 },
+        A13: { value: 'Joined over three columns', look: { centred: true } },
+        B13: { look: { centred: true } },
+        C13: { look: { centred: true } },
+        A15: { value: 'Website', look: { colour: '0563C1', underlined: true } },
+        M1: 'Spilled',
+        M2: { formula: '_xlfn.SEQUENCE(3)', value: 1, spills: 'M2:M4' },
+        M3: 2,
+        M4: 3,
+      },
+      joined: ['A13:C13'],
+      links: { A15: 'https://example.com/' },
+      notes: { B5: 'Counted twice' },
+    },
+    { name: 'Other', cells: { A1: { formula: 'Grid!B5', value: 50 } } },
+  ],
+};
+
+// ---- Where the keyboard lands ----------------------------------------------------------------------------------------------------
+
+/** B2:D5 hold eleven numbers, C3 is empty; further islands, a hidden row and the sheet's very last cell are filled. */
+const ISLANDS: Cells = {
+  ...Object.fromEntries(
+    [2, 3, 4, 5].flatMap(row => [2, 3, 4].map(column => [`${lettersOf(column)}${row}`, row * 10 + column])),
+  ),
+  G2: 'East',
+  H2: 'West',
+  G4: 1,
+  G5: 2,
+  G6: 3,
+  G8: 4,
+  B9: 'One',
+  C10: 'corner',
+  B14: 'Hidden',
+  B15: 'row',
+  B16: 'inside',
+  B20: { formula: '""', value: '' },
+  D20: 'After nothing',
+  [`${lettersOf(LAST.column)}${LAST.row}`]: 'The end',
+};
+delete ISLANDS['C3'];
+const HIDDEN_ROWS = [15, 18];
+
+const moves: Workbook = { sheets: [{ name: 'Islands', cells: ISLANDS, hiddenRows: HIDDEN_ROWS }] };
+
+const STARTS =
+  'A1 B1 C1 E1 G1 A2 B2 C2 D2 E2 F2 G2 H2 I2 B3 C3 D3 E3 B5 C5 D5 A7 F5 G4 G5 G6 G7 G8 B9 C10 D11 B14 B16 B17 B20 C20 D20';
+
+export const MOVES: Moves = movesFrom({ filled: Object.keys(ISLANDS), hiddenRows: HIDDEN_ROWS }, STARTS.split(' '));
+
+// ---- What the window must show ---------------------------------------------------------------------------------------------------
+
+const sheets: Workbook = {
+  sheets: [
+    {
+      name: 'Summary',
+      cells: table([
+        ['Quarter', 'Income', 'Costs', 'Left over'],
+        ['First', 1200, 800, { formula: 'B2-C2', value: 400 }],
+        ['Second', 1500, 950, { formula: 'B3-C3', value: 550 }],
+        ['Share', { value: 0.25, look: { format: 9 }, shown: '25%' }, true, { value: '#N/A', formula: 'NA()' }],
+      ]),
+    },
+    { name: 'Q1 > Q2', cells: { A1: 'Between the quarters' } },
+    {
+      name: 'Chart',
+      cells: {},
+      chartAlone: true,
+      chart: { name: 'Chart 1', kind: 'columns', values: ['Summary!$B$2:$B$3'] },
+    },
+    { name: 'Café ✓ 日本', state: 'hidden', cells: { A1: 'Hidden' } },
+    { name: 'Workings', state: 'veryHidden', cells: { A1: 'Very hidden' } },
+  ],
+};
+
+/** The title is joined and centred over A1:E1; the headings in row 2 are the first filled cells. */
+const HEADING = { fill: '00B0F0', bold: true } as const;
+const layout: Workbook = {
+  sheets: [
+    {
+      name: 'Plan',
+      pinned: { rows: 2, columns: 1 },
+      columns: { F: { hidden: true }, B: { width: 12.7265625 } },
+      hiddenRows: [10],
+      joined: ['A1:E1'],
+      cells: {
+        A1: { value: 'The year as planned', look: { centred: true } },
+        ...table([['Task', 'Owner', 'Days', 'Done', 'Left', 'Kept'].map(value => ({ value, look: HEADING }))], 2),
+        ...table(
+          Array.from({ length: 18 }, (_, at) => [`Task ${at + 1}`, 'Ada', at + 3, at, 3, `kept ${at}`]),
+          3,
+        ),
+      },
+    },
+  ],
+};
+
+/** A surface chart, which is not drawn; a colour rule and a list to pick from; a note on D3 and a link in D2. */
+const objects: Workbook = {
+  sheets: [
+    {
+      name: 'Things',
+      cells: {
+        ...table([
+          ['Name', 'Score', 'Grade', 'More'],
+          ['Ann', 3, 'A', { value: 'Website', look: { colour: '0563C1', underlined: true } }],
+          ['Ben', 8, 'B', 'Noted'],
+          ['Cas', 5, 'A', null],
+        ]),
+      },
+      rules:
+        '<conditionalFormatting sqref="B2:B4"><cfRule type="cellIs" dxfId="0" priority="1" operator="greaterThan"><formula>6</formula></cfRule></conditionalFormatting>',
+      entryRules:
+        '<dataValidations count="1"><dataValidation type="list" allowBlank="1" showInputMessage="1" showErrorMessage="1" sqref="C2:C4"><formula1>"A,B,C"</formula1></dataValidation></dataValidations>',
+      links: { D2: 'https://quorvel.com/' },
+      notes: { D3: 'Ask Ben about this' },
+      chart: { name: 'Chart 1', kind: 'surface', values: ['Things!$B$2:$B$4', 'Things!$B$2:$B$4'] },
+    },
+  ],
+};
+
+/** Each code with a value and what Excel shows; the text in A16 is longer than its column and B16 too narrow a cell. */
+const CODES: readonly (readonly [code: string | number, value: Value, shown: string])[] = [
+  [0, 1234.5, '1234.5'],
+  [1, 1234.5, '1235'],
+  [2, 1234.5, '1234.50'],
+  [3, 1234567, '1,234,567'],
+  [4, -1234.567, '-1,234.57'],
+  [9, 0.256, '26%'],
+  [10, 0.256, '25.60%'],
+  [11, 12345, '1.23E+04'],
+  [14, dayNumber(2026, 2, 1), '01/02/2026'],
+  ['yyyy\\-mm\\-dd', dayNumber(2024, 2, 29), '2024-02-29'],
+  ['h:mm', 0.75, '18:00'],
+  ['[h]:mm', 1.5, '36:00'],
+  ['0.0"kg"', 2.25, '2.3kg'],
+  ['"£"#,##0.00', 1234.5, '£1,234.50'],
+];
+const numbers: Workbook = {
+  sheets: [
+    {
+      name: 'Codes',
+      columns: { A: { width: 14.7265625 }, B: { width: 12.7265625 } },
+      cells: {
+        ...table([['Code', 'Shown']]),
+        ...table(
+          CODES.map(([format, value, shown]) => [`Code ${format}`.slice(0, 14), { value, look: { format }, shown }]),
+          2,
+        ),
+        A16: 'A text that runs on past the edge of its column',
+        B16: { value: 123456789012345, look: { format: 4 }, shown: HASHES },
+      },
+    },
+  ],
+};
+
+const formulas: Workbook = {
+  sheets: [
+    {
+      name: 'Data',
+      cells: table([
+        ['Item', 'Size', 'Price', 'Sold'],
+        ...[4, 8, 15, 16, 23].map((sold, at) => [`Item ${at + 1}`, at + 1, at + 2, sold]),
+      ]),
+    },
+    { name: 'Answers', cells: { A1: 'Sold', B1: { formula: 'SUM(Data!D2:D6)', value: 66 } } },
+  ],
+};
+
+/** Each cell holds a hundred times its row and the columns before it: F5000 shows 500005. */
+const big: Workbook = {
+  sheets: [
+    {
+      name: 'Long',
+      cells: table(
+        Array.from({ length: 5000 }, (_, row) => Array.from({ length: 6 }, (_, at) => (row + 1) * 100 + at)),
+      ),
+    },
+  ],
+};
+
+const plain: Workbook = {
+  sheets: [
+    {
+      name: 'People',
+      cells: table([
+        ['Name', 'Town'],
+        ['Ada', 'London'],
+        ['Grace', 'New York'],
+      ]),
+    },
+  ],
+};
+
+const protectedBook: Workbook = { sheets: [{ name: 'Secret', cells: { A1: 'Opened with its password' } }] };
+
+const template: Workbook = {
+  template: true,
+  sheets: [{ name: 'Form', cells: { A1: 'Name', B1: 'Amount', B2: 1 } }],
+};
+
+/** By the file's place in the corpus. */
+export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
+  'files/editing.xlsx': editing,
+  'files/shifts.xlsx': shifts,
+  'files/sheets.xlsx': sheets,
+  'files/layout.xlsx': layout,
+  'files/objects.xlsx': objects,
+  'files/numbers.xlsx': numbers,
+  'files/formulas.xlsx': formulas,
+  'files/big.xlsx': big,
+  'files/plain.xlsx': plain,
+  'files/protected.xlsx': { ...protectedBook, password: 'open sesame' },
+  'files/template.xltx': template,
+  'moves/moves.xlsx': moves,
+};
+
+// ---- What Excel shows ---------------------------------------------------------------------------------------------------------------
+
+type SheetTexts = {
+  readonly name: string;
+  readonly atWidth: { readonly [ref: string]: string };
+  readonly columns: readonly (readonly [letters: string, width: number, points: number, hidden: boolean])[];
+  readonly rowHeights: readonly (readonly [row: number, points: number, hidden: boolean])[];
+};
+
+const shownOf = (given: Cell | Value): string => {
+  const { value = '', shown } = cellOf(given);
+  return shown ?? (typeof value === 'boolean' ? String(value).toUpperCase() : String(value));
+};
+
+const WIDTH = 8.7265625;
+const pointsOf = (width: number): number => Math.round(width * 11) / 2;
+
+const textsOf = ({ name, cells, columns = {}, hiddenRows = [] }: Sheet): SheetTexts => ({
+  name,
+  atWidth: Object.fromEntries(
+    Object.entries(cells)
+      .map(([ref, cell]) => [ref, shownOf(cell)] as const)
+      .filter(([, shown]) => shown !== ''),
+  ),
+  columns: Object.entries(columns).map(([letters, { width = WIDTH, hidden = false }]) => {
+    return [letters, width, hidden ? 0 : pointsOf(width), hidden];
+  }),
+  rowHeights: hiddenRows.map(row => [row, 0, true]),
+});
+
+/** The texts of a workbook, with where they are from. */
+export const textsFor = (book: Workbook): { readonly source: string; readonly sheets: readonly SheetTexts[] } => ({
+  source: "computed: Excel's published rules for each format, British settings",
+  sheets: book.sheets.map(textsOf),
+});

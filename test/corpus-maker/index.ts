@@ -1,0 +1,43 @@
+/**
+ * Writes the workbooks that the program checks itself on into `test/corpus`, with what Excel shows in them:
+ *
+ *   node test/corpus-maker/index.ts
+ */
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { BOOKS, MOVES, textsFor } from './books.ts';
+import { locked } from './lock.ts';
+import { workbookBytes } from './workbook.ts';
+
+export const CORPUS = join(import.meta.dirname, '..', 'corpus');
+
+/** The workbooks whose cells are held to Excel's texts. */
+const TEXTS = new Set(['editing', 'sheets', 'layout', 'numbers'].map(name => `files/${name}.xlsx`));
+
+/** Every file of the corpus by its place in the folder. */
+export function corpus(): ReadonlyMap<string, Uint8Array> {
+  const files = new Map<string, Uint8Array>();
+  const json = (value: unknown): Uint8Array => Buffer.from(JSON.stringify(value, null, 1));
+  for (const [file, book] of Object.entries(BOOKS)) {
+    const bytes = workbookBytes(book);
+    files.set(file, book.password === undefined ? bytes : locked(bytes, book.password));
+    if (file.startsWith('files/'))
+      files.set(`texts/${basename(file).replace(/\.\w+$/, '')}.json`, json(textsFor(book)));
+  }
+  files.set('moves.json', json({ source: "computed: Excel's rules, one cell at a time", ...MOVES }));
+  return files;
+}
+
+/** A file that says the same already is left alone: others may be reading it. */
+export function makeCorpus(folder: string = CORPUS): void {
+  for (const [file, bytes] of corpus()) {
+    const path = join(folder, file);
+    if (existsSync(path) && readFileSync(path).equals(bytes)) continue;
+    mkdirSync(dirname(path), { recursive: true });
+    const aside = `${path}.${process.pid}`;
+    writeFileSync(aside, bytes);
+    renameSync(aside, path);
+  }
+}
+
+if (import.meta.main) makeCorpus();
