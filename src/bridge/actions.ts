@@ -160,7 +160,7 @@ export const ACTIONS = {
   gridlines: stands('view'),
   headings: stands('view'),
   'show-formulas': stands('view'),
-  'page-map': waits('view', 'pagesOf'),
+  'page-map': stands('view', 'pagesOf'),
   'full-screen': stands('fullScreen'),
 
   // Saving, finding and the build

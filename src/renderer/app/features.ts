@@ -13,6 +13,7 @@ import { linesFeature } from './linesmenu.ts';
 import { linksFeature } from './links.ts';
 import { menusFeature } from './menus.ts';
 import { outlineFeature } from './outline.ts';
+import { pageMapFeature } from './pagemap.ts';
 import { pickFeature } from './picklist.ts';
 import { totalFeature } from './quicktotal.ts';
 import { regionsFeature } from './regions.ts';
@@ -39,6 +40,7 @@ export const FEATURES: readonly Feature[] = [
   galleryFeature,
   passwordsFeature,
   outlineFeature,
+  pageMapFeature,
   updatesFeature,
   sheetsFeature,
   regionsFeature,
