@@ -31,9 +31,13 @@ export function sheetProblems(check: BookCheck, readBacks: readonly ReadBack[], 
       : [];
     const wants = wanted(part);
     const written = { check, sheet, part, was, wants, claims, looks };
-    const rest = check.changed.has(part)
-      ? writtenProblems({ ...written, now: check.after.text(part) })
-      : unwrittenProblems({ ...written, now: was }, sheet.added);
+    const now = check.changed.has(part) ? check.after.text(part) : null;
+    // Moved rows and columns were held to their changes already, and often nothing else happened to the sheet.
+    const onlyMoved = check.frameChanged.has(part) && claims.length + check.map.size === 0 && now === was;
+    const rest =
+      now === null || onlyMoved
+        ? unwrittenProblems({ ...written, now: was }, sheet.added && now === null)
+        : writtenProblems({ ...written, now });
     return [...started, ...rest];
   });
 }

@@ -338,10 +338,8 @@ function tailOf({ text, scan }: ReadSheet): readonly Child[] {
 }
 
 /** Those before them. */
-const headOf = ({ text, scan }: ReadSheet): readonly Child[] =>
-  childrenIn(text, findTag(text, 'worksheet')?.end ?? 0, scan.data.start).filter(
-    ({ tag }) => tag.local !== 'sheetData',
-  );
+const headOf = ({ text }: ReadSheet): readonly Child[] =>
+  childrenIn(text, findTag(text, 'worksheet')?.end ?? 0, findTag(text, 'sheetData')?.start ?? text.length);
 
 const LISTS: ReadonlySet<string> = new Set([
   'mergeCells',

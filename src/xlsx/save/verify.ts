@@ -108,8 +108,18 @@ function throughFrame(opened: Side, texts: PartTexts): Side {
     },
     names: () => opened.names().filter(name => texts.get(name) !== null),
   };
-  return sideOf({ ...opened.book, pkg });
+  // The texts are at hand, and the largest sheets are among them.
+  return {
+    ...sideOf({ ...opened.book, pkg }),
+    text: name => (texts.has(name) ? (texts.get(name) ?? '') : opened.text(name)),
+  };
 }
+
+/**
+ * What row and column changes left and was found right. Such texts are never altered once they stand, and each save
+ * would otherwise go through every change made since the workbook was opened.
+ */
+const foundRight = new WeakSet<PartTexts>();
 
 /** Each row or column change, from the parts as those before it left them. */
 function stepProblems(rail: RailState, opened: Side, readBacks: readonly ReadBack[]): string[] {
@@ -127,6 +137,7 @@ function stepProblems(rail: RailState, opened: Side, readBacks: readonly ReadBac
       return added.includes(part) ? originalPart(rail, part).text : null;
     };
   return steps.flatMap(({ c, target, texts }, at) => {
+    if (foundRight.has(texts)) return [];
     const step = {
       book: opened.book,
       parts,
@@ -138,7 +149,9 @@ function stepProblems(rail: RailState, opened: Side, readBacks: readonly ReadBac
       after: textIn(texts),
     };
     const where = `inserting or deleting ${c.axis === 'row' ? 'rows' : 'columns'} on ${target.shown}`;
-    return readBacks.flatMap(one => one.step?.(step) ?? []).map(problem => `${where}: ${problem}`);
+    const problems = readBacks.flatMap(one => one.step?.(step) ?? []);
+    if (problems.length === 0) foundRight.add(texts);
+    return problems.map(problem => `${where}: ${problem}`);
   });
 }
 
