@@ -249,18 +249,27 @@ async function furnish(
   // --- Loading ---
 
   let shown = '';
+  /** The loading that finished last, and who waits for the next. The blank page of the start may finish late. */
+  let finished = '';
   let onLoad = () => {};
-  page.on('Page.loadEventFired', () => onLoad());
+  page.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+    if (frameId !== targetId || name !== 'load') return;
+    finished = loaderId;
+    onLoad();
+  });
 
   const load = async (path: string) => {
     shown = path;
     isLoaded = false;
     loading = `${ORIGIN}/${path}`;
-    const done = new Promise<void>(resolve => {
-      onLoad = resolve;
-    });
-    const { errorText } = await page.send('Page.navigate', { url: loading });
+    const { errorText, loaderId } = await page.send('Page.navigate', { url: loading });
     if (errorText) throw new Error(`desktop: the page ${path} did not load: ${errorText}`);
+    const done = new Promise<void>(resolve => {
+      onLoad = () => {
+        if (finished === loaderId) resolve();
+      };
+      onLoad();
+    });
     await Promise.race([done, browser.ended]);
     onLoad = () => {};
     if (destroyed) return;
@@ -368,6 +377,7 @@ async function furnish(
     connection.send('Browser.grantPermissions', { permissions: [] }),
     connection.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     page.send('Page.enable'),
+    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     page.send('Runtime.enable'),
     page.send('Log.enable'),
     page.send('Inspector.enable'),

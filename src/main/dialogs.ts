@@ -11,7 +11,7 @@ import type { DesktopWindow, MessageBox } from '../desktop/types.ts';
 import { KINDS } from '../xlsx/tools/textfile.ts';
 import { TITLE } from './assets.ts';
 import type { Queue } from './operations/queue.ts';
-import type { RefusedPlace } from './operations/types.ts';
+import type { RefusedPlace, Shell } from './operations/types.ts';
 import type { SaveFormat, Session } from './session/index.ts';
 
 /** How often a picker opens again after a place that was refused. */
@@ -38,8 +38,25 @@ export type Place = {
 
 export type Dialogs = ReturnType<typeof createDialogs>;
 
-/** `window` is asked for at each question; without one every question counts as dismissed. */
-export function createDialogs(window: () => DesktopWindow | null, queue: Queue) {
+export type Questions = {
+  readonly confirmUnsaved: (session: Session) => Promise<'save' | 'discard' | 'cancel'>;
+  readonly confirmLetters: (fileName: string) => Promise<'utf8' | 'excel' | 'cancel'>;
+} & Pick<
+  Shell,
+  | 'confirmList'
+  | 'confirmJoin'
+  | 'confirmTextNumbers'
+  | 'confirmReplace'
+  | 'confirmTextSave'
+  | 'confirmDropMacros'
+  | 'confirmMacros'
+>;
+
+/**
+ * `window` is asked for at each question; without one every question counts as dismissed. A question that `instead` has an
+ * answer to when it comes up is not shown: the self-check answers so in the person's stead.
+ */
+export function createDialogs(window: () => DesktopWindow | null, queue: Queue, instead: Partial<Questions> = {}) {
   /** The index of the button chosen. */
   async function ask({ kind, title, message, detail, buttons, careful = false }: Question): Promise<number> {
     const cancelButton = buttons.length - 1;
@@ -151,6 +168,22 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue) 
         'Its macros have not been run here before. A macro run here changes only this workbook — what would reach anything else on this computer is refused before it starts — and Undo takes each run back. Run them only if you trust where this workbook came from.',
     });
 
+  const answered = <Name extends keyof Questions>(name: Name, question: Questions[Name]): Questions[Name] => {
+    const call = (...given: unknown[]) => ((instead[name] ?? question) as (...given: unknown[]) => unknown)(...given);
+    return call as Questions[Name];
+  };
+  const questions: Questions = {
+    confirmUnsaved: answered('confirmUnsaved', confirmUnsaved),
+    confirmJoin: answered('confirmJoin', confirmJoin),
+    confirmList: answered('confirmList', confirmList),
+    confirmTextNumbers: answered('confirmTextNumbers', confirmTextNumbers),
+    confirmReplace: answered('confirmReplace', confirmReplace),
+    confirmLetters: answered('confirmLetters', confirmLetters),
+    confirmTextSave: answered('confirmTextSave', confirmTextSave),
+    confirmDropMacros: answered('confirmDropMacros', confirmDropMacros),
+    confirmMacros: answered('confirmMacros', confirmMacros),
+  };
+
   // ---- The two pickers ------------------------------------------------------------------------------------------------------
 
   /** Says why a place was refused; there is nothing to choose but another one. */
@@ -225,27 +258,14 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue) 
   async function saveSession(session: Session, sheet: number = shownTab(session)): Promise<SaveAnswer> {
     const sheets = session.sheetList();
     if (session.textKind !== null && sheets.length > 1) {
-      const chosen = await confirmTextSave(session, (sheets[sheet] ?? sheets[0])?.name ?? '');
+      const chosen = await questions.confirmTextSave(session, (sheets[sheet] ?? sheets[0])?.name ?? '');
       if (chosen === 'cancel') return { saved: false, canceled: true, says: null };
       if (chosen === 'workbook') return { saved: false, saveAs: true, says: null };
     }
     return session.save({ sheet });
   }
 
-  return {
-    confirmUnsaved,
-    confirmJoin,
-    confirmList,
-    confirmTextNumbers,
-    confirmReplace,
-    confirmLetters,
-    confirmTextSave,
-    confirmDropMacros,
-    confirmMacros,
-    askWhere,
-    askWhereAs,
-    saveSession,
-  };
+  return { ...questions, askWhere, askWhereAs, saveSession };
 }
 
 /** Undoing what was saved, or a new password, is unsaved work without a row in the list of changes. */

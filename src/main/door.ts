@@ -260,11 +260,11 @@ function isLettersQuestion(filePath: string, bytes: Uint8Array): boolean {
 }
 
 /** Writes a file where there is none; answers why it could not, and then leaves none behind. */
-function putNew(target: string, bytes: Uint8Array): string | null {
+export function putNew(target: string, bytes: Uint8Array, write: typeof writeAll = writeAll): string | null {
   let file: number | null = null;
   try {
     file = openSync(target, 'wx');
-    writeAll(file, bytes);
+    write(file, bytes);
     fsyncSync(file);
     closeSync(file);
     return null;

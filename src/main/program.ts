@@ -15,7 +15,7 @@ import { interfaceLocale } from '../desktop/places.ts';
 import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
 import { makeLocale } from '../xlsx/numbers/numfmt.ts';
 import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
-import { createDialogs } from './dialogs.ts';
+import { createDialogs, type Questions } from './dialogs.ts';
 import { createDoor, freeName, type Settings, sameFile } from './door.ts';
 import { Handles } from './handles.ts';
 import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
@@ -58,7 +58,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
 
   // ---- The computer -----------------------------------------------------------------------------------------------------------
 
-  const { facts } = holdFacts({
+  const { facts, replace: replaceFacts } = holdFacts({
     regional: () => systemDateFormats({ localeName: interfaceLocale() }),
     printer: () => systemPaper({ fallbackPaper: facts.regional.paperSize }),
     userName: () => officeUserName(),
@@ -73,7 +73,8 @@ export function createProgram({ places, version, report }: ProgramOptions) {
 
   // ---- Putting work away --------------------------------------------------------------------------------------------------------
 
-  const dialogs = createDialogs(() => window, queue);
+  const instead: Partial<Questions> = {};
+  const dialogs = createDialogs(() => window, queue, instead);
 
   /** Unsaved work is never dropped in silence, and a save that does not happen leaves it on the screen. */
   async function mayLeave(): Promise<boolean> {
@@ -134,18 +135,18 @@ export function createProgram({ places, version, report }: ProgramOptions) {
         });
 
   /** What the list of recent workbooks is asked to do never fails the page: it answers that nothing came of it. */
-  const attempt = (act: () => boolean): boolean => {
+  const attempt = <Answer>(otherwise: Answer, act: () => Answer): Answer => {
     try {
       return act();
     } catch (error) {
       report(error);
-      return false;
+      return otherwise;
     }
   };
 
   const onPath = (handle: string, act: (path: string) => boolean): boolean => {
     const path = handles.resolve(handle);
-    return path !== null && attempt(() => act(path));
+    return path !== null && attempt(false, () => act(path));
   };
 
   // ---- What the page's requests are answered with ---------------------------------------------------------------------------------
@@ -169,7 +170,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     sameFile,
     recycle: path => queue.meanwhile(() => moveToBin(path)),
     remember: door.noteOpened,
-    startScreen: door.startScreen,
+    startScreen: () => attempt([], door.startScreen),
     pathOf: handle => handles.resolve(handle),
     pin: (handle, pinned) => onPath(handle, path => setPinned(store, path, pinned)),
     forget: handle => onPath(handle, path => forget(store, path) && handles.drop(path)),
@@ -220,6 +221,16 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   return {
     /** The operations the page is given. */
     standing,
+
+    /** What the self-check reaches the program by, besides its window. */
+    check: {
+      shell,
+      replaceFacts,
+      /** From now on these questions are answered so, and not shown. */
+      answer: (answers: Partial<Questions>) => void Object.assign(instead, answers),
+      /** Takes a turn among the page's requests. */
+      turn: queue.run,
+    },
 
     answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
       queue.run(async () => {

@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { intentFromArgv, officeUserName, systemDateFormats, systemPaper } from './os.ts';
+
+test('a launch asks for the file after --open, else for the last one of a kind opened here', () => {
+  for (const [args, wish] of [
+    [['--open', 'a b.xlsx'], 'a b.xlsx'],
+    [['--open', 'letter.docx'], 'letter.docx'],
+    [['first.xlsx', '--open'], null],
+    [['first.xlsx', '--open', '--updated'], null],
+    [['first.xlsx', '--flag', 'SECOND.CSV', '-x.csv'], 'SECOND.CSV'],
+    [['letter.docx'], null],
+    [[], null],
+  ] as const) {
+    assert.equal(intentFromArgv(['runtime.xlsx', 'program.xlsx', ...args])?.open ?? null, wish, args.join(' '));
+  }
+});
+
+const line = (name: string, kind: string, value: string): string => `    ${name}    ${kind}    ${value}\r\n`;
+
+test('the regional settings are read as the person chose them', () => {
+  const output = `\r\nHKEY_CURRENT_USER\\Control Panel\\International\r\n${[
+    line('LocaleName', 'REG_SZ', 'en-GB'),
+    line('sShortDate', 'REG_SZ', 'yyyy-MM-dd'),
+    line('sCurrency', 'REG_SZ', '£'),
+    line('iMeasure', 'REG_SZ', '0'),
+  ].join('')}`;
+  const { name, shortDate, currency, measure, longTime } = systemDateFormats({ localeName: 'de-DE' }, () => output);
+  assert.deepEqual([name, shortDate, currency, measure, longTime], ['en-GB', 'yyyy-MM-dd', '£', '0', null]);
+  assert.equal(systemDateFormats({ localeName: 'de-DE' }, () => null).name, 'de-DE');
+  assert.equal(systemDateFormats({}, () => null).name, 'en-US');
+  assert.equal(
+    officeUserName(() => line('UserName', 'REG_SZ', 'Ann Lee ')),
+    'Ann Lee',
+  );
+  assert.equal(
+    officeUserName(() => null),
+    null,
+  );
+});
+
+test("the default printer's paper is read from its own settings, or falls back", () => {
+  const settings = (set: number, orientation: number, paper: number, length = 120): string => {
+    const record = Buffer.alloc(120);
+    record.writeUInt32LE(set, 72);
+    record.writeInt16LE(orientation, 76);
+    record.writeInt16LE(paper, 78);
+    return line('Default DevMode', 'REG_BINARY', record.subarray(0, length).toString('hex').toUpperCase());
+  };
+  const asked = (printer: string, own: string | null) => {
+    const keys: string[] = [];
+    const paper = systemPaper({ fallbackPaper: '9' }, key => {
+      keys.push(key);
+      if (key.endsWith('\\Windows')) return line('Device', 'REG_SZ', `${printer},winspool,Ne01:`);
+      return key.endsWith(`\\${printer}`) ? own : null;
+    });
+    return { paper: [paper.printer, paper.paperSize, paper.orientation], keys: keys.length };
+  };
+  assert.deepEqual(asked('HP 1', settings(0x3, 2, 8)), { paper: ['HP 1', 8, 'landscape'], keys: 3 });
+  assert.deepEqual(asked('HP 1', settings(0x2, 2, 1)).paper, ['HP 1', 1, 'portrait']);
+  assert.deepEqual(asked('HP 1', settings(0x1, 2, 8)).paper, ['HP 1', 9, 'landscape']);
+  assert.deepEqual(asked('HP 1', settings(0x3, 2, 8, 79)).paper, ['HP 1', 9, 'portrait']);
+  assert.deepEqual(asked('HP & Sons', settings(0x3, 2, 8)), { paper: [null, 9, 'portrait'], keys: 1 });
+  assert.deepEqual(
+    systemPaper({}, () => null),
+    { printer: null, paperSize: 1, orientation: 'portrait' },
+  );
+});
