@@ -3,6 +3,7 @@
  * moving all ask them.
  */
 import { formulasIn } from '../formula/reads.ts';
+import type { FormulaRecord } from '../formula/types.ts';
 import type { CellPlace, CellRecord } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { refOf } from './areas.ts';
@@ -10,8 +11,9 @@ import { richText } from './cellindex.ts';
 import { base, calcNow, cellOf, holds, olderBlockAt, placeKey } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey } from './kinds.ts';
+import { PLAIN } from './looks.ts';
 import { recalculated, typedAnswers } from './recalc.ts';
-import { entryAt, kept } from './state.ts';
+import { entryAt, kept, keptFor } from './state.ts';
 import { needAt } from './styled.ts';
 import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
 import { originalValue } from './typing.ts';
@@ -33,13 +35,22 @@ const EMPTY: CellContent = { value: BLANK, shown: BLANK };
 /** The first cell of each run of formulas that Excel keeps as one, by the run's number. */
 export type SharedFormulas = ReadonlyMap<string, CellPlace & { readonly text: string }>;
 
-export function sharedFormulas(rail: RailState, part: string): SharedFormulas {
-  const first = new Map<string, CellPlace & { readonly text: string }>();
-  for (const { t, si, row, col, text } of formulasIn(base(rail, part)).formulas) {
-    if (t === 'shared' && si !== null && text !== '') first.set(String(si), { row, col, text });
-  }
-  return first;
-}
+/** The formulas of a sheet's cells in the frame. */
+export const formulasOf: (rail: RailState, part: string) => readonly FormulaRecord[] = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) => formulasIn(base(rail, part)).formulas,
+);
+
+export const sharedFormulas: (rail: RailState, part: string) => SharedFormulas = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) => {
+    const first = new Map<string, CellPlace & { readonly text: string }>();
+    for (const { t, si, row, col, text } of formulasOf(rail, part)) {
+      if (t === 'shared' && si !== null && text !== '') first.set(String(si), { row, col, text });
+    }
+    return first;
+  },
+);
 
 /** What the file's formulas show whose answers changed. */
 export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
@@ -105,11 +116,20 @@ function formulaOf(
   return { value: { kind: 'f', text: moved.text }, shown };
 }
 
+/** By the look they were copied from: cells that look alike are given the very same one. */
+const copiedLooks = new WeakMap<StyleNeed, StyleNeed>();
+
 /** How a cell looks now. A tick box and the lock's marks stay with their cell. */
 export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: number): StyleNeed {
   const part = partOfSheet(rail, sheet);
-  if (part === null) return { base: 0 };
+  if (part === null) return PLAIN;
   const need = needAt(rail, rail.ask.styled(rail), part, row, col);
+  const look = copiedLooks.get(need) ?? lookCopied(need);
+  copiedLooks.set(need, look);
+  return look;
+}
+
+function lookCopied(need: StyleNeed): StyleNeed {
   const { base: format, numFmtId, quotePrefix, font, fill, align, border, applyBorder, cellStyle } = need;
   return {
     base: format,

@@ -86,7 +86,7 @@ export const looksReader = kept<{ readonly on: string } | null>([], rail => {
 
 // ---- The stylesheet ---------------------------------------------------------------------------------------------------------
 
-function stylesProblem(rail: RailState): string | null {
+export function stylesProblem(rail: RailState): string | null {
   const { stylesPart } = rail;
   if (stylesPart === null) {
     return 'This workbook has no list of formats to add to, so nothing in it can be formatted here.';

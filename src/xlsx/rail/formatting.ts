@@ -1,15 +1,19 @@
 /** What changes of looks, sizes, joined cells, contents emptied and the view add to the rail. */
 import type { WindowPlace } from '../read/panes.ts';
 import type { Area, CellPlace } from '../read/types.ts';
+import { besideCells } from './beside.ts';
 import { calcModeChanged, calcModeFeature, calcModeNow, setCalcMode } from './calcmode.ts';
 import { clear, clearedCells } from './clear.ts';
 import { contentAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
 import { decimals } from './decimals.ts';
 import { rulesNow } from './entryrules.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
+import { partOfSheet } from './identity.ts';
 import { type JoinOptions, join, joinedAreas, joinLoses, separate, separatedAreas } from './joins.ts';
 import { bookLockNow, lockNow, lockStops } from './locks.ts';
+import { type MoveOptions, move, moveAcross } from './move.ts';
 import { codeMadeFor, numberFormatNow } from './numfmt.ts';
+import { type PasteItem, type PasteOptions, paste, pasteProblem } from './paste.ts';
 import { fittedRows } from './rowfit.ts';
 import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
 import { siftNow, tablesOn } from './sifts.ts';
@@ -38,6 +42,24 @@ export const formattingMembers = (rail: RailState) => ({
     contentAt(rail, sheet, row, col, shared),
   lookOf: (sheet: SheetKey, row: number, col: number) => lookOf(rail, sheet, row, col),
   sharedFormulas: (part: string) => sharedFormulas(rail, part),
+
+  paste: (
+    sheet: SheetKey,
+    top: number,
+    left: number,
+    cells: readonly (readonly (PasteItem | null)[])[],
+    options?: PasteOptions,
+  ) => paste(rail, sheet, top, left, cells, options),
+  pasteProblem: (sheet: SheetKey, top: number, left: number, height: number, width: number) =>
+    pasteProblem(rail, sheet, top, left, height, width),
+  move: (sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>
+    move(rail, sheet, src, top, left, options),
+  moveAcross: (from: SheetKey, src: Area, to: SheetKey, top: number, left: number, options?: MoveOptions) =>
+    moveAcross(rail, from, src, to, top, left, options),
+  besideCells: (sheet: SheetKey, areas: readonly Area[]) => {
+    const part = partOfSheet(rail, sheet);
+    return part === null ? null : besideCells(rail, sheet, part, areas);
+  },
 
   width: (sheet: SheetKey, col: number, chars: number) => width(rail, sheet, col, chars),
   checkWidth: (sheet: SheetKey, col: number, chars: number) => checkWidth(rail, sheet, col, chars),

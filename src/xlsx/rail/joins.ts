@@ -181,7 +181,8 @@ export function join(
 
 export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
 
-function tableProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
+/** A file with cells joined in a table is one that Excel repairs. */
+export function tableProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
   if (isAdded(sheet)) return null;
   const table = objectsNow(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
   return table ? `That takes in the table "${table.displayName}". Excel does not join cells in a table.` : null;

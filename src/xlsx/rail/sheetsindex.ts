@@ -37,9 +37,10 @@ class IndexedFormula implements BookFormula {
   }
 }
 
-const AFTER_CELLS: ReadonlySet<string> = new Set(['f', 'formula', 'formula1', 'formula2']);
-const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
-const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
+/** The elements that hold formulas: after a sheet's cells, in a chart, in a table. */
+export const AFTER_CELLS: ReadonlySet<string> = new Set(['f', 'formula', 'formula1', 'formula2']);
+export const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
+export const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
 
 function sheetFormulas(text: string, scan: ScannedSheet, sheet: SheetKey): BookFormula[] {
   const cells = cellFormulas(text, scan).filter(formula => formula.text !== '');

@@ -525,25 +525,34 @@ function typedNow({ laying, settle }: Formatted, entry: ValueEntry): StyledCell 
 
 /** A whole column's look. */
 export const colNeed = (rail: RailState, state: Styled, part: string, col: number): StyleNeed =>
-  runAt(state.cols.get(part) ?? [], col)?.need ?? { base: fileColumn(scanOf(rail, part), col) };
+  runAt(state.cols.get(part) ?? [], col)?.need ?? ofFormat(fileColumn(scanOf(rail, part), col));
 
 /** A whole row's look, where it has one of its own. */
 export function rowNeed(rail: RailState, state: Styled, part: string, row: number): StyleNeed | null {
   const made = runAt(state.rows.get(part) ?? [], row)?.need;
   if (made) return made;
   const style = rowAt(scanOf(rail, part), row).row?.style ?? null;
-  return style === null ? null : { base: style };
+  return style === null ? null : ofFormat(style);
 }
 
 export const emptyLook = (rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed =>
   rowNeed(rail, state, part, row) ?? colNeed(rail, state, part, col);
+
+/** Cells that the file gives one format share one look, so whoever works looks out does so once. */
+const formatNeeds = new Map<number, StyleNeed>();
+
+function ofFormat(base: number): StyleNeed {
+  const need = formatNeeds.get(base) ?? { base };
+  formatNeeds.set(base, need);
+  return need;
+}
 
 /** How any cell looks. */
 export function needAt(rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed {
   const made = state.cells.get(placeKey(part, row, col))?.need;
   if (made) return made;
   const { cell } = cellOf(rail, part, row, col);
-  return cell ? { base: cell.s } : emptyLook(rail, state, part, row, col);
+  return cell ? ofFormat(cell.s) : emptyLook(rail, state, part, row, col);
 }
 
 const needRuns = (lines: readonly StyledLines[] | undefined): readonly Run<StyleNeed>[] =>

@@ -93,15 +93,26 @@ export const changeStands = (rail: RailState, id: number): boolean => {
 };
 
 /** What stood under a member comes back, unless it belonged to a change that was taken back since. */
-export function takeBackMember(rail: RailState, member: RailEntry): void {
+export function takeBackMember(rail: RailState, member: RailEntry, stillStands = standingOnce(rail)): void {
   const under = member.under ?? null;
-  const alive = under !== null && (under.group === undefined || changeStands(rail, under.group));
+  const alive = under !== null && (under.group === undefined || stillStands(under.group));
   restore(rail, keyOfEntry(member), alive ? under : null);
+}
+
+/** `changeStands` for the members of one change, which lie over few others: each of those is looked for once. */
+function standingOnce(rail: RailState): (id: number) => boolean {
+  const known = new Map<number, boolean>();
+  return id => {
+    const answer = known.get(id) ?? changeStands(rail, id);
+    known.set(id, answer);
+    return answer;
+  };
 }
 
 function takeBackMembers(rail: RailState, leader: RailEntry): void {
   drop(rail, keyOfEntry(leader));
-  for (const member of membersOf(rail, leader.id)) takeBackMember(rail, member);
+  const stillStands = standingOnce(rail);
+  for (const member of membersOf(rail, leader.id)) takeBackMember(rail, member, stillStands);
   if (leader.kind === 'clear' && leader.gone) putBackGone(rail, leader.gone);
 }
 
@@ -110,9 +121,10 @@ function takeBackMembers(rail: RailState, leader: RailEntry): void {
  * while the change it belonged to stands.
  */
 function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
+  const stillStands = standingOnce(rail);
   for (const [key, entry] of gone) {
     const now = rail.entries.get(key);
-    const alive = entry.group === undefined || changeStands(rail, entry.group) || gone.has(`p:${entry.group}`);
+    const alive = entry.group === undefined || stillStands(entry.group) || gone.has(`p:${entry.group}`);
     if (alive && (!now || now.id === entry.id)) put(rail, entry);
   }
 }
@@ -133,7 +145,8 @@ export function removeSheetAdded(rail: RailState, part: string): void {
 
 function takeBackTogether(rail: RailState, entry: TogetherEntry): void {
   drop(rail, keyOfEntry(entry));
-  for (const member of membersOf(rail, entry.id)) takeBackMember(rail, member);
+  const stillStands = standingOnce(rail);
+  for (const member of membersOf(rail, entry.id)) takeBackMember(rail, member, stillStands);
   putBackGone(rail, entry.gone);
 }
 

@@ -1,0 +1,86 @@
+/**
+ * The checks of typing for the many cells of one change. What one cell is asked, each is asked; only which formulas they
+ * reach is asked of all at once, because those are mostly the same.
+ */
+import type { Today } from '../numbers/types.ts';
+import type { Area } from '../read/types.ts';
+import { meets, refOf } from './areas.ts';
+import { type CellQuestion, cellProblem } from './checks.ts';
+import { calcNow, readsIndex } from './frame.ts';
+import { sheetInfo } from './identity.ts';
+import type { EntryValue, RailState, Refusal, SheetCellPlace, SheetKey } from './types.ts';
+import { type MadeEntry, typedEntry } from './typing.ts';
+
+export type CellWanted = {
+  /** Text, read as typing reads it. */
+  readonly input?: string | undefined;
+  /** Put in as it is. */
+  readonly copied?: EntryValue | undefined;
+  readonly today?: Today | null;
+};
+
+export class CellChecks {
+  readonly #rail: RailState;
+  readonly #sheet: SheetKey;
+  readonly #asked: CellQuestion;
+  /** Something reads cells of the block, so each cell's formulas must be able to follow. */
+  readonly #read: boolean;
+  readonly #reaching: SheetCellPlace[] = [];
+
+  /** For the cells of one block of a sheet of cells. */
+  constructor(rail: RailState, sheet: SheetKey, area: Area) {
+    this.#rail = rail;
+    this.#sheet = sheet;
+    const part = sheetInfo(rail, sheet)?.part ?? null;
+    const merged = part !== null && rail.ask.mergesNow(rail, part).some(one => meets(one, area));
+    this.#asked = { merged, rules: true, reach: false };
+    this.#read = typeof sheet !== 'number' || readsIndex(rail).readersIn(sheet, area).readers.length > 0;
+  }
+
+  /** The entry that typing, or copying, makes at a cell; made also where the cell holds that already. */
+  entry(row: number, col: number, { input = '', copied, today = null }: CellWanted): MadeEntry | Refusal {
+    const options = { copied: copied ?? null, today, keep: true, asked: this.#asked };
+    const made = typedEntry(this.#rail, this.#sheet, row, col, input, options);
+    // A question is for a person who types; here its sentence refuses.
+    if (!made.ok) return this.#refused(made.why);
+    this.#reach(row, col);
+    return made;
+  }
+
+  /** Why a cell cannot be given another look alone. */
+  look(row: number, col: number): Refusal | null {
+    const asked = { ...this.#asked, lockedCell: false, content: false };
+    const problem = cellProblem(this.#rail, this.#sheet, row, col, asked);
+    if (problem !== null) return this.#refused(problem);
+    this.#reach(row, col);
+    return null;
+  }
+
+  #reach(row: number, col: number): void {
+    if (this.#read) this.#reaching.push({ sheet: this.#sheet, row, col });
+  }
+
+  /** A cell before this one may be refused for what it reaches. */
+  #refused(why: string): Refusal {
+    return { ok: false, why: this.reached() ?? why };
+  }
+
+  /** Why the formulas that the cells asked about reach cannot be worked out again, by the first such cell. */
+  reached(): string | null {
+    const cells = this.#reaching;
+    if (cells.length === 0) return null;
+    const { calc, forced } = calcNow(this.#rail);
+    const asked = (count: number) => calc.affected(cells.slice(0, count), forced);
+    if (asked(cells.length).ok) return null;
+    let [fine, not] = [0, cells.length];
+    while (not - fine > 1) {
+      const middle = (fine + not) >>> 1;
+      if (asked(middle).ok) fine = middle;
+      else not = middle;
+    }
+    const { row, col } = cells[not - 1] as SheetCellPlace;
+    const answer = asked(not);
+    const ref = refOf(row, col);
+    return answer.ok ? null : `${answer.why}. It depends on ${ref}, so ${ref} is left as it is.`;
+  }
+}

@@ -1,0 +1,268 @@
+/**
+ * A block of cells put in at once: this app's own copy, another program's text, a fill, what a tool writes. It is one
+ * change, a leader with an entry for every cell, and all of it stands or none.
+ */
+import type { Today } from '../numbers/types.ts';
+import type { Area } from '../read/types.ts';
+import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
+import { areaRef, oneCell, refOf } from './areas.ts';
+import { CellChecks } from './cellchecks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
+import { lookOf } from './contents.ts';
+import { stylesProblem } from './formatchecks.ts';
+import { scanOf } from './frame.ts';
+import { sheetInfo } from './identity.ts';
+import { tableProblem } from './joins.ts';
+import { cellKey } from './kinds.ts';
+import { keyOfNeed } from './looks.ts';
+import { recalculation } from './recalc.ts';
+import { heightsProblem } from './rowfit.ts';
+import { fileCol } from './rowsnow.ts';
+import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
+import { entryAt, keep, nextId, original, put, putBack, readOnlyProblem, refuse } from './state.ts';
+import type { EntryValue, PasteEntry, PasteHow, RailState, Refusal, SheetKey, StyleNeed, ValueEntry } from './types.ts';
+import { counted } from './words.ts';
+
+/** The most cells that one paste or move takes. */
+export const MAX_PASTE_CELLS = 100_000;
+
+export type PasteItem = {
+  /** Put in as it is; a formula already reads what it is to read there. */
+  readonly value?: EntryValue | undefined;
+  /** Text, read as typing reads it. */
+  readonly input?: string | undefined;
+  /** The cell's whole look. Cells that look alike are handed the very same record. */
+  readonly look?: StyleNeed | undefined;
+};
+
+/** A whole row or column copied, and the one it goes over. */
+export type CopiedLine = {
+  readonly axis: LineAxis;
+  readonly at: number;
+  readonly from: number;
+  readonly like: LineSize;
+};
+
+export type PasteOptions = {
+  readonly how?: PasteHow;
+  readonly today?: Today | null;
+  /** What the leader says besides. */
+  readonly extra?: Partial<PasteEntry> | null;
+  /** Areas joined with the paste. */
+  readonly merges?: readonly Area[];
+  readonly lines?: readonly CopiedLine[];
+};
+
+export type Pasted = {
+  readonly ok: true;
+  readonly entry: PasteEntry;
+  readonly area: Area;
+  readonly recalculated: number;
+};
+
+// ---- Whether the block may be put there ---------------------------------------------------------------------------------------
+
+/** Why a sheet takes no change of this kind, `done` being what is done to its cells; null when it does. */
+export function sheetOfCellsProblem(rail: RailState, sheet: SheetKey, done: string): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  const info = sheetInfo(rail, sheet);
+  if (!info) return NO_SUCH_SHEET;
+  if (info.part === null || info.type !== 'worksheet') return `"${info.name}" is not a sheet of cells, so ${done}.`;
+  return original(rail, info.part).roundTrips ? sheetFacts(rail, info.part).problem : NOT_WRITTEN_BACK;
+}
+
+const lines = (count: number, one: string): string => `${count} ${count === 1 ? one : `${one}s`}`;
+
+/** Why a block of this size cannot be pasted at a cell. Whoever builds the cells asks it first, by their number alone. */
+export function pasteProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  top: number,
+  left: number,
+  height: number,
+  width: number,
+): string | null {
+  const problem = sheetOfCellsProblem(rail, sheet, 'nothing can be pasted on it');
+  if (problem) return problem;
+  if (height < 1 || width < 1) return 'There is nothing to paste.';
+  if (top + height - 1 > MAX_ROW || left + width - 1 > MAX_COL) {
+    return `That would go past the edge of the sheet: ${lines(height, 'row')} by ${lines(width, 'column')} from ${refOf(top, left)}.`;
+  }
+  return height * width > MAX_PASTE_CELLS
+    ? `That is ${counted(height * width)} cells. This app pastes up to ${counted(MAX_PASTE_CELLS)} at a time.`
+    : null;
+}
+
+/** The copied lines whose sizes the lines they go over are to take, or the first that cannot. */
+function linesToSize(
+  rail: RailState,
+  sheet: SheetKey,
+  copied: readonly CopiedLine[],
+): { readonly ok: true; readonly sized: readonly (CopiedLine & { readonly size: number })[] } | Refusal {
+  const sized: (CopiedLine & { readonly size: number })[] = [];
+  for (const line of copied) {
+    const { axis, at, like } = line;
+    const { size } = lineNow(rail, sheet, axis, at);
+    if (like.size === size) continue;
+    if (like.size === null) {
+      const [name, what] = axis === 'row' ? [`Row ${at}`, 'height'] : [`Column ${colName(at)}`, 'width'];
+      return refuse(`${name} has a ${what} of its own, and the one copied has none. Copying over it is not built yet.`);
+    }
+    const problem = linesProblem(rail, sheet, at, at, axis);
+    if (problem) return refuse(problem);
+    sized.push({ ...line, size: like.size });
+  }
+  return { ok: true, sized };
+}
+
+// ---- Pasting --------------------------------------------------------------------------------------------------------------------
+
+/** What a change writes into one cell: what it holds, how it looks, or both. */
+export type Member = {
+  readonly sheet: SheetKey;
+  readonly part: string;
+  readonly row: number;
+  readonly col: number;
+  readonly value: Omit<ValueEntry, 'id'> | null;
+  readonly look: StyleNeed | null;
+};
+
+/** Puts rows of items in at a cell; an item that is null leaves its cell alone. */
+export function paste(
+  rail: RailState,
+  sheet: SheetKey,
+  top: number,
+  left: number,
+  cells: readonly (readonly (PasteItem | null)[])[],
+  { how = 'all', today = null, extra = null, merges = [], lines: copied = [] }: PasteOptions = {},
+): Pasted | Refusal {
+  const width = cells.reduce((most, row) => Math.max(most, row.length), 0);
+  const early = pasteProblem(rail, sheet, top, left, cells.length, width);
+  if (early) return refuse(early);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const area = { top, left, bottom: top + cells.length - 1, right: left + width - 1 };
+  const sizes = linesToSize(rail, sheet, copied);
+  if (!sizes.ok) return sizes;
+  const joined = joinsProblem(rail, sheet, merges);
+  if (joined) return refuse(joined);
+  const made = membersFor(rail, sheet, area, cells, how, today);
+  if (!made.ok) return made;
+
+  const group = rail.seq + 1;
+  const leader: PasteEntry = { ...extra, id: group, kind: 'paste', sheet, part, area, ref: areaRef(area), how };
+  return allOrNothing(
+    rail,
+    leader,
+    () => {
+      putMembers(rail, group, made.members);
+      for (const one of merges) {
+        const entry = { kind: 'merge', sheet, part, group, area: one, areas: [one], ref: areaRef(one) } as const;
+        put(rail, { ...entry, id: nextId(rail) });
+      }
+      for (const line of sizes.sized) putSize(rail, leader, line);
+    },
+    { heights: true, left: 'So nothing is pasted.' },
+  );
+}
+
+function joinsProblem(rail: RailState, sheet: SheetKey, merges: readonly Area[]): string | null {
+  if (merges.length === 0) return null;
+  const locked = rail.ask.lockStops(rail, sheet, 'join', null);
+  if (locked) return locked;
+  for (const area of merges) {
+    const problem = tableProblem(rail, sheet, area);
+    if (problem) return problem;
+  }
+  return null;
+}
+
+function membersFor(
+  rail: RailState,
+  sheet: SheetKey,
+  area: Area,
+  cells: readonly (readonly (PasteItem | null)[])[],
+  how: PasteHow,
+  today: Today | null,
+): { readonly ok: true; readonly members: readonly Member[] } | Refusal {
+  const checks = new CellChecks(rail, sheet, area);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const members: Member[] = [];
+  // A link asks the lock whether links may be put on.
+  const looksLocked = how === 'link' || how === 'unlink' ? null : rail.ask.lockStops(rail, sheet, 'looks', null);
+  const noStyles = stylesProblem(rail);
+  for (const [down, items] of cells.entries()) {
+    for (const [across, item] of items.entries()) {
+      if (item === null) continue;
+      const { value, input, look = null } = item;
+      const [row, col] = [area.top + down, area.left + across];
+      const holds = value !== undefined || input !== undefined;
+      if (!holds && look === null) continue;
+      if (!holds && looksLocked) return refuse(looksLocked);
+      // A workbook whose formats cannot be added to takes only what looks as the cell does.
+      if (look && noStyles && keyOfNeed(look) !== keyOfNeed(lookOf(rail, sheet, row, col))) return refuse(noStyles);
+      const answer = holds ? checks.entry(row, col, { input, copied: value, today }) : checks.look(row, col);
+      if (answer?.ok === false) return answer;
+      members.push({ sheet, part, row, col, value: answer?.entry ?? null, look: look && noStyles ? null : look });
+    }
+  }
+  const why = checks.reached();
+  return why === null ? { ok: true, members } : refuse(why);
+}
+
+/** Each member's value and look, the value keeping what stood in its place. */
+export function putMembers(rail: RailState, group: number, members: Iterable<Member>): void {
+  for (const { sheet, part, row, col, value, look } of members) {
+    if (value) {
+      const under = entryAt(rail, 'value', cellKey(sheet, row, col));
+      put(rail, { ...value, id: nextId(rail), group, under });
+    }
+    if (look) {
+      const entry = { kind: 'format', sheet, part, group, area: oneCell(row, col), ref: refOf(row, col) } as const;
+      put(rail, { ...entry, id: nextId(rail), attr: 'look', to: look });
+    }
+  }
+}
+
+function putSize(
+  rail: RailState,
+  { id: group, sheet, part }: PasteEntry,
+  { axis, at, size }: CopiedLine & { readonly size: number },
+): void {
+  const common = { sheet, part, group } as const;
+  if (axis === 'row') {
+    put(rail, { ...common, id: nextId(rail), kind: 'rows', top: at, bottom: at, ref: `${at}:${at}`, height: size });
+    return;
+  }
+  const under = entryAt(rail, 'width', `w:${sheet}:${at}`);
+  const was = fileCol(scanOf(rail, part), at).width;
+  const entry = { ...common, kind: 'width', col: at, ref: colName(at), chars: null, width: size, was, under } as const;
+  put(rail, { ...entry, id: nextId(rail) });
+}
+
+/**
+ * Puts a leader in, then its members; what stands must still work out, and where `heights` is asked every row must still
+ * have a height. Else everything is as it was, and the sentence ends in what became of the cells.
+ */
+export function allOrNothing(
+  rail: RailState,
+  leader: PasteEntry,
+  members: () => void,
+  { heights, left }: { readonly heights: boolean; readonly left: string },
+): Pasted | Refusal {
+  const before = keep(rail);
+  let stands = false;
+  try {
+    nextId(rail);
+    put(rail, leader);
+    members();
+    const worked = recalculation(rail);
+    if (!worked.ok) return refuse(`${worked.why}. ${left}`);
+    const why = heights ? heightsProblem(rail) : null;
+    if (why) return refuse(why);
+    stands = true;
+    return { ok: true, entry: leader, area: leader.area, recalculated: worked.count };
+  } finally {
+    if (!stands) putBack(rail, before);
+  }
+}
