@@ -12,7 +12,7 @@ import { $, el } from './elements.ts';
 import { showFormat } from './formatbar.ts';
 import { COLOURS, colouredRefs } from './formula.ts';
 import { note } from './note.ts';
-import { showPickArrow } from './picklist.ts';
+import { hidePickArrow, showPickArrow } from './picklist.ts';
 import { gridNow } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
@@ -117,6 +117,10 @@ export function describe(chosen: GridSelection): void {
   // A record of its own for every description: whatever was asked before is out of date.
   state.selection = { ...chosen };
   if (moved && state.editing === null) note(null);
+  if (moved) {
+    hidePickArrow();
+    showRulePrompt(null);
+  }
   const still = shownNow('selection');
   const { bookId } = book;
   const { ref } = chosen;
@@ -139,7 +143,7 @@ export function describe(chosen: GridSelection): void {
     showFormat(detail);
     if (!typing) {
       showWords(detail);
-      if (detail) showPickArrow(detail);
+      showPickArrow(detail);
     }
     showRulePrompt(detail?.prompt);
   });

@@ -37,10 +37,10 @@ function placePickArrow(): void {
   });
 }
 
-export function showPickArrow({ ref, list }: CellDetail): void {
+export function showPickArrow(detail: CellDetail | null): void {
   hidePickArrow();
-  if (state.book?.readOnly || !list?.items.length) return;
-  state.pick = { ref, items: list.items };
+  if (state.book?.readOnly || !detail?.list?.items.length) return;
+  state.pick = { ref: detail.ref, items: detail.list.items };
   placePickArrow();
 }
 
