@@ -68,6 +68,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     notes: { madeCalc: null, readSpill: false },
     whatIfDepth: 0,
     spills: new Map(),
+    lastRun: null,
     scans: new Map(),
     namesRead: new Map(),
     typedMemos: new Map(),

@@ -5,13 +5,14 @@
  */
 
 import { walk as walkTree } from '../formula/parser.ts';
-import type { PlainValue, SheetKey } from '../formula/types.ts';
+import type { PlainValue, SheetArea, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { keyOf } from '../read/rich.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, holds, isFileDynamic, sameArea, treeOf } from './formulas.ts';
+import { changedSince, inputsOf, isPlain } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
 import { sheetOf } from './scan.ts';
 import { isRichError, richless } from './spills.ts';
@@ -22,6 +23,7 @@ import type {
   CalcFormula,
   CalcResult,
   CalcState,
+  FormulaMemo,
   Laid,
   Outcome,
   RecalcAnswer,
@@ -162,12 +164,35 @@ class Pass {
     for (const { sheet, row, col } of emptied) this.#empty(sheet, row, col);
     const passedBy = new Set<CalcFormula>();
     const { walk, order } = reached;
+    const inputs = inputsOf(this.#inputs);
+    const last = state.whatIfDepth === 0 ? state.lastRun : null;
+    const changed = last && changedSince(state, last, inputs, this.#forced, this.#rowsNow);
+    /** Places of formulas that read something which came out otherwise than in the last run. */
+    const stale = new Set<number>();
+    for (const formula of changed ?? []) stale.add(walk.placeOf(formula));
+    const outcomes = new Map<FormulaMemo, Outcome>();
+    const filled: SheetArea[] = [];
     for (const place of order) {
       const formula = walk.formulas[place]!;
       if (passedBy.has(formula)) continue;
-      if (formula.t !== 'dataTable') this.#formula(formula);
-      else if (state.whatIfDepth === 0) this.#table(formula);
-      else passBy(walk, place, passedBy);
+      if (formula.t === 'dataTable') {
+        if (state.whatIfDepth === 0) this.#table(formula);
+        else passBy(walk, place, passedBy);
+        if (formula.area !== null) filled.push({ ...formula.area, sheet: formula.sheet });
+        continue;
+      }
+      const before = changed && last ? last.outcomes.get(formula.memo) : undefined;
+      const outcome = this.#formula(formula, stale.has(place) ? undefined : before);
+      if (isPlain(outcome)) outcomes.set(formula.memo, outcome);
+      else {
+        for (const area of [outcome.spill?.area, filedSpill(state, formula)]) {
+          if (area) filled.push({ ...area, sheet: formula.sheet });
+        }
+      }
+      if (changed && before?.value !== outcome.value) for (const reader of walk.readersOf(place)) stale.add(reader);
+    }
+    if (state.whatIfDepth === 0) {
+      state.lastRun = { inputs, forced: this.#forced, rows: this.#rowsNow, outcomes, filled };
     }
     const answer = { ok: true, results: this.#results, count: order.length } as const;
     return read === null ? answer : { ...answer, values: read.map(cell => this.#read(cell, passedBy)) };
@@ -196,10 +221,11 @@ class Pass {
     }
   }
 
-  #formula(formula: CalcFormula): void {
+  /** Works a formula out, or takes what it is known to come to, and answers that. */
+  #formula(formula: CalcFormula, known: Outcome | undefined): Outcome {
     const state = this.#state;
     const { sheet, row, col, typed } = formula;
-    const outcome = typed ? computeTyped(state, formula) : compute(state, formula);
+    const outcome = known ?? (typed ? computeTyped(state, formula) : compute(state, formula));
     const { value } = outcome;
     state.laid.values.set(sheet, row, col, value);
     if (typed || formula.t === 'array') state.laid.outcomes.set(formula, outcome);
@@ -209,7 +235,7 @@ class Pass {
       // By far the most formulas: no mark, no spill, no rich value, and none of that in the file either.
       if (scanned!.rich.at(row, col) === undefined) {
         if (!sameAnswer(value, was)) this.#results.push({ sheet, row, col, ref: formula.ref, value, was, typed });
-        return;
+        return outcome;
       }
     }
     const ca = marked(state, formula, outcome);
@@ -221,6 +247,7 @@ class Pass {
     if (dynamic) this.#freeOldBlock(formula, outcome);
     if (dynamic || (typed && formula.cse === null)) this.#settle(formula, outcome);
     if (outcome.spill !== null) this.#fill(formula, outcome);
+    return outcome;
   }
 
   /** What a file formula is written with beside its value: its rich value, its mark, its block. */

@@ -20,6 +20,7 @@ import type {
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
 import type { Area, BookSheet, PackageView, RichError } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
+import type { LastRun } from './lastrun.ts';
 import type { ReaderIndex } from './readerindex.ts';
 
 export type { RichError };
@@ -371,6 +372,8 @@ export type CalcState = {
    * what-if table's own recalculations keep theirs apart (`insideTable`).
    */
   spills: Map<FormulaMemo, Area | null>;
+  /** What the last whole recalculation came to, where the next may build on it. */
+  lastRun: LastRun | null;
 
   /** Kept for the calculator's life: sheets scanned, names read, typed formulas by kind, cell and text, readers. */
   readonly scans: Map<SheetKey, CalcSheet | null>;

@@ -185,6 +185,7 @@ function mixed(book: OpenedBook, random: Random, seen: (parts: PartsMap) => void
     assertReads(rail, reading, parts);
     assertFormatting(rail, parts);
     if (at === STEPS - 1 || at === STEPS >> 1) seen(parts);
+    if (at === STEPS - 1) assertWorkedOutAfresh(book, rail);
   }
   if (accepted.size === 0) besideTheCells(rail, accepted, refused);
   takenBack(rail, random, refused);
@@ -199,6 +200,19 @@ function besideTheCells(rail: Rail, accepted: Map<string, number>, refused: Map<
     if (answer.ok) count(accepted, 'type beside the cells');
     else count(refused, answer.why);
   }
+}
+
+/** What was worked out change by change is what a rail comes to that is given all of them at once. */
+function assertWorkedOutAfresh(book: OpenedBook, rail: Rail): void {
+  if (rail.sheetsNow().some(sheet => sheet.added)) return;
+  const fresh = openRail(book, rail.state.options);
+  fresh.state.typedBlocks = rail.state.typedBlocks;
+  fresh.putBack(rail.keep());
+  const answers = (of: Rail): unknown => [
+    new Map(of.recalculated().map(one => [cellKey(one.sheet, one.row, one.col), plain(one.value)])),
+    new Map([...of.typedAnswers()].map(([key, value]) => [key, plain(value)])),
+  ];
+  assert.deepEqual(answers(rail), answers(fresh));
 }
 
 /** Takes everything back in a random order, coming again to what cannot go yet. */

@@ -1,0 +1,65 @@
+/**
+ * What the last recalculation came to, so that the next one works out only what changed since. A person types one value
+ * after another, and each recalculation is given everything typed so far: without this the hundredth value would cost a
+ * hundred times the first.
+ *
+ * An answer is taken over only where it is a value in its own cell and nothing it reads can have changed. What fills
+ * other cells (spills, array formulas, what-if tables), and whatever reads those cells, is always worked out again; and
+ * everything is when a typed cell was given back to the file.
+ */
+
+import type { PlainValue, SheetArea } from '../formula/types.ts';
+import { isError } from '../formula/values.ts';
+import { readersIn, readersOf } from './readers.ts';
+import type { CalcFormula, CalcState, FormulaMemo, Outcome, RowsOverlay, SheetCell, ValueInput } from './types.ts';
+
+export type LastRun = {
+  /** What lay in each typed cell: a value, or what is known of the formula typed there. */
+  readonly inputs: ReadonlyMap<string, PlainValue | FormulaMemo>;
+  readonly forced: readonly SheetCell[];
+  readonly rows: RowsOverlay | null;
+  /** The answers that are a value and nothing more. */
+  readonly outcomes: ReadonlyMap<FormulaMemo, Outcome>;
+  /** The blocks that other answers filled. */
+  readonly filled: readonly SheetArea[];
+};
+
+type Typed = { readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] };
+
+export const inputsOf = ({ values, formulas }: Typed): ReadonlyMap<string, PlainValue | FormulaMemo> =>
+  new Map<string, PlainValue | FormulaMemo>([
+    ...values.map(({ sheet, row, col, value }) => [`${sheet}:${row}:${col}`, value] as const),
+    ...formulas.map(formula => [formula.key, formula.memo] as const),
+  ]);
+
+/** The formulas that read a cell changed, or filled by an answer, since the last run; null when nothing of that run can be taken over. */
+export function changedSince(
+  state: CalcState,
+  last: LastRun,
+  inputs: LastRun['inputs'],
+  forced: readonly SheetCell[],
+  rows: RowsOverlay | null,
+): ReadonlySet<CalcFormula> | null {
+  if (last.rows !== rows || last.forced.length !== forced.length) return null;
+  if (forced.some(({ sheet, row, col }, at) => !sameCell(last.forced[at], sheet, row, col))) return null;
+  // A cell given back to the file may leave formulas unreached whose answers others had read.
+  for (const key of last.inputs.keys()) if (!inputs.has(key)) return null;
+  const changed = new Set<CalcFormula>();
+  for (const area of last.filled) for (const reader of readersIn(state, area.sheet, area)) changed.add(reader);
+  for (const [key, value] of inputs) {
+    if (last.inputs.has(key) && last.inputs.get(key) === value) continue;
+    const [name = '', row, col] = key.split(':');
+    const sheet = name.startsWith('n') ? (name as `n${number}`) : Number(name);
+    for (const reader of readersOf(state, sheet, Number(row), Number(col))) changed.add(reader);
+  }
+  return changed;
+}
+
+const sameCell = (cell: SheetCell | undefined, sheet: SheetCell['sheet'], row: number, col: number): boolean =>
+  cell?.sheet === sheet && cell.row === row && cell.col === col;
+
+/** Whether an answer is a value in its own cell and nothing more: what surrounds the cell then has no part in it. */
+export const isPlain = ({ value, spill, blocked, dynamic, rich, readsSpill }: Outcome): boolean =>
+  !dynamic && !readsSpill && spill === null && blocked === null && rich === null && !unusual(value);
+
+const unusual = (value: PlainValue): boolean => isError(value) && value.argument !== undefined;
