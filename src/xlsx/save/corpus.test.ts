@@ -1,12 +1,21 @@
 /**
- * Real workbooks changed at random in every way that is read back: what the changes write always passes the check.
+ * Real workbooks changed at random in every way that is read back: what the changes write always passes the check, opens
+ * again with the changes, and holds to the published schemas.
  *
  * CALVORA_SEED chooses another mix; CALVORA_EVERY=1 takes every workbook (the usual run takes a share of them).
  */
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { mixStep, randomFrom } from '../../../test/mixes.ts';
-import { corpusTest } from '../../../test/shared.ts';
-import { openRail } from '../rail/index.ts';
+import { corpusTest, packageChecker } from '../../../test/shared.ts';
+import { openRail, type Rail } from '../rail/index.ts';
+import { partText } from '../read/parts.ts';
+import { cellsOf, scanSheet } from '../read/sheet.ts';
+import { textIn } from '../read/strings.ts';
+import type { CellRecord } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from './build.ts';
 import { READ_BACKS } from './readbacks.ts';
@@ -15,10 +24,44 @@ import { verify } from './verify.ts';
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 16);
 const STEPS = 40;
+/** Of the workbooks taken, one in so many is held to the published schemas. */
+const CHECKED = 4;
+
+/** The new file has the sheets that stand now, and every typed cell what was typed. */
+function assertOpens(bytes: Uint8Array, rail: Rail, name: string): void {
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok, name);
+  const sheets = rail.sheetsNow();
+  assert.deepEqual(
+    book.sheets.map(sheet => [sheet.name, sheet.state, sheet.part]),
+    sheets.map(sheet => [sheet.name, sheet.state, sheet.part]),
+    name,
+  );
+  const cells = new Map<string, CellRecord>();
+  for (const { part, type } of sheets) {
+    if (part === null || type !== 'worksheet' || !rail.list().some(entry => entry.part === part)) continue;
+    const text = partText(book.pkg, part);
+    for (const row of scanSheet(text).rows) {
+      for (const cell of cellsOf(text, row)) cells.set(`${part} ${cell.ref}`, { ...cell, own: text });
+    }
+  }
+  for (const entry of rail.list()) {
+    if (entry.kind !== 'value') continue;
+    const { value, part, ref } = entry;
+    const cell = cells.get(`${part} ${ref}`);
+    const where = `${name} ${part} ${ref}`;
+    if (value.kind === 'n') assert.equal(Number(cell?.v), value.v, where);
+    else if (value.kind === 'f') assert.equal(cell?.f, value.text, where);
+    else if (value.kind === 's') assert.equal(cell?.is ? textIn(cell.own ?? '', ...cell.is) : '', value.v, where);
+  }
+}
 
 corpusTest('what any mix of changes writes into real workbooks passes the check', files => {
   const known = new Set(READ_BACKS.flatMap(one => one.kinds));
+  const checker = packageChecker();
+  const folder = mkdtempSync(join(tmpdir(), 'calvora-mixed-'));
   let steps = 0;
+  let books = 0;
   for (const [at, file] of files.entries()) {
     if (at % EVERY !== SEED % EVERY) continue;
     const original = file.read();
@@ -33,8 +76,14 @@ corpusTest('what any mix of changes writes into real workbooks passes the check'
       else if (answer?.ok && answer.entry) steps++;
     }
     const parts = rail.parts();
-    const { problems } = verify(original, buildFile(original, parts, book.pkg), rail, parts);
-    assert.deepEqual(problems, [], `${file.name} (seed ${SEED})`);
+    const bytes = buildFile(original, parts, book.pkg);
+    assert.deepEqual(verify(original, bytes, rail, parts).problems, [], `${file.name} (seed ${SEED})`);
+    assertOpens(bytes, rail, file.name);
+    if (checker === null || books++ % CHECKED !== 0) continue;
+    const path = join(folder, file.name);
+    writeFileSync(path, bytes);
+    execFileSync(checker, [path]);
   }
+  rmSync(folder, { recursive: true, force: true });
   console.log(`${steps} changes read back`);
 });
