@@ -50,6 +50,15 @@ describe('a package', () => {
     assert.deepEqual(opened.toBuffer(), bytes);
   });
 
+  test('leaves the bytes it was opened from alone, also those of a file just read', () => {
+    const bytes = Buffer.from(small());
+    const opened = OpcPackage.open(bytes);
+    opened.replace('one.xml', bytesOf('<longer than before/>'.repeat(9)));
+    opened.toBuffer();
+    opened.read('two.xml').fill(0);
+    assert.deepEqual(new Uint8Array(bytes), small());
+  });
+
   test('copies untouched entries as they lie and keeps replaced ones in their place', () => {
     const bytes = small();
     const opened = OpcPackage.open(bytes);

@@ -143,7 +143,7 @@ export class OpcPackage {
   /** A copy of the entry's content. */
   read(name: string): Uint8Array {
     const entry = this.#entry(name);
-    if (entry.kind === 'fresh') return entry.bytes.slice();
+    if (entry.kind === 'fresh') return copyOf(entry.bytes);
     const kept = this.#inflated.get(entry)?.deref();
     this.#inflated.delete(entry);
     return kept ?? unpack(this.#bytes, entry);
@@ -169,13 +169,13 @@ export class OpcPackage {
       entry.kind === 'fresh'
         ? entry
         : { time: viewOf(entry.central).getUint16(12, true), date: viewOf(entry.central).getUint16(14, true) };
-    this.#entries.set(name, { kind: 'fresh', name, bytes: bytes.slice(), time: stamp.time, date: stamp.date });
+    this.#entries.set(name, { kind: 'fresh', name, bytes: copyOf(bytes), time: stamp.time, date: stamp.date });
   }
 
   /** Puts a new entry after all others. */
   add(name: string, bytes: Uint8Array): void {
     if (this.#entries.has(name)) throw new Error(`package: ${name} is in the package already`);
-    this.#entries.set(name, { kind: 'fresh', name, bytes: bytes.slice(), time: 0, date: NO_DATE });
+    this.#entries.set(name, { kind: 'fresh', name, bytes: copyOf(bytes), time: 0, date: NO_DATE });
   }
 
   remove(name: string): void {
@@ -187,7 +187,7 @@ export class OpcPackage {
   toBuffer(): Uint8Array {
     const entries = [...this.#entries.values()];
     if (entries.length === this.#opened.length && entries.every((entry, at) => entry === this.#opened[at])) {
-      return this.#bytes.slice();
+      return copyOf(this.#bytes);
     }
     return writeArchive(entries, this.#bytes, this.#tail);
   }
@@ -383,7 +383,7 @@ function checkContents(
 
 function unpack(bytes: Uint8Array, entry: OpenedEntry): Uint8Array {
   const packed = bytes.subarray(entry.data, entry.data + entry.packed);
-  if (entry.method === STORED) return packed.slice();
+  if (entry.method === STORED) return copyOf(packed);
   let content: Uint8Array;
   try {
     // One chunk for the whole content, and a byte more, so that it is neither joined from pieces nor cut to fit.
@@ -422,13 +422,16 @@ function writeArchive(entries: readonly Entry[], opened: Uint8Array, comment: Ui
   return new Uint8Array(written.buffer, written.byteOffset, written.length);
 }
 
+/** Bytes of their own. A file just read comes as a `Buffer`, whose `slice` would go on sharing them. */
+const copyOf = (bytes: Uint8Array): Uint8Array => new Uint8Array(bytes);
+
 const lengthOf = (pieces: readonly Uint8Array[]): number => pieces.reduce((sum, piece) => sum + piece.length, 0);
 
 type WrittenEntry = { readonly local: readonly Uint8Array[]; readonly central: Uint8Array };
 
 const copied = (entry: OpenedEntry, opened: Uint8Array): WrittenEntry => ({
   local: [opened.subarray(entry.start, entry.end)],
-  central: entry.central.slice(),
+  central: copyOf(entry.central),
 });
 
 function packedNew(entry: FreshEntry): WrittenEntry {
