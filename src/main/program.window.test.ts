@@ -165,6 +165,21 @@ test('letters that look like UTF-8 are asked about', async () => {
   assert.equal(await cell(await reading), 'café');
 });
 
+test('a text file of several sheets asks which to keep, and stays open when it is to be a workbook', async () => {
+  const book = await open(put('Two.csv', '1,2\r\n'));
+  await program.page(`qor.sheetAdd(${book.bookId}, 0)`);
+  const notice = await program.told<{ readonly says: string }>('onNotice');
+  const closing = closeBook(book);
+  await program.answer('Save');
+  const asked = await program.answer('Save as a workbook…');
+  assert.equal(asked.message, 'Two.csv can hold only one sheet.');
+  assert.deepEqual(await closing, { closed: false });
+  assert.match((await notice()).says, /^Nothing was saved, so nothing was closed\./);
+  const dropping = closeBook(book);
+  await program.answer("Don't save");
+  await dropping;
+});
+
 test('a file that does not open is refused by what it is, without a question', async () => {
   const book = await open(put('Shown.xlsx'));
   await type(book, 'unsaved');
