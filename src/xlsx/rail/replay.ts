@@ -228,9 +228,23 @@ function writeFrame(rail: RailState, replay: Replay): void {
 function writeChain(rail: RailState, replay: Replay): void {
   const chain = chainRelOf(rail);
   if (replay.removed.size === 0 || !chain || !hasNow(rail, replay, chain.target)) return;
-  const text = calcChainWithoutCells(textNow(rail, replay, chain.target), replay.removed);
+  const text = chainWithout(rail, textNow(rail, replay, chain.target), replay.removed);
   if (text === null) dropPart(rail, replay, chain.target, chain.rid);
   else putText(rail, replay, chain.target, text);
+}
+
+type ChainLeft = { chain: string; gone: string; left: string | null };
+
+const lastChain = kept([], (): ChainLeft => ({ chain: '', gone: '', left: null }));
+
+/** A large workbook's chain is long, and the cells it loses are the same from one replay to the next. */
+function chainWithout(rail: RailState, chain: string, removed: Replay['removed']): string | null {
+  const last = lastChain(rail);
+  const gone = [...removed].map(([id, refs]) => `${id}:${[...refs].join(' ')}`).join('|');
+  if (last.chain !== chain || last.gone !== gone) {
+    Object.assign(last, { chain, gone, left: calcChainWithoutCells(chain, removed) });
+  }
+  return last.left;
 }
 
 /** What the rail itself writes. */

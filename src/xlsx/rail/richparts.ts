@@ -3,14 +3,16 @@
  * rich-data parts, written after every sheet, because a rich value's number is its place among all the sheets' cells.
  */
 import { metadataPart, PART, REL, TYPE } from '../read/arrays.ts';
+import { splicedPart } from '../read/parts.ts';
 import { canonical, KINDS, keyOf, metadataText, PARTS, PLACED, RELS, richTexts, TYPES } from '../read/rich.ts';
-import type { RichError } from '../read/types.ts';
-import { holdsValueMarks, valueMarks, withValueMarks } from '../write/cell.ts';
-import { arraysOfFile, richOfFile } from './frame.ts';
+import type { RichError, Splice } from '../read/types.ts';
+import { holdsValueMarks, markSpans, valueMarks, withValueMarks } from '../write/cell.ts';
+import { arraysOfFile, base, richOfFile } from './frame.ts';
 import { sheetsNow } from './identity.ts';
 import { dropPart, namePart } from './packagelists.ts';
 import { arraysUsed, recalculation } from './recalc.ts';
-import { putText, textNow } from './replayparts.ts';
+import { putText } from './replayparts.ts';
+import { keptFor, original } from './state.ts';
 import type { RailState, Replay } from './types.ts';
 
 export function writeArrays(rail: RailState, replay: Replay): void {
@@ -34,25 +36,24 @@ function writeRich(rail: RailState, replay: Replay, made: boolean, standing: boo
   const valueAt = (mark: string): RichError | null =>
     (mark.startsWith(PLACED) ? placed.get(mark.slice(PLACED.length)) : file.byVm.get(Number(mark))) ?? null;
   const values: RichError[] = [];
-  const marked: { readonly part: string; readonly text: string }[] = [];
+  const marked: MarkedSheet[] = [];
   for (const { part, type, name } of sheetsNow(rail)) {
-    if (part === null || type !== 'worksheet') continue;
-    const text = textNow(rail, replay, part);
-    if (!holdsValueMarks(text)) continue;
-    marked.push({ part, text });
-    for (const mark of valueMarks(text)) {
+    const sheet = part === null || type !== 'worksheet' ? null : marksOf(rail, replay, part);
+    if (!sheet || sheet.marks.length === 0) continue;
+    marked.push(sheet);
+    for (const mark of sheet.marks) {
       const value = valueAt(mark);
       if (!value) throw new Error(`rail: ${name} has a cell whose rich value cannot be read (vm ${mark})`);
       values.push(value);
     }
   }
   const { list, index } = canonical(values);
+  const numberOf = (mark: string): string => String(index.get(keyOf(valueAt(mark))) ?? mark);
   let moved = false;
-  for (const { part, text } of marked) {
-    const numbered = withValueMarks(text, mark => index.get(keyOf(valueAt(mark))) ?? mark);
-    if (numbered === text) continue;
+  for (const { marks, write } of marked) {
+    if (marks.every(mark => numberOf(mark) === mark)) continue;
     moved = true;
-    putText(rail, replay, part, numbered);
+    write(numberOf);
   }
 
   const dynamic = file.dynamic || standing;
@@ -73,4 +74,60 @@ function writeRich(rail: RailState, replay: Replay, made: boolean, standing: boo
       if (!own) namePart(rail, replay, PARTS[kind], RELS[kind], TYPES[kind]);
     } else if (own) dropPart(rail, replay, own.part, own.rid);
   }
+}
+
+type MarkedSheet = {
+  /** The `vm` of every cell that keeps a rich value, in the order the cells stand. */
+  readonly marks: readonly string[];
+  readonly write: (numberOf: (mark: string) => string) => void;
+};
+
+/** The marks among a sheet's rows as they stand in the frame. */
+const marksInFrame = keptFor(['frame', 'sheets'], (rail, part: string) => {
+  const text = base(rail, part);
+  return holdsValueMarks(text) ? markSpans(text) : [];
+});
+
+/** A sheet's marks, found in its spans where it has any: the whole of a large sheet is not read for a typed value. */
+function marksOf(rail: RailState, replay: Replay, part: string): MarkedSheet {
+  const changed = replay.out.get(part) ?? null;
+  if (changed && changed.base === null) {
+    const text = changed.text();
+    const write: MarkedSheet['write'] = numberOf => putText(rail, replay, part, withValueMarks(text, numberOf));
+    return { marks: valueMarks(text), write };
+  }
+  const splices = changed?.splices ?? [];
+  const spans = [
+    ...outsideOf(marksInFrame(rail, part), splices).map(({ value, from, to }) => ({
+      at: from,
+      end: to,
+      insert: value,
+    })),
+    ...splices,
+  ].toSorted((a, b) => a.at - b.at || a.end - b.end);
+  const own = new Set<Splice>(splices);
+  const marksAt = (span: Splice): string[] => {
+    if (!own.has(span)) return [span.insert];
+    return span.insert.includes(' vm=') ? valueMarks(span.insert) : [];
+  };
+  const write: MarkedSheet['write'] = numberOf => {
+    const numbered = spans.map(span => {
+      if (marksAt(span).length === 0) return span;
+      return { ...span, insert: own.has(span) ? withValueMarks(span.insert, numberOf) : numberOf(span.insert) };
+    });
+    const { encoding } = original(rail, part);
+    replay.out.set(part, splicedPart(changed?.base ?? base(rail, part), numbered, encoding));
+  };
+  return { marks: spans.flatMap(marksAt), write };
+}
+
+type MarkSpan = ReturnType<typeof markSpans>[number];
+
+/** The marks that no span replaces. Both lists stand in order. */
+function outsideOf(marks: readonly MarkSpan[], splices: readonly Splice[]): MarkSpan[] {
+  let next = 0;
+  return marks.filter(({ from, to }) => {
+    while (next < splices.length && (splices[next] as Splice).end <= from) next++;
+    return to <= (splices[next]?.at ?? Number.POSITIVE_INFINITY);
+  });
 }

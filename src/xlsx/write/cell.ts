@@ -273,7 +273,7 @@ export function withValueMarks(text: string, numberOf: (vm: string) => string | 
  * Finds the marks by the attribute's name rather than by reading every cell: a sheet of a million cells may keep two.
  * Markup never holds a "<" within a tag, so the last one before the name begins the tag it belongs to.
  */
-function markSpans(text: string): { value: string; from: number; to: number }[] {
+export function markSpans(text: string): { value: string; from: number; to: number }[] {
   const marks: { value: string; from: number; to: number }[] = [];
   let i = text.indexOf('vm=');
   while (i >= 0) {
