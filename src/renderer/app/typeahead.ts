@@ -3,7 +3,10 @@
  * is pressed next belongs to a cell that is not there yet: it waits here and is then pressed in its order, so that nobody
  * has to type slower than the workbook is worked out.
  */
+import { answers, qor } from './bridge.ts';
 import { $ } from './elements.ts';
+import { gridFocused } from './sheetgrid.ts';
+import { state } from './state.ts';
 
 let waiting: KeyboardEvent[] = [];
 /** Whoever holds the keys now; a later holder takes over what waits. */
@@ -22,7 +25,7 @@ const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
 function press({ key, code, shiftKey }: KeyboardEvent): void {
   const target = document.activeElement ?? document.body;
   const again = new KeyboardEvent('keydown', { key, code, shiftKey, bubbles: true, cancelable: true });
-  if (!target.dispatchEvent(again) || !(target instanceof HTMLTextAreaElement)) return;
+  if (!target.dispatchEvent(again) || !target.matches('textarea, input')) return;
   if (key.length === 1) document.execCommand('insertText', false, key);
   else if (key === 'Backspace') document.execCommand('delete');
   else if (key === 'Delete') document.execCommand('forwardDelete');
@@ -39,19 +42,33 @@ export type Hold = {
 export function holdKeys(): Hold {
   const own = {};
   holder = own;
-  const ends = (then: () => void) => () => {
-    if (holder !== own) return;
-    holder = null;
-    then();
-  };
   return {
-    replay: ends(() => {
+    replay: () => {
+      if (holder !== own) return;
+      holder = null;
       while (holder === null && waiting.length > 0) press(waiting.shift()!);
-    }),
-    drop: ends(() => {
+    },
+    drop: () => {
       waiting = [];
-    }),
+      if (holder === own) holder = null;
+    },
   };
+}
+
+const isCommand = (event: KeyboardEvent): boolean =>
+  (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+
+/**
+ * A key of the application menu comes back to the page by way of the main process. Whatever is typed after it waits until
+ * it is here: an answer to a question asked later says that it is.
+ */
+function waitForMenu(event: KeyboardEvent): void {
+  const { book } = state;
+  const isMenuKey = isCommand(event) ? !/^(?:Control|Alt|Shift|Meta)$/.test(event.key) : /^F\d+$/.test(event.key);
+  if (!isMenuKey || event.defaultPrevented || book === null || !gridFocused() || !answers('calcMode')) return;
+  const hold = holdKeys();
+  // The menu hears of the key after every listener of the page.
+  setTimeout(() => qor.calcMode(book.bookId).then(hold.replay, hold.replay));
 }
 
 export function listenAhead(): void {
@@ -65,14 +82,14 @@ export function listenAhead(): void {
         waiting = [];
         return;
       }
-      const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
-      if (isCommand || event.isComposing || (event.key.length !== 1 && !NAMED.test(event.key))) return;
+      if (isCommand(event) || event.isComposing || (event.key.length !== 1 && !NAMED.test(event.key))) return;
       event.preventDefault();
       event.stopPropagation();
       waiting.push(event);
     },
     true,
   );
+  window.addEventListener('keydown', waitForMenu);
   // What was typed before a click goes first: the click would leave the cell it is for.
   $('grid').addEventListener(
     'mousedown',

@@ -46,7 +46,7 @@ const text = async () => (await typing())?.text ?? null;
 const chosen = () => hands.run('__calvora.range.name');
 const put = () => hands.until('!__calvora.editing');
 /** What was typed where, oldest first. */
-const typed = () => hands.run(`__calvora.changes.map(({ ref, now }) => ref + ' ' + now).reverse()`);
+const typed = () => hands.run<string[]>(`__calvora.changes.map(({ ref, now }) => ref + ' ' + now).reverse()`);
 
 test('values go in as fast as they are typed, and none is lost', async () => {
   await open();
@@ -80,7 +80,14 @@ test('values go in as fast as they are typed, and none is lost', async () => {
   assert.equal(await text(), '');
   await keys('Enter');
   await hands.until('__calvora.changes.length === 7');
-  assert.match(String(await hands.run('__calvora.changes[0].ref')), /^D1$/);
+  assert.equal(await hands.run('__calvora.changes[0].ref'), 'D1');
+
+  // A menu's key goes round by the main process; what follows it at once is not part of it.
+  await hands.key('z', { ctrl: true });
+  await write('9');
+  await keys('Enter');
+  await hands.until(`__calvora.changes[0]?.ref === 'D2' && !__calvora.editing`);
+  assert.deepEqual((await typed()).slice(-2), ['D8 8', 'D2 9']);
 });
 
 test('a refused text stays as it was typed until it is mended or let go', async () => {
