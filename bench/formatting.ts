@@ -74,3 +74,35 @@ measured('100,000 empty rows at 14 points', () =>
   rail.format(0, { top: ROWS + 2, bottom: 2 * ROWS + 1, left: 1, right: 16_384 }, 'fontSize', 14),
 );
 measured('next value', () => rail.type(0, 9, 5, '1'));
+rail.undoAll();
+
+// 100,000 cells: copied, read as text, moved.
+const COPIED = { top: 1, left: 1, bottom: 10_000, right: 10 };
+const copied = Array.from({ length: 10_000 }, (_, row) =>
+  Array.from({ length: 10 }, (_, col) => ({ row: row + 1, col: col + 1 })),
+);
+const items = measuredOnly('100,000 cells read for a copy', () => {
+  const shared = rail.sharedFormulas('xl/worksheets/sheet1.xml');
+  return copied.map(row =>
+    row.map(({ row: at, col }) => {
+      const held = rail.contentAt(0, at, col, shared);
+      return { value: held.why === undefined ? held.value : undefined, look: rail.lookOf(0, at, col) };
+    }),
+  );
+});
+measured('100,000 cells pasted with their looks', () => rail.paste(0, 50_001, 1, items));
+measured('next value', () => rail.type(0, 9, 5, '1'));
+measured('pasted again', () => rail.paste(0, 50_001, 1, items));
+measured('and taken back', () => ({ ok: rail.undo(rail.list().find(entry => entry.kind === 'paste')?.id ?? 0) }));
+rail.undoAll();
+const inputs = copied.map(row => row.map(({ row: at }) => ({ input: String(at) })));
+measured('100,000 cells of text pasted', () => rail.paste(0, 50_001, 1, inputs, { how: 'text' }));
+rail.undoAll();
+measured('100,000 cells moved', () => rail.move(0, COPIED, ROWS + 1, 1));
+
+function measuredOnly<Answer>(what: string, work: () => Answer): Answer {
+  const start = performance.now();
+  const answer = work();
+  console.log(`${what}: ${(performance.now() - start).toFixed(0)} ms`);
+  return answer;
+}

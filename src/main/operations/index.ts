@@ -4,6 +4,7 @@
  */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import { cellHandlers } from './cells.ts';
+import { clipboardHandlers } from './clipboard.ts';
 import { fileHandlers } from './files.ts';
 import { sheetHandlers } from './sheets.ts';
 import type { Shell } from './types.ts';
@@ -16,4 +17,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...fileHandlers(shell),
   ...sheetHandlers(shell),
   ...cellHandlers(shell),
+  ...clipboardHandlers(shell),
 });

@@ -12,7 +12,9 @@ import { bookMembers } from './bookfacts.ts';
 import { handAtOpening, withHand } from './byhand.ts';
 import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
 import { changeMembers } from './changes.ts';
+import { clipboardMembers } from './clipboard.ts';
 import { settleWritable } from './file.ts';
+import { fillMembers } from './fill.ts';
 import { historyMembers, remembered } from './history.ts';
 import { journalled, journalMembers } from './journalling.ts';
 import { lookMembers } from './looks.ts';
@@ -37,6 +39,8 @@ export type Session = SessionState & ReturnType<typeof membersOf>;
 const membersOf = (session: SessionState, memory: ReadonlyMap<number, RememberedCall>) => ({
   ...typingMembers(session),
   ...lookMembers(session),
+  ...clipboardMembers(session),
+  ...fillMembers(session),
   ...viewMembers(session),
   ...sheetMembers(session),
   ...bookMembers(session),

@@ -168,6 +168,8 @@ export type Copied = {
   readonly cut: boolean;
   /** The plain text put on the clipboard: by it a paste knows this app's own copy. */
   readonly text: string;
+  /** Whole rows or columns, of which `area` is what was used. */
+  readonly whole: 'rows' | 'cols' | null;
 };
 
 /** A change as it was asked for, to be made again after Undo. */

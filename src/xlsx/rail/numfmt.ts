@@ -1,11 +1,9 @@
 /** Number formats: the codes made here, and what a cell has now. */
 import { builtinCode, EN_US } from '../numbers/numfmt.ts';
 import { formatCodeOf } from '../read/styles.ts';
-import { inArea } from './areas.ts';
 import { partOfSheet } from './identity.ts';
 import { formatAt } from './looks.ts';
-import { inOrder } from './state.ts';
-import { needAt } from './styled.ts';
+import { needAt, numberFormatBy } from './styled.ts';
 import type { NumberFormat, RailState, SheetKey } from './types.ts';
 
 /** The built-in formats that a block may be given. */
@@ -70,7 +68,7 @@ export const numberFormatSetSince = (
   row: number,
   col: number,
   since: number,
-): boolean =>
-  inOrder(rail, 'format').some(
-    entry => entry.attr === 'numFmt' && entry.id > since && entry.sheet === sheet && inArea({ row, col }, entry.area),
-  );
+): boolean => {
+  const part = partOfSheet(rail, sheet);
+  return part !== null && numberFormatBy(rail, sheet, part, row, col) > since;
+};

@@ -210,18 +210,56 @@ function membersFor(
   return why === null ? { ok: true, members } : refuse(why);
 }
 
-/** Each member's value and look, the value keeping what stood in its place. */
-export function putMembers(rail: RailState, group: number, members: Iterable<Member>): void {
-  for (const { sheet, part, row, col, value, look } of members) {
-    if (value) {
-      const under = entryAt(rail, 'value', cellKey(sheet, row, col));
-      put(rail, { ...value, id: nextId(rail), group, under });
-    }
-    if (look) {
-      const entry = { kind: 'format', sheet, part, group, area: oneCell(row, col), ref: refOf(row, col) } as const;
-      put(rail, { ...entry, id: nextId(rail), attr: 'look', to: look });
-    }
+/**
+ * Each member's value, which keeps what stood in its place, and the looks. Neighbours that look alike have one entry for
+ * all of them: a large block that was copied has few looks.
+ */
+export function putMembers(rail: RailState, group: number, members: readonly Member[]): void {
+  for (const { sheet, row, col, value } of members) {
+    if (value)
+      put(rail, { ...value, id: nextId(rail), group, under: entryAt(rail, 'value', cellKey(sheet, row, col)) });
   }
+  for (const { sheet, part, area, look } of alikeBlocks(members)) {
+    const entry = { kind: 'format', sheet, part, group, area, ref: areaRef(area), attr: 'look', to: look } as const;
+    put(rail, { ...entry, id: nextId(rail) });
+  }
+}
+
+type AlikeBlock = { readonly sheet: SheetKey; readonly part: string; area: Area; readonly look: StyleNeed };
+
+/** The members' looks as blocks of cells that share one, for members that stand row by row. */
+function alikeBlocks(members: readonly Member[]): readonly AlikeBlock[] {
+  const blocks: AlikeBlock[] = [];
+  /** The blocks that end on the row above, and those on this one, by their first column. */
+  let above = new Map<number, AlikeBlock>();
+  let here = new Map<number, AlikeBlock>();
+  let last: AlikeBlock | null = null;
+  /** A stretch of a row that is whole joins the block above it that is as wide. */
+  const finish = (): void => {
+    if (last === null) return;
+    const { top, left, right } = last.area;
+    const over = above.get(left);
+    const joins = over?.look === last.look && over.sheet === last.sheet && over.area.right === right;
+    if (joins && over.area.bottom === top - 1) over.area = { ...over.area, bottom: top };
+    else blocks.push(last);
+    here.set(left, joins && over.area.bottom === top ? over : last);
+    last = null;
+  };
+  let at = 0;
+  for (const { sheet, part, row, col, look } of members) {
+    if (last !== null && (look !== last.look || row !== at || col !== last.area.right + 1 || sheet !== last.sheet))
+      finish();
+    if (row !== at) {
+      above = here;
+      here = new Map();
+      at = row;
+    }
+    if (look === null) continue;
+    if (last === null) last = { sheet, part, look, area: oneCell(row, col) };
+    else last.area = { ...last.area, right: col };
+  }
+  finish();
+  return blocks;
 }
 
 function putSize(

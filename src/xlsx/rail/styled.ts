@@ -500,6 +500,12 @@ function cellNow(
 /** What the format entries alone make: the very same record for as long as they stay the same, whatever is typed. */
 export const formatsNow = (rail: RailState): Styled => formatted(rail).styled;
 
+/** The newest entry that set a cell's number format, by itself or with a whole look; 0 for none. */
+export function numberFormatBy(rail: RailState, sheet: SheetKey, part: string, row: number, col: number): number {
+  const { laying } = formatted(rail);
+  return laying.parts.has(part) ? laying.at(laying.partOf(part, sheet), row, col).numFmtBy : 0;
+}
+
 /** The answer for what stands. Cells typed into lie over the formats, each in its turn. */
 export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'sheets'], rail => {
   const formats = formatted(rail);

@@ -1,0 +1,184 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { madeSession, shown } from '../../../test/session.ts';
+import type { Session } from './index.ts';
+
+const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
+const texts = (session: Session, refs: string, sheet = 0): string[] =>
+  refs.split(' ').map(ref => shown(session, ref, sheet));
+const formula = (session: Session, ref: string, sheet = 0): string => session.editText(sheet, ref);
+
+/** Copies a block and pastes it as the clipboard gives it back, line ends written as another desktop writes them. */
+function copied(session: Session, from: string, to: string, how = 'all', sheet = 0) {
+  const copy = session.copy(0, from);
+  assert.ok(copy.ok, why(copy) ?? '');
+  return session.paste(sheet, to, { how, text: copy.text.replaceAll('\r\n', '\n') });
+}
+
+test('a copy goes to other programs as text and as a table, and back as the cells themselves', t => {
+  const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4], A2: 'a "b"', C5: 1 }, Two: {} });
+  session.format(0, 'A1', 'bold', true);
+  const copy = session.copy(0, 'A1:B2');
+  assert.ok(copy.ok);
+  assert.equal(copy.text, '2\t4\r\n"a ""b"""\t\r\n');
+  assert.match(copy.html, /^<html><body><table><tr><td style="font-weight:bold;text-align:right">2<\/td>/);
+  assert.deepEqual(copy.copying, { sheet: 0, area: { top: 1, left: 1, bottom: 2, right: 2 }, cut: false });
+
+  // The chosen block takes a whole number of copies, and the copy stays to be pasted again.
+  assert.partialDeepStrictEqual(session.paste(0, 'D1:G4', { text: copy.text }), { ok: true, pasted: 'D1:G4' });
+  assert.deepEqual([formula(session, 'E1'), formula(session, 'G3')], ['=D1*2', '=F3*2']);
+  assert.partialDeepStrictEqual(session.paste(1, 'A1:B3', { text: copy.text }), { ok: true, pasted: 'A1:B2' });
+  assert.deepEqual(session.copying(), copy.copying);
+  assert.deepEqual(
+    session
+      .changes()
+      .map(({ what, ref }) => [what, ref])
+      .slice(0, 2),
+    [
+      ['Pasted', 'A1:B2'],
+      ['Pasted', 'D1:G4'],
+    ],
+  );
+  session.type(0, 'A9', 'x');
+  assert.equal(session.copying(), null);
+  // From here on it is text like any other.
+  session.paste(0, 'A20', { text: copy.text });
+  assert.deepEqual([session.changes()[0]?.what, formula(session, 'B20')], ['Text pasted', '4']);
+});
+
+test('each way of pasting takes its part of the cells', t => {
+  const made = () => {
+    const session = madeSession(t, { One: { A2: 3, B2: 5, C2: ['=A2*B2', 15], A3: 1, C3: ['=$A3', 1], E9: 7 } });
+    session.format(0, 'C2', 'fill', 'FFFF00');
+    return session;
+  };
+  const values = made();
+  copied(values, 'A2:C2', 'E9', 'values');
+  assert.deepEqual([formula(values, 'G9'), texts(values, 'E9 F9 G9')], ['15', ['3', '5', '15']]);
+  const formats = made();
+  copied(formats, 'A2:C2', 'C9', 'formats');
+  assert.deepEqual(texts(formats, 'C9 E9'), ['', '7']);
+  assert.equal(formats.rail?.showsAll(0, { top: 9, left: 5, bottom: 9, right: 5 }, 'fill', 'FFFF00'), true);
+  const swapped = made();
+  assert.equal(why(copied(swapped, 'A1:C2', 'K40', 'transposed')), null);
+  assert.equal(formula(swapped, 'L42'), '=L40*L41');
+  assert.match(
+    why(copied(swapped, 'C3', 'K50', 'transposed')) ?? '',
+    /^C3 holds a formula whose references cannot be swapped/,
+  );
+  assert.match(why(copied(swapped, 'C3', 'K50', 'sideways')) ?? '', /^That is not a way of pasting/);
+});
+
+test('a cut moves the cells once, on their sheet or to another', t => {
+  const session = madeSession(t, { One: { A1: 2, B1: ['=A1', 2] }, Two: {} });
+  const cut = session.copy(0, 'A1', { cut: true });
+  assert.ok(cut.ok);
+  assert.match(why(session.paste(0, 'A5', { how: 'values', text: cut.text })) ?? '', /^Cut cells are moved whole/);
+  assert.equal(why(session.paste(0, 'A1', { text: cut.text })), 'Those cells are there already.');
+  assert.equal(why(session.paste(1, 'C3', { text: cut.text })), null);
+  assert.deepEqual([formula(session, 'B1'), shown(session, 'A1'), session.copying()], ['=Two!C3', '', null]);
+  assert.equal(session.changes()[0]?.what, 'Moved here from One, A1');
+  session.undo(session.changes()[0]?.id ?? 0);
+  assert.deepEqual([formula(session, 'B1'), shown(session, 'A1')], ['=A1', '2']);
+  assert.equal(why(session.redo()), null);
+  assert.equal(formula(session, 'B1'), '=Two!C3');
+});
+
+test("another program's text is typed in field by field", t => {
+  const session = madeSession(t, { One: { A1: 1, B2: 'gone' } });
+  assert.equal(why(session.paste(0, 'A1', {})), 'There is nothing on the clipboard to paste.');
+  assert.match(
+    why(session.paste(0, 'A1', { how: 'formats', text: 'x' })) ?? '',
+    /^What is on the clipboard comes from another program/,
+  );
+  assert.partialDeepStrictEqual(session.paste(0, 'A1', { text: '1/2\t=1+1\r\n"x\ty"\r\n' }), {
+    ok: true,
+    pasted: 'A1:B2',
+  });
+  assert.deepEqual(texts(session, 'A1 B1 A2 B2'), ['2-Jan', '2', 'x\ty', '']);
+});
+
+test('a block too large is refused before it is built', t => {
+  const session = madeSession(t, { One: { A1: 1 } });
+  const before = process.memoryUsage().heapUsed;
+  assert.match(why(copied(session, 'A1', 'C1:C1048576')) ?? '', /^That is 1,048,576 cells/);
+  const ragged = `${'\n'.repeat(90_000)}${'\t'.repeat(16_000)}`;
+  assert.match(why(session.paste(0, 'A1', { text: ragged })) ?? '', /^That is 1,440,\d{3},\d{3} cells/);
+  assert.match(why(session.autofill(0, 'A1:A2', 'A1:A1048576')) ?? '', /^That is 1,048,574 cells/);
+  assert.match(why(session.fill(0, 'A1:B1048576', 'down')) ?? '', /^That is 2,097,150 cells/);
+  assert.ok(process.memoryUsage().heapUsed - before < 200e6);
+  assert.deepEqual(session.changes(), []);
+});
+
+test('whole rows go in whole, with their heights', t => {
+  const session = madeSession(t, { One: { A3: 1, F4: 2 }, Two: { K1: 1, H10: 'over' } });
+  session.rows(0, 'A3:XFD3', { height: 30 });
+  assert.match(why(copied(session, 'A3:XFD4', 'B10', 'all', 1)) ?? '', /^Whole rows go in at column A/);
+  assert.partialDeepStrictEqual(copied(session, 'A3:XFD4', 'A10', 'all', 1), {
+    ok: true,
+    pasted: 'A10:K11',
+    relayout: true,
+  });
+  assert.deepEqual(texts(session, 'A10 F11 H10', 1), ['1', '2', '']);
+  assert.deepEqual(
+    [10, 11].map(row => session.rail?.lineNow(1, 'row', row).size),
+    [30, null],
+  );
+});
+
+test('links, notes and comments stay where they are, and say so', t => {
+  const links = '<hyperlinks><hyperlink ref="A1:B1" location="One!A9"/></hyperlinks>';
+  const sheet = `<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${links}</worksheet>`;
+  const session = madeSession(t, { One: sheet });
+  assert.match(why(copied(session, 'A1', 'C3')) ?? '', /^A1:B1 has a link\. Copying cells with links is not built yet/);
+  assert.match(
+    why(copied(session, 'A5', 'B1', 'values')) ?? '',
+    /^A1:B1 has a link\. Pasting only the values of cells with links/,
+  );
+  assert.match(why(session.fill(0, 'A1:A3', 'down')) ?? '', /^A1:B1 has a link\. Filling cells/);
+});
+
+test('fills, the fill handle and blocks dragged', t => {
+  const session = madeSession(t, { One: { A1: 1, A2: 2, B1: ['=A1*2', 2], C1: 'Item 1', D1: 'Thing 7', F1: 5 } });
+  assert.equal(why(session.fill(0, 'A1:B1', 'down')), 'There is no row above to fill down from.');
+  session.fill(0, 'B1:B3', 'down');
+  assert.deepEqual([formula(session, 'B3'), session.changes()[0]?.what], ['=A3*2', 'Filled down']);
+  assert.partialDeepStrictEqual(session.autofill(0, 'A1:A2', 'A1:A5'), { ok: true, filled: true });
+  assert.deepEqual(texts(session, 'A3 A4 A5 B3'), ['3', '4', '5', '6']);
+  session.autofill(0, 'C1:D1', 'C1:D2');
+  assert.deepEqual(texts(session, 'C2 D2'), ['Item 2', 'Thing 8']);
+  session.autofill(0, 'F1', 'E1:F1');
+  assert.equal(shown(session, 'E1'), '5');
+  assert.match(why(session.autofill(0, 'A1', 'A1:B2')) ?? '', /^Drag the corner straight/);
+
+  assert.partialDeepStrictEqual(session.drag(0, 'A1:B1', 'H1', { copy: true }), { ok: true, pasted: 'H1:I1' });
+  assert.deepEqual([formula(session, 'I1'), shown(session, 'A1')], ['=H1*2', '1']);
+  assert.partialDeepStrictEqual(session.drag(0, 'A1', 'J9'), { ok: true, pasted: 'J9' });
+  assert.deepEqual([formula(session, 'B1'), session.changes()[0]?.what], ['=J9*2', 'Moved here from A1']);
+});
+
+test('looks are copied and cleared, values stay', t => {
+  const session = madeSession(t, { One: { A1: 1, C1: 3 } });
+  session.format(0, 'A1', 'bold', true);
+  const bold = (ref: string) => {
+    const { top, left } = { top: Number(ref.slice(1)), left: ref.charCodeAt(0) - 64 };
+    return session.rail?.showsAll(0, { top, left, bottom: top, right: left }, 'bold', true);
+  };
+  session.copyLook(0, 'A1', 0, 'C1:D2');
+  assert.deepEqual([bold('C1'), bold('D2'), shown(session, 'C1')], [true, true, '3']);
+  session.clearLooks(0, 'C1:C2');
+  assert.deepEqual([bold('C1'), bold('D2'), shown(session, 'C1')], [false, true, '3']);
+  session.undoAll();
+  assert.equal(session.dirty(), false);
+});
+
+test('by hand, a formula copied shows what its source shows', t => {
+  const session = madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4], A2: 10 } });
+  session.setCalcMode(true);
+  session.type(0, 'A1', '5');
+  assert.equal(shown(session, 'B1'), '4');
+  copied(session, 'B1', 'B2');
+  assert.equal(shown(session, 'B2'), '4');
+  session.workOutNow();
+  assert.deepEqual(texts(session, 'B1 B2'), ['10', '20']);
+});

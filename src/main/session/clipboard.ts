@@ -1,0 +1,226 @@
+/**
+ * Copy, cut and paste. A copy puts the block on the clipboard for other programs and remembers it; a paste knows its own
+ * copy by the clipboard's text, and puts in its cells rather than that text. Anything else there is another program's
+ * text, each field read as if it were typed.
+ */
+import type { Copying, PasteWay } from '../../bridge/types.ts';
+import { covers, meets } from '../../xlsx/rail/areas.ts';
+import type { PasteItem } from '../../xlsx/rail/paste.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import type { Area } from '../../xlsx/read/types.ts';
+import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
+import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
+import { handMove } from './byhand.ts';
+import {
+  asUsed,
+  besidesInTheWay,
+  copiedCells,
+  heightOf,
+  linesWord,
+  linksInTheWay,
+  notesInTheWay,
+  threadsInTheWay,
+  wholeLinesProblem,
+  wholeOf,
+  widthOf,
+} from './copies.ts';
+import {
+  areaWords,
+  blockOn,
+  done,
+  keyAt,
+  NO_SHEET,
+  NOT_A_BLOCK,
+  positionOf,
+  railOf,
+  readOnlyNo,
+  refused,
+} from './steps.ts';
+import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
+
+export type CopyAnswer =
+  { readonly ok: true; readonly text: string; readonly html: string; readonly copying: Copying } | Refusal;
+
+const counted = (count: number): string => count.toLocaleString('en-US');
+
+// ---- Copying ----------------------------------------------------------------------------------------------------------------
+
+function copy(
+  session: SessionState,
+  index: number,
+  range: string,
+  { cut = false }: { readonly cut?: boolean } = {},
+): CopyAnswer {
+  const chosen = parseRange(range);
+  if (chosen === null) return NOT_A_BLOCK;
+  const key = keyAt(session, index);
+  if (key === null) return NO_SHEET;
+  if (cut && session.readOnly) return readOnlyNo(session);
+  const whole = wholeOf(chosen);
+  if (whole === 'sheet') {
+    return refused('Copying the whole sheet is not built yet. Choose the cells on it instead.');
+  }
+  if (cut && whole !== null) {
+    const lines = linesWord(whole);
+    return refused(`Moving whole ${lines} is not built yet. Copy them, paste them, then empty the first ones.`);
+  }
+  const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
+  const joined = joinsProblem(session, index, area, cut);
+  if (joined) return refused(joined);
+  const cells = heightOf(area) * widthOf(area);
+  if (cells > MAX_COPY_CELLS) {
+    return refused(`That is ${counted(cells)} cells. This app copies up to ${counted(MAX_COPY_CELLS)} at a time.`);
+  }
+  const rows = copyBlock(session.prep, index, area);
+  const text = textOf(rows.map(row => row.map(cell => cell.text)));
+  session.copied = { key, area, cut, text, whole };
+  return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
+}
+
+function joinsProblem({ prep }: SessionState, index: number, area: Area, cut: boolean): string | null {
+  for (const joined of prep.reader.sheet(index)?.merges ?? []) {
+    if (!meets(joined, area)) continue;
+    if (!covers(area, joined)) {
+      return `${areaWords(joined)} is a merged area only partly in what is chosen. Choose all of it, or none of it.`;
+    }
+    if (cut) return 'Moving merged cells is not built yet. Copy them, paste them, then empty the first ones.';
+  }
+  return null;
+}
+
+// ---- Pasting ------------------------------------------------------------------------------------------------------------------
+
+const WAYS: ReadonlySet<string> = new Set<PasteWay>(['all', 'values', 'formats', 'formulas', 'transposed']);
+
+/** What is done to cells by each way that leaves links, notes and comments behind. */
+const PART_OF_CELLS = {
+  values: 'Pasting only the values of cells',
+  formulas: 'Pasting only the formulas of cells',
+  formats: 'Pasting only the looks of cells',
+  transposed: 'Pasting cells swapped round',
+} as const;
+
+export type PasteAnswer = SessionAnswer<{ readonly pasted: string; readonly recalculated: number }>;
+
+/** Some desktops write line ends their own way. */
+const asLines = (text: string): string => text.replace(/\r\n?/g, '\n');
+
+function paste(
+  session: SessionState,
+  index: number,
+  range: string,
+  { how = 'all', text = '' }: { readonly how?: string; readonly text?: string } = {},
+): PasteAnswer {
+  if (session.readOnly) return readOnlyNo(session);
+  if (!WAYS.has(how)) return refused('That is not a way of pasting this app knows.');
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key, area } = block;
+  const way = how as PasteWay;
+  const { copied } = session;
+  const own = copied !== null && positionOf(session, copied.key) >= 0 && asLines(copied.text) === asLines(text);
+  if (!own) return pasteText(session, key, area, way, text);
+  return copied.cut ? pasteCut(session, copied, key, area, way) : pasteCopy(session, copied, key, area, way);
+}
+
+function pasteCut(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
+  if (way !== 'all') return refused('Cut cells are moved whole. To paste a part of them, copy them instead.');
+  return moveBlock(session, copied, key, chosen.top, chosen.left);
+}
+
+/** Moves a block so that its first cell lands on another. */
+export function moveBlock(
+  session: SessionState,
+  { key: from, area }: Pick<Copied, 'key' | 'area'>,
+  key: SheetKey,
+  top: number,
+  left: number,
+): PasteAnswer {
+  const rail = railOf(session);
+  if (session.handNote) handMove(session, rail, from, area, top - area.top, left - area.left, key);
+  const options = { today: session.today };
+  const answer =
+    from === key ? rail.move(key, area, top, left, options) : rail.moveAcross(from, area, key, top, left, options);
+  if (!answer.ok) return refused(answer.why);
+  return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated });
+}
+
+function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
+  const { whole } = copied;
+  const lines = wholeLinesProblem(whole, chosen);
+  if (lines) return refused(lines);
+  if (whole !== null && way !== 'all') {
+    return refused(`Whole ${linesWord(whole)} are pasted whole. To paste a part of them, copy their cells instead.`);
+  }
+  const rail = railOf(session);
+  const made = copiedCells(session, rail, copied, chosen, way, key);
+  if (!made.ok) return refused(made.why);
+  const target = { key, area: made.area };
+  const besides =
+    way === 'all'
+      ? carriedProblem(session, copied, target, 'Copying cells')
+      : besidesInTheWay(session, copied, target, PART_OF_CELLS[way]);
+  if (besides) return refused(besides);
+  const { cells, merges, lines: sizes } = made;
+  const answer = rail.paste(key, chosen.top, chosen.left, cells, {
+    how: way,
+    merges,
+    lines: sizes,
+    today: session.today,
+  });
+  if (!answer.ok) return refused(answer.why);
+  const { area, recalculated } = answer;
+  const placed = merges.length + sizes.length > 0 ? { relayout: true } : {};
+  return done(session, { pasted: areaWords(area), recalculated, ...placed }, { keepCopy: true });
+}
+
+/** Links, comments and notes that would have to go along with cells copied whole. */
+export const carriedProblem = (
+  session: SessionState,
+  source: { readonly key: SheetKey; readonly area: Area },
+  target: { readonly key: SheetKey; readonly area: Area },
+  words: string,
+): string | null =>
+  linksInTheWay(session, source, target, words) ??
+  threadsInTheWay(session, source, target, words) ??
+  notesInTheWay(session, source, target, words);
+
+function pasteText(
+  session: SessionState,
+  key: SheetKey,
+  { top, left }: Area,
+  way: PasteWay,
+  text: string,
+): PasteAnswer {
+  if (text === '') return refused('There is nothing on the clipboard to paste.');
+  if (way === 'formats' || way === 'formulas') {
+    return refused(
+      "What is on the clipboard comes from another program: it is text, with no formats or formulas of this workbook's in it. Paste it as it is.",
+    );
+  }
+  const rows = raggedRowsOf(text);
+  const size = sizeOf(rows);
+  const [height, width] = way === 'transposed' ? [size.cols, size.rows] : [size.rows, size.cols];
+  const rail = railOf(session);
+  // Asked before shorter rows are filled up: a single long one would make millions of cells.
+  const early = rail.pasteProblem(key, top, left, height, width);
+  if (early) return refused(early);
+  const target = { key, area: { top, left, bottom: top + height - 1, right: left + width - 1 } };
+  const besides = besidesInTheWay(session, null, target, "Pasting another program's text over cells");
+  if (besides) return refused(besides);
+  const cells = Array.from({ length: height }, (_, down) =>
+    Array.from({ length: width }, (__, across): PasteItem => {
+      const [row, col] = way === 'transposed' ? [across, down] : [down, across];
+      return { input: rows[row]?.[col] ?? '' };
+    }),
+  );
+  const answer = rail.paste(key, top, left, cells, { how: 'text', today: session.today });
+  if (!answer.ok) return refused(answer.why);
+  return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated });
+}
+
+export const clipboardMembers = (session: SessionState) => ({
+  copy: (index: number, range: string, options?: { readonly cut?: boolean }) => copy(session, index, range, options),
+  paste: (index: number, range: string, options?: { readonly how?: string; readonly text?: string }) =>
+    paste(session, index, range, options),
+});

@@ -1,0 +1,270 @@
+/**
+ * A block of cells as it goes in elsewhere: what a paste, a fill and a copied drag hand the rail. How many cells that
+ * makes is asked before any is built.
+ */
+import { areaRef, covers, meets, wholeKind } from '../../xlsx/rail/areas.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
+import { cellKey } from '../../xlsx/rail/kinds.ts';
+import type { CopiedLine, PasteItem } from '../../xlsx/rail/paste.ts';
+import type { EntryValue } from '../../xlsx/rail/types.ts';
+import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
+import type { Area, CellPlace } from '../../xlsx/read/types.ts';
+import { cellRef, colName } from '../../xlsx/read/view.ts';
+import { areasNamed } from '../../xlsx/tools/links.ts';
+import { translateFormula, transposeFormula } from '../../xlsx/write/refshift.ts';
+import { lastCellOf } from '../sheets/index.ts';
+import { shownAnswer } from './byhand.ts';
+import { positionOf, type Refused, refused } from './steps.ts';
+import type { SessionState, SheetKey } from './types.ts';
+
+export type CopyWay = 'all' | 'values' | 'formats' | 'formulas' | 'transposed';
+
+/** A block to be copied, and whether it stands for whole rows or columns. */
+export type Source = { readonly key: SheetKey; readonly area: Area; readonly whole: 'rows' | 'cols' | null };
+
+export type CopiedCells = {
+  readonly ok: true;
+  readonly cells: readonly (readonly PasteItem[])[];
+  /** The areas joined with them, and the sizes of whole lines. */
+  readonly merges: readonly Area[];
+  readonly lines: readonly CopiedLine[];
+  /** Where they go in. */
+  readonly area: Area;
+};
+
+export const heightOf = ({ top, bottom }: Area): number => bottom - top + 1;
+export const widthOf = ({ left, right }: Area): number => right - left + 1;
+
+const sized = (top: number, left: number, height: number, width: number): Area => ({
+  top,
+  left,
+  bottom: top + height - 1,
+  right: left + width - 1,
+});
+
+// ---- Whole rows and columns ---------------------------------------------------------------------------------------------------
+
+export type WholeLines = 'rows' | 'cols' | 'sheet' | null;
+export const linesWord = (whole: 'rows' | 'cols'): string => (whole === 'rows' ? 'rows' : 'columns');
+
+/** The last cell that a sheet uses; its first where the sheet is gone. */
+function usedTo(session: SessionState, key: SheetKey): CellPlace {
+  const index = positionOf(session, key);
+  return index < 0 ? { row: 1, col: 1 } : lastCellOf(session.prep, index);
+}
+
+/** Whole rows or columns as far as their sheet is used, or as far as any of some sheets is. */
+export function asUsed(
+  session: SessionState,
+  area: Area,
+  whole: 'rows' | 'cols',
+  ...sheets: readonly SheetKey[]
+): Area {
+  const ends = sheets.map(key => usedTo(session, key));
+  return whole === 'rows'
+    ? { ...area, left: 1, right: Math.max(1, ...ends.map(({ col }) => col)) }
+    : { ...area, top: 1, bottom: Math.max(1, ...ends.map(({ row }) => row)) };
+}
+
+/** Whole lines go in only where lines begin. */
+export function wholeLinesProblem(whole: 'rows' | 'cols' | null, { top, left }: Area): string | null {
+  if (whole === 'rows' && left !== 1) return 'Whole rows go in at column A. Choose a row, or a cell in column A.';
+  if (whole === 'cols' && top !== 1) return 'Whole columns go in at row 1. Choose a column, or a cell in row 1.';
+  return null;
+}
+
+export const wholeOf = (area: Area): WholeLines => wholeKind(area);
+
+const lineName = (axis: 'row' | 'col', line: number): string =>
+  axis === 'row' ? `Row ${line}` : `Column ${colName(line)}`;
+
+export const ownLook = (axis: 'row' | 'col', line: number): string => `${lineName(axis, line)} has a look of its own.`;
+
+// ---- The cells ------------------------------------------------------------------------------------------------------------------
+
+/** Every copy of a block that a chosen block takes, or why it cannot be copied there. */
+export function copiedCells(
+  session: SessionState,
+  rail: Rail,
+  source: Source,
+  target: Area,
+  way: CopyWay,
+  targetKey: SheetKey,
+): CopiedCells | Refused {
+  const { key, whole } = source;
+  const from = whole === null ? source.area : asUsed(session, source.area, whole, key, targetKey);
+  const [height, width] = way === 'transposed' ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
+  const down = heightOf(target) % height === 0 ? heightOf(target) / height : 0;
+  const across = widthOf(target) % width === 0 ? widthOf(target) / width : 0;
+  const times =
+    whole === 'rows'
+      ? [down || 1, 1]
+      : whole === 'cols'
+        ? [1, across || 1]
+        : down > 0 && across > 0
+          ? [down, across]
+          : [1, 1];
+  const [rows, cols] = [height * (times[0] as number), width * (times[1] as number)];
+  const early = rail.pasteProblem(targetKey, target.top, target.left, rows, cols);
+  if (early) return refused(early);
+  const area = sized(target.top, target.left, rows, cols);
+
+  const joined = joinedInside(rail, key, from);
+  if (way !== 'all' && joined[0]) {
+    return refused(
+      `${areaRef(joined[0])} is a merged area. Pasting part of merged cells is not built yet: paste all of them.`,
+    );
+  }
+  const lines = whole !== null && way === 'all' ? linesOf(rail, key, from, area, whole) : [];
+  if (!Array.isArray(lines)) return lines as Refused;
+  const cells = itemsOf(session, rail, key, from, way, targetKey, area);
+  if (!Array.isArray(cells)) return cells as Refused;
+  const merges: Area[] = [];
+  for (let top = area.top; top <= area.bottom; top += height) {
+    for (let left = area.left; left <= area.right; left += width) {
+      for (const one of joined) {
+        merges.push(sized(top + one.top - from.top, left + one.left - from.left, heightOf(one), widthOf(one)));
+      }
+    }
+  }
+  return { ok: true, cells, merges, lines, area };
+}
+
+function joinedInside(rail: Rail, key: SheetKey, area: Area): readonly Area[] {
+  const part = rail.sheetInfo(key)?.part ?? null;
+  return part === null ? [] : rail.mergesOf(part).filter(one => covers(area, one));
+}
+
+function itemsOf(
+  session: SessionState,
+  rail: Rail,
+  key: SheetKey,
+  from: Area,
+  way: CopyWay,
+  targetKey: SheetKey,
+  area: Area,
+): readonly (readonly PasteItem[])[] | Refused {
+  const swapped = way === 'transposed';
+  const part = rail.sheetInfo(key)?.part ?? null;
+  const shared = part === null ? undefined : rail.sharedFormulas(part);
+  const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
+  const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
+  for (let row = from.top; row <= from.bottom; row++) {
+    for (let col = from.left; col <= from.right; col++) {
+      const held = way === 'formats' ? null : rail.contentAt(key, row, col, shared);
+      if (held?.why !== undefined) return refused(held.why);
+      const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
+      const formula = held?.value.kind === 'f' ? held.value.text : null;
+      // By hand a formula may show an answer from before; that is what a person sees and copies.
+      const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
+      const value: EntryValue | undefined = way === 'values' ? plainly(shows ?? held?.shown) : held?.value;
+      const [first, second] = swapped ? [col - from.left, row - from.top] : [row - from.top, col - from.left];
+      for (let down = first; down < heightOf(area); down += height) {
+        for (let across = second; across < widthOf(area); across += width) {
+          const to = { row: area.top + down, col: area.left + across };
+          let item: PasteItem = { value, look };
+          if (formula !== null && way !== 'values') {
+            const text = swapped ? swappedText(formula, { row, col }, to) : movedText(formula, { row, col }, to);
+            if (text === null) return refused(notSwapped(row, col));
+            item = { value: { kind: 'f', text }, look };
+            session.handNote?.copied.set(cellKey(targetKey, to.row, to.col), shows);
+          }
+          (cells[down] as PasteItem[])[across] = item;
+        }
+      }
+    }
+  }
+  return cells;
+}
+
+/** An answer as a value of its own, without what it was worked out from. */
+const plainly = (value: EntryValue | null | undefined): EntryValue | undefined =>
+  value && value.kind !== 'f' ? ({ kind: value.kind, v: value.v } as EntryValue) : undefined;
+
+/** A formula that cannot be read keeps its text. */
+function movedText(text: string, from: CellPlace, to: CellPlace): string {
+  const moved = translateFormula(text, to.row - from.row, to.col - from.col);
+  return moved.bad ? text : moved.text;
+}
+
+function swappedText(text: string, from: CellPlace, to: CellPlace): string | null {
+  const swapped = transposeFormula(text, from, to);
+  return swapped.mixed ? null : swapped.bad ? text : swapped.text;
+}
+
+const notSwapped = (row: number, col: number): string =>
+  `${cellRef(row, col)} holds a formula whose references cannot be swapped round yet (one fixed only one way, or a whole column or row). Paste it the usual way.`;
+
+/** Each whole line's size for each line it goes over. */
+function linesOf(
+  rail: Rail,
+  key: SheetKey,
+  from: Area,
+  area: Area,
+  whole: 'rows' | 'cols',
+): readonly CopiedLine[] | Refused {
+  const axis = whole === 'rows' ? 'row' : 'col';
+  const [first, last] = whole === 'rows' ? [from.top, from.bottom] : [from.left, from.right];
+  const [start, end] = whole === 'rows' ? [area.top, area.bottom] : [area.left, area.right];
+  const lines: CopiedLine[] = [];
+  for (let line = first; line <= last; line++) {
+    const like = rail.lineNow(key, axis, line);
+    if (like.own) {
+      return refused(`${ownLook(axis, line)} Copying whole ${linesWord(whole)} with one is not built yet.`);
+    }
+    for (let at = start + line - first; at <= end; at += last - first + 1) lines.push({ axis, at, from: line, like });
+  }
+  return lines;
+}
+
+// ---- What stands on cells besides ---------------------------------------------------------------------------------------------------
+
+/** Where something would be met: in the block copied, if one is, then in the block gone over. */
+type Way = { readonly key: SheetKey; readonly area: Area };
+
+function firstIn(
+  session: SessionState,
+  places: readonly (Way | null)[],
+  areasOn: (index: number, part: string) => readonly Area[],
+): Area | null {
+  for (const place of places) {
+    const index = place === null ? -1 : positionOf(session, place.key);
+    const part = session.prep.book.sheets[index]?.part ?? null;
+    if (place === null || part === null) continue;
+    const found = areasOn(index, part).find(area => meets(area, place.area));
+    if (found) return found;
+  }
+  return null;
+}
+
+const asCells = (places: readonly CellPlace[]): readonly Area[] =>
+  places.map(({ row, col }) => ({ top: row, left: col, bottom: row, right: col }));
+
+/** The sentence for the first link met, `words` being what is done to its cells; null for none. */
+export function linksInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
+  const { reader } = session.prep;
+  const found = firstIn(session, [source, target], index =>
+    (reader.sheet(index)?.hyperlinks ?? []).flatMap(({ ref }) => areasNamed(ref)),
+  );
+  return found
+    ? `${areaRef(found)} has a link. ${words} with links is not built yet: paste the cells whole, or take the link away first.`
+    : null;
+}
+
+export function notesInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
+  const { pkg } = session.prep.book;
+  const found = firstIn(session, [source, target], (_, part) => asCells(notesOf(pkg, part)));
+  return found ? `${areaRef(found)} has a note. ${words} with notes is not built yet.` : null;
+}
+
+export function threadsInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
+  const { pkg } = session.prep.book;
+  const found = firstIn(session, [source, target], (_, part) => asCells(threadsOf(pkg, part)));
+  return found ? `${areaRef(found)} has a comment. ${words} with comments is not built yet.` : null;
+}
+
+/** The first link, note or comment met. */
+export const besidesInTheWay = (session: SessionState, source: Way | null, target: Way, words: string): string | null =>
+  linksInTheWay(session, source, target, words) ??
+  notesInTheWay(session, source, target, words) ??
+  threadsInTheWay(session, source, target, words);

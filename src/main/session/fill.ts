@@ -1,0 +1,292 @@
+/**
+ * Filling down and right, the fill handle, a block dragged by its edge, and looks copied and cleared. They read the cells
+ * themselves and leave the clipboard alone; like every change they end the copy that stands.
+ */
+import { areaRef, cellsIn, covers, meets } from '../../xlsx/rail/areas.ts';
+import type { Rail } from '../../xlsx/rail/index.ts';
+import { cellKey } from '../../xlsx/rail/kinds.ts';
+import { PLAIN } from '../../xlsx/rail/looks.ts';
+import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/paste.ts';
+import type { StyleNeed } from '../../xlsx/rail/types.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import type { Area, CellPlace } from '../../xlsx/read/types.ts';
+import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
+import { shownAnswer } from './byhand.ts';
+import { carriedProblem, moveBlock, type PasteAnswer } from './clipboard.ts';
+import {
+  asUsed,
+  besidesInTheWay,
+  copiedCells,
+  heightOf,
+  linesWord,
+  linksInTheWay,
+  notesInTheWay,
+  ownLook,
+  threadsInTheWay,
+  wholeLinesProblem,
+  wholeOf,
+  widthOf,
+} from './copies.ts';
+import { areaWords, blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
+
+type Filled = SessionAnswer<{ readonly recalculated: number }>;
+
+/** Links, notes on the cells gone over, and comments are not filled. */
+function fillProblem(session: SessionState, key: SheetKey, source: Area, area: Area): string | null {
+  const [from, to] = [
+    { key, area: source },
+    { key, area },
+  ];
+  return (
+    linksInTheWay(session, from, to, 'Filling cells') ??
+    notesInTheWay(session, null, to, 'Filling over cells') ??
+    threadsInTheWay(session, from, to, 'Filling cells')
+  );
+}
+
+// ---- Ctrl+D and Ctrl+R --------------------------------------------------------------------------------------------------------
+
+function fill(session: SessionState, index: number, range: string, dir: string): Filled {
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key, area } = block;
+  const right = dir === 'right';
+  const one = right ? area.left === area.right : area.top === area.bottom;
+  if (one && (right ? area.left : area.top) === 1) {
+    return refused(
+      right ? 'There is no column to the left to fill right from.' : 'There is no row above to fill down from.',
+    );
+  }
+  const first = (right ? area.left : area.top) - (one ? 1 : 0);
+  const source = right ? { ...area, left: first, right: first } : { ...area, top: first, bottom: first };
+  const target = right ? { ...area, left: first + 1 } : { ...area, top: first + 1 };
+  const rail = railOf(session);
+  const made = copiedCells(session, rail, { key, area: source, whole: null }, target, 'all', key);
+  if (!made.ok) return refused(made.why);
+  const besides = fillProblem(session, key, source, target);
+  if (besides) return refused(besides);
+  const how = right ? 'fill-right' : 'fill-down';
+  const { cells, merges } = made;
+  const answer = rail.paste(key, target.top, target.left, cells, { how, merges, today: session.today });
+  return answer.ok ? done(session, { recalculated: answer.recalculated }) : refused(answer.why);
+}
+
+// ---- The fill handle ------------------------------------------------------------------------------------------------------------
+
+type Dragged = {
+  /** Down and up a column is a line, right and left a row. */
+  readonly upright: boolean;
+  readonly back: boolean;
+  /** The cells filled. */
+  readonly area: Area;
+};
+
+/** Which way a block was dragged out by its corner; null for any that is not straight. */
+function draggedOut(from: Area, to: Area): Dragged | null {
+  const sameCols = to.left === from.left && to.right === from.right;
+  const sameRows = to.top === from.top && to.bottom === from.bottom;
+  if (sameCols && to.bottom > from.bottom && to.top === from.top) {
+    return { upright: true, back: false, area: { ...to, top: from.bottom + 1 } };
+  }
+  if (sameCols && to.top < from.top && to.bottom === from.bottom) {
+    return { upright: true, back: true, area: { ...to, bottom: from.top - 1 } };
+  }
+  if (sameRows && to.right > from.right && to.left === from.left) {
+    return { upright: false, back: false, area: { ...to, left: from.right + 1 } };
+  }
+  if (sameRows && to.left < from.left && to.right === from.right) {
+    return { upright: false, back: true, area: { ...to, right: from.left - 1 } };
+  }
+  return null;
+}
+
+type Start = FillStart & { readonly look: StyleNeed };
+
+function autofill(session: SessionState, index: number, range: string, out: string): Filled {
+  if (session.readOnly) return readOnlyNo(session);
+  const to = parseRange(out);
+  if (to === null) return NOT_A_BLOCK;
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key, area: from } = block;
+  const dragged = draggedOut(from, to);
+  if (dragged === null) return refused('Drag the corner straight down, up, left or right of the cells chosen.');
+  const { area } = dragged;
+  const rail = railOf(session);
+  const early =
+    rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area)) ??
+    (cellsIn(from) > MAX_PASTE_CELLS ? rail.pasteProblem(key, 1, 1, heightOf(from), widthOf(from)) : null);
+  if (early) return refused(early);
+  const cells = seriesCells(session, rail, key, from, dragged);
+  if (!cells.ok) return cells;
+  const besides = fillProblem(session, key, from, area);
+  if (besides) return refused(besides);
+  const answer = rail.paste(key, area.top, area.left, cells.rows, { how: 'fill', today: session.today });
+  return answer.ok ? done(session, { recalculated: answer.recalculated, filled: true }) : refused(answer.why);
+}
+
+function seriesCells(
+  session: SessionState,
+  rail: Rail,
+  key: SheetKey,
+  from: Area,
+  { upright, back, area }: Dragged,
+): { readonly ok: true; readonly rows: readonly (readonly PasteItem[])[] } | Refusal {
+  const part = rail.sheetInfo(key)?.part ?? null;
+  const shared = part === null ? undefined : rail.sharedFormulas(part);
+  const lines: (readonly Start[])[] = [];
+  const [deep, wide] = upright ? [heightOf(from), widthOf(from)] : [widthOf(from), heightOf(from)];
+  for (let across = 0; across < wide; across++) {
+    const starts: Start[] = [];
+    for (let along = 0; along < deep; along++) {
+      const step = back ? deep - 1 - along : along;
+      const [row, col] = upright ? [from.top + step, from.left + across] : [from.top + across, from.left + step];
+      const held = rail.contentAt(key, row, col, shared);
+      if (held.why !== undefined) return refused(held.why);
+      const shows = held.value.kind === 'n' ? dateOrTime(rail.numberFormatAt(key, row, col).code) : NEITHER;
+      starts.push({ value: held.value, ...shows, row, col, look: rail.lookOf(key, row, col) });
+    }
+    lines.push(starts);
+  }
+  const lone: Lone =
+    deep > 1 || wide < 2 ? 'copy' : formsSeries(lines.map(([start]) => (start as Start).value)) ? 'same' : 'step';
+
+  const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
+  const count = upright ? heightOf(area) : widthOf(area);
+  for (const [across, starts] of lines.entries()) {
+    const at = (i: number): CellPlace => {
+      const along = back ? count - 1 - i : i;
+      return upright
+        ? { row: area.top + along, col: area.left + across }
+        : { row: area.top + across, col: area.left + along };
+    };
+    for (const [i, { value, from: start }] of extendLine(starts, count, at, { lone }).entries()) {
+      const { row, col } = at(i);
+      const source = starts[start] as Start;
+      (rows[row - area.top] as PasteItem[])[col - area.left] = { value, look: source.look };
+      if (value.kind === 'f' && session.handNote) {
+        session.handNote.copied.set(cellKey(key, row, col), shownAnswer(session, rail, key, source.row, source.col));
+      }
+    }
+  }
+  return { ok: true, rows };
+}
+
+const NEITHER = { date: false, time: false };
+
+// ---- A block dragged by its edge --------------------------------------------------------------------------------------------------
+
+function drag(
+  session: SessionState,
+  index: number,
+  range: string,
+  to: string,
+  { copy = false }: { readonly copy?: boolean } = {},
+): PasteAnswer {
+  if (session.readOnly) return readOnlyNo(session);
+  const onto = parseRange(to);
+  if (onto === null) return NOT_A_BLOCK;
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key, area } = block;
+  const { top, left } = onto;
+  if (!copy) return moveBlock(session, block, key, top, left);
+  const rail = railOf(session);
+  const target = { top, left, bottom: top + heightOf(area) - 1, right: left + widthOf(area) - 1 };
+  const made = copiedCells(session, rail, { key, area, whole: null }, target, 'all', key);
+  if (!made.ok) return refused(made.why);
+  const besides = carriedProblem(session, block, { key, area: target }, 'Copying cells');
+  if (besides) return refused(besides);
+  const { cells, merges } = made;
+  const answer = rail.paste(key, top, left, cells, { how: 'all', merges, today: session.today });
+  if (!answer.ok) return refused(answer.why);
+  const placed = merges.length > 0 ? { relayout: true } : {};
+  return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated, ...placed });
+}
+
+// ---- Looks --------------------------------------------------------------------------------------------------------------------------
+
+function copyLook(
+  session: SessionState,
+  fromIndex: number,
+  from: string,
+  index: number,
+  range: string,
+): SessionAnswer<{ readonly pasted: string }> {
+  if (session.readOnly) return readOnlyNo(session);
+  const source = parseRange(from);
+  if (source === null) return NOT_A_BLOCK;
+  const sourceKey = keyAt(session, fromIndex);
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  if (sourceKey === null) return NO_SHEET;
+  const whole = wholeOf(source);
+  if (whole === 'sheet') {
+    return refused('Copying the look of the whole sheet is not built yet. Choose the cells on it instead.');
+  }
+  const { key, area } = block;
+  const lines = wholeLinesProblem(whole, area);
+  if (lines) return refused(lines);
+  const rail = railOf(session);
+  const used = whole === null ? source : asUsed(session, source, whole, sourceKey);
+  const made = copiedCells(session, rail, { key: sourceKey, area: used, whole }, area, 'formats', key);
+  if (!made.ok) return refused(made.why);
+  const besides = besidesInTheWay(
+    session,
+    { key: sourceKey, area: used },
+    { key, area: made.area },
+    'Copying the look of cells',
+  );
+  if (besides) return refused(besides);
+  const answer = rail.paste(key, area.top, area.left, made.cells, { how: 'formats' });
+  return answer.ok ? done(session, { pasted: areaWords(answer.area) }) : refused(answer.why);
+}
+
+function clearLooks(session: SessionState, index: number, range: string): SessionAnswer {
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key, area: chosen } = block;
+  const whole = wholeOf(chosen);
+  if (whole === 'sheet') {
+    return refused('Clearing the looks of the whole sheet is not built yet. Choose the cells on it instead.');
+  }
+  const rail = railOf(session);
+  const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
+  const problem =
+    rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area)) ??
+    (whole === null ? null : wholeLooksProblem(rail, key, chosen, whole));
+  if (problem) return refused(problem);
+  const row = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
+  const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(row);
+  const answer = rail.paste(key, area.top, area.left, cells, { how: 'clear-looks' });
+  return answer.ok ? done(session, {}) : refused(answer.why);
+}
+
+/** What whole rows or columns have that their cells' looks do not cover. */
+function wholeLooksProblem(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols'): string | null {
+  const part = rail.sheetInfo(key)?.part ?? null;
+  const joined = (part === null ? [] : rail.mergesOf(part)).find(one => meets(one, area) && !covers(area, one));
+  const lines = linesWord(whole);
+  if (joined) {
+    return `${areaRef(joined)} is a merged area these ${lines} cut through. Excel does not clear looks across one either.`;
+  }
+  const axis = whole === 'rows' ? 'row' : 'col';
+  const [first, last] = whole === 'rows' ? [area.top, area.bottom] : [area.left, area.right];
+  for (let line = first; line <= last; line++) {
+    if (rail.lineNow(key, axis, line).own) {
+      return `${ownLook(axis, line)} Clearing the looks of whole ${lines} with one is not built yet.`;
+    }
+  }
+  return null;
+}
+
+export const fillMembers = (session: SessionState) => ({
+  fill: (index: number, range: string, dir: string) => fill(session, index, range, dir),
+  autofill: (index: number, from: string, to: string) => autofill(session, index, from, to),
+  drag: (index: number, from: string, to: string, options?: { readonly copy?: boolean }) =>
+    drag(session, index, from, to, options),
+  copyLook: (fromIndex: number, from: string, index: number, range: string) =>
+    copyLook(session, fromIndex, from, index, range),
+  clearLooks: (index: number, range: string) => clearLooks(session, index, range),
+});
