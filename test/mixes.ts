@@ -3,9 +3,12 @@
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import type { RailResult, Refusal, SheetInfo } from '../src/xlsx/rail/types.ts';
+import type { PasteItem } from '../src/xlsx/rail/paste.ts';
+import type { RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import { cellsOf } from '../src/xlsx/read/sheet.ts';
-import type { Area } from '../src/xlsx/read/types.ts';
+import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
+import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
+import { translateFormula } from '../src/xlsx/write/refshift.ts';
 
 export type Random = {
   /** A whole number from 0 to less than `below`. */
@@ -106,7 +109,7 @@ const VIEWS: readonly (readonly [aspect: string, value: unknown])[] = [
 
 /** A step on a small block of a sheet. */
 const onBlock =
-  (make: (rail: Rail, sheet: SheetInfo, block: Area, random: Random) => RailResult | Refusal): MixStep['make'] =>
+  (make: (rail: Rail, sheet: SheetInfo, block: Area, random: Random) => RailResult | Refusal | null): MixStep['make'] =>
   (rail, random) => {
     const sheets = worksheets(rail);
     if (sheets.length === 0) return null;
@@ -119,6 +122,34 @@ const onBlock =
       random,
     );
   };
+
+/** A block's cells as they go in elsewhere: values and looks, values alone, looks alone, or text to be read. */
+function copiedRows(
+  rail: Rail,
+  key: SheetKey,
+  { top, left, bottom, right }: Area,
+  to: CellPlace,
+  way: number,
+): (PasteItem | null)[][] | null {
+  const rows: (PasteItem | null)[][] = [];
+  for (let row = top; row <= bottom; row++) {
+    const items: (PasteItem | null)[] = [];
+    for (let col = left; col <= right; col++) {
+      const held = rail.contentAt(key, row, col);
+      if (held.why !== undefined) return null;
+      const look = rail.lookOf(key, row, col);
+      const { value } = held;
+      const moved =
+        value.kind === 'f' ? { ...value, text: translateFormula(value.text, to.row - top, to.col - left).text } : value;
+      if (way === 0) items.push({ value: moved });
+      else if (way === 1) items.push({ look });
+      else if (way === 2) items.push({ value: moved, look });
+      else items.push(held.shown.kind === 'blank' ? null : { input: String(held.shown.v) });
+    }
+    rows.push(items);
+  }
+  return rows;
+}
 
 /** The whole rows or columns that a block lies in. */
 const wholeLines = (block: Area, random: Random): Area =>
@@ -213,6 +244,46 @@ export const MIX_STEPS: readonly MixStep[] = [
         default:
           return rail.colsFit(key, left, left);
       }
+    }),
+  },
+  {
+    name: 'pasted',
+    weight: 6,
+    make: onBlock((rail, { key }, block, random) => {
+      const onto = random.pick(worksheets(rail));
+      const { row, col } = somewhere(rail, onto, random);
+      const rows = copiedRows(rail, key, block, { row, col }, random.below(4));
+      return rows && rail.paste(onto.key, row, col, rows, { how: 'all' });
+    }),
+  },
+  {
+    name: 'moved',
+    weight: 5,
+    make: onBlock((rail, sheet, block, random) => {
+      const onto = random.below(3) === 0 ? random.pick(worksheets(rail)) : sheet;
+      // Beside the cells as a rule: among them something nearly always stands in the way.
+      const { row, col } = somewhere(rail, onto, random);
+      const [top, left] = random.below(3) === 0 ? [row, col] : [row, col + 40];
+      return onto === sheet
+        ? rail.move(sheet.key, block, top, left)
+        : rail.moveAcross(sheet.key, block, onto.key, top, left);
+    }),
+  },
+  {
+    name: 'filled',
+    weight: 4,
+    make: onBlock((rail, { key }, { top, left, bottom }, random) => {
+      const starts: FillStart[] = [];
+      for (let row = top; row <= bottom; row++) {
+        const held = rail.contentAt(key, row, left);
+        if (held.why !== undefined) return { ok: false, why: held.why };
+        starts.push({ value: held.value, ...dateOrTime(rail.numberFormatAt(key, row, left).code), row, col: left });
+      }
+      const at = (i: number) => ({ row: bottom + 1 + i, col: left });
+      const cells = extendLine(starts, 1 + random.below(5), at).map(({ value, from }) => {
+        return [{ value, look: rail.lookOf(key, top + from, left) }];
+      });
+      return rail.paste(key, bottom + 1, left, cells, { how: 'fill' });
     }),
   },
   {
