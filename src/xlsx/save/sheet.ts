@@ -22,14 +22,17 @@ export function sheetProblems(check: BookCheck, readBacks: readonly ReadBack[], 
   return check.now.flatMap(sheet => {
     const { part } = sheet;
     if (part === null || sheet.type !== 'worksheet') return [];
-    const was = startOf(check, sheet, part);
     const claims = readBacks.flatMap(one => one.sheet?.(check, sheet, part) ?? []);
+    const wants = wanted(part);
+    // Most sheets of a workbook: not written, and nothing to have been written for. Their text is not even read.
+    const left = !check.changed.has(part) && !sheet.added && claims.length + check.map.size === 0;
+    if (left && !asks(wants) && check.front.selected !== part && check.front.unselected !== part) return [];
+    const was = startOf(check, sheet, part);
     const started = sheet.added
       ? readBacks
           .flatMap(one => one.newSheet?.(check, sheet, was) ?? [])
           .map(phrase => `the new sheet "${sheet.name}" ${phrase}`)
       : [];
-    const wants = wanted(part);
     const written = { check, sheet, part, was, wants, claims, looks };
     const now = check.changed.has(part) ? check.after.text(part) : null;
     // Moved rows and columns were held to their changes already, and often nothing else happened to the sheet.
@@ -57,8 +60,7 @@ function unwrittenProblems(sheet: WrittenSheet, added: boolean): string[] {
   if (added) problems.push(`the new sheet "${name}" was not written`);
   // Changes may come to nothing: a row grouped and ungrouped, an answer that stays the same. So what stands as it was is
   // held to all that is asked of it.
-  const changes = Object.entries(wants).some(([what, asked]) => what !== 'merges' && anyAsked(asked));
-  if (claims.some(one => one.written) || (changes && writtenProblems(sheet).length > 0)) {
+  if (claims.some(one => one.written) || (asks(wants) && writtenProblems(sheet).length > 0)) {
     const worked = wants.recalculated.size > 0 && wants.values.size === 0;
     problems.push(
       `${name} ${worked ? 'has recalculated formulas' : 'was meant to change'} and did not${worked ? ' change' : ''}`,
@@ -70,8 +72,14 @@ function unwrittenProblems(sheet: WrittenSheet, added: boolean): string[] {
   return [...problems, ...tabProblems(name, part, was, front)];
 }
 
-const anyAsked = (asked: SheetWants[keyof SheetWants]): boolean =>
-  asked instanceof Map ? asked.size > 0 : Array.isArray(asked) ? asked.length > 0 : asked === true;
+/** Whether anything stands on a sheet that concerns its cells, rows or columns. */
+const asks = (wants: SheetWants): boolean =>
+  [wants.values, wants.emptied, wants.recalculated, wants.spilled, wants.whatIf].some(map => map.size > 0) ||
+  [wants.widths, wants.shownCols, wants.colOutline, wants.rows, wants.fitted].some(map => map.size > 0) ||
+  [wants.colLooks, wants.rowLooks, wants.joined, wants.separated].some(list => list.length > 0) ||
+  [...wants.looks.values()].some(look => look.changes) ||
+  wants.outlined ||
+  wants.summaryBelow !== null;
 
 // ---- A sheet that it wrote ---------------------------------------------------------------------------------------------------
 

@@ -11,7 +11,7 @@ import { sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types.ts';
 import { REL } from '../read/arrays.ts';
-import { encodePart, partText } from '../read/parts.ts';
+import { encodePart, textOf } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { attr, findTag, numberAttr } from '../read/tags.ts';
 import type { BookSheet, PackageView, PartsMap, ReadableBook } from '../read/types.ts';
@@ -83,14 +83,20 @@ export function verify(
 
 function sideOf(book: ReadableBook): Side {
   const texts = new Map<string, string>();
+  /** What was last read: a part's bytes are compared and then decoded. */
+  let last: { readonly part: string; readonly bytes: Uint8Array } | null = null;
   const { pkg } = book;
+  const bytesOf = (part: string): Uint8Array => {
+    if (last?.part !== part) last = { part, bytes: pkg.read(part) };
+    return last.bytes;
+  };
   return {
     book,
     has: pkg.has.bind(pkg),
     names: pkg.names.bind(pkg),
-    bytes: pkg.read.bind(pkg),
+    bytes: bytesOf,
     text: part => {
-      const text = texts.get(part) ?? partText(pkg, part);
+      const text = texts.get(part) ?? (pkg.has(part) ? textOf(bytesOf(part)) : '');
       texts.set(part, text);
       return text;
     },

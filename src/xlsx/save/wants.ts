@@ -79,11 +79,16 @@ export function wantsOf(rail: RailState): (part: string) => SheetWants {
       colLooks: changed(cols, part),
       shownCols: grouped?.touched ?? NONE,
       colOutline: grouped?.outline ?? NONE,
-      defaultWidth: rail.ask.defaultWidthOf(rail, part),
+      // Both read the sheet, which one that nobody touched is spared.
+      get defaultWidth() {
+        return rail.ask.defaultWidthOf(rail, part);
+      },
       rowLooks: changed(rows, part),
       rows: rail.ask.rowsNow(rail, part),
       fitted: new Map(fits),
-      merges: rail.ask.mergesNow(rail, part),
+      get merges() {
+        return rail.ask.mergesNow(rail, part);
+      },
       joined: areasOn(rail, part, 'merge'),
       separated: areasOn(rail, part, 'unmerge'),
       outlined: standsOn(rail, part, 'outline', 'subtotals'),
