@@ -129,7 +129,7 @@ function launch(program: string, args: readonly string[]): Attempt {
 }
 
 export function browserArguments(
-  options: Pick<WindowOptions, 'title' | 'profile' | 'background' | 'headless'>,
+  options: Pick<WindowOptions, 'title' | 'profile' | 'background' | 'headless' | 'scale'>,
   place: WindowPlace,
   root: boolean = process.getuid?.() === 0,
 ): string[] {
@@ -146,6 +146,7 @@ export function browserArguments(
     ...(place.x === undefined || place.y === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
     ...(place.maximized ? ['--start-maximized'] : []),
     ...(options.headless ? ['--headless=new'] : []),
+    ...(options.scale === undefined ? [] : [`--force-device-scale-factor=${options.scale}`]),
     // The page and the browser have no network: every connection, the loopback's too, goes to a proxy that is not there.
     '--proxy-server=http://127.0.0.1:9',
     '--proxy-bypass-list=<-loopback>',

@@ -76,6 +76,8 @@ export interface WindowOptions {
   readonly headless: boolean;
   /** The browser to run; null: the installed one, found. */
   readonly browser: string | null;
+  /** Device pixels to a CSS pixel, whatever the screen has; for checks. */
+  readonly scale?: number;
 }
 
 /** What the preload function is given. Arguments, answers and payloads cross as JSON. */

@@ -7,6 +7,11 @@ import { join } from 'node:path';
 import { findPlaces, programFacts } from '../desktop/places.ts';
 import { TITLE } from './assets.ts';
 
+if (process.argv.some(argument => argument === '--smoke' || argument === '--ui-smoke')) {
+  const { checkItself } = await import('./selfcheck/index.ts');
+  process.exit(await checkItself(process.argv));
+}
+
 const places = findPlaces(TITLE);
 const { version } = programFacts(join(import.meta.dirname, '..', '..'));
 if (places.data !== null) enableCompileCache(join(places.data, 'compiled'));

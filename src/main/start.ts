@@ -8,7 +8,7 @@ import { preloadText } from '../bridge/preload.ts';
 import { holdInstance } from '../desktop/instance.ts';
 import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
 import type { Program } from './program.ts';
-import { createWindow } from './window.ts';
+import { createWindow, type MainWindowOptions } from './window.ts';
 
 const BRIDGE = join(import.meta.dirname, '..', '..', 'build', 'bridge.js');
 
@@ -19,7 +19,9 @@ export type StartOptions = {
   readonly report?: (error: unknown) => void;
   /** The window is on no screen. */
   readonly headless?: boolean;
-};
+  /** For the self-check: called once the program is made, before its page loads. */
+  readonly prepare?: (program: Program) => void;
+} & Pick<MainWindowOptions, 'scale' | 'onFault'>;
 
 export type Running = {
   readonly window: DesktopWindow;
@@ -34,6 +36,9 @@ export async function start({
   version,
   report = () => {},
   headless = false,
+  prepare = () => {},
+  scale,
+  onFault,
 }: StartOptions): Promise<Running | null> {
   const { data } = places;
   const ready = Promise.withResolvers<Program>();
@@ -49,7 +54,11 @@ export async function start({
   if (instance === null) return null;
 
   const profile = profileIn(places);
+  let isOver = false;
   const end = (agreed: boolean): void => {
+    // A window that goes while its page loads is told of twice.
+    if (isOver) return;
+    isOver = true;
     program?.quit(agreed);
     profile.leave();
     instance.release();
@@ -63,10 +72,13 @@ export async function start({
       preload: bridge.promise,
       onRequest: (channel, args) => program?.answer(channel, args),
       headless,
+      scale,
+      onFault,
     });
     opening.catch(() => {});
     const { createProgram } = await import('./program.ts');
     program = createProgram({ places, version, report });
+    prepare(program);
     bridge.resolve(preloadText(readFileSync(BRIDGE, 'utf8'), 'qor', program.standing));
 
     const window = await opening;

@@ -34,11 +34,16 @@ export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRe
   readonly profile: string;
   /** True for the self-check: the window is on no screen. */
   readonly headless?: boolean;
+  /** The screen's scale for the self-check; the real one when absent. */
+  readonly scale?: number;
+  /** Hears of the page's warnings and errors from before it loads; they go to the console when absent. */
+  readonly onFault?: WindowOptions['onFault'];
 }
 
 /** Makes the main window where it was last. The caller loads the page into it. */
 export async function createWindow(options: MainWindowOptions): Promise<DesktopWindow> {
-  const { stateDir, profile, preload, onRequest, headless = false } = options;
+  const { stateDir, profile, preload, onRequest, headless = false, scale } = options;
+  const { onFault = fault => console.error(faultInWords(fault)) } = options;
   const kept = stateDir === null ? null : load(stateDir);
   const window = await openWindow({
     title: TITLE,
@@ -53,10 +58,11 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
     preload,
     onRequest,
     onAddress: address => void openExternally(address),
-    onFault: fault => console.error(faultInWords(fault)),
+    onFault,
     profile,
     headless,
     browser: null,
+    scale,
   });
   if (stateDir !== null) track(window, stateDir);
   return window;
@@ -74,7 +80,7 @@ export function appIcon(): string | null {
   return windowIcon();
 }
 
-function faultInWords(fault: PageFault): string {
+export function faultInWords(fault: PageFault): string {
   if (fault.kind === 'gone') return `[renderer] process gone: ${fault.reason}`;
   return `[renderer] ${fault.message} (${fault.source}:${fault.line})`;
 }

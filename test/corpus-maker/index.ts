@@ -21,8 +21,7 @@ export function corpus(): ReadonlyMap<string, Uint8Array> {
   for (const [file, book] of Object.entries(BOOKS)) {
     const bytes = workbookBytes(book);
     files.set(file, book.password === undefined ? bytes : locked(bytes, book.password));
-    if (file.startsWith('files/'))
-      files.set(`texts/${basename(file).replace(/\.\w+$/, '')}.json`, json(textsFor(book)));
+    if (TEXTS.has(file)) files.set(`texts/${basename(file).replace(/\.\w+$/, '')}.json`, json(textsFor(book)));
   }
   files.set('moves.json', json({ source: "computed: Excel's rules, one cell at a time", ...MOVES }));
   return files;

@@ -1,0 +1,84 @@
+/**
+ * The workbooks that the program is checked on, and what Excel shows in them. They lie in the sources' `test/corpus`, where
+ * `test/corpus-maker` writes them; an installed copy has none.
+ */
+import { copyFileSync, existsSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { settle } from '../../hearthkit/smoke.ts';
+import { openWorkbook, textOf } from '../../xlsx/read/workbook.ts';
+import { until } from './hands.ts';
+import { READ_GRID_READY } from './probes.ts';
+import type { FamilyKit, OpenAnswer } from './types.ts';
+
+/** The application's folder: the one that holds `src`. */
+export const APPLICATION = join(import.meta.dirname, '..', '..', '..');
+const CORPUS = join(APPLICATION, 'test', 'corpus');
+
+/** A workbook's path, or null when it is not there. */
+export function corpusFile(name: string): string | null {
+  const path = corpusPath(name);
+  return existsSync(path) ? path : null;
+}
+
+export const corpusPath = (name: string, folder = 'files'): string => join(CORPUS, folder, name);
+
+export const corpusJson = <Value>(name: string): Value => JSON.parse(readFileSync(join(CORPUS, name), 'utf8')) as Value;
+
+/** What Excel shows in a sheet's cells at the file's own widths; "#" signs included, cells that show nothing left out. */
+export type SheetTexts = {
+  readonly name: string;
+  readonly atWidth: { readonly [ref: string]: string };
+  readonly columns: readonly (readonly [letters: string, width: number, points: number, hidden: boolean])[];
+  readonly rowHeights: readonly (readonly [row: number, points: number, hidden: boolean])[];
+};
+
+export type ExcelTexts = { readonly sheets: readonly SheetTexts[] };
+
+type Opener = Pick<FamilyKit, 'ctx' | 'win' | 'js'>;
+
+/** Opens a file as a launch would and waits until its sheet is drawn. */
+export async function openAndDraw({ ctx, win, js }: Opener, path: string): Promise<OpenAnswer> {
+  const answer = await ctx.openPath(path);
+  win.send('qor:workbook-opened', answer);
+  await drawn({ js }, basename(path));
+  await settle(300);
+  return answer;
+}
+
+/** The workbook of that name is the one shown, and its sheet has cells on the screen. */
+export const drawn = ({ js }: Pick<FamilyKit, 'js'>, label: string): Promise<boolean> =>
+  until(
+    () => js<boolean>(`${READ_GRID_READY} && __calvora.book?.label === ${JSON.stringify(label)}`),
+    ready => ready,
+  );
+
+/** Opens a copy of a corpus file in the run's own folder; what is open then is put away without its changes. */
+export async function openCopy(kit: FamilyKit, from: string, name: string): Promise<string> {
+  const path = join(kit.scratch, name);
+  copyFileSync(from, path);
+  kit.ctx.setConfirm(async () => 'discard');
+  await openAndDraw(kit, path);
+  return path;
+}
+
+/** The same for a workbook of one feature, with one of its sheets shown. */
+export async function openCorpus(kit: FamilyKit, folder: string, name: string, sheet: string): Promise<void> {
+  const path = join(kit.scratch, `Round ${folder} ${name}`);
+  copyFileSync(corpusPath(name, folder), path);
+  await openAndDraw(kit, path);
+  const at = await kit.js<number>(`__calvora.sheets.findIndex(({ name }) => name === ${JSON.stringify(sheet)})`);
+  if (at < 0 || (await kit.js(`__calvora.sheet === ${at}`))) return;
+  await kit.js(`document.querySelector('#sheet-tabs [data-index="${at}"]').click()`);
+  await until(
+    () => kit.js<boolean>(`${READ_GRID_READY} && __calvora.sheet === ${at}`),
+    ready => ready,
+  );
+  await settle(300);
+}
+
+/** The markup of a saved workbook's first sheet; "" when it does not open. */
+export function sheetText(path: string): string {
+  const book = openWorkbook(readFileSync(path));
+  const part = book.ok ? book.sheets[0]?.part : null;
+  return book.ok && part ? textOf(book.pkg.read(part)) : '';
+}

@@ -1,0 +1,104 @@
+/**
+ * The program driven in its own window: one walk, or all of them one after another, each read off the screen; pictures for
+ * a person to look at; and the verdict as the exit code.
+ */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { DesktopWindow } from '../../desktop/types.ts';
+import { SmokeRun } from '../../hearthkit/smoke.ts';
+import { APPLICATION, corpusPath, openAndDraw } from './corpus.ts';
+import { LATER } from './later.ts';
+import type { FamilyKit, SmokeContext, Walk } from './types.ts';
+import { WALKS } from './walks/index.ts';
+
+const ONLY = '--only=';
+/** How long the program may take to show its start screen. */
+const LONGEST_START = 60_000;
+
+/** The window's size, whatever the screen has: enough rows and columns for every walk. */
+const [WIDTH, HEIGHT] = [1440, 900];
+
+/** Steps left out of a run, in words. */
+export type LeftOut = string[];
+
+/** Numbered steps of one walk, those left out that wait for a feature. */
+export const stepsOf =
+  (walk: string, leftOut: LeftOut): FamilyKit['step'] =>
+  async (number, act) => {
+    const waits = LATER[walk]?.[number];
+    if (waits === undefined) await act();
+    else leftOut.push(`${walk}, step ${number}: waits for ${waits}`);
+  };
+
+export function sayLeftOut(leftOut: LeftOut): void {
+  if (leftOut.length === 0) return;
+  console.log(`Left out: ${leftOut.length} steps`);
+  for (const words of leftOut) console.log(`  ${words}`);
+}
+
+/**
+ * A picture of the window. The first frame asked for runs before the change is painted and the second after it; a window
+ * that draws no frames does not hold the run up.
+ */
+export const shoot = (window: DesktopWindow) => async (): Promise<Uint8Array> => {
+  await window.driver.run(`new Promise(resolve => {
+    requestAnimationFrame(() => requestAnimationFrame(resolve));
+    setTimeout(resolve, 1500);
+  }).then(() => null)`);
+  return window.driver.capture();
+};
+
+/** Runs to the end and answers the exit code. Nothing of the run is left on the disk but its pictures. */
+export async function run(ctx: SmokeContext, argv: readonly string[] = process.argv): Promise<number> {
+  const smoke = new SmokeRun({ shots: process.env['QOR_SMOKE_SHOTS'] || join(APPLICATION, '.smoke-shots', 'ui') });
+  const scratch = mkdtempSync(join(tmpdir(), 'qor-calvora-ui-'));
+  const leftOut: LeftOut = [];
+  try {
+    const win = await started(ctx);
+    await win.restore();
+    await win.setSize(WIDTH, HEIGHT);
+    const js = <Value>(script: string) => win.driver.run(script) as Promise<Value>;
+    const say: FamilyKit['say'] = (ok, label, detail) => smoke.say(ok, label, detail);
+    const kit = { ctx, win, js, say, smoke, shoot, scratch };
+    const walked = (key: string, walk: Walk): Promise<void> =>
+      walk({
+        ...kit,
+        step: stepsOf(key, leftOut),
+        openAndDraw: name => openAndDraw(kit, corpusPath(name)),
+      });
+
+    const scale = await js<number>('devicePixelRatio');
+    say(scale === 1.5, 'the window stands on the computer that the answers were given for', ctx.facts);
+
+    const only = argv.find(argument => argument.startsWith(ONLY))?.slice(ONLY.length);
+    if (only) {
+      const walk = WALKS.get(only);
+      say(walk !== undefined, `there is a walk called “${only}”`, [...WALKS.keys()].join(', '));
+      if (walk !== undefined) await walked(only, walk);
+    } else {
+      for (const [key, walk] of WALKS) await walked(key, walk);
+    }
+    say(ctx.faults.length === 0, 'the page logged no warnings or errors', ctx.faults.slice(0, 3).join(' | '));
+  } catch (error) {
+    smoke.threw(error);
+  }
+  await ctx.end();
+  try {
+    rmSync(scratch, { recursive: true, force: true, maxRetries: 5 });
+  } catch (error) {
+    console.error('The workbooks of this run could not be removed:', error);
+  }
+  sayLeftOut(leftOut);
+  return smoke.finish();
+}
+
+async function started(ctx: SmokeContext): Promise<DesktopWindow> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => late.reject(new Error('selfcheck: the start screen never loaded')), LONGEST_START);
+  try {
+    return await Promise.race([ctx.boot(), late.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

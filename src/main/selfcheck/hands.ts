@@ -1,0 +1,139 @@
+/** A person's hands on the window: keys, presses and drags, and looks at what came of them. */
+import type { KeyPress, MouseInput } from '../../desktop/types.ts';
+import { settle } from '../../hearthkit/smoke.ts';
+import { columnOf, rowOf } from './places.ts';
+import type { FamilyKit } from './types.ts';
+import type { Spot } from './walkprobes.ts';
+
+/** Between two looks, in milliseconds. */
+const PAUSE = 40;
+/** How long a wait may take. A busy machine draws late, so this is generous; a look that passes ends it at once. */
+const PATIENCE = 8000;
+
+/** Looks until a reading passes; when the time has run out, the last reading is for the check that follows to judge. */
+export async function until<Reading>(
+  read: () => Promise<Reading>,
+  passes: (reading: Reading) => boolean,
+  patience = PATIENCE,
+): Promise<Reading> {
+  const end = performance.now() + patience;
+  for (;;) {
+    const reading = await read();
+    if (passes(reading) || performance.now() > end) return reading;
+    await settle(PAUSE);
+  }
+}
+
+export type Held = Pick<KeyPress, 'ctrl' | 'shift' | 'alt'>;
+
+export type Hands = ReturnType<typeof handsOn>;
+
+export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
+  const { driver } = win;
+
+  /** Looks at the page with one probe until it passes. */
+  const seen =
+    <Reading>(probe: string) =>
+    (passes: (reading: Reading) => boolean, patience?: number): Promise<Reading> =>
+      until(() => js<Reading>(probe), passes, patience);
+
+  const mouse = (kind: MouseInput['kind'], { x, y }: Spot, more: Partial<MouseInput> = {}): Promise<void> =>
+    driver.mouse({ kind, x: Math.round(x), y: Math.round(y), ...more });
+
+  /** A press at a place; nothing where there is none, and the check that follows sees it. */
+  async function pressAt(spot: Spot | null, more: Partial<MouseInput> = {}): Promise<void> {
+    if (spot === null) return;
+    await mouse('move', spot);
+    await mouse('down', spot, more);
+    await mouse('up', spot, more);
+    await settle(PAUSE);
+  }
+
+  /** Presses the middle of an element with the mouse, scrolled into sight where its row is longer than the window. */
+  async function press(selector: string): Promise<void> {
+    await pressAt(
+      await js<Spot | null>(`(() => {
+        const element = document.querySelector(${JSON.stringify(selector)});
+        element?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+        const box = element?.getBoundingClientRect();
+        return box?.height ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
+      })()`),
+    );
+  }
+
+  /** A cell's box in the window, or null while the grid gives none. */
+  const boxOf = (ref: string): Promise<{ left: number; top: number; right: number; bottom: number } | null> =>
+    js(`(() => {
+      const box = __calvora.grid?.cellBox(${rowOf(ref)}, ${columnOf(ref)});
+      const host = document.getElementById('grid').getBoundingClientRect();
+      if (!box) return null;
+      const [left, top] = [host.left + box.left, host.top + box.top];
+      return { left, top, right: left + box.width, bottom: top + box.height };
+    })()`);
+
+  async function spotOf(ref: string): Promise<Spot | null> {
+    const box = await boxOf(ref);
+    return box && { x: Math.round((box.left + box.right) / 2), y: Math.round((box.top + box.bottom) / 2) };
+  }
+
+  return {
+    seen,
+    mouse,
+    pressAt,
+    press,
+    boxOf,
+    spotOf,
+    key: async (key: string, held: Held = {}): Promise<void> => {
+      await driver.press({ key, ...held });
+      await settle(PAUSE);
+    },
+    /** Text put in at once, as an input method does. */
+    insert: async (text: string): Promise<void> => {
+      await driver.type(text);
+      await settle(PAUSE);
+    },
+    /** A command of the application's menu. */
+    menu: async (action: string): Promise<void> => {
+      win.send('qor:menu-action', { action });
+      await settle(PAUSE);
+    },
+    /** Chooses a cell, or a block from one cell to another, and gives the grid the keyboard. */
+    choose: async (ref: string, to?: string): Promise<void> => {
+      const extend = to === undefined ? '' : `grid.select(${rowOf(to)}, ${columnOf(to)}, { extend: true });`;
+      await js(`(() => {
+        const { grid } = __calvora;
+        grid.select(${rowOf(ref)}, ${columnOf(ref)});
+        ${extend}
+        document.getElementById('grid').focus();
+      })()`);
+      // Whether the cell may be typed into is asked as it is chosen.
+      await until(
+        () => js<boolean>(`__calvora.check?.ref === ${JSON.stringify(ref)}`),
+        asked => asked,
+        2000,
+      );
+    },
+    pressCell: async (ref: string): Promise<void> => pressAt(await spotOf(ref)),
+    /** The button goes down at the first place and up at the last. */
+    drag: async (from: Spot, through: readonly Spot[], held?: () => Promise<void>): Promise<void> => {
+      await mouse('move', from);
+      await mouse('down', from);
+      for (const spot of through) {
+        await mouse('move', spot);
+        await settle(PAUSE);
+      }
+      await held?.();
+      await mouse('up', through.at(-1) ?? from);
+      await settle(PAUSE);
+    },
+    /** The panel of changes shown, whether it was or not. Answers whether it had to be opened. */
+    showChanges: async (): Promise<boolean> => {
+      if (await js('document.getElementById("changes").getBoundingClientRect().height > 0')) return false;
+      await press('#show-changes');
+      return true;
+    },
+    /** One change taken back through its own button in the list. */
+    undoOne: (id: number | undefined): Promise<void> =>
+      press(`#changes-list [data-action="undo-one"][data-id="${id}"]`),
+  };
+}

@@ -1,0 +1,63 @@
+/** What a run of the program checking itself is handed, and what each of its walks is. */
+import type { BookView, OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
+import type { DesktopWindow } from '../../desktop/types.ts';
+import type { SmokeRun } from '../../hearthkit/smoke.ts';
+import type { Questions } from '../dialogs.ts';
+import type { Session } from '../session/index.ts';
+
+/**
+ * The program from a check's side: its own operations, and the answers given in a person's stead. An answer stands until
+ * another is set; the normal start sets none.
+ */
+export type SmokeContext = {
+  /** Starts the whole program; resolves with its window once the start screen has loaded. */
+  readonly boot: () => Promise<DesktopWindow>;
+  /** Tells the page nothing: `show` does. */
+  readonly openPath: (path: string) => Promise<OpenAnswer>;
+  readonly createWorkbookAt: (target: string, bytes?: Uint8Array | null) => Promise<OpenAnswer>;
+  readonly startScreen: () => readonly StartRow[];
+  readonly mayLeave: () => Promise<boolean>;
+  readonly workWaiting: () => readonly WaitingRow[];
+  readonly putBack: (id: string) => Promise<OpenAnswer>;
+  readonly setConfirm: (answer: Questions['confirmUnsaved']) => void;
+  readonly setConfirmJoin: (answer: Questions['confirmJoin']) => void;
+  readonly setConfirmList: (answer: Questions['confirmList']) => void;
+  readonly setConfirmTextNumbers: (answer: Questions['confirmTextNumbers']) => void;
+  readonly setConfirmReplace: (answer: Questions['confirmReplace']) => void;
+  readonly setConfirmLetters: (answer: Questions['confirmLetters']) => void;
+  readonly setConfirmTextSave: (answer: Questions['confirmTextSave']) => void;
+  readonly setConfirmDropMacros: (answer: Questions['confirmDropMacros']) => void;
+  readonly setConfirmMacros: (answer: Questions['confirmMacros']) => void;
+  readonly books: ReadonlyMap<number, Session>;
+  /** What the page logged as warnings and errors since before it began to load. */
+  readonly faults: readonly string[];
+  /** The facts of the computer that were set for the run, in words. */
+  readonly facts: string;
+  /** Ends the program and removes what it kept. Never throws. */
+  readonly end: () => Promise<void>;
+};
+
+export type Say = (ok: boolean, label: string, detail?: unknown) => void;
+
+/** What every walk is given. */
+export type FamilyKit = {
+  readonly ctx: SmokeContext;
+  readonly win: DesktopWindow;
+  /** Runs a script in the page and answers its value. */
+  readonly js: <Value = unknown>(script: string) => Promise<Value>;
+  readonly say: Say;
+  readonly smoke: SmokeRun;
+  readonly shoot: (window: DesktopWindow) => () => Promise<Uint8Array>;
+  /** The run's own folder: a workbook that a walk changes is copied here first. */
+  readonly scratch: string;
+  readonly openAndDraw: (name: string) => Promise<OpenAnswer>;
+  /**
+   * One numbered step of the walk: what is done and what is checked. A step that needs a feature still to come (later.ts)
+   * is left out and named at the end of the run.
+   */
+  readonly step: (number: number, act: () => Promise<void>) => Promise<void>;
+};
+
+export type Walk = (kit: FamilyKit) => Promise<void>;
+
+export type { BookView, OpenAnswer };

@@ -1,0 +1,21 @@
+/** The walks of a full run, in its order, each with the key that `--only=` runs it alone by. It grows with the features. */
+import type { Walk } from '../types.ts';
+import { choosingLive } from './choosing.ts';
+import { formatting } from './formatting.ts';
+import { formulasLive } from './formulas.ts';
+import { linesLive } from './lines.ts';
+import { pasteLive } from './paste.ts';
+import { screen } from './screen.ts';
+import { sheetsLive } from './sheets.ts';
+import { typing } from './typing.ts';
+
+export const WALKS: ReadonlyMap<string, Walk> = new Map([
+  ['screen', screen],
+  ['typing', typing],
+  ['formatting', formatting],
+  ['sheets', sheetsLive],
+  ['lines', linesLive],
+  ['choosing', choosingLive],
+  ['formulas', formulasLive],
+  ['paste', pasteLive],
+]);
