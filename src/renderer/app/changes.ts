@@ -71,8 +71,8 @@ function drawList(): void {
   const drawn: typeof rows = new Map();
   let next = list.firstElementChild;
   for (const change of state.changes) {
-    const { id, sheet, row, col, saved } = change;
-    const as = [sheet, row, col, saved, whereOf(change), whatOf(change)].join('\n');
+    const { id, sheet, row, col, saved, detail } = change;
+    const as = [sheet, row, col, saved, whereOf(change), whatOf(change), detail].join('\n');
     const had = rows.get(id);
     const kept = had?.as === as ? had : { as, item: changeRow(change) };
     drawn.set(id, kept);

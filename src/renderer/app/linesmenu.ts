@@ -107,7 +107,7 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
   const drawn = groups.flatMap((group, at) => [
     ...(at > 0 ? [el('div', 'cv-menu-sep')] : []),
     ...group.map(([words, action, drawing, data]) => {
-      const item = button(words, action, data, 'cv-menu-item');
+      const item = button(words, action, data, 'cv-tab-menu-item');
       item.role = 'menuitem';
       item.prepend(icon(drawing));
       return item;

@@ -36,7 +36,8 @@ export const regionsFeature: Feature = {
       return true;
     }
     // Whatever else Escape closes, it closes too.
-    const control = (event.target as Element).closest('button')?.closest('.bar, .cv-bars, .cv-foot, #changes');
+    const from = event.target instanceof Element ? event.target : null;
+    const control = from?.closest('button')?.closest('.bar, .cv-bars, .cv-foot, #changes');
     if (event.key === 'Escape' && control && state.menu === null && state.tabMenu === null) focusGrid();
     return false;
   },

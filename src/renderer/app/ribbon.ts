@@ -129,6 +129,9 @@ function rowOf(key: TabKey, items: readonly RowItem[]): HTMLElement {
   row.setAttribute('role', key === 'cells' ? 'toolbar' : 'tabpanel');
   if (key === 'cells') row.ariaLabel = 'Format the selected cells';
   else row.setAttribute('aria-labelledby', `tab-${key}`);
+  // What is not there yet is out of the row, but found by its id.
+  const aside = el('span');
+  aside.dataset['absent'] = '';
   let group = false;
   for (const item of items) {
     const made = itemOf(item);
@@ -136,8 +139,9 @@ function rowOf(key: TabKey, items: readonly RowItem[]): HTMLElement {
     const absent = item === '|' ? !group : !stands(item);
     if (absent) made.dataset['absent'] = '';
     else group = item !== '|';
-    row.append(made);
+    (absent ? aside : row).append(made);
   }
+  row.append(aside);
   const last = [...row.children].findLast(child => !child.hasAttribute('data-absent'));
   if (last?.classList.contains('cv-tool-sep')) last.setAttribute('data-absent', '');
   if (last) usable.add(key);
