@@ -2,6 +2,7 @@
 import type { CellDetail, CellFormat } from '../../bridge/types.ts';
 import { inWords } from '../../xlsx/calc/inwords.ts';
 import { shownFormula } from '../../xlsx/calc/typedformula.ts';
+import { digitWidth } from '../../xlsx/display/digits.ts';
 import type { FormulaRecord } from '../../xlsx/formula/types.ts';
 import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
@@ -30,7 +31,11 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
     list: listAt(prep, index, rules, place),
     prompt: promptAt(rules, place),
     format: formatOf(prep, cells.formatAt(row, col)),
-    width: columnChars(widthOf(cells, col), prep.geometry.get(index)?.dpr ?? 1),
+    width: columnChars(
+      widthOf(cells, col),
+      prep.geometry.get(index)?.dpr ?? 1,
+      digitWidth(prep.reader.styles.fonts[0]),
+    ),
   };
   const cell = cells.at(row, col);
   if (cell === null) return { ref, shown: '', formula: null, ...around };

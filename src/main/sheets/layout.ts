@@ -1,5 +1,6 @@
 /** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
 import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
+import { digitWidth } from '../../xlsx/display/digits.ts';
 import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout } from '../../xlsx/read/geometry.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
@@ -73,7 +74,8 @@ export const heldOn = ({ book, theme }: PreparedView, { info, drawing }: ReaderS
 
 /** Lays a sheet out and remembers the room of its columns. */
 function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: number): LayoutFacts {
-  const layout = sheetLayout(sheet, { parseRange, dpr });
+  const digit = digitWidth(prep.reader.styles.fonts[0]);
+  const layout = sheetLayout(sheet, { parseRange, dpr, digit });
   const widths = new Map<number, number>();
   prep.geometry.set(index, {
     dpr,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { digitWidth } from './digits.ts';
 import { cellWidth, roomFor, widthModel } from './fit.ts';
 import { dpiOf, measured, riseFall, rowHeight, variantOf } from './heights.ts';
 import { extent, fittedPx, slantPx, tableFor, wholeWidth, wrapLines } from './textwidth.ts';
@@ -22,6 +23,32 @@ test('a cell has room for as many digits as Excel draws there', () => {
   assert.equal(cellWidth(64, { dpr: 1.5, sizePt: 22 }).digit, 22);
   // Characters nobody measured count as digits, one for each code point.
   assert.equal(wide.measure('é"😀'), 33);
+});
+
+test('column widths count in the digits that Excel stored them in', () => {
+  // What the widths in real workbooks are whole pixels of, on screens of 72 to 168 dots an inch.
+  const stored = [
+    ['Calibri', 11, 1, 7],
+    ['Calibri', 11, 0.75, 6],
+    ['Calibri', 11, 1.25, 9],
+    ['Calibri', 11, 1.5, 11],
+    ['Calibri', 11, 1.75, 13],
+    ['Calibri', 20, 1.25, 17],
+    ['Aptos Narrow', 11, 1, 7],
+    ['Aptos Narrow', 11, 1.5, 11],
+    ['Arial', 10, 0.75, 6],
+    ['Arial', 10, 1.5, 11],
+    ['Courier', 10, 1, 8],
+    ['Times New Roman', 10, 0.75, 5],
+    ['Segoe UI', 11, 1.25, 10],
+    // Not on the computers that saved them.
+    ['Arial Rounded', 16, 1, 12],
+    ['Czcionka tekstu podstawowego', 11, 1.25, 10],
+  ] as const;
+  for (const [name, size, scale, digit] of stored) {
+    assert.equal(Math.round(digitWidth({ name, size }) * scale), digit, `${name} ${size} at ${scale}`);
+  }
+  assert.equal(Math.round(digitWidth(null)), 7);
 });
 
 test('columns are fitted to measured texts and to nothing else', () => {

@@ -9,6 +9,7 @@ import { colName } from '../read/view.ts';
 import { blockOf, inArea } from './areas.ts';
 import { contentAt } from './contents.ts';
 import { codeFormat, type Formatted } from './format.ts';
+import { standardDigit } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { codeMade, codesHere, FIRST_OWN, numberFormatNow } from './numfmt.ts';
 import { heightLookOf } from './rowfit.ts';
@@ -60,7 +61,7 @@ function generalStep(rail: RailState, sheet: SheetKey, { row, col }: CellPlace, 
   let room = 0;
   for (let at = col; at <= (joined?.right ?? col); at++) room += colDevicePx(rail, part, at);
   const locale = rail.reader.locale ?? EN_US;
-  if (room < Math.round(defaultColPx(8, dpr) * dpr)) {
+  if (room < Math.round(defaultColPx(8, dpr, standardDigit(rail)) * dpr)) {
     const need = needAt(rail, rail.ask.styled(rail), part, row, col);
     const width = cellWidth(room / dpr, { dpr, sizePt: heightLookOf(rail, need).font.size ?? undefined });
     const narrow = formatValue(value, 'General', { locale, width });

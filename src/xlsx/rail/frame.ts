@@ -4,8 +4,10 @@
  *
  * With no row or column change standing, the frame is the opened parts themselves. Nothing here changes an entry.
  */
+
 import { buildCalc } from '../calc/index.ts';
 import type { AddedSheet, CalcOptions, Calculator } from '../calc/types.ts';
+import { digitWidth } from '../display/digits.ts';
 import { buildReads, formulasIn } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
@@ -345,3 +347,6 @@ export function dyDescentName(text: string): string | null {
   const prefix = root === null ? null : prefixFor(root, DESCENT_NS);
   return prefix === null ? null : `${prefix}:dyDescent`;
 }
+
+/** The unit of the workbook's column widths, in CSS pixels. */
+export const standardDigit = (rail: RailState): number => digitWidth(rail.reader.styles.fonts[0]);

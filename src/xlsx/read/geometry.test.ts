@@ -28,6 +28,19 @@ test('stored widths and pixels, at the scales that were measured', () => {
   assert.equal(rowPx(15), 20);
 });
 
+test('a column is as wide as its characters in the standard font of its workbook', () => {
+  // Courier 10 has digits of 8 pixels, Arial Rounded 16 of 12, Calibri 20 of 17 at 125%.
+  assert.deepEqual(
+    [colPx(9.625, 1, 8), colPx(8.4140625, 1, 11.9), colPx(4.87890625, 1.25, 13.5)],
+    [77, 101, 83 / 1.25],
+  );
+  assert.deepEqual([defaultColPx(8, 1, 8), defaultColPx(8, 2, 7.43)], [72, 68]);
+  assert.equal(columnChars(9.625, 1, 8), 9);
+  const sheet = scanSheet('<worksheet><cols><col min="1" max="1" width="9.625"/></cols></worksheet>');
+  const layout = sheetLayout(sheet, { parseRange, digit: 8 });
+  assert.deepEqual([layout.cols, layout.defaultColPx], [[[1, 1, 77, false]], 72]);
+});
+
 test('what was not measured is refused in a sentence', () => {
   assert.equal(widthProblem(calibri, 1.5), null);
   assert.match(widthProblem({ name: 'Arial', size: 10 }) ?? '', /standard font is Arial 10, and/);

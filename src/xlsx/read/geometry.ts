@@ -2,8 +2,9 @@
  * A scanned sheet's widths and heights in the pixels the grid draws, and back to what Excel stores.
  *
  * Excel works in the screen's real pixels, so a column depends on the screen's scale: a stored width counts digits, which
- * are whole device pixels wide. Rows are in points and do not. Widths are written only for the fonts and scales at which
- * Excel's own were measured; everything else is refused in a sentence.
+ * are whole device pixels wide. How wide depends on the workbook's standard font, so callers hand in its widest digit in
+ * CSS pixels. Rows are in points and do not. Widths are drawn for every font but written only for the fonts and scales
+ * at which Excel's own were measured; everything else is refused in a sentence.
  */
 
 import type { parseRange as ParseRange } from './sheet.ts';
@@ -13,36 +14,35 @@ import { cellOf, headings, MAX_COL } from './view.ts';
 /** The widest digit of the 11-point fonts Excel defaults to, at 96 dots an inch. */
 const MDW_96 = 7;
 
-/** A column's padding in device pixels by the screen's scale. */
-const WIDTH_PADDING: ReadonlyMap<number, number> = new Map([
-  [1, 5],
-  [1.5, 7],
-]);
+/** The screen's scales at which Excel's own widths were measured. */
+const WIDTH_SCALES: ReadonlySet<number> = new Set([1, 1.5]);
 
 const WIDTH_FONTS: ReadonlySet<string> = new Set(['Aptos Narrow 11', 'Calibri 11']);
 
 const cut = Math.trunc;
 const halfUp = (value: number): number => Math.floor(value + 0.5);
 
-/** The default font's widest digit in device pixels. */
-export const deviceDigit = (scale: number): number => Math.max(1, halfUp(MDW_96 * scale));
+/** A font's widest digit in whole device pixels. */
+export const deviceDigit = (scale: number, digit = MDW_96): number => Math.max(1, halfUp(digit * scale));
+
+/** What a column has beside its digits, in device pixels: a quarter of a digit on either side, and the gridline. */
+const paddingFor = (deviceDigit: number): number => 2 * Math.ceil(deviceDigit / 4) + 1;
 
 const devicePx = (width: number, digit: number): number =>
   Math.max(0, cut(((256 * width + cut(128 / digit)) / 256) * digit));
 
 /** A stored width in CSS pixels. */
-export function colPx(width: number, scale?: number): number;
-export function colPx(width: number | null, scale?: number): number | null;
-export function colPx(width: number | null, scale = 1): number | null {
-  return width === null ? null : devicePx(width, deviceDigit(scale)) / scale;
+export function colPx(width: number, scale?: number, digit?: number): number;
+export function colPx(width: number | null, scale?: number, digit?: number): number | null;
+export function colPx(width: number | null, scale = 1, digit = MDW_96): number | null {
+  return width === null ? null : devicePx(width, deviceDigit(scale, digit)) / scale;
 }
 
 /** A default column in device pixels: whole digits and padding, rounded up to a multiple of 8. */
-const defaultDevicePx = (base: number, scale: number): number =>
-  Math.ceil(cut(base * deviceDigit(scale) + halfUp(5 * scale)) / 8) * 8;
+const defaultDevicePx = (base: number, digit: number): number => Math.ceil((base * digit + paddingFor(digit)) / 8) * 8;
 
-export const defaultColPx = (baseColWidth: number | null, scale = 1): number =>
-  defaultDevicePx(baseColWidth || 8, scale) / scale;
+export const defaultColPx = (baseColWidth: number | null, scale = 1, digit = MDW_96): number =>
+  defaultDevicePx(baseColWidth || 8, deviceDigit(scale, digit)) / scale;
 
 /** Points in CSS pixels. */
 export function rowPx(points: number): number;
@@ -56,23 +56,23 @@ const isMeasured = (font: StandardFont | null): boolean =>
 
 /** What Excel stores for a column of so many whole characters; null where that was not measured. */
 export function storedWidth(chars: number, font: StandardFont | null, scale = 1): number | null {
-  const padding = WIDTH_PADDING.get(scale);
-  if (padding === undefined || !isMeasured(font) || !Number.isInteger(chars) || chars < 1 || chars > 255) return null;
+  if (widthProblem(font, scale) !== null || !Number.isInteger(chars) || chars < 1 || chars > 255) return null;
   const digit = deviceDigit(scale);
-  return cut(((chars * digit + padding) / digit) * 256) / 256;
+  return cut(((chars * digit + paddingFor(digit)) / digit) * 256) / 256;
 }
 
 /** What Excel stores for a column of the default width that needs an element for its format alone. */
 export function defaultStoredWidth(baseColWidth: number | null, font: StandardFont | null, scale = 1): number | null {
-  if (!WIDTH_PADDING.has(scale) || !isMeasured(font) || (baseColWidth ?? 8) !== 8) return null;
-  return cut((defaultDevicePx(8, scale) / deviceDigit(scale)) * 256) / 256;
+  if (widthProblem(font, scale) !== null || (baseColWidth ?? 8) !== 8) return null;
+  const digit = deviceDigit(scale);
+  return cut((defaultDevicePx(8, digit) / digit) * 256) / 256;
 }
 
 /** A stored width as Excel's Column Width box shows it, to two places. */
-export function columnChars(width: number | null, scale = 1): number | null {
-  const padding = WIDTH_PADDING.get(scale);
-  if (width === null || padding === undefined) return null;
-  const digit = deviceDigit(scale);
+export function columnChars(width: number | null, scale = 1, standardDigit = MDW_96): number | null {
+  if (width === null || !WIDTH_SCALES.has(scale)) return null;
+  const digit = deviceDigit(scale, standardDigit);
+  const padding = paddingFor(digit);
   const device = devicePx(width, digit);
   const chars = device < digit + padding ? device / (digit + padding) : (device - padding) / digit;
   return halfUp(chars * 100) / 100;
@@ -84,7 +84,7 @@ export function widthProblem(font: StandardFont | null, scale = 1): string | nul
     const named = `${font?.name ?? 'not named'}${font?.size ? ` ${font.size}` : ''}`;
     return `This workbook's standard font is ${named}, and the widths Excel gives columns in that font have not been measured yet, so column widths here are left as they are.`;
   }
-  if (!WIDTH_PADDING.has(scale)) {
+  if (!WIDTH_SCALES.has(scale)) {
     return `Excel stores a column's width in a way that depends on the screen's scaling, and at ${halfUp(scale * 100)}% that has not been measured yet, so column widths are left as they are.`;
   }
   return null;
@@ -105,16 +105,22 @@ export function extent(
   return { maxRow, maxCol };
 }
 
-export type LayoutOptions = { readonly parseRange: typeof ParseRange; readonly dpr?: number | undefined };
+export type LayoutOptions = {
+  readonly parseRange: typeof ParseRange;
+  readonly dpr?: number | undefined;
+  /** The standard font's widest digit in CSS pixels. */
+  readonly digit?: number | undefined;
+};
 
 /** What the grid lays a sheet out with. */
-export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1 }: LayoutOptions): LayoutFacts {
+export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1, digit = MDW_96 }: LayoutOptions): LayoutFacts {
   const scale = Number.isFinite(dpr) && dpr > 0 && dpr <= 8 ? dpr : 1;
   const { format, views } = sheet;
   // Formulas are drawn in columns twice as wide; what the file keeps does not change.
   const factor = views.showFormulas ? 2 : 1;
   const defaultRow = rowPx(format.defaultRowHeight) || 20;
-  const defaultCol = factor * (colPx(format.defaultColWidth, scale) ?? defaultColPx(format.baseColWidth, scale));
+  const defaultCol =
+    factor * (colPx(format.defaultColWidth, scale, digit) ?? defaultColPx(format.baseColWidth, scale, digit));
 
   const cols: LayoutFacts['cols'][number][] = [];
   const colStyles: LayoutFacts['colStyles'][number][] = [];
@@ -122,7 +128,7 @@ export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1 }: Layout
     const last = Math.min(max, MAX_COL);
     if (style !== 0) colStyles.push([min, last, style]);
     if (!hidden && width === null) continue;
-    const px = hidden ? 0 : factor * (colPx(width, scale) ?? 0);
+    const px = hidden ? 0 : factor * (colPx(width, scale, digit) ?? 0);
     if (hidden || px !== defaultCol) cols.push([min, last, px, hidden]);
   }
 
@@ -136,12 +142,12 @@ export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1 }: Layout
     if (row.hidden || px !== usual) rows.push([row.r, px, row.hidden]);
   }
 
-  const padding = WIDTH_PADDING.get(scale);
+  const unit = deviceDigit(scale, digit);
   return {
     defaultRowPx: defaultRow,
     defaultColPx: defaultCol,
     zeroHeight: format.zeroHeight,
-    widthUnit: factor === 1 && padding !== undefined ? { digit: deviceDigit(scale), padding, dpr: scale } : null,
+    widthUnit: factor === 1 && WIDTH_SCALES.has(scale) ? { digit: unit, padding: paddingFor(unit), dpr: scale } : null,
     cols,
     rows,
     ...extent(sheet, parseRange),
