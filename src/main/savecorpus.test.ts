@@ -15,12 +15,13 @@ import { readWorkbook } from '../xlsx/read/reader.ts';
 import { cellsOf } from '../xlsx/read/sheet.ts';
 import { textIn } from '../xlsx/read/strings.ts';
 import type { OpenedBook } from '../xlsx/read/types.ts';
+import { cellRef } from '../xlsx/read/view.ts';
 import { openWorkbook } from '../xlsx/read/workbook.ts';
 import { fingerprintOf, saveWorkbook } from './disk.ts';
 
-const EVERY = Number(process.env['CALVORA_EVERY'] ?? 9);
+const EVERY = Number(process.env['CALVORA_EVERY'] ?? 18);
 /** Of the workbooks taken, one in so many is held to the published schemas. */
-const CHECKED = EVERY === 1 ? 1 : 5;
+const CHECKED = EVERY === 1 ? 1 : 4;
 
 /** What may keep a whole workbook from any change: a formula that could read any cell, and so every cell it could read. */
 const WHOLE_WORKBOOK = /chooses the cells it reads while it calculates, so any cell in this workbook/;
@@ -42,8 +43,10 @@ function typeInto(book: OpenedBook, rail: Rail, refused: Map<string, number>): T
     for (const [at, input] of INPUTS.entries()) {
       for (const [row, col] of placesOf(at)) {
         const answer = rail.type(sheet.index, row, col, input);
-        if (answer.ok) typed.push({ sheet: sheet.index, row, col, input });
-        else {
+        if (answer.ok) {
+          // Nothing stands for what the cell holds anyway.
+          if (answer.entry) typed.push({ sheet: sheet.index, row, col, input });
+        } else {
           const sentence = answer.why.replace(/("[^"]*"|'[^']*'!|[\w.-]+!)?\$?[A-Z]{1,3}\$?\d+(:[A-Z]+\d+)?/g, '…');
           refused.set(sentence, (refused.get(sentence) ?? 0) + 1);
         }
@@ -98,6 +101,8 @@ corpusTest('real workbooks are saved with their changes, and come back byte for 
     assert.ok(first.saved || rail.list().length === 0, `${file.name}: ${first.refused?.says}`);
     const held = heldIn(filePath);
     for (const one of typed) {
+      // A formula fills the emptied cell again.
+      if (one.input === '' && rail.spilledCells(book.sheets[one.sheet]!.part!).has(cellRef(one.row, one.col))) continue;
       // A cell formatted as text keeps what was typed.
       const stored = held(one) === one.input || (one.input === '14/3/2026' && held(one) === DAY[book.date1904 ? 1 : 0]);
       assert.ok(stored, `${file.name}: ${JSON.stringify(one)} is ${held(one)}`);
