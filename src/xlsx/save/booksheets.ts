@@ -12,7 +12,6 @@ import { renamedFormula } from './cells.ts';
 import { relationshipsLeft, stripped, typesLeft } from './claims.ts';
 import { newSheetProblem } from './newsheets.ts';
 import { appProblem, listProblem } from './sheetlists.ts';
-import { attributeSpan } from './skeleton.ts';
 import {
   APP,
   CHART_TYPE,
@@ -218,11 +217,9 @@ function restProblems({ was, now }: BookTexts): string[] {
     if (sheets !== null) cuts.push([sheets.end, sheets.end + innerOf(text, sheets).length]);
     const names = findTag(text, 'definedNames');
     if (names !== null) cuts.push([names.start, endOf(text, names)]);
+    // Its attributes were compared one by one.
     const view = findTag(text, 'workbookView');
-    for (const name of view === null ? [] : ['activeTab', 'firstSheet']) {
-      const span = attributeSpan(text, view as TagRecord, name);
-      if (span !== null) cuts.push(span);
-    }
+    if (view !== null) cuts.push([view.start, view.end]);
     return withoutMode(sansBookLock(cutOut(text, cuts)));
   };
   return rest(was) === rest(now)

@@ -371,7 +371,7 @@ class CellPass {
             sansHeld(old.rest) !== sansHeld(got.rest) &&
             ' changed in more than being spilled into',
         ],
-        () => lookFrom(old?.s ?? shown()),
+        () => lookFrom(old?.s ?? look?.base ?? shown()),
       );
     }
 
@@ -389,7 +389,7 @@ class CellPass {
             sansHeld(old.rest) !== sansHeld(got.rest) &&
             ' changed in more than being made part of a what-if table',
         ],
-        () => lookFrom(old?.s ?? shown()),
+        () => lookFrom(old?.s ?? look?.base ?? shown()),
       );
     }
 

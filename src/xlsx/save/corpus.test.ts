@@ -12,12 +12,14 @@ import { join } from 'node:path';
 import { mixStep, randomFrom } from '../../../test/mixes.ts';
 import { corpusTest, packageChecker } from '../../../test/shared.ts';
 import { openRail, type Rail } from '../rail/index.ts';
+import { renamesNow } from '../rail/plan.ts';
 import { partText } from '../read/parts.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { textIn } from '../read/strings.ts';
 import type { CellRecord } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from './build.ts';
+import { renamedFormula } from './cells.ts';
 import { READ_BACKS } from './readbacks.ts';
 import { verify } from './verify.ts';
 
@@ -37,6 +39,7 @@ function assertOpens(bytes: Uint8Array, rail: Rail, name: string): void {
     sheets.map(sheet => [sheet.name, sheet.state, sheet.part]),
     name,
   );
+  const renamed = renamesNow(rail.state);
   const cells = new Map<string, CellRecord>();
   for (const { part, type } of sheets) {
     if (part === null || type !== 'worksheet' || !rail.list().some(entry => entry.part === part)) continue;
@@ -51,7 +54,7 @@ function assertOpens(bytes: Uint8Array, rail: Rail, name: string): void {
     const cell = cells.get(`${part} ${ref}`);
     const where = `${name} ${part} ${ref}`;
     if (value.kind === 'n') assert.equal(Number(cell?.v), value.v, where);
-    else if (value.kind === 'f') assert.equal(cell?.f, value.text, where);
+    else if (value.kind === 'f') assert.ok(renamedFormula(value.text, cell?.f ?? '', renamed), `${where}: ${cell?.f}`);
     else if (value.kind === 's') assert.equal(cell?.is ? textIn(cell.own ?? '', ...cell.is) : '', value.v, where);
   }
 }
