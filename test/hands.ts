@@ -34,7 +34,9 @@ export function handsOn(driver: WindowDriver) {
   /** Presses the middle of the first element a selector finds. */
   async function press(selector: string, how?: How): Promise<void> {
     const place = await run<Point | null>(`(() => {
-      const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
+      const element = document.querySelector(${JSON.stringify(selector)});
+      element?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      const box = element?.getBoundingClientRect();
       return box && box.width > 0 ? [box.left + box.width / 2, box.top + box.height / 2] : null;
     })()`);
     if (place === null) throw new Error(`hands: ${selector} is not on screen`);

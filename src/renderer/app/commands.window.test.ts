@@ -198,3 +198,49 @@ test('many tabs scroll one by one, and the one shown stays in sight', async t =>
   );
   await keys('Escape');
 });
+
+test('cut, copy and paste are the cells’ over the cells, and the box’s in a box', async t => {
+  const why = 'Nothing to paste here.';
+  const page = await openPage({
+    bytes: pageBook({ One: { A1: 1, B2: 2 }, Two: { A1: 3 } }),
+    answers: {
+      paste: () => ({ ok: false, why }),
+      copyLook: () => ({ ok: false, why }),
+      find: () => ({ hits: [], more: false }),
+    },
+  });
+  t.after(page.close);
+  const { press, until, key, write, dragCells, pressCell } = handsOn(page.window.driver);
+  const asked = (name: string) => page.asked.filter(([one]) => one === name).map(args => args.slice(2));
+  await press('#open-workbook');
+  await until('__calvora.sheetView && __calvora.grid.visible');
+  await dragCells([1, 1], [2, 2]);
+  await key('c', { ctrl: true });
+  const border = `document.querySelectorAll('.g-copied').length > 0`;
+  await until(border);
+  assert.deepEqual(asked('copy'), [[0, 'A1:B2', false]]);
+  await key('v', { ctrl: true });
+  await until(`document.getElementById('edit-note-text').textContent === '${why}'`);
+  assert.deepEqual(asked('paste'), [[0, 'A1:B2', 'all']]);
+  await key('Escape');
+  await until(`!(${border})`);
+  assert.equal(asked('endCopy').length, 1);
+
+  page.window.send('qor:menu-action', { action: 'find' });
+  await until(`document.activeElement.id === 'find-input'`);
+  await write('word');
+  await key('a', { ctrl: true });
+  await key('c', { ctrl: true });
+  await key('Escape');
+  assert.equal(asked('copy').length, 1);
+
+  // A look copied on one sheet goes on the cells chosen with the mouse on another.
+  await pressCell(2, 2);
+  await press('#copy-look');
+  await press('.cv-tab[data-index="1"]');
+  await until('__calvora.sheet === 1 && __calvora.sheetView');
+  await dragCells([3, 1], [4, 2]);
+  await until(`document.getElementById('copy-look').ariaPressed === 'false'`);
+  await until(`document.getElementById('edit-note-text').textContent === '${why}'`);
+  assert.deepEqual(asked('copyLook'), [[0, 'B2', 1, 'A3:B4']]);
+});
