@@ -2,9 +2,13 @@
 import { buildCalc, stateOver } from '../src/xlsx/calc/index.ts';
 import type { CalcOptions, CalcState, Calculator, SheetCell } from '../src/xlsx/calc/types.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
-import { textOf } from '../src/xlsx/read/parts.ts';
+import { dynamicCm } from '../src/xlsx/read/arrays.ts';
+import { partText, textOf } from '../src/xlsx/read/parts.ts';
+import { fromPackage, REL } from '../src/xlsx/read/rich.ts';
 import { parseRef } from '../src/xlsx/read/sheet.ts';
-import type { ReadableBook } from '../src/xlsx/read/types.ts';
+import { readSharedStrings } from '../src/xlsx/read/strings.ts';
+import type { OpenedBook, ReadableBook } from '../src/xlsx/read/types.ts';
+import { readRels, relatedPart } from '../src/xlsx/read/workbook.ts';
 import { type MadeOptions, type MadeSheet, madeBook } from './book.ts';
 
 export type MadeSheets = { readonly [name: string]: MadeSheet };
@@ -37,4 +41,22 @@ export function madeState(sheets: MadeSheets, options: CalculatorOptions = {}): 
 export function cell(text: string): SheetCell {
   const [, sheet, ref] = /^(?:(\d+)!)?(.*)$/.exec(text)!;
   return { sheet: Number(sheet ?? 0), ...parseRef(ref!)! };
+}
+
+/** What the change rail gives a calculator over a real workbook as it was opened. */
+export function calculatorOptions(book: OpenedBook): CalcOptions {
+  const rels = readRels(book.pkg, book.workbookPart);
+  const strings = relatedPart(book.pkg, rels, '/sharedStrings');
+  const rich = fromPackage(book.pkg, rels, REL);
+  const today = new Date();
+  return {
+    original: part => partText(book.pkg, part),
+    strings: strings === null ? [] : readSharedStrings(partText(book.pkg, strings)).texts,
+    locale: EN_US,
+    typing: {},
+    today: { y: today.getFullYear(), m: today.getMonth() + 1, d: today.getDate() },
+    richOf: vm => rich.byVm.get(vm),
+    dynamicCm: rich.meta === null ? null : dynamicCm(partText(book.pkg, rich.meta.part)),
+    sheetRef: sheet => `${book.sheets[Number(sheet)]?.name ?? sheet}!`,
+  };
 }

@@ -1,6 +1,6 @@
 /** The calculator held to real workbooks as a whole: what a change comes to, against slow and obvious ways to know it. */
 import assert from 'node:assert/strict';
-import { calculatorOptions } from '../../../scripts/corpus.ts';
+import { calculatorOptions } from '../../../test/calculator.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import type { CalcModel, PlainValue } from '../formula/types.ts';
 import { isBlank } from '../formula/values.ts';

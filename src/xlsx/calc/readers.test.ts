@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { calculatorOptions } from '../../../scripts/corpus.ts';
-import { cell, madeCalc, madeState } from '../../../test/calculator.ts';
+import { calculatorOptions, cell, madeCalc, madeState } from '../../../test/calculator.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { refText } from '../formula/reads.ts';
 import type { CalcModel, SheetArea } from '../formula/types.ts';

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { calculatorOptions } from '../../../scripts/corpus.ts';
-import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
+import { calculatorOptions, cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { translateFormula } from '../write/refshift.ts';

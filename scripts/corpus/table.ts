@@ -1,0 +1,119 @@
+/** The run in words: one line a workbook, then what a person can quote. */
+import { FUNCTIONS } from '../../src/xlsx/formula/functions/index.ts';
+import { Counter } from './counts.ts';
+import type { BookReport, Counts, FormulaTally } from './types.ts';
+
+const counted = (count: number): string => count.toLocaleString('en-US');
+const many = (count: number, thing: string): string => `${counted(count)} ${thing}${count === 1 ? '' : 's'}`;
+
+export const HEADINGS =
+  'workbook        sheets  reproduced  refused  different  changes                          saved, undone  seconds';
+
+function changeWords({ changes }: BookReport): string {
+  return changes.map(({ what, made }) => (made ? what : '·'.padEnd(what.length))).join(' ');
+}
+
+export function lineOf(report: BookReport): string {
+  const { name, refused, sheets, formulas, changes, faults, seconds } = report;
+  if (refused !== null) return `${name.padEnd(16)}is refused: ${refused}`;
+  const { reproduced, refused: no, different } = formulas ?? { reproduced: 0, refused: 0, different: 0 };
+  const stood = !changes.some(({ made }) => made) ? 'unchanged' : faults.length > 0 ? 'NO' : 'yes';
+  const figures = [
+    name.padEnd(16),
+    String(sheets).padStart(6),
+    counted(reproduced).padStart(12),
+    counted(no).padStart(9),
+    counted(different).padStart(11),
+    `  ${changeWords(report).padEnd(33)}`,
+    stood.padEnd(13),
+    seconds.toFixed(1).padStart(9),
+  ];
+  return [figures.join(''), ...faults.map(fault => `    FAULT: ${name} ${fault}`)].join('\n');
+}
+
+const share = ({ reproduced, refused, different }: FormulaTally): string => {
+  const all = reproduced + refused + different;
+  return all === 0 ? 'none' : `${((100 * reproduced) / all).toFixed(2)}%`;
+};
+
+const sum = (tallies: readonly FormulaTally[]): FormulaTally => ({
+  reproduced: tallies.reduce((all, one) => all + one.reproduced, 0),
+  refused: tallies.reduce((all, one) => all + one.refused, 0),
+  different: tallies.reduce((all, one) => all + one.different, 0),
+});
+
+function listed(title: string, lists: readonly Counts[], most: number): readonly string[] {
+  const all = new Counter();
+  /** In how many workbooks. */
+  const books = new Counter();
+  for (const counts of lists) {
+    all.addAll(counts);
+    for (const [sentence] of counts) books.add(sentence);
+  }
+  const reach = new Map(books.list());
+  const lines = all.list().map(([sentence, times]) => {
+    return `${counted(times).padStart(8)} in ${String(reach.get(sentence)).padStart(3)}  ${sentence}`;
+  });
+  if (lines.length === 0) return [];
+  const rest = lines.length > most ? [`          and ${many(lines.length - most, 'more sentence')}`] : [];
+  return ['', `${title} (times, in how many workbooks):`, ...lines.slice(0, most), ...rest];
+}
+
+function functionLines(reports: readonly BookReport[]): readonly string[] {
+  const functions = new Map<string, FormulaTally[]>();
+  for (const { formulas } of reports) {
+    for (const [name, tally] of formulas?.functions ?? []) {
+      functions.set(name, [...(functions.get(name) ?? []), tally]);
+    }
+  }
+  const lines = [...functions]
+    .map(([name, tallies]) => [name, sum(tallies)] as const)
+    .filter(([, { refused, different }]) => refused + different > 0)
+    .sort(([, a], [, b]) => b.refused + b.different - a.refused - a.different)
+    .map(([name, tally]) => {
+      const { refused, different } = tally;
+      const held = FUNCTIONS.has(name) ? '' : '  not held';
+      return `${name.padEnd(20)}${counted(refused).padStart(8)} refused${counted(different).padStart(8)} different  ${share(tally)} reproduced${held}`;
+    });
+  return lines.length === 0 ? [] : ['', 'Functions in formulas that are not reproduced:', ...lines];
+}
+
+/** How many workbooks took each kind of change, of those that had a place for it. */
+function changeLine(reports: readonly BookReport[]): string {
+  const kinds = new Map<string, { made: number; asked: number }>();
+  for (const { what, made } of reports.flatMap(({ changes }) => changes)) {
+    const kind = kinds.get(what) ?? { made: 0, asked: 0 };
+    kinds.set(what, { made: kind.made + Number(made), asked: kind.asked + 1 });
+  }
+  return `Changes taken: ${[...kinds].map(([what, { made, asked }]) => `${what} ${made} of ${asked}`).join(', ')}.`;
+}
+
+/** `most` sentences of each list are printed. */
+export function totals(reports: readonly BookReport[], most: number, withFunctions: boolean): string {
+  const opened = reports.filter(({ refused }) => refused === null);
+  const all = sum(reports.flatMap(({ formulas }) => formulas ?? []));
+  const faulty = reports.filter(({ faults }) => faults.length > 0);
+  const changed = opened.filter(({ changes }) => changes.some(({ made }) => made));
+  const good = changed.filter(({ faults }) => faults.length === 0);
+  const checked = good.filter(one => one.checked).length;
+  const formulas = all.reproduced + all.refused + all.different;
+  return [
+    ...listed(
+      'Why formulas are not reproduced',
+      reports.map(({ formulas: one }) => one?.reasons ?? []),
+      most,
+    ),
+    ...(withFunctions ? functionLines(reports) : []),
+    ...listed(
+      'Why changes were refused',
+      reports.map(({ refusals }) => refusals),
+      most,
+    ),
+    ...(faulty.length > 0 ? ['', 'Faults:'] : []),
+    ...faulty.flatMap(({ name, faults }) => faults.map(fault => `${name} ${fault}`)),
+    '',
+    `${counted(opened.length)} of ${many(reports.length, 'workbook')} opened. Of ${many(formulas, 'formula')}, ${share(all)} reproduced, ${counted(all.refused)} refused with a reason, ${counted(all.different)} different.`,
+    changeLine(reports),
+    `${counted(good.length)} of ${counted(changed.length)} changed workbooks were saved, opened again with their changes and undone to the same bytes; ${counted(checked)} held to the published schemas.`,
+  ].join('\n');
+}

@@ -1,0 +1,48 @@
+/** What is told about one workbook, from the process that works on it to the one that prints. */
+
+/** What is done with a workbook, in this order. */
+export type Stage = 'open' | 'draw' | 'work out' | 'change' | 'save' | 'check' | 'reopen' | 'undo';
+
+/** How often each sentence was met. */
+export type Counts = readonly (readonly [sentence: string, times: number])[];
+
+/** Formulas worked out from the file's own inputs and held to the answers that Excel stored. */
+export type FormulaTally = { readonly reproduced: number; readonly refused: number; readonly different: number };
+
+export type FormulaReport = FormulaTally & {
+  readonly reasons: Counts;
+  /** A formula that calls several functions counts for each. */
+  readonly functions: readonly (readonly [name: string, tally: FormulaTally])[];
+  /** The formulas asked for by `--book` or `--function` that are not reproduced, in words. */
+  readonly listed: readonly string[];
+};
+
+/** A kind of change, and whether one stood. */
+export type ChangeReport = { readonly what: string; readonly made: boolean };
+
+export type BookReport = {
+  readonly name: string;
+  /** Why the workbook is refused, as a person reads it; null for one that opened. */
+  readonly refused: string | null;
+  readonly sheets: number;
+  readonly formulas: FormulaReport | null;
+  readonly changes: readonly ChangeReport[];
+  /** Why changes were refused. */
+  readonly refusals: Counts;
+  /** The saved package was held to the published schemas. */
+  readonly checked: boolean;
+  /** What must not be: each makes the run fail. */
+  readonly faults: readonly string[];
+  readonly seconds: number;
+};
+
+export type BookTask = {
+  readonly path: string;
+  /** Where the workbook's copy is saved. */
+  readonly folder: string;
+  /** The program that holds a package to the published schemas. */
+  readonly checker: string | null;
+  readonly list: { readonly function: string | null; readonly all: boolean; readonly most: number };
+};
+
+export type WorkerMessage = { readonly stage: Stage } | { readonly report: BookReport };

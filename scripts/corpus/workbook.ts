@@ -1,0 +1,99 @@
+/** One workbook through everything that a person's work on it asks for, from opening it to the very bytes it had. */
+import { spawnSync } from 'node:child_process';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { openSession, type Session } from '../../src/main/session/index.ts';
+import { railOf } from '../../src/main/session/steps.ts';
+import { EN_US } from '../../src/xlsx/numbers/numfmt.ts';
+import { calculator } from '../../src/xlsx/rail/frame.ts';
+import { openWorkbook } from '../../src/xlsx/read/workbook.ts';
+import { changeAll } from './changes.ts';
+import { formulasOf } from './formulas.ts';
+import { SCALE, sentOf, sentOtherwise } from './screens.ts';
+import type { BookReport, BookTask, Stage } from './types.ts';
+
+/** `stage` is told before each step, so that whoever waits knows where a workbook hangs. */
+export function workThrough(task: BookTask, stage: (stage: Stage) => void): BookReport {
+  const started = performance.now();
+  const name = basename(task.path);
+  const filePath = join(task.folder, name);
+  const seconds = (): number => (performance.now() - started) / 1000;
+
+  stage('open');
+  const original = new Uint8Array(readFileSync(task.path));
+  writeFileSync(filePath, original);
+  const nothing = { name, formulas: null, changes: [], refusals: [], checked: false, faults: [], sheets: 0 };
+  const opened = opening(filePath);
+  if (typeof opened === 'string') return { ...nothing, refused: opened, seconds: seconds() };
+  const session = opened;
+
+  stage('draw');
+  const asOpened = sentOf(session.prep);
+
+  stage('work out');
+  const { sheets } = session.book;
+  const formulas = formulasOf(calculator(railOf(session).state), sheets, task.list);
+
+  stage('change');
+  const { changes, refusals } = changeAll(session);
+  const faults: string[] = [];
+  let checked = false;
+  if (session.changes().length > 0) {
+    stage('save');
+    const saved = session.save();
+    if (saved.saved) {
+      stage('check');
+      checked = task.checker !== null;
+      if (task.checker !== null) faults.push(...schemaFaults(task.checker, filePath, task.path));
+      stage('reopen');
+      faults.push(...reopenFaults(session, filePath));
+    } else faults.push(`is not saved: ${saved.says}`);
+    stage('undo');
+    faults.push(...undoFaults(session, filePath, original));
+    const after = sentOtherwise(asOpened, sentOf(session.prep));
+    if (after !== null) faults.push(`shows something else after everything was undone: ${after}`);
+  }
+  rmSync(filePath, { force: true });
+  return {
+    name,
+    refused: null,
+    sheets: sheets.length,
+    formulas,
+    changes,
+    refusals,
+    checked,
+    faults,
+    seconds: seconds(),
+  };
+}
+
+/** The workbook as the program opens it, or the sentence that refuses it. */
+function opening(filePath: string): Session | string {
+  const bytes = new Uint8Array(readFileSync(filePath));
+  const book = openWorkbook(bytes);
+  if (!book.ok) return book.why;
+  return openSession({ filePath, bytes, book, locale: EN_US, typing: {}, codeFor: () => null, dpr: SCALE });
+}
+
+function schemaFaults(checker: string, saved: string, opened: string): readonly string[] {
+  const check = (path: string) => spawnSync(checker, [path], { encoding: 'utf8' });
+  const { status, stdout } = check(saved);
+  if (status === 0 || check(opened).status !== 0) return [];
+  return [`breaks the schemas: ${stdout.split('\n')[0]}`];
+}
+
+/** The saved file, opened afresh, is sent to the page as the open one is. */
+function reopenFaults(session: Session, filePath: string): readonly string[] {
+  const again = opening(filePath);
+  if (typeof again === 'string') return [`does not open again: ${again}`];
+  const otherwise = sentOtherwise(sentOf(session.prep), sentOf(again.prep));
+  return otherwise === null ? [] : [`reads back otherwise than it stood: ${otherwise}`];
+}
+
+function undoFaults(session: Session, filePath: string, original: Uint8Array): readonly string[] {
+  const undone = session.undoAll();
+  if (!undone.ok) return [`is not undone: ${undone.why}`];
+  const back = session.save();
+  if (Buffer.compare(readFileSync(filePath), original) === 0) return [];
+  return [back.saved ? 'is not the opened file after undoing' : `is not saved after undoing: ${back.says}`];
+}
