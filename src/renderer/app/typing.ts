@@ -414,7 +414,8 @@ export const typingFeature: Feature = {
       box.addEventListener('mouseup', caretMoved);
     }
     overCell().addEventListener('focus', backToCell);
-    $('cellbar-edit').addEventListener('mousedown', pressBar);
+    // A formula's words lie over the bar's lower half.
+    for (const id of ['cellbar-edit', 'cellbar-words']) $(id).addEventListener('mousedown', pressBar);
     $('grid').addEventListener('mousedown', keepCaret);
   },
 };
