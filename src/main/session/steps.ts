@@ -55,7 +55,7 @@ export const cellAt = (ref: unknown): { readonly row: number; readonly col: numb
 
 /** The workbook's rail, opened when something first asks for it: a workbook only looked at never has one. */
 export function railOf(session: SessionState): Rail {
-  const { book, options, today } = session;
+  const { book, options, today, prep } = session;
   session.rail ??= openRail(book, {
     locale: options.locale,
     typing: options.typing ?? null,
@@ -63,6 +63,7 @@ export function railOf(session: SessionState): Rail {
     today,
     dpr: options.dpr ?? 1,
     printer: options.printer ?? null,
+    reader: prep.reader,
   });
   return session.rail;
 }

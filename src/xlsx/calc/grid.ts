@@ -22,22 +22,62 @@ export function positionOf(row: number, col: number): number {
   return col + row * (MAX_COL + 1);
 }
 
+/**
+ * Rows that are put into grids only when somebody asks for a cell among them, a band at a time: a value typed into a sheet
+ * of a million cells so reads the few rows it has to do with. Several grids may be filled from the same rows.
+ */
+export class LateRows {
+  readonly #read: (top: number, bottom: number) => void;
+  readonly #waiting: Uint8Array;
+  #left: number;
+
+  /** `read` puts the cells of the rows from top to bottom into their grids; `last` is the last row that has any. */
+  constructor(last: number, read: (top: number, bottom: number) => void) {
+    this.#read = read;
+    this.#left = (Math.min(last, MAX_ROW) >> BITS) + 1;
+    this.#waiting = new Uint8Array(this.#left).fill(1);
+  }
+
+  /** Sees to it that the rows of a band are there. */
+  need(band: number): void {
+    if (this.#waiting[band] !== 1) return;
+    this.#waiting[band] = 0;
+    this.#left--;
+    this.#read(band << BITS, (band << BITS) + MASK);
+  }
+
+  needRows(top: number, bottom: number): void {
+    if (this.#left === 0) return;
+    const last = Math.min(bottom >> BITS, this.#waiting.length - 1);
+    for (let band = top >> BITS; band <= last; band++) this.need(band);
+  }
+}
+
 export class CellGrid<T> {
   /** By column number; arrays with gaps, which the runtime keeps small when they are mostly gaps. */
   #columns: (Column<T> | undefined)[] = [];
   /** The columns that hold a cell, ascending. */
   #used: number[] = [];
   #size = 0;
+  readonly #late: LateRows | null;
+
+  /** Nobody but the reader of `late` puts cells into a grid that has it. */
+  constructor(late: LateRows | null = null) {
+    this.#late = late;
+  }
 
   get size(): number {
+    this.#late?.needRows(0, MAX_ROW);
     return this.#size;
   }
 
   at(row: number, col: number): T | undefined {
-    const column = this.#columns[col];
-    if (column === undefined) return undefined;
-    const band = column[row >> BITS];
-    return band === undefined ? undefined : band[row & MASK];
+    const band = this.#columns[col]?.[row >> BITS];
+    if (band !== undefined) return band[row & MASK];
+    if (this.#late === null) return undefined;
+    // A band that was read is there for every column that has a cell in it.
+    this.#late.need(row >> BITS);
+    return this.#columns[col]?.[row >> BITS]?.[row & MASK];
   }
 
   get(position: number): T | undefined {
@@ -96,6 +136,8 @@ export class CellGrid<T> {
     area: Area,
     visit: (row: number, col: number, value: T | O) => Answer<R>,
   ): R | null {
+    this.#late?.needRows(area.top, area.bottom);
+    if (over !== undefined) over.#late?.needRows(area.top, area.bottom);
     const columns = within(this.#used, area);
     const laid = over === undefined || over.#size === 0 ? null : over;
     const places = laid === null ? columns : union(columns, within(laid.#used, area));

@@ -1,8 +1,8 @@
 /**
  * Which formulas read a cell, answered without asking every formula. A single cell read is filed at that cell; larger
- * areas up to 64 columns wide under each of their columns, wider ones once for their sheet. A list of areas is kept by
- * first row, with the furthest last row of every sixteen entries above it, so that a question passes over the areas that
- * end before its cell.
+ * areas up to 64 columns wide under strips of columns about as wide as they are, wider ones once for their sheet. A list
+ * of areas is kept by first row, with the furthest last row of every sixteen entries above it, so that a question passes
+ * over the areas that end before its cell.
  */
 import type { SheetArea, SheetKey } from '../formula/types.ts';
 import type { Area } from '../read/types.ts';
@@ -11,6 +11,8 @@ import type { CalcFormula } from './types.ts';
 
 /** An area of more columns than this is kept in its sheet's list of wide areas. */
 export const WIDE = 64;
+/** How many sizes of strips there are up to that. */
+const SIZES = 7;
 
 const FAN = 16;
 
@@ -18,7 +20,8 @@ const FAN = 16;
 type SheetLists = {
   /** Who reads a cell by itself; of several, each once and in order. */
   readonly cells: CellGrid<number | number[]>;
-  readonly columns: (AreaList | undefined)[];
+  /** Strips of 1, 2, 4 … 64 columns. An area stands in the one or two strips of its own size that it meets. */
+  readonly strips: readonly (AreaList | undefined)[][];
   readonly wide: AreaList;
 };
 
@@ -39,7 +42,7 @@ export class ReaderIndex {
   #file(area: SheetArea, formula: number): void {
     let lists = this.#sheets.get(area.sheet);
     if (lists === undefined) {
-      lists = { cells: new CellGrid(), columns: [], wide: new AreaList() };
+      lists = { cells: new CellGrid(), strips: Array.from({ length: SIZES }, () => []), wide: new AreaList() };
       this.#sheets.set(area.sheet, lists);
     }
     if (area.bottom < area.top || area.right < area.left) return;
@@ -55,11 +58,13 @@ export class ReaderIndex {
       lists.wide.add(area, formula);
       return;
     }
-    for (let col = area.left; col <= area.right; col++) {
-      let list = lists.columns[col];
+    const size = 32 - Math.clz32(area.right - area.left);
+    const strips = lists.strips[size]!;
+    for (let strip = area.left >> size; strip <= area.right >> size; strip++) {
+      let list = strips[strip];
       if (list === undefined) {
         list = new AreaList();
-        lists.columns[col] = list;
+        strips[strip] = list;
       }
       list.add(area, formula);
     }
@@ -74,17 +79,15 @@ export class ReaderIndex {
     const lists = this.#last;
     if (lists === undefined) return [];
     const single = lists.cells.at(row, col);
-    const column = lists.columns[col];
-    if (column === undefined && lists.wide.size === 0) {
-      if (single === undefined) return [];
-      return typeof single === 'number' ? [this.#formulas[single]!] : single.map(at => this.#formulas[at]!);
+    let found: readonly number[] = single === undefined ? NONE : typeof single === 'number' ? [single] : single;
+    for (let size = 0; size < SIZES; size++) {
+      const strip = lists.strips[size]![col >> size];
+      if (strip !== undefined) found = merged(found, strip.holding(row, row, col, col));
     }
-    const alone = single === undefined ? [] : typeof single === 'number' ? [single] : single;
-    const found = merged(alone, column?.holding(row, row, col, col) ?? []);
     const wide = lists.wide.size === 0 ? [] : lists.wide.holding(row, row, col, col);
     if (wide.length > 0) {
       const seen = new Set(found);
-      for (const at of wide) if (!seen.has(at)) found.push(at);
+      found = [...found, ...wide.filter(at => !seen.has(at))];
     }
     const readers: CalcFormula[] = [];
     for (const at of found) readers.push(this.#formulas[at]!);
@@ -96,15 +99,13 @@ export class ReaderIndex {
     const lists = this.#sheets.get(sheet);
     if (lists === undefined) return [];
     const met = new Map<number, Meeting>();
-    const meet = (list: AreaList, col: number | null): void => {
-      const left = col ?? block.left;
-      const right = col ?? block.right;
-      list.visit(block.top, block.bottom, left, right, (at, top, first) => {
+    const meet = (list: AreaList, wide: boolean): void => {
+      list.visit(block.top, block.bottom, block.left, block.right, (at, top, left) => {
         const meeting = {
           formula: this.#formulas[at]!,
           row: Math.max(top, block.top),
-          col: Math.max(first, left),
-          wide: col === null,
+          col: Math.max(left, block.left),
+          wide,
           at,
         };
         const before = met.get(at);
@@ -118,10 +119,14 @@ export class ReaderIndex {
         if (before === undefined || compareMeetings(meeting, before) < 0) met.set(at, meeting);
       }
     });
-    lists.columns.forEach((list, col) => {
-      if (list !== undefined && col >= block.left && col <= block.right) meet(list, col);
+    lists.strips.forEach((strips, size) => {
+      const last = Math.min(strips.length - 1, block.right >> size);
+      for (let strip = block.left >> size; strip <= last; strip++) {
+        const list = strips[strip];
+        if (list !== undefined) meet(list, false);
+      }
     });
-    if (lists.wide.size > 0) meet(lists.wide, null);
+    if (lists.wide.size > 0) meet(lists.wide, true);
     return [...met.values()];
   }
 }
@@ -240,9 +245,11 @@ class AreaList {
   }
 }
 
+const NONE: readonly number[] = [];
+
 /** Two ascending lists as one, what is in both once. */
-function merged(a: readonly number[], b: readonly number[]): number[] {
-  if (a.length === 0 || b.length === 0) return [...(a.length === 0 ? b : a)];
+function merged(a: readonly number[], b: readonly number[]): readonly number[] {
+  if (a.length === 0 || b.length === 0) return a.length === 0 ? b : a;
   const all: number[] = [];
   for (let i = 0, j = 0; i < a.length || j < b.length; ) {
     const next = i === a.length ? b[j]! : j === b.length ? a[i]! : Math.min(a[i]!, b[j]!);

@@ -2,11 +2,12 @@
 import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
+import { plainCells } from '../read/plaincells.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
-import type { Area, CellRecord, RichError } from '../read/types.ts';
+import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
 import { holds, newMemo } from './formulas.ts';
-import { CellGrid, positionOf } from './grid.ts';
-import { cellValue } from './stored.ts';
+import { CellGrid, LateRows } from './grid.ts';
+import { cellValue, plainValue } from './stored.ts';
 import type { CalcFormula, CalcOptions, CalcSheet, CalcState, LiveValues, StoredValue } from './types.ts';
 
 /** Null for a sheet that is no worksheet, or has no part: every cell of it reads as empty. */
@@ -22,25 +23,69 @@ export function sheetOf(state: CalcState, sheet: SheetKey): CalcSheet | null {
 function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   const info = state.sheets.find(each => each.index === sheet);
   if (info === undefined || info.type !== 'worksheet' || info.part === null) return null;
-  const text = state.options.original(info.part);
-  const scanned = scanSheet(text);
-
-  const values = new CellGrid<StoredValue>();
-  const rich = new CellGrid<RichError | null>();
+  const { options } = state;
+  const { part } = info;
+  const text = options.original(part);
+  const scanned = options.scanOf?.(part) ?? scanSheet(text);
   const hidden = new Set<number>();
-  const marked = new Map<number, ReadonlyMap<string, string>>();
-  for (const row of scanned.rows) {
-    if (row.hidden) hidden.add(row.r);
-    const cells = cellsOf(text, row);
-    putValues({ values, rich }, cells, text, state.options);
-    for (const { row: r, col, attrs } of cells) {
-      if (attrs.has('vm') || attrs.has('cm')) marked.set(positionOf(r, col), attrs);
-    }
-  }
+  for (const row of scanned.rows) if (row.hidden) hidden.add(row.r);
 
-  const formulas = fileFormulas(sheet, text, marked);
-  const whatIfs = formulas.values().filter(formula => formula.t === 'dataTable');
-  return { index: sheet, info, values, rich, formulas, whatIfs, hidden, merges: scanned.merges };
+  let formulas: CellGrid<CalcFormula> | null = null;
+  let whatIfs: readonly CalcFormula[] | null = null;
+  return {
+    index: sheet,
+    info,
+    ...storedValues(text, scanned.rows, options),
+    hidden,
+    merges: scanned.merges,
+    get formulas() {
+      return (formulas ??= fileFormulas(sheet, options.formulasOf?.(part) ?? formulasIn(text).formulas));
+    },
+    get whatIfs() {
+      return (whatIfs ??= this.formulas.values().filter(formula => formula.t === 'dataTable'));
+    },
+  };
+}
+
+type ValueOptions = Pick<CalcOptions, 'strings' | 'richOf'>;
+
+/** What a sheet's cells hold, read when somebody asks for cells near them. */
+function storedValues(
+  text: string,
+  rows: readonly RowEntry[],
+  options: ValueOptions,
+): Pick<CalcSheet, 'values' | 'rich'> {
+  const inOrder = rows.every(({ r }, at) => at === 0 || r > rows[at - 1]!.r);
+  const late = !inOrder
+    ? null
+    : new LateRows(rows.at(-1)?.r ?? 0, (top, bottom) => {
+        for (let at = firstFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) put(rows[at]!);
+      });
+  const grids = { values: new CellGrid<StoredValue>(late), rich: new CellGrid<RichError | null>(late) };
+  const put = (row: RowEntry): void => putRow(grids, row, text, options);
+  if (!inOrder) rows.forEach(put);
+  return grids;
+}
+
+/** The place of the first row numbered `row` or more. */
+function firstFrom(rows: readonly RowEntry[], row: number): number {
+  let low = 0;
+  let high = rows.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (rows[middle]!.r < row) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+function putRow(grids: Pick<CalcSheet, 'values' | 'rich'>, row: RowEntry, text: string, options: ValueOptions): void {
+  const source = row.own ?? text;
+  const plain = plainCells(source, row, (col, type, from, to) => {
+    const value = plainValue(source, type, from, to, options.strings);
+    if (value !== BLANK) grids.values.put(row.r, col, value);
+  });
+  if (!plain) putValues(grids, cellsOf(text, row), text, options);
 }
 
 /** Puts what some cells of a sheet hold into its grids. `text` is the text that was scanned. */
@@ -48,7 +93,7 @@ export function putValues(
   { values, rich }: Pick<CalcSheet, 'values' | 'rich'>,
   cells: readonly CellRecord[],
   text: string,
-  { strings, richOf }: Pick<CalcOptions, 'strings' | 'richOf'>,
+  { strings, richOf }: ValueOptions,
 ): void {
   for (const cell of cells) {
     const value = cellValue(cell, cell.own ?? text, strings, richOf);
@@ -77,13 +122,12 @@ function scanOver(state: CalcState, sheet: SheetKey, live: LiveValues): CalcShee
   };
 }
 
-function fileFormulas(sheet: SheetKey, text: string, marked: ReadonlyMap<number, ReadonlyMap<string, string>>) {
-  const records = ownFormulas(formulasIn(text).formulas);
+function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGrid<CalcFormula> {
+  const records = ownFormulas(found);
   const formulas = new CellGrid<CalcFormula>();
   const masters = new Map<string, CalcFormula>();
   const add = (record: FormulaRecord, master: CalcFormula | null): CalcFormula => {
-    const attrs = marked.get(positionOf(record.row, record.col)) ?? null;
-    const formula = fileFormula(sheet, record, master, attrs);
+    const formula = fileFormula(sheet, record, master);
     formulas.put(record.row, record.col, formula);
     return formula;
   };
@@ -113,12 +157,7 @@ function ownFormulas(records: readonly FormulaRecord[]): readonly FormulaRecord[
   });
 }
 
-function fileFormula(
-  sheet: SheetKey,
-  record: FormulaRecord,
-  master: CalcFormula | null,
-  attrs: ReadonlyMap<string, string> | null,
-): CalcFormula {
+function fileFormula(sheet: SheetKey, record: FormulaRecord, master: CalcFormula | null): CalcFormula {
   return {
     row: record.row,
     col: record.col,
@@ -129,10 +168,10 @@ function fileFormula(
     si: record.si,
     ca: record.ca,
     dt: record.dt,
+    attrs: record.attrs,
     sheet,
     key: `${sheet}:${record.row}:${record.col}`,
     master,
-    attrs,
     typed: false,
     cse: null,
     memo: newMemo(),

@@ -1,6 +1,7 @@
 /** What a file keeps in a cell, as a value; when two values are the same; and how a refusal writes one. */
 import { BLANK, err } from '../formula/values.ts';
 import { textIn, unescapeX } from '../read/strings.ts';
+import { decodeText } from '../read/tags.ts';
 import type { CellRecord } from '../read/types.ts';
 import type { RichOf, StoredValue, UnreadValue } from './types.ts';
 
@@ -35,6 +36,50 @@ export function cellValue(
     }
   }
 }
+
+/** A value whose type and value text say all of it; `source` holds the text between two places. */
+export function plainValue(
+  source: string,
+  type: string,
+  from: number,
+  to: number,
+  strings: readonly string[] | undefined,
+): StoredValue {
+  const whole = type === 'n' || type === 's' ? wholeNumber(source, from, to) : -1;
+  if (whole >= 0) return type === 'n' ? whole : (strings?.[whole] ?? BLANK);
+  PLAIN.t = type;
+  PLAIN.v = decodeText(source.slice(from, to));
+  return cellValue(PLAIN, source, strings, undefined);
+}
+
+/** The number that up to fifteen digits alone make; -1 for any other text. */
+function wholeNumber(source: string, from: number, to: number): number {
+  if (to === from || to - from > 15) return -1;
+  let number = 0;
+  for (let at = from; at < to; at++) {
+    const digit = source.charCodeAt(at) - 0x30;
+    if (!(digit >= 0 && digit <= 9)) return -1;
+    number = number * 10 + digit;
+  }
+  return number;
+}
+
+/** Handed to `cellValue` over and over, which keeps nothing of it. */
+const PLAIN: { -readonly [key in keyof CellRecord]: CellRecord[key] } = {
+  ref: '',
+  col: 0,
+  row: 0,
+  explicit: true,
+  attrs: new Map(),
+  s: 0,
+  t: 'n',
+  v: null,
+  f: null,
+  is: null,
+  start: 0,
+  end: 0,
+  own: null,
+};
 
 function errorValue(cell: CellRecord, richOf: RichOf | undefined): StoredValue {
   const vm = cell.attrs.get('vm');

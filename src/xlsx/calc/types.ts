@@ -18,7 +18,7 @@ import type {
   WhatIfSettings,
 } from '../formula/types.ts';
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
-import type { Area, BookSheet, PackageView, RichError } from '../read/types.ts';
+import type { Area, BookSheet, PackageView, RichError, ScannedSheet } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
 import type { LastRun } from './lastrun.ts';
 import type { ReaderIndex } from './readerindex.ts';
@@ -58,6 +58,9 @@ export type RichOf = (vm: number) => RichError | null | undefined;
 export type CalcOptions = {
   /** A worksheet part's text as the calculator shall see it. */
   readonly original: (part: string) => string;
+  /** The scan of that text, and its formulas, where the caller has them already. */
+  readonly scanOf?: ((part: string) => ScannedSheet) | undefined;
+  readonly formulasOf?: ((part: string) => readonly FormulaRecord[]) | undefined;
   /** The shared strings by index. */
   readonly strings?: readonly string[] | undefined;
   readonly locale: Locale;
@@ -122,8 +125,6 @@ export type CalcFormula = FormulaRecord & {
   readonly key: CellKey;
   /** The formula whose text a shared copy uses (a run's first cell is its own); null for every other formula. */
   readonly master: CalcFormula | null;
-  /** The cell's attributes when it carries `cm` or `vm`. */
-  readonly attrs: ReadonlyMap<string, string> | null;
   readonly typed: boolean;
   /** The block a formula was entered over with Ctrl+Shift+Enter, one cell or many; null for every other formula. */
   readonly cse: Area | null;

@@ -1,36 +1,32 @@
 /**
  * Many blocks of a sheet and the question which of them hold a cell. Blocks come in the order of the sheet's formulas,
- * so neighbours lie on neighbouring rows: each column keeps its blocks in that order, with the rows that every run of
- * them spans, and a question looks only into runs that span its row.
+ * so neighbours lie on neighbouring rows: each strip of columns keeps its blocks in that order, with the rows that every
+ * run of them spans, and a question looks only into runs that span its row.
  */
 import type { Area } from './types.ts';
 
 /** Blocks a run. */
 const RUN = 64;
 
-/** A block over more columns is kept once, beside the columns. */
-const WIDE = 16;
-
 /** Numbers of blocks in rising order, and for every run of them the rows it spans. */
 type List = { readonly ids: number[]; readonly tops: number[]; readonly bottoms: number[] };
 
 export class AreaIndex {
   readonly #areas: Area[] = [];
-  readonly #columns = new Map<number, List>();
-  readonly #wide: List = { ids: [], tops: [], bottoms: [] };
+  /** Strips of 1, 2, 4 … columns. A block stands in the one or two strips of about its own size that it meets. */
+  readonly #sizes: Map<number, List>[] = [];
 
   /** The blocks are numbered from 0 as they come. */
   add(area: Area): void {
     const id = this.#areas.push(area) - 1;
-    if (area.right - area.left >= WIDE) {
-      put(this.#wide, id, area);
-      return;
-    }
-    for (let col = area.left; col <= area.right; col++) {
-      let list = this.#columns.get(col);
+    const size = 32 - Math.clz32(area.right - area.left);
+    while (this.#sizes.length <= size) this.#sizes.push(new Map());
+    const strips = this.#sizes[size]!;
+    for (let strip = area.left >> size; strip <= area.right >> size; strip++) {
+      let list = strips.get(strip);
       if (list === undefined) {
         list = { ids: [], tops: [], bottoms: [] };
-        this.#columns.set(col, list);
+        strips.set(strip, list);
       }
       put(list, id, area);
     }
@@ -39,13 +35,15 @@ export class AreaIndex {
   /** The blocks that share a cell with the area, in the order they came. */
   over(area: Area): number[] {
     const found: number[] = [];
-    this.#collect(this.#wide, area, found);
-    if (area.right - area.left < this.#columns.size) {
-      for (let col = area.left; col <= area.right; col++) this.#collect(this.#columns.get(col), area, found);
-    } else {
-      for (const [col, list] of this.#columns)
-        if (col >= area.left && col <= area.right) this.#collect(list, area, found);
-    }
+    this.#sizes.forEach((strips, size) => {
+      const first = area.left >> size;
+      const last = area.right >> size;
+      if (last - first < strips.size) {
+        for (let strip = first; strip <= last; strip++) this.#collect(strips.get(strip), area, found);
+      } else {
+        for (const [strip, list] of strips) if (strip >= first && strip <= last) this.#collect(list, area, found);
+      }
+    });
     let rising = true;
     for (let i = 1; i < found.length && rising; i++) rising = found[i]! > found[i - 1]!;
     return rising ? found : [...new Set(found)].sort((a, b) => a - b);

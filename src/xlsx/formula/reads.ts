@@ -34,11 +34,14 @@ export { namesOf, objectsOf, refText } from './tables.ts';
 
 // ---------------------------------------------------------------- a sheet's formulas
 
-/**
- * Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read.
- * `unplaced`: some formula's cell has no address that reads.
- */
-export function formulasIn(text: string): { readonly formulas: FormulaRecord[]; readonly unplaced: boolean } {
+export type SheetFormulas = {
+  readonly formulas: readonly FormulaRecord[];
+  /** Some formula's cell has no address that reads. */
+  readonly unplaced: boolean;
+};
+
+/** Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read. */
+export function formulasIn(text: string): SheetFormulas {
   const formulas: FormulaRecord[] = [];
   let unplaced = false;
   const data = findTag(text, 'sheetData');
@@ -88,6 +91,7 @@ export function formulasIn(text: string): { readonly formulas: FormulaRecord[]; 
       si: attr(tag, 'si'),
       ca: flagAttr(tag, 'ca'),
       dt: t === 'dataTable' ? whatIfOf(tag) : null,
+      attrs: cell !== null && (cell.attrs.has('cm') || cell.attrs.has('vm')) ? cell.attrs : null,
     });
   }
   return { formulas, unplaced };
@@ -392,11 +396,13 @@ const own = (formula: FormulaRecord): Area => ({
 
 /**
  * Reads every formula of the workbook, which takes one pass over its sheets. The index describes the texts it was given
- * and never changes: whoever keeps it drops it when rows, columns or formulas move.
+ * and never changes: whoever keeps it drops it when rows, columns or formulas move. `found` is given by callers that have
+ * a sheet's formulas already.
  */
 export function buildReads(
   book: Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>,
   sheetText: (index: number) => string,
+  found: (index: number) => SheetFormulas = index => formulasIn(sheetText(index)),
 ): ReadsIndex {
   const { tables, pivots } = objectsOf(book);
   const names = namesOf(book);
@@ -426,7 +432,7 @@ export function buildReads(
   for (const { index } of listed) sheets.set(index, new SheetReads());
   for (const { index } of listed) {
     const reads = sheets.get(index)!;
-    const { formulas, unplaced } = formulasIn(sheetText(index));
+    const { formulas, unplaced } = found(index);
     if (unplaced) widen(index, { sheet: index, ref: '', row: 0, col: 0 }, 'unplaced');
     const groups = new Map<string | null, Shared>();
     const bare: FormulaRecord[] = [];

@@ -458,6 +458,8 @@ export type FormulaRecord = {
   readonly ca: boolean;
   /** Of a data table only. */
   readonly dt: WhatIfSettings | null;
+  /** The cell's attributes when it carries `cm` or `vm`. */
+  readonly attrs: ReadonlyMap<string, string> | null;
 };
 
 /** A formula that reads; `ref` is empty and row and column are 0 where only its sheet is known. */

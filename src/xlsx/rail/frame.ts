@@ -8,7 +8,7 @@
 import { buildCalc } from '../calc/index.ts';
 import type { AddedSheet, CalcOptions, Calculator } from '../calc/types.ts';
 import { digitWidth } from '../display/digits.ts';
-import { buildReads, formulasIn } from '../formula/reads.ts';
+import { buildReads, formulasIn, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import { dynamicCm, REL } from '../read/arrays.ts';
@@ -113,6 +113,10 @@ export function scanOf(rail: RailState, part: string): ScannedSheet {
     scans.set(part, scan);
     return scan;
   }
+  return openedScan(rail, part);
+}
+
+function openedScan(rail: RailState, part: string): ScannedSheet {
   const opened = original(rail, part);
   // The reader keeps a scan of every opened sheet it is asked for: there is one for both.
   opened.scan ??= readerSheet(rail, part) ?? scanSheet(opened.text);
@@ -157,6 +161,19 @@ export function existingIn(rail: RailState, part: string, area: Area): CellRecor
 export const holds = (cell: CellRecord | null): boolean =>
   cell !== null && (cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== ''));
 
+// ---- Formulas --------------------------------------------------------------------------------------------------------------
+
+const formulasByPart = kept([], () => new Map<string, { readonly text: string; readonly found: SheetFormulas }>());
+
+/** The formulas of a part's text. Those of its last text are kept: the indexes and the calculator all begin with them. */
+export function formulasOf(rail: RailState, part: string, text: string): SheetFormulas {
+  const known = formulasByPart(rail).get(part);
+  if (known?.text === text) return known.found;
+  const found = formulasIn(text);
+  formulasByPart(rail).set(part, { text, found });
+  return found;
+}
+
 // ---- Who reads what -----------------------------------------------------------------------------------------------------
 
 const readsByTexts = kept([], () => new WeakMap<PartTexts, ReadsIndex>());
@@ -166,10 +183,11 @@ export function readsIndex(rail: RailState): ReadsIndex {
   const { texts, view } = frame(rail);
   const known = readsByTexts(rail).get(texts);
   if (known) return known;
-  const index = buildReads(view, at => {
+  const textOf = (at: number): string => {
     const part = rail.book.sheets[at]?.part;
     return part ? base(rail, part) : '';
-  });
+  };
+  const index = buildReads(view, textOf, at => formulasOf(rail, rail.book.sheets[at]?.part ?? '', textOf(at)));
   readsByTexts(rail).set(texts, index);
   return index;
 }
@@ -239,6 +257,8 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     richWhy: rich.why,
     joinsOf: sheet => onPart(rail, sheet, part => rail.ask.mergesNow(rail, part)),
     original: textAt,
+    scanOf: part => (texts.has(part) ? scanSheet(textAt(part)) : openedScan(rail, part)),
+    formulasOf: part => formulasOf(rail, part, textAt(part)).formulas,
     strings: rail.reader.strings.texts,
     locale: rail.reader.locale ?? EN_US,
     typing: rail.typingLocale,
@@ -295,7 +315,7 @@ export function fileOlderBlocks(rail: RailState, part: string): readonly OlderBl
   const text = base(rail, part);
   const known = blocksByText(rail).get(part);
   if (known?.text === text) return known.blocks;
-  const blocks = formulasIn(text)
+  const blocks = formulasOf(rail, part, text)
     .formulas.filter(({ t, area }) => t === 'array' && area !== null && !single(area))
     .filter(({ row, col }) => !cellOf(rail, part, row, col).cell?.attrs.has('cm'))
     .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area, typed: false }));

@@ -6,7 +6,7 @@
  * hand.
  */
 import { decodePart, textPart } from '../read/parts.ts';
-import { readWorkbook } from '../read/reader.ts';
+import { decodedSheet, readWorkbook } from '../read/reader.ts';
 import type { ChangedPart, OpenedBook, PackageView } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { factsOf, KINDS, keyOfEntry } from './kinds.ts';
@@ -49,7 +49,7 @@ export function newState(
     options,
     locale: options.locale ?? null,
     typingLocale: options.typing ?? {},
-    reader: readWorkbook(sharing(book, originals), options.locale ?? undefined),
+    reader: readWorkbook(sharing(book, originals, options), options.locale ?? undefined, options.reader ?? undefined),
     rels,
     stylesPart: styles?.target ?? null,
     dpr: options.dpr ?? 1,
@@ -69,12 +69,12 @@ export function newState(
 }
 
 /** The book for the reader, which so shares each sheet's decoded text with the rail. */
-function sharing(book: OpenedBook, originals: Map<string, OpenedPart>): OpenedBook {
+function sharing(book: OpenedBook, originals: Map<string, OpenedPart>, options: RailOptions): OpenedBook {
   const { pkg } = book;
   const sheets = new Set(book.sheets.map(sheet => sheet.part));
   const changed = (name: string): ChangedPart | null => {
     if (!sheets.has(name) || !pkg.has(name)) return null;
-    const opened = originals.get(name) ?? openedPart(pkg, name);
+    const opened = originals.get(name) ?? openedPart(pkg, name, options);
     originals.set(name, opened);
     return textPart(opened.text, opened.encoding);
   };
@@ -234,13 +234,14 @@ export function trial<T>(rail: RailState, attempt: () => T): T {
 export function original(rail: RailState, part: string): OpenedPart {
   const had = rail.originals.get(part);
   if (had) return had;
-  const opened = openedPart(rail.book.pkg, part);
+  const opened = openedPart(rail.book.pkg, part, rail.options);
   rail.originals.set(part, opened);
   return opened;
 }
 
-function openedPart(pkg: PackageView, part: string): OpenedPart {
-  const { text, encoding, exact } = decodePart(pkg.read(part));
+function openedPart(pkg: PackageView, part: string, { reader }: RailOptions): OpenedPart {
+  const decoded = reader ? decodedSheet(reader, part) : null;
+  const { text, encoding, exact } = decoded ?? decodePart(pkg.read(part));
   return {
     text,
     encoding,

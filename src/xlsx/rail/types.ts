@@ -79,6 +79,8 @@ export type RailOptions = {
   readonly dpr?: number;
   /** This computer's printer paper, or how to ask for it; asked once, when first needed. */
   readonly printer?: Partial<PrinterPaper> | (() => Partial<PrinterPaper> | null) | null;
+  /** A reader over the same opened workbook: what it has decoded and scanned is taken over. */
+  readonly reader?: Reader | null;
 };
 
 // ---- Answers --------------------------------------------------------------------------------------------------------
@@ -884,6 +886,9 @@ export type TypesDraft = {
   readonly gone: string[];
 };
 
+/** A sheet's text that a replay writes on in place of the frame's, and its scan. */
+export type SheetGround = { readonly text: string; readonly scan: ScannedSheet };
+
 /** One replay under way: what its steps hand on. */
 export type Replay = {
   /** Cells showing an answer that is not theirs now; only for what the screen is drawn from. */
@@ -893,6 +898,8 @@ export type Replay = {
   /** The cell format of a need; set by the stylesheet's step. */
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
+  /** The sheets that have the formats of many cells in their text already. */
+  readonly grounds: Map<string, SheetGround>;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */

@@ -5,7 +5,7 @@
 import { EN_US, formatValue } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
 import { REL } from './arrays.ts';
-import { applySplices, partText } from './parts.ts';
+import { applySplices, type DecodedPart, decodePart, partText } from './parts.ts';
 import { fromPackage } from './rich.ts';
 import { cellsOf, rescanSheet, scanSheet } from './sheet.ts';
 import { readSharedStrings, textIn, unescapeX } from './strings.ts';
@@ -30,8 +30,9 @@ import { readRels, relatedPart } from './workbook.ts';
 /** The text a sheet is worked out from, and its scan. */
 type BaseScan = {
   readonly text: string;
-  readonly scan: ScannedSheet /** It is the part as opened. */;
-  readonly opened: boolean;
+  readonly scan: ScannedSheet;
+  /** How the part as opened was written; null for a text that is not the opened part's. */
+  readonly opened: Omit<DecodedPart, 'text'> | null;
 };
 
 /** A sheet's opened text with the changes around its cells, and the scan of that. */
@@ -88,9 +89,9 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
   const scanned = (part: string): Pick<BaseScan, 'text' | 'scan'> => {
     const changed = pkg.changed?.(part) ?? null;
     const known = bases.get(part);
-    if (changed === null && known?.opened) return known;
-    if (changed === null || changed.base === null) return based(part, partText(pkg, part), changed === null);
-    const base = based(part, changed.base, false);
+    if (changed === null) return known?.opened ? known : openedBase(part);
+    if (changed.base === null) return based(part, changed.text(), null);
+    const base = based(part, changed.base, null);
     const { around, cells } = parted(base, changed.splices);
     if (around.length === 0) grounds.delete(part);
     const ground = around.length === 0 ? base : grounded(part, base, around);
@@ -110,11 +111,17 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     return ground;
   };
 
-  const based = (part: string, text: string, opened: boolean): BaseScan => {
+  const openedBase = (part: string): BaseScan => {
+    if (!pkg.has(part)) return based(part, '', null);
+    const { text, ...written } = decodePart(pkg.read(part));
+    return based(part, text, written);
+  };
+
+  const based = (part: string, text: string, opened: BaseScan['opened']): BaseScan => {
     const known = bases.get(part);
     // The same text may come as another string. Keeping the newer one lets the older go, and the next look is instant.
     const same = known?.text === text;
-    const base = { text, scan: same ? known.scan : scanSheet(text), opened: opened || (same && known.opened) };
+    const base = { text, scan: same ? known.scan : scanSheet(text), opened: opened ?? (same ? known.opened : null) };
     bases.set(part, base);
     return base;
   };
@@ -196,6 +203,12 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
   return reader;
 }
 
+/** A worksheet part as opened, where the reader has decoded it already. */
+export function decodedSheet(reader: Reader, part: string): DecodedPart | null {
+  const base = handedOn.get(reader)?.bases.get(part);
+  return base?.opened ? { text: base.text, ...base.opened } : null;
+}
+
 /** A sheet's splices: those among its cells, the dimension that follows from them included, and those around them. */
 function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readonly Splice[]) {
   const { start, end } = scan.data;
@@ -204,7 +217,8 @@ function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readon
   const dimension = findTag(text, 'dimension', 0, start);
   const [around, cells]: [Splice[], Splice[]] = [[], []];
   for (const splice of splices) {
-    const hint = dimension !== null && splice.at >= dimension.start && splice.end <= dimension.end;
+    // What is put in right after it is not part of it.
+    const hint = dimension !== null && splice.at >= dimension.start && splice.at < dimension.end;
     (hint || inCells(splice) ? cells : around).push(splice);
   }
   return { around, cells };
