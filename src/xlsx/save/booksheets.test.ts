@@ -56,7 +56,7 @@ const original = bookBytes({
     ]),
     [APP]: titles(['Data', 'Sums', 'Spare', 'Last', 'Sums!own', 'Spare!own']),
     [CHAIN]: '<calcChain><c r="A1" i="2"/><c r="A1" i="3"/><c r="A1" i="4"/></calcChain>',
-    [CHART]: '<c:chart><c:f>Data!$A$1</c:f></c:chart>',
+    [CHART]: '<c:chart xmlns:c="c"><c:f>Data!$A$1</c:f></c:chart>',
   },
 });
 

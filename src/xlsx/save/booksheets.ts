@@ -24,7 +24,7 @@ import {
   type Span,
   sansBookLock,
   TABLE_TYPE,
-  WORKSHEET_REL,
+  WORKSHEET_RELS,
   WORKSHEET_TYPE,
 } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
@@ -243,7 +243,7 @@ function partListProblems({ before, after, claims, gone, fresh, now, map, delete
     listProblem(relationshipsLeft(claims, before), relationshipsLeft(claims, after), {
       local: 'Relationship',
       isGone: entry => gone.has(targetOf(entry) ?? ''),
-      newPart: entry => (WORKSHEET_REL.test(attr(readTag(entry, 0), 'Type') ?? '') ? targetOf(entry) : null),
+      newPart: entry => (WORKSHEET_RELS.has(attr(readTag(entry, 0), 'Type') ?? '') ? targetOf(entry) : null),
       fresh,
     }),
   );

@@ -38,7 +38,7 @@ export function cellMap(
     for (const cell of cellsOf(text, row)) {
       const ref = cellRef(row.r, cell.col);
       const known = cells.get(ref);
-      cells.set(ref, known ? { ...known, twice: true } : readingOf(text, cell, vmKey));
+      cells.set(ref, known ? { ...known, twice: true } : readingOf(text, ref, cell, vmKey));
     }
   }
   return { cells, rows: rowAttrs, order: rows.map(row => row.r) };
@@ -48,7 +48,7 @@ function attributesOf(attrs: ReadonlyMap<string, string> | undefined, keep: (nam
   return JSON.stringify([...(attrs ?? [])].filter(([name]) => keep(name)));
 }
 
-function readingOf(text: string, cell: CellRecord, vmKey: (vm: string) => string): CellReading {
+function readingOf(text: string, ref: string, cell: CellRecord, vmKey: (vm: string) => string): CellReading {
   const vm = cell.attrs.get('vm');
   const key = vm === undefined ? null : vmKey(vm);
   const rest = [...cell.attrs].flatMap(([name, value]) =>
@@ -65,6 +65,7 @@ function readingOf(text: string, cell: CellRecord, vmKey: (vm: string) => string
     text: cell.t === 'inlineStr' && cell.is !== null ? textIn(text, ...cell.is) : null,
     rest: JSON.stringify(rest),
     vm: key,
+    astray: cell.explicit && cell.ref.toUpperCase() !== ref ? cell.ref : null,
     twice: false,
   };
 }
@@ -328,7 +329,10 @@ class CellPass {
     const add = (ref: string, phrases: readonly (string | null)[]): void => {
       for (const phrase of phrases) if (phrase !== null) problems.push(`${name}!${ref}${phrase}`);
     };
-    for (const [ref, cell] of this.#after.cells) if (cell.twice) add(ref, [' is written twice']);
+    for (const [ref, { twice, astray }] of this.#after.cells) {
+      if (twice) add(ref, [' is written twice']);
+      else if (astray !== null && astray !== this.#before.cells.get(ref)?.astray) add(ref, [` calls itself ${astray}`]);
+    }
     for (const [ref, old] of this.#before.cells) add(ref, this.#cell(ref, old, this.#after.cells.get(ref) ?? null));
     for (const [ref, got] of this.#after.cells) if (!this.#before.cells.has(ref)) add(ref, this.#cell(ref, null, got));
     // Cells that are on neither side, and that something standing asks for.
@@ -441,11 +445,10 @@ class CellPass {
     }
     if (value !== undefined) {
       if (value.kind === 'blank' && got === null) {
-        return [
-          old !== null && !placeLook(formatted ? (look as LookRequest) : plainLook(old.s))
-            ? ' was emptied and lost its format'
-            : null,
-        ];
+        if (formatted && !placeLook(look as LookRequest)) {
+          return [old === null ? ' lost the format given it' : ' was emptied and lost its format'];
+        }
+        return [formatted || old === null || placeLook(plainLook(old.s)) ? null : ' was emptied and lost its format'];
       }
       return [
         expectedOf(value)(got) ? null : ' does not hold what was typed',

@@ -80,6 +80,9 @@ export function stylesheetProblem(was: string, now: string): string | null {
     if (after.inner !== before.inner + after.items.slice(before.items.length).join('')) {
       return `an entry of its ${list} changed, or something other than new entries was added to it`;
     }
+    if (after.items.slice(before.items.length).some(switchWrong)) {
+      return `a new entry of its ${list} has a switch that is neither on nor off`;
+    }
     cuts.was.push([before.tag.start, before.end]);
     cuts.now.push([after.tag.start, after.end]);
   }
@@ -87,6 +90,11 @@ export function stylesheetProblem(was: string, now: string): string | null {
   if (styles !== null) return styles;
   return marked(was, cuts.was) === marked(now, cuts.now) ? null : 'something outside its formats changed';
 }
+
+const switchWrong = (item: string): boolean =>
+  [...(readTag(item, 0)?.attrs ?? [])].some(
+    ([name, value]) => /^(?:apply[A-Z]|quotePrefix$|pivotButton$)/.test(name) && !/^(?:0|1|true|false)$/.test(value),
+  );
 
 /** The text without its lists, each list that stood there before leaving a mark in its place. */
 function marked(text: string, spans: readonly Span[]): string {
@@ -417,7 +425,8 @@ export function columnsProblem(was: string, now: string, wants: ColumnWants, loo
   const after = colTags(now);
   const named = [wants.widths, wants.shownCols, wants.colOutline].flatMap(map => [...map.keys()]);
   for (const { first, last } of wants.colLooks) named.push(first, last);
-  if (named.length > 0) {
+  const placesOf = (columns: readonly ColumnRead[]): string => columns.map(({ min, max }) => `${min}:${max}`).join();
+  if (named.length > 0 || placesOf(before) !== placesOf(after)) {
     const bad = after.some(
       ({ min, max }, at) => !(min >= 1 && min <= max && max <= MAX_COL && min > (after[at - 1]?.max ?? 0)),
     );

@@ -221,5 +221,11 @@ function mergeProblems(
   if (joined.length + separated.length === 0 && element(was, wasScan) !== element(now, nowScan)) {
     problems.push(`${name}: its joined areas changed, and nothing joined or separated them`);
   }
+  const count = (text: string, scan: ScannedSheet): number | null =>
+    numberAttr(findTag(text, 'mergeCells', scan.data.end), 'count');
+  const says = count(now, nowScan);
+  if (says !== null && says !== nowScan.merges.length && says !== count(was, wasScan)) {
+    problems.push(`${name}: it says it has ${says} joined areas, and has ${nowScan.merges.length}`);
+  }
   return problems;
 }

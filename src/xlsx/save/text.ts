@@ -10,8 +10,11 @@ export const TYPES = '[Content_Types].xml';
 export const APP = 'docProps/app.xml';
 export const CORE = 'docProps/core.xml';
 
-/** A relationship type that names a worksheet, in whichever dialect of the format. */
-export const WORKSHEET_REL = /\/relationships\/worksheet$/;
+/** The relationship types that name a worksheet, in the two dialects of the format. */
+export const WORKSHEET_RELS: ReadonlySet<string> = new Set([
+  'http://schemas.openxmlformats.org/officeDocument/2006/relationships/worksheet',
+  'http://purl.oclc.org/ooxml/officeDocument/relationships/worksheet',
+]);
 export const WORKSHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
 export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
 export const NEWER_CHART_TYPE = 'application/vnd.ms-office.chartex+xml';
@@ -261,3 +264,26 @@ const SKIPPED: readonly (readonly [open: string, close: string, words: string])[
   ['<![CDATA[', ']]>', 'a CDATA section'],
   ['<?', '?>', 'a processing instruction'],
 ];
+
+/** A prefix that an element or attribute carries and that the part nowhere binds; null for none. */
+export function undeclaredPrefix(text: string): string | null {
+  const bound = new Map([
+    ['xml', true],
+    ['xmlns', true],
+  ]);
+  for (let at = text.indexOf(':'); at >= 0; at = text.indexOf(':', at + 1)) {
+    let from = at;
+    while (isWord(text.charCodeAt(from - 1))) from--;
+    const prefix = text.slice(from, at);
+    if (from === at || bound.get(prefix)) continue;
+    if (!bound.has(prefix)) bound.set(prefix, new RegExp(`\\sxmlns:${prefix}\\s*=`).test(text));
+    if (bound.get(prefix)) continue;
+    // Most colons stand in values and texts.
+    const tag = readTag(text, text.lastIndexOf('<', at));
+    const mark = `${prefix}:`;
+    if (tag !== null && at < tag.end && [tag.name, ...tag.attrs.keys()].some(name => name.startsWith(mark))) {
+      return prefix;
+    }
+  }
+  return null;
+}

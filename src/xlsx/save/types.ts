@@ -286,6 +286,8 @@ export type CellReading = {
   readonly rest: string;
   /** The rich value it names. */
   readonly vm: string | null;
+  /** The reference it gives itself where that is not its place, which Excel takes for damage; null when all is well. */
+  readonly astray: string | null;
   /** Its reference is written a second time; nothing else of the record counts. */
   readonly twice: boolean;
 };

@@ -121,6 +121,7 @@ const FAULTS: readonly Fault[] = [
   [SHEET, '<c r="B4"><v>5</v></c>', '', 'One!B4 changed although nothing changed it'],
   [SHEET, '<c r="B4"><v>5</v>', '<c r="B4"><v>6</v>', 'One!B4 changed although nothing changed it'],
   [SHEET, '<c r="B4"><v>5</v>', '<c r="B4" s="1"><v>5</v>', 'One!B4 changed although nothing changed it'],
+  [SHEET, '<c r="B4"><v>5</v>', '<c r="B3"><v>5</v>', 'One!B4 calls itself B3'],
   // Rows.
   [SHEET, '<row r="2" ht="20"', '<row r="2" ht="21"', 'One: row 2 changed'],
   [SHEET, '<row r="6">', '<row r="6" hidden="1">', 'One: row 6 changed'],
@@ -149,6 +150,7 @@ const FAULTS: readonly Fault[] = [
   // Markup that would not open.
   [SHEET, '</sheetData>', '', `${SHEET} is not well-formed: </worksheet> closes <sheetData>`],
   [SHEET, '&amp; &lt;', '& &lt;', 'a bare "&"'],
+  [SHEET, '<row r="6">', '<row r="6" x:d="1">', `${SHEET} is not well-formed: the prefix "x" is not declared`],
   // Formats.
   [
     STYLES,
@@ -251,8 +253,10 @@ const FORMAT_FAULTS: readonly Fault[] = [
   [SHEET, /<row r="9"[^>]*>/, '<row r="9">', 'One: row 9 was given a format and does not say it has one'],
   [SHEET, 'ht="30"', 'ht="31"', 'One: row 4 is not the height it was given'],
   [SHEET, /<row r="12"[^>]*>/, '<row r="12"/>', 'One: row 12 is not hidden as it should be'],
+  [SHEET, 'mergeCells count="2"', 'mergeCells count="4"', 'One: it says it has 4 joined areas, and has 2'],
   [SHEET, 'C6:D7', 'C6:D8', 'One: its joined areas are A6:B6, C6:D8, and should be A6:B6, C6:D7'],
   [SHEET, '<c r="C6"', '<c r="C6" cm="1"', 'One!C6 was written for a join and holds something'],
+  [STYLES, 'applyFill="1"', 'applyFill="7"', 'a new entry of its cellXfs has a switch that is neither on nor off'],
   [STYLES, 'FFFFF2CC', 'FFFFF2CD', 'One!A4 is not filled FFF2CC'],
   [STYLES, 'formatCode="0.000"', 'formatCode="0.00"', 'and nothing made it'],
   [STYLES, '<font><i/><sz', '<font><i/><strike/><sz', 'has a font that differs from its own in more than was asked'],

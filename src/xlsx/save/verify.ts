@@ -17,13 +17,12 @@ import { attr, findTag, numberAttr } from '../read/tags.ts';
 import type { BookSheet, PackageView, PartsMap, ReadableBook } from '../read/types.ts';
 import { contentTypesOf, openWorkbook, readRels, relsFor } from '../read/workbook.ts';
 import type { RenameMap } from '../write/types.ts';
-import { chainOf } from './bookparts.ts';
 import { allClaims, sharedProblems } from './claims.ts';
 import { bothLooks, itemTexts, stylesheetProblem } from './looks.ts';
 import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
 import { sheetProblems } from './sheet.ts';
-import { APP, CHART_TYPE, NEWER_CHART_TYPE, nestingProblem, TABLE_TYPE, TYPES } from './text.ts';
+import { APP, CHART_TYPE, NEWER_CHART_TYPE, nestingProblem, TABLE_TYPE, TYPES, undeclaredPrefix } from './text.ts';
 import type { BookCheck, CheckResult, Claims, Front, ReadBack, Side } from './types.ts';
 import { wantsOf } from './wants.ts';
 
@@ -237,17 +236,14 @@ function frontOf(rail: RailState, now: readonly SheetInfo[], before: Side, after
 function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map, typeOf }: BookCheck): Claims {
   const goes = [...frameTexts].flatMap(([part, text]) => (text === null ? [part] : []));
   const changes: string[] = [];
-  const chain = chainOf(opened);
   for (const { part } of deleted) {
     if (part === null) continue;
     goes.push(part, relsFor(part));
     for (const rel of readRels(before.book.pkg, part).values()) if (!rel.external) goes.push(rel.target);
-    if (chain !== null) goes.push(chain.part);
   }
   if (structural) {
     const { workbookPart } = opened.book;
     changes.push(workbookPart, relsFor(workbookPart), TYPES, APP);
-    if (chain !== null) changes.push(chain.part);
     if (map.size > 0) {
       const named = new Set<string | null>([CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE]);
       changes.push(...before.names().filter(part => named.has(typeOf(part))));
@@ -312,7 +308,9 @@ function byteProblems({ opened, before, after, changed, frameChanged, claims, ra
       problems.push(`${part} is not what the changes made it`);
     } else if (!claims.raw.has(part)) {
       const nesting = nestingProblem(after.text(part));
+      const prefix = nesting === null ? undeclaredPrefix(after.text(part)) : null;
       if (nesting !== null) problems.push(`${part} is not well-formed: ${nesting}`);
+      else if (prefix !== null) problems.push(`${part} is not well-formed: the prefix "${prefix}" is not declared`);
       else if (!readElsewhere.has(part) && after.text(part) !== before.text(part)) {
         problems.push(`${part} changed in more than the rows and columns that moved`);
       }

@@ -52,6 +52,7 @@ const CASES: readonly {
       ['rightToLeft="0"', 'rightToLeft="1"', 'its view says something else besides what was changed'],
       ['<sheetView ', '<sheetView view="pageBreakPreview" ', 'it is in the page map, and should be in the normal view'],
       ['topLeftCell="C1"', 'topLeftCell="D1"', 'its panes changed, and nothing pinned or split them'],
+      ['<sheetView ', '<sheetView tabSelected="1" ', 'its tab was selected or let go'],
       ['</sheetView>', '<extLst/></sheetView>', 'its view holds something else that changed'],
       [/<sheetView .*<\/sheetView>/, '', 'its view is gone'],
       ['70AD47', '70AD48', 'its tab reads as {"rgb":"70AD48"}, and should be {"rgb":"70AD47"}'],

@@ -129,9 +129,17 @@ export function mappedPageProblems(
   return problems;
 }
 
+/** The mark of the selected tab moves only with the sheet in front. */
+function selectedProblems(name: string, was: string, now: string): string[] {
+  const markOf = (text: string): string | null => tags.attr(tags.findTag(text, 'sheetView'), 'tabSelected');
+  return markOf(was) === markOf(now)
+    ? []
+    : [`${name}: its tab was selected or let go, and nothing brought it to the front`];
+}
+
 export const viewReadBack: ReadBack = {
   kinds: ['view'],
-  sheet: ({ rail }, { name }, part): SheetClaims | null => {
+  sheet: ({ rail, front }, { name }, part): SheetClaims | null => {
     if (!viewed(rail, part)) return null;
     const wanted = viewNow(rail, part);
     const { changed, mode, tab } = wanted;
@@ -143,6 +151,7 @@ export const viewReadBack: ReadBack = {
       problems: (was, now) => [
         ...(mapped ? mappedPageProblems(name, was, now, printer(rail)) : []),
         ...(shows ? viewProblems(name, was, now, wanted) : []),
+        ...(shows && part !== front.selected && part !== front.unselected ? selectedProblems(name, was, now) : []),
       ],
     };
   },
