@@ -3,7 +3,7 @@
  * it. Where it stands is the caller's.
  */
 import { el, place, px } from './elements.ts';
-import { type Geometry, PAD } from './geometry.ts';
+import { type Geometry, INDENT, PAD } from './geometry.ts';
 import { barNode, iconNode, mixWhite, showsTick, sparkNode, tickNode, tickRect } from './marks.ts';
 import type { Span } from './overflow.ts';
 import type { Rows } from './rows.ts';
@@ -209,7 +209,7 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     const wraps = align.wrap && !formula && kind !== 'number';
 
     const icon = typeof style === 'object' && style.icon !== undefined && h === 'left';
-    const indent = icon ? z(18) : formula ? 0 : z(align.indent * 9);
+    const indent = icon ? z(18) : formula ? 0 : z(align.indent * INDENT);
     const room = place.width - 2 * PAD - indent;
     const toRight = h === 'right';
 

@@ -7,7 +7,7 @@
 import type { Boxes } from './boxes.ts';
 import { type Edge, edgesOf, pathsOf } from './edges.ts';
 import { el, fill, px, svg } from './elements.ts';
-import { type Geometry, PAD, refAt } from './geometry.ts';
+import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { warnMark } from './marks.ts';
 import { overflowSpans, type Span } from './overflow.ts';
 import { firstFrom, type Rows } from './rows.ts';
@@ -203,8 +203,16 @@ export function makeCells(state: GridState, tools: CellTools) {
     const shown = shownIn(row, columns);
     const below = shownIn(next, columns);
     const isMerged = (r: number, c: number): boolean => state.mergeAt(r, c) !== null;
-    const overflow = { lookFor, measureText, roughWidth, widthOf, isMerged, lastCol: state.nCols, padding: 2 * PAD };
-    const { spans, inside } = overflowSpans(row, cells ?? [], c0, c1, overflow);
+    const { spans, inside } = overflowSpans(row, cells ?? [], c0, c1, {
+      lookFor,
+      measureText,
+      roughWidth,
+      widthOf,
+      isMerged,
+      lastCol: state.nCols,
+      padding: 2 * PAD,
+      indent: z(INDENT),
+    });
 
     const grounds = makeGrounds();
     drawBoxes(pane, strip, { row, height, shown, below, inside, grounds });

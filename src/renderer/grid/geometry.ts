@@ -13,6 +13,8 @@ export const HEADER_H = 20;
 export const OUT_LEVEL = 16;
 /** A text box's room on each side; the style sheet's padding. */
 export const PAD = 3;
+/** What one step of indent moves a text, in pixels at 100%. */
+export const INDENT = 9;
 /** How near a split must come to a line's end to be on it. */
 const SNAP = 8;
 

@@ -281,6 +281,32 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
   assert.deepEqual(await told('onEdit'), [[{ kind: 'edit' }]]);
 });
 
+test('words that have no room on a thing stay whole, or leave the sheet alone', async () => {
+  const say = { anchor: 'ctr', algn: 'ctr', size: 14, colour: '#000000', bold: true, italic: false } as const;
+  const small = { size: { w: 36, h: 36 }, from: { col: 1, colOff: 0, row: 4, rowOff: 0 } };
+  const ellipse = { prst: 'ellipse', box: false, fill: null, line: null, words: '2' } as const;
+  const held: readonly HeldObject[] = [
+    { ...shape, ...small, shape: { ...ellipse, say: { ...say, insets: [91440, 45720, 91440, 45720], wrap: true } } },
+    { ...shape, ...small, id: 5, kind: 'connector', name: 'Line 5', shape: undefined },
+    { ...shape, id: 6, kind: 'group', name: 'Group 6', shape: undefined, size: { w: 200, h: 60 } },
+  ];
+  await page.show(sheet({ view: { held } }));
+  const [stands, tip, group] = (await page.run(`(() => {
+    const thing = document.querySelector('.g-shape').getBoundingClientRect();
+    const range = document.createRange();
+    range.selectNodeContents(document.querySelector('.g-shape-text'));
+    const words = range.getBoundingClientRect();
+    const labels = [...document.querySelectorAll('.g-held-label')];
+    return [
+      words.left + words.width / 2 - thing.left - thing.width / 2,
+      ...labels.map(label => [getComputedStyle(label).visibility, label.parentElement.title]),
+    ];
+  })()`)) as [number, readonly string[], readonly string[]];
+  assert.ok(Math.abs(stands) < 1, `the digit stands ${stands} pixels from the middle`);
+  assert.deepEqual(tip, ['hidden', 'Line 5 — kept in the file, not drawn here']);
+  assert.equal(group[0], 'visible');
+});
+
 test('what scrolling left on screen is what a fresh drawing shows', async () => {
   const words = (row: number, col: number): Cell | null => {
     if ((row * 7 + col * 3) % 5 > 2) return null;

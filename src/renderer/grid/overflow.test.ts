@@ -10,6 +10,7 @@ const looks = [
   { ...plain, horizontal: 'center' },
   { ...plain, wrap: true },
   { ...plain, horizontal: 'centerContinuous' },
+  { ...plain, horizontal: 'left', indent: 6 },
 ].map(align => ({ align }) as Look);
 
 const words = (col: number, length: number, style = 0, kind: Cell[3] = 'text', hashes = false): Cell => {
@@ -28,6 +29,7 @@ function spansOf(cells: readonly Cell[], c0 = 1, c1 = 10, merged: readonly numbe
     isMerged: (_, col) => merged.includes(col),
     lastCol: 10,
     padding: 0,
+    indent: 10,
   });
   return { runs: spans.map(({ from, to, origin }) => `${origin}:${from}-${to}`), inside: [...inside] };
 }
@@ -43,6 +45,7 @@ test('a text runs over empty neighbours, as its placing says', () => {
     ['to the left', [words(4, 12, 1)], '4:2-4'],
     ['both ways from its own middle', [words(5, 14, 2)], '5:4-6'],
     ['on one side where the other is full', [words(5, 14, 2), words(6, 1)], '5:4-5'],
+    ['as far as its indent moves it', [words(1, 7, 5)], '1:1-3'],
     ['not when it is a number', [words(1, 12, 0, 'number')], '1:1-1'],
     ['not when it wraps', [words(1, 12, 3)], '1:1-1'],
     ['over the cells it is centred across', [words(2, 2, 4), formatted(3, 4), formatted(4, 4), formatted(5)], '2:2-4'],

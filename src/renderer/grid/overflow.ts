@@ -16,6 +16,8 @@ export type OverflowTools = {
   readonly lastCol: number;
   /** A text box's room on both sides together. */
   readonly padding: number;
+  /** What one step of indent takes. */
+  readonly indent: number;
 };
 
 const SLACK = 0.06;
@@ -33,7 +35,7 @@ export function overflowSpans(
   c1: number,
   tools: OverflowTools,
 ): { readonly spans: readonly Span[]; readonly inside: ReadonlySet<number> } {
-  const { lookFor, measureText, roughWidth, widthOf, isMerged, lastCol, padding } = tools;
+  const { lookFor, measureText, roughWidth, widthOf, isMerged, lastCol, padding, indent } = tools;
   const isFull = (col: number): boolean => {
     const cell = cells[firstFrom(cells, col)];
     return (cell !== undefined && cell[0] === col && shows(cell)) || isMerged(row, col);
@@ -75,8 +77,9 @@ export function overflowSpans(
     }
     if (cell[3] !== 'text' || look.align.wrap || look.align.rotation) return still;
     const rough = roughWidth(cell[2], look);
-    if (rough + padding <= widthOf(col)) return still;
-    const run = (width: number): Span => ({ ...still, ...runOf(cell, h, width + padding) });
+    const beside = padding + indent * look.align.indent;
+    if (rough + beside <= widthOf(col)) return still;
+    const run = (width: number): Span => ({ ...still, ...runOf(cell, h, width + beside) });
     const most = run(rough);
     const least = run(rough * (1 - SLACK));
     return most.from === least.from && most.to === least.to ? most : run(measureText(cell[2], look));

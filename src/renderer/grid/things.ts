@@ -102,6 +102,9 @@ export const SHAPE_DRAWN: ReadonlyMap<string, (w: number, h: number) => Outline>
 
 const EMU = 9525;
 
+/** The words on an outline box: a line's height, what the edges take, and the width below which they are no words. */
+const LABEL = { line: 15, margin: 7, narrowest: 72 };
+
 // --- Charts ---------------------------------------------------------------------------------------------------------
 
 const number = (value: number | null | undefined): string =>
@@ -320,22 +323,32 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
     const pen = line === null ? {} : { stroke: line.colour, 'stroke-width': z(line.width), 'stroke-linejoin': 'round' };
     picture.append(svg('path', { d: path, fill: fill ?? 'none', ...pen }));
     node.append(picture);
-    if (words && say !== null) node.append(wordsBox(words, say, room));
+    if (words && say !== null) node.append(wordsBox(words, say, room, { w, h }));
     return node;
   }
 
   type Say = NonNullable<Shape['say']>;
-  function wordsBox(words: string, say: Say, [l, t, r, b]: Outline['room']): HTMLElement {
+  function wordsBox(
+    words: string,
+    say: Say,
+    [l, t, r, b]: Outline['room'],
+    shape: { readonly w: number; readonly h: number },
+  ): HTMLElement {
     const [left, top, right, bottom] = say.insets.map(inset => z(inset / EMU)) as [number, number, number, number];
     const holder = el('div', 'g-shape-words');
     const text = el('div', 'g-shape-text');
-    place(holder, {
+    const room = {
       left: l + left,
       top: t + top,
       width: Math.max(0, r - l - left - right),
       height: Math.max(0, b - t - top - bottom),
-    });
+    };
+    place(holder, room);
     const { style } = holder;
+    // Words too big for their room stand over its edges and are cut where the shape ends.
+    const cut = [-room.top, room.left + room.width - shape.w, room.top + room.height - shape.h, -room.left];
+    style.clipPath = `inset(${cut.map(px).join(' ')})`;
+    style.justifyContent = say.algn === 'ctr' ? 'center' : say.algn === 'r' ? 'flex-end' : 'flex-start';
     style.alignItems = say.anchor === 'ctr' ? 'center' : say.anchor === 'b' ? 'flex-end' : 'flex-start';
     style.textAlign = say.algn === 'ctr' ? 'center' : say.algn === 'r' ? 'right' : 'left';
     style.color = say.colour;
@@ -355,6 +368,10 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
       const box = el('div', 'g-held');
       const label = el('span', 'g-held-label');
       box.title = label.textContent = words;
+      // What has no room for its words keeps them for its tip.
+      const lines = Math.floor((frame.height - LABEL.margin) / LABEL.line);
+      if (lines < 1 || frame.width < LABEL.narrowest) label.classList.add('g-held-tip');
+      else label.style.webkitLineClamp = String(lines);
       box.append(label);
       return box;
     });
