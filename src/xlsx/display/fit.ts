@@ -37,15 +37,26 @@ export function widthModel({ dpr = 1, sizePt = GLYPHS.size }: Scale = {}): Width
 
 export type Scale = { readonly dpr?: number | undefined; readonly sizePt?: number | undefined };
 
+/**
+ * Scaled widths are a little off, and so is a column that was fitted on a screen of another scale. A date that fits there
+ * is not to show as #### here for two pixels.
+ */
+const LENIENCE = 0.96;
+
 function modelAt(scale: number): WidthModel {
   const widths = new Map(Array.from(GLYPHS.glyphs, ([char, width]) => [char, Math.round(width * scale)]));
   const digit = widths.get('0')!;
+  const exactDigit = GLYPHS.glyphs.get('0')!;
   return {
     digit,
     measure: text => {
       let width = 0;
-      for (const char of text) width += widths.get(char) ?? digit;
-      return width;
+      let exact = 0;
+      for (const char of text) {
+        width += widths.get(char) ?? digit;
+        exact += GLYPHS.glyphs.get(char) ?? exactDigit;
+      }
+      return scale === 1 ? width : Math.min(width, Math.floor(exact * scale * LENIENCE));
     },
   };
 }

@@ -21,6 +21,16 @@ test('a cell has room for as many digits as Excel draws there', () => {
   assert.equal(widthModel().digit, 7);
   assert.ok(Math.abs(roomFor(64) - (59 + 1 / 3)) < 1e-9);
   assert.equal(cellWidth(64, { dpr: 1.5, sizePt: 22 }).digit, 22);
+  // Dates in columns that Excel fitted to them on a screen of 125%; a longer one does not fit.
+  for (const [text, px, sizePt, fits] of [
+    ['12/27/2017', 85, 13, true],
+    ['10/14/2021', 131, 20, true],
+    ['Saturday, February 01, 2020', 165, 11, true],
+    ['Sunday, January 05, 2025', 133, 11, false],
+  ] as const) {
+    const { avail, measure } = cellWidth(px, { sizePt });
+    assert.equal(measure(text) <= avail, fits, text);
+  }
   // Characters nobody measured count as digits, one for each code point.
   assert.equal(wide.measure('é"😀'), 33);
 });
