@@ -1,6 +1,6 @@
 /**
- * Real workbooks changed, saved over their file, opened again and put back: the change is there, the package holds to
- * the published schemas, and with everything taken back the file is the opened one byte for byte.
+ * Real workbooks changed (values typed, a row put in, a sheet added), saved over their file, opened again and put back:
+ * the changes are there, the package holds to the published schemas, and with everything taken back the file is the opened one byte for byte.
  *
  * CALVORA_EVERY=1 takes every workbook (the usual run takes a share of them) and prints what was refused, by sentence.
  */
@@ -56,6 +56,19 @@ function typeInto(book: OpenedBook, rail: Rail, refused: Map<string, number>): T
   return typed;
 }
 
+/** A row put in above what was typed on the first sheet that takes one, and a sheet added at the end. */
+function reshape(rail: Rail, typed: readonly Typed[], refused: Map<string, number>): readonly Typed[] {
+  const count = (why: string): void => void refused.set(why, (refused.get(why) ?? 0) + 1);
+  const added = rail.addSheet(rail.sheetsNow().at(-1)!.key);
+  if (!added.ok) count(added.why);
+  for (const sheet of new Set(typed.map(one => one.sheet))) {
+    const answer = rail.shiftLines(sheet, { axis: 'row', at: 2, count: 1, insert: true });
+    if (answer.ok) return typed.map(one => (one.sheet === sheet ? { ...one, row: one.row + 1 } : one));
+    count(answer.why.replace(/"[^"]*"/g, '…'));
+  }
+  return typed;
+}
+
 /** What a cell of the saved file holds, as it was typed. */
 function heldIn(path: string): ({ sheet, row, col }: Typed) => string {
   const book = openWorkbook(new Uint8Array(readFileSync(path)));
@@ -85,15 +98,16 @@ corpusTest('real workbooks are saved with their changes, and come back byte for 
     assert.ok(book.ok, file.name);
     const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 }, typing: { order: 'dmy' } });
     const own = new Map<string, number>();
-    const typed = typeInto(book, rail, own);
+    const entered = typeInto(book, rail, own);
     for (const [sentence, count] of own) refused.set(sentence, (refused.get(sentence) ?? 0) + count);
-    if (typed.length === 0) {
+    if (entered.length === 0) {
       assert.ok(
         [...own.keys()].some(sentence => WHOLE_WORKBOOK.test(sentence)),
         `${file.name}: ${[...own.keys()][0]}`,
       );
       return;
     }
+    const typed = reshape(rail, entered, refused);
     const filePath = join(folder, file.name);
     writeFileSync(filePath, original);
     const request = { filePath, original, rail, seal: null };
