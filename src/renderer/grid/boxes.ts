@@ -21,12 +21,15 @@ const UPRIGHT: ReadonlySet<number> = new Set([90, 180, STACKED]);
 /** Where something stands in its strip, which gives it the height. */
 export type Place = { readonly left: number; readonly width: number; readonly height: number };
 
+/** The colours of a box's last pixels; '' is the gridlines', null draws none. */
+export type Lines = { readonly right: string | null; readonly bottom: string | null; readonly corner: string };
+
 export type BoxTools = { readonly geometry: Geometry; readonly rows: Rows; readonly text: Texts };
 
 export type Boxes = ReturnType<typeof makeBoxes>;
 
 export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) {
-  const { X, scaled: z } = geometry;
+  const { X, scaled: z, dpr } = geometry;
   const { lookFor } = rows;
   const { fontFor, measureText, roughWidth } = text;
   const fillOf = (cell: Cell | null): string | null => (cell === null ? null : lookFor(cell[1]).fill);
@@ -54,31 +57,29 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
 
   /**
    * A cell's or merged area's box. Its right and bottom pixels are the gridlines, in the colour of the fill that begins
-   * there; null draws none.
+   * there; null draws none. The pixel where they meet has a colour of its own.
    */
   function position(
     cell: Cell | null,
     { left, width, height }: Place,
-    right: string | null,
-    bottom: string | null,
+    { right, bottom, corner }: Lines,
     ref: string,
     before: HTMLElement | null,
   ): HTMLElement {
     const fill = fillOf(cell);
-    const model = `${left} ${width} ${right} ${bottom} ${fill}`;
+    const model = `${left} ${width} ${right} ${bottom} ${corner} ${fill}`;
     const marked = isMarked(cell, ref);
     if (!marked && before !== null && plain.get(before) === model) {
       before.setAttribute('data-ref', ref);
       return before;
     }
     const node = copied(model, () => {
-      const made = el('div', `g-cell${right === null ? '' : ' g-line-r'}${bottom === null ? '' : ' g-line-b'}`);
+      const made = el('div', 'g-cell');
       const { style } = made;
       style.marginLeft = px(left);
       style.width = px(width);
-      if (right) style.borderRightColor = right;
-      if (bottom) style.borderBottomColor = bottom;
       if (fill !== null) style.backgroundColor = fill;
+      drawLines(made, { right, bottom, corner });
       return made;
     });
     node.setAttribute('data-ref', ref);
@@ -91,6 +92,36 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     if (state.threads.has(ref)) node.append(el('div', 'g-thread'));
     if (cell !== null) decorate(node, cell, width, height);
     return node;
+  }
+
+  /** Two borders would share the pixel where they meet; there one of them is a shadow, which gives way to the other. */
+  function drawLines({ classList, style }: HTMLElement, { right, bottom, corner }: Lines): void {
+    const meet = right !== null && bottom !== null && (corner !== right || corner !== bottom);
+    const hair = px(Math.max(1, Math.floor(dpr())) / dpr());
+    const colour = (line: string): string => line || 'var(--g-line)';
+    if (meet && corner !== right && corner !== bottom) {
+      const layers = [
+        [corner, hair, hair],
+        [right, hair, '100%'],
+        [bottom, '100%', hair],
+      ] as const;
+      style.backgroundImage = layers.map(([line]) => `linear-gradient(${colour(line)}, ${colour(line)})`).join();
+      style.backgroundSize = layers.map(([, width, height]) => `${width} ${height}`).join();
+      style.backgroundPosition = 'right bottom';
+      style.backgroundRepeat = 'no-repeat';
+      return;
+    }
+    if (right !== null && !(meet && corner !== right)) {
+      classList.add('g-line-r');
+      if (right) style.borderRightColor = right;
+    }
+    if (bottom !== null && !(meet && corner !== bottom)) {
+      classList.add('g-line-b');
+      if (bottom) style.borderBottomColor = bottom;
+    }
+    if (meet) {
+      style.boxShadow = corner === bottom ? `inset -${hair} 0 ${colour(right)}` : `inset 0 -${hair} ${colour(bottom)}`;
+    }
   }
 
   /** The small drawings in a cell. */

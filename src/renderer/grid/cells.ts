@@ -275,6 +275,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       const lines = gridlines && fill === null;
       const right = lines && !inside.has(col) ? (fillOf(shown[i + 1] ?? null) ?? '') : null;
       const bottom = lines ? (fillOf(below[i]!) ?? '') : null;
+      const corner = fillOf(below[i + 1] ?? null) ?? (bottom || right || '');
       const left = X(col) - baseX;
       const width = widthOf(col);
       if (plainly && !boxes.isMarked(cell, ref)) {
@@ -283,8 +284,8 @@ export function makeCells(state: GridState, tools: CellTools) {
         if (right !== null) grounds.add(right, left + width - hair, 0, hair, height);
         if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
       } else {
-        keep(strip.boxAt, col, { ref, cell, a: right, b: bottom }, strip.boxes, before =>
-          position(cell, { left, width, height }, right, bottom, ref, before),
+        keep(strip.boxAt, col, { ref, cell, a: right, b: `${bottom} ${corner}` }, strip.boxes, before =>
+          position(cell, { left, width, height }, { right, bottom, corner }, ref, before),
         );
       }
     }
@@ -339,14 +340,17 @@ export function makeCells(state: GridState, tools: CellTools) {
   function drawEdges(strip: Strip, edges: readonly Edge[]): void {
     if (edges.length === 0 && strip.edgeAt.size === 0) return;
     const paths = pathsOf(edges);
+    // A row drawn again keeps the order of a fresh one: where lines of two colours cross, the later one is seen.
+    let place = strip.edges.firstElementChild;
     for (const [key, { colour, dash, width, d }] of paths) {
       let node = strip.edgeAt.get(key);
       if (node === undefined) {
         const pen = { fill: 'none', stroke: colour, 'stroke-width': width, 'stroke-dasharray': dash };
         node = svg('path', dash === null ? { fill: colour } : pen);
         strip.edgeAt.set(key, node);
-        strip.edges.append(node);
       }
+      if (node === place) place = place.nextElementSibling;
+      else strip.edges.insertBefore(node, place);
       if (node.getAttribute('d') !== d) node.setAttribute('d', d);
     }
     for (const [key, node] of strip.edgeAt) {
@@ -364,7 +368,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     const ref = refAt(area.top, area.left);
     const place = { left, width, height };
     keep(strip.boxAt, area.left, { ref, cell, a: line, b: line }, strip.boxes, before =>
-      position(cell, place, line, line, ref, before),
+      position(cell, place, { right: line, bottom: line, corner: '' }, ref, before),
     );
     if (cell !== null && (cell[2] !== '' || cell[7])) {
       keep(strip.textAt, area.left, { ref, cell, a: null, b: null }, strip.texts, before =>
