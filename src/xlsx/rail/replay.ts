@@ -24,16 +24,8 @@ import { hasNow, putText, removePart, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
 import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
 import { kept, keptFor, original } from './state.ts';
-import type {
-  AnswerValue,
-  CellKey,
-  RailFeature,
-  RailState,
-  Replay,
-  SheetStepName,
-  StepName,
-  StyleNeed,
-} from './types.ts';
+import { cellsOfFormats, formatsNow, typedCells } from './styled.ts';
+import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from './types.ts';
 
 /** The steps in their order, with what each writes. */
 export const STEPS: readonly StepName[] = [
@@ -101,6 +93,7 @@ export function parts(
     styled: rail.ask.styled(rail),
     indexOf: need => need.base,
     lines: new Map(),
+    grounds: new Map(),
     edits: new Map(),
     widths: new Map(),
     removed: new Map(),
@@ -147,10 +140,12 @@ function sameContent(name: string, before: ChangedPart, part: ChangedPart): bool
 // ---- Formats --------------------------------------------------------------------------------------------------------------------
 
 function writeStyles(rail: RailState, replay: Replay): void {
-  const { cells, cols, rows } = replay.styled;
-  // Cells that came to one look share its record, so each look is asked for once.
-  const wanted = new Set<StyleNeed>();
-  for (const looks of [cells.values(), [...cols.values()].flat(), [...rows.values()].flat()]) {
+  const { styled } = replay;
+  const { cols, rows } = styled;
+  // Cells that came to one look share its record, so each look is asked for once. Those of the formats come first: what
+  // is typed after them leaves their numbers as they are.
+  const wanted = new Set(cellsOfFormats(formatsNow(rail)).needs);
+  for (const looks of [[...cols.values()].flat(), [...rows.values()].flat(), typedCells(styled).values()]) {
     for (const { changes, need } of looks) if (changes) wanted.add(need);
   }
   const needs = [...wanted];
@@ -170,8 +165,8 @@ function writeStyles(rail: RailState, replay: Replay): void {
 
 // ---- Sheets ---------------------------------------------------------------------------------------------------------------------
 
-function gatherSheets(rail: RailState, { edits, widths, lines, touched, plan }: Replay): void {
-  for (const part of [...edits.keys(), ...widths.keys(), ...lines.keys()]) touched.add(part);
+function gatherSheets(rail: RailState, { grounds, edits, widths, lines, touched, plan }: Replay): void {
+  for (const part of [...grounds.keys(), ...edits.keys(), ...widths.keys(), ...lines.keys()]) touched.add(part);
   const sheetPartNames = new Set(sheetsNow(rail).flatMap(sheet => sheet.part ?? []));
   for (const part of frame(rail).texts.keys()) if (sheetPartNames.has(part)) touched.add(part);
   if (!plan) return;
@@ -189,10 +184,9 @@ function writeSheets(rail: RailState, replay: Replay): void {
     const edits = [...(replay.edits.get(part)?.values() ?? [])];
     const widths = replay.widths.get(part) ?? null;
     const lines = replay.lines.get(part) ?? null;
-    const text = base(rail, part);
-    const splices =
-      edits.length > 0 || widths || lines ? sheetSplices(text, scanOf(rail, part), edits, widths, lines) : [];
-    const sheet = new SheetText(part, text, scanOf(rail, part), splices);
+    const { text, scan } = replay.grounds.get(part) ?? { text: base(rail, part), scan: scanOf(rail, part) };
+    const splices = edits.length > 0 || widths || lines ? sheetSplices(text, scan, edits, widths, lines) : [];
+    const sheet = new SheetText(part, text, scan, splices);
     for (const step of SHEET_STEPS) {
       if (step === 'rename' && replay.plan?.map.size) sheet.rename(replay.plan.map, renamedIn(rail, part));
       for (const feature of rail.features) feature.sheetSteps?.[step]?.(rail, replay, sheet);

@@ -1,11 +1,13 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
 import type { CalcResult } from '../calc/types.ts';
+import { scanSheet } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
+import { replaySheet } from '../write/sheet.ts';
 import { cellXfsOf, signature } from '../write/styles.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../write/types.ts';
 import { areaRef, eachCellOf, inArea, meets, sameArea } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
-import { arraysOfFile, calcNow, cellOf, holds, placeKey } from './frame.ts';
+import { arraysOfFile, base, calcNow, cellOf, holds, placeKey, scanOf } from './frame.ts';
 import { isAdded, sheetInfo } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import {
@@ -18,8 +20,19 @@ import {
   whatIfMade,
 } from './recalc.ts';
 import { emptyFormat } from './replaylines.ts';
-import { inOrder, original, standing, stands } from './state.ts';
-import type { AnswerValue, CellKey, FormulaText, RailState, Replay, SheetKey, StyledCell } from './types.ts';
+import { inOrder, kept, original, standing, stands } from './state.ts';
+import { cellsOfFormats, formatsNow, typedCells } from './styled.ts';
+import type {
+  AnswerValue,
+  CellKey,
+  FormulaText,
+  RailState,
+  Replay,
+  SheetGround,
+  SheetKey,
+  Styled,
+  StyledCell,
+} from './types.ts';
 import { fromCalc } from './words.ts';
 
 const PER_ROW = 16_385;
@@ -49,6 +62,20 @@ function joinedHere(rail: RailState): ReadonlyMap<string, readonly Area[]> {
   return joined;
 }
 
+/** From so many formatted cells on, a sheet is written with them once. */
+const MANY_CELLS = 2_000;
+
+type KeptGround = {
+  readonly formats: Styled;
+  readonly base: string;
+  /** The numbers that the looks have in the stylesheet. */
+  readonly numbers: string;
+  readonly ground: SheetGround;
+};
+
+/** By part. Held to what each was written from, so it is right whatever is tried. */
+const groundsKept = kept([], () => new Map<string, KeptGround>());
+
 /** One replay's edits as they are gathered; a later one for a cell takes the earlier one's place. */
 class CellEdits {
   readonly #rail: RailState;
@@ -66,18 +93,58 @@ class CellEdits {
   }
 
   styled(): void {
-    for (const cell of this.#replay.styled.cells.values()) {
-      const { sheet, part, row, col, value, changes } = cell;
+    const typed = typedCells(this.#replay.styled);
+    for (const [part, cells] of cellsOfFormats(formatsNow(this.#rail)).byPart) {
+      const ground = this.#groundOf(part, cells);
+      if (ground) {
+        this.#replay.grounds.set(part, ground);
+        continue;
+      }
+      for (const cell of cells) {
+        if (typed.has(placeKey(part, cell.row, cell.col))) continue;
+        const edit = this.#formatEdit(cell);
+        if (edit) this.#put(part, edit);
+      }
+    }
+    for (const cell of typed.values()) {
+      const { sheet, part, row, col, value } = cell;
       const s = this.#formatOf(cell);
-      if (value?.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
-      if (!value) {
-        // A place looks as its row and column do now: one that keeps its look where they changed theirs needs a cell.
-        const lost = !changes && !cell.exists && s !== emptyFormat(this.#rail, this.#replay, part, row, col);
-        if (changes || lost) this.#put(part, { row, col, s, styleOnly: true });
-      } else if (value.value.kind === 'blank') this.#empty(part, row, col, s);
+      if (!value) continue;
+      if (value.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
+      if (value.value.kind === 'blank') this.#empty(part, row, col, s);
       else if (value.value.kind === 'f') this.#put(part, { row, col, s, value: this.#formula(cell, value.value) });
       else this.#put(part, { row, col, s, value: value.value });
     }
+  }
+
+  /** What a format makes of a cell that nothing was typed into. */
+  #formatEdit(cell: StyledCell): ReplayEdit | null {
+    const { part, row, col, changes, exists } = cell;
+    const s = this.#formatOf(cell);
+    // A place looks as its row and column do now: one that keeps its look where they changed theirs needs a cell.
+    const lost = !changes && !exists && s !== emptyFormat(this.#rail, this.#replay, part, row, col);
+    return changes || lost ? { row, col, s, styleOnly: true } : null;
+  }
+
+  /**
+   * The sheet with the formats of many cells written into it, on which everything else is written; null where the cells
+   * are few, or something finds its way by the text in the frame. Written once for as long as the formats, and the
+   * numbers of their looks, stay the same: a typed value then costs what it costs on a sheet without them.
+   */
+  #groundOf(part: string, cells: readonly StyledCell[]): SheetGround | null {
+    const rail = this.#rail;
+    if (cells.length < MANY_CELLS || this.#replay.plan?.map.size || stands(rail, 'unmerge')) return null;
+    const formats = formatsNow(rail);
+    const text = base(rail, part);
+    const numbers = [...cellsOfFormats(formats).needs].map(need => this.#replay.indexOf(need)).join();
+    const grounds = groundsKept(rail);
+    const known = grounds.get(part);
+    if (known?.formats === formats && known.base === text && known.numbers === numbers) return known.ground;
+    const edits = cells.flatMap(cell => this.#formatEdit(cell) ?? []);
+    const written = replaySheet(text, scanOf(rail, part), edits);
+    const ground = { text: written, scan: scanSheet(written) };
+    grounds.set(part, { formats, base: text, numbers, ground });
+    return ground;
   }
 
   /** The cell format a styled cell ends with. */

@@ -91,7 +91,8 @@ const marksInFrame = keptFor(['frame', 'sheets'], (rail, part: string) => {
 /** A sheet's marks, found in its spans where it has any: the whole of a large sheet is not read for a typed value. */
 function marksOf(rail: RailState, replay: Replay, part: string): MarkedSheet {
   const changed = replay.out.get(part) ?? null;
-  if (changed && changed.base === null) {
+  // Its spans lie in another text than the frame's where the whole sheet was written anew.
+  if (changed && changed.base !== base(rail, part)) {
     const text = changed.text();
     const write: MarkedSheet['write'] = numberOf => putText(rail, replay, part, withValueMarks(text, numberOf));
     return { marks: valueMarks(text), write };

@@ -20,6 +20,7 @@ export class SheetText implements SheetDraft {
   readonly part: string;
   rels: string | null | undefined = undefined;
   readonly #base: string;
+  readonly #scan: ScannedSheet;
   /** Where the rows lie in the base, and the dimension, which follows from them. */
   readonly #rows: { readonly start: number; readonly end: number };
   readonly #dimension: { readonly start: number; readonly end: number };
@@ -32,17 +33,19 @@ export class SheetText implements SheetDraft {
   constructor(part: string, base: string, scan: ScannedSheet, splices: readonly Splice[]) {
     this.part = part;
     this.#base = base;
+    this.#scan = scan;
     // A sheet without rows may have no place between its cell table's tags. It is small: it is changed whole.
     this.#rows = scan.rows.length > 0 ? scan.data : { start: 0, end: base.length };
     this.#dimension = findTag(base, 'dimension', 0, this.#rows.start) ?? { start: -1, end: -1 };
-    const within = ({ at, end }: Splice, span: { readonly start: number; readonly end: number }): boolean =>
-      at >= span.start && end <= span.end;
+    const inRows = ({ at, end }: Splice): boolean => at >= this.#rows.start && end <= this.#rows.end;
+    // What is put in right after the dimension is not part of it.
+    const inDimension = ({ at }: Splice): boolean => at >= this.#dimension.start && at < this.#dimension.end;
     const cells: Splice[] = [];
     const outside: Splice[] = [];
     for (const splice of splices) {
       const { at, end, insert } = splice;
       if (end - at === insert.length && base.startsWith(insert, at)) continue;
-      (within(splice, this.#rows) || within(splice, this.#dimension) ? cells : outside).push(splice);
+      (inRows(splice) || inDimension(splice) ? cells : outside).push(splice);
     }
     this.#cells = cells;
     this.#outside = outside;
@@ -109,7 +112,9 @@ export class SheetText implements SheetDraft {
   changed(opened: string, encoding: PartEncoding): ChangedPart | null {
     if (this.#whole !== null) return this.#whole === opened ? null : textPart(this.#whole, encoding);
     const splices = this.#splices();
-    return splices.length === 0 && this.#base === opened ? null : splicedPart(this.#base, splices, encoding);
+    return splices.length === 0 && this.#base === opened
+      ? null
+      : splicedPart(this.#base, splices, encoding, this.#scan);
   }
 
   #changedWhole(): boolean {

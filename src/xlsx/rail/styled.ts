@@ -23,6 +23,7 @@ import {
   withAttribute,
   withBorder,
 } from './looks.ts';
+import { Overlay } from './overlay.ts';
 import { changedRuns, type Run, runAt } from './runs.ts';
 import { inOrder, kept, standing } from './state.ts';
 import type {
@@ -497,29 +498,61 @@ function cellNow(
   };
 }
 
+/** Asked for one cell after another, so the entries are not gone through each time. */
+const formattedNow = kept(['looks', 'frame', 'sheets'], formatted);
+
 /** What the format entries alone make: the very same record for as long as they stay the same, whatever is typed. */
-export const formatsNow = (rail: RailState): Styled => formatted(rail).styled;
+export const formatsNow = (rail: RailState): Styled => formattedNow(rail).styled;
 
 /** The newest entry that set a cell's number format, by itself or with a whole look; 0 for none. */
 export function numberFormatBy(rail: RailState, sheet: SheetKey, part: string, row: number, col: number): number {
-  const { laying } = formatted(rail);
+  const { laying } = formattedNow(rail);
   return laying.parts.has(part) ? laying.at(laying.partOf(part, sheet), row, col).numFmtBy : 0;
 }
 
 /** The answer for what stands. Cells typed into lie over the formats, each in its turn. */
 export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'sheets'], rail => {
-  const formats = formatted(rail);
-  const values = inOrder(rail, 'value');
-  if (values.length === 0) return formats.styled;
-  const cells = new Map(formats.styled.cells);
-  for (const entry of values) {
+  const formats = formattedNow(rail);
+  const typed = new Map<string, StyledCell>();
+  for (const entry of inOrder(rail, 'value')) {
     const { part, row, col } = entry;
     const known = formats.typed.get(entry) ?? typedNow(formats, entry);
     formats.typed.set(entry, known);
-    cells.set(placeKey(part, row, col), known);
+    typed.set(placeKey(part, row, col), known);
   }
-  return { ...formats.styled, cells };
+  return typed.size === 0 ? formats.styled : { ...formats.styled, cells: new Overlay(formats.styled.cells, typed) };
 });
+
+/** The cells that were typed into, as they look over the formats. */
+export const typedCells = ({ cells }: Styled): ReadonlyMap<string, StyledCell> =>
+  cells instanceof Overlay ? (cells.upper as ReadonlyMap<string, StyledCell>) : NO_CELLS;
+
+const NO_CELLS: ReadonlyMap<string, StyledCell> = new Map();
+
+/** What the formats alone make of one part's cells, and every look among all of them that needs a cell format. */
+export type FormattedCells = {
+  readonly byPart: ReadonlyMap<string, readonly StyledCell[]>;
+  readonly needs: ReadonlySet<StyleNeed>;
+};
+
+const formattedCells = new WeakMap<Styled, FormattedCells>();
+
+/** Gathered once for as long as the formats stay the same. */
+export function cellsOfFormats(formats: Styled): FormattedCells {
+  const known = formattedCells.get(formats);
+  if (known) return known;
+  const byPart = new Map<string, StyledCell[]>();
+  const needs = new Set<StyleNeed>();
+  for (const cell of formats.cells.values()) {
+    const cells = byPart.get(cell.part) ?? [];
+    cells.push(cell);
+    byPart.set(cell.part, cells);
+    if (cell.changes) needs.add(cell.need);
+  }
+  const made = { byPart, needs };
+  formattedCells.set(formats, made);
+  return made;
+}
 
 function typedNow({ laying, settle }: Formatted, entry: ValueEntry): StyledCell {
   const { sheet, part, row, col } = entry;

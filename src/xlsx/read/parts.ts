@@ -5,7 +5,7 @@
  * shown, and `partProblem` says why it cannot be changed.
  */
 import { isUtf8 } from 'node:buffer';
-import type { ChangedPart, PackageView, PartEncoding, Splice } from './types.ts';
+import type { ChangedPart, PackageView, PartEncoding, ScannedSheet, Splice } from './types.ts';
 
 export type DecodedPart = {
   readonly text: string;
@@ -79,9 +79,15 @@ const once = <T>(make: () => T): (() => T) => {
 };
 
 /** An opened part with spans of its text replaced. Text and bytes are made when asked for. */
-export function splicedPart(base: string, splices: readonly Splice[], encoding: PartEncoding = 'utf-8'): ChangedPart {
+export function splicedPart(
+  base: string,
+  splices: readonly Splice[],
+  encoding: PartEncoding = 'utf-8',
+  scan?: ScannedSheet,
+): ChangedPart {
   const text = once(() => applySplices(base, splices));
-  return { base, splices, text, bytes: once(() => encodePart(text(), encoding)) };
+  const bytes = once(() => encodePart(text(), encoding));
+  return { base, splices, ...(scan ? { scan } : {}), text, bytes };
 }
 
 /** A part made whole as text. */

@@ -91,7 +91,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     const known = bases.get(part);
     if (changed === null) return known?.opened ? known : openedBase(part);
     if (changed.base === null) return based(part, changed.text(), null);
-    const base = based(part, changed.base, null);
+    const base = based(part, changed.base, null, changed.scan);
     const { around, cells } = parted(base, changed.splices);
     if (around.length === 0) grounds.delete(part);
     const ground = around.length === 0 ? base : grounded(part, base, around);
@@ -117,11 +117,15 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     return based(part, text, written);
   };
 
-  const based = (part: string, text: string, opened: BaseScan['opened']): BaseScan => {
+  const based = (part: string, text: string, opened: BaseScan['opened'], scan?: ScannedSheet): BaseScan => {
     const known = bases.get(part);
     // The same text may come as another string. Keeping the newer one lets the older go, and the next look is instant.
     const same = known?.text === text;
-    const base = { text, scan: same ? known.scan : scanSheet(text), opened: opened ?? (same ? known.opened : null) };
+    const base = {
+      text,
+      scan: same ? known.scan : (scan ?? scanSheet(text)),
+      opened: opened ?? (same ? known.opened : null),
+    };
     bases.set(part, base);
     return base;
   };

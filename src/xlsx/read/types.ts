@@ -46,6 +46,8 @@ export type ChangedPart = {
   readonly base: string | null;
   /** In order of position, none overlapping; empty for a part made whole. */
   readonly splices: readonly Splice[];
+  /** The base's scan, where whoever changed a sheet has one: a large text is then not scanned again to be shown. */
+  readonly scan?: ScannedSheet;
   readonly text: () => string;
   readonly bytes: () => Uint8Array;
 };
