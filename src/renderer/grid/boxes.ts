@@ -31,7 +31,7 @@ export type Boxes = ReturnType<typeof makeBoxes>;
 export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) {
   const { X, scaled: z, dpr } = geometry;
   const { lookFor } = rows;
-  const { fontFor, measureText, roughWidth } = text;
+  const { fontFor, lineFor, measureText, roughWidth } = text;
   const fillOf = (cell: Cell | null): string | null => (cell === null ? null : lookFor(cell[1]).fill);
 
   /**
@@ -169,7 +169,9 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     style.marginLeft = px(left);
     style.width = px(width);
     style.font = fontFor(look);
-    style.lineHeight = '1.2';
+    const { height, shift } = lineFor(look);
+    style.lineHeight = px(height);
+    if (shift !== 0) style.marginTop = px(shift);
     style.color = colour || look.font.color || '#000000';
     if (before !== PAD) style.paddingLeft = px(before);
     if (after !== PAD) style.paddingRight = px(after);

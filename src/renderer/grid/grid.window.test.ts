@@ -281,6 +281,32 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
   assert.deepEqual(await told('onEdit'), [[{ kind: 'edit' }]]);
 });
 
+test('letters stand where Excel puts them in their row, and lines as far apart', async () => {
+  const [look] = filledSheet({ rows: 1, cols: 1, cell: () => null }).looks as readonly [Look];
+  const looks = (['bottom', 'center', 'top'] as const).flatMap(vertical =>
+    [false, true].map(wrap => ({
+      ...look,
+      font: { ...look.font, name: 'Arial' },
+      align: { ...look.align, vertical, wrap },
+    })),
+  );
+  await page.show(
+    sheet({ looks, cell: (row, col) => (row === 1 && col <= 6 ? cell(col, col - 1, '10', 'text') : null) }),
+  );
+  // A mark without a size stands on the line of the words beside it.
+  const feet = await page.run(`['A', 'B', 'C', 'D', 'E', 'F'].map(col => {
+    const text = document.querySelector('.g-txt[data-ref="' + col + '1"]');
+    const [line, mark] = [document.createElement('span'), document.createElement('span')];
+    mark.style.display = 'inline-block';
+    line.append(...text.childNodes, mark);
+    text.append(line);
+    const row = document.querySelector('.g-cell[data-ref="' + col + '1"]').getBoundingClientRect();
+    return Math.round(row.bottom - mark.getBoundingClientRect().bottom) + '/' + getComputedStyle(text).lineHeight;
+  })`);
+  // Rows of 20 pixels; 15 above the feet of Arial 11 and 4 below.
+  assert.deepEqual(feet, ['4/19px', '4/19px', '5/19px', '5/19px', '5/19px', '5/19px']);
+});
+
 test('words that have no room on a thing stay whole, or leave the sheet alone', async () => {
   const say = { anchor: 'ctr', algn: 'ctr', size: 14, colour: '#000000', bold: true, italic: false } as const;
   const small = { size: { w: 36, h: 36 }, from: { col: 1, colOff: 0, row: 4, rowOff: 0 } };

@@ -29,12 +29,20 @@ const LETTERS = 0x250;
 
 export type Texts = ReturnType<typeof makeText>;
 
-export function makeText(state: GridState, { z }: Pick<Geometry, 'z'>, measure: GridOptions['measure']) {
+/** How high a line of text is, and how far down its box moves for its letters to stand on Excel's line. */
+export type Line = { readonly height: number; readonly shift: number };
+
+/** How far a face reaches above and below its line, as shares of its size; a usual one where nothing can be measured. */
+type Reach = { readonly up: number; readonly down: number };
+const USUAL_REACH: Reach = { up: 0.95, down: 0.25 };
+
+export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr'>, measure: GridOptions['measure']) {
   let context: CanvasRenderingContext2D | null | undefined;
   let fonts = new WeakMap<Look, string>();
   let madeFor = -1;
   const widths = new Map<string, number>();
   const letters = new Map<string, Float64Array>();
+  const reaches = new Map<string, Reach>();
 
   function fontFor(look: Look): string {
     if (madeFor !== state.drawn) {
@@ -51,13 +59,45 @@ export function makeText(state: GridState, { z }: Pick<Geometry, 'z'>, measure: 
     return font;
   }
 
-  function canvasWidth(text: string, font: string): number {
+  function metrics(text: string, font: string): TextMetrics | null {
     if (context === undefined) {
       context = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d');
     }
-    if (context === null) return text.length * 7;
+    if (context === null) return null;
     if (context.font !== font) context.font = font;
-    return context.measureText(text).width;
+    return context.measureText(text);
+  }
+
+  const canvasWidth = (text: string, font: string): number => metrics(text, font)?.width ?? text.length * 7;
+
+  /** Measured at a size at which the browser's rounding does not matter. */
+  function reachOf(font: string): Reach {
+    const large = font.replace(/[\d.]+px/, '1000px');
+    let reach = reaches.get(large);
+    if (reach === undefined) {
+      if (reaches.size >= MOST_KEPT) reaches.clear();
+      const found = metrics('0', large);
+      const up = (found?.fontBoundingBoxAscent ?? 0) / 1000;
+      reach = up > 0 ? { up, down: found!.fontBoundingBoxDescent / 1000 } : USUAL_REACH;
+      reaches.set(large, reach);
+    }
+    return reach;
+  }
+
+  /**
+   * Excel gives a line as many pixels above its letters' feet as their size has, and below them one more than the face
+   * reaches down; the browser would centre the face in its line.
+   */
+  function lineFor(look: Look): Line {
+    const font = fontFor(look);
+    const scale = dpr();
+    const size = Number.parseFloat(/([\d.]+)px/.exec(font)?.[1] ?? '0') * scale;
+    const reach = reachOf(font);
+    const [up, down] = [Math.round(reach.up * size), Math.round(reach.down * size)];
+    const rise = Math.round(size * 1.004);
+    const height = rise + down + 1;
+    const feet = up + Math.floor((height - up - down) / 2);
+    return { height: height / scale, shift: (rise - feet) / scale };
   }
 
   function measureText(value: string, look: Look): number {
@@ -93,5 +133,5 @@ export function makeText(state: GridState, { z }: Pick<Geometry, 'z'>, measure: 
     return width;
   }
 
-  return { fontFor, measureText, roughWidth };
+  return { fontFor, lineFor, measureText, roughWidth };
 }
