@@ -53,12 +53,12 @@ export function structuralProblem(state: CalcState, formula: CalcFormula): strin
   if (formula.t === 'shared' && formula.master === null && formula.text === '') {
     return 'is a copy of a formula whose original is missing';
   }
-  const { memo } = formula.master ?? formula;
-  if (memo.unworkable === undefined) {
+  const { said } = (formula.master ?? formula).memo;
+  if (said.unworkable === undefined) {
     const parsed = treeOf(formula);
-    memo.unworkable = parsed.ok ? unworkable(parsed.ast) : `could not be read (${parsed.why})`;
+    said.unworkable = parsed.ok ? unworkable(parsed.ast) : `could not be read (${parsed.why})`;
   }
-  return memo.unworkable;
+  return said.unworkable;
 }
 
 function unworkable(tree: FormulaNode): string | null {

@@ -7,14 +7,19 @@ import type { FormulaNode, ParseAnswer } from '../formula/types.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from './grid.ts';
-import type { CalcFormula, CalcState, FormulaMemo } from './types.ts';
+import type { CalcFormula, CalcState, FormulaMemo, TextMemo } from './types.ts';
 
-export function newMemo(): FormulaMemo {
+export const newTextMemo = (): TextMemo => ({
+  parsed: null,
+  functions: null,
+  unworkable: undefined,
+  refs: undefined,
+  reads: undefined,
+});
+
+export function newMemo(said: TextMemo = newTextMemo()): FormulaMemo {
   return {
-    parsed: null,
-    functions: null,
-    unworkable: undefined,
-    refs: undefined,
+    said,
     reads: null,
     problem: undefined,
     rule: null,
@@ -26,20 +31,20 @@ export function newMemo(): FormulaMemo {
 
 export function treeOf(formula: CalcFormula): ParseAnswer {
   const { memo, text } = formula.master ?? formula;
-  memo.parsed ??= parse(text);
-  return memo.parsed;
+  memo.said.parsed ??= parse(text);
+  return memo.said.parsed;
 }
 
 const NONE: ReadonlySet<string> = new Set();
 
 /** The functions a formula's own tree calls; those inside the names it uses are not among them. */
 export function functionsOf(formula: CalcFormula): ReadonlySet<string> {
-  const { memo } = formula.master ?? formula;
-  if (memo.functions === null) {
+  const { said } = (formula.master ?? formula).memo;
+  if (said.functions === null) {
     const parsed = treeOf(formula);
-    memo.functions = parsed.ok ? functionsIn(parsed.ast) : NONE;
+    said.functions = parsed.ok ? functionsIn(parsed.ast) : NONE;
   }
-  return memo.functions;
+  return said.functions;
 }
 
 export function functionsIn(tree: FormulaNode): ReadonlySet<string> {

@@ -6,7 +6,16 @@
  */
 import { walk } from '../formula/parser.ts';
 import { specItems, structuredArea } from '../formula/reads.ts';
-import type { FormulaNode, NameNode, RefNode, SheetArea, SheetKey, SheetSpan, StructNode } from '../formula/types.ts';
+import type {
+  FormulaNode,
+  NameNode,
+  RefNode,
+  SheetArea,
+  SheetKey,
+  SheetSpan,
+  StructNode,
+  TableRecord,
+} from '../formula/types.ts';
 import type { Area } from '../read/types.ts';
 import { filedSpill, holds, offsetOf, treeOf } from './formulas.ts';
 import { MAX_COL, MAX_ROW } from './grid.ts';
@@ -14,7 +23,7 @@ import { filedAsStopped } from './model.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';
 import { sheetOf } from './scan.ts';
-import type { CalcFormula, CalcState } from './types.ts';
+import type { CalcFormula, CalcState, RowRead } from './types.ts';
 
 const WHOLE: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
@@ -29,13 +38,38 @@ function findReads(state: CalcState, formula: CalcFormula): readonly SheetArea[]
   const parsed = treeOf(formula);
   if (!parsed.ok) return everySheet(state);
   const { dr, dc } = offsetOf(formula);
-  const { memo } = formula.master ?? formula;
-  if (memo.refs === undefined) memo.refs = onlyRefs(parsed.ast);
+  const { said } = (formula.master ?? formula).memo;
+  if (said.refs === undefined) said.refs = onlyRefs(parsed.ast);
   const reads =
-    memo.refs === null
-      ? new Reads(state, formula).of(parsed.ast, { sheet: formula.sheet, dr, dc, whole: false })
-      : memo.refs.map(ref => ({ ...moved(ref, dr, dc), sheet: formula.sheet }));
+    said.refs === null
+      ? treeReads(state, formula, parsed.ast)
+      : said.refs.map(ref => ({ ...moved(ref, dr, dc), sheet: formula.sheet }));
   return formula.t === 'array' && !formula.typed ? [...reads, ...spillWay(state, formula)] : reads;
+}
+
+/** What a tree reads from a formula's cell. Where that is the same from every cell, it is found once for the text. */
+function treeReads(state: CalcState, formula: CalcFormula, tree: FormulaNode): readonly SheetArea[] {
+  const { said } = formula.memo;
+  const shared = formula.master === null ? said.reads : null;
+  if (shared !== null && shared !== undefined) return fromRow(shared, formula.row);
+  const reads = new Reads(state, formula);
+  const found = reads.of(tree, { sheet: formula.sheet, ...offsetOf(formula), whole: false });
+  if (formula.master === null) said.reads = reads.placed ? null : found;
+  return fromRow(found, formula.row);
+}
+
+const isOfRow = (read: SheetArea | RowRead): read is RowRead => 'table' in read;
+
+/** The areas themselves, for a formula on that row. */
+function fromRow(reads: readonly (SheetArea | RowRead)[], row: number): readonly SheetArea[] {
+  if (!reads.some(isOfRow)) return reads as readonly SheetArea[];
+  return reads.flatMap(read => (isOfRow(read) ? structuredReads(read.table, read.spec, row) : [read]));
+}
+
+function structuredReads(table: TableRecord, spec: string, row: number): readonly SheetArea[] {
+  const area = structuredArea(table, spec, row, row);
+  const found = area === null ? [] : [{ ...area, sheet: table.sheet }];
+  return area === null || specItems(spec) === null ? [...found, { ...table.area, sheet: table.sheet }] : found;
 }
 
 /** Where to read a tree from: `whole` when its references stand for no set cells and count as their whole sheets. */
@@ -47,23 +81,32 @@ const PICKS = new Set(['INDEX', 'XLOOKUP', 'OFFSET', 'INDIRECT']);
 class Reads {
   readonly #state: CalcState;
   readonly #formula: CalcFormula;
-  #found: SheetArea[] = [];
+  #found: (SheetArea | RowRead)[] = [];
   #names = new Set<string>();
   #ranged = false;
   /** A SUMIF is given cells by a LET or LAMBDA name, which may stand for any cells of the formula. */
   #bound = false;
   /** The tree may pick cells from the middle of those it names. */
   #picks = false;
+  /** What was found holds for this formula's cell alone. */
+  placed = false;
 
   constructor(state: CalcState, formula: CalcFormula) {
     this.#state = state;
     this.#formula = formula;
   }
 
-  of(tree: FormulaNode, context: Context): readonly SheetArea[] {
+  of(tree: FormulaNode, context: Context): readonly (SheetArea | RowRead)[] {
     this.#enter(tree, context);
-    if (this.#bound) this.#found.push(...sized(this.#found, this.#found, this.#picks));
-    return this.#ranged ? [...this.#found, ...boxes(this.#found)] : this.#found;
+    if (!this.#bound && !this.#ranged) return this.#found;
+    const found = [...this.#areas()];
+    if (this.#bound) found.push(...sized(found, found, this.#picks));
+    return this.#ranged ? [...found, ...boxes(found)] : found;
+  }
+
+  #areas(): readonly SheetArea[] {
+    if (this.#found.some(isOfRow)) this.placed = true;
+    return fromRow(this.#found, this.#formula.row);
   }
 
   #enter(tree: FormulaNode, context: Context): void {
@@ -145,34 +188,37 @@ class Reads {
         if (node.t === 'range' || node.t === 'isect' || (node.t === 'fn' && PICKS.has(node.name))) picks = true;
       });
     }
-    const within = (node: FormulaNode): readonly SheetArea[] =>
-      new Reads(this.#state, this.#formula).#inside(node, context);
+    const within = (node: FormulaNode): readonly SheetArea[] => this.#inside(node, context);
     this.#found.push(...sized(within(tested), within(added), picks));
   }
 
   /** A1# reads every cell that the formula in A1 spills into. */
   #spill(anchor: FormulaNode | undefined, context: Context): void {
     if (anchor === undefined) return;
-    for (const { sheet, top, left } of new Reads(this.#state, this.#formula).#inside(anchor, context)) {
+    for (const { sheet, top, left } of this.#inside(anchor, context)) {
       const formula = sheetOf(this.#state, sheet)?.formulas.at(top, left);
       const block = formula === undefined ? null : filedSpill(this.#state, formula);
       if (block !== null) this.#found.push({ ...block, sheet });
     }
   }
 
+  /** What a part of the tree reads by itself. */
   #inside(node: FormulaNode, context: Context): readonly SheetArea[] {
-    this.#enter(node, context);
-    return this.#found;
+    const inner = new Reads(this.#state, this.#formula);
+    inner.#enter(node, context);
+    const areas = inner.#areas();
+    if (inner.placed) this.placed = true;
+    return areas;
   }
 
   #structured(node: StructNode, context: Context): void {
     const { row, col } = this.#formula;
     const table =
       node.table === null ? tableAt(this.#state, context.sheet, row, col) : tableNamed(this.#state, node.table);
+    if (node.table === null) this.placed = true;
     if (table === null) return;
-    const area = structuredArea(table, node.spec, row, row);
-    if (area !== null) this.#found.push({ ...area, sheet: table.sheet });
-    if (area === null || specItems(node.spec) === null) this.#found.push({ ...table.area, sheet: table.sheet });
+    if (/#this row/i.test(node.spec)) this.#found.push({ table, spec: node.spec });
+    else this.#found.push(...structuredReads(table, node.spec, row));
   }
 
   #name(node: NameNode, context: Context): void {

@@ -15,9 +15,9 @@ import type { Anchor, CalcRefusal, CalcState, FormulaInput, ValueInput } from '.
 type Mark = { readonly drawing?: true };
 
 function read(state: CalcState, text: string): ParseAnswer {
-  const memo = memoOf(state, `rule ${text}`);
-  memo.parsed ??= parse(text);
-  return memo.parsed;
+  const { said } = memoOf(state, `rule ${text}`);
+  said.parsed ??= parse(text);
+  return said.parsed;
 }
 
 /** Worked out as a plain formula at the cell. */

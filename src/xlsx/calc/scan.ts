@@ -5,10 +5,10 @@ import { BLANK } from '../formula/values.ts';
 import { plainCells } from '../read/plaincells.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
-import { holds, newMemo } from './formulas.ts';
+import { holds, newMemo, newTextMemo } from './formulas.ts';
 import { CellGrid, LateRows } from './grid.ts';
 import { cellValue, plainValue } from './stored.ts';
-import type { CalcFormula, CalcOptions, CalcSheet, CalcState, LiveValues, StoredValue } from './types.ts';
+import type { CalcFormula, CalcOptions, CalcSheet, CalcState, LiveValues, StoredValue, TextMemo } from './types.ts';
 
 /** Null for a sheet that is no worksheet, or has no part: every cell of it reads as empty. */
 export function sheetOf(state: CalcState, sheet: SheetKey): CalcSheet | null {
@@ -126,8 +126,11 @@ function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGri
   const records = ownFormulas(found);
   const formulas = new CellGrid<CalcFormula>();
   const masters = new Map<string, CalcFormula>();
+  const said = new Map<string, TextMemo>();
   const add = (record: FormulaRecord, master: CalcFormula | null): CalcFormula => {
-    const formula = fileFormula(sheet, record, master);
+    const text = said.get(record.text) ?? newTextMemo();
+    if (record.text !== '') said.set(record.text, text);
+    const formula = fileFormula(sheet, record, master, text);
     formulas.put(record.row, record.col, formula);
     return formula;
   };
@@ -157,7 +160,7 @@ function ownFormulas(records: readonly FormulaRecord[]): readonly FormulaRecord[
   });
 }
 
-function fileFormula(sheet: SheetKey, record: FormulaRecord, master: CalcFormula | null): CalcFormula {
+function fileFormula(sheet: SheetKey, record: FormulaRecord, master: CalcFormula | null, said: TextMemo): CalcFormula {
   return {
     row: record.row,
     col: record.col,
@@ -174,6 +177,6 @@ function fileFormula(sheet: SheetKey, record: FormulaRecord, master: CalcFormula
     master,
     typed: false,
     cse: null,
-    memo: newMemo(),
+    memo: newMemo(said),
   };
 }

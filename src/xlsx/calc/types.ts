@@ -139,8 +139,8 @@ export type TypedRule = {
   readonly kept: { readonly why: string } | null;
 };
 
-/** Everything worked out once for a formula and kept for the calculator's life. Written only by the module named. */
-export type FormulaMemo = {
+/** What a formula's text says wherever it stands on its sheet: a table's column often has one text in every row. */
+export type TextMemo = {
   /** Its tree, or why it cannot be read (formulas). */
   parsed: ParseAnswer | null;
   /** The names of the functions its tree calls (formulas). */
@@ -149,6 +149,17 @@ export type FormulaMemo = {
   unworkable: string | null | undefined;
   /** The references of a tree that reads nothing else, so that a shared copy only moves them; null for any other. */
   refs: readonly RefNode[] | null | undefined;
+  /** What it reads from any cell of its sheet; null where more than the row counts (readers). */
+  reads: readonly (SheetArea | RowRead)[] | null | undefined;
+};
+
+/** A reference into a table that names other cells from every row. */
+export type RowRead = { readonly table: TableRecord; readonly spec: string };
+
+/** Everything worked out once for a formula and kept for the calculator's life. Written only by the module named. */
+export type FormulaMemo = {
+  /** Shared by the formulas of a sheet that have the same text. */
+  readonly said: TextMemo;
   /** The areas it may read (readers). */
   reads: readonly SheetArea[] | null;
   /** The stored-value check's answer: undefined before it was asked, null when it passed (check). */

@@ -11,18 +11,21 @@ import { general } from '../numbers/drawnumber.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import type { Locale } from '../numbers/types.ts';
 import { interpret } from '../numbers/typing.ts';
+import { keptColumn } from './functions/columns.ts';
 import { compare as compareText, equal as textEqual } from './textorder.ts';
 import type {
   ArrayValue,
   Blank,
+  CalcModel,
   CoercionContext,
   ErrorValue,
   EvalContext,
   FormulaValue,
   PlainValue,
   RefValue,
+  SheetArea,
 } from './types.ts';
-import { array, BLANK, isError, MISSING, refValue, tallArray, Unsupported, VALUE } from './values.ts';
+import { array, BLANK, isError, MISSING, oneCell, refValue, tallArray, Unsupported, VALUE } from './values.ts';
 
 export { compareText, MISSING, refValue, textEqual };
 
@@ -243,6 +246,8 @@ function cellsOf(reference: RefValue, context: CoercionContext & Pick<EvalContex
     }
     return array(rows);
   }
+  const column = width === 1 ? columnOf(area, model, context) : null;
+  if (column !== null) return column;
   const empty: PlainValue[] = new Array<PlainValue>(width).fill(BLANK);
   const head: PlainValue[][] = [];
   model.each(sheet, area, (row, col, value) => {
@@ -255,4 +260,29 @@ function cellsOf(reference: RefValue, context: CoercionContext & Pick<EvalContex
     cells[col - left] = value;
   });
   return tallArray({ head, last: empty, height });
+}
+
+/** The list last made of a column, as long as the column is kept. */
+type KeptList = { readonly bottom: number; readonly list: ArrayValue };
+
+const EMPTY_CELL: readonly PlainValue[] = [BLANK];
+
+/** A long column as a list, made once for all the formulas that read it; null for one that is not kept. */
+function columnOf(area: SheetArea, model: CalcModel, context: Pick<EvalContext, 'budget'>): ArrayValue | null {
+  const part = keptColumn(model, area, true);
+  if (part === null) return null;
+  const { top, bottom } = area;
+  const { column, count } = part;
+  spend(context, count);
+  const known = column.kept.get('as a list') as KeptList | undefined;
+  if (known?.bottom === bottom) return known.list;
+  const head: (readonly PlainValue[])[] = [];
+  for (let i = 0; i < count; i++) {
+    const place = column.rows[i]! - top;
+    while (head.length < place) head.push(EMPTY_CELL);
+    head.push(oneCell(column.values[i]!, head[place - 1]));
+  }
+  const list = tallArray({ head, last: EMPTY_CELL, height: bottom - top + 1 });
+  column.kept.set('as a list', { bottom, list } satisfies KeptList);
+  return list;
 }

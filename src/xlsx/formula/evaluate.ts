@@ -69,6 +69,7 @@ import {
   NAME,
   NULL,
   num,
+  oneCell,
   REF,
   refValue,
   tallArray,
@@ -437,17 +438,21 @@ export function broadcast(
   const width = Math.max(rowOf(x, 0)!.length, rowOf(y, 0)!.length);
   const even = x.height === y.height || x.height === 1 || y.height === 1;
   const listed = even ? Math.min(height - 1, Math.max(x.head.length, y.head.length)) : height - 1;
-  const head: PlainValue[][] = [];
+  const head: (readonly PlainValue[])[] = [];
   let lastX: readonly PlainValue[] | undefined;
   let lastY: readonly PlainValue[] | undefined;
-  let made: PlainValue[] | null = null;
+  let made: readonly PlainValue[] | null = null;
   for (let i = 0; i <= listed; i++) {
     const rowX = rowOf(x, i);
     const rowY = rowOf(y, i);
     if (made === null || rowX !== lastX || rowY !== lastY) {
       spend(context, width);
-      made = [];
-      for (let j = 0; j < width; j++) made.push(operation(elementOf(rowX, j), elementOf(rowY, j)));
+      if (width === 1) made = oneCell(operation(elementOf(rowX, 0), elementOf(rowY, 0)), made);
+      else {
+        const cells = new Array<PlainValue>(width);
+        for (let j = 0; j < width; j++) cells[j] = operation(elementOf(rowX, j), elementOf(rowY, j));
+        made = cells;
+      }
       lastX = rowX;
       lastY = rowY;
     }
@@ -472,14 +477,14 @@ export function mapArray(
 ): ArrayValue {
   const { head, last, height } = tallOf(toArray(value, context));
   let seen: readonly PlainValue[] | null = null;
-  let made: PlainValue[] = [];
-  const turned = (row: readonly PlainValue[]): PlainValue[] => {
+  let made: readonly PlainValue[] | null = null;
+  const turned = (row: readonly PlainValue[]): readonly PlainValue[] => {
     if (row !== seen) {
       spend(context, row.length);
-      made = row.map(operation);
+      made = row.length === 1 ? oneCell(operation(row[0]!), made) : row.map(operation);
       seen = row;
     }
-    return made;
+    return made!;
   };
   const turnedHead = head.map(turned);
   return tallArray({ head: turnedHead, last: turned(last), height });

@@ -17,6 +17,7 @@ import type {
   CellPlace,
   DefinedName,
   FormulaRecord,
+  FormulaScan,
   OffsetBase,
   Reader,
   ReadsAnswer,
@@ -154,6 +155,10 @@ class Readings {
   readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
+  /** By text: a table's column often has one text in every row. */
+  readonly #scans = new Map<string, FormulaScan>();
+  /** By sheet and text: what a formula reads from whatever cell of its sheet. */
+  readonly #anywhere = new Map<number, Map<string, Reads>>();
   #followed = 0;
 
   constructor(
@@ -171,13 +176,30 @@ class Readings {
   }
 
   ofFormula(text: string, sheet: number, row: number, col: number, shift: Shift): Reads {
+    const known = shift === NO_SHIFT ? this.#anywhere.get(sheet)?.get(text) : undefined;
+    if (known !== undefined) return known;
     this.#followed = 0;
-    return this.#ofText(text, { sheet, home: sheet, row, col, shift, within: [], own: false });
+    const at: Expansion = { sheet, home: sheet, row, col, shift, within: [], own: false };
+    const reads = this.#ofText(text, at);
+    if (shift === NO_SHIFT && !at.own) {
+      const onSheet = this.#anywhere.get(sheet) ?? new Map<string, Reads>();
+      this.#anywhere.set(sheet, onSheet.set(text, reads));
+    }
+    return reads;
+  }
+
+  #scan(text: string): FormulaScan {
+    let scan = this.#scans.get(text);
+    if (scan === undefined) {
+      scan = parseFormula(text);
+      this.#scans.set(text, scan);
+    }
+    return scan;
   }
 
   /** Recording stops at the first thing that makes the whole workbook read. */
   #ofText(text: string, at: Expansion): Reads {
-    const scan = parseFormula(text);
+    const scan = this.#scan(text);
     const reads: Reads = { blocks: [], whole: [] };
     if (scan.bad) return everythingToo(reads, 'unreadable');
 
@@ -279,7 +301,7 @@ class Readings {
     if (table !== undefined) return [table.sheet];
     const defined = this.#defined(base.name, base.sheet, context);
     if (defined === null) return [];
-    const scan = parseFormula(defined.text);
+    const scan = this.#scan(defined.text);
     const refs = scan.refs.filter(ref => !ref.external);
     if (scan.bad || refs.length === 0) return null;
     const own = defined.scope === -1 ? context : defined.scope;

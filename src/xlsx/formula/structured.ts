@@ -4,8 +4,22 @@
  */
 import type { Area, SpecItem, TableRecord } from './types.ts';
 
+/** The specs read last: a table's formulas write the same few in every row. */
+const read = new Map<string, readonly SpecItem[] | null>();
+const MOST_READ = 5_000;
+
 /** The items between the brackets, in order; null when they cannot be read. */
 export function specItems(spec: string): readonly SpecItem[] | null {
+  let items = read.get(spec);
+  if (items === undefined) {
+    items = readItems(spec);
+    if (read.size >= MOST_READ) read.clear();
+    read.set(spec, items);
+  }
+  return items;
+}
+
+function readItems(spec: string): readonly SpecItem[] | null {
   const inner = spec.slice(1, -1);
   const start = inner.trimStart();
   if (start === '') return [];
@@ -46,10 +60,17 @@ function itemOf(inside: string): SpecItem {
   return text === inside ? { column } : { column, written: inside.replace(/'([\s\S])/g, '$1') };
 }
 
+/** Each table's columns by their names in lower case, the first of each name. */
+const columnsOf = new WeakMap<TableRecord, ReadonlyMap<string, number>>();
+
 /** A column's place by its name, case aside; -1 where the table lacks it. */
 function columnOf(table: TableRecord, name: string): number {
-  const wanted = name.toLowerCase();
-  return table.columns.findIndex(column => column.toLowerCase() === wanted);
+  let places = columnsOf.get(table);
+  if (places === undefined) {
+    places = new Map(table.columns.map((column, at) => [column.toLowerCase(), at] as const).reverse());
+    columnsOf.set(table, places);
+  }
+  return places.get(name.toLowerCase()) ?? -1;
 }
 
 type Run = readonly [first: number, last: number];

@@ -24,6 +24,41 @@ test("texts come in Excel's order", () => {
   assert.notEqual(equalKey('e'), equalKey('é'));
 });
 
+test('texts of plain characters are put in order as all others are', () => {
+  const signs = ['a', 'B', 'b', 'Z', '1', '9', ' ', '$', '/', '.', 'é', 'æ', '-', "'", 'ω', '\u2212', 'ß'];
+  const said = (ask: () => unknown): unknown => {
+    try {
+      return ask();
+    } catch (refusal) {
+      return String(refusal);
+    }
+  };
+  let seed = 7;
+  const drawn = (): string => {
+    let text = '';
+    for (let left = (seed = (seed * 48_271) % 2_147_483_647) % 5; left > 0; left--) {
+      seed = (seed * 48_271) % 2_147_483_647;
+      // Plain characters more often than the others.
+      text += signs[seed % (seed % 3 === 0 ? signs.length : 10)];
+    }
+    return text;
+  };
+  for (let i = 0; i < 20_000; i++) {
+    const [a, b] = [drawn(), drawn()];
+    // A soft hyphen counts for nothing, but sends the texts the long way.
+    const [x, y] = [`${a}\u00ad`, `${b}\u00ad`];
+    assert.equal(
+      said(() => compare(a, b)),
+      said(() => compare(x, y)),
+      `${a} ? ${b}`,
+    );
+    assert.equal(
+      said(() => equal(a, b)),
+      said(() => equal(x, y)),
+    );
+  }
+});
+
 test('an order that was not measured is declined', () => {
   const many = /more than one accent/;
   assert.throws(() => compare('éé', 'ee'), many);

@@ -164,9 +164,32 @@ export function compare(a: string, b: string): -1 | 0 | 1 {
   return compared(a, b, false);
 }
 
+/** Has a weight of its own and nothing else that counts: by far the most characters. */
+const isPlain = (weight: number | undefined): boolean => weight !== undefined && weight > 0 && weight < APART_WEIGHT;
+
+const allPlain = (text: string, from: number): boolean => {
+  for (let at = from; at < text.length; at++) if (!isPlain(TABLE[text.charCodeAt(at)])) return false;
+  return true;
+};
+
+/** The order of two texts of plain characters, which the first difference decides; null for any others. */
+function plainOrder(a: string, b: string): -1 | 0 | 1 | null {
+  const common = Math.min(a.length, b.length);
+  for (let at = 0; at < common; at++) {
+    const x = TABLE[a.charCodeAt(at)];
+    const y = TABLE[b.charCodeAt(at)];
+    if (!isPlain(x) || !isPlain(y)) return null;
+    if (x !== y) return allPlain(a, at + 1) && allPlain(b, at + 1) ? signOf(x! - y!) : null;
+  }
+  if (!allPlain(a, common) || !allPlain(b, common)) return null;
+  return a.length === b.length ? 0 : signOf(a.length - b.length);
+}
+
 /** With `equality` only 0 or not 0 is asked, which can be told where the order is not known. */
 function compared(a: string, b: string, equality: boolean): -1 | 0 | 1 {
   if (a === b) return 0;
+  const plainly = plainOrder(a, b);
+  if (plainly !== null) return plainly;
   const x = keyOf(a);
   const y = keyOf(b);
   const common = Math.min(x.primary.length, y.primary.length);

@@ -122,6 +122,14 @@ export function tallOf(value: ArrayValue): TallRows {
   return value.tall ?? { head: value.rows, last: value.rows.at(-1)!, height: value.rows.length };
 }
 
+/**
+ * A row of one value for a list. Where the row before it says the same it is that very row, so that whoever goes on with
+ * the list works on both at once.
+ */
+export function oneCell(value: PlainValue, before: readonly PlainValue[] | null | undefined): readonly PlainValue[] {
+  return before !== null && before !== undefined && Object.is(before[0], value) ? before : [value];
+}
+
 export function refValue(areas: readonly SheetArea[]): RefValue {
   return { kind: 'ref', areas };
 }

@@ -26,6 +26,7 @@ import {
   MISSING,
   NA,
   num,
+  oneCell,
   refValue,
   tallArray,
   tallOf,
@@ -246,29 +247,30 @@ export function liftedValues(
   // Past what every list says row by row, their ends repeat and so does the answer.
   const even = lists.every(list => list === null || list.height === 1 || list.height === height);
   const listed = even ? Math.max(...lists.map(list => list?.head.length ?? 0)) : height;
-  const answer: PlainValue[][] = [];
-  let before: (readonly PlainValue[] | undefined | null)[] = [];
+  const answer: (readonly PlainValue[])[] = [];
+  const sources: (readonly PlainValue[] | undefined | null)[] = lists.map(() => null);
   for (let i = 0; i < Math.min(height, listed + 1); i++) {
-    const sources = lists.map(list => (list === null ? null : rowOf(list, i)));
-    // The empty rows of a large area are one object: what they come to is worked out once.
-    if (i > 0 && sources.every((row, k) => row === before[k])) {
+    let same = i > 0;
+    for (let k = 0; k < lists.length; k++) {
+      const list = lists[k]!;
+      const row = list === null ? null : rowOf(list, i);
+      if (row !== sources[k]) same = false;
+      sources[k] = row;
+    }
+    // Rows that say the same are often one object: what they come to is worked out once.
+    if (same) {
       answer.push(answer[i - 1]!);
       continue;
     }
-    before = sources;
     helper.spend(width);
-    const row: PlainValue[] = [];
-    for (let j = 0; j < width; j++) {
-      row.push(
-        f(
-          sources.map(source => {
-            if (source === null) return MISSING;
-            return (source?.length === 1 ? source[0] : source?.[j]) ?? NA;
-          }),
-        ),
+    const at = (j: number): PlainValue =>
+      f(
+        sources.map(source => {
+          if (source === null) return MISSING;
+          return (source?.length === 1 ? source[0] : source?.[j]) ?? NA;
+        }),
       );
-    }
-    answer.push(row);
+    answer.push(width === 1 ? oneCell(at(0), answer[i - 1]) : Array.from({ length: width }, (_, j) => at(j)));
   }
   return tallArray({ head: answer, last: answer.at(-1)!, height });
 }
