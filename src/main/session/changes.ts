@@ -83,6 +83,7 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
         ...at({ top: entry.row, left: entry.col }),
         was: entry.wasShown,
         now: tab ? nowShown(session, tab.index, entry) : '',
+        ...(entry.need.wrap ? { heights: true } : {}),
       };
     case 'format':
       return {

@@ -85,7 +85,7 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
     case 'value': {
       const { row, col, value, need } = entry;
       const content = value.kind === 'f' ? [value.text, value.block ?? null] : [value.v];
-      return [row, col, value.kind, ...content, need.numFmtId, need.quotePrefix];
+      return [row, col, value.kind, ...content, need.numFmtId, need.quotePrefix, need.wrap ?? null];
     }
     case 'format':
       return [entry.ref, entry.attr, entry.to, entry.attr === 'look' ? null : (entry.code ?? null)];

@@ -17,7 +17,7 @@ import { bookLockNow, lockedCell, lockOfPart, lockStops } from './locks.ts';
 import { showsNeed } from './looks.ts';
 import { codeMadeFor, numberFormatNow, numberFormatSetSince } from './numfmt.ts';
 import { whatIfMadeAt } from './recalc.ts';
-import { autoRows } from './rowfit.ts';
+import { autoRows, heightUnknown } from './rowfit.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
 import { rowsOverlay, siftedBlocks, tablesOn } from './sifts.ts';
 import { kept, original } from './state.ts';
@@ -59,6 +59,7 @@ export const ANSWERS: Questions = {
   siftedBlocks,
   rowsNow,
   autoRows,
+  heightUnknown,
   colsNow,
   defaultWidthOf,
   tablesOn,

@@ -231,8 +231,8 @@ function cellsProblem(
 
 /** A typed value taken back to empty. The entry stays where the file's cell held something or typing gave it a look. */
 function blanked(rail: RailState, entry: ValueEntry): void {
-  const { numFmtId, quotePrefix } = entry.need;
-  if (entry.was.kind === 'blank' && !entry.hadFormula && numFmtId === null && quotePrefix === null) {
+  const { numFmtId, quotePrefix, wrap } = entry.need;
+  if (entry.was.kind === 'blank' && !entry.hadFormula && numFmtId === null && quotePrefix === null && !wrap) {
     drop(rail, keyOfEntry(entry));
   } else {
     put(rail, { ...entry, typed: '', value: { kind: 'blank', v: null } });

@@ -249,6 +249,39 @@ test('a larger font fits its row again; a colour does not', () => {
   assert.deepEqual([...rail.fittedRows(SHEET).keys()], [2]);
   assert.match(rail.parts().get(SHEET)!.text(), /<row r="2"[^>]* ht="26(?:\.\d+)?"/);
   assertSound(rail);
+
+  const own = withStyles('<sheetData><row r="2" ht="40" customHeight="1"><c r="B2"><v>1</v></c></row></sheetData>');
+  const kept = madeRail({ A: own }, { options: { dpr: 1.5 } });
+  format(kept, 'B2', 'fontSize', 20);
+  assert.match(cellsOfPart(kept)!, /<row r="2" ht="40" customHeight="1"/, 'a height of its own stays');
+});
+
+test('a line break typed into a cell makes it wrap and its row higher, where that height is known', () => {
+  const sheet = withStyles('<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>');
+  // The one font whose text was measured.
+  const styles = `<styleSheet><fonts count="1"><font><sz val="11"/><name val="Aptos Narrow"/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>`;
+  const parts = { 'xl/styles.xml': styles };
+  const rail = madeRail({ A: sheet }, { parts, options: { dpr: 1.5 } });
+  const row = (n: number) =>
+    /<row [^>]*>/.exec(cellsOfPart(rail)!.slice(cellsOfPart(rail)!.indexOf(`<row r="${n}"`)))![0];
+  assert.equal(said(typeInto(rail, 'B2', 'Rent\nand rates')), 'done');
+  assert.equal(need(rail, 'B2')?.align?.wrap, true);
+  assert.match(row(2), / ht="29"/);
+  assertSound(rail);
+
+  typeInto(rail, 'B2', 'Rent');
+  assert.equal(need(rail, 'B2')?.align?.wrap, true, 'the wrapping stays with the cell');
+  assert.doesNotMatch(row(2), / ht=/);
+  format(rail, 'B2', 'wrap', false);
+  typeInto(rail, 'B2', 'Rates');
+  assert.notEqual(need(rail, 'B2')?.align?.wrap, true, 'until it is set otherwise');
+  assertSound(rail);
+
+  // Nobody measured text for a screen at 100%.
+  const plain = madeRail({ A: sheet }, { parts, options: { dpr: 1 } });
+  assert.equal(said(typeInto(plain, 'B2', 'Rent\nand rates')), 'done');
+  assert.equal(need(plain, 'B2')?.align, undefined);
+  assert.equal(said(bold(plain, 'A1')), 'done', 'and no later format is refused for it');
 });
 
 test("a sheet's lock says what it lets through", () => {

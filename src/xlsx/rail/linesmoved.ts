@@ -151,7 +151,8 @@ function movedCell(entry: ValueEntry, change: LineChange): ValueEntry {
   const { copies, ...rest } = entry;
   const place = oneCell(entry.row, entry.col);
   const { top: row, left: col } = moveArea(place, change) ?? place;
-  const gives = entry.need.numFmtId !== null || entry.need.quotePrefix !== null;
+  const { numFmtId, quotePrefix, wrap } = entry.need;
+  const gives = numFmtId !== null || quotePrefix !== null || wrap === true;
   const beside = gives && linesOf(place, change)[0] === neighbour(change);
   // The inserted lines across the cell's own column or row.
   const lines = areaOfLines(change);

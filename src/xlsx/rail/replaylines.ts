@@ -51,24 +51,26 @@ function rowAttributes(rail: RailState, part: string): Map<number, RowAttributes
   if (sized.size + fits.size === 0) return all;
   const scan = scanOf(rail, part);
   const descentName = dyDescentName(base(rail, part));
-  const attributesOf = (fit: AutoRow): Attrs => {
+  const attributesOf = (fit: AutoRow, custom: boolean): Attrs => {
     const attrs: Attrs = new Map();
-    fitRow(attrs, fit, undefined, scan.format.defaultRowHeight, descentName);
+    fitRow(attrs, fit, custom, scan.format.defaultRowHeight, descentName);
     return attrs;
   };
   // Rows that came to one fit share its record, and so its attributes.
-  const shared = new Map<AutoRow, RowAttributes>();
+  const shared = { own: new Map<AutoRow, RowAttributes>(), fitted: new Map<AutoRow, RowAttributes>() };
   for (const [row, fit] of fits) {
     if (sized.has(row)) continue;
-    const attrs = shared.get(fit) ?? attributesOf(fit);
-    shared.set(fit, attrs);
+    const custom = rowAt(scan, row).row?.customHeight === true;
+    const known = shared[custom ? 'own' : 'fitted'];
+    const attrs = known.get(fit) ?? attributesOf(fit, custom);
+    known.set(fit, attrs);
     if (attrs.size > 0) all.set(row, attrs);
   }
   for (const [row, state] of sized) {
     const attrs: Attrs = new Map();
     sizeRow(attrs, state, rowAt(scan, row).row);
     const fit = fits.get(row);
-    if (fit) fitRow(attrs, fit, state, scan.format.defaultRowHeight, descentName);
+    if (fit) fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, descentName);
     if (attrs.size > 0) all.set(row, attrs);
   }
   return all;
@@ -85,16 +87,17 @@ function sizeRow(attrs: Attrs, state: RowState, row: RowEntry | null): void {
   if (state.collapsed !== (row?.collapsed ?? false)) attrs.set('collapsed', state.collapsed ? '1' : null);
 }
 
+/** A row with a height of its own keeps it, whatever its text would need. */
 function fitRow(
   attrs: Attrs,
   { fit, descent }: AutoRow,
-  state: RowState | undefined,
+  custom: boolean,
   defaultHeight: number,
   descentName: string | null,
 ): void {
   if (descent && descentName) attrs.set(descentName, descent);
   if (!fit) return;
-  if (!state?.custom) attrs.set('ht', fit.ht === defaultHeight ? null : fit.ht);
+  if (!custom) attrs.set('ht', fit.ht === defaultHeight ? null : fit.ht);
   attrs.set('thickTop', fit.top ? '1' : null).set('thickBot', fit.bottom ? '1' : null);
   if (fit.dyText && descentName) attrs.set(descentName, fit.dyText);
 }

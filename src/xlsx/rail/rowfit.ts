@@ -369,7 +369,8 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   'look',
 ]);
 
-type Refitted = AutoRow | { readonly problem: string };
+/** `typed`: no more than a line break that was typed asks for the fit, so the row may stay as it is. */
+type Refitted = AutoRow | { readonly problem: string; readonly typed?: true };
 type Span = { readonly first: number; readonly last: number };
 
 /** Rows fitted before, for as long as all but what is typed stays the same; a row typed into is fitted again. */
@@ -398,12 +399,13 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
       if (kind === 'cols' || kind === 'sheet') whole = true;
       else spans.push({ first: Math.max(1, entry.area.top - 1), last: Math.min(MAX_ROW, entry.area.bottom + 1) });
     }
-    if (TABLE === null || (spans.length === 0 && !whole)) return fits;
+    const broken = brokenRows(rail, part);
+    if (TABLE === null || (spans.length === 0 && broken.length === 0 && !whole)) return fits;
 
     const memo = memoFor(rail);
     const said = whole ? (memo.descents.get(part) ?? descents(rail, part)) : fits;
     if (whole) memo.descents.set(part, said);
-    if (spans.length === 0) return said;
+    if (spans.length === 0 && broken.length === 0) return said;
 
     const now = groundOf(rail, part, true);
     const file = groundOf(rail, part, false);
@@ -427,6 +429,11 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
         if (answer) for (let row = first; row <= last; row++) fits.set(row, answer);
       }
     }
+    const formatted = (row: number): boolean => spans.some(({ first, last }) => first <= row && row <= last);
+    for (const row of broken) {
+      const answer = formatted(row) ? null : fit(row);
+      if (answer) fits.set(row, 'problem' in answer ? { ...answer, typed: true } : answer);
+    }
     if (said.size === 0 || !whole) return fits;
     return new Map([...said, ...fits].sort(([a], [b]) => a - b));
   },
@@ -445,6 +452,12 @@ function memoFor(rail: RailState): FitMemo {
   memo.formats = formats;
   memo.clears = clears;
   return memo;
+}
+
+/** The rows that hold text wrapped by a line break typed into it. */
+function brokenRows(rail: RailState, part: string): readonly number[] {
+  const wrapped = inOrder(rail, 'value').filter(entry => entry.need.wrap && entry.part === part);
+  return [...new Set(wrapped.map(entry => entry.row))];
 }
 
 /** The ids of the values typed on each row. */
@@ -644,9 +657,14 @@ export function heightsProblem(rail: RailState): string | null {
     return "This app's table of row heights is missing, so nothing that changes a row's height can be made.";
   }
   for (const part of parts) {
-    for (const answer of refitted(rail, part).values()) if ('problem' in answer) return answer.problem;
+    for (const answer of refitted(rail, part).values()) if ('problem' in answer && !answer.typed) return answer.problem;
   }
   return null;
+}
+
+export function heightUnknown(rail: RailState, part: string, row: number): boolean {
+  const answer = refitted(rail, part).get(row);
+  return TABLE === null || (answer !== undefined && 'problem' in answer);
 }
 
 export type FittedRow =

@@ -113,8 +113,9 @@ type Laid = {
   readonly base: number;
   /** The file has the cell. */
   readonly exists: boolean;
-  /** The newest entry that set its number format, and the newest that replaced its whole look; 0 for none. */
+  /** The newest entry that set its number format, its wrapping, and the newest that replaced its whole look; 0 for none. */
   readonly numFmtBy: number;
+  readonly wrapBy: number;
   readonly lookBy: number;
 };
 
@@ -160,7 +161,7 @@ class Laying {
   }
 
   #started(made: Map<number, Laid>, s: number, exists: boolean): Laid {
-    const known = made.get(s) ?? { need: { base: s }, base: s, exists, numFmtBy: 0, lookBy: 0 };
+    const known = made.get(s) ?? { need: { base: s }, base: s, exists, numFmtBy: 0, wrapBy: 0, lookBy: 0 };
     made.set(s, known);
     return known;
   }
@@ -207,12 +208,14 @@ class Laying {
   typed(laid: Laid, { id, need }: Pick<ValueEntry, 'id' | 'need'>): Laid {
     const numFmtId = need.numFmtId !== null && laid.numFmtBy < id ? need.numFmtId : null;
     const quotePrefix = need.quotePrefix !== null && laid.lookBy < id ? need.quotePrefix : null;
-    if (numFmtId === null && quotePrefix === null) return laid;
+    const wrap = need.wrap === true && laid.wrapBy < id;
+    if (numFmtId === null && quotePrefix === null && !wrap) return laid;
     const made = this.#typed.get(laid) ?? new Map<string, Laid>();
     this.#typed.set(laid, made);
     const set = { ...(numFmtId === null ? {} : { numFmtId }), ...(quotePrefix === null ? {} : { quotePrefix }) };
-    const key = JSON.stringify(set);
-    const known = made.get(key) ?? { ...laid, need: { ...laid.need, ...set } };
+    const key = JSON.stringify([set, wrap]);
+    const wrapped = wrap ? withAttribute(this.#rail, laid.need, 'wrap', true) : laid.need;
+    const known = made.get(key) ?? { ...laid, need: { ...wrapped, ...set } };
     made.set(key, known);
     return known;
   }
@@ -238,12 +241,13 @@ class Laying {
 
   #stepOf(entry: FormatEntry): Step {
     const { id } = entry;
-    if (entry.attr === 'look') return laid => ({ ...laid, need: entry.to, numFmtBy: id, lookBy: id });
+    if (entry.attr === 'look') return laid => ({ ...laid, need: entry.to, numFmtBy: id, wrapBy: id, lookBy: id });
     const { attr, to } = entry;
     return laid => ({
       ...laid,
       need: withAttribute(this.#rail, laid.need, attr, to),
       ...(attr === 'numFmt' ? { numFmtBy: id } : {}),
+      ...(attr === 'wrap' ? { wrapBy: id } : {}),
     });
   }
 

@@ -183,7 +183,13 @@ export type ValueEntry = OnSheet<'value'> & {
   readonly typed: string;
   readonly value: EntryValue;
   /** What typing gives the cell's look. */
-  readonly need: { readonly base: number; readonly numFmtId: number | null; readonly quotePrefix: true | null };
+  readonly need: {
+    readonly base: number;
+    readonly numFmtId: number | null;
+    readonly quotePrefix: true | null;
+    /** A line break was typed, and its row's height can be worked out. */
+    readonly wrap?: true;
+  };
   /** The cell's format must change. */
   readonly styleChanges: boolean;
   /** The cell stood in the file. */
@@ -809,6 +815,8 @@ export type Questions = {
   siftedBlocks(rail: RailState, part: string, now: boolean, textOf: (part: string) => string): readonly unknown[];
   rowsNow(rail: RailState, part: string): ReadonlyMap<number, RowState>;
   autoRows(rail: RailState, part: string): ReadonlyMap<number, AutoRow>;
+  /** Whether Excel would fit a row again to a height that cannot be worked out. */
+  heightUnknown(rail: RailState, part: string, row: number): boolean;
   colsNow(rail: RailState, part: string): ColumnsNow;
   /** The width at which a column is written that gets an element only for its format or group. */
   defaultWidthOf(rail: RailState, part: string): number | null;

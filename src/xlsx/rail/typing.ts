@@ -86,7 +86,16 @@ export function type(
     restore(rail, made.key, before);
     return refuse(`${worked.why}. So ${entry.ref} is left as it is.`);
   }
-  return { ok: true, entry, removed: false, recalculated: worked.count };
+  return { ok: true, entry: settledWrap(rail, entry), removed: false, recalculated: worked.count };
+}
+
+/** A line break leaves the cell's wrapping as it was where nobody knows how high its row would come out. */
+function settledWrap(rail: RailState, entry: ValueEntry): ValueEntry {
+  if (!entry.need.wrap || !rail.ask.heightUnknown(rail, entry.part, entry.row)) return entry;
+  const { wrap: _, ...need } = entry.need;
+  const plain = { ...entry, need };
+  put(rail, plain);
+  return plain;
 }
 
 /** Takes the cell's entry away, unless a standing formula cannot be worked out without it. */
@@ -159,16 +168,23 @@ export function typedEntry(
     if (said) return { ok: false, ...said };
   }
 
+  // As in Excel, a line break makes the cell wrap, which it then does until that is set otherwise.
+  const wraps = rail.ask.showsFormat(rail, part, row, col, 'wrap', true);
+  const breaks = !copied && value.kind === 's' && value.v.includes('\n');
+  const wrap = wraps ? prev?.need.wrap === true : breaks;
   // An apostrophe or a number format that typing once gave the cell stays with it.
   const carried = prev && !rail.ask.numberFormatSetSince(rail, sheet, row, col, prev.id) ? prev.need.numFmtId : null;
   const need = {
     base: styleFrom,
     numFmtId: read.numFmtId ?? carried,
     quotePrefix: read.quotePrefix || prev?.need.quotePrefix ? (true as const) : null,
+    ...(wrap ? { wrap } : {}),
   };
   const format = formatAt(rail, styleFrom);
   const styleChanges =
-    (need.numFmtId !== null && need.numFmtId !== format.numFmtId) || (need.quotePrefix === true && !format.quotePrefix);
+    wrap ||
+    (need.numFmtId !== null && need.numFmtId !== format.numFmtId) ||
+    (need.quotePrefix === true && !format.quotePrefix);
   const cleared = rail.ask.clearedNow(rail).has(placeKey(part, row, col));
   const back =
     value.kind === 'f'
