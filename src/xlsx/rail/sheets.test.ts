@@ -85,6 +85,17 @@ test('what a sheet change would break refuses it, in a sentence', () => {
   }
 });
 
+test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
+  const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
+  const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
+  assert.equal(why(rail.addSheet(0)), null);
+  assert.match(textOf(rail, 'xl/worksheets/sheet2.xml'), /<sheetFormatPr defaultRowHeight="15"\/>/);
+  assert.match(
+    String(why(railOf(only('customHeight="1"')).addSheet(0))),
+    /laid out in a way a new sheet could not share/,
+  );
+});
+
 test('a sheet added here keeps its place and what was typed on it through a rename, and undo gives its name back', () => {
   const rail = railOf(
     { Sheet1: sheet(), Sheet3: sheet(cell('A1', '1+LEN("SHEET2")')) },

@@ -7,7 +7,7 @@
  */
 import { decodeEntities, findTag, findTags } from '../read/tags.ts';
 import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
-import { blankSheet, unselectTab } from '../write/place.ts';
+import { blankSheet, unselectTab, withoutOwnFormat } from '../write/place.ts';
 import { renameInElements, sameName, sheetNameProblem } from '../write/sheetnames.ts';
 import { mentions, showsCell, startUpper } from '../write/shiftgate.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
@@ -309,18 +309,29 @@ function putSheet(rail: RailState, place: Place, name: string, text: string, cop
 
 export type AddedSheetResult = Refusal | (Accepted & { readonly key: SheetKey });
 
+/** A blank sheet in the form of the first that can give it; one with groups or widths of its own only where none has not. */
+function blankLike(rail: RailState): string | null {
+  const texts = rail.book.sheets.flatMap(({ type, part }) =>
+    type === 'worksheet' && part !== null && original(rail, part).roundTrips ? [original(rail, part).text] : [],
+  );
+  for (const text of texts) {
+    const blank = blankSheet(text);
+    if (blank !== null) return blank;
+  }
+  for (const text of texts) {
+    const blank = blankSheet(withoutOwnFormat(text));
+    if (blank !== null) return blank;
+  }
+  return null;
+}
+
 export function addSheet(rail: RailState, after: SheetKey | null): AddedSheetResult {
   const problem = sheetsProblem(rail, true);
   if (problem) return refuse(problem);
   if (after !== null && !orderNow(rail).includes(after)) return refuse(NO_SUCH_SHEET);
   const reader = readerProblem(rail, 'add');
   if (reader) return refuse(reader);
-  let blank: string | null = null;
-  for (const { type, part } of rail.book.sheets) {
-    if (type !== 'worksheet' || part === null || !original(rail, part).roundTrips) continue;
-    blank = blankSheet(original(rail, part).text);
-    if (blank !== null) break;
-  }
+  const blank = blankLike(rail);
   if (blank === null) {
     return refuse(
       "This workbook's sheets are laid out in a way a new sheet could not share, so no sheet can be added here yet.",

@@ -187,6 +187,23 @@ export function blankSheet(sourceText: string): string | null {
   );
 }
 
+/** What a sheet says of itself alone beside its default row height: groups, and the width of its columns. */
+const OWN_FORMAT = ['outlineLevelRow', 'outlineLevelCol', 'baseColWidth', 'defaultColWidth'];
+
+/**
+ * A sheet's text without what a new one would not share: Excel makes a new sheet without groups and at the standard column
+ * width, whatever the sheets beside it are like.
+ */
+export function withoutOwnFormat(sourceText: string): string {
+  const format = findTag(sourceText, 'sheetFormatPr', 0, cellsStart(sourceText));
+  if (!format) return sourceText;
+  const tag = OWN_FORMAT.reduce(
+    (text, name) => tagWithAttr(text, name, null, []),
+    sourceText.slice(format.start, format.end),
+  );
+  return sourceText.slice(0, format.start) + tag + sourceText.slice(format.end);
+}
+
 // ---- The sheet in front ----
 
 /** The sheet marked as the selected tab. */
