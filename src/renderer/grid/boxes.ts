@@ -171,7 +171,10 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     style.font = fontFor(look);
     const { height, shift } = lineFor(look);
     style.lineHeight = px(height);
-    if (shift !== 0) style.marginTop = px(shift);
+    // Moved by its padding a text is still cut where its row ends; one standing on the row's end has none below it.
+    const share = look.align.vertical === 'bottom' ? 0 : look.align.vertical === 'center' ? 2 : 1;
+    if (shift > 0 && share > 0) style.paddingTop = px(share * shift);
+    else if (shift !== 0) style.marginTop = px(shift);
     style.color = colour || look.font.color || '#000000';
     if (before !== PAD) style.paddingLeft = px(before);
     if (after !== PAD) style.paddingRight = px(after);
@@ -243,7 +246,9 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
 
     const icon = typeof style === 'object' && style.icon !== undefined && h === 'left';
     const indent = icon ? z(18) : formula ? 0 : z(align.indent * INDENT);
-    const room = place.width - 2 * PAD - indent;
+    // Made smaller, a text keeps the breaks it has at 100%.
+    const pad = wraps ? Math.min(PAD, z(PAD)) : PAD;
+    const room = place.width - 2 * pad - indent;
     const toRight = h === 'right';
 
     const words = wraps ? value : value.replace(/\r?\n/g, ' ');
@@ -256,8 +261,8 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
       h: hashes ? 'center' : h,
       classes: `${merged ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${cut ? ' g-cut' : ''}`,
       colour,
-      before: toRight ? PAD : PAD + indent,
-      after: toRight ? PAD + indent : PAD,
+      before: toRight ? pad : pad + indent,
+      after: toRight ? pad + indent : pad,
     };
     const model = modelOf(placing, place);
     const make = (): HTMLElement => {

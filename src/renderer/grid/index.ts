@@ -448,6 +448,12 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       schedule();
     },
     traces: () => state.traces.map(arrow => ({ ...arrow })),
+    scrollTo({ row, col }) {
+      if (state.view === null) return;
+      selecting.growTo(row, col);
+      backTo({ row, col, dx: 0, dy: 0 }, 1);
+      schedule();
+    },
     reveal(row, col) {
       selecting.growTo(row, col);
       selecting.revealSelection({ row, col });

@@ -86,16 +86,18 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
 
   /**
    * Excel gives a line as many pixels above its letters' feet as their size has, and below them one more than the face
-   * reaches down; the browser would centre the face in its line.
+   * reaches down; the browser would centre the face in its line. Zoomed, lines grow and shrink as their rows do.
    */
   function lineFor(look: Look): Line {
     const font = fontFor(look);
-    const scale = dpr();
-    const size = Number.parseFloat(/([\d.]+)px/.exec(font)?.[1] ?? '0') * scale;
     const reach = reachOf(font);
-    const [up, down] = [Math.round(reach.up * size), Math.round(reach.down * size)];
-    const rise = Math.round(size * 1.004);
-    const height = rise + down + 1;
+    const scale = dpr();
+    const plain = (((look.font.size || 11) * 4) / 3) * scale;
+    const zoom = z(1) * state.textScale;
+    const rise = Math.round(plain * 1.004) * zoom;
+    const height = rise + (Math.round(reach.down * plain) + 1) * zoom;
+    // Where the browser puts them: the face's own reach, and half of what the line has beyond it.
+    const [up, down] = [reach.up, reach.down].map(share => Math.round(share * plain * zoom)) as [number, number];
     const feet = up + Math.floor((height - up - down) / 2);
     return { height: height / scale, shift: (rise - feet) / scale };
   }

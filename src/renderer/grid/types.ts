@@ -269,6 +269,8 @@ export type Grid = {
   readonly traces: () => readonly TraceArrow[];
   /** Scrolls a cell into sight without choosing it. */
   readonly reveal: (row: number, col: number) => void;
+  /** Scrolls the main part so that a cell stands in its corner. */
+  readonly scrollTo: (corner: Place) => void;
   readonly stepFrom: (row: number, col: number, dr: number, dc: number) => Place;
   /** The kind of what a loaded cell shows; null where no text stands. */
   readonly kindAt: (row: number, col: number) => Cell[3] | null;
