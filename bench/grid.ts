@@ -1,26 +1,27 @@
 /**
- * How long the grid takes to draw while a person scrolls: a full screen of filled cells, a step at a time, every way and
- * at several zooms. `node bench/grid.ts [scale]` opens a window off the screen and prints the times measured in the page.
+ * How long the grid takes to draw while a person scrolls a full screen of filled cells, beside making as many plain boxes
+ * with a text. Measured in the page of a real window; of all passes the slowest but one in twenty counts.
  */
 import type { Cell } from '../src/bridge/types.ts';
 import { openGridPage } from '../test/gridpage.ts';
 import { filledSheet } from '../test/recorded.ts';
+import type { Measure, Times } from './measure.ts';
 
-const scale = Number(process.argv[2] ?? 1);
-const page = await openGridPage({ scale, width: 1920, height: 1080 });
+const MOST_BOXES = 3000;
 
-const MEASURE = `
+/** Times every draw pass, which the grid makes in an animation frame. */
+const LISTEN = `
 globalThis.times = [];
-const next = requestAnimationFrame.bind(globalThis);
+globalThis.next = requestAnimationFrame.bind(globalThis);
 globalThis.requestAnimationFrame = draw => next(at => {
   const started = performance.now();
   draw(at);
   times.push(performance.now() - started);
 });`;
 
-/** Scrolls by a step a frame and answers the draw passes' times in order, and the most cell boxes there were. */
 const scrolling = (dx: number, dy: number): string => `(async () => {
   const box = document.querySelector('.g-scroll');
+  const late = list => list.toSorted((a, b) => a - b)[Math.floor(list.length * 0.95)] ?? 0;
   times.length = 0;
   let most = 0;
   for (let i = 0; i < 120; i++) {
@@ -29,7 +30,20 @@ const scrolling = (dx: number, dy: number): string => `(async () => {
     await new Promise(resolve => next(() => next(resolve)));
     most = Math.max(most, document.querySelectorAll('.g-cell').length);
   }
-  return { times: times.toSorted((a, b) => a - b), most };
+  const took = late(times);
+  const plain = Array.from({ length: 40 }, () => {
+    const started = performance.now();
+    const host = document.createElement('div');
+    for (let i = 0; i < most; i++) {
+      const cell = document.createElement('div');
+      cell.textContent = String(i * 7919);
+      host.append(cell);
+    }
+    document.body.append(host);
+    host.remove();
+    return performance.now() - started;
+  });
+  return { took, unavoidable: late(plain), most };
 })()`;
 
 const texts = (row: number, col: number): Cell =>
@@ -37,20 +51,28 @@ const texts = (row: number, col: number): Cell =>
     ? [col, 2, `Item ${row} of ${col}, kept in words`, 'text', null, -1, '', false]
     : [col, col % 3, String((row * 7919 + col * 104729) % 100000), 'number', null, -1, '', false];
 
-try {
-  await page.run(MEASURE);
-  for (const zoom of [100, 60, 25, 10]) {
-    await page.show(filledSheet({ rows: 1_048_576, cols: 80, zoom, dpr: scale, cell: texts }));
-    for (const [name, dx, dy] of [
-      ['down', 0, 100],
-      ['a page down', 0, 900],
-      ['across', 60, 0],
-    ] as const) {
-      const { times, most } = (await page.run(scrolling(dx, dy))) as { times: number[]; most: number };
-      const at = (share: number): string => (times[Math.floor((times.length - 1) * share)] ?? 0).toFixed(1);
-      console.log(`${zoom}% ${name}: half ${at(0.5)} ms, 95% ${at(0.95)} ms, most ${at(1)} ms; ${most} cell boxes`);
+const scrolled = (how: string, zoom: number, dx: number, dy: number): Measure => ({
+  what: `${how} at ${zoom}%, of 1,048,576 rows`,
+  beside: 'as many plain boxes',
+  promised: { ms: 8 },
+  async measure(): Promise<Times> {
+    const page = await openGridPage({ width: 1920, height: 1080 });
+    try {
+      await page.run(LISTEN);
+      await page.show(filledSheet({ rows: 1_048_576, cols: 80, zoom, cell: texts }));
+      const { most, ...times } = (await page.run(scrolling(dx, dy))) as Times & { readonly most: number };
+      if (most >= MOST_BOXES) throw new Error(`bench: ${most} cells drawn at a time, ${MOST_BOXES} are too many`);
+      return times;
+    } finally {
+      await page.close();
     }
-  }
-} finally {
-  await page.close();
-}
+  },
+});
+
+export const measures: readonly Measure[] = [
+  scrolled('scrolling down', 100, 0, 100),
+  scrolled('a page down', 100, 0, 900),
+  scrolled('scrolling across', 100, 60, 0),
+  scrolled('a page down', 25, 0, 900),
+  scrolled('a page down', 10, 0, 900),
+];

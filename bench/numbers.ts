@@ -1,15 +1,9 @@
-/**
- * Drawing 2,000 cells of mixed formats, beside writing the same numbers with fifteen digits, which no exact drawing can
- * do without. Run by hand:
- *
- *   node bench/numbers.ts
- */
+/** Drawing cells of mixed formats, beside writing their numbers with fifteen digits: no exact drawing does without. */
 import { formatValue } from '../src/xlsx/numbers/numfmt.ts';
+import { compared, type Measure } from './measure.ts';
 
 const CELLS = 2000;
 const ROUNDS = 50;
-const RUNS = 9;
-const LIMIT = 15;
 
 /** As a real sheet has them: mostly General and amounts, some percentages and dates, a few of the rest. */
 const CODES = [
@@ -39,32 +33,21 @@ const cells = Array.from({ length: CELLS }, (_, at) => {
   return { code, value: isDate ? 40_000 + random() * 6000 : random() < 0.2 ? amount / 7 : amount };
 });
 
-/** The fastest of several runs, in milliseconds: what disturbs a run only makes it longer. */
-function fastest(work: () => number): number {
-  let best = Number.POSITIVE_INFINITY;
-  for (let run = 0; run < RUNS; run++) {
-    const start = performance.now();
-    let length = 0;
-    for (let round = 0; round < ROUNDS; round++) length += work();
-    best = Math.min(best, (performance.now() - start) / ROUNDS);
-    if (length === 0) throw new Error('nothing was drawn');
-  }
-  return best;
-}
+/** Adds up lengths, so that no text is made for nothing and left out. */
+const rounds = (length: (cell: (typeof cells)[number]) => number) => (): void => {
+  let all = 0;
+  for (let round = 0; round < ROUNDS; round++) for (const cell of cells) all += length(cell);
+  if (all === 0) throw new Error('bench: nothing was drawn');
+};
 
-const unavoidable = fastest(() => cells.reduce((length, { value }) => length + value.toExponential(14).length, 0));
-const drawing = fastest(() =>
-  cells.reduce((length, { value, code }) => length + formatValue(value, code).text.length, 0),
-);
-const ratio = drawing / unavoidable;
-
-console.log(`fifteen digits of ${CELLS} numbers  ${unavoidable.toFixed(3)} ms`);
-console.log(`drawing ${CELLS} cells             ${drawing.toFixed(3)} ms`);
-console.log(`ratio ${ratio.toFixed(1)}, to stay under ${LIMIT}`);
-if (ratio >= LIMIT) process.exitCode = 1;
-
-for (const code of process.argv.includes('--codes') ? new Set(CODES) : []) {
-  const own = cells.filter(cell => cell.code === code);
-  const each = fastest(() => own.reduce((length, { value }) => length + formatValue(value, code).text.length, 0));
-  console.log(`${((each / own.length) * 1e6).toFixed(0).padStart(6)} ns  ${code}`);
-}
+export const measures: readonly Measure[] = [
+  {
+    what: `${CELLS * ROUNDS} cells of mixed formats drawn`,
+    beside: 'toExponential(14) on the same numbers',
+    promised: { times: 15 },
+    measure: compared(9, {
+      work: rounds(({ value, code }) => formatValue(value, code).text.length),
+      unavoidable: rounds(({ value }) => value.toExponential(14).length),
+    }),
+  },
+];

@@ -94,7 +94,7 @@ const change = <At extends Place>(
   what: string,
   places: Change<At>['places'],
   make: Change<At>['make'],
-): ((session: Session, refusals: Counter) => ChangeReport | null) => {
+): ((session: Session, refusals: Counter) => ChangeReport) => {
   return (session, refusals) => {
     const found = [...spread(places(session), TRIES)];
     for (const place of found) {
@@ -102,7 +102,7 @@ const change = <At extends Place>(
       if (answer.ok) return { what, made: true };
       refusals.add(likeSentence(answer.why));
     }
-    return found.length === 0 ? null : { what, made: false };
+    return { what, made: found.length === 0 ? null : false };
   };
 };
 
@@ -123,6 +123,6 @@ export function changeAll(session: Session): {
   readonly refusals: Counts;
 } {
   const refusals = new Counter();
-  const changes = CHANGES.flatMap(make => make(session, refusals) ?? []);
+  const changes = CHANGES.map(make => make(session, refusals));
   return { changes, refusals: refusals.list() };
 }

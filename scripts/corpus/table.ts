@@ -10,7 +10,7 @@ export const HEADINGS =
   'workbook        sheets  reproduced  refused  different  changes                          saved, undone  seconds';
 
 function changeWords({ changes }: BookReport): string {
-  return changes.map(({ what, made }) => (made ? what : '·'.padEnd(what.length))).join(' ');
+  return changes.map(({ what, made }) => (made ? what : (made === null ? '' : '·').padEnd(what.length))).join(' ');
 }
 
 export function lineOf(report: BookReport): string {
@@ -82,6 +82,7 @@ function functionLines(reports: readonly BookReport[]): readonly string[] {
 function changeLine(reports: readonly BookReport[]): string {
   const kinds = new Map<string, { made: number; asked: number }>();
   for (const { what, made } of reports.flatMap(({ changes }) => changes)) {
+    if (made === null) continue;
     const kind = kinds.get(what) ?? { made: 0, asked: 0 };
     kinds.set(what, { made: kind.made + Number(made), asked: kind.asked + 1 });
   }

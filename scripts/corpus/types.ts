@@ -17,8 +17,8 @@ export type FormulaReport = FormulaTally & {
   readonly listed: readonly string[];
 };
 
-/** A kind of change, and whether one stood. */
-export type ChangeReport = { readonly what: string; readonly made: boolean };
+/** A kind of change, and whether one stood; null where the workbook has no place for it. */
+export type ChangeReport = { readonly what: string; readonly made: boolean | null };
 
 export type BookReport = {
   readonly name: string;

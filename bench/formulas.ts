@@ -1,0 +1,165 @@
+/**
+ * What formulas cost: a change in a long chain beside the same trees worked out once each; look-ups beside the same ones
+ * in a `Map`; and knowing who reads a cell.
+ */
+import { contextOf } from '../src/xlsx/calc/check.ts';
+import { treeOf } from '../src/xlsx/calc/formulas.ts';
+import { stateOver } from '../src/xlsx/calc/index.ts';
+import { fileFormulas, readersOf } from '../src/xlsx/calc/readers.ts';
+import { recalculate } from '../src/xlsx/calc/recalculate.ts';
+import type { CalcState } from '../src/xlsx/calc/types.ts';
+import { cellResult, evaluate } from '../src/xlsx/formula/evaluate.ts';
+import { FUNCTIONS } from '../src/xlsx/formula/functions/index.ts';
+import { parse } from '../src/xlsx/formula/parser.ts';
+import { buildReads } from '../src/xlsx/formula/reads.ts';
+import type { CalcModel, PlainValue } from '../src/xlsx/formula/types.ts';
+import { BLANK } from '../src/xlsx/formula/values.ts';
+import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
+import { textOf } from '../src/xlsx/read/parts.ts';
+import { scanSheet } from '../src/xlsx/read/sheet.ts';
+import { type MadeCell, madeBook } from '../test/book.ts';
+import * as made from '../test/cells.ts';
+import { ledger, openedBook, packed } from './ledger.ts';
+import { compared, type Measure, must, timed } from './measure.ts';
+
+// ---- A chain --------------------------------------------------------------------------------------------------------------
+
+/** A1 is 1, and every cell below is the one above and 1 more; read already, since a workbook is read once. */
+function chain(length: number): CalcState {
+  const cells: Record<string, MadeCell> = { A1: 1 };
+  for (let row = 2; row <= length + 1; row++) cells[`A${row}`] = [`=A${row - 1}+1`, row];
+  const book = madeBook({ Chain: cells });
+  const state = stateOver(book, {
+    original: part => textOf(book.pkg.read(part)),
+    locale: EN_US,
+    typing: {},
+    today: { y: 2026, m: 1, d: 1 },
+  });
+  readersOf(state, 0, 1, 1);
+  return state;
+}
+
+/** The chain's trees alone: nothing sought, nothing held to the file, nothing laid over it. */
+function trees(state: CalcState): void {
+  for (const formula of fileFormulas(state)) {
+    const parsed = treeOf(formula);
+    if (!parsed.ok) throw new Error('bench: the chain cannot be read');
+    const context = contextOf(state, formula, parsed.ast, false);
+    cellResult(evaluate(parsed.ast, context), context);
+  }
+}
+
+function change(state: CalcState, length: number, value: number): void {
+  const { results } = must(recalculate(state, [{ sheet: 0, row: 1, col: 1, value }]));
+  if (results.length !== length || results.at(-1)?.value !== value + length) {
+    throw new Error('bench: the chain came to something else');
+  }
+}
+
+const LONG = 100_000;
+const SHORT = 10_000;
+chain(SHORT);
+
+// ---- Look-ups ---------------------------------------------------------------------------------------------------------------
+
+const ROWS = 10_000;
+
+/** What is looked up in a row: every row once, out of order. */
+const sought = (row: number): number => ((row * 7919) % ROWS) + 1;
+
+/** Column A counts up, B holds a text for each row, C what is looked up. */
+function table(): CalcModel {
+  const columns: PlainValue[][] = [[], [], [], []];
+  for (let row = 1; row <= ROWS; row++) {
+    columns[1]![row] = row * 3;
+    columns[2]![row] = `Item ${row}`;
+    columns[3]![row] = sought(row);
+  }
+  return {
+    ...made.modelOf({}),
+    cell: (_sheet, row, col) => columns[col]?.[row] ?? BLANK,
+    each(_sheet, area, visit) {
+      for (let row = area.top; row <= Math.min(area.bottom, ROWS); row++) {
+        for (let col = area.left; col <= Math.min(area.right, 3); col++) {
+          const found = visit(row, col, columns[col]![row]!);
+          if (found !== null && found !== undefined) return found;
+        }
+      }
+      return null;
+    },
+  };
+}
+
+const lookedUp = (text: string, key: (row: number) => string | number): Measure => {
+  const { ast } = must(parse(text));
+  return {
+    what: `10,000 × ${text}`,
+    beside: 'the same in a Map',
+    promised: { ms: 10_000 },
+    measure: compared(3, {
+      before: table,
+      work: model => {
+        for (let row = 1; row <= ROWS; row++) {
+          evaluate(ast, made.contextOf(model, FUNCTIONS, { root: ast, row, col: 5, dr: row - 1 }));
+        }
+      },
+      unavoidable: () => {
+        const places = new Map<string | number, number>();
+        for (let row = 1; row <= ROWS; row++) places.set(key(row), row);
+        let found = 0;
+        for (let row = 1; row <= ROWS; row++) found += places.get(key(sought(row))) ?? 0;
+        if (found === 0) throw new Error('bench: the Map holds nothing');
+      },
+    }),
+  };
+};
+
+// ---- Readers ------------------------------------------------------------------------------------------------------------------
+
+const text = ledger({ sums: true });
+const book = openedBook(packed({ Ledger: text }));
+const QUESTIONS = 1000;
+
+export const measures: readonly Measure[] = [
+  {
+    what: 'a change in a chain of 100,000 formulas',
+    beside: 'its trees worked out alone',
+    promised: { times: 6 },
+    measure: compared(4, {
+      before: () => chain(LONG),
+      unavoidable: trees,
+      work: state => change(state, LONG, 2),
+    }),
+  },
+  {
+    what: 'a change in a chain ten times as long',
+    beside: 'the same in 10,000 formulas',
+    promised: { times: 12 },
+    measure: compared(4, {
+      before: () => ({ long: chain(LONG), short: chain(SHORT) }),
+      unavoidable: ({ short }) => change(short, SHORT, 2),
+      work: ({ long }) => change(long, LONG, 2),
+    }),
+  },
+  lookedUp('VLOOKUP(C1*3,$A$1:$B$10000,2,FALSE)', row => row * 3),
+  lookedUp('VLOOKUP(C1*3,$A:$B,2,FALSE)', row => row * 3),
+  lookedUp('XLOOKUP("item "&C1,$B$1:$B$10000,$A$1:$A$10000)', row => `Item ${row}`),
+  {
+    what: 'the reads of 100,000 formulas indexed',
+    beside: 'walking the text once',
+    promised: null,
+    measure: compared(3, { work: () => buildReads(book, () => text), unavoidable: () => scanSheet(text) }),
+  },
+  {
+    what: 'who reads a cell, among 100,000 formulas',
+    beside: 'walking the text once',
+    promised: { ms: 1 },
+    measure: () => {
+      const index = buildReads(book, () => text);
+      const took = timed(() => {
+        for (let row = 1; row <= QUESTIONS; row++) index.asked(0, row * 97, 3);
+      });
+      return { took: took / QUESTIONS, unavoidable: timed(() => scanSheet(text)) };
+    },
+  },
+];

@@ -1,0 +1,63 @@
+/**
+ * Every promise of speed, measured: one line each, as a ratio to the work that nobody can avoid.
+ *
+ *   npm run bench -- [TOPIC …]
+ *
+ * Topics are the modules here that export `measures`. Each runs in a process of its own, so that none inherits another's
+ * memory. Ends with 1 when a promise is not kept; those given in milliseconds are meant for an idle machine.
+ */
+import { spawnSync } from 'node:child_process';
+import { loadavg } from 'node:os';
+import type { Limit, Measure, Times } from './measure.ts';
+
+const TOPICS = ['numbers', 'read', 'formulas', 'write', 'typing', 'looks', 'screens', 'save', 'grid', 'start'];
+
+const kept = (limit: Limit, { took, unavoidable }: Times): boolean => {
+  if ('times' in limit) return took < limit.times * unavoidable;
+  return took < ('ms' in limit ? limit.ms : unavoidable + limit.more);
+};
+
+const limitWords = (limit: Limit): string => {
+  if ('times' in limit) return `under ${limit.times} ×`;
+  const ms = 'ms' in limit ? limit.ms : limit.more;
+  return `under ${ms < 1000 ? `${ms} ms` : `${ms / 1000} s`}${'more' in limit ? ' more' : ''}`;
+};
+
+const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(2));
+
+function lineOf({ what, beside, promised }: Measure, times: Times): string {
+  const ratio = `${figure(times.took / times.unavoidable)} ×`;
+  const verdict =
+    promised === null ? 'no promise' : `${limitWords(promised)}${kept(promised, times) ? '' : '  NOT KEPT'}`;
+  return `${what.padEnd(58)}${`${figure(times.took)} ms`.padStart(10)}${ratio.padStart(10)} ${beside.padEnd(44)}${verdict}`;
+}
+
+async function measureAll(topic: string): Promise<void> {
+  const { measures } = (await import(`./${topic}.ts`)) as { readonly measures: readonly Measure[] };
+  for (const each of measures) {
+    try {
+      const times = await each.measure();
+      console.log(lineOf(each, times));
+      if (each.promised !== null && !kept(each.promised, times)) process.exitCode = 1;
+    } catch (error) {
+      console.log(`${each.what.padEnd(58)} NOT MEASURED: ${error instanceof Error ? error.message : error}`);
+      process.exitCode = 1;
+    }
+  }
+}
+
+const [first, ...more] = process.argv.slice(2);
+if (first === '--here') await measureAll(more[0]!);
+else {
+  const asked = first === undefined ? TOPICS : [first, ...more];
+  const unknown = asked.filter(topic => !TOPICS.includes(topic));
+  if (unknown.length > 0) {
+    console.error(`There is no measurement called ${unknown.join(', ')}. There are ${TOPICS.join(', ')}.`);
+    process.exit(2);
+  }
+  for (const topic of asked) {
+    const { status } = spawnSync(process.execPath, [import.meta.filename, '--here', topic], { stdio: 'inherit' });
+    if (status !== 0) process.exitCode = 1;
+  }
+  console.log(`The machine's load is ${loadavg()[0]!.toFixed(0)} now.`);
+}

@@ -1,0 +1,40 @@
+/** Whole columns formatted and 100,000 cells copied, pasted and moved, up to the screen's rows read again. */
+import type { SessionAnswer } from '../src/main/session/index.ts';
+import { scanSheet } from '../src/xlsx/read/sheet.ts';
+import { answered, ledger, openedSession, packed } from './ledger.ts';
+import { compared, type Measure, must } from './measure.ts';
+
+const text = ledger();
+const session = openedSession(packed({ Ledger: text }));
+// The first change reads the workbook's formulas, which is measured with typing.
+answered(session, () => session.type(0, 'C10', '5'));
+
+const BLOCK = 'A1:J10000';
+const COLUMN = 'C1:C1048576';
+const plain = Array.from({ length: 10_000 }, (_, row) => Array(10).fill(row).join('\t')).join('\n');
+
+const within = (what: string, change: () => SessionAnswer): Measure => ({
+  what,
+  beside: 'walking the text once',
+  promised: { ms: 1000 },
+  measure: compared(3, {
+    before: () => session.changes().length > 0 && must(session.undoAll()),
+    work: () => answered(session, change),
+    unavoidable: () => scanSheet(text),
+  }),
+});
+
+export const measures: readonly Measure[] = [
+  within('a whole column filled with a colour', () => session.format(0, COLUMN, 'fill', 'FFFF00')),
+  within('a whole column at 14 points', () => session.format(0, COLUMN, 'fontSize', 14)),
+  within('a whole column emptied', () => session.clear(0, COLUMN)),
+  within('100,000 cells copied and pasted', () => {
+    const copied = must(session.copy(0, BLOCK));
+    return session.paste(0, 'A60001', { text: copied.text });
+  }),
+  within('100,000 cells of text pasted', () => session.paste(0, 'A60001', { text: plain })),
+  within('100,000 cells moved', () => {
+    const copied = must(session.copy(0, BLOCK, { cut: true }));
+    return session.paste(0, 'A100001', { text: copied.text });
+  }),
+];

@@ -1,0 +1,67 @@
+/**
+ * What a measurement is. Each stands beside the work that nobody can avoid, done in the same run on the same machine, so
+ * that a slow or busy one makes both longer and the ratio stays.
+ */
+
+/** What was promised of a measure. */
+export type Limit =
+  /** Under so many times the unavoidable work. */
+  | { readonly times: number }
+  /** Under so many milliseconds on an idle machine. */
+  | { readonly ms: number }
+  /** Under so many milliseconds more than the unavoidable work. */
+  | { readonly more: number };
+
+/** In milliseconds. */
+export type Times = { readonly took: number; readonly unavoidable: number };
+
+export type Measure = {
+  readonly what: string;
+  /** The unavoidable work in words, after "times". */
+  readonly beside: string;
+  /** Null for what is measured for its own sake. */
+  readonly promised: Limit | null;
+  readonly measure: () => Times | Promise<Times>;
+};
+
+export function timed(work: () => unknown): number {
+  const started = performance.now();
+  work();
+  return performance.now() - started;
+}
+
+/**
+ * Both works, one after the other, `runs` times over; the fastest run of each counts, since whatever disturbs a run only
+ * makes it longer. `before` prepares each run and is not timed.
+ */
+export function compared<Ground = undefined>(
+  runs: number,
+  { work, unavoidable, before }: Compared<Ground>,
+): () => Times {
+  return () => {
+    const took: number[] = [];
+    const least: number[] = [];
+    for (let run = 0; run < runs; run++) {
+      const ground = before?.(run) as Ground;
+      least.push(timed(() => unavoidable(ground, run)));
+      took.push(timed(() => work(ground, run)));
+    }
+    return { took: Math.min(...took), unavoidable: Math.min(...least) };
+  };
+}
+
+type Compared<Ground> = {
+  readonly work: (ground: Ground, run: number) => unknown;
+  readonly unavoidable: (ground: Ground, run: number) => unknown;
+  readonly before?: (run: number) => Ground;
+};
+
+/** Stops a measurement whose change was refused: it would show the time of a refusal. */
+export function must<Answer extends { readonly ok: boolean; readonly why?: string | null }>(
+  answer: Answer,
+): Extract<Answer, { readonly ok: true }> {
+  if (!answer.ok) throw new Error(`bench: ${answer.why}`);
+  return answer as Extract<Answer, { readonly ok: true }>;
+}
+
+export const middle = (times: readonly number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0;

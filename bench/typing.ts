@@ -1,0 +1,81 @@
+/**
+ * What a change costs, from the key press to the screen's rows read again, on a large sheet and among many: what a change
+ * does not touch is not done again, so each stays below walking the text once.
+ */
+import type { Session } from '../src/main/session/index.ts';
+import { scanSheet } from '../src/xlsx/read/sheet.ts';
+import { answered, ledger, openedSession, packed } from './ledger.ts';
+import { type Measure, middle, timed } from './measure.ts';
+
+const typed = (session: Session, row: number, value: number, sheet = 0): number =>
+  timed(() => answered(session, () => session.type(sheet, `C${row}`, String(value)), { sheet, row }));
+
+/** The measures share their session, in this order. */
+function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
+  const text = ledger({ totals });
+  const session = openedSession(packed({ Ledger: text }));
+  const unavoidable = (): number =>
+    Math.min(
+      timed(() => scanSheet(text)),
+      timed(() => scanSheet(text)),
+    );
+  const beside = 'walking the text once';
+  const middleOf = (times: readonly number[]) => ({ took: middle(times), unavoidable: unavoidable() });
+  return [
+    {
+      what: `the first value typed into ${of}`,
+      beside,
+      promised: null,
+      measure: () => ({ took: typed(session, 10, 5), unavoidable: unavoidable() }),
+    },
+    {
+      what: 'every later value',
+      beside,
+      promised: { ms: 50 },
+      measure: () => middleOf(Array.from({ length: 100 }, (_, at) => typed(session, 1000 + at * 900, at + 0.5))),
+    },
+    {
+      what: 'a cell made bold',
+      beside,
+      promised: { times: 1 },
+      measure: () =>
+        middleOf(
+          [5, 6, 7].map(row => timed(() => answered(session, () => session.format(0, `C${row}`, 'bold', true)))),
+        ),
+    },
+    {
+      what: 'a change undone',
+      beside,
+      promised: { times: 1 },
+      measure: () =>
+        middleOf(
+          [1, 2, 3].map(() => timed(() => answered(session, () => session.undo(session.changes()[0]?.id ?? 0)))),
+        ),
+    },
+  ];
+}
+
+const SHEETS = 200;
+
+function amongMany(): readonly Measure[] {
+  const texts = Array.from({ length: SHEETS }, (_, at) => ledger({ rows: 200, sums: true, seed: at + 1 }));
+  const session = openedSession(packed(Object.fromEntries(texts.map((text, at) => [`Sheet${at + 1}`, text]))));
+  return [
+    {
+      what: 'a value among 200 sheets that all changed',
+      beside: 'walking every text once',
+      promised: { times: 1 },
+      measure: () => {
+        for (let sheet = 0; sheet < SHEETS; sheet++) typed(session, 3, 5, sheet);
+        const took = middle(Array.from({ length: 20 }, (_, at) => typed(session, 20, at, at * 9)));
+        return { took, unavoidable: timed(() => texts.map(text => scanSheet(text))) };
+      },
+    },
+  ];
+}
+
+export const measures: readonly Measure[] = [
+  ...onLargeSheet('100,000 rows by 10', false),
+  ...onLargeSheet('the same with a total under each column', true),
+  ...amongMany(),
+];
