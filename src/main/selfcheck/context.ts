@@ -33,6 +33,7 @@ const FACTS: ComputerFacts = {
 
 export function createContext(): SmokeContext {
   const profile = mkdtempSync(join(tmpdir(), 'qor-calvora-ui-profile-'));
+  const [data, documents] = [join(profile, 'data'), join(profile, 'documents')];
   const faults: string[] = [];
   let program: Program | null = null;
   let running: Running | null = null;
@@ -43,11 +44,10 @@ export function createContext(): SmokeContext {
 
   return {
     async boot() {
-      const [data, documents] = ['data', 'documents'].map(name => join(profile, name));
-      for (const folder of [data!, documents!]) mkdirSync(folder);
+      for (const folder of [data, documents]) mkdirSync(folder);
       running = await start({
         launch: { argv: [], folder: profile },
-        places: { data: data!, documents: documents!, temporary: profile },
+        places: { data, documents, temporary: profile },
         version: programFacts(APPLICATION).version,
         report: error => faults.push(`the program: ${error instanceof Error ? error.stack : error}`),
         headless: true,
@@ -79,6 +79,7 @@ export function createContext(): SmokeContext {
     get books() {
       return check().shell.books;
     },
+    journalsIn: data,
     faults,
     facts: 'set for this check: British regional settings, a screen at 150%, A4, an Office user name',
     async end() {

@@ -19,6 +19,12 @@ const LONGEST_START = 60_000;
 /** The window's size, whatever the screen has: enough rows and columns for every walk. */
 const [WIDTH, HEIGHT] = [1440, 900];
 
+/** The walks a command line asks for: those of its first `--only=`, with commas between them, or all. */
+export function askedFor(argv: readonly string[]): readonly string[] {
+  const only = argv.find(argument => argument.startsWith(ONLY))?.slice(ONLY.length);
+  return only ? only.split(',') : [...WALKS.keys()];
+}
+
 /** Steps left out of a run, in words. */
 export type LeftOut = string[];
 
@@ -71,13 +77,10 @@ export async function run(ctx: SmokeContext, argv: readonly string[] = process.a
     const scale = await js<number>('devicePixelRatio');
     say(scale === 1.5, 'the window stands on the computer that the answers were given for', ctx.facts);
 
-    const only = argv.find(argument => argument.startsWith(ONLY))?.slice(ONLY.length);
-    if (only) {
-      const walk = WALKS.get(only);
-      say(walk !== undefined, `there is a walk called “${only}”`, [...WALKS.keys()].join(', '));
-      if (walk !== undefined) await walked(only, walk);
-    } else {
-      for (const [key, walk] of WALKS) await walked(key, walk);
+    for (const key of askedFor(argv)) {
+      const walk = WALKS.get(key);
+      if (walk === undefined) say(false, `there is no walk called “${key}”`, [...WALKS.keys()].join(', '));
+      else await walked(key, walk);
     }
     say(ctx.faults.length === 0, 'the page logged no warnings or errors', ctx.faults.slice(0, 3).join(' | '));
   } catch (error) {

@@ -15,12 +15,13 @@ export async function until<Reading>(
   read: () => Promise<Reading>,
   passes: (reading: Reading) => boolean,
   patience = PATIENCE,
+  between = PAUSE,
 ): Promise<Reading> {
   const end = performance.now() + patience;
   for (;;) {
     const reading = await read();
     if (passes(reading) || performance.now() > end) return reading;
-    await settle(PAUSE);
+    await settle(between);
   }
 }
 

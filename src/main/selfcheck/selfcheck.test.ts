@@ -7,8 +7,10 @@ import { unlock } from '../../xlsx/files/locked.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { compareTexts, inWords } from './comparison.ts';
 import { corpusPath, type SheetTexts } from './corpus.ts';
+import { askedFor } from './driver.ts';
 import { CONTRAST_HELPERS } from './probes.ts';
 import { run } from './startup.ts';
+import { WALKS } from './walks/index.ts';
 
 const VISIBLE = { r0: 1, r1: 10, c0: 1, c1: 5 };
 
@@ -51,6 +53,16 @@ test('contrast is worked out from the colours a page computes, and from no other
     const script = `${CONTRAST_HELPERS}; contrast(${JSON.stringify(one)}, ${JSON.stringify(other)})`;
     assert.equal(runInNewContext(script), ratio, `${one} on ${other}`);
   }
+});
+
+test('a run takes the walks it is asked for, and all of them otherwise', () => {
+  const cases = [
+    [['--ui-smoke', '--only=typing', '--only=paste'], ['typing']],
+    [['--only=lines,Typing'], ['lines', 'Typing']],
+    [['--only='], [...WALKS.keys()]],
+    [[], [...WALKS.keys()]],
+  ] as const;
+  for (const [argv, walks] of cases) assert.deepEqual(askedFor(argv), walks);
 });
 
 test('the pieces of a start pass their own check', async () => {

@@ -29,6 +29,8 @@ export type SmokeContext = {
   readonly setConfirmDropMacros: (answer: Questions['confirmDropMacros']) => void;
   readonly setConfirmMacros: (answer: Questions['confirmMacros']) => void;
   readonly books: ReadonlyMap<number, Session>;
+  /** The data folder, where the journals are. */
+  readonly journalsIn: string;
   /** What the page logged as warnings and errors since before it began to load. */
   readonly faults: readonly string[];
   /** The facts of the computer that were set for the run, in words. */

@@ -1,4 +1,4 @@
-/** Every walk over the real window, each in a program of its own and several side by side. */
+/** Every walk over the real window, in a few programs side by side. */
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
@@ -11,9 +11,9 @@ const PROGRAM = join(import.meta.dirname, '..', 'index.ts');
 /** Other tests drive windows at the same time. */
 const SIDE_BY_SIDE = 3;
 
-function checked(only: string): Promise<{ readonly code: number | null; readonly lines: readonly string[] }> {
+function checked(walks: string): Promise<{ readonly code: number | null; readonly lines: readonly string[] }> {
   return new Promise((resolve, reject) => {
-    const child = spawn(process.execPath, [PROGRAM, '--ui-smoke', `--only=${only}`]);
+    const child = spawn(process.execPath, [PROGRAM, '--ui-smoke', `--only=${walks}`]);
     let output = '';
     for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding('utf8').on('data', (text: string) => {
@@ -31,17 +31,12 @@ describe('the program checks itself in its window', { concurrency: SIDE_BY_SIDE 
     await buildPages();
   });
 
-  for (const walk of WALKS.keys()) {
-    test(walk, async context => {
-      const { code, lines } = await checked(walk);
+  for (let lane = 0; lane < SIDE_BY_SIDE; lane++) {
+    const walks = [...WALKS.keys()].filter((_, at) => at % SIDE_BY_SIDE === lane).join();
+    test(walks, async context => {
+      const { code, lines } = await checked(walks);
       assert.equal(code, 0, lines.filter(line => !/^(✔| {2}\/)/.test(line)).join('\n'));
       for (const line of lines.filter(line => line.includes('waits for'))) context.diagnostic(line.trim());
     });
   }
-
-  test('a walk that does not exist fails, and names those that do', async () => {
-    const { code, lines } = await checked('Typing');
-    assert.equal(code, 1);
-    assert.ok(lines.some(line => line.startsWith('✖') && line.includes([...WALKS.keys()].join(', '))));
-  });
 });

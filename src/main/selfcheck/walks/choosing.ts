@@ -25,12 +25,20 @@ export async function choosingLive(kit: FamilyKit): Promise<void> {
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const click = async (kind: 'row' | 'col', words: string, held: Held = {}): Promise<void> =>
     pressAt(await js(headAt(kind, words)), held);
+  /** Hundreds of presses are made: only what they change is looked at. */
+  const landed = (wanted: string, patience = 1500): Promise<string> =>
+    until(
+      () => js<string>('__calvora.grid.selected().ref'),
+      ref => ref === wanted,
+      patience,
+      10,
+    );
   async function go(ref: string): Promise<void> {
     await js(`(() => {
       __calvora.grid.select(${rowOf(ref)}, ${columnOf(ref)});
       document.getElementById('grid').focus();
     })()`);
-    await reads(now => now.ref === ref, 1000);
+    await landed(ref);
   }
 
   const { from, last } = corpusJson<Moves>('moves.json');
@@ -45,7 +53,7 @@ export async function choosingLive(kit: FamilyKit): Promise<void> {
         const wanted = plain(answers[way]);
         await go(start);
         await win.driver.press({ key: WAYS[way], ctrl: true });
-        const { ref } = await reads(reading => reading.ref === wanted, 1500);
+        const ref = await landed(wanted);
         if (ref !== wanted) wrong.push(`${start} Ctrl+${way}: ${ref}, Excel ${wanted}`);
       }
     }

@@ -98,10 +98,16 @@ export async function pasteLive(kit: FamilyKit): Promise<void> {
   });
   await step(8, async () => {
     await choose('J2', 'J3');
-    const handle = await js<Spot | null>(`(() => {
-      const box = document.querySelector('#grid .g-fill-handle')?.getBoundingClientRect();
-      return box?.width ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
-    })()`);
+    // It follows the chosen block a frame later.
+    const foot = (await boxOf('J3'))?.bottom ?? 0;
+    const handle = await until(
+      () =>
+        js<Spot | null>(`(() => {
+          const box = document.querySelector('#grid .g-fill-handle')?.getBoundingClientRect();
+          return box?.width ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
+        })()`),
+      spot => spot !== null && Math.abs(spot.y - foot) < 4,
+    );
     const end = await boxOf('J6');
     if (handle !== null && end !== null) {
       const down = (y: number): Spot => ({ x: handle.x, y });
