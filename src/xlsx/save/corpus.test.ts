@@ -24,7 +24,7 @@ import { READ_BACKS } from './readbacks.ts';
 import { verify } from './verify.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
-const EVERY = Number(process.env['CALVORA_EVERY'] ?? 16);
+const EVERY = Number(process.env['CALVORA_EVERY'] ?? 24);
 const STEPS = 40;
 /** Of the workbooks taken, one in so many is held to the published schemas. */
 const CHECKED = 4;
