@@ -21,8 +21,8 @@ import { keyOfNeed, lineOn, shownBy } from './looks.ts';
 import { recalculation, typedAnswers } from './recalc.ts';
 import { colDevicePx } from './rowsnow.ts';
 import { inOrder, kept, keptFor, standing } from './state.ts';
-import { columnNeeds, formatsNow, rowNeed } from './styled.ts';
-import type { AutoRow, CellValue, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from './types.ts';
+import { columnNeeds, fileLinesOf, formatsNow, rowNeed } from './styled.ts';
+import type { AutoRow, CellValue, FormatEntry, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from './types.ts';
 import { originalValue } from './typing.ts';
 
 // ---- What of a look decides a height ------------------------------------------------------------------------------------
@@ -380,11 +380,40 @@ type FitMemo = {
   readonly rows: Map<string, { readonly typed: string; readonly now: Refitted | null }>;
   /** By part, what whole columns' formats make rows say. */
   readonly descents: Map<string, ReadonlyMap<number, Refitted>>;
+  /** By entry, whether a copied look leaves every row as high as it is. */
+  readonly level: Map<FormatEntry, boolean>;
 };
 const fitMemo = kept(
   ['rest', 'frame', 'sheets'],
-  (): FitMemo => ({ formats: null, clears: '', rows: new Map(), descents: new Map() }),
+  (): FitMemo => ({ formats: null, clears: '', rows: new Map(), descents: new Map(), level: new Map() }),
 );
+
+/**
+ * Whether a copied look, and every look it replaces, is as high as a plain cell's: then no row need be fitted again. A
+ * large block that is pasted is nearly always such a one.
+ */
+function leavesLevel(rail: RailState, part: string, { area, attr, to }: FormatEntry): boolean {
+  const plain = formatLook(rail, 0);
+  const level = (look: HeightLook): boolean =>
+    look === plain ||
+    (look.risefall !== null &&
+      look.risefall[0] === plain.risefall?.[0] &&
+      look.risefall[1] === plain.risefall[1] &&
+      !(look.top || look.bottom || look.wrap || look.rotation));
+  if (attr !== 'look' || plain.risefall === null || plain.top || plain.bottom || plain.wrap || plain.rotation)
+    return false;
+  if (!level(heightLookOf(rail, to)) || fileLinesOf(rail, part).rows.length > 0 || formatsNow(rail).rows.has(part)) {
+    return false;
+  }
+  // In most workbooks no format at all is another height, and the cells need not be walked.
+  if (rail.reader.styles.xfs.every((_, s) => level(formatLook(rail, s)))) return true;
+  let same = true;
+  eachFileCell(rail, part, area, ({ s }) => {
+    same = level(formatLook(rail, s));
+    return !same;
+  });
+  return same;
+}
 
 const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted> = keptFor(
   ['values', 'looks', 'rest', 'frame', 'sheets'],
@@ -393,8 +422,12 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
     const sized = rail.ask.rowsNow(rail, part);
     const spans: Span[] = [...sized].flatMap(([row, state]) => (state.fit ? [{ first: row, last: row }] : []));
     let whole = false;
+    const memo = memoFor(rail);
     for (const entry of standing(rail, 'format')) {
       if (entry.part !== part || !HEIGHT_ATTRS.has(entry.attr)) continue;
+      const level = memo.level.get(entry) ?? leavesLevel(rail, part, entry);
+      memo.level.set(entry, level);
+      if (level) continue;
       const kind = wholeKind(entry.area);
       if (kind === 'cols' || kind === 'sheet') whole = true;
       else spans.push({ first: Math.max(1, entry.area.top - 1), last: Math.min(MAX_ROW, entry.area.bottom + 1) });
@@ -402,7 +435,6 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
     const broken = brokenRows(rail, part);
     if (TABLE === null || (spans.length === 0 && broken.length === 0 && !whole)) return fits;
 
-    const memo = memoFor(rail);
     const said = whole ? (memo.descents.get(part) ?? descents(rail, part)) : fits;
     if (whole) memo.descents.set(part, said);
     if (spans.length === 0 && broken.length === 0) return said;
@@ -448,6 +480,7 @@ function memoFor(rail: RailState): FitMemo {
   if (memo.formats !== formats || memo.clears !== clears) {
     memo.rows.clear();
     memo.descents.clear();
+    memo.level.clear();
   }
   memo.formats = formats;
   memo.clears = clears;

@@ -165,7 +165,12 @@ function raise(rail: RailState, feeds: readonly Feed[]): void {
 /** The frame, and everything read through it, is built again when it is next asked for. */
 export const reframe = (rail: RailState): void => raise(rail, ['frame']);
 
-const stampOf = (revisions: Revisions, feeds: readonly Feed[]): string => feeds.map(feed => revisions[feed]).join(':');
+/** The newest of the counts. Each change has a number of its own, so no other state of them gives the same. */
+function stampOf(revisions: Revisions, feeds: readonly Feed[]): number {
+  let newest = 0;
+  for (const feed of feeds) if (revisions[feed] > newest) newest = revisions[feed];
+  return newest;
+}
 
 /** An answer kept for as long as nothing changes that feeds it. */
 export function kept<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (rail: RailState) => T {

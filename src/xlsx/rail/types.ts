@@ -1002,7 +1002,7 @@ export type RailFeature = {
 // ---- The state ------------------------------------------------------------------------------------------------------
 
 /** One cached answer and the revisions it was worked out for. */
-export type KeptAnswer = { readonly stamp: string; readonly value: unknown };
+export type KeptAnswer = { readonly stamp: number; readonly value: unknown };
 
 export type Revisions = { readonly [F in Feed]: number };
 
