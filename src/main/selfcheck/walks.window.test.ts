@@ -11,9 +11,12 @@ const PROGRAM = join(import.meta.dirname, '..', 'index.ts');
 /** Other tests drive windows at the same time. */
 const SIDE_BY_SIDE = 3;
 
-function checked(walks: string): Promise<{ readonly code: number | null; readonly lines: readonly string[] }> {
+type Outcome = { readonly code: number | null; readonly lines: readonly string[] };
+
+/** A program that is still running when the test's time is up is ended with it, and its browser too. */
+function checked(walks: string, signal: AbortSignal): Promise<Outcome> {
   return new Promise((resolve, reject) => {
-    const child = spawn(process.execPath, [PROGRAM, '--ui-smoke', `--only=${walks}`]);
+    const child = spawn(process.execPath, [PROGRAM, '--ui-smoke', `--only=${walks}`], { signal });
     let output = '';
     for (const stream of [child.stdout, child.stderr]) {
       stream.setEncoding('utf8').on('data', (text: string) => {
@@ -34,7 +37,7 @@ describe('the program checks itself in its window', { concurrency: SIDE_BY_SIDE 
   for (let lane = 0; lane < SIDE_BY_SIDE; lane++) {
     const walks = [...WALKS.keys()].filter((_, at) => at % SIDE_BY_SIDE === lane).join();
     test(walks, async context => {
-      const { code, lines } = await checked(walks);
+      const { code, lines } = await checked(walks, context.signal);
       assert.equal(code, 0, lines.filter(line => !/^(✔| {2}\/)/.test(line)).join('\n'));
       for (const line of lines.filter(line => line.includes('waits for'))) context.diagnostic(line.trim());
     });
