@@ -47,10 +47,10 @@ test('a part full of elements that are never closed is read in one go', () => {
     ['<wsDr>', '<twoCellAnchor><from><sp><txBody><p><t>'],
     ['<rvData>', '<rv><v>'],
   ];
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const [before, unit] of cases) readAsAnything(before + unit.repeat(40_000));
-  // A second or two in all; read again for every element, each would take half a minute and more.
-  assert.ok(performance.now() - start < 20_000);
+  // A second or two of work in all; read again for every element, each would take half a minute and more.
+  assert.ok(process.cpuUsage(start).user < 20_000_000);
 });
 
 corpusTest('no damage to a part makes a reader fail', files => {
