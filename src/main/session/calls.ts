@@ -6,7 +6,18 @@ import type { CallLine, Given, SessionState } from './types.ts';
 
 /** Every member that puts a change on the list. */
 export const CHANGE_CALLS: readonly string[] = [
-  ...['type', 'format', 'clear', 'width', 'renameSheet', 'addSheet', 'copySheet', 'moveSheet', 'deleteSheet'],
+  ...[
+    'type',
+    'format',
+    'clear',
+    'width',
+    'renameSheet',
+    'addSheet',
+    'copySheet',
+    'moveSheet',
+    'deleteSheet',
+    'bringBack',
+  ],
   ...['shiftLines', 'paste', 'fill', 'autofill', 'drag', 'copyLook', 'clearLooks', 'join', 'separate', 'rows', 'cols'],
   ...['fitCols', 'sheetState', 'formatMany', 'decimals', 'sort', 'quickSort', 'siftButtons', 'siftColumn', 'siftClear'],
   ...['setEntryRule', 'removeRepeats', 'splitText', 'outline', 'subtotals', 'removeSubtotals', 'view', 'setDetails'],

@@ -7,7 +7,7 @@
  * tabs stand, and where its cells may have moved it is refused rather than made on the wrong ones.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
-import type { RailEntry } from '../../xlsx/rail/types.ts';
+import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
 import { supplied } from './calls.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
@@ -169,6 +169,19 @@ function isListed(rail: Rail | null, id: number): boolean {
   return false;
 }
 
+/** The sheet that a change added; null for any other change, also for a sheet's new name. */
+function addedBy(rail: Rail | null, id: number): SheetKey | null {
+  for (const entry of rail?.state.byKind.get('sheet-add')?.values() ?? []) {
+    if (entry.id === id && entry.kind === 'sheet-add') return entry.under ? null : entry.sheet;
+  }
+  return null;
+}
+
+/** Lets Redo bring back a sheet added here that went, with all that stood on it: no entry is left to do so. */
+export function keepGone(session: SessionState, before: KeptEntries, key: SheetKey): void {
+  if (session.rail) session.redoStack.push({ gone: session.rail.goneSince(before), key });
+}
+
 export function historyMembers(session: SessionState, memory: ReadonlyMap<number, RememberedCall>) {
   const undo = (id: number): SessionAnswer => {
     const change = Number(id);
@@ -176,9 +189,12 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     if (!isListed(rail, change)) return refused('That change is not on the list any more.');
     const why = rail?.undoProblem(change) ?? null;
     if (why) return refused(why);
+    const added = addedBy(rail, change);
+    const before = added === null ? null : rail?.keep();
     rail?.undo(change);
     const call = memory.get(change);
-    if (call) session.redoStack.push(call);
+    if (before && added !== null) keepGone(session, before, added);
+    else if (call) session.redoStack.push(call);
     return done(session, {}, { keepRedo: true });
   };
 
@@ -187,8 +203,24 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     return done(session, {});
   };
 
+  /** The sheet added here that went last, with everything on it. */
+  const bringBack = (): SessionAnswer => {
+    const { rail } = session;
+    const taken = session.redoStack.at(-1);
+    if (!rail || !taken || !('gone' in taken)) return refused('No sheet was deleted just now.');
+    session.redoStack.pop();
+    const answer = rail.bringBack(taken.gone);
+    if (!answer.ok) return refused(answer.why);
+    const made = done(session, {}, { keepRedo: true });
+    return { ...made, show: positionOf(session, taken.key) };
+  };
+
   const redo = (): SessionAnswer => {
-    const call = session.redoStack.pop();
+    if ('gone' in (session.redoStack.at(-1) ?? {})) {
+      const answer = session.call('bringBack');
+      return answer.ok ? answer : refused(`That cannot be done again: ${answer.why}`);
+    }
+    const call = session.redoStack.pop() as RememberedCall | undefined;
     if (!call) return refused('There is nothing to redo.');
     const given = translated(session, call);
     if (typeof given === 'string') return refused(`That cannot be done again: ${given}`);
@@ -210,5 +242,5 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     }
   };
 
-  return { undo, undoAll, redo };
+  return { undo, undoAll, redo, bringBack };
 }

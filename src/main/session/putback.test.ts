@@ -51,6 +51,9 @@ test('work that a stop took is put back as it was, and can be taken back again',
   session.shiftLines(1, 'row', 1, 2, true);
   session.undo(session.changes().find(({ kind }) => kind === 'format')?.id ?? 0);
   session.moveSheet(2, 0);
+  session.type(0, 'D4', 'kept');
+  session.deleteSheet(0);
+  session.redo();
 
   const { answer, session: again } = await putBackFrom(dir);
   assert.ok(answer.opened && again);

@@ -170,3 +170,36 @@ test('a change that fails half way leaves the workbook as it was', t => {
   assert.equal(session.type(0, 'A1', '5').ok, true);
   assert.equal(shown(session, 'B1'), '10');
 });
+
+test('a sheet added here comes back with everything on it, deleted or taken back', t => {
+  const session = madeSession(t, { One: { A1: 2, B1: 'moved' }, Two: { A1: 'x' } });
+  const state = () => [
+    session.sheetList().map(({ name }) => name),
+    shown(session, 'B2', 0),
+    shown(session, 'C3', 0),
+    shown(session, 'B1', 1),
+    session.changes().map(({ id }) => id),
+  ];
+  session.addSheet(1);
+  const added = newest(session);
+  session.moveSheet(2, 0);
+  session.type(0, 'B2', '=One!A1*3');
+  session.format(0, 'B2', 'bold', true);
+  const cut = session.copy(1, 'B1', { cut: true });
+  assert.equal(why(session.paste(0, 'C3', { text: cut.ok ? cut.text : '' })), null);
+  const before = state();
+  assert.deepEqual(before.slice(0, 4), [['Sheet1', 'One', 'Two'], '6', 'moved', '']);
+
+  for (const go of [() => session.deleteSheet(0), () => session.undo(added)]) {
+    assert.equal(why(go()), null);
+    // What was moved onto it is back where it came from, and nothing is left on the list.
+    assert.deepEqual([session.sheetList().length, shown(session, 'B1'), session.changes()], [2, 'moved', []]);
+    assert.deepEqual([session.rail?.parts().size, session.dirty()], [0, false]);
+    assert.partialDeepStrictEqual(session.redo(), { ok: true, show: 0 });
+    assert.deepEqual(state(), before);
+  }
+
+  session.deleteSheet(0);
+  session.type(0, 'A1', '5');
+  assert.equal(why(session.redo()), 'There is nothing to redo.');
+});

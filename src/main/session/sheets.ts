@@ -7,6 +7,7 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import { readTag } from '../../xlsx/read/tags.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { tabColourOf } from '../sheets/index.ts';
+import { keepGone } from './history.ts';
 import { done, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -85,12 +86,16 @@ export function sheetMembers(session: SessionState) {
         keyAt(session, to) === null ? refused('A sheet cannot be moved there.') : showing(rail.moveSheet(key, to), key),
       ),
 
-    deleteSheet: (index: number) =>
-      sheetChange(session, rail => {
+    deleteSheet: (index: number) => {
+      const key = keyAt(session, index);
+      const before = typeof key === 'string' ? session.rail?.keep() : undefined;
+      const answer = sheetChange(session, rail => {
         if (Number.isInteger(index) && hasCode(session, index)) return MACRO_SHEET;
-        const key = keyAt(session, index);
         return key === null ? NO_SHEET : showing(rail.deleteSheet(key), null);
-      }),
+      });
+      if (answer.ok && before && key !== null) keepGone(session, before, key);
+      return answer;
+    },
 
     sheetState: (index: number, state: string) =>
       onSheet(index, (rail, key) => {

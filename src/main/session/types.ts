@@ -9,6 +9,7 @@
 import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/types.ts';
 import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
+import type { GoneSheet } from '../../xlsx/rail/bringback.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
 import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
@@ -118,7 +119,7 @@ export type SessionState = {
   handNote: HandNote | null;
   copied: Copied | null;
   /** What Undo took back, the newest last. */
-  readonly redoStack: RememberedCall[];
+  readonly redoStack: (RememberedCall | TakenSheet)[];
   redoing: boolean;
   /** What a refused save built and offers to keep as a copy. Good only while the same changes stand. */
   offer: Offer | null;
@@ -171,6 +172,9 @@ export type Copied = {
   /** Whole rows or columns, of which `area` is what was used. */
   readonly whole: 'rows' | 'cols' | null;
 };
+
+/** A sheet added here that went with everything on it. */
+export type TakenSheet = { readonly gone: GoneSheet; readonly key: SheetKey };
 
 /** A change as it was asked for, to be made again after Undo. */
 export type RememberedCall = {

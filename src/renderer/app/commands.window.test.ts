@@ -81,6 +81,19 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await tabsAre('Costs');
   await key('z', { ctrl: true });
   await hands.until('__calvora.sheets.length === 2');
+
+  // A sheet added here leaves nothing on the list when it goes, and comes back all the same.
+  await press('#sheet-add');
+  await hands.until(`__calvora.sheets.length === 3 && __calvora.sheetView`);
+  await hands.pressCell(2, 2);
+  await write('kept');
+  await keys('Enter');
+  await hands.until(`__calvora.grid.drawnText().B2 === 'kept'`);
+  program.window.send('qor:menu-action', { action: 'sheet-delete' });
+  await says('Deleted "Sheet');
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheetView');
+  await key('z', { ctrl: true });
+  await hands.until(`__calvora.sheets.length === 3 && __calvora.grid.drawnText().B2 === 'kept'`);
   program.window.send('qor:menu-action', { action: 'undo-all' });
   await tabsAre(first!);
 });

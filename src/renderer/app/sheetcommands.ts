@@ -6,6 +6,7 @@ import { note } from './note.ts';
 import { state } from './state.ts';
 import { closeTabMenu } from './tabmenu.ts';
 import type { ActionData, Feature, ShownBook } from './types.ts';
+import { nextUndoBringsBack } from './undo.ts';
 
 /** The tab a command is about: the one whose menu it comes from, or the sheet shown. */
 export const tabOf = ({ index }: ActionData): number => Number(index ?? state.sheet ?? 0);
@@ -30,9 +31,9 @@ async function deleteSheet(data: ActionData): Promise<void> {
   if (name === undefined) return;
   const made = await dropSheet(data);
   if (!made) return;
-  // A sheet that was added since the workbook was opened goes as if it had never been: there is nothing to undo.
-  const stands = made.changes[0]?.kind === 'sheet-delete';
-  note(`Deleted "${name}".${stands ? ' Undo brings it back, with everything on it.' : ''}`);
+  // A sheet that was added since the workbook was opened leaves nothing on the list.
+  if (made.changes[0]?.kind !== 'sheet-delete') nextUndoBringsBack();
+  note(`Deleted "${name}". Undo brings it back, with everything on it.`);
 }
 
 /** One visible tab to the left or right: hidden sheets, which have none, are passed. */

@@ -7,6 +7,7 @@
  */
 import type { Area, OpenedBook } from '../read/types.ts';
 import { ANSWERS } from './answers.ts';
+import { bringBack, type GoneSheet, goneSince } from './bringback.ts';
 import { check } from './checks.ts';
 import { formattingFeatures, formattingMembers } from './formatting.ts';
 import { base, frame, richOfFile } from './frame.ts';
@@ -86,6 +87,8 @@ const railMembers = (rail: RailState) => ({
     showsAll(rail, sheet, block, attr, to),
   keep: () => keep(rail),
   putBack: (entries: KeptEntries) => putBack(rail, entries),
+  goneSince: (before: KeptEntries) => goneSince(rail, before),
+  bringBack: (gone: GoneSheet) => bringBack(rail, gone),
 
   recalculated: () => recalculated(rail),
   typedAnswers: () => typedAnswers(rail),

@@ -14,6 +14,7 @@ import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { inFrame } from './frame.ts';
 import { addedEntries, addedEntry, naturalOrder, orderNow, sheetInfo, sheetsNow } from './identity.ts';
+import { recalculation } from './recalc.ts';
 import {
   allFormulas,
   formulaNames,
@@ -28,9 +29,11 @@ import {
   addOriginal,
   drop,
   inOrder,
+  keep,
   nextId,
   original,
   put,
+  putBack,
   readOnlyProblem,
   reframe,
   refuse,
@@ -481,10 +484,14 @@ export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
   if (info.added) {
     const reader = addedReader(rail, info);
     if (reader) return refuse(`${reader.words} reads "${name}", so the sheet is left as it is. ${reader.first}`);
+    const before = keep(rail);
     removeSheetAdded(rail, part!);
     reframe(rail);
     settleOrder(rail);
-    return accepted(null, true);
+    const worked = recalculation(rail);
+    if (worked.ok) return accepted(null, true);
+    putBack(rail, before);
+    return refuse(`${worked.why}. So the sheet is left as it is.`);
   }
   if (part !== null && standsOn(rail, part, ...HOLDS)) {
     return refuse(`There are changes standing on "${name}". Undo them first, then delete the sheet.`);
