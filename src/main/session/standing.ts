@@ -31,6 +31,8 @@ export function standsAs(session: SessionState, then: Standing): boolean {
   const added = different(now, then.entries);
   const gone = different(then.entries, now);
   if (added.length > 0 || gone.length > 0) {
+    // Each of these says something of its own, so more of them here than there is a difference already.
+    if (CELLS.some(kind => countOf(added, kind) !== countOf(gone, kind))) return false;
     const [here, there] = [itemsOf(added), itemsOf(gone)];
     if (here.length !== there.length || here.some((item, place) => item !== there[place])) return false;
     // The same changes in another order can look different where their blocks overlap.
@@ -38,6 +40,10 @@ export function standsAs(session: SessionState, then: Standing): boolean {
   }
   return !touchesSheets(added, gone) || sheetsText(session) === then.sheets;
 }
+
+const CELLS: readonly RailEntry['kind'][] = ['value', 'format'];
+const countOf = (entries: readonly RailEntry[], wanted: RailEntry['kind']): number =>
+  entries.reduce((count, { kind }) => (kind === wanted ? count + 1 : count), 0);
 
 const different = (some: KeptEntries, others: KeptEntries): RailEntry[] => {
   const found: RailEntry[] = [];

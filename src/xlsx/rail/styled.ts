@@ -424,7 +424,7 @@ type Formatted = {
   readonly settle: (need: StyleNeed) => { readonly need: StyleNeed; readonly sets: boolean };
   readonly styled: Styled;
   /** Cells typed into, as they came out over these formats. */
-  readonly typed: WeakMap<ValueEntry, StyledCell>;
+  readonly typed: Map<ValueEntry, StyledCell>;
 };
 
 /** The last formats laid. Held to the entries and the frame they were made for, so it is right whatever is tried. */
@@ -472,7 +472,7 @@ function formatted(rail: RailState): Formatted {
     if (looks.cols.length > 0) cols.set(part, linesOf(looks.cols));
     if (looks.rows.length > 0) rows.set(part, linesOf(looks.rows));
   }
-  const made = { frame: now, entries, laying, settle, styled: { cells, cols, rows }, typed: new WeakMap() };
+  const made = { frame: now, entries, laying, settle, styled: { cells, cols, rows }, typed: new Map() };
   holder.last = made;
   return made;
 }
@@ -518,7 +518,10 @@ export function numberFormatBy(rail: RailState, sheet: SheetKey, part: string, r
 export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'sheets'], rail => {
   const formats = formattedNow(rail);
   const typed = new Map<string, StyledCell>();
-  for (const entry of inOrder(rail, 'value')) {
+  const values = inOrder(rail, 'value');
+  // Not a weak map: with 100,000 cells pasted the collector would take longer over one than all the rest does.
+  if (formats.typed.size > 2 * values.length + 1000) formats.typed.clear();
+  for (const entry of values) {
     const { part, row, col } = entry;
     const known = formats.typed.get(entry) ?? typedNow(formats, entry);
     formats.typed.set(entry, known);
