@@ -4,6 +4,7 @@
  * which functions are called, what each argument is, and whether an operator meets more than one value.
  */
 import type { FnNode, FormulaNode, NameNode, RefNode } from '../formula/types.ts';
+import { chainOf } from './chains.ts';
 
 /** `spill` when the answer is itself many values; `why` follows the formula's cell in a sentence. */
 export type ArrayKind = { readonly spill: boolean; readonly why: string };
@@ -81,6 +82,8 @@ type Given = { readonly name: string; readonly value: FormulaNode; readonly oute
 class Rule {
   readonly #nameAst: (node: NameNode) => FormulaNode | null;
   readonly #named: (node: FnNode) => boolean;
+  /** What was found: a name that a LET gives may be read many times, by values that are read many times themselves. */
+  readonly #known = new Map<FormulaNode, boolean>();
   /** The names whose trees are being judged: one met again among them counts as many values. */
   #judging = new Set<string>();
 
@@ -95,7 +98,23 @@ class Rule {
     return why === null ? null : { spill: false, why };
   }
 
+  /** A chain of operators is gone through from its first operand on, and every node is judged once. */
   #many(node: FormulaNode, given: Given): boolean {
+    const known = this.#known.get(node);
+    if (known !== undefined) return known;
+    const { first, links } = chainOf(node);
+    let many = this.#known.get(first) ?? this.#manyAlone(first, given);
+    this.#known.set(first, many);
+    for (const link of links) {
+      if (link.t === 'op') many ||= this.#many(link.b, given);
+      else many = link.t === 'range' || manyShared(link.a, link.b);
+      this.#known.set(link, many);
+    }
+    return many;
+  }
+
+  /** Of a node that is no link of a chain. */
+  #manyAlone(node: FormulaNode, given: Given): boolean {
     switch (node.t) {
       case 'param': {
         let at = given;
@@ -107,16 +126,11 @@ class Rule {
       case 'array':
         return node.rows.length > 1 || node.rows[0]!.length > 1;
       case 'union':
-      case 'range':
         return true;
-      case 'isect':
-        return manyShared(node.a, node.b);
       case 'name':
         return this.#manyNamed(node);
       case 'fn':
         return this.#manyCalled(node, given);
-      case 'op':
-        return this.#many(node.a, given) || this.#many(node.b, given);
       case 'neg':
       case 'pos':
       case 'pct':
@@ -178,7 +192,12 @@ class Rule {
 
   /** The first reason to keep the formula as an array, each node asked before what lies beneath it. */
   #reason(node: FormulaNode, given: Given): string | null {
-    return this.#own(node, given) ?? this.#beneath(node, given);
+    const { first, links } = chainOf(node);
+    let why: string | null = null;
+    for (const link of links.toReversed()) why ??= this.#own(link, given);
+    why ??= this.#own(first, given) ?? this.#beneath(first, given);
+    for (const link of links) why ??= this.#reason(link.b, given);
+    return why;
   }
 
   #own(node: FormulaNode, given: Given): string | null {
@@ -192,11 +211,10 @@ class Rule {
           : null;
       }
       case 'op':
-        return this.#many(node.a, given) || this.#many(node.b, given) ? 'works on many cells at once (an array)' : null;
       case 'neg':
       case 'pos':
       case 'pct':
-        return this.#many(node.a, given) ? 'works on many cells at once (an array)' : null;
+        return this.#many(node, given) ? 'works on many cells at once (an array)' : null;
       case 'fn':
         return this.#ownCall(node, given);
       default:
@@ -223,10 +241,6 @@ class Rule {
       case 'fn':
         if (node.name === 'LET') return this.#beneathLet(node, given);
         return this.#first(node.args, given);
-      case 'op':
-      case 'range':
-      case 'isect':
-        return this.#first([node.a, node.b], given);
       case 'neg':
       case 'pos':
       case 'pct':

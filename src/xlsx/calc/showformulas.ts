@@ -7,6 +7,7 @@ const MOST = 21;
 /** A number in no format at all, to fifteen figures. */
 export function numberText(x: number): string {
   if (x === 0) return '0';
+  if (Number.isInteger(x) && Math.abs(x) < 1e15) return String(x);
   const [figures, power] = Math.abs(x).toExponential(14).split('e');
   const digits = figures!.replace('.', '').replace(/0+$/, '');
   const e = Number(power);

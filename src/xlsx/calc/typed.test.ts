@@ -105,3 +105,9 @@ test('Excel keeps a formula as an array whenever one value a cell could come out
     assert.equal(arrayKind(parsed.ast, questions)?.why ?? null, why, text);
   }
 });
+
+test('a formula is judged once, however long it is and however often it reads its own names', () => {
+  assert.equal(typed(Array(4000).fill('1').join('+')), '4000');
+  const doubled = Array.from({ length: 60 }, (_, i) => `_xlpm.a${i + 1},_xlpm.a${i}+_xlpm.a${i}`).join(',');
+  assert.equal(typed(`_xlfn.LET(_xlpm.a0,1,${doubled},_xlpm.a60)`), String(2 ** 60));
+});
