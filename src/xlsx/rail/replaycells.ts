@@ -32,6 +32,7 @@ import type {
   SheetKey,
   Styled,
   StyledCell,
+  StyleNeed,
 } from './types.ts';
 import { fromCalc } from './words.ts';
 
@@ -62,16 +63,24 @@ function joinedHere(rail: RailState): ReadonlyMap<string, readonly Area[]> {
   return joined;
 }
 
-/** From so many formatted cells on, a sheet is written with them once. */
+/** From so many formatted and typed cells on, a sheet is written with them once. */
 const MANY_CELLS = 2_000;
 
 type KeptGround = {
   readonly formats: Styled;
   readonly base: string;
   /** The numbers that the looks have in the stylesheet. */
-  readonly numbers: string;
+  readonly numbers: ReadonlyMap<StyleNeed, number>;
+  /** The values in it, by their cells' places. */
+  readonly values: ReadonlyMap<number, StyledCell>;
   readonly ground: SheetGround;
 };
+
+/** A typed cell's value, where it is one that nothing else has a part in. */
+function plainValue({ value }: StyledCell): WrittenValue | null {
+  const typed = value?.value;
+  return !typed || typed.kind === 'f' || typed.kind === 'blank' ? null : typed;
+}
 
 /** By part. Held to what each was written from, so it is right whatever is tried. */
 const groundsKept = kept([], () => new Map<string, KeptGround>());
@@ -94,27 +103,30 @@ class CellEdits {
 
   styled(): void {
     const typed = typedCells(this.#replay.styled);
-    for (const [part, cells] of cellsOfFormats(formatsNow(this.#rail)).byPart) {
-      const ground = this.#groundOf(part, cells);
-      if (ground) {
-        this.#replay.grounds.set(part, ground);
-        continue;
-      }
-      for (const cell of cells) {
+    const typedIn = Map.groupBy(typed.values(), cell => cell.part);
+    const formatted = cellsOfFormats(formatsNow(this.#rail)).byPart;
+    for (const part of new Set([...formatted.keys(), ...typedIn.keys()])) {
+      const [formats, values] = [formatted.get(part) ?? [], typedIn.get(part) ?? []];
+      const ground = this.#groundOf(part, formats, values);
+      if (ground) this.#replay.grounds.set(part, ground.ground);
+      for (const cell of ground ? [] : formats) {
         if (typed.has(placeKey(part, cell.row, cell.col))) continue;
         const edit = this.#formatEdit(cell);
         if (edit) this.#put(part, edit);
       }
+      for (const cell of values) this.#typed(cell, ground);
     }
-    for (const cell of typed.values()) {
-      const { sheet, part, row, col, value } = cell;
-      const s = this.#formatOf(cell);
-      if (!value) continue;
-      if (value.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
-      if (value.value.kind === 'blank') this.#empty(part, row, col, s);
-      else if (value.value.kind === 'f') this.#put(part, { row, col, s, value: this.#formula(cell, value.value) });
-      else this.#put(part, { row, col, s, value: value.value });
-    }
+  }
+
+  #typed(cell: StyledCell, ground: KeptGround | null): void {
+    const { sheet, part, row, col, value } = cell;
+    if (!value) return;
+    if (value.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
+    if (ground?.values.get(at(row, col)) === cell) return;
+    const s = this.#formatOf(cell);
+    if (value.value.kind === 'blank') this.#empty(part, row, col, s);
+    else if (value.value.kind === 'f') this.#put(part, { row, col, s, value: this.#formula(cell, value.value) });
+    else this.#put(part, { row, col, s, value: value.value });
   }
 
   /** What a format makes of a cell that nothing was typed into. */
@@ -127,24 +139,66 @@ class CellEdits {
   }
 
   /**
-   * The sheet with the formats of many cells written into it, on which everything else is written; null where the cells
-   * are few, or something finds its way by the text in the frame. Written once for as long as the formats, and the
-   * numbers of their looks, stay the same: a typed value then costs what it costs on a sheet without them.
+   * The sheet with its formats, and the values typed so far, written into it, on which everything else is written; null
+   * where the cells are few, or something finds its way by the text in the frame. It is written once for as long as they
+   * stand: a typed value then costs what it costs on a sheet without them.
    */
-  #groundOf(part: string, cells: readonly StyledCell[]): SheetGround | null {
+  #groundOf(part: string, formatted: readonly StyledCell[], typed: readonly StyledCell[]): KeptGround | null {
     const rail = this.#rail;
-    if (cells.length < MANY_CELLS || this.#replay.plan?.map.size || stands(rail, 'unmerge')) return null;
-    const formats = formatsNow(rail);
-    const text = base(rail, part);
-    const numbers = [...cellsOfFormats(formats).needs].map(need => this.#replay.indexOf(need)).join();
+    if (formatted.length + typed.length < MANY_CELLS || this.#replay.plan?.map.size || stands(rail, 'unmerge'))
+      return null;
     const grounds = groundsKept(rail);
     const known = grounds.get(part);
-    if (known?.formats === formats && known.base === text && known.numbers === numbers) return known.ground;
-    const edits = cells.flatMap(cell => this.#formatEdit(cell) ?? []);
-    const written = replaySheet(text, scanOf(rail, part), edits);
+    if (known && this.#stillGround(known, part, typed)) return known;
+
+    const text = base(rail, part);
+    const numbers = new Map<StyleNeed, number>();
+    for (const need of cellsOfFormats(formatsNow(rail)).needs) numbers.set(need, this.#replay.indexOf(need));
+    const values = new Map<number, StyledCell>();
+    const edits = new Map<number, ReplayEdit>();
+    for (const cell of formatted) {
+      const edit = this.#formatEdit(cell);
+      if (edit) edits.set(at(cell.row, cell.col), edit);
+    }
+    for (const cell of typed) {
+      const { row, col, need, changes } = cell;
+      const value = plainValue(cell);
+      if (!value) continue;
+      if (changes) numbers.set(need, this.#replay.indexOf(need));
+      edits.set(at(row, col), { row, col, s: this.#formatOf(cell), value });
+      values.set(at(row, col), cell);
+    }
+    const written = replaySheet(text, scanOf(rail, part), [...edits.values()]);
     const ground = { text: written, scan: scanSheet(written) };
-    grounds.set(part, { formats, base: text, numbers, ground });
-    return ground;
+    const made = { formats: formatsNow(rail), base: text, numbers, values, ground };
+    grounds.set(part, made);
+    return made;
+  }
+
+  /** Nothing that was written went, no look has another number, and not much was typed since. */
+  #stillGround(
+    { formats, base: text, numbers, values }: KeptGround,
+    part: string,
+    typed: readonly StyledCell[],
+  ): boolean {
+    const rail = this.#rail;
+    if (formats !== formatsNow(rail) || text !== base(rail, part)) return false;
+    const sameNumber = (need: StyleNeed): boolean => numbers.get(need) === this.#replay.indexOf(need);
+    if (![...cellsOfFormats(formats).needs].every(sameNumber)) return false;
+    const looked = new Set<StyleNeed>();
+    let found = 0;
+    let fresh = 0;
+    for (const cell of typed) {
+      const written = values.get(at(cell.row, cell.col));
+      if (written) found++;
+      if (written !== cell) {
+        if (plainValue(cell)) fresh++;
+      } else if (cell.changes && !looked.has(cell.need)) {
+        if (!sameNumber(cell.need)) return false;
+        looked.add(cell.need);
+      }
+    }
+    return found === values.size && fresh < MANY_CELLS;
   }
 
   /** The cell format a styled cell ends with. */
