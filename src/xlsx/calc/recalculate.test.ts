@@ -76,6 +76,14 @@ test('a spill stops where something stands in its way, and goes on when that is 
   assert.equal(joined(formula('C1', 'A1:A2')), 'C1=#SPILL!');
 });
 
+test('a spill that was there before a change closes no loop after it', () => {
+  const recalc = works({ S: { B1: 3 } });
+  const list = formula('A1', 'SEQUENCE(B1)');
+  assert.equal(recalc(list), 'A1=1(over A1:A3) A2=2(from A1) A3=3(from A1)');
+  assert.equal(recalc(list, formula('B1', 'A3+1')), 'B1=1 A1=1');
+  assert.match(recalc(list, formula('B1', 'A1')), /loop/);
+});
+
 test('a spill of the file gives its cells back when it shrinks, is stopped, or is typed over', () => {
   const recalc = works(
     { S: { A1: 1, A2: 2, A3: 3, C1: dynamic('C1', 'C1:C3', 'A1:A3', '1'), C2: 2, C3: 3, E1: ['=SUM(C1:C3)', 6] } },

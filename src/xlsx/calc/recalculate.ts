@@ -50,6 +50,24 @@ export function recalculate(
   rowsNow: RowsOverlay | null = null,
   options: InnerOptions = {},
 ): RecalcAnswer {
+  const { spills } = state;
+  const before = spills.size;
+  const answer = settled(state, typed, forced, rowsNow, options);
+  if (answer.ok || before === 0) return answer;
+  // A cell that a spill filled before this change may close a loop that is there no longer: asked again without it.
+  state.spills = new Map();
+  const again = settled(state, typed, forced, rowsNow, options);
+  if (!again.ok) state.spills = spills;
+  return again;
+}
+
+function settled(
+  state: CalcState,
+  typed: readonly TypedInput[],
+  forced: readonly SheetCell[],
+  rowsNow: RowsOverlay | null,
+  options: InnerOptions,
+): RecalcAnswer {
   for (let pass = 0; pass < PASSES; pass++) {
     const { answer, moved } = recalculateOnce(state, typed, forced, rowsNow, options);
     if (!answer.ok || !moved) return answer;
