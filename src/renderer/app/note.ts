@@ -1,8 +1,22 @@
+import { chosenBox } from './cellarea.ts';
 import { $ } from './elements.ts';
 
+/** Whether the line lies over the cell it is mostly about, or over what is being typed there. */
+function coversCell(line: HTMLElement): boolean {
+  const { hidden, offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = $('cell-editor');
+  const cell = hidden ? chosenBox() : { left, top, width, height };
+  return (
+    cell !== null &&
+    cell.top + cell.height > line.offsetTop &&
+    cell.top < line.offsetTop + line.offsetHeight &&
+    cell.left + cell.width > line.offsetLeft &&
+    cell.left < line.offsetLeft + line.offsetWidth
+  );
+}
+
 /**
- * The page's one line for sentences, over the grid's foot. No text hides it. `offerCopy` puts "Save a copy…" beside the
- * sentence.
+ * The page's one line for sentences, over the grid's foot, or its head where the chosen cell is at the foot. No text hides
+ * it. `offerCopy` puts "Save a copy…" beside the sentence.
  */
 export function note(
   text?: string | null,
@@ -13,4 +27,6 @@ export function note(
   $('note-save-copy').hidden = !text || !offerCopy;
   line.dataset['tone'] = tone;
   line.hidden = !text;
+  line.classList.remove('edit-note-head');
+  if (text) line.classList.toggle('edit-note-head', coversCell(line));
 }

@@ -113,6 +113,27 @@ test('a refused text stays as it was typed until it is mended or let go', async 
   assert.equal(await typing(), null);
   await hands.until(`document.getElementById('cellbar-text').textContent === ''`);
   assert.equal(await hands.run('__calvora.changes.length'), 1);
+
+  // The sentence never lies over the text it is about.
+  const { row, col } = await hands.run<{ row: number; col: number }>(`(() => {
+    const { clientHeight, clientWidth } = document.querySelector('#grid .g-scroll');
+    const { cellBox } = __calvora.grid;
+    let [row, col] = [1, 1];
+    while (cellBox(row + 3, 1).top < clientHeight) row++;
+    while (cellBox(1, col + 1).left < clientWidth / 2) col++;
+    return { row, col };
+  })()`);
+  await pressCell(row, col);
+  await write('=)');
+  await keys('Enter');
+  await hands.until(`!document.getElementById('edit-note').hidden`);
+  assert.ok(
+    await hands.run(`(() => {
+      const [note, box] = ['edit-note', 'cell-editor'].map(id => document.getElementById(id).getBoundingClientRect());
+      return box.height > 0 && (note.bottom <= box.top || note.top >= box.bottom);
+    })()`),
+  );
+  await keys('Escape');
 });
 
 test('a formula is written with the list, the arrows, the mouse, F4 and another sheet', async () => {
