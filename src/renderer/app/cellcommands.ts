@@ -11,9 +11,9 @@ import { $ } from './elements.ts';
 import { closeMenu } from './menus.ts';
 import { note } from './note.ts';
 import { focusGrid, gridFocused, gridNow, gridOf } from './sheetgrid.ts';
-import { state } from './state.ts';
+import { MAX_COL, MAX_ROW, state } from './state.ts';
 import type { ChangeMade, Feature } from './types.ts';
-import { blockRefOf, colLetters } from './words.ts';
+import { areaOf, blockRefOf, colLetters } from './words.ts';
 
 // --- Copy, cut and paste -------------------------------------------------------------------------------------------
 
@@ -37,8 +37,28 @@ const copyCells = (cut: boolean) => async () => {
   showCopying(answer.copying);
 };
 
-const pasteCells = (how: PasteWay) => () =>
-  change(({ book, sheet, block }) => qor.paste(book, sheet, block.ref, how), 'That could not be pasted.');
+const pasteCells = (how: PasteWay) => async () => {
+  const still = shownNow('sheet');
+  const made = await change(
+    ({ book, sheet, block }) => qor.paste(book, sheet, block.ref, how),
+    'That could not be pasted.',
+  );
+  const area = made?.pasted ? areaOf(made.pasted) : null;
+  if (area && still() && state.sheetView !== null) choosePasted(area);
+};
+
+/** What was pasted is chosen, as in Excel, while the person is still where it went. */
+function choosePasted({ top, left, bottom, right }: Area): void {
+  const grid = gridOf();
+  const at = grid.selected();
+  if (state.editing !== null || at.row < top || at.row > bottom || at.col < left || at.col > right) return;
+  if (top === 1 && bottom === MAX_ROW) grid.chooseWhole('cols', left, right);
+  else if (left === 1 && right === MAX_COL) grid.chooseWhole('rows', top, bottom);
+  else {
+    grid.select(top, left, { reveal: false });
+    grid.select(bottom, right, { extend: true, reveal: false });
+  }
+}
 
 /** Cut, copy and paste as the window means them: over the cells they are the cells' own. */
 function listenToClipboard(): void {

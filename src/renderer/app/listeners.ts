@@ -18,7 +18,14 @@ function pressed(event: MouseEvent): void {
   void act(control.dataset['action']!, { ...control.dataset });
 }
 
+/** A press on words or on nothing at all leaves the keyboard with the cells; text chosen there stays chosen. */
+function keepKeyboard({ target }: MouseEvent): void {
+  const lost = document.activeElement === document.body && (target as Element).closest('#book, .bar') !== null;
+  if (lost && state.sheetView !== null && getSelection()?.isCollapsed !== false) focusGrid();
+}
+
 export function listenToPage(features: readonly Feature[]): void {
+  document.addEventListener('click', keepKeyboard);
   document.addEventListener('click', pressed);
 
   const steps = KEY_STEPS.flatMap(step => features.flatMap(({ keys }) => keys?.[step] ?? []));

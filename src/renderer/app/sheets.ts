@@ -1,6 +1,6 @@
 /** Showing a sheet, laying it out again, and finding the sheet to show after the sheets themselves changed. */
 import type { SheetLayout, SheetTab } from '../../bridge/types.ts';
-import type { GridSources } from '../grid/types.ts';
+import type { GridBlock, GridSources, Place } from '../grid/types.ts';
 import { answers, qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { $, say } from './elements.ts';
@@ -52,6 +52,41 @@ function sayBelow(id: string, text: string): void {
   $(id).title = text;
 }
 
+// --- Where a person was on each sheet -------------------------------------------------------------------------------
+
+type Standing = { readonly block: GridBlock; readonly active: Place; readonly corner: Place | null };
+
+/** By sheet, while its workbook stays open. */
+let left: { book: ShownBook | null; readonly at: Map<string, Standing> } = { book: null, at: new Map() };
+
+/** The sheet that the grid shows; `state` may speak of the next one already. */
+let drawn: { readonly book: ShownBook; readonly id: string | null } | null = null;
+
+function rememberPlace(): void {
+  const grid = gridNow();
+  if (grid === null || state.sheetView === null || drawn?.book !== state.book || !drawn.id) return;
+  if (left.book !== drawn.book) left = { book: drawn.book, at: new Map() };
+  const { row, col } = grid.selected();
+  left.at.set(drawn.id, { block: grid.range(), active: { row, col }, corner: grid.place()?.main ?? null });
+}
+
+/** Back to the same cells in the same place of the window. */
+function standAgain({ block, active, corner }: Standing): void {
+  const grid = gridOf();
+  const { whole, top, left: from, bottom, right } = block;
+  if (whole === 'all') grid.chooseWhole('all', null, null, { active });
+  else if (whole !== null) {
+    const lines = whole === 'cols' ? ([from, right] as const) : ([top, bottom] as const);
+    grid.chooseWhole(whole, ...lines, { active });
+  } else {
+    grid.select(top, from, { reveal: false });
+    if (bottom > top || right > from) grid.select(bottom, right, { extend: true, reveal: false });
+  }
+  if (corner) grid.scrollTo(corner);
+}
+
+// --- Showing one ----------------------------------------------------------------------------------------------------
+
 function showMissing(why: string): void {
   gridNow()?.clear();
   $('grid').hidden = true;
@@ -75,6 +110,7 @@ export async function showSheet(
   const latest = () => turn === asked && state.book === book;
   await tellInTurn('sheetLeft', latest, index);
   if (!latest()) return;
+  rememberPlace();
   // Until the other sheet is on screen there is none to work on: the grid still shows the last one.
   if (state.sheet !== index) state.sheetView = null;
   state.sheet = index;
@@ -94,7 +130,11 @@ export async function showSheet(
   state.sheetView = view;
   const grid = gridOf();
   grid.show(view, sourcesOf(book, index));
-  if (keep) grid.select(keep.row, keep.col);
+  drawn = { book, id: state.sheetId };
+  const standing = left.book === book ? left.at.get(state.sheetId ?? '') : undefined;
+  if (standing) standAgain(standing);
+  const at = grid.selected();
+  if (keep && (at.row !== keep.row || at.col !== keep.col)) grid.select(keep.row, keep.col);
   tell('laidOut');
   if (state.renaming === null && state.editing === null) focusGrid();
   await tellInTurn('sheetShown', latest);

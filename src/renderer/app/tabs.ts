@@ -179,6 +179,7 @@ async function commitRename(toGrid = true): Promise<void> {
   }
   renaming.committing = false;
   if (!answer?.ok) {
+    renaming.refused = text;
     note(answer?.why ?? 'The sheet could not be given that name.', { tone: 'refused' });
     const box = $<HTMLInputElement>('tab-rename');
     if (document.activeElement === box) box.select();
@@ -188,6 +189,14 @@ async function commitRename(toGrid = true): Promise<void> {
   note(null);
   drawTabs();
   applyChange(answer as ChangeMade);
+}
+
+/** Who goes on working elsewhere after a refusal has let the name go: the sheet keeps the one it has. */
+function leaveRefused(target: Element): void {
+  const { renaming } = state;
+  if (renaming?.refused === undefined || renaming.refused !== renaming.text || target.id === 'tab-rename') return;
+  state.renaming = null;
+  drawTabs();
 }
 
 // --- The tabs pressed ----------------------------------------------------------------------------------------------
@@ -260,5 +269,6 @@ export const tabsFeature: Feature = {
     'sheet-rename': data => startRename(tabOf(data)),
   },
   follows: { tabsChanged: drawTabs },
+  pressed: leaveRefused,
   starts: listenToTabs,
 };

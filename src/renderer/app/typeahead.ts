@@ -76,7 +76,8 @@ export function listenAhead(): void {
   document.addEventListener(
     'keydown',
     event => {
-      if (holder === null || !takes(event.target as Element)) return;
+      // Once something waits, what follows waits behind it, also in a box that a menu's key has opened since.
+      if (holder === null || (waiting.length === 0 && !takes(event.target as Element))) return;
       if (event.key === 'Escape') {
         holder = null;
         waiting = [];

@@ -144,7 +144,14 @@ export type PageState = {
   /** What is open under a button: "colours", "width", a form's key, "list:" and a list's key … */
   menu: string | null;
   /** The tab being renamed; `committing` while the main process has the name. */
-  renaming: { readonly id: string; readonly index: number; text: string; committing: boolean } | null;
+  renaming: {
+    readonly id: string;
+    readonly index: number;
+    text: string;
+    committing: boolean;
+    /** The name last refused. */
+    refused?: string;
+  } | null;
   /** The tab position whose menu or palette is open. */
   tabMenu: number | null;
   linesMenu: 'cell' | 'row' | 'col' | null;

@@ -16,7 +16,7 @@ import { cycleRef } from './formula.ts';
 import { note } from './note.ts';
 import { hidePickArrow } from './picklist.ts';
 import { canPoint, moveToBar, pointByKey, pointedAt } from './pointing.ts';
-import { focusGrid, gridOf } from './sheetgrid.ts';
+import { focusGrid, gridFocused, gridNow, gridOf } from './sheetgrid.ts';
 import { showSheet } from './sheets.ts';
 import { state } from './state.ts';
 import { holdKeys, listenAhead } from './typeahead.ts';
@@ -97,9 +97,53 @@ const typingNow = (): Typing | null => state.editing;
 
 type Asked = Exclude<EditRequest, { kind: 'clear' }> & Opening & { readonly caret?: number };
 
-function refuse(why: string | undefined): void {
+// --- Refused --------------------------------------------------------------------------------------------------------
+
+/** Keys that follow one another faster than this, in milliseconds, are typed in one go: nobody has looked up between. */
+const IN_ONE_GO = 400;
+
+let lastKey = Number.NEGATIVE_INFINITY;
+/** A text was refused while its person was typing on, for cells further along. */
+let typingOn = false;
+
+/**
+ * What is typed on after a refusal was meant for other cells: it goes nowhere, and above all not into the refused text,
+ * which stays as it was typed for whoever looks up and mends it.
+ */
+function dropTypedOn(event: KeyboardEvent): void {
+  const { key, ctrlKey, altKey, metaKey, timeStamp } = event;
+  const inOneGo = timeStamp - lastKey < IN_ONE_GO;
+  lastKey = timeStamp;
+  if (!typingOn) return;
+  typingOn = inOneGo && isTypingBox(document.activeElement) && /^(?:.|Enter|Tab|Shift)$/u.test(key);
+  if (!typingOn || ctrlKey || altKey || metaKey) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/** The cell that refused a character, while the rest of what was meant for it may still be coming. */
+let refusing: { readonly sheet: string | null; readonly ref: string } | null = null;
+
+function refuse(why: string | undefined, kind: Asked['kind']): void {
   note(why ?? 'That could not be typed here.', { tone: 'refused' });
   focusGrid();
+  refusing = kind === 'type' ? { sheet: state.sheetId, ref: gridOf().selected().ref } : null;
+}
+
+/**
+ * The key that would have put a refused text in ends only the typing: moving on would take the reason away before anybody
+ * has read it.
+ */
+function endRefused(event: KeyboardEvent): void {
+  const { key, ctrlKey, altKey, metaKey } = event;
+  if (refusing === null || key.length === 1 || /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key)) return;
+  const { sheet, ref } = refusing;
+  refusing = null;
+  const ends = key === 'Enter' || key === 'Tab' || ARROWS.has(key);
+  const here = sheet === state.sheetId && gridNow()?.selected().ref === ref && !$('edit-note').hidden;
+  if (!ends || !here || ctrlKey || altKey || metaKey || !gridFocused()) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 export async function editRequested(request: Asked): Promise<void> {
@@ -112,7 +156,7 @@ export async function editRequested(request: Asked): Promise<void> {
   };
   const kept = state.check?.ref === ref && state.check.sheet === sheet ? state.check : null;
   if (kept && !kept.ok) {
-    refuse(kept.why);
+    refuse(kept.why, request.kind);
     return;
   }
   // A character shows before anybody has said whether the cell takes one.
@@ -133,7 +177,7 @@ export async function editRequested(request: Asked): Promise<void> {
   } else if (editing?.committing !== true) {
     hold?.drop();
     if (editing) closeEditor();
-    refuse(answer?.why);
+    refuse(answer?.why, request.kind);
   }
 }
 
@@ -219,6 +263,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
     }
     note(answer?.why ?? 'That could not be typed here.', { tone: 'refused' });
     typingBox().focus({ preventScroll: true });
+    typingOn = true;
     return false;
   }
   const here = keyboardIsHere();
@@ -396,8 +441,13 @@ export const typingFeature: Feature = {
   },
   // The grid hears of a scroll after the page, and draws in the same frame.
   moved: () => requestAnimationFrame(placeEditor),
+  pressed: () => {
+    refusing = null;
+    typingOn = false;
+  },
   starts: () => {
     listenAhead();
+    for (const listener of [dropTypedOn, endRefused]) document.addEventListener('keydown', listener, true);
     listenToList();
     listenToScroll();
     for (const box of [overCell(), inBar()]) {

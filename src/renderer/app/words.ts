@@ -21,6 +21,15 @@ export function colLetters(col: number): string {
 export const blockRefOf = ({ top, left, bottom, right }: Area): string =>
   `${colLetters(left)}${top}:${colLetters(right)}${bottom}`;
 
+/** The cells of a reference as `blockRefOf` and the main process write it; null for anything else. */
+export function areaOf(ref: string): Area | null {
+  const corners = /^([A-Z]{1,3})(\d+)(?::([A-Z]{1,3})(\d+))?$/.exec(ref);
+  if (corners === null) return null;
+  const [, from, top, to = from, bottom = top] = corners;
+  const col = (letters: string): number => [...letters].reduce((sum, one) => sum * 26 + one.charCodeAt(0) - 64, 0);
+  return { top: Number(top), left: col(from!), bottom: Number(bottom), right: col(to!) };
+}
+
 /** "row 5", "rows 5 to 7", "column C", "columns C to D". */
 export function linesWords(axis: 'row' | 'col', at: number, count: number): string {
   const name = axis === 'row' ? String : colLetters;
