@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { intentFromArgv, officeUserName, systemDateFormats, systemPaper } from './os.ts';
+import { makeLocale } from '../xlsx/numbers/numfmt.ts';
+import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
+import { intentFromArgv, officeUserName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
 
 test('a launch asks for the file after --open, else for the last one of a kind opened here', () => {
   for (const [args, wish] of [
@@ -65,4 +67,22 @@ test("the default printer's paper is read from its own settings, or falls back",
     systemPaper({}, () => null),
     { printer: null, paperSize: 1, orientation: 'portrait' },
   );
+});
+
+test('dates are typed in the order they are shown in, also where the computer says neither', () => {
+  const cases: readonly (readonly [string, 'mdy' | 'dmy', string])[] = [
+    ['en-US', 'mdy', 'm/d/yyyy'],
+    ['en-GB', 'dmy', 'dd/mm/yyyy'],
+    ['de-DE', 'dmy', 'd.m.yyyy'],
+    ['no such language', 'mdy', 'm/d/yyyy'],
+  ];
+  for (const [name, order, shown] of cases) {
+    const settings = withLanguageDefaults(systemDateFormats({ localeName: name }, () => null));
+    assert.equal(typingLocale(settings).order, order, name);
+    assert.equal(makeLocale(settings).builtins.get(14), shown, name);
+  }
+  const american = withLanguageDefaults(systemDateFormats({}, () => null));
+  assert.match(String(currencyCodes(american)(7)), /^"\$"#,##0\.00;/, 'an amount typed with its sign can be written');
+  const own = { ...american, shortDate: 'yyyy-MM-dd', currency: 'kr', currencyPositive: '3', currencyNegative: '8' };
+  assert.deepEqual(withLanguageDefaults(own), own);
 });

@@ -59,6 +59,41 @@ export function systemDateFormats(
   };
 }
 
+/** The money of the languages that money is typed in without any setting, before the number and after its minus. */
+const MONEY: ReadonlyMap<string, string> = new Map([
+  ['en-US', '$'],
+  ['en-GB', '£'],
+]);
+
+/**
+ * The same settings with dates and money as the person's language has them, where the computer does not say: a date typed
+ * is then read in the order in which dates are shown.
+ */
+export function withLanguageDefaults(settings: SystemSettings): SystemSettings {
+  const sign = MONEY.get(settings.name) ?? null;
+  const money =
+    settings.currency || sign === null ? {} : { currency: sign, currencyPositive: '0', currencyNegative: '1' };
+  return { ...settings, shortDate: settings.shortDate || datePicture(settings.name), ...money };
+}
+
+/** A language's short date in Windows' spelling, as "dd/MM/yyyy"; the American one where the language is not known. */
+function datePicture(language: string): string {
+  try {
+    const format = new Intl.DateTimeFormat(`${language}-u-ca-gregory-nu-latn`, { timeZone: 'UTC' });
+    const letters: { readonly [type: string]: string } = { day: 'd', month: 'M' };
+    return format
+      .formatToParts(Date.UTC(2006, 0, 2))
+      .map(({ type, value }) => {
+        if (type === 'year') return 'yyyy';
+        const letter = letters[type];
+        return letter ? letter.repeat(value.length) : /\p{L}/u.test(value) ? `'${value}'` : value;
+      })
+      .join('');
+  } catch {
+    return 'M/d/yyyy';
+  }
+}
+
 /** The default printer's paper. Up to three questions to the registry: ask only when paper is needed. */
 export function systemPaper(
   { fallbackPaper }: { readonly fallbackPaper?: string | number | null },

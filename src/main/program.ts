@@ -23,7 +23,7 @@ import { installMenu } from './menu.ts';
 import { operationsOf, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
 import type { Shell } from './operations/types.ts';
-import { intentFromArgv, officeUserName, systemDateFormats, systemPaper } from './os.ts';
+import { intentFromArgv, officeUserName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
 import { forget, setPinned } from './recents.ts';
 import type { Session } from './session/index.ts';
 import { keepJournal, putBack } from './session/putback.ts';
@@ -59,7 +59,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   // ---- The computer -----------------------------------------------------------------------------------------------------------
 
   const { facts, replace: replaceFacts } = holdFacts({
-    regional: () => systemDateFormats({ localeName: interfaceLocale() }),
+    regional: () => withLanguageDefaults(systemDateFormats({ localeName: interfaceLocale() })),
     printer: () => systemPaper({ fallbackPaper: facts.regional.paperSize }),
     userName: () => officeUserName(),
     screenScale: () => window?.displays().find(({ primary }) => primary)?.scale ?? 1,
