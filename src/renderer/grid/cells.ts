@@ -298,6 +298,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     for (const cell of shown) {
       if (!cell?.[8] || cell[0] > c1 || state.mergeAt(row, cell[0]) !== null) continue;
       const [col] = cell;
+      if (X(col + 1) === X(col)) continue;
       drawn.add(-col);
       const ref = refAt(row, col);
       keep(strip.textAt, -col, { ref, cell: null, a: null, b: null }, strip.texts, () =>
@@ -370,7 +371,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     keep(strip.boxAt, area.left, { ref, cell, a: line, b: line }, strip.boxes, before =>
       position(cell, place, { right: line, bottom: line, corner: '' }, ref, before),
     );
-    if (cell !== null && (cell[2] !== '' || cell[7])) {
+    if (width > 0 && cell !== null && (cell[2] !== '' || cell[7])) {
       keep(strip.textAt, area.left, { ref, cell, a: null, b: null }, strip.texts, before =>
         textBox(cell, place, true, null, ref, before),
       );

@@ -53,6 +53,12 @@ test('a text runs over empty neighbours, as its placing says', () => {
   for (const [name, cells, run] of cases) assert.equal(spansOf(cells).runs[0], run, name);
 });
 
+test('a text in a hidden column is not drawn, and stops its neighbours', () => {
+  assert.deepEqual(spansOf([words(7, 12), words(8, 1)]).runs, ['8:8-8']);
+  assert.deepEqual(spansOf([words(7, 1, 0, 'number', true)]).runs, []);
+  assert.deepEqual(spansOf([words(6, 12), words(7, 1)]).runs, ['6:6-6']);
+});
+
 test('the gridlines inside a run are hidden, its last is not', () => {
   assert.deepEqual(spansOf([words(1, 12)]).inside, [1, 2]);
 });

@@ -106,7 +106,8 @@ export function overflowSpans(
   const inside = new Set<number>();
   for (let at = first; at < end; at++) {
     const cell = cells[at]!;
-    if (!shows(cell) || isMerged(row, cell[0])) continue;
+    // What stands in a hidden column shows nowhere, not over its neighbours either.
+    if (!shows(cell) || widthOf(cell[0]) === 0 || isMerged(row, cell[0])) continue;
     const span = spanOf(cell);
     if (span.to < c0 || span.from > c1) continue;
     for (let col = span.from; col < span.to; col++) inside.add(col);
