@@ -39,6 +39,8 @@ export const SUMMARY_HELD =
 export const NOT_WRITTEN_BACK =
   'This sheet is stored in a way this app cannot write back exactly as it was, so it is shown but not changed.';
 
+export const CELL_LOCKED = 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
+
 /** Why a cell cannot be typed into. The session asks it before it opens the editor. */
 export const check = (
   rail: RailState,
@@ -100,7 +102,7 @@ export function cellProblem(
     if (!reached.ok) return `${reached.why}. It depends on ${ref}, so ${ref} is left as it is.`;
   }
   if (asked.lockedCell !== false && facts.protected && rail.ask.lockedCell(rail, part, row, col)) {
-    return 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
+    return CELL_LOCKED;
   }
   return null;
 }

@@ -9,7 +9,7 @@ import type { Area } from '../read/types.ts';
 import { areasNamed } from '../tools/links.ts';
 import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from './areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from './cellindex.ts';
-import { cellProblem, cutsBlock, NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
+import { CELL_LOCKED, cellProblem, cutsBlock, NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
 import { MAX_WHOLE_CELLS } from './formatchecks.ts';
 import { calcNow, fileOlderBlocks, frame, olderBlocks, placeKey, readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
@@ -133,7 +133,7 @@ export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | 
     );
   }
   if (found.fullNow.length === 0 && typed.length === 0) return { ok: true, entry: null, area, changed: false };
-  const problem = cellsProblem(rail, sheet, grown, found.fullNow, ref);
+  const problem = cellsProblem(rail, sheet, grown, found.fullNow, ref) ?? lockedProblem(rail, part, typed);
   if (problem) return refuse(problem);
 
   const before = keep(rail);
@@ -229,10 +229,18 @@ function cellsProblem(
   return reached.ok ? null : `${reached.why}. It depends on ${ref}, so ${ref} is left as it is.`;
 }
 
+/** What was typed may have been locked since. */
+function lockedProblem(rail: RailState, part: string, typed: readonly ValueEntry[]): string | null {
+  const locked =
+    sheetFacts(rail, part).protected && typed.some(({ row, col }) => rail.ask.lockedCell(rail, part, row, col));
+  return locked ? CELL_LOCKED : null;
+}
+
 /** A typed value taken back to empty. The entry stays where the file's cell held something or typing gave it a look. */
 function blanked(rail: RailState, entry: ValueEntry): void {
   const { numFmtId, quotePrefix, wrap } = entry.need;
-  if (entry.was.kind === 'blank' && !entry.hadFormula && numFmtId === null && quotePrefix === null && !wrap) {
+  const gives = numFmtId !== null || quotePrefix !== null || wrap === true || entry.copies !== undefined;
+  if (entry.was.kind === 'blank' && !entry.hadFormula && !gives) {
     drop(rail, keyOfEntry(entry));
   } else {
     put(rail, { ...entry, typed: '', value: { kind: 'blank', v: null } });

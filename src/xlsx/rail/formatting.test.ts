@@ -240,6 +240,32 @@ test('widths, heights, and rows and columns hidden', () => {
   assertSound(rail);
 });
 
+test('lines put in keep the width and the format they took, whatever their neighbour is given after', () => {
+  const rail = madeRail({ A: { A1: 1 } });
+  rail.width(0, 3, 20);
+  typeInto(rail, 'B3', '5%');
+  assert.equal(said(rail.shiftLines(0, { axis: 'col', at: 4, count: 1, insert: true })), 'done');
+  assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 4, count: 1, insert: true })), 'done');
+  rail.width(0, 3, 30);
+  typeInto(rail, 'B3', '1/2/2026');
+  assert.match(
+    rail.parts().get(SHEET)!.text(),
+    /<cols><col min="3" max="3" width="30\.\d+" customWidth="1"\/><col min="4" max="4" width="20\.\d+" customWidth="1"\/>/,
+  );
+  assert.deepEqual([rail.numberFormatAt(0, 3, 2).id, rail.numberFormatAt(0, 4, 2).id], [14, 9]);
+  assertSound(rail);
+});
+
+test('a width is set also where the file says it and a neighbour gave another', () => {
+  const text =
+    '<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="3" max="3" width="9.7109375" customWidth="1"/></cols><sheetData/></worksheet>';
+  const rail = madeRail({ A: text });
+  rail.width(0, 3, 20);
+  assert.equal(said(rail.shiftLines(0, { axis: 'col', at: 4, count: 1, insert: true })), 'done');
+  assert.equal(said(rail.width(0, 4, 9)), 'done');
+  assert.match(rail.parts().get(SHEET)!.text(), /<col min="4" max="4" width="9\.7109375"/);
+});
+
 test('a larger font fits its row again; a colour does not', () => {
   const sheet = withStyles('<sheetData><row r="2"><c r="B2"><v>1</v></c></row></sheetData>');
   const rail = madeRail({ A: sheet }, { options: { dpr: 1.5 } });

@@ -61,6 +61,30 @@ test('typed cells and formulas move with the lines, and go back with them', () =
   assert.deepEqual([one.undoAll(), one.parts().size], [2, 0]);
 });
 
+test('what comes back after lines moved goes back with them too', () => {
+  const text = (value: string) => [[{ value: { kind: 's', v: value } as const }]];
+  const over: readonly (readonly [
+    string,
+    (one: Rail) => { readonly ok: boolean; readonly entry?: { id: number } | null },
+  ])[] = [
+    ['a paste', one => one.paste(0, 5, 2, text('pasted'))],
+    ['an emptying', one => one.clear(0, { top: 5, left: 2, bottom: 5, right: 2 })],
+  ];
+  for (const [what, change] of over) {
+    const one = rail();
+    assert.ok(one.type(0, 5, 2, 'typed').ok);
+    const covered = change(one).entry!.id;
+    const shift = one.shiftLines(0, rows(2, 1));
+    assert.equal(why(shift), null);
+    assert.ok(one.undo(covered));
+    assert.deepEqual(refs(one), ['0!B6'], what);
+    assert.equal(one.undoProblem(idOf(shift)), null);
+    assert.ok(one.undo(idOf(shift)));
+    assert.deepEqual(refs(one), ['0!B5'], what);
+    assert.match(one.parts().get('xl/worksheets/sheet1.xml')!.text(), /<c r="B5" t="inlineStr"><is><t>typed</, what);
+  }
+});
+
 test('a formula that was typed over asks for nothing when the rows it read move apart', () => {
   const one = rail();
   assert.ok(one.type(0, 1, 1, '9').ok);

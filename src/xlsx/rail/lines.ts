@@ -285,34 +285,55 @@ export function shiftApply(
   const formulaOf = typedFormulas(rail, key, change);
   if (typeof formulaOf !== 'function') return formulaOf;
   const before = new Map<EntryKey, RailEntry>();
-  const moved: RailEntry[] = [];
+  const moved = new Map<RailEntry, RailEntry>();
+  const standing: RailEntry[] = [];
   for (const [at, entry] of rail.entries) {
     const now = movedEntry(entry, key, change, formulaOf);
     const placed = entry.sheet === key && placedKinds.has(entry.kind);
     if (!placed && now === entry) continue;
     before.set(at, entry);
-    moved.push(now);
+    standing.push(now);
+    noteMoved(moved, now, entry);
   }
   const { part } = targetOf(rail, key);
   const lines = areaOfLines(change);
   const ref = areaRef(
     change.axis === 'row' ? { ...lines, left: 1, right: MAX_COL } : { ...lines, top: 1, bottom: MAX_ROW },
   );
-  const entry: ShiftEntry = { ...change, id: nextId(rail), kind: 'shift', sheet: key, part, ref, before, ...extra };
+  const entry: ShiftEntry = {
+    ...change,
+    id: nextId(rail),
+    kind: 'shift',
+    sheet: key,
+    part,
+    ref,
+    before,
+    moved,
+    ...extra,
+  };
   for (const at of before.keys()) drop(rail, at);
-  for (const one of moved) put(rail, one);
+  for (const one of standing) put(rail, one);
   put(rail, entry);
   return { entry };
 }
 
+/** Notes how an entry was before it moved, and the entries that it keeps to be put back. */
+function noteMoved(moved: Map<RailEntry, RailEntry>, now: RailEntry, was: RailEntry): void {
+  moved.set(now, was);
+  if (now.under && was.under) noteMoved(moved, now.under, was.under);
+  const [gone, wasGone] = [now, was].map(one => (one.kind === 'clear' || one.kind === 'together' ? one.gone : null));
+  if (!gone || !wasGone) return;
+  const byId = new Map(Array.from(wasGone.values(), one => [one.id, one]));
+  for (const one of gone.values()) noteMoved(moved, one, byId.get(one.id) ?? one);
+}
+
 // ---- Taking it back ---------------------------------------------------------------------------------------------------------------
 
-/** The entries that the change moved and that still stand go back to where they were. */
-export function takeBackShift(rail: RailState, { before, ...entry }: ShiftEntry): void {
-  const earlier = new Map([...before.values()].map(one => [one.id, one]));
+/** The entries that the change moved and that still stand, or stand again, go back to where they were. */
+export function takeBackShift(rail: RailState, { moved, ...entry }: ShiftEntry): void {
   const back: RailEntry[] = [];
   for (const [at, one] of [...rail.entries]) {
-    const was = earlier.get(one.id);
+    const was = moved.get(one);
     if (!was) continue;
     drop(rail, at);
     back.push(was);

@@ -137,12 +137,15 @@ function movedOn(entry: RailEntry, change: LineChange): RailEntry {
 const refAfter = (ref: string, was: Area, now: Area): string => (ref === areaRef(was) ? areaRef(now) : ref);
 
 /** Blocks that took something from an entry beside them, with those inserted now. */
-function movedCopies(
-  copies: readonly Area[] | undefined,
+function movedCopies<A extends Area>(
+  copies: readonly A[] | undefined,
   change: LineChange,
-  made: Area | null,
-): { readonly copies?: readonly Area[] } {
-  const moved = (copies ?? []).flatMap(area => growArea(area, change) ?? []);
+  made: A | null,
+): { readonly copies?: readonly A[] } {
+  const moved = (copies ?? []).flatMap(copy => {
+    const area = growArea(copy, change);
+    return area ? { ...copy, ...area } : [];
+  });
   const now = made ? [...moved, made] : moved;
   return now.length > 0 ? { copies: now } : {};
 }

@@ -5,7 +5,7 @@ import type { Allowance, BookLock, SheetLock } from '../tools/types.ts';
 import { cellsIn, inArea } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
 import { placeKey } from './frame.ts';
-import { isAdded, sheetInfo } from './identity.ts';
+import { sheetInfo } from './identity.ts';
 import { formatAt } from './looks.ts';
 import { runAt } from './runs.ts';
 import { entryAt, inOrder, keptFor, original } from './state.ts';
@@ -14,7 +14,7 @@ import type { LockedAct, RailState, SheetKey, StyleNeed } from './types.ts';
 
 // ---- The locks now ----------------------------------------------------------------------------------------------------------
 
-/** The parts as opened never change, so each lock is read once. */
+/** The parts as opened, and as sheets added here began, never change, so each lock is read once. */
 const fileLock: (rail: RailState, part: string) => SheetLock = keptFor([], (rail, part) =>
   readSheetLock(original(rail, part).text, original(rail, part).scan?.data.end),
 );
@@ -30,7 +30,7 @@ export const lockOfPart = (rail: RailState, part: string): SheetLock | null =>
 export function lockNow(rail: RailState, sheet: SheetKey): SheetLock {
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (part === null) return NO_LOCK;
-  return entryAt(rail, 'lock', `lk:${sheet}`)?.now ?? (isAdded(sheet) ? NO_LOCK : fileLock(rail, part));
+  return entryAt(rail, 'lock', `lk:${sheet}`)?.now ?? fileLock(rail, part);
 }
 
 export const bookLockNow = (rail: RailState): BookLock =>

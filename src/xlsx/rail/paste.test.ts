@@ -35,7 +35,7 @@ test('a paste is one change that gives back what it went over', () => {
     [1, 7, 8],
   );
 
-  // Another paste over it, the first taken back under it: nothing of the first comes again.
+  // Another paste over it, the first taken back under it: nothing of the first comes again, but what was typed before.
   const second = rail.paste(0, 2, 1, [[VALUE(9)]]);
   assert.ok(second.ok && rail.undo(answer.entry.id));
   assert.deepEqual(
@@ -43,7 +43,8 @@ test('a paste is one change that gives back what it went over', () => {
     [9, null],
   );
   rail.undo(second.entry.id);
-  assert.equal(held(rail, 'A2'), 'kept');
+  assert.equal(held(rail, 'A2'), 'typed');
+  rail.undo(rail.list()[0]!.id);
   assert.deepEqual([...rail.parts()], []);
 });
 

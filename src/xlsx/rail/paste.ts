@@ -21,6 +21,7 @@ import { fileCol } from './rowsnow.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
 import { entryAt, keep, nextId, original, put, putBack, readOnlyProblem, refuse } from './state.ts';
 import type { EntryValue, PasteEntry, PasteHow, RailState, Refusal, SheetKey, StyleNeed, ValueEntry } from './types.ts';
+import { copiesLeft } from './widths.ts';
 import { counted } from './words.ts';
 
 /** The most cells that one paste or move takes. */
@@ -275,7 +276,7 @@ function putSize(
   const under = entryAt(rail, 'width', `w:${sheet}:${at}`);
   const was = fileCol(scanOf(rail, part), at).width;
   const entry = { ...common, kind: 'width', col: at, ref: colName(at), chars: null, width: size, was, under } as const;
-  put(rail, { ...entry, id: nextId(rail) });
+  put(rail, { ...entry, ...copiesLeft(rail, sheet, at), id: nextId(rail) });
 }
 
 /**

@@ -108,7 +108,9 @@ export function writeWidths(rail: RailState, replay: Replay): void {
     const { part, col, width, fit, copies = [] } = entry;
     const widths = replay.widths.get(part) ?? new Map<number, number>();
     replay.widths.set(part, widths);
-    for (const { left, right } of copies) for (let at = left; at <= right; at++) widths.set(at, width);
+    for (const { left, right, width: taken = width } of copies) {
+      for (let at = left; at <= right; at++) widths.set(at, taken);
+    }
     widths.set(col, width);
     if (fit) (linesOf(rail, replay, part).fitted ??= new Set()).add(col);
   }

@@ -105,8 +105,8 @@ const columns: (rail: RailState, part: string) => Columns = keptFor(['rest', 'fr
       for (let col = entry.left; col <= entry.right; col++) hide(col, entry.hidden);
     } else if (entry.kind === 'width') {
       const { width } = entry;
-      for (const { left, right } of entry.copies ?? []) {
-        for (let col = left; col <= right; col++) all.set(col, { ...at(col), width, custom: true });
+      for (const { left, right, width: taken = width } of entry.copies ?? []) {
+        for (let col = left; col <= right; col++) all.set(col, { ...at(col), width: taken, custom: true });
       }
       all.set(entry.col, { ...at(entry.col), width, custom: true });
     } else if (entry.axis === 'col') {

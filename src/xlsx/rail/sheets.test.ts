@@ -126,6 +126,28 @@ test('a sheet added here keeps its place and what was typed on it through a rena
   );
 });
 
+test('a sheet brought back has its own place, whatever was added since', () => {
+  const rail = railOf({ Data: sheet(number('A1', 4)) });
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok);
+  const before = rail.keep();
+  assert.ok(rail.deleteSheet(copy.key).ok);
+  const gone = rail.goneSince(before);
+  assert.ok(rail.addSheet(0).ok);
+  assert.ok(rail.bringBack(gone).ok);
+  const places = rail.sheetsNow().map(one => [one.part, one.sheetId] as const);
+  assert.equal(new Set(places.flat()).size, 6);
+  const workbook = textOf(rail, 'xl/workbook.xml');
+  assert.equal(new Set(Array.from(workbook.matchAll(/r:id="(\w+)"/g), ([, id]) => id)).size, 3);
+  assert.match(textOf(rail, rail.sheetInfo(copy.key)!.part!), /<v>4<\/v>/);
+});
+
+test('a copy of a locked sheet is locked', () => {
+  const rail = railOf({ A: sheet('', { tail: '<sheetProtection sheet="1"/>' }) });
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok && rail.lockNow(copy.key).on);
+});
+
 test('a copy names itself, is worked out anew, and never takes the tab in front', () => {
   const rail = railOf({
     Data: sheet(cell('A1', 'Data!B2*Other!A1+B2', '10') + number('B2', 2), {

@@ -30,6 +30,7 @@ import {
   drop,
   inOrder,
   keep,
+  kept,
   nextId,
   original,
   put,
@@ -263,10 +264,13 @@ function freshName(rail: RailState): string {
 
 type Place = Pick<SheetAddEntry, 'sheet' | 'part' | 'sheetId' | 'rid' | 'after'>;
 
-/** Where a new sheet is kept: its key, part and numbers, none of them used. */
+/** The places given to sheets added here: one that was taken away may be brought back, and has its place then. */
+const placesGiven = kept([], (): Place[] => []);
+
+/** Where a new sheet is kept: its key, part and numbers, none of them ever used. */
 function newPlace(rail: RailState, after: SheetKey | null): Place {
   const { pkg, sheets } = rail.book;
-  const added = addedEntries(rail);
+  const added = placesGiven(rail);
   // A package knows its parts whatever their case.
   const parts = new Set([...pkg.names(), ...added.map(entry => entry.part)].map(part => part.toLowerCase()));
   const rids = new Set([...rail.rels.keys(), ...added.map(entry => entry.rid)]);
@@ -275,13 +279,15 @@ function newPlace(rail: RailState, after: SheetKey | null): Place {
   let rid = 1;
   while (rids.has(`rId${rid}`)) rid++;
   const ids = [...sheets, ...added].map(sheet => sheet.sheetId ?? 0);
-  return {
+  const place: Place = {
     sheet: nextKey(rail),
     part: `xl/worksheets/sheet${n}.xml`,
     sheetId: Math.max(0, ...ids) + 1,
     rid: `rId${rid}`,
     after,
   };
+  added.push(place);
+  return place;
 }
 
 const nextKey = (rail: RailState): SheetKey => `n${rail.newSheets + 1}`;

@@ -29,6 +29,7 @@ import type {
   WidthEntry,
 } from './types.ts';
 import { originalValue } from './typing.ts';
+import { copiesLeft } from './widths.ts';
 import { counted } from './words.ts';
 
 /** The rows or columns that one change may reach. */
@@ -190,7 +191,7 @@ export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: n
   }
   let first: WidthEntry | null = null;
   for (const one of fitted) {
-    const entry: WidthEntry = { ...one, id: nextId(rail) };
+    const entry: WidthEntry = { ...one, ...copiesLeft(rail, sheet, one.col), id: nextId(rail) };
     put(rail, entry);
     first ??= entry;
   }

@@ -224,8 +224,10 @@ class Laying {
   copied(entry: ValueEntry): void {
     const { sheet, part, copies = [] } = entry;
     const looks = this.partOf(part, sheet);
-    const step = once(laid => this.typed(laid, entry));
-    for (const area of copies) eachCellOf(area, (row, col) => this.#change(looks, row, col, step));
+    for (const area of copies) {
+      const step = once(laid => this.typed(laid, area.from ?? entry));
+      eachCellOf(area, (row, col) => this.#change(looks, row, col, step));
+    }
   }
 
   format(entry: FormatEntry): void {

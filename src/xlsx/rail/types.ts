@@ -201,8 +201,11 @@ export type ValueEntry = OnSheet<'value'> & {
   /** The file's cell has a formula, which this entry replaces. */
   readonly hadFormula: boolean;
   /** Inserted lines beside the cell that took the number format its typing gave it. */
-  readonly copies?: readonly Area[];
+  readonly copies?: readonly TakenFormat[];
 };
+
+/** Cells that took a typed value's format; `from` names an earlier value of the cell, where they took that one's. */
+export type TakenFormat = Area & { readonly from?: Pick<ValueEntry, 'id' | 'need'> };
 
 /** The properties a format entry sets. */
 export type FormatAttribute =
@@ -247,8 +250,8 @@ export type WidthEntry = OnSheet<'width'> & {
   readonly was: number | null;
   /** Fitted to what the column holds. */
   readonly fit?: boolean;
-  /** Inserted columns beside it that took its width. */
-  readonly copies?: readonly Area[];
+  /** Inserted columns beside it that took its width, or the one named: it may have been given another since. */
+  readonly copies?: readonly (Area & { readonly width?: number })[];
 };
 
 /** A block emptied. What it empties is worked out from the file's cells there. */
@@ -342,6 +345,8 @@ export type ShiftEntry = OnSheet<'shift'> &
   LineChange & {
     /** Every entry it moved or rewrote, by key, as it stood. */
     readonly before: ReadonlyMap<EntryKey, RailEntry>;
+    /** What those became, and the entries kept within them to be put back, each to how it was. */
+    readonly moved: ReadonlyMap<RailEntry, RailEntry>;
   };
 
 export type SheetOrderEntry = OnBook<'sheet-order'> & { readonly order: readonly SheetKey[] };

@@ -185,12 +185,14 @@ export function typedEntry(
     wrap ||
     (need.numFmtId !== null && need.numFmtId !== format.numFmtId) ||
     (need.quotePrefix === true && !format.quotePrefix);
+  // Lines inserted beside the cell keep the format they took from it.
+  const copies = prev?.copies?.map(copy => ({ from: { id: prev.id, need: prev.need }, ...copy }));
   const cleared = rail.ask.clearedNow(rail).has(placeKey(part, row, col));
   const back =
     value.kind === 'f'
       ? sameFormula(rail, sheet, cell, value)
       : sameValue(value, was) && cell?.f == null && (exists || value.kind === 'blank');
-  if (back && !styleChanges && !keep && (!cleared || value.kind === 'blank'))
+  if (back && !styleChanges && !keep && !copies && (!cleared || value.kind === 'blank'))
     return { ok: true, key, prev, entry: null };
 
   const entry: Omit<ValueEntry, 'id'> = {
@@ -209,6 +211,7 @@ export function typedEntry(
     was,
     wasShown: shownInFile(rail, part, cell),
     hadFormula: cell?.f != null,
+    ...(copies ? { copies } : {}),
   };
   return { ok: true, key, prev, entry };
 }

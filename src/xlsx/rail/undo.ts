@@ -92,11 +92,16 @@ export const changeStands = (rail: RailState, id: number): boolean => {
   return entry !== null && (entry.kind === 'paste' || entry.group === undefined);
 };
 
-/** What stood under a member comes back, unless it belonged to a change that was taken back since. */
+/** What stood under a member comes back; where its change was taken back since, what stood under that. */
 export function takeBackMember(rail: RailState, member: RailEntry, stillStands = standingOnce(rail)): void {
-  const under = member.under ?? null;
-  const alive = under !== null && (under.group === undefined || stillStands(under.group));
-  restore(rail, keyOfEntry(member), alive ? under : null);
+  restore(rail, keyOfEntry(member), alive(member.under, stillStands));
+}
+
+/** An entry, or the first of those it lies over, that belongs to no change or to one that still stands. */
+function alive(entry: RailEntry | null | undefined, stillStands: (id: number) => boolean): RailEntry | null {
+  let one = entry ?? null;
+  while (one?.group !== undefined && !stillStands(one.group)) one = one.under ?? null;
+  return one;
 }
 
 /** `changeStands` for the members of one change, which lie over few others: each of those is looked for once. */
@@ -124,8 +129,8 @@ function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): v
   const stillStands = standingOnce(rail);
   for (const [key, entry] of gone) {
     const now = rail.entries.get(key);
-    const alive = entry.group === undefined || stillStands(entry.group) || gone.has(`p:${entry.group}`);
-    if (alive && (!now || now.id === entry.id)) put(rail, entry);
+    const back = alive(entry, id => stillStands(id) || gone.has(`p:${id}`));
+    if (back && (!now || now.id === entry.id)) put(rail, back);
   }
 }
 

@@ -6,7 +6,7 @@ import { sheetFormatProblem, standardFont } from './formatchecks.ts';
 import { base, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { colNow, fileCol } from './rowsnow.ts';
-import { drop, nextId, put, refuse } from './state.ts';
+import { drop, entryAt, nextId, put, refuse } from './state.ts';
 import type { RailResult, RailState, SheetKey, WidthEntry } from './types.ts';
 
 /** Why a column's width cannot be set, or null. */
@@ -32,9 +32,26 @@ export function width(rail: RailState, sheet: SheetKey, col: number, chars: numb
   const part = sheetInfo(rail, sheet)?.part as string;
   const stored = storedWidth(chars, standardFont(rail), rail.dpr) as number;
   const was = fileCol(scanOf(rail, part), col).width;
-  if (stored === was) return { ok: true, entry: null, removed: drop(rail, `w:${sheet}:${col}`) !== null };
+  const taken = copiesLeft(rail, sheet, col);
+  if (stored === was && !taken.copies) {
+    const removed = drop(rail, `w:${sheet}:${col}`) !== null;
+    // It may have taken another width from the column beside it.
+    if (colNow(rail, part, col).width === stored) return { ok: true, entry: null, removed };
+  }
   const ref = colName(col);
-  const entry: WidthEntry = { id: nextId(rail), kind: 'width', sheet, part, ref, col, chars, width: stored, was };
+  const own = { kind: 'width', sheet, part, ref, col, chars, width: stored, was } as const;
+  const entry: WidthEntry = { ...own, ...taken, id: nextId(rail) };
   put(rail, entry);
   return { ok: true, entry, removed: false };
+}
+
+/** Columns inserted beside one keep the width they took from it when it is given another. */
+export function copiesLeft(rail: RailState, sheet: SheetKey, col: number): Pick<WidthEntry, 'copies'> {
+  const before = entryAt(rail, 'width', `w:${sheet}:${col}`);
+  const copies = (before?.copies ?? []).flatMap(copy => {
+    const columns = Array.from({ length: copy.right - copy.left + 1 }, (_, at) => copy.left + at);
+    const without = columns.filter(one => !entryAt(rail, 'width', `w:${sheet}:${one}`));
+    return without.map(one => ({ width: before?.width as number, ...copy, left: one, right: one }));
+  });
+  return copies.length > 0 ? { copies } : {};
 }

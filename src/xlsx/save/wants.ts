@@ -103,7 +103,9 @@ function widthsOn(rail: RailState, part: string): ReadonlyMap<number, WidthEntry
   if (!stands(rail, 'width')) return widths;
   for (const entry of standing(rail, 'width')) {
     if (entry.part !== part) continue;
-    for (const { left, right } of entry.copies ?? []) for (let col = left; col <= right; col++) widths.set(col, entry);
+    for (const { left, right, width = entry.width } of entry.copies ?? []) {
+      for (let col = left; col <= right; col++) widths.set(col, { ...entry, width, chars: null });
+    }
     widths.set(entry.col, entry);
   }
   return widths;
