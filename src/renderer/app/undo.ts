@@ -34,8 +34,18 @@ export function nextUndoBringsBack(): void {
   wentUnlisted = true;
 }
 
+let last: Promise<unknown> = Promise.resolve();
+
+/** Pressed quickly, Undo and Redo go one after another: each is about what the one before has left. */
+const oneByOne = (what: 'undo' | 'redo', run: () => Promise<void>) => (): Promise<void> | undefined => {
+  if (boxDoes(what)) return undefined;
+  const mine = last.then(run);
+  last = mine.catch(() => undefined);
+  return mine;
+};
+
 async function undo(): Promise<void> {
-  if (boxDoes('undo') || state.book === null) return;
+  if (state.book === null) return;
   // What is being typed is put in first, and then that is what Undo is about.
   if (wentUnlisted && !(await readyForCommand())) return;
   if (wentUnlisted) return redo();
@@ -54,7 +64,7 @@ async function undoAll(): Promise<void> {
 
 async function redo(): Promise<void> {
   const { book } = state;
-  if (boxDoes('redo') || book === null) return;
+  if (book === null) return;
   const still = shownNow('book');
   const answer = await qor.redo(book.bookId);
   if (!still()) return;
@@ -82,8 +92,8 @@ const forgetUnlisted = () => {
 export const undoFeature: Feature = {
   follows: { answered: forgetUnlisted, bookLeft: forgetUnlisted },
   actions: {
-    undo,
-    redo,
+    undo: oneByOne('undo', undo),
+    redo: oneByOne('redo', redo),
     'undo-one': ({ id }) => undoOne(Number(id)),
     'undo-all': undoAll,
     'go-change': ({ sheet, row, col }) => goTo(Number(sheet), Number(row) || 1, Number(col) || 1),

@@ -112,3 +112,19 @@ test('pasted cells are chosen, and a refused name is let go by working on', asyn
   assert.equal(await hands.run(`document.querySelector('.cv-tab-on').textContent`), 'Costs');
   await choosing('A6');
 });
+
+test('Undo and Redo pressed quickly each take their own step', async () => {
+  const { key, keys, write, pressCell } = hands;
+  await pressCell(10, 1);
+  for (const text of ['1', '2', '3', '4']) {
+    await write(text);
+    await keys('Enter');
+  }
+  await hands.until(`__calvora.grid.drawnText().A13 === '4'`);
+  const count = await hands.run<number>('__calvora.changes.length');
+  for (let at = 0; at < 4; at++) await key('z', { ctrl: true });
+  await hands.until(`__calvora.changes.length === ${count - 4}`);
+  for (let at = 0; at < 3; at++) await key('y', { ctrl: true });
+  await hands.until(`__calvora.changes.length === ${count - 1}`);
+  assert.equal(await hands.shown('edit-note-text'), null);
+});
