@@ -38,14 +38,32 @@ export const sheetInfo: (rail: RailState, key: SheetKey) => SheetInfo | null = k
 });
 
 /** The order with no sheet moved: as opened, each added sheet after the one it was added after. */
-export const naturalOrder = kept<readonly SheetKey[]>(['sheets'], rail => {
-  const order: SheetKey[] = rail.book.sheets.map(sheet => sheet.index).filter(key => !rail.entries.has(`sd:${key}`));
+export const naturalOrder = kept<readonly SheetKey[]>(['sheets'], rail =>
+  orderFrom(
+    rail,
+    rail.book.sheets.map(sheet => sheet.index).filter(key => !rail.entries.has(`sd:${key}`)),
+  ),
+);
+
+function orderFrom(rail: RailState, order: SheetKey[]): readonly SheetKey[] {
   for (const { sheet, after } of addedEntries(rail)) {
     const before = after === null ? -1 : order.indexOf(after);
     order.splice(after !== null && before < 0 ? order.length : before + 1, 0, sheet);
   }
   return order;
-});
+}
+
+/** Whether the sheets were moved, those counted that were deleted since: one that comes back stands where it stood. */
+export function orderMoved(rail: RailState): boolean {
+  const moved = entryAt(rail, 'sheet-order', 'so');
+  if (!moved) return false;
+  const all = orderFrom(
+    rail,
+    rail.book.sheets.map(sheet => sheet.index),
+  );
+  const order = moved.order.filter(key => all.includes(key));
+  return all.filter(key => order.includes(key)).some((key, at) => key !== order[at]);
+}
 
 /** The order now: as the sheets were moved, with those that came or came back since put beside their neighbours. */
 export const orderNow = kept<readonly SheetKey[]>(['sheets'], rail => {

@@ -210,6 +210,17 @@ test('an order, a state, a name or a deletion that comes back to the file leaves
   assert.match(String(rail.undoProblem(idOf(gone))), /^A sheet called "C" is there now/);
 });
 
+test('a deleted sheet comes back where it was moved to', () => {
+  const rail = railOf({ A: sheet(), B: sheet() });
+  assert.ok(rail.moveSheet(1, 0).ok);
+  const gone = rail.deleteSheet(0);
+  assert.deepEqual(names(rail), ['B']);
+  assert.ok(rail.undo(idOf(gone)));
+  assert.deepEqual(names(rail), ['B', 'A']);
+  assert.ok(rail.moveSheet(0, 0).ok);
+  assert.equal(rail.list().length, 0);
+});
+
 test('a workbook never ends without a sheet that shows', () => {
   const rail = railOf({ A: sheet(), B: sheet() });
   const added = rail.addSheet(null);

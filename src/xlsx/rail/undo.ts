@@ -8,7 +8,7 @@
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
-import { naturalOrder, orderNow, sheetInfo, sheetsNow } from './identity.ts';
+import { orderMoved, sheetInfo, sheetsNow } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
 import { recalculation } from './recalc.ts';
 import { drop, inOrder, keep, nextId, put, putBack, refuse, restore, stands, trial } from './state.ts';
@@ -76,9 +76,7 @@ function takeBackOwn<K extends RailKind>(rail: RailState, entry: EntryOf<K>): vo
 
 /** An order of the sheets that says nothing any more goes. */
 export function settleOrder(rail: RailState): void {
-  if (!stands(rail, 'sheet-order')) return;
-  const natural = naturalOrder(rail);
-  if (orderNow(rail).every((key, at) => key === natural[at])) drop(rail, 'so');
+  if (stands(rail, 'sheet-order') && !orderMoved(rail)) drop(rail, 'so');
 }
 
 // ---- Groups -------------------------------------------------------------------------------------------------------------------
