@@ -12,7 +12,7 @@ import { base, calcNow, cellOf, holds, olderBlockAt, placeKey } from './frame.ts
 import { partOfSheet } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import { PLAIN } from './looks.ts';
-import { recalculated, typedAnswers } from './recalc.ts';
+import { recalculated, spilledCells, typedAnswers, unspilledCells } from './recalc.ts';
 import { entryAt, kept, keptFor } from './state.ts';
 import { needAt } from './styled.ts';
 import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
@@ -70,6 +70,9 @@ export function contentAt(
   const ref = refOf(row, col);
   const key = cellKey(sheet, row, col);
   const arrays = `${ref} holds an array formula. Copying array formulas is not built yet.`;
+  // An answer that a formula elsewhere spills into the cell is copied as the plain value it shows.
+  const spilled = rail.entries.size === 0 ? undefined : spilledCells(rail, part).get(ref);
+  if (spilled !== undefined) return { value: spilled, shown: spilled };
   const typed = entryAt(rail, 'value', key);
   if (typed?.value.kind === 'f' && typed.value.block) return { why: arrays };
   const block = olderBlockAt(rail, part, row, col);
@@ -82,6 +85,7 @@ export function contentAt(
     return { value, shown: value.kind === 'f' ? (typedAnswers(rail).get(key) ?? BLANK) : value };
   }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
+  if (rail.entries.size > 0 && unspilledCells(rail, part).has(ref)) return EMPTY;
   const { cell } = cellOf(rail, part, row, col);
   if (!cell || !holds(cell)) return EMPTY;
   if (richText(rail, base(rail, part), cell)) {
@@ -105,6 +109,8 @@ function formulaOf(
 ): CellContent {
   const ref = refOf(row, col);
   const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
+  // Excel marks the cells that a changing formula spills into with an empty formula.
+  if (formula === null && f === '') return { value: shown, shown };
   if (formula?.t === 'array') return { why: `${ref} holds an array formula. Copying array formulas is not built yet.` };
   if (formula?.t === 'dataTable') {
     return { why: `${ref} is part of a what-if data table, which Excel works out. It cannot be copied here.` };
