@@ -178,6 +178,17 @@ test('the sheets changed in every way: what was written passes, and one fault in
   }
 });
 
+test('a workbook without window settings is given those that say which sheet is in front', () => {
+  const bytes = bookBytes({ sheets: { One: sheet(''), Two: sheet('') } });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book);
+  assert.ok(rail.sheetState(0, 'hidden').ok);
+  const parts = rail.parts();
+  assert.match(parts.get(BOOK)!.text(), /<workbookView firstSheet="1" activeTab="1"\/>/);
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
+});
+
 test('a deleted sheet whose part stays, and a chart that keeps an old name, are named', () => {
   const changed = everything();
   const kept = new Map(changed.parts);

@@ -181,9 +181,9 @@ const shows = (sheet: SheetInfo | undefined): boolean => sheet?.state === 'visib
 
 function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string[] {
   const [old, got] = [findTag(book.was, 'workbookView'), findTag(book.now, 'workbookView')];
-  if (old === null || got === null) return old === got ? [] : ['its window settings came or went'];
+  if (got === null) return old === null ? [] : ['its window settings went'];
   const problems: string[] = [];
-  if (attrsBut(old, 'activeTab', 'firstSheet') !== attrsBut(got, 'activeTab', 'firstSheet')) {
+  if ((old === null ? '[]' : attrsBut(old, 'activeTab', 'firstSheet')) !== attrsBut(got, 'activeTab', 'firstSheet')) {
     problems.push('its window settings changed in more than which sheet is in front');
   }
   const active = numberAttr(got, 'activeTab') ?? 0;
@@ -211,15 +211,18 @@ function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string
 // ---- The rest of the workbook part --------------------------------------------------------------------------------------------------
 
 function restProblems({ was, now }: BookTexts): string[] {
+  const hadViews = findTag(was, 'bookViews') !== null;
   const rest = (text: string): string => {
     const cuts: Span[] = [];
     const sheets = findTag(text, 'sheets');
     if (sheets !== null) cuts.push([sheets.end, sheets.end + innerOf(text, sheets).length]);
     const names = findTag(text, 'definedNames');
     if (names !== null) cuts.push([names.start, endOf(text, names)]);
-    // Its attributes were compared one by one.
+    // Its attributes were compared one by one. A workbook without any is given a list of one.
     const view = findTag(text, 'workbookView');
-    if (view !== null) cuts.push([view.start, view.end]);
+    const views = findTag(text, 'bookViews');
+    if (views !== null && !hadViews) cuts.push([views.start, endOf(text, views)]);
+    else if (view !== null) cuts.push([view.start, view.end]);
     return withoutMode(sansBookLock(cutOut(text, cuts)));
   };
   return rest(was) === rest(now)

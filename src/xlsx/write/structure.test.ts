@@ -42,6 +42,13 @@ test('renamed, hidden and shown sheets change where they stand', () => {
   assert.equal(workbookXml(text, plan(final)), book(now));
 });
 
+test('a workbook without a view gets one where another sheet than the first is in front', () => {
+  const text = book(A + B + C).replace(/<bookViews>.*<\/bookViews>/, '');
+  assert.equal(workbookXml(text, plan([a, b, c])), text);
+  const hidden = workbookXml(text, plan([{ ...a, state: 'hidden' }, b, c], 2));
+  assert.match(hidden, /<bookViews><workbookView firstSheet="2" activeTab="2"\/><\/bookViews><sheets>/);
+});
+
 test('what belongs to a sheet follows it or goes with it', () => {
   const names =
     '<definedNames><definedName name="n" localSheetId="0">A!$A$1</definedName>' +

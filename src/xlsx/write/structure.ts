@@ -82,8 +82,17 @@ export function workbookXml(text: string, plan: SheetListPlan): string {
 
   const view = findTag(text, 'workbookView');
   if (view) splices.push(...viewSplices(text, view, final, placeOf, active));
+  else if (!findTag(text, 'bookViews')) {
+    // Without a view Excel opens the first sheet, and cannot where that is hidden.
+    const first = Math.max(0, final.findIndex(shows));
+    const set = `${first === 0 ? '' : ` firstSheet="${first}"`}${active === 0 ? '' : ` activeTab="${active}"`}`;
+    const insert = `<${prefix}bookViews><${prefix}workbookView${set}/></${prefix}bookViews>`;
+    if (set !== '') splices.push({ at: sheets.tag.start, end: sheets.tag.start, insert });
+  }
   return splice(text, splices);
 }
+
+const shows = ({ state }: ListedSheet): boolean => (state ?? 'visible') === 'visible';
 
 /** A sheet's element as opened, with its name and its state as they are now. */
 function openedSheet(element: string, own: TagRecord, sheet: ListedSheet): string {
@@ -142,7 +151,7 @@ function viewSplices(
 
   let first = firstSpan ? (placeOf.get(number('firstSheet')) ?? 0) : 0;
   first = Math.max(0, Math.min(first, final.length - 1));
-  while (first < final.length - 1 && (final[first]!.state ?? 'visible') !== 'visible') first++;
+  while (first < final.length - 1 && !shows(final[first]!)) first++;
 
   const splices: Splice[] = [];
   if (firstSpan) {
