@@ -90,6 +90,8 @@ formulas('joined and read', { A1: 'a', A3: 'c', B1: '#REF!' }, [
   ['TEXTJOIN("-",TRUE,A1:A3)', 'a-c'],
   ['TEXTJOIN("-",FALSE,A1:A3)', 'a--c'],
   ['TEXTJOIN("-",TRUE,C1:C3)', ''],
+  ['TEXTJOIN("-",TRUE,A:A,C:C,"z")', 'a-c-z'],
+  ['TEXTJOIN("-",FALSE,A:A)', '#VALUE!'],
   ['CONCATENATE(REPT("a",32767),"b")', '#VALUE!'],
   ['LEN(TEXTJOIN("",TRUE,REPT("a",32767)))', 32767],
 ]);

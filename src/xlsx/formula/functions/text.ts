@@ -6,6 +6,7 @@ import { formatValue } from '../../numbers/numfmt.ts';
 import { p15 } from '../coerce.ts';
 import { lower, proper, search, upper } from '../textorder.ts';
 import type {
+  ArrayValue,
   DefineFunction,
   ErrorValue,
   FormulaNode,
@@ -13,7 +14,7 @@ import type {
   PlainValue,
   WorksheetFunction,
 } from '../types.ts';
-import { BLANK, isArray, isError, isRef, MISSING, NA, Unsupported, VALUE } from '../values.ts';
+import { BLANK, isArray, isError, isRef, MISSING, NA, refValue, tallOf, Unsupported, VALUE } from '../values.ts';
 import {
   firstOfBlock,
   fitsCell,
@@ -207,11 +208,17 @@ function position(
 function* pieces(args: readonly FormulaNode[], h: FunctionHelper): Generator<PlainValue> {
   for (const node of args) {
     const value = h.ev(node);
-    if (isRef(value)) {
-      for (const area of value.areas) for (const row of h.toArray({ kind: 'ref', areas: [area] }).rows) yield* row;
-    } else if (isArray(value)) for (const row of value.rows) yield* row;
+    if (isRef(value)) for (const area of value.areas) yield* itemsOf(h.toArray(refValue([area])));
+    else if (isArray(value)) yield* itemsOf(value);
     else yield h.scalar(value);
   }
+}
+
+/** Of the row that a tall list ends in, no more than a text has room for: by then it is too long, or they add nothing. */
+function* itemsOf(list: ArrayValue): Generator<PlainValue> {
+  const { head, last, height } = tallOf(list);
+  for (const row of head) yield* row;
+  for (let i = Math.min(height - head.length, MAX_TEXT + 1); i > 0; i--) yield* last;
 }
 
 function joined(values: Iterable<PlainValue>, between: string, skipEmpty: boolean, h: FunctionHelper): PlainValue {
@@ -271,7 +278,11 @@ function inEnglish(code: string): void {
   }
 }
 
+/** What drawing one text costs, in steps. */
+const DRAWN = 20;
+
 function shownAs(value: number | string, code: string, h: FunctionHelper): PlainValue {
+  h.spend(DRAWN);
   if (code.includes('[$-')) inEnglish(code);
   const { locale, date1904 } = h.ctx;
   const shown = formatValue(value, code === '' ? 'General' : code, { locale, date1904 });
