@@ -35,6 +35,7 @@ export function formulaAt(state: CalcState, sheet: SheetKey, row: number, col: n
 
 /** The file keeps a #SPILL! at the formula's cell that is its own: its spill is stopped. */
 export function filedAsStopped(state: CalcState, formula: CalcFormula): boolean {
+  if (formula.attrs?.has('vm') !== true) return false;
   const rich = sheetOf(state, formula.sheet)?.rich.at(formula.row, formula.col);
   return rich !== undefined && rich !== null && rich.err === '#SPILL!' && !('propagated' in rich);
 }

@@ -1,5 +1,6 @@
 /** A worksheet as the calculator holds it: scanned once, on the first ask, and kept for the calculator's life. */
 import { formulasIn } from '../formula/reads.ts';
+import { Recent } from '../formula/recent.ts';
 import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { plainCells } from '../read/plaincells.ts';
@@ -126,7 +127,7 @@ function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGri
   const records = ownFormulas(found);
   const formulas = new CellGrid<CalcFormula>();
   const masters = new Map<string, CalcFormula>();
-  const said = new Map<string, TextMemo>();
+  const said = new Recent<TextMemo>();
   const add = (record: FormulaRecord, master: CalcFormula | null): CalcFormula => {
     const text = said.get(record.text) ?? newTextMemo();
     if (record.text !== '') said.set(record.text, text);

@@ -9,6 +9,7 @@ import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { AreaIndex } from './areaindex.ts';
+import { Recent } from './recent.ts';
 import { MAX_COL, MAX_ROW, parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
 import { namesOf, objectsOf, refText } from './tables.ts';
@@ -17,7 +18,6 @@ import type {
   CellPlace,
   DefinedName,
   FormulaRecord,
-  FormulaScan,
   OffsetBase,
   Reader,
   ReadsAnswer,
@@ -54,6 +54,8 @@ export function formulasIn(text: string): SheetFormulas {
   const cellMark = `<${prefix}c`;
   const closing = `</${prefix}f`;
 
+  /** A table's column often has one text in every row: by the text as written, what it says. */
+  const texts = new Recent<string>();
   /** The last cell before `from`, where the search last stood. */
   let cellStart = -1;
   let from = data.end;
@@ -66,9 +68,8 @@ export function formulasIn(text: string): SheetFormulas {
     const tag = readTag(text, at);
     if (tag === null) continue;
     from = tag.end;
-    const cell = cellStart < 0 ? null : readTag(text, cellStart);
-    const place = cell?.name === `${prefix}c` ? parseRef(attr(cell, 'r')) : null;
-    if (place === null) {
+    const cell = cellStart < 0 ? null : cellAt(text, cellStart, `${prefix}c`);
+    if (cell === null) {
       unplaced = true;
       continue;
     }
@@ -77,25 +78,45 @@ export function formulasIn(text: string): SheetFormulas {
       const stop = text.indexOf(closing, tag.end);
       closed = stop >= 0;
       if (closed) {
-        content = decodeText(text.slice(tag.end, stop));
+        const written = text.slice(tag.end, stop);
+        const known = texts.get(written);
+        content = known ?? decodeText(written);
+        if (known === undefined) texts.set(written, content);
         from = stop;
       }
     }
     const t = attr(tag, 't') ?? 'normal';
     formulas.push({
-      row: place.row,
-      col: place.col,
-      ref: refText(place.row, place.col, place.row, place.col),
+      row: cell.row,
+      col: cell.col,
+      ref: refText(cell.row, cell.col, cell.row, cell.col),
       t,
       text: content,
       area: parseRange(attr(tag, 'ref')),
       si: attr(tag, 'si'),
       ca: flagAttr(tag, 'ca'),
       dt: t === 'dataTable' ? whatIfOf(tag) : null,
-      attrs: cell !== null && (cell.attrs.has('cm') || cell.attrs.has('vm')) ? cell.attrs : null,
+      attrs: cell.attrs,
     });
   }
   return { formulas, unplaced };
+}
+
+/** A cell's place, and its attributes when it carries `cm` or `vm`. */
+type PlacedCell = CellPlace & Pick<FormulaRecord, 'attrs'>;
+
+/** A cell with no more than its address, format and type, as nearly every one is written. */
+const PLAIN_CELL = /<c r="([A-Z]{1,3}\d{1,7})"(?: s="\d*")?(?: t="\w*")?>/y;
+
+/** The cell whose tag begins at a place; null where it has no address that reads, or is none of that name. */
+function cellAt(text: string, at: number, name: string): PlacedCell | null {
+  PLAIN_CELL.lastIndex = at;
+  const plain = name === 'c' ? PLAIN_CELL.exec(text) : null;
+  const tag = plain === null ? readTag(text, at) : null;
+  const place = plain !== null ? parseRef(plain[1]!) : tag?.name === name ? parseRef(attr(tag, 'r')) : null;
+  if (place === null) return null;
+  const marked = tag !== null && (tag.attrs.has('cm') || tag.attrs.has('vm'));
+  return { row: place.row, col: place.col, attrs: marked ? tag.attrs : null };
 }
 
 /** White space, ">" or "/": the element's name ends here. */
@@ -121,6 +142,9 @@ type Widened = { readonly sheet: number | null; readonly why: WholeWhy };
 
 type Reads = { readonly blocks: Block[]; readonly whole: Widened[] };
 
+/** One of the blocks read: cells of a table on the row that the formula stands on. */
+type RowBlock = { readonly at: number; readonly table: TableRecord; readonly spec: string };
+
 /** The cells a shared formula's copies stand on, as offsets from the cell its text is written for. */
 type Shift = { readonly top: number; readonly left: number; readonly bottom: number; readonly right: number };
 
@@ -138,6 +162,8 @@ type Expansion = {
   readonly within: readonly DefinedName[];
   /** Set when the answer holds for this formula only, or was cut short at a name that refers to itself. */
   own: boolean;
+  /** The blocks that are others on every row, where the answer is otherwise the same for every formula. */
+  readonly ofRow: RowBlock[];
 };
 
 /** Names inside each other that are followed; a formula is worked out through fewer. */
@@ -155,10 +181,8 @@ class Readings {
   readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
-  /** By text: a table's column often has one text in every row. */
-  readonly #scans = new Map<string, FormulaScan>();
   /** By sheet and text: what a formula reads from whatever cell of its sheet. */
-  readonly #anywhere = new Map<number, Map<string, Reads>>();
+  readonly #anywhere = new Map<number, Recent<Reads & { readonly ofRow: readonly RowBlock[] }>>();
   #followed = 0;
 
   constructor(
@@ -176,30 +200,28 @@ class Readings {
   }
 
   ofFormula(text: string, sheet: number, row: number, col: number, shift: Shift): Reads {
-    const known = shift === NO_SHIFT ? this.#anywhere.get(sheet)?.get(text) : undefined;
-    if (known !== undefined) return known;
+    const onSheet = this.#anywhere.get(sheet) ?? new Recent<Reads & { readonly ofRow: readonly RowBlock[] }>();
+    this.#anywhere.set(sheet, onSheet);
+    const known = shift === NO_SHIFT ? onSheet.get(text) : undefined;
+    if (known !== undefined) {
+      if (known.ofRow.length === 0) return known;
+      const blocks = known.blocks.slice();
+      for (const { at, table, spec } of known.ofRow) {
+        const area = structuredArea(table, spec, row, row);
+        if (area !== null) blocks[at] = blockOf(table.sheet, area);
+      }
+      return { blocks, whole: known.whole };
+    }
     this.#followed = 0;
-    const at: Expansion = { sheet, home: sheet, row, col, shift, within: [], own: false };
+    const at: Expansion = { sheet, home: sheet, row, col, shift, within: [], own: false, ofRow: [] };
     const reads = this.#ofText(text, at);
-    if (shift === NO_SHIFT && !at.own) {
-      const onSheet = this.#anywhere.get(sheet) ?? new Map<string, Reads>();
-      this.#anywhere.set(sheet, onSheet.set(text, reads));
-    }
+    if (shift === NO_SHIFT && !at.own) onSheet.set(text, { ...reads, ofRow: at.ofRow });
     return reads;
-  }
-
-  #scan(text: string): FormulaScan {
-    let scan = this.#scans.get(text);
-    if (scan === undefined) {
-      scan = parseFormula(text);
-      this.#scans.set(text, scan);
-    }
-    return scan;
   }
 
   /** Recording stops at the first thing that makes the whole workbook read. */
   #ofText(text: string, at: Expansion): Reads {
-    const scan = this.#scan(text);
+    const scan = parseFormula(text);
     const reads: Reads = { blocks: [], whole: [] };
     if (scan.bad) return everythingToo(reads, 'unreadable');
 
@@ -225,6 +247,11 @@ class Readings {
       if (table === undefined) return everythingToo(reads, 'unknown table');
       const area = this.#ofTable(table, spec, at);
       if (name === null) at.own = true;
+      if (this.#areas.get(table)?.get(spec) === 'its rows') {
+        // What ":" joins, or a name holds, is found anew for every formula.
+        if (inName || scan.rangeOp || area === null) at.own = true;
+        else at.ofRow.push({ at: reads.blocks.length, table, spec });
+      }
       if (area !== null) reads.blocks.push(blockOf(table.sheet, area));
     }
 
@@ -268,7 +295,6 @@ class Readings {
       known.set(spec, area);
     }
     if (area !== 'its rows') return area;
-    at.own = true;
     return structuredArea(table, spec, at.row + at.shift.top, at.row + at.shift.bottom);
   }
 
@@ -301,7 +327,7 @@ class Readings {
     if (table !== undefined) return [table.sheet];
     const defined = this.#defined(base.name, base.sheet, context);
     if (defined === null) return [];
-    const scan = this.#scan(defined.text);
+    const scan = parseFormula(defined.text);
     const refs = scan.refs.filter(ref => !ref.external);
     if (scan.bad || refs.length === 0) return null;
     const own = defined.scope === -1 ? context : defined.scope;

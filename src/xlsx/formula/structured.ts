@@ -2,18 +2,17 @@
  * Structured references: which cells Sales[[#This Row],[Qty]] names in a table. Every doubt reads more, never less: an
  * unknown column or an unreadable group is the whole table.
  */
+import { Recent } from './recent.ts';
 import type { Area, SpecItem, TableRecord } from './types.ts';
 
 /** The specs read last: a table's formulas write the same few in every row. */
-const read = new Map<string, readonly SpecItem[] | null>();
-const MOST_READ = 5_000;
+const read = new Recent<readonly SpecItem[] | null>();
 
 /** The items between the brackets, in order; null when they cannot be read. */
 export function specItems(spec: string): readonly SpecItem[] | null {
   let items = read.get(spec);
   if (items === undefined) {
     items = readItems(spec);
-    if (read.size >= MOST_READ) read.clear();
     read.set(spec, items);
   }
   return items;
@@ -80,6 +79,35 @@ type Run = readonly [first: number, last: number];
  * rows asked for are empty, as [#Totals] of a table without totals.
  */
 export function structuredArea(table: TableRecord, spec: string, rowFrom: number, rowTo: number): Area | null {
+  const columns = ofThisRow(table, spec);
+  if (columns !== null) {
+    const { area, headerRows, totalsRows } = table;
+    if (rowFrom >= area.top + headerRows && rowTo <= area.bottom - totalsRows)
+      return { top: rowFrom, left: columns[0], bottom: rowTo, right: columns[1] };
+  }
+  return areaOf(table, spec, rowFrom, rowTo);
+}
+
+/** By table and spec, what `ofThisRow` answers. */
+const rowColumns = new WeakMap<TableRecord, Map<string, Run | null>>();
+
+/** The columns of a reference to nothing but cells on the formula's own row, as most are; null for any other. */
+function ofThisRow(table: TableRecord, spec: string): Run | null {
+  let known = rowColumns.get(table);
+  if (known === undefined) rowColumns.set(table, (known = new Map()));
+  let columns = known.get(spec);
+  if (columns === undefined) {
+    const specials = specItems(spec)?.filter(item => item.special !== undefined) ?? [];
+    const first = table.area.top + table.headerRows;
+    const area = specials.length === 1 ? areaOf(table, spec, first, first) : null;
+    const own = specials[0]?.special === '#this row' && area?.top === first && area.bottom === first;
+    columns = own ? [area.left, area.right] : null;
+    known.set(spec, columns);
+  }
+  return columns;
+}
+
+function areaOf(table: TableRecord, spec: string, rowFrom: number, rowTo: number): Area | null {
   const { area } = table;
   const items = specItems(spec);
   if (items === null) return area;

@@ -27,6 +27,14 @@ test('plain cells are read without records, every other row is left to be read w
     ['<c r="A1"><v>1</v></c><c r="AB1" s="3"/><c r="XFD1" s="12" t="s"><v>7</v></c>', ['1 n 1', '16384 s 7']],
     ['<c r="A1" t="str"><f>B1&amp;"&lt;"</f><v>a &lt; b</v></c>', ['1 str a < b']],
     ['<c r="A1"><f t="shared" ref="A1:A9" si="0"/><v>2</v></c><c r="B1"><v></v></c>', ['1 n 2', '2 n ']],
+    [
+      '<c r="A1" t="e"><v>#N/A</v></c><c r="B1" t="str" cm="1"><f t="array" ref="B1">A1</f><v>x</v></c>',
+      ['1 e #N/A', '2 str x'],
+    ],
+    [
+      '<c r="A1" t="str"><f>B1</f><v/></c><c r="B1" t="str"><v xml:space="preserve"> x </v></c>',
+      ['1 str ', '2 str  x '],
+    ],
     ['', []],
     // Rich errors, cells without an address, text kept in the cell, other attributes, quotes or markup: read whole.
     ['<c r="A1" t="e" vm="1"><v>#VALUE!</v></c>', null],

@@ -7,6 +7,9 @@ import type { RowEntry } from './types.ts';
 const QUOTE = 0x22;
 const GT = 0x3e;
 
+/** A value with blanks at an end. */
+const SPACED = '<v xml:space="preserve">';
+
 const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
 
 /** A cell's column, its type as written ("n" where it names none) and where its value's text lies. */
@@ -42,22 +45,32 @@ export function plainCells(source: string, row: RowEntry, visit: PlainVisit): bo
       if (!TYPES.has(type)) return false;
       at = close + 1;
     }
+    if (source.startsWith(' cm="', at)) {
+      for (at += 5; isDigit(source.charCodeAt(at)); at++);
+      if (source.charCodeAt(at++) !== QUOTE) return false;
+    }
     if (source.startsWith('/>', at)) {
       at += 2;
       continue;
     }
     if (source.charCodeAt(at) !== GT) return false;
     at = source.startsWith('<f', at + 1) ? pastFormula(source, at + 1) : at + 1;
-    if (at < 0 || !source.startsWith('<v>', at)) return false;
-    const close = source.indexOf('<', at + 3);
-    if (!source.startsWith('</v></c>', close)) return false;
-    visit(col, type, at + 3, close);
+    if (at < 0) return false;
+    if (source.startsWith('<v/></c>', at)) {
+      visit(col, type, at, at);
+      at += 8;
+      continue;
+    }
+    const value = source.startsWith('<v>', at) ? at + 3 : source.startsWith(SPACED, at) ? at + SPACED.length : -1;
+    const close = value < 0 ? -1 : source.indexOf('<', value);
+    if (close < 0 || !source.startsWith('</v></c>', close)) return false;
+    visit(col, type, value, close);
     at = close + 8;
   }
   return at === row.end;
 }
 
-const TYPES: ReadonlySet<string> = new Set(['n', 's', 'b', 'str']);
+const TYPES: ReadonlySet<string> = new Set(['n', 's', 'b', 'str', 'e']);
 
 /** Where a formula element without markup inside it ends; -1 for any other. */
 function pastFormula(source: string, from: number): number {

@@ -1,0 +1,19 @@
+/**
+ * Answers kept by the text they are for. In a table's column every row often has the very same formula, in another sheet
+ * each formula is written once: so only the latest texts are kept, and a sheet of a hundred thousand different ones does
+ * not fill the memory with answers that nobody asks for again.
+ */
+const MOST = 2_000;
+
+export class Recent<T> {
+  readonly #answers = new Map<string, T>();
+
+  get(text: string): T | undefined {
+    return this.#answers.get(text);
+  }
+
+  set(text: string, answer: T): void {
+    if (this.#answers.size >= MOST) this.#answers.clear();
+    this.#answers.set(text, answer);
+  }
+}
