@@ -66,7 +66,8 @@ export function cellProblem(
   if (part === null || info.type !== 'worksheet') {
     return `"${info.name}" is not a sheet of cells, so nothing can be typed into it.`;
   }
-  if (!(row >= 1 && row <= MAX_ROW && col >= 1 && col <= MAX_COL)) return 'That is not a cell on this sheet.';
+  const lies = Number.isInteger(row) && Number.isInteger(col);
+  if (!(lies && row >= 1 && row <= MAX_ROW && col >= 1 && col <= MAX_COL)) return 'That is not a cell on this sheet.';
 
   const ref = refOf(row, col);
   if (rail.ask.whatIfMadeAt(rail, sheet, row, col)) return inWhatIf(ref);

@@ -322,6 +322,14 @@ test("a sheet's lock says what it lets through", () => {
   const cell = 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
   assert.equal(said(typeInto(rail, 'B1', '3')), cell);
   assert.equal(said(clear(rail, 'A1:B1')), cell);
+
+  const since = madeRail(
+    { A: { A1: styledCell('A1', 2, 1) } },
+    { after: { A: lock.replace('formatC', 'formatCells="0" formatC') } },
+  );
+  typeInto(since, 'A1', '3');
+  assert.equal(said(since.format(0, area('A1'), 'locked', true)), 'done');
+  assert.equal(said(clear(since, 'A1')), cell, 'typed, and locked since');
 });
 
 test('rows may be taken out of a locked sheet that lets them, where no cell in them is locked', () => {
@@ -360,7 +368,7 @@ test('an entry rule takes, refuses or asks, as Excel does', () => {
   const rules =
     '<dataValidations count="5">' +
     '<dataValidation type="whole" showErrorMessage="1" sqref="A1"><formula1>1</formula1><formula2>$H$1*2</formula2></dataValidation>' +
-    '<dataValidation type="list" showErrorMessage="1" errorStyle="warning" errorTitle="Sure?" sqref="B1"><formula1>"a,b,c,d,e,f,g"</formula1></dataValidation>' +
+    '<dataValidation type="list" showErrorMessage="1" errorStyle="warning" errorTitle="Sure?" sqref="B1"><formula1>"a,a,b,c,d,e,f,g"</formula1></dataValidation>' +
     '<dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="C1"><formula1>$H$1:$H$2</formula1></dataValidation>' +
     '<dataValidation type="custom" showErrorMessage="1" error="Must be even" sqref="D1:D9"><formula1>MOD(D1,2)=0</formula1></dataValidation>' +
     '<dataValidation type="textLength" operator="lessThanOrEqual" showErrorMessage="1" sqref="E1"><formula1>4</formula1></dataValidation>' +

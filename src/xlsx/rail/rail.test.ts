@@ -63,6 +63,10 @@ test('a format and an apostrophe that typing gave a cell stay with it', () => {
   typeInto(rail, 'B1', "'007");
   typeInto(rail, 'B1', '8');
   assert.match(rail.parts().get('xl/styles.xml')!.text(), /quotePrefix="1"/);
+
+  rail.format(0, { top: 3, left: 1, bottom: 3, right: 1 }, 'numFmt', 49);
+  typeInto(rail, 'A3', '=A1');
+  assert.deepEqual(rail.contentAt(0, 3, 1), { value: { kind: 's', v: '=A1' }, shown: { kind: 's', v: '=A1' } });
 });
 
 test('formulas typed here are written with their answers, arrays and spills with their records', () => {
@@ -140,6 +144,7 @@ test('what may not be typed into is told in one sentence, the first that applies
     [9, 1, 1, /^That sheet is not in this workbook\.$/],
     [0, 0, 1, /^That is not a cell on this sheet\.$/],
     [0, 1_048_577, 1, /^That is not a cell on this sheet\.$/],
+    [0, 1.5, 1, /^That is not a cell on this sheet\.$/],
     [0, 1, 16_385, /^That is not a cell on this sheet\.$/],
     [0, 2, 9, /^I2 is covered by the merged cell H1\. Type into H1 instead\.$/],
     [0, 1, 8, null],

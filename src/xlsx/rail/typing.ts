@@ -241,7 +241,8 @@ function readTyped(
   { today, locale, cse }: EntryOptions,
 ): ReadInput | Refusal {
   const format = rail.ask.numberFormatNow(rail, sheet, row, col);
-  if (isFormula(input)) {
+  // What is typed into a cell of the text format stays text, a formula too.
+  if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));
     if (!written.ok) return refuse(written.why);
     const brought = format.id === 0 ? formatBrought(rail, sheet, written.text) : null;
