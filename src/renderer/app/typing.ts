@@ -101,9 +101,12 @@ type Asked = Exclude<EditRequest, { kind: 'clear' }> & Opening & { readonly care
 
 /** Keys that follow one another faster than this, in milliseconds, are typed in one go: nobody has looked up between. */
 const IN_ONE_GO = 400;
+/** Before this, in milliseconds, nobody has read why a text was refused. */
+const READS = 1000;
 
 let lastKey = Number.NEGATIVE_INFINITY;
-/** A text was refused while its person was typing on, for cells further along. */
+let refusedAt = Number.NEGATIVE_INFINITY;
+/** A text was refused, and its person may be typing on for cells further along. */
 let typingOn = false;
 
 /**
@@ -112,7 +115,7 @@ let typingOn = false;
  */
 function dropTypedOn(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey, timeStamp } = event;
-  const inOneGo = timeStamp - lastKey < IN_ONE_GO;
+  const inOneGo = timeStamp - lastKey < IN_ONE_GO || timeStamp - refusedAt < READS;
   lastKey = timeStamp;
   if (!typingOn) return;
   typingOn = inOneGo && isTypingBox(document.activeElement) && /^(?:.|Enter|Tab|Shift)$/u.test(key);
@@ -264,6 +267,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
     note(answer?.why ?? 'That could not be typed here.', { tone: 'refused' });
     typingBox().focus({ preventScroll: true });
     typingOn = true;
+    refusedAt = performance.now();
     return false;
   }
   const here = keyboardIsHere();

@@ -37,7 +37,7 @@ after(async () => {
 const chosen = () => hands.run('__calvora.range.name');
 const choosing = (name: string) => hands.until(`__calvora.range.name === ${JSON.stringify(name)}`);
 const told = () => hands.until(`!document.getElementById('edit-note').hidden`);
-const pause = () => hands.run('new Promise(resolve => setTimeout(resolve, 450))');
+const pause = () => hands.run('new Promise(resolve => setTimeout(resolve, 1050))');
 const show = async (index: number) => {
   await hands.press(`.cv-tab[data-index="${index}"]`);
   await hands.until(`__calvora.sheet === ${index} && __calvora.sheetView`);

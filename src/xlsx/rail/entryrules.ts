@@ -226,7 +226,8 @@ export function listProblem(
   const list = listItems(rail, sheet, rule);
   if (!list) return `${ref} takes an entry from its list, and this app could not read the list.`;
   if (inList(value, input, list)) return null;
-  const items = ('literal' in list ? list.literal : list.cells.map(cell => String(cell.v))).filter(item => item !== '');
+  // A column of a table may say the same many times over.
+  const items = [...new Set('literal' in list ? list.literal : list.cells.map(cell => String(cell.v)))].filter(Boolean);
   const shown = items.slice(0, SHOWN_ITEMS).join(', ') + (items.length > SHOWN_ITEMS ? ', …' : '');
   const only = rule.errorStyle === 'stop' ? 'takes only an entry' : 'takes an entry';
   return alerted(ref, rule, `${ref} ${only} from its list: ${shown}.`, keep);
