@@ -1105,6 +1105,8 @@ export type StartRow = {
   readonly available: boolean;
   readonly reason: string | null;
   readonly missingAt: number | null;
+  /** Open now, with changes that are not saved. */
+  readonly open?: boolean;
 };
 
 export type WaitingRow = {

@@ -224,12 +224,37 @@ export function createDoor(needs: DoorNeeds) {
 
   // ---- The start screen -------------------------------------------------------------------------------------------------------
 
-  /** The recent and pinned workbooks, named by tokens: no path reaches the page. */
-  const startScreen = (): readonly StartRow[] =>
-    list(store).map(({ path, ...row }) => ({ handle: handles.for(path), ...row }));
+  /** The workbook that the start screen was laid over with changes unsaved, when a path is its file. */
+  const isLeftOpen = (path: string): boolean => {
+    const open = openBook();
+    return open?.dirty() === true && sameFile(open.path, path);
+  };
+
+  /**
+   * The recent and pinned workbooks, named by tokens: no path reaches the page. A workbook left open with changes unsaved
+   * is among them and can be gone back to, whatever has become of its file.
+   */
+  function startScreen(): readonly StartRow[] {
+    const rows: StartRow[] = list(store).map(({ path, ...row }) => {
+      const known = { handle: handles.for(path), ...row };
+      return isLeftOpen(path) ? { ...known, available: true, reason: null, open: true } : known;
+    });
+    const open = openBook();
+    if (!open?.dirty() || rows.some(row => row.open)) return rows;
+    const { path, label } = open;
+    const facts = { openedAt: Date.now(), pinned: false, available: true, reason: null, missingAt: null };
+    return [{ handle: handles.for(path), label, folder: dirname(path), ...facts, open: true }, ...rows];
+  }
+
+  /** Opens a row of the start screen; the workbook left open is shown as it stands, and nothing is asked. */
+  async function openListed(path: string): Promise<OpenAnswer> {
+    const [id] = books.keys();
+    return id !== undefined && isLeftOpen(path) ? needs.viewOf(id) : openPath(path);
+  }
 
   return {
     openPath,
+    openListed,
     showSession,
     noteOpened,
     createWorkbookAt,

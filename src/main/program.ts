@@ -161,6 +161,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     },
     ...dialogs,
     openPath: door.openPath,
+    openListed: door.openListed,
     closeBook,
     mayLeave,
     createWorkbookAt: door.createWorkbookAt,

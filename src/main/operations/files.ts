@@ -184,7 +184,7 @@ export function fileHandlers(shell: Shell) {
     },
     openRecent: async handle => {
       const path = shell.pathOf(textIn(handle));
-      return path === null ? NOT_LISTED : shell.openPath(path);
+      return path === null ? NOT_LISTED : shell.openListed(path);
     },
     pinWorkbook: (handle, pinned) => ({ pinned: shell.pin(textIn(handle), pinned === true) }),
     forgetWorkbook: handle => ({ forgotten: shell.forget(textIn(handle)) }),

@@ -38,6 +38,7 @@ export type Shell = {
     path: string,
     options?: { readonly asked?: boolean; readonly password?: string | null },
   ) => Promise<OpenAnswer>;
+  readonly openListed: (path: string) => Promise<OpenAnswer>;
   readonly closeBook: (id: BookId) => Promise<{ readonly closed: boolean }>;
   /** A text file of several sheets asks first which to write. */
   readonly saveSession: (session: Session, sheet?: number) => Promise<SaveAnswer>;

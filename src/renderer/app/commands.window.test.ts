@@ -1,6 +1,6 @@
 /** Sheets, rows, columns, Find, the view and Save in the whole program, with real keys and a real mouse. */
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { type Hands, handsOn } from '../../../test/hands.ts';
@@ -179,6 +179,42 @@ test('a run of zoom steps is one change, pins hold, and Save keeps it all', asyn
   await says('Saved ');
   assert.equal(await hands.shown('book-state'), 'All changes saved');
   assert.equal(await run('qor.cell(__calvora.book.bookId, 0, "B3").then(cell => cell.shown)'), 'last');
+});
+
+test('a workbook left for the start screen with changes unsaved can be gone back to, its file gone or not', async () => {
+  const { press, pressCell, run } = hands;
+  const [path, other] = ['Left.xlsx', 'Other.xlsx'].map(name => join(folders.documents, name)) as [string, string];
+  for (const file of [path, other]) writeFileSync(file, newWorkbook());
+  const opens = async (file: string) => {
+    await hands.key('o', { ctrl: true });
+    await program.pick(file);
+  };
+  const isBack = () =>
+    hands.until(`__calvora.book?.label === 'Left.xlsx' && __calvora.grid.drawnText().B2 === 'an hour of work'`);
+  await opens(path);
+  await hands.until(`__calvora.book?.label === 'Left.xlsx' && __calvora.sheetView && __calvora.grid.visible`);
+  await pressCell(2, 2);
+  await hands.write('an hour of work');
+  await hands.keys('Enter');
+  await isBack();
+  rmSync(path);
+
+  await press('#go-home');
+  await hands.until(`document.querySelector('#recent .cv-row-where')?.textContent.includes('open now')`);
+  await press('#recent .cv-row-open');
+  await isBack();
+  assert.equal(await run('__calvora.changes.length'), 1);
+
+  // Save pressed on the way to another workbook fails: the person sees why, over the work itself.
+  await press('#go-home');
+  await hands.until(`!document.getElementById('start').hidden`);
+  await opens(other);
+  await program.answer('Save');
+  await says('This workbook is not where it was opened from any more');
+  await isBack();
+  await opens(other);
+  await program.answer("Don't save");
+  await hands.until(`__calvora.book?.label === 'Other.xlsx' && __calvora.sheetView`);
 });
 
 test('many tabs scroll one by one, and the one shown stays in sight', async t => {

@@ -6,10 +6,9 @@ import { followWith, readyForCommand } from './followers.ts';
 import { publishHook } from './hook.ts';
 import { listenToPage } from './listeners.ts';
 import { closeMenu } from './menus.ts';
-import { note } from './note.ts';
 import { opened } from './opening.ts';
 import { answerGrid } from './sheetgrid.ts';
-import { askDefault, showStart } from './start.ts';
+import { askDefault, noticed, showStart } from './start.ts';
 
 export function startPage(): void {
   carryOut(FEATURES, closeMenu);
@@ -24,7 +23,7 @@ export function startPage(): void {
     if ('opened' in result && result.opened) await readyForCommand();
     await opened(result);
   });
-  qor.onNotice(({ says }) => note(says, { tone: 'refused' }));
+  qor.onNotice(({ says }) => void noticed(says));
   publishHook();
   void showStart();
   void askDefault();

@@ -66,8 +66,9 @@ export function renderWaiting(rows: readonly WaitingRow[]): void {
   );
 }
 
-function recentRow({ handle, label, folder, openedAt, pinned, available, reason }: StartRow): HTMLLIElement {
-  const { row, words } = rowOf(label, available ? `${folder} · ${when(openedAt)}` : (reason ?? ''));
+function recentRow({ handle, label, folder, openedAt, pinned, available, reason, open: now }: StartRow): HTMLLIElement {
+  const state = now ? 'open now, with changes not saved' : when(openedAt);
+  const { row, words } = rowOf(label, available ? `${folder} · ${state}` : (reason ?? ''));
   const open = button('', 'open-recent', { handle }, 'cv-row-main cv-row-open');
   open.append(icon('gridSheet'), words);
   open.disabled = !available;
@@ -113,6 +114,18 @@ export async function showStart(): Promise<void> {
   $('bar-context').textContent = '';
   await readWaiting();
   await readRecents();
+}
+
+/**
+ * A sentence of the main process about the open workbook. On the start screen it could not be read, nor acted on: the
+ * workbook comes back with it.
+ */
+export async function noticed(says: string | undefined): Promise<void> {
+  if (state.book === null && answers('recentWorkbooks')) {
+    const left = (await qor.recentWorkbooks())?.find(({ open }) => open);
+    if (left) await opened(await qor.openRecent(left.handle));
+  }
+  note(says, { tone: 'refused' });
 }
 
 /** Whether Windows should open spreadsheets with Calvora: shown when the main process says to ask. */
