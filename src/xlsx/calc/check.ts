@@ -223,7 +223,7 @@ type Waiting = {
   readonly sheet: SheetKey;
   readonly block: Area;
   readonly from: number;
-  /** Cells its formula fills but its own, which it may read without depending on itself. */
+  /** Cells its formula fills but its own. */
   readonly spill: boolean;
 };
 
@@ -364,7 +364,8 @@ export function reach(
       own !== null ? readersOf(state, own.sheet, own.row, own.col) : readersIn(state, block!.sheet, block!.block);
     for (const reader of readers) {
       const before = walk.placeOf(reader);
-      if (block?.spill === true && before === from) continue;
+      // One of the file reads the cells in its spill's way; one typed in names those it reads, and closes a loop.
+      if (block?.spill === true && before === from && !reader.typed) continue;
       const place = before === -1 ? walk.take(reader) : before;
       if (from !== -1) walk.edge(from, place);
       if (before !== -1) continue;

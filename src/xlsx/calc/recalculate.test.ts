@@ -82,6 +82,8 @@ test('a spill that was there before a change closes no loop after it', () => {
   assert.equal(recalc(list), 'A1=1(over A1:A3) A2=2(from A1) A3=3(from A1)');
   assert.equal(recalc(list, formula('B1', 'A3+1')), 'B1=1 A1=1');
   assert.match(recalc(list, formula('B1', 'A1')), /loop/);
+  // What a formula reads cannot be what it fills.
+  assert.match(recalc(formula('D1', 'D2:D4')), /^S!D1 is part of a loop/);
 });
 
 test('a spill of the file gives its cells back when it shrinks, is stopped, or is typed over', () => {
