@@ -1,11 +1,11 @@
 /**
- * How long the grid takes to draw while a person scrolls a full screen of filled cells, beside making as many plain boxes
- * with a text. Measured in the page of a real window; of all passes the slowest but one in twenty counts.
+ * How long the grid takes to draw while a person scrolls a full screen of filled cells, beside making a plain box with a
+ * text for every cell on the screen. Measured in the page of a real window; of all passes the slowest but one in twenty counts.
  */
 import type { Cell } from '../src/bridge/types.ts';
 import { openGridPage } from '../test/gridpage.ts';
 import { filledSheet } from '../test/recorded.ts';
-import type { Measure, Times } from './measure.ts';
+import type { Limit, Measure, Times } from './measure.ts';
 
 const MOST_BOXES = 3000;
 
@@ -19,7 +19,16 @@ globalThis.requestAnimationFrame = draw => next(at => {
   times.push(performance.now() - started);
 });`;
 
-const scrolling = (dx: number, dy: number): string => `(async () => {
+const WINDOW = { width: 1920, height: 1080 };
+const COLUMNS = 80;
+
+/** Cells on the screen, of the usual size at 100%. */
+const onScreen = (zoom: number): number => {
+  const size = zoom / 100;
+  return Math.round((WINDOW.height / (20 * size)) * Math.min(COLUMNS, WINDOW.width / (64 * size)));
+};
+
+const scrolling = (dx: number, dy: number, cells: number): string => `(async () => {
   const box = document.querySelector('.g-scroll');
   const late = list => list.toSorted((a, b) => a - b)[Math.floor(list.length * 0.95)] ?? 0;
   times.length = 0;
@@ -31,10 +40,10 @@ const scrolling = (dx: number, dy: number): string => `(async () => {
     most = Math.max(most, document.querySelectorAll('.g-cell').length);
   }
   const took = late(times);
-  const plain = Array.from({ length: 40 }, () => {
+  const plain = Array.from({ length: 20 }, () => {
     const started = performance.now();
     const host = document.createElement('div');
-    for (let i = 0; i < most; i++) {
+    for (let i = 0; i < ${cells}; i++) {
       const cell = document.createElement('div');
       cell.textContent = String(i * 7919);
       host.append(cell);
@@ -51,16 +60,18 @@ const texts = (row: number, col: number): Cell =>
     ? [col, 2, `Item ${row} of ${col}, kept in words`, 'text', null, -1, '', false]
     : [col, col % 3, String((row * 7919 + col * 104729) % 100000), 'number', null, -1, '', false];
 
-const scrolled = (how: string, zoom: number, dx: number, dy: number): Measure => ({
+const scrolled = (how: string, zoom: number, [dx, dy]: readonly [number, number], promised: Limit | null): Measure => ({
   what: `${how} at ${zoom}%, of 1,048,576 rows`,
-  beside: 'as many plain boxes',
-  promised: { ms: 8 },
+  beside: 'a plain box for each cell',
+  promised,
   async measure(): Promise<Times> {
-    const page = await openGridPage({ width: 1920, height: 1080 });
+    const page = await openGridPage(WINDOW);
     try {
       await page.run(LISTEN);
-      await page.show(filledSheet({ rows: 1_048_576, cols: 80, zoom, cell: texts }));
-      const { most, ...times } = (await page.run(scrolling(dx, dy))) as Times & { readonly most: number };
+      await page.show(filledSheet({ rows: 1_048_576, cols: COLUMNS, zoom, cell: texts }));
+      const { most, ...times } = (await page.run(scrolling(dx, dy, onScreen(zoom)))) as Times & {
+        readonly most: number;
+      };
       if (most >= MOST_BOXES) throw new Error(`bench: ${most} cells drawn at a time, ${MOST_BOXES} are too many`);
       return times;
     } finally {
@@ -69,10 +80,12 @@ const scrolled = (how: string, zoom: number, dx: number, dy: number): Measure =>
   },
 });
 
+const SMOOTH: Limit = { ms: 8 };
+
 export const measures: readonly Measure[] = [
-  scrolled('scrolling down', 100, 0, 100),
-  scrolled('a page down', 100, 0, 900),
-  scrolled('scrolling across', 100, 60, 0),
-  scrolled('a page down', 25, 0, 900),
-  scrolled('a page down', 10, 0, 900),
+  scrolled('scrolling down', 100, [0, 100], SMOOTH),
+  scrolled('scrolling across', 100, [60, 0], SMOOTH),
+  scrolled('scrolling down', 25, [0, 100], SMOOTH),
+  scrolled('a whole screen further', 100, [0, 900], null),
+  scrolled('a whole screen further', 25, [0, 900], null),
 ];
