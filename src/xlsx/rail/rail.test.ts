@@ -232,6 +232,15 @@ test("a macro's run is one change", () => {
   assert.deepEqual(rail.list(), before);
 });
 
+test('a sheet that a macro added goes with what was put on it since', () => {
+  const rail = madeRail({ Data: '<worksheet><sheetFormatPr defaultRowHeight="15"/><sheetData/></worksheet>' });
+  const run = rail.together('Macro', () => rail.addSheet(0));
+  assert.ok(run.ok);
+  typeInto(rail, 'A1', 'typed', 'n1');
+  assert.ok(rail.undo(run.entry!.id));
+  assert.deepEqual([rail.list().length, rail.parts().size], [0, 0]);
+});
+
 test('a part keeps the mark it begins with, and one that cannot be written back is left alone', () => {
   const text = '<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData></worksheet>';
   const marked = madeRail({ Data: {} }, { parts: { [SHEET]: `\ufeff${text}` } });

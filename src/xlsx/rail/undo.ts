@@ -92,7 +92,9 @@ export const changeStands = (rail: RailState, id: number): boolean => {
 
 /** What stood under a member comes back; where its change was taken back since, what stood under that. */
 export function takeBackMember(rail: RailState, member: RailEntry, stillStands = standingOnce(rail)): void {
-  restore(rail, keyOfEntry(member), alive(member.under, stillStands));
+  const under = alive(member.under, stillStands);
+  if (member.kind === 'sheet-add' && under === null) removeSheetAdded(rail, member.part);
+  else restore(rail, keyOfEntry(member), under);
 }
 
 /** An entry, or the first of those it lies over, that belongs to no change or to one that still stands. */
