@@ -147,6 +147,21 @@ test('a text file opens as the workbook Excel makes of it, and is saved back as 
   );
 });
 
+test('a text file whose changes were all taken back stays as somebody wrote it', t => {
+  const text = '1.50,"tea"\n';
+  const opened = textFile(text);
+  assert.ok(opened.ok);
+  const disk = new TextEncoder().encode(text);
+  const session = sessionOver(join(folderFor(t), 'May.csv'), opened.bytes, { text: { kind: opened.kind, disk } });
+  session.type(0, 'A1', '7');
+  session.undoAll();
+  assert.deepEqual([session.save().says, readFileSync(session.path, 'latin1')], [NOTHING, text]);
+  session.type(0, 'A1', '7');
+  session.save();
+  session.undoAll();
+  assert.deepEqual([session.save().saved, readFileSync(session.path, 'latin1')], [true, '1.5,tea\r\n']);
+});
+
 test('a text copy is of the sheet asked for', t => {
   const folder = folderFor(t);
   const session = sessionOver(join(folder, 'Budget.xlsx'), bytesOf({ One: { A1: 'a' }, Two: { A1: 'é,"' } }));

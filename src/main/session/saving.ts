@@ -72,8 +72,10 @@ const sheetAt = ({ prep }: SessionState, sheet: unknown): number =>
 function save(session: SessionState, { sheet = 0 }: { readonly sheet?: number } = {}): SaveAnswer {
   if (session.readOnly) return notSaved(readOnlyNo(session).why);
   if (session.rail === null && !lockChanged(session)) return notSaved(REFUSALS.nothingToSave);
-  // A locked file's bytes are new every time, so the disk could not tell that nothing changed.
-  if (session.lock !== null && !dirty(session)) return notSaved(REFUSALS.nothingToSave);
+  // A locked file's bytes are new every time, so the disk could not tell that nothing changed; a text file's would be
+  // this app's way of writing it, with its "1.50" gone.
+  const asOpened = session.textKind !== null && session.rail?.state.entries.size === 0;
+  if ((session.lock !== null || asOpened) && !dirty(session)) return notSaved(REFUSALS.nothingToSave);
   return session.textKind === null
     ? saveBook(session)
     : saveTextFile(session, session.textKind, sheetAt(session, sheet));

@@ -173,18 +173,21 @@ function textOf({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecor
 
 /** A part of a day below this is taken for none. */
 const NO_TIME = 1e-9;
+const SECONDS = 86_400;
 
 function numberTyped({ reader, book }: PreparedView, { v, s }: CellRecord): string {
   const value = numberIn(v) ?? 0;
   const { locale } = reader;
   const code = formatCodeOf(reader.styles, s, locale);
   if (categoryOf(code) === 'date') {
-    const day = Math.floor(value);
-    const time = value - day;
+    // The clock is written to the second: less than half of one before midnight is the next day.
+    const ends = Math.round((value - Math.floor(value)) * SECONDS) === SECONDS;
+    const day = ends ? Math.ceil(value) : Math.floor(value);
+    const time = ends ? 0 : value - day;
     const drawn = (part: number, format: string): string =>
       formatValue(part, format, { locale, date1904: book.date1904 }).text;
     const clock = drawn(time, 'hh:mm:ss');
-    if (value >= 0 && value < 1) return clock;
+    if (day === 0) return clock;
     const date = drawn(day, builtinCode(14, locale));
     return time > NO_TIME ? `${date} ${clock}` : date;
   }
