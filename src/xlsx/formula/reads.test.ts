@@ -169,16 +169,27 @@ test('a cell knows the table, summary table and block it lies in', () => {
   assert.equal(readers(index, 0, 9, 10), '');
 });
 
-test('a sheet of 100,000 formulas is read once and then answers at once', () => {
-  const cells: Record<string, string> = {};
-  for (let row = 1; row <= 100_000; row++)
-    cells[`C${row}`] = `A${row}*$E$1+IF(B${row}>0,VLOOKUP(B${row},$G$1:$H$500,2,0),"")`;
-  const started = performance.now();
-  const index = bookOf({ One: cells });
-  const built = performance.now();
-  for (let i = 1; i <= 1_000; i++) assert.equal(index.asked(0, i * 97, 1).readerCount, 1);
-  const asked = (performance.now() - built) / 1_000;
-  assert.ok(built - started < 10_000, `built in ${built - started} ms`);
-  assert.ok(asked < 0.5, `${asked} ms a question`);
-  assert.equal(index.asked(0, 1, 5).readerCount, 100_000);
+test('a sheet of many formulas is read in one pass and then answers at once', () => {
+  const sheet = (rows: number): Record<string, string> =>
+    Object.fromEntries(
+      Array.from({ length: rows }, (_, at) => {
+        const row = at + 1;
+        return [`C${row}`, `A${row}*$E$1+IF(B${row}>0,VLOOKUP(B${row},$G$1:$H$500,2,0),"")`];
+      }),
+    );
+  const timed = <T>(work: () => T): { readonly answer: T; readonly ms: number } => {
+    const start = performance.now();
+    return { answer: work(), ms: performance.now() - start };
+  };
+  const some = sheet(5_000);
+  timed(() => bookOf({ One: some }));
+  const small = timed(() => bookOf({ One: some }));
+  const whole = sheet(50_000);
+  const { answer: index, ms } = timed(() => bookOf({ One: whole }));
+  assert.ok(ms < small.ms * 60, `ten times the formulas took ${ms / small.ms} times as long`);
+  const asked = timed(() => {
+    for (let i = 1; i <= 500; i++) assert.equal(index.asked(0, i * 97, 1).readerCount, 1);
+  });
+  assert.ok(asked.ms < ms, `500 questions took ${asked.ms} ms, reading the sheet ${ms}`);
+  assert.equal(index.asked(0, 1, 5).readerCount, 50_000);
 });

@@ -22,7 +22,7 @@ import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
 import { cellKey } from './kinds.ts';
-import { inOrder, kept, keptFor, original, stands } from './state.ts';
+import { inOrder, kept, keptFor, original, scanOfText, stands } from './state.ts';
 import type {
   ArrayRecord,
   BookView,
@@ -109,7 +109,7 @@ export function baseOf(rail: RailState, part: string): string | null {
 export function scanOf(rail: RailState, part: string): ScannedSheet {
   const { texts, scans } = frame(rail);
   if (texts.has(part)) {
-    const scan = scans.get(part) ?? scanSheet(base(rail, part));
+    const scan = scans.get(part) ?? scanOfText(rail, part, base(rail, part));
     scans.set(part, scan);
     return scan;
   }
@@ -257,7 +257,7 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     richWhy: rich.why,
     joinsOf: sheet => onPart(rail, sheet, part => rail.ask.mergesNow(rail, part)),
     original: textAt,
-    scanOf: part => (texts.has(part) ? scanSheet(textAt(part)) : openedScan(rail, part)),
+    scanOf: part => (texts.has(part) ? scanOfText(rail, part, textAt(part)) : openedScan(rail, part)),
     formulasOf: part => formulasOf(rail, part, textAt(part)).formulas,
     strings: rail.reader.strings.texts,
     locale: rail.reader.locale ?? EN_US,

@@ -6,7 +6,7 @@ import type { Calculator } from '../calc/types.ts';
 import { moveIndex, unmoveIndex } from '../write/refshift.ts';
 import { movedFormulas, shiftWorkbook } from '../write/shiftbook.ts';
 import { targetOf } from './identity.ts';
-import { kept, original, standing } from './state.ts';
+import { kept, original, scanOfText, standing } from './state.ts';
 import type {
   BookView,
   FoundFormula,
@@ -71,7 +71,8 @@ function stageAfter(
   const view = viewOf(rail, before);
   const moving = target.orig === null ? [] : movedFormulas(calcOver(rail, view, before), view, target.orig, change);
   const found = [...earlier, ...moving.map((now): FoundFormula => ({ now, opened: asOpened(now, steps) }))];
-  const scan = before.has(target.part) ? null : original(rail, target.part).scan;
+  const text = before.get(target.part);
+  const scan = text ? scanOfText(rail, target.part, text) : original(rail, target.part).scan;
   const texts = new Map([...before, ...shiftWorkbook({ book: view, sheet: target, scan }, change)]);
   return {
     texts,

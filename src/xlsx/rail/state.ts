@@ -7,7 +7,8 @@
  */
 import { decodePart, textPart } from '../read/parts.ts';
 import { decodedSheet, readWorkbook } from '../read/reader.ts';
-import type { ChangedPart, OpenedBook, PackageView } from '../read/types.ts';
+import { scanSheet } from '../read/sheet.ts';
+import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { factsOf, KINDS, keyOfEntry } from './kinds.ts';
 import type {
@@ -254,6 +255,17 @@ function openedPart(pkg: PackageView, part: string, { reader }: RailOptions): Op
     scan: null,
     rows: new Map(),
   };
+}
+
+const scansOfTexts = kept([], () => new Map<string, { readonly text: string; readonly scan: ScannedSheet }>());
+
+/** The scan of a sheet's text as changes made it. Each part's last one is kept, since several ask for it in turn. */
+export function scanOfText(rail: RailState, part: string, text: string): ScannedSheet {
+  const known = scansOfTexts(rail).get(part);
+  if (known?.text === text) return known.scan;
+  const scan = scanSheet(text);
+  scansOfTexts(rail).set(part, { text, scan });
+  return scan;
 }
 
 /** Makes a new part known as if it had been opened: the sheet of a sheet added here. */

@@ -6,7 +6,7 @@
  */
 
 import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
-import { decodeText, findTags, findTagsAmong, readTag } from '../read/tags.ts';
+import { decodeText, findTags, findTagsAmong, localName, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { closeOf } from './elements.ts';
 import { anchoredHolds, moveArea, type OnSheet, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
@@ -53,6 +53,8 @@ export function cellFormulas(text: string, scan: ScannedSheet): readonly Formula
   return tagsInCells(text, `${withColon(scan.prefix)}f`, start, end).flatMap(tag => elementOf(text, tag) ?? []);
 }
 
+const NO_ATTRIBUTES: TagRecord['attrs'] = new Map();
+
 /** A name's start tags among the cells. Walking every cell's tags would cost many times as much on a large sheet. */
 function tagsInCells(text: string, name: string, from: number, to: number): readonly TagRecord[] {
   const hidden = text.indexOf('<!', from);
@@ -60,8 +62,12 @@ function tagsInCells(text: string, name: string, from: number, to: number): read
   const found: TagRecord[] = [];
   const open = `<${name}`;
   for (let at = text.indexOf(open, from); at >= 0 && at < to; at = text.indexOf(open, at + open.length)) {
-    if (!endsName(text, at + open.length)) continue;
-    const tag = readTag(text, at);
+    const end = at + open.length;
+    if (!endsName(text, end)) continue;
+    const tag =
+      text[end] === '>'
+        ? { name, local: localName(name), attrs: NO_ATTRIBUTES, start: at, end: end + 1, empty: false }
+        : readTag(text, at);
     if (tag) found.push(tag);
   }
   return found;
