@@ -21,6 +21,11 @@ test('references', () => {
 });
 
 describe('a sheet', () => {
+  test('may have white space in its tags', () => {
+    const text = '<worksheet><sheetData ><row r = "1" ><c r="A1" ><v>4</v ></c ></row ></sheetData ></worksheet>';
+    assert.deepEqual(cellsIn(text, scanSheet(text)), ['A1 n 4 null']);
+  });
+
   test('numbers its rows and cells as the file does, and on from there where it does not', () => {
     const text = sheetOf(
       '<row r="3"/><row><c r="B4"/><c/><c r="$F$4"/></row><rowx/><row r="7" ht="30" customHeight="1" hidden="true" s="4"/>\n<row\tr="0" s="5" customFormat="1"></row>',

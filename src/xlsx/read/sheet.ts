@@ -81,7 +81,7 @@ export function scanSheet(text: string): ScannedSheet {
   const data = findTag(text, 'sheetData');
   const headEnd = data?.start ?? text.length;
   const start = data?.end ?? 0;
-  const close = data === null || data.empty ? -1 : text.indexOf(`</${data.name}>`, start);
+  const close = data === null || data.empty ? -1 : endTagAfter(text, data.name, start);
   const end = close < 0 ? start : close;
   const prefix = data === null ? '' : data.name.slice(0, -data.local.length).slice(0, -1);
   return {
@@ -91,6 +91,15 @@ export function scanSheet(text: string): ScannedSheet {
     ...scanTail(text, end),
     data: { start, end },
   };
+}
+
+/** Where an element's end tag begins; -1 for none. XML allows white space within one, though hardly anybody writes it. */
+function endTagAfter(text: string, name: string, from: number): number {
+  const plain = text.indexOf(`</${name}>`, from);
+  if (plain >= 0) return plain;
+  const spaced = new RegExp(`</${name}\\s+>`, 'g');
+  spaced.lastIndex = from;
+  return spaced.exec(text)?.index ?? -1;
 }
 
 /** Why a sheet's rows and cells may not be written, or null. */
