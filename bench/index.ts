@@ -4,10 +4,11 @@
  *   npm run bench -- [TOPIC …]
  *
  * Topics are the modules here that export `measures`. Each runs in a process of its own, so that none inherits another's
- * memory. Ends with 1 when a promise is not kept; those given in milliseconds are meant for an idle machine.
+ * memory. Ends with 1 when a promise is not kept. Those given in milliseconds are meant for an idle machine: on
+ * a busy one they are printed, and prove nothing.
  */
 import { spawnSync } from 'node:child_process';
-import { loadavg } from 'node:os';
+import { availableParallelism, loadavg } from 'node:os';
 import type { Limit, Measure, Times } from './measure.ts';
 
 const TOPICS = ['numbers', 'read', 'formulas', 'write', 'typing', 'looks', 'screens', 'save', 'grid', 'start'];
@@ -17,6 +18,18 @@ const kept = (limit: Limit, { took, unavoidable }: Times): boolean => {
   return took < ('ms' in limit ? limit.ms : unavoidable + limit.more);
 };
 
+const busy = (): boolean => loadavg()[0]! > availableParallelism() / 2;
+
+/** What is to be said of a promise, and whether it is broken. */
+function verdictOn(limit: Limit | null, times: Times): { readonly words: string; readonly broken: boolean } {
+  if (limit === null) return { words: 'no promise', broken: false };
+  const words = limitWords(limit);
+  if (kept(limit, times)) return { words, broken: false };
+  return 'times' in limit || !busy()
+    ? { words: `${words}  NOT KEPT`, broken: true }
+    : { words: `${words}  not kept on this busy machine`, broken: false };
+}
+
 const limitWords = (limit: Limit): string => {
   if ('times' in limit) return `under ${limit.times} ×`;
   const ms = 'ms' in limit ? limit.ms : limit.more;
@@ -25,10 +38,8 @@ const limitWords = (limit: Limit): string => {
 
 const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(2));
 
-function lineOf({ what, beside, promised }: Measure, times: Times): string {
+function lineOf({ what, beside }: Measure, times: Times, verdict: string): string {
   const ratio = `${figure(times.took / times.unavoidable)} ×`;
-  const verdict =
-    promised === null ? 'no promise' : `${limitWords(promised)}${kept(promised, times) ? '' : '  NOT KEPT'}`;
   return `${what.padEnd(58)}${`${figure(times.took)} ms`.padStart(10)}${ratio.padStart(10)} ${beside.padEnd(44)}${verdict}`;
 }
 
@@ -37,8 +48,9 @@ async function measureAll(topic: string): Promise<void> {
   for (const each of measures) {
     try {
       const times = await each.measure();
-      console.log(lineOf(each, times));
-      if (each.promised !== null && !kept(each.promised, times)) process.exitCode = 1;
+      const { words, broken } = verdictOn(each.promised, times);
+      console.log(lineOf(each, times, words));
+      if (broken) process.exitCode = 1;
     } catch (error) {
       console.log(`${each.what.padEnd(58)} NOT MEASURED: ${error instanceof Error ? error.message : error}`);
       process.exitCode = 1;
