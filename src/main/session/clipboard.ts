@@ -24,6 +24,7 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
+import { outOfSight, piecesOf } from './shownrows.ts';
 import {
   areaWords,
   blockOn,
@@ -71,9 +72,17 @@ function copy(
   if (cells > MAX_COPY_CELLS) {
     return refused(`That is ${counted(cells)} cells. This app copies up to ${counted(MAX_COPY_CELLS)} at a time.`);
   }
-  const rows = copyBlock(session.prep, index, area);
+  const pieces = piecesOf(session, key, area);
+  if (pieces.length > 1 && (cut || whole !== null)) {
+    return refused(
+      cut
+        ? (outOfSight(session, key, area, 'those would be moved') as string)
+        : `A filter keeps some rows out of sight. Choose the cells you want instead of whole ${linesWord(whole as 'cols')}, and those that show are copied.`,
+    );
+  }
+  const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
-  session.copied = { key, area, cut, text, whole };
+  session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }
 
@@ -136,6 +145,8 @@ export function moveBlock(
   top: number,
   left: number,
 ): PasteAnswer {
+  const unseen = outOfSight(session, from, area, 'those would be moved');
+  if (unseen) return refused(unseen);
   const rail = railOf(session);
   if (session.handNote) handMove(session, rail, from, area, top - area.top, left - area.left, key);
   const options = { today: session.today };

@@ -15,12 +15,15 @@ import { translateFormula, transposeFormula } from '../../xlsx/write/refshift.ts
 import { lastCellOf } from '../sheets/index.ts';
 import { shownAnswer } from './byhand.ts';
 import { positionOf, type Refused, refused } from './steps.ts';
-import type { SessionState, SheetKey } from './types.ts';
+import type { Copied, SessionState, SheetKey } from './types.ts';
 
 export type CopyWay = 'all' | 'values' | 'formats' | 'formulas' | 'transposed';
 
 /** A block to be copied, and whether it stands for whole rows or columns. */
-export type Source = { readonly key: SheetKey; readonly area: Area; readonly whole: 'rows' | 'cols' | null };
+export type Source = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'> & {
+  /** Formulas go along as what they show. */
+  readonly answers?: boolean;
+};
 
 export type CopiedCells = {
   readonly ok: true;
@@ -91,7 +94,8 @@ export function copiedCells(
   way: CopyWay,
   targetKey: SheetKey,
 ): CopiedCells | Refused {
-  const { key, whole } = source;
+  const { key, whole, pieces, answers = false } = source;
+  if (pieces) return copiedPieces(session, rail, key, pieces, target, way, targetKey);
   const from = whole === null ? source.area : asUsed(session, source.area, whole, key, targetKey);
   const [height, width] = way === 'transposed' ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
   const down = heightOf(target) % height === 0 ? heightOf(target) / height : 0;
@@ -117,7 +121,7 @@ export function copiedCells(
   }
   const lines = whole !== null && way === 'all' ? linesOf(rail, key, from, area, whole) : [];
   if (!Array.isArray(lines)) return lines as Refused;
-  const cells = itemsOf(session, rail, key, from, way, targetKey, area);
+  const cells = itemsOf(session, rail, key, from, way, targetKey, area, answers);
   if (!Array.isArray(cells)) return cells as Refused;
   const merges: Area[] = [];
   for (let top = area.top; top <= area.bottom; top += height) {
@@ -128,6 +132,38 @@ export function copiedCells(
     }
   }
   return { ok: true, cells, merges, lines, area };
+}
+
+/** Rows that a filter left showing go in one under the other, as in Excel with what their formulas show. */
+function copiedPieces(
+  session: SessionState,
+  rail: Rail,
+  key: SheetKey,
+  pieces: readonly Area[],
+  { top, left }: Area,
+  way: CopyWay,
+  targetKey: SheetKey,
+): CopiedCells | Refused {
+  if (way === 'transposed') {
+    return refused(
+      'These rows were copied from a filtered list. Swapping them round is not built yet: paste them as they are, and copy those.',
+    );
+  }
+  const width = widthOf(pieces[0] as Area);
+  const height = pieces.reduce((rows, piece) => rows + heightOf(piece), 0);
+  const early = rail.pasteProblem(targetKey, top, left, height, width);
+  if (early) return refused(early);
+  const cells: (readonly PasteItem[])[] = [];
+  const merges: Area[] = [];
+  for (const piece of pieces) {
+    const to = { key, area: piece, whole: null, answers: true };
+    const at = sized(top + cells.length, left, heightOf(piece), width);
+    const made = copiedCells(session, rail, to, at, way, targetKey);
+    if (!made.ok) return made;
+    cells.push(...made.cells);
+    merges.push(...made.merges);
+  }
+  return { ok: true, cells, merges, lines: [], area: sized(top, left, height, width) };
 }
 
 function joinedInside(rail: Rail, key: SheetKey, area: Area): readonly Area[] {
@@ -143,6 +179,7 @@ function itemsOf(
   way: CopyWay,
   targetKey: SheetKey,
   area: Area,
+  answers: boolean,
 ): readonly (readonly PasteItem[])[] | Refused {
   const swapped = way === 'transposed';
   const part = rail.sheetInfo(key)?.part ?? null;
@@ -157,13 +194,14 @@ function itemsOf(
       const formula = held?.value.kind === 'f' ? held.value.text : null;
       // By hand a formula may show an answer from before; that is what a person sees and copies.
       const shows = formula !== null && session.hand ? shownAnswer(session, rail, key, row, col) : null;
-      const value: EntryValue | undefined = way === 'values' ? plainly(shows ?? held?.shown) : held?.value;
+      const plain = way === 'values' || (answers && formula !== null);
+      const value: EntryValue | undefined = plain ? plainly(shows ?? held?.shown) : held?.value;
       const [first, second] = swapped ? [col - from.left, row - from.top] : [row - from.top, col - from.left];
       for (let down = first; down < heightOf(area); down += height) {
         for (let across = second; across < widthOf(area); across += width) {
           const to = { row: area.top + down, col: area.left + across };
           let item: PasteItem = { value, look };
-          if (formula !== null && way !== 'values') {
+          if (formula !== null && !plain) {
             const text = swapped ? swappedText(formula, { row, col }, to) : movedText(formula, { row, col }, to);
             if (text === null) return refused(notSwapped(row, col));
             item = { value: { kind: 'f', text }, look };

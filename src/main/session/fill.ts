@@ -27,6 +27,7 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
+import { outOfSight } from './shownrows.ts';
 import { areaWords, blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -34,6 +35,8 @@ type Filled = SessionAnswer<{ readonly recalculated: number }>;
 
 /** Links, notes on the cells gone over, and comments are not filled. */
 function fillProblem(session: SessionState, key: SheetKey, source: Area, area: Area): string | null {
+  const unseen = outOfSight(session, key, area, 'those would be filled');
+  if (unseen) return unseen;
   const [from, to] = [
     { key, area: source },
     { key, area },

@@ -8,6 +8,7 @@ import type { FormatValue } from '../../xlsx/rail/format.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
+import { changeShown, outOfSight, type Stood } from './shownrows.ts';
 import {
   blockOn,
   cellAt,
@@ -50,19 +51,40 @@ export function lookMembers(session: SessionState) {
     return block.ok ? ask(railOf(session), block.key, block.area) : block;
   };
 
+  /** Whole columns are formatted as columns, whatever a filter shows of them. */
+  const formatShown = <Answer extends { readonly ok: true } | Refused>(
+    key: SheetKey,
+    area: Area,
+    change: (rail: Rail, piece: Area) => Answer,
+  ): readonly Stood<Answer>[] | Refused => {
+    const rail = railOf(session);
+    const whole = wholeKind(area);
+    if (whole === null || whole === 'rows') {
+      return changeShown(session, key, area, 'Look changed', piece => change(rail, piece));
+    }
+    const answer = change(rail, area);
+    return answer.ok ? [answer as Stood<Answer>] : refused(answer.why);
+  };
+
   return {
     format: (index: number, range: string, attribute: string, to: FormatValue) => {
-      const answer = onBlock(index, range, (rail, key, area) => known(() => rail.format(key, area, attribute, to)));
-      if (!answer.ok) return refused(answer.why);
-      return done(session, { relayout: wholeKind(answer.area) !== null, area: answer.area });
+      const block = blockOn(session, index, range);
+      if (!block.ok) return block;
+      const { key, area } = block;
+      const made = formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)));
+      if (!('length' in made)) return made;
+      const [first] = made;
+      const changed = made.length === 1 && first ? first.area : area;
+      return done(session, { relayout: wholeKind(changed) !== null, area: changed });
     },
 
-    formatMany: (index: number, range: string, changes: readonly (readonly [string, FormatValue])[]) =>
-      ended(
-        session,
-        onBlock(index, range, (rail, key, area) => known(() => rail.formatMany(key, area, changes))),
-        { relayout: true },
-      ),
+    formatMany: (index: number, range: string, changes: readonly (readonly [string, FormatValue])[]) => {
+      const block = blockOn(session, index, range);
+      if (!block.ok) return block;
+      const { key, area } = block;
+      const made = formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)));
+      return 'length' in made ? done(session, { relayout: true }) : made;
+    },
 
     decimals: (index: number, range: string, active: string, way: number): SessionAnswer => {
       const cell = cellAt(active);
@@ -74,8 +96,12 @@ export function lookMembers(session: SessionState) {
     },
 
     clear: (index: number, range: string) => {
-      const answer = onBlock(index, range, (rail, key, area) => rail.clear(key, area));
-      return answer.ok ? done(session, { emptied: answer.changed }) : refused(answer.why);
+      const block = blockOn(session, index, range);
+      if (!block.ok) return block;
+      const { key, area } = block;
+      const rail = railOf(session);
+      const made = changeShown(session, key, area, 'Emptied', piece => rail.clear(key, piece));
+      return 'length' in made ? done(session, { emptied: made.some(({ changed }) => changed) }) : made;
     },
 
     width: (index: number, from: number, to: number, chars: number): SessionAnswer<{ readonly widths: true }> => {
@@ -153,6 +179,11 @@ export function lookMembers(session: SessionState) {
       if (session.readOnly) return readOnlyNo(session);
       const key = keyAt(session, index);
       if (key === null) return NO_SHEET;
+      if (!insert && axis !== 'col') {
+        const rows = { top: at, left: 1, bottom: at + count - 1, right: MAX_COL };
+        const unseen = outOfSight(session, key, rows, 'those would be deleted');
+        if (unseen) return refused(unseen);
+      }
       const note = session.handNote;
       const change = { axis: axis === 'col' ? ('col' as const) : ('row' as const), at, count, insert };
       if (note) note.shifted = { key, ...change };

@@ -18,7 +18,8 @@ import {
   totalsOf,
   traceOf,
 } from '../sheets/index.ts';
-import { copying } from './steps.ts';
+import { piecesOf } from './shownrows.ts';
+import { copying, keyAt } from './steps.ts';
 import type { SessionState } from './types.ts';
 
 const NO_GROUPS: OutlineSide = { groups: [], depth: 0, below: true };
@@ -84,7 +85,9 @@ export function queryMembers(session: SessionState) {
     lastCell: (index: number) => (stands(index) ? lastCellOf(session.prep, index) : null),
     totals: (index: number, range: string) => {
       const area = parseRange(range);
-      return area !== null && stands(index) ? totalsOf(session.prep, index, area) : null;
+      const key = keyAt(session, index);
+      if (area === null || key === null || !stands(index)) return null;
+      return totalsOf(session.prep, index, area, piecesOf(session, key, area));
     },
     editText: (index: number, ref: string) => editTextOf(session.prep, index, ref),
     trace: (index: number, ref: string, which: 'reads' | 'readBy') => traceOf(session.prep, index, ref, which),

@@ -171,6 +171,8 @@ export type Copied = {
   readonly text: string;
   /** Whole rows or columns, of which `area` is what was used. */
   readonly whole: 'rows' | 'cols' | null;
+  /** What of the area was copied, where a filter kept some of its rows out of sight. */
+  readonly pieces?: readonly Area[];
 };
 
 /** A sheet added here that went with everything on it. */

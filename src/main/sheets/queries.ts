@@ -43,11 +43,19 @@ export function lastCellOf(prep: PreparedView, index: number): CellPlace {
 type Sum = { count: number; numbers: number; sum: number; error: boolean; first: { row: number; col: number } | null };
 
 /** What Excel's status bar says of a selection; null for fewer than two cells that hold something. */
-export function totalsOf(prep: PreparedView, index: number, area: Area): Totals | null {
+export function totalsOf(
+  prep: PreparedView,
+  index: number,
+  area: Area,
+  /** What of it shows, where a filter keeps some of its rows out of sight. */
+  pieces: readonly Area[] = [area],
+): Totals | null {
   const cells = cellsAt(prep, index);
   if (cells === null) return null;
   const total: Sum = { count: 0, numbers: 0, sum: 0, error: false, first: null };
-  for (const entry of cells.entries(area.top, area.bottom)) addRow(total, cells, entry, area);
+  for (const { top, bottom } of pieces) {
+    for (const entry of cells.entries(top, bottom)) addRow(total, cells, entry, area);
+  }
   const { count, numbers, sum, error, first } = total;
   if (count < 2) return null;
   if (first === null || error) return { count, sum: null, average: null };

@@ -16,7 +16,7 @@ import { codeMadeFor, numberFormatNow } from './numfmt.ts';
 import { type PasteItem, type PasteOptions, paste, pasteProblem } from './paste.ts';
 import { fittedRows } from './rowfit.ts';
 import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
-import { siftNow, tablesOn } from './sifts.ts';
+import { shownPieces, siftNow, tablesOn } from './sifts.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
 import { styledCells, styledLines } from './styled.ts';
 import type { LockedAct, RailFeature, RailState, SheetKey } from './types.ts';
@@ -77,6 +77,7 @@ export const formattingMembers = (rail: RailState) => ({
   colsFit: (sheet: SheetKey, left: number, right: number) => colsFit(rail, sheet, left, right),
   lineNow: (sheet: SheetKey, axis: LineAxis, line: number) => lineNow(rail, sheet, axis, line),
   rowsOf: (part: string) => rowsNow(rail, part),
+  shownPieces: (sheet: SheetKey, area: Area) => shownPieces(rail, sheet, area),
   fittedRows: (part: string) => fittedRows(rail, part),
   colsOf: (part: string) => colsNow(rail, part).touched,
   rowHiddenNow: (part: string, row: number) => rowNow(rail, part, row).hidden,

@@ -90,6 +90,26 @@ export function siftedBlocks(
   });
 }
 
+/**
+ * The pieces of a block that show while a sift keeps rows back: what Excel copies, empties and formats of it. On a sheet
+ * without such a sift hidden rows are part of the block like any other.
+ */
+export function shownPieces(rail: RailState, sheet: SheetKey, area: Area): readonly Area[] {
+  const part = partOfSheet(rail, sheet);
+  if (part === null || siftedBlocks(rail, part, true, name => base(rail, name)).length === 0) return [area];
+  const now = rail.ask.rowsNow(rail, part);
+  const known = new Map(scanOf(rail, part).rows.map(row => [row.r, row.hidden]));
+  for (const [row, { hidden }] of now) if (hidden !== undefined) known.set(row, hidden);
+  const hidden = [...known].flatMap(([row, is]) => (is && row >= area.top && row <= area.bottom ? row : []));
+  const pieces: Area[] = [];
+  let top = area.top;
+  for (const row of [...hidden.sort((a, b) => a - b), area.bottom + 1]) {
+    if (row > top) pieces.push({ ...area, top, bottom: row - 1 });
+    top = row + 1;
+  }
+  return pieces;
+}
+
 // ---- The rows for the calculator ------------------------------------------------------------------------------------------------
 
 const HIDING = ['rows', 'sift', 'outline'] as const;

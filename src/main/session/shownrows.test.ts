@@ -1,0 +1,75 @@
+/** A list with rows that a filter keeps out of sight: what is done to it is done to the rows that show. */
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { type MadeSheet, sheetXml } from '../../../test/book.ts';
+import { madeSession, shown } from '../../../test/session.ts';
+import type { Session } from './index.ts';
+
+const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
+
+/** Rows 3, 5 and 6 are not from France, and hidden. */
+const LIST: MadeSheet = {
+  ...{ A1: 'Land', A2: 'France', A3: 'Spain', A4: 'France', A5: 'Italy', A6: 'Italy', A7: 'France' },
+  ...{ B1: 'Sum', B2: 1.25, B3: 2, B4: ['=B2*2', 2.5], B5: 4, B6: 5, B7: 6 },
+};
+const FILTER =
+  '<autoFilter ref="A1:B7"><filterColumn colId="0"><filters><filter val="France"/></filters></filterColumn></autoFilter>';
+const listOf = (t: TestContext, filter = FILTER): Session => {
+  const xml = sheetXml(LIST, filter, [3, 5, 6]).replace(/<row r="([356])"/g, '<row r="$1" hidden="1"');
+  return madeSession(t, {
+    List: xml.replace('<worksheet>', '<worksheet><sheetFormatPr defaultRowHeight="15"/>'),
+    Two: {},
+  });
+};
+const column = (session: Session, letter = 'B', sheet = 0) =>
+  [1, 2, 3, 4, 5, 6, 7].map(row => shown(session, `${letter}${row}`, sheet));
+
+test('only the rows that show are emptied, formatted and copied, each as one change', t => {
+  const session = listOf(t);
+  assert.equal(why(session.format(0, 'A2:B7', 'fill', 'FFFF00')), null);
+  const filled = (row: number) =>
+    session.rail?.showsAll(0, { top: row, left: 1, bottom: row, right: 2 }, 'fill', 'FFFF00');
+  assert.deepEqual([2, 3, 4, 5, 6, 7].filter(filled), [2, 4, 7]);
+
+  assert.deepEqual(session.totals(0, 'B2:B7'), { count: 3, sum: '9.75', average: '3.25' });
+  const copy = session.copy(0, 'A1:B7');
+  assert.ok(copy.ok);
+  assert.equal(copy.text, 'Land\tSum\r\nFrance\t1.25\r\nFrance\t2.5\r\nFrance\t6\r\n');
+  assert.partialDeepStrictEqual(session.paste(1, 'A1', { text: copy.text }), { ok: true, pasted: 'A1:B4' });
+  assert.deepEqual(column(session, 'B', 1).slice(0, 4), ['Sum', '1.25', '2.5', '6']);
+  assert.equal(
+    session.editText(1, 'B3'),
+    '2.5',
+    'what the formula shows, for the cells it reads did not all come along',
+  );
+
+  assert.equal(why(session.clear(0, 'B2:B7')), null);
+  assert.deepEqual(column(session), ['Sum', '', '2', '', '4', '5', '']);
+  assert.equal(session.changes().length, 3);
+  assert.equal(session.save().saved, true);
+  for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
+  assert.equal(session.rail?.parts().size, 0);
+  assert.equal(why(session.redo()), null);
+  assert.equal(filled(3), false);
+});
+
+test('what would reach rows out of sight is refused, and hidden rows without a filter are like any other', t => {
+  const session = listOf(t);
+  for (const [answer, does] of [
+    [session.copy(0, 'A2:B4', { cut: true }), 'moved'],
+    [session.drag(0, 'A2:B4', 'D2:E4'), 'moved'],
+    [session.fill(0, 'B2:B7', 'down'), 'filled'],
+    [session.autofill(0, 'B2', 'B2:B7'), 'filled'],
+    [session.shiftLines(0, 'row', 2, 3, false), 'deleted'],
+  ] as const) {
+    assert.match(
+      why(answer) ?? '',
+      new RegExp(`^A filter keeps some of .* out of sight, and those would be ${does} too`),
+    );
+  }
+  assert.deepEqual([session.changes(), why(session.clear(0, 'B7'))], [[], null]);
+
+  const hidden = listOf(t, '');
+  hidden.clear(0, 'B2:B7');
+  assert.deepEqual(column(hidden), ['Sum', '', '', '', '', '', '']);
+});

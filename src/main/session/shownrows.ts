@@ -1,0 +1,62 @@
+/**
+ * Lists with rows that a filter keeps out of sight. What a person does to such a list is about the rows that show, as in
+ * Excel: they alone are copied, emptied and formatted. What cannot be done to them alone is refused, so that nothing a
+ * person does not see is written over.
+ */
+import { wholeKind } from '../../xlsx/rail/areas.ts';
+import type { Area } from '../../xlsx/read/types.ts';
+import { areaWords, positionOf, type Refused, railOf, refused } from './steps.ts';
+import type { SessionState, SheetKey } from './types.ts';
+
+/** Each piece is a change of its own inside the one that is listed. */
+const MOST_PIECES = 300;
+
+/** The pieces of a block that show; the block itself where no filter keeps back any of its rows. */
+export function piecesOf(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
+  const rows = session.prep.reader.sheet(positionOf(session, key))?.rows ?? [];
+  const hides = rows.some(({ r, hidden }) => hidden && r >= area.top && r <= area.bottom);
+  const pieces = hides ? railOf(session).shownPieces(key, area) : [area];
+  return pieces.length === 0 ? [area] : pieces;
+}
+
+/** An answer that is no refusal. */
+export type Stood<Answer> = Extract<Answer, { readonly ok: true }>;
+
+/** Changes the pieces of a block that show, as one change on the list: `words` say what was done to it. */
+export function changeShown<Answer extends { readonly ok: true } | Refused>(
+  session: SessionState,
+  key: SheetKey,
+  area: Area,
+  words: string,
+  change: (piece: Area) => Answer,
+): readonly Stood<Answer>[] | Refused {
+  const pieces = piecesOf(session, key, area);
+  const answers: Stood<Answer>[] = [];
+  const each = (): { readonly ok: true } | Refused => {
+    for (const piece of pieces) {
+      const answer = change(piece);
+      if (!answer.ok) return answer;
+      answers.push(answer as Stood<Answer>);
+    }
+    return { ok: true };
+  };
+  if (pieces.length > MOST_PIECES) {
+    return refused(
+      `A filter leaves ${pieces.length} separate pieces of ${areaWords(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`,
+    );
+  }
+  const rail = railOf(session);
+  const sheet = rail.sheetInfo(key)?.name ?? '';
+  const made =
+    pieces.length === 1 ? each() : rail.together(`${words} in ${areaWords(area)} of "${sheet}", where rows show`, each);
+  return made.ok ? answers : refused(made.why);
+}
+
+/** Why a block cannot be changed as a whole: `doing` is what would be done to its rows out of sight. */
+export function outOfSight(session: SessionState, key: SheetKey, area: Area, doing: string): string | null {
+  const pieces = piecesOf(session, key, area);
+  const [first] = pieces;
+  if (pieces.length === 1 && first?.top === area.top && first.bottom === area.bottom) return null;
+  const block = wholeKind(area) === 'rows' ? `rows ${area.top} to ${area.bottom}` : areaWords(area);
+  return `A filter keeps some of ${block} out of sight, and ${doing} too. Choose rows that follow one another without a gap in their numbers.`;
+}
