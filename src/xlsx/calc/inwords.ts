@@ -1,5 +1,5 @@
 /**
- * A formula in plain words: "The total of B2:B6, times E2".
+ * A formula in plain words: "The total of B2:B6 times E2".
  *
  * The line is read off the formula's tree, never guessed. Every cell it names is a reference of the formula, and each is
  * a part of its own, so that the page can colour it as the formula bar does. A line that would be too long is said again

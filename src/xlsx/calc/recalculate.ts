@@ -344,7 +344,7 @@ function passBy(walk: Walk, table: number, passedBy: Set<CalcFormula>): void {
     const formula = walk.formulas[place]!;
     if (passedBy.has(formula)) continue;
     passedBy.add(formula);
-    list.push(...walk.readersOf(place));
+    for (const reader of walk.readersOf(place)) list.push(reader);
   }
 }
 

@@ -87,6 +87,7 @@ test('what cannot be read is refused with the place where reading stopped', () =
     ['(1', 'a bracket that is not closed at character 3'],
     ['"abc', 'a string that never ends at character 1'],
     ['.x', 'a number that cannot be read at character 1'],
+    ['A1&1E400', 'a number larger than a cell holds at character 4'],
     ['#OOPS', 'an error value that cannot be read at character 1'],
     ['{1,A1}', 'something in an array constant that is not a constant at character 4'],
     ['{1 2}', 'an array constant that is not closed at character 4'],

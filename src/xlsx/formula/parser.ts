@@ -299,6 +299,7 @@ function number(cursor: Cursor): number {
   const length = numberAt(cursor.text, cursor.at);
   if (length === 0) throw new Unreadable('a number that cannot be read', cursor.at);
   const v = Number(cursor.text.slice(cursor.at, cursor.at + length));
+  if (v === Number.POSITIVE_INFINITY) throw new Unreadable('a number larger than a cell holds', cursor.at);
   cursor.at += length;
   return v;
 }
