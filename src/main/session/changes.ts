@@ -2,8 +2,10 @@
  * The list of changes: one row for each change a person made, the newest first, read from what stands on the rail whenever
  * it is asked for. A change made of many entries is one row, that of its leader.
  */
+
 import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { WORDS } from '../../xlsx/calc/calcmode.ts';
+import { areaRef } from '../../xlsx/rail/areas.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
@@ -179,6 +181,7 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
     }
 
     case 'together':
+      return entry.words === null ? piecesRow(session, tabs, entry.id) : book(entry.words);
     case 'vba':
       return book(entry.words);
     case 'details':
@@ -190,6 +193,20 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
     case 'book-lock':
       return book(lockWords('Tabs', entry.now));
   }
+}
+
+/** One change to the rows of a block that show: told as the change of each piece, over the whole block. */
+function piecesRow(session: SessionState, tabs: Tabs, id: number): Row {
+  const pieces = (session.rail?.membersOf(id) ?? []).flatMap(entry =>
+    entry.kind === 'clear' || entry.kind === 'format' ? entry : [],
+  );
+  const [last] = pieces;
+  const first = pieces.at(-1);
+  if (!first || !last) return book('Changed where rows show');
+  const { top, left, right } = first.area;
+  const area = { top, left, bottom: last.area.bottom, right };
+  const row = rowOf(session, tabs, first);
+  return { ...row, ref: areaRef(area), what: `${row.what}, where rows show` };
 }
 
 const nameAtOpening = ({ book: { sheets } }: SessionState, key: SheetKey): string =>

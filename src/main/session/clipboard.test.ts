@@ -39,6 +39,10 @@ test('a copy goes to other programs as text and as a table, and back as the cell
       ['Pasted', 'D1:G4'],
     ],
   );
+  // A new sheet is made to paste it on.
+  session.addSheet(1);
+  assert.partialDeepStrictEqual(session.paste(2, 'A1', { text: copy.text }), { ok: true, pasted: 'A1:B2' });
+  assert.equal(formula(session, 'B1', 2), '=A1*2');
   session.type(0, 'A9', 'x');
   assert.equal(session.copying(), null);
   // From here on it is text like any other.

@@ -60,7 +60,7 @@ export function lookMembers(session: SessionState) {
     const rail = railOf(session);
     const whole = wholeKind(area);
     if (whole === null || whole === 'rows') {
-      return changeShown(session, key, area, 'Look changed', piece => change(rail, piece));
+      return changeShown(session, key, area, piece => change(rail, piece));
     }
     const answer = change(rail, area);
     return answer.ok ? [answer as Stood<Answer>] : refused(answer.why);
@@ -100,7 +100,7 @@ export function lookMembers(session: SessionState) {
       if (!block.ok) return block;
       const { key, area } = block;
       const rail = railOf(session);
-      const made = changeShown(session, key, area, 'Emptied', piece => rail.clear(key, piece));
+      const made = changeShown(session, key, area, piece => rail.clear(key, piece));
       return 'length' in made ? done(session, { emptied: made.some(({ changed }) => changed) }) : made;
     },
 

@@ -8,7 +8,7 @@ import { readTag } from '../../xlsx/read/tags.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { tabColourOf } from '../sheets/index.ts';
 import { keepGone } from './history.ts';
-import { done, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
+import { done, type Ending, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 const MACRO_SHEET = refused(
@@ -18,11 +18,11 @@ const MACRO_SHEET = refused(
 type Changed = { readonly ok: true; readonly show: SheetKey | null } | Refused;
 
 /** A change to the sheets: refused, or ended with the tab to show. */
-function sheetChange(session: SessionState, change: (rail: Rail) => Changed): SessionAnswer {
+function sheetChange(session: SessionState, change: (rail: Rail) => Changed, ending: Ending = {}): SessionAnswer {
   if (session.readOnly) return readOnlyNo(session);
   const answer = change(railOf(session));
   if (!answer.ok) return refused(answer.why);
-  const made = done(session, {});
+  const made = done(session, {}, ending);
   return answer.show === null ? made : { ...made, show: positionOf(session, answer.show) };
 }
 
@@ -65,13 +65,18 @@ export function sheetMembers(session: SessionState) {
     renameSheet: (index: number, name: string) =>
       onSheet(index, (rail, key) => showing(rail.renameSheet(key, String(name)), key)),
 
+    /** What is being copied can still be pasted: a new sheet is often made to take it. */
     addSheet: (position: number) =>
-      sheetChange(session, rail => {
-        const before = after(session, position);
-        if (before === undefined) return NO_SHEET;
-        const answer = rail.addSheet(before);
-        return answer.ok ? { ok: true, show: answer.key } : answer;
-      }),
+      sheetChange(
+        session,
+        rail => {
+          const before = after(session, position);
+          if (before === undefined) return NO_SHEET;
+          const answer = rail.addSheet(before);
+          return answer.ok ? { ok: true, show: answer.key } : answer;
+        },
+        { keepCopy: true },
+      ),
 
     copySheet: (index: number, options: { readonly after?: number } = {}) =>
       onSheet(index, (rail, key) => {

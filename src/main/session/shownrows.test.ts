@@ -45,7 +45,14 @@ test('only the rows that show are emptied, formatted and copied, each as one cha
 
   assert.equal(why(session.clear(0, 'B2:B7')), null);
   assert.deepEqual(column(session), ['Sum', '', '2', '', '4', '5', '']);
-  assert.equal(session.changes().length, 3);
+  assert.deepEqual(
+    session.changes().map(({ sheet, ref, what }) => [sheet, ref, what]),
+    [
+      [0, 'B2:B7', 'Emptied, where rows show'],
+      [1, 'A1:B4', 'Pasted'],
+      [0, 'A2:B7', 'Filled yellow, where rows show'],
+    ],
+  );
   assert.equal(session.save().saved, true);
   for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
   assert.equal(session.rail?.parts().size, 0);

@@ -22,12 +22,11 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
 /** An answer that is no refusal. */
 export type Stood<Answer> = Extract<Answer, { readonly ok: true }>;
 
-/** Changes the pieces of a block that show, as one change on the list: `words` say what was done to it. */
+/** Changes the pieces of a block that show, as one change on the list. */
 export function changeShown<Answer extends { readonly ok: true } | Refused>(
   session: SessionState,
   key: SheetKey,
   area: Area,
-  words: string,
   change: (piece: Area) => Answer,
 ): readonly Stood<Answer>[] | Refused {
   const pieces = piecesOf(session, key, area);
@@ -45,10 +44,7 @@ export function changeShown<Answer extends { readonly ok: true } | Refused>(
       `A filter leaves ${pieces.length} separate pieces of ${areaWords(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`,
     );
   }
-  const rail = railOf(session);
-  const sheet = rail.sheetInfo(key)?.name ?? '';
-  const made =
-    pieces.length === 1 ? each() : rail.together(`${words} in ${areaWords(area)} of "${sheet}", where rows show`, each);
+  const made = pieces.length === 1 ? each() : railOf(session).together(null, each);
   return made.ok ? answers : refused(made.why);
 }
 

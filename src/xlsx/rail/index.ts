@@ -44,7 +44,16 @@ import type {
   SheetKey,
 } from './types.ts';
 import { type TypeOptions, type } from './typing.ts';
-import { list, showsAll, together, undo, undoAll, undoFeature, undoProblem } from './undo.ts';
+import {
+  list,
+  membersOf as membersOfChange,
+  showsAll,
+  together,
+  undo,
+  undoAll,
+  undoFeature,
+  undoProblem,
+} from './undo.ts';
 
 export { fromCalc, listOf, sheetRef, toCalc } from './words.ts';
 
@@ -81,12 +90,14 @@ const railMembers = (rail: RailState) => ({
   undoAll: () => undoAll(rail),
   undoProblem: (id: number) => undoProblem(rail, id),
   list: () => list(rail),
-  together: (words: string, operation: () => { readonly ok: boolean; readonly why?: string }) =>
+  together: (words: string | null, operation: () => { readonly ok: boolean; readonly why?: string }) =>
     together(rail, words, operation),
   showsAll: (sheet: SheetKey, block: Area, attr: FormatAttribute, to: string | number | boolean) =>
     showsAll(rail, sheet, block, attr, to),
   keep: () => keep(rail),
   putBack: (entries: KeptEntries) => putBack(rail, entries),
+  /** The entries that a change of many made, the newest first. */
+  membersOf: (id: number) => membersOfChange(rail, id),
   goneSince: (before: KeptEntries) => goneSince(rail, before),
   bringBack: (gone: GoneSheet) => bringBack(rail, gone),
 

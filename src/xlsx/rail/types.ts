@@ -374,9 +374,10 @@ export type SheetStateEntry = Omit<OnSheet<'sheet-state'>, 'part'> & {
   readonly state: 'visible' | 'hidden';
 };
 
-/** The leader of everything a macro changed. */
+/** The leader of everything a macro changed, or of one change made to the pieces of a block. */
 export type TogetherEntry = OnBook<'together'> & {
-  readonly words: string;
+  /** Null for the pieces of a block: they say what was done, and where. */
+  readonly words: string | null;
   /** Every entry the change took away. */
   readonly gone: ReadonlyMap<EntryKey, RailEntry>;
   /** How many ids were given out while it ran, its own included. */

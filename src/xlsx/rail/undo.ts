@@ -200,7 +200,7 @@ function ownProblem<K extends RailKind>(rail: RailState, entry: EntryOf<K>): str
 /** Makes one change of everything that an operation changes on the rail: a macro's run. */
 export function together(
   rail: RailState,
-  words: string,
+  words: string | null,
   operation: () => { readonly ok: boolean; readonly why?: string },
 ): RailResult {
   const before = keep(rail);
