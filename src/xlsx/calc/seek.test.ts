@@ -16,6 +16,7 @@ test('the figure found brings the formula to the goal exactly wherever one does'
     [payment, 250, 0],
     [x => x * 7, 1.4e15, 1],
     [x => -x, 0, 5],
+    [x => (x - 3) ** 2, 0, 0],
   ];
   for (const [formula, goal, start] of cases) {
     let tries = 0;

@@ -95,9 +95,15 @@ class Search {
   answer(): SeekAnswer {
     const { best } = this;
     if (!this.found) return { ok: false, best: { y: best.y } };
-    // 100 is a better answer than 100.00000000000001 where it is as near.
-    const neat = this.at(Number(best.x.toPrecision(15)));
-    return { ok: true, x: neat !== null && Math.abs(this.off(neat)) <= Math.abs(this.off(best)) ? neat.x : best.x };
+    // 100 is a better answer than 100.00000000000001 where it is as near, and where a curve only touches the goal no two
+    // tries lie on either side of it: the round figure beside the nearest try may be the one.
+    let found = best;
+    for (const digits of [15, 12, 9]) {
+      if (digits < 15 && this.off(found) === 0) break;
+      const neat = this.at(Number(best.x.toPrecision(digits)));
+      if (neat !== null && Math.abs(this.off(neat)) <= Math.abs(this.off(found))) found = neat;
+    }
+    return { ok: true, x: found.x };
   }
 }
 
