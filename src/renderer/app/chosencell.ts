@@ -99,8 +99,8 @@ function showInBar(detail: CellDetail | null): void {
   bar.classList.toggle('cv-ghost', detail?.ghost === true);
 }
 
-/** The sheet of the cell described last. */
-let described: string | null = null;
+/** False while a sheet is being shown: the cells it announces until it stands are nobody's choice. */
+let standing = false;
 
 export function describe(chosen: GridSelection): void {
   const { book, sheet, sheetView, thing } = state;
@@ -111,12 +111,11 @@ export function describe(chosen: GridSelection): void {
   $('cellbar-extra').title = extra;
   $('open-link').hidden = chosen.link === null;
 
-  // A sentence about a sheet that went stays when another takes its place.
-  const moved = described === state.sheetId && state.selection?.ref !== chosen.ref;
-  described = state.sheetId;
+  const moved = !standing || state.selection?.ref !== chosen.ref;
   // A record of its own for every description: whatever was asked before is out of date.
   state.selection = { ...chosen };
-  if (moved && state.editing === null) note(null);
+  // What is said of a change to the sheets stays while they are shown anew.
+  if (standing && moved && state.editing === null) note(null);
   if (moved) {
     hidePickArrow();
     showRulePrompt(null);
@@ -157,6 +156,12 @@ export const chosenFeature: Feature = {
     },
   },
   follows: {
+    sheetLeft: () => {
+      standing = false;
+    },
+    laidOut: () => {
+      standing = true;
+    },
     changed: () => {
       if (state.selection) describe(state.selection);
     },

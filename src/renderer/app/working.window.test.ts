@@ -8,9 +8,10 @@ import { type Hands, handsOn } from '../../../test/hands.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { type DrivenProgram, makeFolders, startProgram } from '../../../test/program.ts';
 
+const costs = sheetXml({ A1: 'Rent', B1: 900, A2: 'Food', B2: 310 });
 const BOOK = bookBytes({
   sheets: {
-    Costs: sheetXml({ A1: 'Rent', B1: 900, A2: 'Food', B2: 310 }),
+    Costs: costs.replace('<sheetData', '<sheetFormatPr defaultRowHeight="15"/><sheetData'),
     Locked: sheetXml({ A1: 'Total', B1: ['Costs!B1+Costs!B2', 1210] }, '<sheetProtection sheet="1"/>'),
   },
 });
@@ -127,4 +128,17 @@ test('Undo and Redo pressed quickly each take their own step', async () => {
   for (let at = 0; at < 3; at++) await key('y', { ctrl: true });
   await hands.until(`__calvora.changes.length === ${count - 1}`);
   assert.equal(await hands.shown('edit-note-text'), null);
+});
+
+test('what is said of every change taken back stays, also where that shows the sheets anew', async () => {
+  await hands.pressCell(9, 3);
+  await hands.press('#sheet-add');
+  await hands.until('__calvora.sheets.length === 3 && __calvora.sheetView');
+  await show(0);
+  await choosing('C9');
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheetView');
+  await pause();
+  assert.match(String(await hands.shown('edit-note-text')), /^Every change has been taken back/);
+  await choosing('C9');
 });
