@@ -41,3 +41,27 @@ export function corpusTest(name: string, run: (files: readonly CorpusFile[]) => 
     await run(files);
   });
 }
+
+/**
+ * Workbooks that between them hold nine of ten kinds of part, element, formula and function found in the whole folder, at
+ * an eighth of its size: chosen one after another by how much each adds to those before it.
+ */
+const SPREAD: ReadonlySet<string> = new Set(
+  (
+    '004.xlsm 013.xlsx 028.xlsx 029.xlsx 047.xlsx 056.xlsx 062.xlsx 068.xlsx 075.xlsx ' +
+    '078.xlsx 082.xlsx 088.xlsx 089.xlsx 093.xlsx 095.xlsx 102.xlsx 104.xlsx 105.xlsx 106.xlsx ' +
+    '113.xlsx 132.xlsx 138.xlsx 140.xlsx 141.xlsx 144.xlsx 157.xlsx 169.xlsx 191.xlsx 201.xlsx ' +
+    '216.xlsx 223.xlsx 230.xlsx 231.xlsx 238.xlsx 246.xlsx 249.xlsx 251.xlsx 256.xlsx 260.xlsx ' +
+    '264.xlsx 266.xlsx 269.xlsm 271.xlsx 273.xlsx 282.xlsx 293.xlsx 300.xlsx 303.xlsx 311.xlsx ' +
+    '315.xlsx 316.xlsx 317.xlsx 319.xlsx 323.xlsx 337.xlsx 348.xlsx 354.xlsx 357.xlsx'
+  ).split(' '),
+);
+
+/** The same over that spread of workbooks; over every one with CALVORA_EVERY set. */
+export function spreadTest(name: string, run: (files: readonly CorpusFile[]) => void | Promise<void>): void {
+  corpusTest(name, files => {
+    const chosen = process.env['CALVORA_EVERY'] ? files : files.filter(file => SPREAD.has(file.name));
+    // Another folder of workbooks is taken as it is.
+    return run(chosen.length === 0 ? files : chosen);
+  });
+}

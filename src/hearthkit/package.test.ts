@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
-import { corpusTest } from '../../test/shared.ts';
+import { spreadTest } from '../../test/shared.ts';
 import { newArchive, OpcError, OpcPackage } from './package.ts';
 
 const bytesOf = (text: string): Uint8Array => new TextEncoder().encode(text);
@@ -164,7 +164,7 @@ test('no damage to a package gets past the opening', () => {
   }
 });
 
-corpusTest(
+spreadTest(
   'real workbooks open, are written back unchanged, and survive thousands of changed bytes and cuts',
   files => {
     // The same sequence at every run, so that a failure can be looked at again.

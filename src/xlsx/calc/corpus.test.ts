@@ -1,7 +1,7 @@
 /** The calculator held to real workbooks as a whole: what a change comes to, against slow and obvious ways to know it. */
 import assert from 'node:assert/strict';
 import { calculatorOptions } from '../../../test/calculator.ts';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import type { CalcModel, PlainValue } from '../formula/types.ts';
 import { isBlank } from '../formula/values.ts';
 import { openWorkbook } from '../read/workbook.ts';
@@ -40,7 +40,7 @@ function inputs(calc: Calculator, sheets: number, few: number): readonly ValueIn
   return chosen;
 }
 
-corpusTest('typing what a cell already holds changes nothing anywhere', files => {
+spreadTest('typing what a cell already holds changes nothing anywhere', files => {
   let asked = 0;
   for (const file of files) {
     const book = openWorkbook(file.read());
@@ -56,7 +56,7 @@ corpusTest('typing what a cell already holds changes nothing anywhere', files =>
       assert.equal(changed, undefined, `${file.name} ${input.sheet}:${input.row}:${input.col}`);
     }
   }
-  assert.ok(asked > 300);
+  assert.ok(asked > files.length * 1.7, `${asked} cells of ${files.length} workbooks`);
 });
 
 /** A model that works every formula out anew whenever its cell is read, with one cell holding another value. */
@@ -91,7 +91,7 @@ function worksOutAll(state: CalcState, changed: SheetCell & { readonly value: Pl
   return Object.assign(model, { cell, each, stamp: undefined });
 }
 
-corpusTest('a change comes to what working every formula out anew comes to', files => {
+spreadTest('a change comes to what working every formula out anew comes to', files => {
   let compared = 0;
   for (const file of files) {
     const book = openWorkbook(file.read());
@@ -122,5 +122,5 @@ corpusTest('a change comes to what working every formula out anew comes to', fil
       }
     }
   }
-  assert.ok(compared > 10_000);
+  assert.ok(compared > files.length * 56, `${compared} formulas of ${files.length} workbooks`);
 });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { calculatorOptions, cell, madeCalc, madeState } from '../../../test/calculator.ts';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import { refText } from '../formula/reads.ts';
 import type { CalcModel, SheetArea } from '../formula/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
@@ -144,7 +144,7 @@ function watched(model: CalcModel, work: () => void): readonly SheetArea[] {
 const within = (inner: SheetArea, outer: SheetArea): boolean =>
   inner.sheet === outer.sheet && holds(outer, inner.top, inner.left) && holds(outer, inner.bottom, inner.right);
 
-corpusTest('no formula of a real workbook reads a cell it is not known to read, nor is any reader missed', files => {
+spreadTest('no formula of a real workbook reads a cell it is not known to read, nor is any reader missed', files => {
   let formulasRead = 0;
   for (const file of files) {
     const book = openWorkbook(file.read());
@@ -174,5 +174,5 @@ corpusTest('no formula of a real workbook reads a cell it is not known to read, 
       );
     }
   }
-  assert.ok(formulasRead > 10_000);
+  assert.ok(formulasRead > files.length * 56, `${formulasRead} formulas of ${files.length} workbooks`);
 });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { calculatorOptions, cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { buildCalc } from './index.ts';
@@ -87,7 +87,7 @@ test('a long formula ends after its 400th piece, and a very long one does no har
 /** Of each workbook: so many formulas, spread over its sheets. */
 const SAMPLE = 60;
 
-corpusTest('the last step is the cell’s own value, and the words keep to their length', files => {
+spreadTest('the last step is the cell’s own value, and the words keep to their length', files => {
   let same = 0;
   for (const file of files) {
     const book = openWorkbook(file.read());

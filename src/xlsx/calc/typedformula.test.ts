@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import { EXCEL_NAMES } from '../formula/excelnames.ts';
 import { parse } from '../formula/parser.ts';
 import { formulasIn, namesOf } from '../formula/reads.ts';
@@ -171,7 +171,7 @@ test('a General cell takes the format its formula brings', () => {
 /** What the writer refuses to take yet, in words of its sentences. */
 const NOT_YET = /^A table's columns|^A spill is named|^There is no name "_xleta\./;
 
-corpusTest('every formula shown as the bar has it and typed again is the text of the file', files => {
+spreadTest('every formula shown as the bar has it and typed again is the text of the file', files => {
   let same = 0;
   for (const file of files) {
     const book = openWorkbook(file.read());

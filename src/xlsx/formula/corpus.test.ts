@@ -1,6 +1,6 @@
 /** The formulas of real workbooks: every one reads, and every reference stands where it is said to. */
 import assert from 'node:assert/strict';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import { partText } from '../read/parts.ts';
 import { colName } from '../read/sheet.ts';
 import { openWorkbook } from '../read/workbook.ts';
@@ -20,7 +20,7 @@ function written({ kind, top, left, bottom, right, abs }: RefNode): string {
 const samePlace = (node: RefNode, ref: ScannedRef): boolean =>
   node.sheet?.from === ref.sheet?.from && node.sheet?.to === ref.sheet?.to && node.external === ref.external;
 
-corpusTest('every formula parses, and its references stand in the text where the scan says', files => {
+spreadTest('every formula parses, and its references stand in the text where the scan says', files => {
   let formulas = 0;
   for (const file of files) {
     const book = openWorkbook(file.read());

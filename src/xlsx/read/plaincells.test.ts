@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import { partText } from './parts.ts';
 import { plainCells } from './plaincells.ts';
 import { cellsOf, scanSheet } from './sheet.ts';
@@ -55,9 +55,9 @@ test('plain cells are read without records, every other row is left to be read w
   }
 });
 
-corpusTest('the quick way finds what reading whole cells finds', files => {
+spreadTest('the quick way finds what reading whole cells finds', files => {
   let rows = 0;
-  for (const file of files.filter((_, at) => at % 6 === 0)) {
+  for (const file of files) {
     const book = openWorkbook(file.read());
     if (!book.ok) continue;
     for (const { part, type } of book.sheets) {
