@@ -5,7 +5,7 @@
  * here. Moving, renaming or adding a sheet therefore changes nothing that an entry about a cell says.
  */
 import { sameName } from '../write/sheetnames.ts';
-import { entryAt, inOrder, kept, keptFor, stands } from './state.ts';
+import { entryAt, inOrder, kept, keptFor } from './state.ts';
 import type { RailState, SheetAddEntry, SheetInfo, SheetKey, ShiftTarget } from './types.ts';
 
 export const isAdded = (key: SheetKey): key is `n${number}` => typeof key === 'string' && /^n\d+$/.test(key);
@@ -89,10 +89,6 @@ export const sheetsNow = kept<readonly SheetInfo[]>(['sheets'], rail =>
 export const partOfSheet = (rail: RailState, key: SheetKey): string | null =>
   isAdded(key) ? (addedEntry(rail, key)?.part ?? null) : (rail.book.sheets[Number(key)]?.part ?? null);
 
-/** The sheet with a part, as it now stands. */
-export const sheetOfPart = (rail: RailState, part: string): SheetInfo | null =>
-  sheetsNow(rail).find(sheet => sheet.part === part) ?? null;
-
 /** The name the calculator's sentences call a sheet by. */
 export const calcSheetName = (rail: RailState, key: SheetKey): string =>
   isAdded(key) ? (addedEntry(rail, key)?.name ?? '') : (rail.book.sheets[Number(key)]?.name ?? '');
@@ -117,6 +113,3 @@ export function targetOf(rail: RailState, key: SheetKey): ShiftTarget {
   const { index, part, name, sheetId } = opened;
   return { orig: index, part, name, shown: now?.name ?? name, sheetId };
 }
-
-/** Whether a sheet was added here, so that a formula may name one the file does not have. */
-export const sheetsAdded = (rail: RailState): boolean => stands(rail, 'sheet-add');
