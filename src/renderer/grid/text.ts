@@ -39,6 +39,7 @@ const USUAL_REACH: Reach = { up: 0.95, down: 0.25 };
 export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr'>, measure: GridOptions['measure']) {
   let context: CanvasRenderingContext2D | null | undefined;
   let fonts = new WeakMap<Look, string>();
+  let lines = new WeakMap<Look, Line>();
   let madeFor = -1;
   const widths = new Map<string, number>();
   const letters = new Map<string, Float64Array>();
@@ -47,6 +48,7 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
   function fontFor(look: Look): string {
     if (madeFor !== state.drawn) {
       fonts = new WeakMap();
+      lines = new WeakMap();
       madeFor = state.drawn;
     }
     let font = fonts.get(look);
@@ -90,6 +92,8 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
    */
   function lineFor(look: Look): Line {
     const font = fontFor(look);
+    const known = lines.get(look);
+    if (known !== undefined) return known;
     const reach = reachOf(font);
     const scale = dpr();
     const plain = (((look.font.size || 11) * 4) / 3) * scale;
@@ -99,7 +103,9 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
     // Where the browser puts them: the face's own reach, and half of what the line has beyond it.
     const [up, down] = [reach.up, reach.down].map(share => Math.round(share * plain * zoom)) as [number, number];
     const feet = up + Math.floor((height - up - down) / 2);
-    return { height: height / scale, shift: (rise - feet) / scale };
+    const line = { height: height / scale, shift: (rise - feet) / scale };
+    lines.set(look, line);
+    return line;
   }
 
   function measureText(value: string, look: Look): number {
