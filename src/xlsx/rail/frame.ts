@@ -354,8 +354,6 @@ export const olderBlockAt = (rail: RailState, part: string, row: number, col: nu
 
 /** A cell's key within the workbook's parts. */
 export const placeKey = (part: string, row: number, col: number): string => `${part}:${row}:${col}`;
-/** A whole column's or row's. */
-export const lineKey = (part: string, line: number): string => `${part}:${line}`;
 
 // ---- A row's text descent -----------------------------------------------------------------------------------------------------
 
