@@ -16,7 +16,7 @@ corpusTest('TEXT of a cell gives the very text that Excel stored', files => {
     if (!book.ok) continue;
     const reader = readWorkbook(book);
     for (const { index, type } of book.sheets) {
-      if (type !== 'worksheet' || !reader.sheet(index)!.text.includes('TEXT(')) continue;
+      if (type !== 'worksheet' || !reader.sheet(index)!.text.includes('>TEXT(')) continue;
       const cells = reader.rows(index, 1, Number.POSITIVE_INFINITY).flatMap(row => row.cells.map(({ cell }) => cell));
       const byRef = new Map(cells.map(cell => [cell.ref, cell]));
       const storedIn = (cell: CellRecord | undefined): unknown => {

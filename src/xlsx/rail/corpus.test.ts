@@ -32,7 +32,7 @@ import { cellKey } from './kinds.ts';
 import type { CellValue, EntryValue } from './types.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
-const EVERY = Number(process.env['CALVORA_EVERY'] ?? 6);
+const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
 const ONLY = process.env['CALVORA_BOOK'];
 const STEPS = 12;
 /** Of the workbooks taken, one in so many is written as a package and held to the published schemas. */

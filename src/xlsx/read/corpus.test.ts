@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { chartPart, heldObjects, notesOf, pictureBytes, threadsOf } from './drawings.ts';
 import { sheetLayout } from './geometry.ts';
@@ -46,7 +46,7 @@ function readWhole(name: string, book: OpenedBook): number {
   return count;
 }
 
-corpusTest('real workbooks open, every cell is read, and the package is still the opened bytes', files => {
+spreadTest('real workbooks open, every cell is read, and the package is still the opened bytes', files => {
   let cells = 0;
   for (const file of files) {
     const bytes = file.read();
@@ -58,7 +58,7 @@ corpusTest('real workbooks open, every cell is read, and the package is still th
   assert.ok(cells > 0);
 });
 
-corpusTest('every part of markup decodes and encodes back to its own bytes', files => {
+spreadTest('every part of markup decodes and encodes back to its own bytes', files => {
   for (const file of files) {
     const pkg = OpcPackage.open(file.read());
     for (const name of pkg.names().filter(entry => /\.(?:xml|rels|vml)$/.test(entry))) {

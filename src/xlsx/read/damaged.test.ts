@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { corpusTest } from '../../../test/shared.ts';
+import { spreadTest } from '../../../test/shared.ts';
 import { readDetails } from './details.ts';
 import { heldObjects, notesOf, threadsOf } from './drawings.ts';
 import { sheetLayout } from './geometry.ts';
@@ -53,7 +53,7 @@ test('a part full of elements that are never closed is read in one go', () => {
   assert.ok(process.cpuUsage(start).user < 20_000_000);
 });
 
-corpusTest('no damage to a part makes a reader fail', files => {
+spreadTest('no damage to a part makes a reader fail', files => {
   let seed = 99;
   const random = (below: number): number => {
     seed = (Math.imul(seed, 1103515245) + 12345) & 0x7fffffff;

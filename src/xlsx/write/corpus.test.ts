@@ -8,7 +8,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type CorpusFile, corpusTest, packageChecker } from '../../../test/shared.ts';
+import { type CorpusFile, packageChecker, spreadTest } from '../../../test/shared.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { decodePart, encodePart, partProblem } from '../read/parts.ts';
 import { readWorkbook } from '../read/reader.ts';
@@ -246,7 +246,7 @@ function withSheets(file: CorpusFile, bytes: Uint8Array): Uint8Array {
   return result;
 }
 
-corpusTest('real workbooks change where they are written and nowhere else', files => {
+spreadTest('real workbooks change where they are written and nowhere else', files => {
   const folder = mkdtempSync(join(tmpdir(), 'calvora-write-'));
   try {
     const written: string[] = [];
