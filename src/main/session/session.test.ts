@@ -203,3 +203,16 @@ test('a sheet added here comes back with everything on it, deleted or taken back
   session.type(0, 'A1', '5');
   assert.equal(why(session.redo()), 'There is nothing to redo.');
 });
+
+test('one view again undoes what was pinned, and is no change where nothing was', t => {
+  const session = madeSession(t, { One: { A1: 1 } });
+  const active = { row: 3, col: 2 };
+  for (const again of [{ unpin: { active } }, { unsplit: { active } }]) {
+    assert.equal(why(session.view(0, again)), null);
+    assert.deepEqual([session.changes(), session.dirty()], [[], false]);
+  }
+  assert.equal(why(session.view(0, { pin: 'here', active, top: 1, left: 1, visible: { rows: 30, cols: 10 } })), null);
+  assert.equal(session.changes().length, 1);
+  session.view(0, { unpin: { active } });
+  assert.deepEqual([session.changes(), session.rail?.parts().size], [[], 0]);
+});

@@ -108,9 +108,9 @@ function splitAt(sent: Sent, now: ViewNow): Wanted {
     : wants('panes', panes);
 }
 
-/** One window again. Panes made here on a sheet saved without any just go. */
-function whole(sent: Sent, { panes, file }: ViewNow, from: 'pin' | 'split'): Wanted {
-  if (panes !== null && file.pane === null) return wants('panes', null);
+/** One window again. On a sheet saved without panes, those made here just go, and without any nothing changes. */
+function whole(sent: Sent, { file }: ViewNow, from: 'pin' | 'split'): Wanted {
+  if (file.pane === null) return wants('panes', null);
   const active = cellIn(sent['active']) ?? { row: 1, col: 1 };
   return wants('panes', { ...single({ active, sqref: chosenIn(sent, active), topLeft: file.topLeft }), from });
 }
