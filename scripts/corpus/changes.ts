@@ -1,15 +1,18 @@
 /**
  * What a person does to a workbook in its first minute: corrects a figure, writes a word, colours a heading, copies a few
- * cells, puts in a row, adds a sheet that reads another. Each is tried at a few places until one of them takes it.
+ * cells, puts in a row, adds a sheet that reads another. Each is tried at a few places until one of them takes it, and then
+ * looked at: a change that answers well and does nothing, or something else, is a fault.
  */
 import type { Session } from '../../src/main/session/index.ts';
+import { railOf } from '../../src/main/session/steps.ts';
 import { cellsOf } from '../../src/xlsx/read/sheet.ts';
 import type { CellRecord } from '../../src/xlsx/read/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
 import { Counter, likeSentence } from './counts.ts';
 import type { ChangeReport, Counts } from './types.ts';
 
-type Answer = { readonly ok: true } | { readonly ok: false; readonly why: string };
+type Answer = { readonly ok: true; readonly stands: boolean } | Refusal;
+type Refusal = { readonly ok: false; readonly why: string };
 
 /** Places tried for one change before it counts as refused. */
 const TRIES = 12;
@@ -68,6 +71,52 @@ function freeName({ prep }: Session): string {
   return name;
 }
 
+/** What a cell holds now, as a copy of it would; null for what cannot be copied. */
+function heldAt(session: Session, { sheet, row, col }: Place): { readonly kind: string; readonly v: unknown } | null {
+  const key = session.prep.book.sheets[sheet]?.key;
+  const held = key === undefined ? null : railOf(session).contentAt(key, row, col);
+  if (!held || held.why !== undefined) return null;
+  return held.value.kind === 'f' ? { kind: 'f', v: null } : { kind: held.shown.kind, v: held.shown.v };
+}
+
+const alike = (one: ReturnType<typeof heldAt>, other: ReturnType<typeof heldAt>): boolean =>
+  one === null || other === null || (one.kind === other.kind && one.v === other.v);
+
+/** A change that stood, or its refusal; `stands` looks whether the workbook says so too. */
+const looked = (answer: { readonly ok: true } | Refusal, stands: () => boolean): Answer =>
+  answer.ok ? { ok: true, stands: stands() } : answer;
+
+function correct(session: Session, { value, ...place }: Place & { readonly value: number }): Answer {
+  const typed = Math.round(value) + 1;
+  return looked(session.type(place.sheet, cellRef(place.row, place.col), String(typed)), () => {
+    const held = Number(heldAt(session, place)?.v);
+    // Typed into a cell that shows percentages, 5 is 5%.
+    return held === typed || held === typed / 100;
+  });
+}
+
+const WORDS = 'Checked & agreed';
+
+const write = (session: Session, place: Place): Answer =>
+  looked(session.type(place.sheet, cellRef(place.row, place.col), WORDS), () => heldAt(session, place)?.v === WORDS);
+
+function copyBelow(session: Session, { sheet, row }: Place): Answer {
+  const top = Math.max(1, row - 4);
+  const copied = session.copy(sheet, `A${top}:C${top + 1}`);
+  if (!copied.ok) return copied;
+  const before = [1, 2, 3].map(col => heldAt(session, { sheet, row: top, col }));
+  return looked(session.paste(sheet, `A${row + 1}`, { text: copied.text }), () =>
+    before.every((held, at) => alike(held, heldAt(session, { sheet, row: row + 1, col: at + 1 }))),
+  );
+}
+
+function putRowIn(session: Session, { sheet, row }: Place): Answer {
+  const before = [1, 2, 3].map(col => heldAt(session, { sheet, row, col }));
+  return looked(session.shiftLines(sheet, 'row', row, 1, true), () =>
+    before.every((held, at) => alike(held, heldAt(session, { sheet, row: row + 1, col: at + 1 }))),
+  );
+}
+
 function addSummary(session: Session, { sheet, row, col }: Place): Answer {
   const { name } = session.prep.book.sheets[sheet]!;
   const added = session.addSheet(session.sheetCount() - 1);
@@ -75,14 +124,14 @@ function addSummary(session: Session, { sheet, row, col }: Place): Answer {
   const own = session.sheetCount() - 1;
   const named = session.renameSheet(own, freeName(session));
   if (!named.ok) return named;
-  return session.type(own, 'B2', `=${quoted(name)}!${cellRef(row, col)}`);
+  return looked(
+    session.type(own, 'B2', `=${quoted(name)}!${cellRef(row, col)}`),
+    () => heldAt(session, { sheet: own, row: 2, col: 2 })?.kind === 'f',
+  );
 }
 
-function copyBelow(session: Session, { sheet, row }: Place): Answer {
-  const top = Math.max(1, row - 4);
-  const copied = session.copy(sheet, `A${top}:C${top + 1}`);
-  return copied.ok ? session.paste(sheet, `A${row + 1}`, { text: copied.text }) : copied;
-}
+const colour = (session: Session, { sheet, row }: Place): Answer =>
+  looked(session.format(sheet, `A${row}:C${row}`, 'fill', 'FFF2CC'), () => true);
 
 type Change<At extends Place = Place> = {
   readonly what: string;
@@ -94,12 +143,15 @@ const change = <At extends Place>(
   what: string,
   places: Change<At>['places'],
   make: Change<At>['make'],
-): ((session: Session, refusals: Counter) => ChangeReport) => {
-  return (session, refusals) => {
+): ((session: Session, refusals: Counter, faults: string[]) => ChangeReport) => {
+  return (session, refusals, faults) => {
     const found = [...spread(places(session), TRIES)];
     for (const place of found) {
       const answer = make(session, place);
-      if (answer.ok) return { what, made: true };
+      if (answer.ok) {
+        if (!answer.stands) faults.push(`does not show a change it took: ${what} at ${JSON.stringify(place)}`);
+        return { what, made: true };
+      }
       refusals.add(likeSentence(answer.why));
     }
     return { what, made: found.length === 0 ? null : false };
@@ -107,13 +159,11 @@ const change = <At extends Place>(
 };
 
 const CHANGES = [
-  change('value', figures, (session, { sheet, row, col, value }) =>
-    session.type(sheet, cellRef(row, col), String(Math.round(value) + 1)),
-  ),
-  change('word', below, (session, { sheet, row, col }) => session.type(sheet, cellRef(row, col), 'Checked & agreed')),
-  change('look', headings, (session, { sheet, row }) => session.format(sheet, `A${row}:C${row}`, 'fill', 'FFF2CC')),
+  change('value', figures, correct),
+  change('word', below, write),
+  change('look', headings, colour),
   change('paste', below, copyBelow),
-  change('row', inside, (session, { sheet, row }) => session.shiftLines(sheet, 'row', row, 1, true)),
+  change('row', inside, putRowIn),
   change('sheet', session => headings(session).slice(0, 1), addSummary),
 ];
 
@@ -121,8 +171,10 @@ const CHANGES = [
 export function changeAll(session: Session): {
   readonly changes: readonly ChangeReport[];
   readonly refusals: Counts;
+  readonly faults: readonly string[];
 } {
   const refusals = new Counter();
-  const changes = CHANGES.map(make => make(session, refusals));
-  return { changes, refusals: refusals.list() };
+  const faults: string[] = [];
+  const changes = CHANGES.map(make => make(session, refusals, faults));
+  return { changes, refusals: refusals.list(), faults };
 }

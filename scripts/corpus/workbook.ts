@@ -35,8 +35,8 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   const formulas = formulasOf(calculator(railOf(session).state), sheets, task.list);
 
   stage('change');
-  const { changes, refusals } = changeAll(session);
-  const faults: string[] = [];
+  const { changes, refusals, faults: amiss } = changeAll(session);
+  const faults = [...amiss];
   let checked = false;
   if (session.changes().length > 0) {
     stage('save');
