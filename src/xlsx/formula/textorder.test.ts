@@ -59,6 +59,24 @@ test('texts of plain characters are put in order as all others are', () => {
   }
 });
 
+test('texts are told apart before a character whose place is not known', () => {
+  for (const [a, b] of [
+    ['Karp', 'Okoń'],
+    ['Okoń', 'Sandacz'],
+    ['éa', 'zń'],
+  ] as const) {
+    assert.deepEqual([equal(a, b), equal(b, a), equal(a, a)], [false, false, true]);
+    assert.throws(() => compare(a, b), /place in Excel's order/);
+  }
+  for (const [a, b] of [
+    ['Okoń', 'Okon'],
+    ['ńa', 'ab'],
+    ['Okoń', 'Oko'],
+  ] as const) {
+    assert.throws(() => equal(a, b), /place in Excel's order/);
+  }
+});
+
 test('an order that was not measured is declined', () => {
   const many = /more than one accent/;
   assert.throws(() => compare('éé', 'ee'), many);

@@ -185,11 +185,30 @@ function plainOrder(a: string, b: string): -1 | 0 | 1 | null {
   return a.length === b.length ? 0 : signOf(a.length - b.length);
 }
 
+/** The place of a character that stands for one letter, digit or sign, its accent aside; 0 for any other. */
+const placeOf = (code: number): number => {
+  const weight = TABLE[code] ?? 0;
+  return weight > 0 && Math.floor(weight / 1_000) % 1_000 === 0 ? weight % 1_000 : 0;
+};
+
+/** Whether two texts part before any character outside the order: nothing after it can make them equal again. */
+function partEarly(a: string, b: string): boolean {
+  const common = Math.min(a.length, b.length);
+  for (let at = 0; at < common; at++) {
+    const x = placeOf(a.charCodeAt(at));
+    const y = placeOf(b.charCodeAt(at));
+    if (x === 0 || y === 0) return false;
+    if (x !== y) return true;
+  }
+  return false;
+}
+
 /** With `equality` only 0 or not 0 is asked, which can be told where the order is not known. */
 function compared(a: string, b: string, equality: boolean): -1 | 0 | 1 {
   if (a === b) return 0;
   const plainly = plainOrder(a, b);
   if (plainly !== null) return plainly;
+  if (equality && partEarly(a, b)) return 1;
   const x = keyOf(a);
   const y = keyOf(b);
   const common = Math.min(x.primary.length, y.primary.length);
