@@ -5,6 +5,7 @@ import { newArchive } from '../../hearthkit/package.ts';
 import { writeCompound } from '../files/compound.ts';
 import { lock } from '../files/locked.ts';
 import { decodePart, encodePart, partProblem, splicedPart, textOf } from './parts.ts';
+import { readWorkbook } from './reader.ts';
 import {
   contentTypesOf,
   extensionOf,
@@ -130,4 +131,16 @@ test('a part is decoded by its mark, and changed only where encoding it again gi
       ]).text(),
     /^Error: parts:/,
   );
+});
+
+test('a part is found whatever letter case its relationship names it in', () => {
+  const book = openWorkbook(
+    bookBytes({
+      sheets: { A: '<worksheet><sheetData><row r="1"><c r="A1" t="s"><v>0</v></c></row></sheetData></worksheet>' },
+      parts: { 'xl/SharedStrings.xml': '<sst><si><t>words</t></si></sst>' },
+      relates: [['sharedStrings', 'sharedStrings.xml']],
+    }),
+  );
+  assert.ok(book.ok);
+  assert.equal(readWorkbook(book).rows(0, 1, 1)[0]?.cells[0]?.shown?.text, 'words');
 });

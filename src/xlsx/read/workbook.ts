@@ -22,7 +22,7 @@ import type {
 export { textOf } from './parts.ts';
 
 /** What a reader needs of a package. */
-export type PartSource = Pick<PackageView, 'has' | 'read' | 'changed'>;
+export type PartSource = Pick<PackageView, 'has' | 'read' | 'changed'> & Partial<Pick<PackageView, 'names'>>;
 
 type MainType = { readonly kind: BookKind; readonly readOnly: boolean; readonly why: string | null };
 
@@ -181,6 +181,13 @@ export function resolveTarget(sourceEntry: string, target: string): string | nul
   return steps.join('/');
 }
 
+/** The entry a name stands for. Letter case does not count in part names, and some programs mix it. */
+function entryFor(pkg: PartSource, name: string): string {
+  if (name === '' || pkg.has(name)) return name;
+  const wanted = name.toLowerCase();
+  return pkg.names?.().find(entry => entry.toLowerCase() === wanted) ?? name;
+}
+
 /** What a part relates to, by id, in the file's order; the package's own relationships for ''. */
 export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
   const rels = new Map<string, Relationship>();
@@ -191,7 +198,7 @@ export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
     const target = attr(tag, 'Target') ?? '';
     rels.set(id, {
       type: attr(tag, 'Type') ?? '',
-      target: external ? target : (resolveTarget(sourceEntry, target) ?? ''),
+      target: external ? target : entryFor(pkg, resolveTarget(sourceEntry, target) ?? ''),
       external,
     });
   }
