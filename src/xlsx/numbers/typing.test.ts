@@ -235,7 +235,7 @@ test('times as typed', () => {
     ['1:10:30.5', 4230.5, 47],
     ['10:61', 39660, 0, true],
     ['70:30.5', 4230.5, 0, true],
-    ...['13:00 pm', '10am', '10::30', ' 10:30', '10000:00'].map((typed): [string, null] => [typed, null]),
+    ...['13:00 pm', '10am', '10:30am', '10::30', ' 10:30', '10000:00'].map((typed): [string, null] => [typed, null]),
   ];
   for (const [typed, seconds, fmt, overflow = false] of cases) {
     assert.deepEqual(timeOf(typed), seconds === null ? null : { fraction: seconds / 86400, fmt, overflow }, typed);

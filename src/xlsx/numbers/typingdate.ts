@@ -75,7 +75,7 @@ function monthOf(word: string): number | null {
 
 // ---------------------------------------------------------------- times
 
-const CLOCK = /^(\d{1,4}):(?:(\d{0,2})|(\d{1,2}):(\d{1,2})(\.\d+)?)(?:\s?([ap])m?)?$/i;
+const CLOCK = /^(\d{1,4}):(?:(\d{0,2})|(\d{1,2}):(\d{1,2})(\.\d+)?)(?:\s([ap])m?)?$/i;
 const HOUR_ONLY = /^(\d{1,4})\s([ap])m?$/i;
 const MINUTES_AND_PARTS = /^(\d{1,2}):(\d{1,2})(\.\d+)$/;
 
