@@ -45,6 +45,14 @@ async function run(from: string): Promise<number> {
   const list = { function: values.function ?? null, all: values.book !== undefined, most };
   const schemas = checker !== null && existsSync(checker) ? checker : null;
   const reports: BookReport[] = [];
+  const clean = (): void => rmSync(own, { recursive: true, force: true, maxRetries: 5 });
+  // Copies of workbooks are not left behind by a run that is stopped.
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, () => {
+      clean();
+      process.exit(130);
+    });
+  }
   try {
     console.log(HEADINGS);
     await workAll(
@@ -60,7 +68,7 @@ async function run(from: string): Promise<number> {
       },
     );
   } finally {
-    rmSync(own, { recursive: true, force: true });
+    clean();
   }
   reports.sort((a, b) => (a.name < b.name ? -1 : 1));
   console.log(totals(reports, most, values.functions));

@@ -5,3 +5,5 @@ import { workThrough } from './workbook.ts';
 const tell = (message: WorkerMessage): void => void process.send?.(message);
 
 process.on('message', (task: BookTask) => tell({ report: workThrough(task, stage => tell({ stage })) }));
+// Whoever handed the workbooks out is gone.
+process.on('disconnect', () => process.exit());
