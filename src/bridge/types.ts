@@ -237,6 +237,8 @@ export type SheetLayout = {
   /** What the file keeps and this version does not draw, counted. */
   readonly holds: { readonly colourRules: number; readonly controls: number; readonly objects: number };
   readonly minorFont: string | null;
+  /** What the file has chosen on the sheet. */
+  readonly chosen: { readonly block: Area; readonly active: Place };
 };
 
 export type SheetRefusal = Refusal & { readonly name?: string; readonly type?: string };

@@ -3,10 +3,12 @@ import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts
 import { digitWidth } from '../../xlsx/display/digits.ts';
 import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout } from '../../xlsx/read/geometry.ts';
-import { parseRange } from '../../xlsx/read/sheet.ts';
+import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import { attr, findTags } from '../../xlsx/read/tags.ts';
-import type { HeldObject, LayoutFacts, ReaderSheet } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet } from '../../xlsx/read/types.ts';
+import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
+import { areasOf } from '../../xlsx/write/shiftrules.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
 
 /** The kinds of colour rule that are drawn. */
@@ -65,7 +67,22 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     threads: threadsOf(book.pkg, part),
     holds: { colourRules: rulesNotDrawn(sheet), controls: sheet.held.control, objects: held.length },
     minorFont: theme.minorFont,
+    chosen: chosenOn(sheet),
   };
+}
+
+const isOnSheet = ({ row, col }: CellPlace): boolean => row >= 1 && row <= MAX_ROW && col >= 1 && col <= MAX_COL;
+
+/** What was chosen when the sheet was saved, in the part of its window last worked in: the block round the active cell. */
+function chosenOn({ views: { pane, selections } }: ReaderSheet): SheetLayout['chosen'] {
+  const part = pane?.activePane ?? null;
+  const saved = selections.find(selection => selection.pane === part);
+  const named = parseRef(saved?.activeCell ?? null);
+  const { row, col } = named && isOnSheet(named) ? named : { row: 1, col: 1 };
+  const holds = ({ top, left, bottom, right }: Area) =>
+    top <= row && row <= bottom && left <= col && col <= right && isOnSheet({ row: bottom, col: right });
+  const block = areasOf(saved?.sqref ?? '').find(holds) ?? { top: row, left: col, bottom: row, right: col };
+  return { block, active: { row, col } };
 }
 
 /** The sheet's drawn objects, in the order by which pictures and charts are asked for. */

@@ -97,6 +97,30 @@ test('a sheet is laid out with its links and what is not drawn of it', () => {
   assert.deepEqual(Object.keys(resolveFonts(view, new Map([['Calibri', true]])).byFont), ['Calibri']);
 });
 
+test('a sheet is opened on the cells that its file has chosen', () => {
+  const select = (inner: string): string => `<selection ${inner}/>`;
+  const pinned = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>';
+  for (const [view, active, block] of [
+    ['', [1, 1], [1, 1, 1, 1]],
+    [select('activeCell="C3" sqref="A1 B2:C4"'), [3, 3], [2, 2, 4, 3]],
+    [select('activeCell="C1" sqref="C:D"'), [1, 3], [1, 3, 1_048_576, 4]],
+    [
+      `${pinned}${select('pane="topRight"')}${select('pane="bottomRight" activeCell="B7" sqref="B7"')}`,
+      [7, 2],
+      [7, 2, 7, 2],
+    ],
+    [select('activeCell="B0" sqref="B0:ZZZ9"'), [1, 1], [1, 1, 1, 1]],
+  ] as const) {
+    const xml = `<worksheet><sheetViews><sheetView>${view}</sheetView></sheetViews><sheetData/></worksheet>`;
+    const book = openWorkbook(bookBytes({ sheets: { Data: xml } }));
+    assert.ok(book.ok);
+    const shows = sheetView(prepare(book), 0);
+    assert.ok(shows.ok);
+    const { top, left, bottom, right } = shows.chosen.block;
+    assert.deepEqual([Object.values(shows.chosen.active), [top, left, bottom, right]], [active, block], view);
+  }
+});
+
 test('rows come as Excel shows them', () => {
   const cells = cellsOf(0);
   // In its merged area the number fits; alone in column B it would not.

@@ -11,7 +11,7 @@ import { $ } from './elements.ts';
 import { closeMenu } from './menus.ts';
 import { note } from './note.ts';
 import { focusGrid, gridFocused, gridNow, gridOf } from './sheetgrid.ts';
-import { MAX_COL, MAX_ROW, state } from './state.ts';
+import { state } from './state.ts';
 import type { ChangeMade, Feature } from './types.ts';
 import { areaOf, blockRefOf, colLetters } from './words.ts';
 
@@ -52,12 +52,7 @@ function choosePasted({ top, left, bottom, right }: Area): void {
   const grid = gridOf();
   const at = grid.selected();
   if (state.editing !== null || at.row < top || at.row > bottom || at.col < left || at.col > right) return;
-  if (top === 1 && bottom === MAX_ROW) grid.chooseWhole('cols', left, right);
-  else if (left === 1 && right === MAX_COL) grid.chooseWhole('rows', top, bottom);
-  else {
-    grid.select(top, left, { reveal: false });
-    grid.select(bottom, right, { extend: true, reveal: false });
-  }
+  grid.chooseBlock({ top, left, bottom, right }, at);
 }
 
 /** Cut, copy and paste as the window means them: over the cells they are the cells' own. */

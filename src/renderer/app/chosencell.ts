@@ -99,8 +99,9 @@ function showInBar(detail: CellDetail | null): void {
   bar.classList.toggle('cv-ghost', detail?.ghost === true);
 }
 
-/** False while a sheet is being shown: the cells it announces until it stands are nobody's choice. */
+/** False while a sheet is being shown: of the cells it announces until it stands only the last is anybody's choice. */
 let standing = false;
+let announced: GridSelection | null = null;
 
 export function describe(chosen: GridSelection): void {
   const { book, sheet, sheetView, thing } = state;
@@ -151,15 +152,19 @@ export function describe(chosen: GridSelection): void {
 export const chosenFeature: Feature = {
   grid: {
     onSelect: chosen => {
-      describe(chosen);
+      if (standing) describe(chosen);
+      else announced = chosen;
       placeSoon();
     },
   },
   follows: {
     sheetLeft: () => {
       standing = false;
+      announced = null;
     },
     laidOut: () => {
+      if (announced) describe(announced);
+      announced = null;
       standing = true;
     },
     changed: () => {

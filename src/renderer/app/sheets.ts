@@ -1,6 +1,6 @@
 /** Showing a sheet, laying it out again, and finding the sheet to show after the sheets themselves changed. */
 import type { SheetLayout, SheetTab } from '../../bridge/types.ts';
-import type { GridBlock, GridSources, Place } from '../grid/types.ts';
+import type { GridSources, Place } from '../grid/types.ts';
 import { answers, qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { $, say } from './elements.ts';
@@ -54,9 +54,9 @@ function sayBelow(id: string, text: string): void {
 
 // --- Where a person was on each sheet -------------------------------------------------------------------------------
 
-type Standing = { readonly block: GridBlock; readonly active: Place; readonly corner: Place | null };
+type Standing = SheetLayout['chosen'] & { readonly corner: Place | null };
 
-/** By sheet, while its workbook stays open. */
+/** By sheet, while its workbook stays open. A sheet not seen yet is where its file was left. */
 let left: { book: ShownBook | null; readonly at: Map<string, Standing> } = { book: null, at: new Map() };
 
 /** The sheet that the grid shows; `state` may speak of the next one already. */
@@ -70,28 +70,13 @@ function rememberPlace(): void {
   left.at.set(drawn.id, { block: grid.range(), active: { row, col }, corner: grid.place()?.main ?? null });
 }
 
-/** Back to the same cells in the same place of the window. */
-function standAgain({ block, active, corner }: Standing): void {
-  const grid = gridOf();
-  const { whole, top, left: from, bottom, right } = block;
-  if (whole === 'all') grid.chooseWhole('all', null, null, { active });
-  else if (whole !== null) {
-    const lines = whole === 'cols' ? ([from, right] as const) : ([top, bottom] as const);
-    grid.chooseWhole(whole, ...lines, { active });
-  } else {
-    grid.select(top, from, { reveal: false });
-    if (bottom > top || right > from) grid.select(bottom, right, { extend: true, reveal: false });
-  }
-  if (corner) grid.scrollTo(corner);
-}
-
 // --- Showing one ----------------------------------------------------------------------------------------------------
 
 function showMissing(why: string): void {
   gridNow()?.clear();
   $('grid').hidden = true;
-  // An empty bar would be a control with nothing in it.
-  $('cellbar').hidden = true;
+  // An empty bar would be a control with nothing in it; a formula that was to point here is still typed there.
+  $('cellbar').hidden = state.editing === null;
   $('open-link').hidden = true;
   sayBelow('sheet-kept', '');
   say('sheet-message', why);
@@ -131,8 +116,10 @@ export async function showSheet(
   const grid = gridOf();
   grid.show(view, sourcesOf(book, index));
   drawn = { book, id: state.sheetId };
-  const standing = left.book === book ? left.at.get(state.sheetId ?? '') : undefined;
-  if (standing) standAgain(standing);
+  const was = left.book === book ? left.at.get(state.sheetId ?? '') : undefined;
+  const { block, active, corner } = was ?? { ...view.chosen, corner: null };
+  grid.chooseBlock(block, active);
+  if (corner) grid.scrollTo(corner);
   const at = grid.selected();
   if (keep && (at.row !== keep.row || at.col !== keep.col)) grid.select(keep.row, keep.col);
   tell('laidOut');

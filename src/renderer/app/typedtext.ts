@@ -73,6 +73,7 @@ export function sizeEditor(): void {
   const area = cellsArea();
   const { style } = box;
   Object.assign(style, {
+    font: gridOf().fontOf(editing.look),
     left: `${cell.left}px`,
     top: `${cell.top}px`,
     width: `${cell.width}px`,
@@ -85,7 +86,7 @@ export function sizeEditor(): void {
   style.width = `${Math.max(Math.min(wide, room.width), Math.min(cell.width, 24))}px`;
   style.height = `${Math.max(cell.height, Math.min(tall, room.height))}px`;
   // The text stays where the cell draws it.
-  const vertical = gridOf().lookAt(editing.row, editing.col)?.align.vertical;
+  const vertical = editing.look?.align.vertical;
   const spare = Math.max(0, cell.height - tall);
   style.paddingTop = `${vertical === 'top' ? 0 : vertical === 'center' ? spare / 2 : spare}px`;
   // Scrolled under the headings it is cut off there, as its cell is.

@@ -16,6 +16,7 @@ import type {
   Copying,
   FindHit,
   FormatMenus,
+  Look,
   Place,
   Recalculated,
   SheetLayout,
@@ -50,6 +51,8 @@ export type Typing = {
   readonly original: string;
   /** The editor was opened on what the cell holds: put in unchanged, there is nothing to send. */
   readonly own: boolean;
+  /** The look of the cell, which its row may no longer say once another sheet was shown. */
+  readonly look: Look | null;
   /** The cell on screen, in the sheet area's pixels; null while it is out of sight. */
   box: Box | null;
   /** The caret is in the formula bar. */

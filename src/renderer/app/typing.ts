@@ -63,6 +63,7 @@ export function openEditor(kind: Typing['kind'], text: string, opening: Opening 
     col,
     original: text,
     own: opening.own === true,
+    look: grid.lookAt(row, col),
     box: grid.cellBox(row, col),
     inBar: opening.inBar === true,
     block: grid.range().ref,
@@ -75,7 +76,6 @@ export function openEditor(kind: Typing['kind'], text: string, opening: Opening 
     committing: false,
   };
   state.editing = editing;
-  overCell().style.font = grid.fontOf(grid.lookAt(row, col));
   for (const box of [overCell(), inBar()]) box.value = text;
   $('cellbar-text').hidden = editing.inBar;
   inBar().hidden = !editing.inBar;

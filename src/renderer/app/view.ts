@@ -8,7 +8,7 @@ import { answers, qor } from './bridge.ts';
 import { applied, changeable } from './command.ts';
 import { shownNow } from './current.ts';
 import { $ } from './elements.ts';
-import { readyForCommand } from './followers.ts';
+import { readyForCommand, tell } from './followers.ts';
 import { note } from './note.ts';
 import { gridNow, gridOf } from './sheetgrid.ts';
 import { relayout } from './sheets.ts';
@@ -44,7 +44,7 @@ function zoomTo(zoom: number): void {
   if (book === null || sheet === null || sheetView === null || !Number.isInteger(zoom)) return;
   if (!changeable('This workbook is open to read only, so its zoom is not kept.')) return;
   gridOf().setZoom(zoom);
-  showZoom();
+  tell('laidOut');
   clearTimeout(state.zoomTimer);
   const still = shownNow('sheet');
   state.zoomTimer = window.setTimeout(() => {

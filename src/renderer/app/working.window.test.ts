@@ -13,6 +13,7 @@ const BOOK = bookBytes({
   sheets: {
     Costs: costs.replace('<sheetData', '<sheetFormatPr defaultRowHeight="15"/><sheetData'),
     Locked: sheetXml({ A1: 'Total', B1: ['Costs!B1+Costs!B2', 1210] }, '<sheetProtection sheet="1"/>'),
+    Left: `<worksheet><sheetViews><sheetView workbookViewId="0"><selection activeCell="C3" sqref="B2:C4"/></sheetView></sheetViews><sheetData/></worksheet>`,
   },
 });
 
@@ -36,6 +37,7 @@ after(async () => {
 });
 
 const chosen = () => hands.run('__calvora.range.name');
+const active = () => hands.run('__calvora.grid.selected().ref');
 const choosing = (name: string) => hands.until(`__calvora.range.name === ${JSON.stringify(name)}`);
 const told = () => hands.until(`!document.getElementById('edit-note').hidden`);
 const pause = () => hands.run('new Promise(resolve => setTimeout(resolve, 1050))');
@@ -76,20 +78,22 @@ test('a refusal is there to be read, and what was typed on goes nowhere', async 
   await keys('Escape');
 });
 
-test('a sheet shown again is where it was left', async () => {
+test('a sheet is where it was left, in its file and here', async () => {
   const { keys, dragCells } = hands;
+  await show(2);
+  assert.deepEqual([await chosen(), await active()], ['B2:C4', 'C3']);
   await show(0);
   await hands.pressCell(1, 1);
   await keys('PageDown', 'PageDown');
   const corner = () => hands.run<{ row: number }>('__calvora.grid.place().main');
   await hands.until('__calvora.grid.place().main.row > 5');
   const { row } = await corner();
-  await dragCells([row + 3, 2], [row + 5, 4]);
+  await dragCells([row + 5, 4], [row + 3, 2]);
   const block = await chosen();
   await show(1);
   assert.notEqual(await chosen(), block);
   await show(0);
-  assert.equal(await chosen(), block);
+  assert.deepEqual([await chosen(), await active()], [block, `D${row + 5}`]);
   assert.equal((await corner()).row, row);
   await hands.key('Home', { ctrl: true });
 });
@@ -133,11 +137,11 @@ test('Undo and Redo pressed quickly each take their own step', async () => {
 test('what is said of every change taken back stays, also where that shows the sheets anew', async () => {
   await hands.pressCell(9, 3);
   await hands.press('#sheet-add');
-  await hands.until('__calvora.sheets.length === 3 && __calvora.sheetView');
+  await hands.until('__calvora.sheets.length === 4 && __calvora.sheetView');
   await show(0);
   await choosing('C9');
   program.window.send('qor:menu-action', { action: 'undo-all' });
-  await hands.until('__calvora.sheets.length === 2 && __calvora.sheetView');
+  await hands.until('__calvora.sheets.length === 3 && __calvora.sheetView');
   await pause();
   assert.match(String(await hands.shown('edit-note-text')), /^Every change has been taken back/);
   await choosing('C9');

@@ -433,6 +433,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     },
     move: selecting.move,
     advance: selecting.advance,
+    chooseBlock: selecting.chooseBlock,
     chooseWhole: selecting.chooseWhole,
     chooseAll: selecting.chooseAll,
     showCopied(area) {
@@ -488,7 +489,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       const cell = rows.cellAt(row, col);
       return cell !== null ? rows.lookFor(cell[1]) : (state.looks[0] ?? null);
     },
-    fontOf: look => (look === null ? '' : text.fontFor(look)),
+    fontOf: look => (look === null ? '' : text.fontFor(look).replace('px ', `px/${text.lineFor(look).height}px `)),
     cellBox,
     setOutline,
     outlineDrawn,

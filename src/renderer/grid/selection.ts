@@ -137,6 +137,23 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     changed();
   }
 
+  /** A block with its active cell anywhere in it, as somebody left it; the sheet stays where it is. */
+  function chooseBlock({ top, left, bottom, right }: Area, active: Place): void {
+    const allRows = top === 1 && bottom === MAX_ROW;
+    const allCols = left === 1 && right === MAX_COL;
+    growTo(allRows ? active.row : bottom, allCols ? active.col : right);
+    if (allRows && allCols) chooseWhole('all', null, null, { active });
+    else if (allRows) chooseWhole('cols', left, right, { active });
+    else if (allCols) chooseWhole('rows', top, bottom, { active });
+    else {
+      state.whole = null;
+      state.sel = active;
+      state.anchor = { row: top, col: left };
+      state.far = { row: bottom, col: right };
+      changed();
+    }
+  }
+
   const topRow = (): number =>
     geometry.rowAt(state.frozenRows > 0 || (state.split?.y ?? 0) > 0 ? geometry.leadY() : geometry.mainY());
   const leftCol = (): number =>
@@ -297,11 +314,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
       chooseWhole('all');
       return;
     }
-    growTo(region.bottom, region.right);
-    state.whole = null;
-    state.anchor = { row: region.top, col: region.left };
-    state.far = { row: region.bottom, col: region.right };
-    changed();
+    chooseBlock(region, state.sel);
   }
 
   return {
@@ -311,6 +324,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     announce,
     growTo,
     select,
+    chooseBlock,
     chooseWhole,
     revealSelection,
     stepOver,

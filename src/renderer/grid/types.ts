@@ -257,6 +257,8 @@ export type Grid = {
   /** Resolves once the page's rows have come and been drawn. */
   readonly showPage: (view: GridView, sources: GridSources, page: PrintedPage) => Promise<void>;
   readonly select: (row: number, col: number, how?: SelectHow) => void;
+  /** A block, whole lines too, with its active cell anywhere in it; nothing is scrolled. */
+  readonly chooseBlock: (block: Area, active: Place) => void;
   readonly move: (dr: number, dc: number, how?: { readonly extend?: boolean }) => void;
   /** Enter and Tab: inside a block the active cell moves within it. */
   readonly advance: (dr: number, dc: number) => void;
@@ -291,7 +293,7 @@ export type Grid = {
   readonly refresh: () => void;
   readonly setLooks: (looks?: readonly Look[] | null) => void;
   readonly lookAt: (row: number, col: number) => Look | null;
-  /** The CSS font a look is drawn in at this zoom. */
+  /** The CSS font a look is drawn in at this zoom, with the height of its lines. */
   readonly fontOf: (look: Look | null) => string;
   /** A cell's place in the host's own pixels, whether in sight or not. */
   readonly cellBox: (row: number, col: number) => Box | null;
