@@ -57,6 +57,18 @@ test('what is shown after a change is what reading it all again would show', t =
   }
 });
 
+test('7 typed into a cell that shows per cents is 7%', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: ['=A1*200', 200] } });
+  for (const [typed, a, b] of [
+    ['5%', '5%', '10'],
+    ['7', '7%', '14'],
+    ['0.5', '50%', '100'],
+  ] as const) {
+    assert.equal(session.type(0, 'A1', typed).ok, true);
+    assert.deepEqual([shown(session, 'A1'), shown(session, 'B1')], [a, b]);
+  }
+});
+
 test('Redo makes the very change again, wherever its sheet stands now', t => {
   const session = madeSession(t, { One: { A1: 1 }, Two: { A1: 2 }, Three: { A1: 3 } });
   session.type(0, 'B2', 'here');

@@ -1,4 +1,5 @@
 /** Typing into a cell, and whether a cell can be typed into at all. */
+import { meantInPercent } from '../../xlsx/numbers/typing.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
@@ -27,10 +28,11 @@ function type(
   if (array !== null && block === null) {
     return refused('That is not a block of cells an array formula can go over.');
   }
-  const input = String(text);
   const { row, col } = cell;
+  const rail = railOf(session);
+  const input = meantInPercent(String(text), rail.numberFormatAt(key, row, col).code, session.options.typing);
   if (input.startsWith('=')) session.handNote?.entered.add(cellKey(key, row, col));
-  const answer = railOf(session).type(key, row, col, input, {
+  const answer = rail.type(key, row, col, input, {
     today: session.today,
     keepList: keepList === true,
     array: block,

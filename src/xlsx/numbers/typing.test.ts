@@ -6,6 +6,7 @@ import {
   currencyCodes,
   dateOf,
   interpret,
+  meantInPercent,
   REFUSE_FORMULA,
   REFUSE_SIGN_FORMULA,
   serialOf,
@@ -139,6 +140,16 @@ test('a format changes only where Excel changes it', () => {
     ],
     { numFmtId: 164, code: '0.000' },
   );
+});
+
+test('a plain number means per cents in a cell that shows them, from 1 on', () => {
+  const meant = (typed: string, code = '0.0%') => meantInPercent(typed, code, british.locale);
+  assert.deepEqual(
+    ['5', '-12.5', '1,234', '1'].map(typed => meant(typed)),
+    ['5%', '-12.5%', '1,234%', '1%'],
+  );
+  for (const typed of ['0.5', '.5', '5%', '1/2', '1.2.3', '12,34', '=5', 'five', '']) assert.equal(meant(typed), typed);
+  assert.equal(meant('5', '0"%"'), '5');
 });
 
 test('the fields of a text file', () => {

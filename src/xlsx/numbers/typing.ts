@@ -174,6 +174,16 @@ function changedFormat(id: number, fmt: number | null, family: Family): number |
   return family === 'grouped' || family === 'number' || family === own ? null : fmt;
 }
 
+/**
+ * What a person means by a plain number in a cell that shows per cents: 5 is 5%. A number below 1 is taken as it stands,
+ * so that 0.5 shows as 50%.
+ */
+export function meantInPercent(input: string, code: string, locale?: Partial<TypingLocale> | null): string {
+  if (!/^[-+]?\d[\d,.]*$/.test(input) || !code.replace(/"[^"]*"|\\./g, '').includes('%')) return input;
+  const read = numberOf(input, locale);
+  return read && !read.tooBig && Math.abs(read.value) >= 1 ? `${input}%` : input;
+}
+
 // ---------------------------------------------------------------- numbers
 
 const DIGITS = /^(\d[\d,]*)?(?:(\.)(\d*))?(?:[eE]([+-]?\d+))?$/;
