@@ -51,6 +51,17 @@ test('by hand, an undo brings back what the screen showed, and a save works ever
   assert.match(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text() ?? '', /<f>A1\*10<\/f><v>50<\/v>/);
 });
 
+test('by hand, a spill that met something in its way shows so until F9', t => {
+  const session = madeSession(t, { One: { A1: 1, A2: 2, C2: 'full' } });
+  session.type(0, 'C1', '=A1:A2*3');
+  session.setCalcMode(true);
+  assert.equal(shown(session, 'C1'), '#SPILL!');
+  assert.partialDeepStrictEqual(session.clear(0, 'C2'), { ok: true, byHand: { waiting: true } });
+  assert.equal(shown(session, 'C1'), '#SPILL!');
+  session.workOutNow();
+  assert.deepEqual([shown(session, 'C1'), shown(session, 'C2')], ['3', '6']);
+});
+
 test('a workbook saved by hand opens so, and as you go nothing is held', t => {
   const workbook =
     '<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="One" sheetId="1" r:id="rId1"/><sheet name="Two" sheetId="2" r:id="rId2"/></sheets><calcPr calcId="191029" calcMode="manual"/></workbook>';

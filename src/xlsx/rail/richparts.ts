@@ -29,7 +29,8 @@ function writeRich(rail: RailState, replay: Replay, made: boolean, standing: boo
   const file = richOfFile(rail);
   const placed = new Map<string, RichError>();
   const worked = recalculation(rail);
-  for (const { rich } of worked.ok ? worked.results : []) if (rich) placed.set(keyOf(rich), rich);
+  const shown = [...(worked.ok ? worked.results : []), ...(replay.held?.values() ?? [])];
+  for (const { rich } of shown) if (rich) placed.set(keyOf(rich), rich);
   if (file.why !== null || (placed.size === 0 && file.count === 0)) return;
 
   // Every value in the order its cells stand, and the sheets that keep any.
