@@ -46,6 +46,7 @@ test('a sheet prefix names a sheet, a run of sheets or another workbook', () => 
     ['[1]Sheet1!A1', { sheet: { from: 'Sheet1', to: null }, external: true, used: 10 }],
     ['[1]!Rate', { sheet: null, external: true, used: 4 }],
     ['Größe!A1', { sheet: { from: 'Größe', to: null }, external: false, used: 6 }],
+    ['ข้อมูล!A1', { sheet: { from: 'ข้อมูล', to: null }, external: false, used: 7 }],
     ['SUM(A1)', { sheet: null, external: false, used: 0 }],
     ["'Sheet 1!A1", null],
     ["'Sheet 1'A1", null],

@@ -34,7 +34,7 @@ const ERROR_TEXT =
 const NUMBER_TEXT = '(?:\\d+(?:\\.\\d*)?|\\.\\d+)(?:[eE][+-]?\\d+)?';
 export const ERRORS = new RegExp('^' + ERROR_TEXT, 'i');
 export const NUMBER = new RegExp('^' + NUMBER_TEXT);
-export const RUN = /^[\p{L}_\\][\p{L}\p{N}_.\\?]*/u;
+export const RUN = /^[\p{L}_\\][\p{L}\p{M}\p{N}_.\\?]*/u;
 
 const errorHere = new RegExp(ERROR_TEXT, 'iy');
 const numberHere = new RegExp(NUMBER_TEXT, 'y');
@@ -74,7 +74,8 @@ ASCII[95] = ASCII[92] = STARTER;
 ASCII[46] = ASCII[63] = INNER;
 
 const ANY_LETTER = /\p{L}/u;
-const ANY_DIGIT = /\p{N}/u;
+/** Digits of any script, and the marks that stand on letters: Thai and Hindi words are full of them. */
+const ANY_DIGIT = /[\p{N}\p{M}]/u;
 
 /** What the character at an offset is to a name; 0 for none, the end of the text included. */
 function classAt(text: string, at: number): number {
