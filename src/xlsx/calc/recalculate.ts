@@ -323,6 +323,8 @@ class Pass {
         const row = area.top + i;
         const col = area.left + j;
         laid.set(sheet, row, col, value);
+        // The pass will be done again, and nobody reads what this one answers.
+        if (this.moved) continue;
         const was = this.#stored(sheet, row, col);
         if (!typed && (block || isRichError(value)) && sameValue(value, was)) continue;
         // The cell would need a rich value of its own; what the file has there stays as it is.
