@@ -266,10 +266,15 @@ function copyTo(session: SessionState, into: string): SaveAnswer {
 function saveTextCopy(session: SessionState, into: string, kind: string, sheet: number): SaveAnswer {
   const words = kindOf(kind)?.words;
   if (words === undefined) return notSaved('That is not a kind of text file this app writes.');
+  const position = sheetAt(session, sheet);
+  if (session.prep.reader.sheet(position) === null) {
+    return notSaved(
+      `"${session.prep.book.sheets[position]?.name}" has no cells to write as text. Choose another sheet.`,
+    );
+  }
   if (workbookBytes(session) === null) return notSaved(NOT_SURE);
   if (isOpenFile(session, into)) return notSaved('That is the file open now. Choose another name for the copy.');
   const waited = letAnswersGo(session);
-  const position = sheetAt(session, sheet);
   const answer = saveCopy({ bytes: textOf(session, position, kind as TextKindKey), into });
   if (!answer.saved) return { saved: false, says: answer.refused?.says ?? null, ...workedOut(waited) };
   const { sheets } = session.prep.book;
