@@ -76,19 +76,20 @@ export function sizeEditor(): void {
     font: gridOf().fontOf(editing.look),
     left: `${cell.left}px`,
     top: `${cell.top}px`,
-    width: `${cell.width}px`,
+    width: '0',
     height: '0',
     paddingTop: '0',
   });
   const wide = Math.max(cell.width, box.scrollWidth + SLACK);
   const tall = box.scrollHeight;
+  // The text stays where the cell draws it.
+  const spare = Math.max(0, cell.height - tall);
+  const vertical = editing.look?.align.vertical;
+  const above = (vertical === 'top' ? 0 : vertical === 'center' ? spare / 2 : spare) + gridOf().shiftOf(editing.look);
   const room = { width: area.right - cell.left, height: area.bottom - cell.top };
   style.width = `${Math.max(Math.min(wide, room.width), Math.min(cell.width, 24))}px`;
-  style.height = `${Math.max(cell.height, Math.min(tall, room.height))}px`;
-  // The text stays where the cell draws it.
-  const vertical = editing.look?.align.vertical;
-  const spare = Math.max(0, cell.height - tall);
-  style.paddingTop = `${vertical === 'top' ? 0 : vertical === 'center' ? spare / 2 : spare}px`;
+  style.height = `${Math.max(cell.height, Math.min(above + tall, room.height))}px`;
+  style.paddingTop = `${Math.max(0, above)}px`;
   // Scrolled under the headings it is cut off there, as its cell is.
   const cut = (past: number) => (past > 0 ? `${past}px` : '-3px');
   style.clipPath = `inset(${cut(area.top - cell.top)} -3px -3px ${cut(area.left - cell.left)})`;

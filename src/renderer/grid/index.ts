@@ -490,6 +490,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       return cell !== null ? rows.lookFor(cell[1]) : (state.looks[0] ?? null);
     },
     fontOf: look => (look === null ? '' : text.fontFor(look).replace('px ', `px/${text.lineFor(look).height}px `)),
+    shiftOf: look => (look === null ? 0 : text.lineFor(look).shift),
     cellBox,
     setOutline,
     outlineDrawn,

@@ -295,6 +295,8 @@ export type Grid = {
   readonly lookAt: (row: number, col: number) => Look | null;
   /** The CSS font a look is drawn in at this zoom, with the height of its lines. */
   readonly fontOf: (look: Look | null) => string;
+  /** How far its text is drawn below where the browser would put it in its line. */
+  readonly shiftOf: (look: Look | null) => number;
   /** A cell's place in the host's own pixels, whether in sight or not. */
   readonly cellBox: (row: number, col: number) => Box | null;
   readonly setOutline: (outline: Outline | null) => void;
