@@ -76,6 +76,23 @@ test('what would reach rows out of sight is refused, and hidden rows without a f
   }
   assert.deepEqual([session.changes(), why(session.clear(0, 'B7'))], [[], null]);
 
+  // What was typed comes back with the rest, also once rows were put in above and taken out again.
+  const typed = listOf(t);
+  typed.type(0, 'B7', '9');
+  typed.type(0, 'B4', 'x');
+  typed.format(0, 'B2:B7', 'bold', true);
+  typed.clear(0, 'B2:B7');
+  const emptied = typed.changes()[0]?.id ?? 0;
+  assert.deepEqual(column(typed), ['Sum', '', '2', '', '4', '5', '']);
+  assert.equal(why(typed.shiftLines(0, 'row', 1, 1, true)), null);
+  assert.deepEqual(
+    typed.changes().map(({ ref }) => ref),
+    ['1:1', 'B3:B8', 'B3:B8'],
+  );
+  assert.equal(why(typed.undo(typed.changes()[0]?.id ?? 0)), null);
+  assert.equal(why(typed.undo(emptied)), null);
+  assert.deepEqual(column(typed), ['Sum', '1.25', '2', 'x', '4', '5', '9']);
+
   const hidden = listOf(t, '');
   hidden.clear(0, 'B2:B7');
   assert.deepEqual(column(hidden), ['Sum', '', '', '', '', '', '']);
