@@ -24,7 +24,7 @@ const { values, positionals } = parseArgs({
     functions: { type: 'boolean', default: false },
     list: { type: 'string', default: '20' },
     side: { type: 'string', default: String(availableParallelism()) },
-    patience: { type: 'string', default: '300' },
+    patience: { type: 'string', default: '600' },
   },
 });
 
@@ -33,10 +33,12 @@ const folder = positionals[0] ?? (shared === undefined ? null : join(shared, 'co
 const checker = shared === undefined ? null : join(shared, 'ooxml', 'check-package');
 
 async function run(from: string): Promise<number> {
-  const names = readdirSync(from)
+  const books = readdirSync(from)
     .filter(name => /\.xl[st][xm]$/i.test(name) && !name.startsWith('~$') && name.startsWith(values.book ?? ''))
-    .sort();
-  if (names.length === 0) {
+    .map(name => ({ name, path: resolve(from, name) }))
+    // The largest first: begun last, it would keep everyone waiting.
+    .sort((a, b) => statSync(b.path).size - statSync(a.path).size);
+  if (books.length === 0) {
     console.error('There is no workbook to work on.');
     return 2;
   }
@@ -56,7 +58,7 @@ async function run(from: string): Promise<number> {
   try {
     console.log(HEADINGS);
     await workAll(
-      names.map(name => ({ name, path: resolve(from, name), folder: own, checker: schemas, list })),
+      books.map(book => ({ ...book, folder: own, checker: schemas, list })),
       {
         side: Math.max(1, Number(values.side)),
         patience: Number(values.patience),
