@@ -50,7 +50,9 @@ export function drawFraction(section: FractionSection, magnitude: Decimal, minus
     denominator = BigInt(fixedDen);
     if (!hasWhole && numerator > MAX_NUMERATOR) return hashes(section.color);
   } else {
-    const best = bestFraction(Number(`${rest.m}e${-rest.s}`), 10 ** denDigits.length - 1);
+    // Fifteen digits of the largest doubles round up past the last one.
+    const value = Math.min(Number(`${rest.m}e${-rest.s}`), Number.MAX_VALUE);
+    const best = bestFraction(value, 10 ** denDigits.length - 1);
     numerator = BigInt(best[0]);
     denominator = BigInt(best[1]);
   }

@@ -222,7 +222,8 @@ test('fractions', () => {
     [Math.PI, '# ???/???', '3  16/113'],
   ]);
   // A hostile number of placeholders ends in an answer, never in an error.
-  for (const value of [0.1234567, 1e308]) show(value, `?/${'?'.repeat(400)}`);
+  for (const value of [0.1234567, 1e308, Number.MAX_VALUE]) show(value, `?/${'?'.repeat(400)}`);
+  assert.equal(show(Number.MAX_VALUE, '?/?'), '####');
 });
 
 test('the computer’s built-in formats', () => {
