@@ -42,7 +42,10 @@ test('what a formula reads is enough, and no more than it must be', () => {
     // The cells added are as many as those tested, whatever the third argument names.
     ['SUMIF(A1:A10,">5",C3)', '0!C3:C12 0!A1:A10 0!C3'],
     ['AVERAGEIF(A1:B2,1,INDEX(C1:C9,4))', '0!C1:D10 0!A1:B2 0!C1:C9'],
-    ['LET(_xlpm.r,A1:A9,_xlpm.s,C1,SUMIF(_xlpm.r,1,_xlpm.s))', '0!A1:A9 0!C1 0!A1:A9 0!C1:C9'],
+    ['LET(_xlpm.r,A1:A9,_xlpm.s,C1,SUMIF(_xlpm.r,1,_xlpm.s))', '0!A1:A9 0!C1 0!C1:C9'],
+    // A block whose place and size the text tells is no more than that: no cell beside it closes a loop.
+    ['SUMIF(INDEX(A1:C9,,1),1,INDEX(A1:C9,,3))', '0!C1:C9 0!A1:C9 0!A1:C9'],
+    ['LET(_xlpm.t,A1:C9,SUMIF(INDEX(_xlpm.t,,1),1,INDEX(_xlpm.t,,2)))', '0!A1:C9 0!B1:B9'],
     ['Twice(4)', '1!B7'],
   ];
   const sheet = Object.fromEntries(cases.map(([text], i) => [`K${i + 1}`, [text, 0] as const]));

@@ -53,7 +53,7 @@ function treeReads(state: CalcState, formula: CalcFormula, tree: FormulaNode): r
   const shared = formula.master === null ? said.reads : null;
   if (shared !== null && shared !== undefined) return fromRow(shared, formula.row);
   const reads = new Reads(state, formula);
-  const found = reads.of(tree, { sheet: formula.sheet, ...offsetOf(formula), whole: false });
+  const found = reads.of(tree, { sheet: formula.sheet, ...offsetOf(formula), whole: false, tree });
   if (formula.master === null) said.reads = reads.placed ? null : found;
   return fromRow(found, formula.row);
 }
@@ -73,7 +73,14 @@ function structuredReads(table: TableRecord, spec: string, row: number): readonl
 }
 
 /** Where to read a tree from: `whole` when its references stand for no set cells and count as their whole sheets. */
-type Context = { readonly sheet: SheetKey; readonly dr: number; readonly dc: number; readonly whole: boolean };
+type Context = {
+  readonly sheet: SheetKey;
+  readonly dr: number;
+  readonly dc: number;
+  readonly whole: boolean;
+  /** The whole tree, which gives the names that stand in it. */
+  readonly tree: FormulaNode;
+};
 
 /** Functions that may answer cells from the middle of those they are given. */
 const PICKS = new Set(['INDEX', 'XLOOKUP', 'OFFSET', 'INDIRECT']);
@@ -181,6 +188,11 @@ class Reads {
   #sumBlock(args: readonly FormulaNode[], context: Context): void {
     const [tested, , added] = args;
     if (tested === undefined || added === undefined || added.t === 'missing') return;
+    const [from, to] = [this.#block(tested, context), this.#block(added, context)];
+    if (from !== null && to !== null) {
+      this.#found.push(...sized([from], [to], false));
+      return;
+    }
     let picks = false;
     for (const argument of [tested, added]) {
       walk(argument, node => {
@@ -190,6 +202,34 @@ class Reads {
     }
     const within = (node: FormulaNode): readonly SheetArea[] => this.#inside(node, context);
     this.#found.push(...sized(within(tested), within(added), picks));
+  }
+
+  /** The cells that a reference, a LET's name for one or INDEX of one comes to, where the text alone tells; else null. */
+  #block(node: FormulaNode, context: Context, depth = 0): SheetArea | null {
+    if (depth > 8) return null;
+    if (node.t === 'param') {
+      const value = givenOnce(context.tree, node.name);
+      return value === null ? null : this.#block(value, context, depth + 1);
+    }
+    if (node.t === 'ref') {
+      const sheets =
+        node.external || node.spill || context.whole ? null : sheetsOf(this.#state, node.sheet, context.sheet);
+      return sheets?.length === 1 ? { ...moved(node, context.dr, context.dc), sheet: sheets[0]! } : null;
+    }
+    // With one number alone, it depends on the block's shape whether rows or columns are counted.
+    if (node.t !== 'fn' || node.name !== 'INDEX' || node.args.length !== 3) return null;
+    const block = this.#block(node.args[0]!, context, depth + 1);
+    const [row, col] = [placeWritten(node.args[1]!), placeWritten(node.args[2]!)];
+    if (block === null || row === null || col === null) return null;
+    const { sheet, top, left, bottom, right } = block;
+    if (row > bottom - top + 1 || col > right - left + 1) return null;
+    return {
+      sheet,
+      top: row === 0 ? top : top + row - 1,
+      left: col === 0 ? left : left + col - 1,
+      bottom: row === 0 ? bottom : top + row - 1,
+      right: col === 0 ? right : left + col - 1,
+    };
   }
 
   /** A1# reads every cell that the formula in A1 spills into. */
@@ -244,8 +284,30 @@ class Reads {
     }
     // A name whose cells move with where it is used may mean any cell of the sheets it names.
     if (definition.relative) this.#wholeSheets([context.sheet]);
-    this.#enter(definition.parsed.ast, { sheet, dr: 0, dc: 0, whole: definition.relative });
+    const tree = definition.parsed.ast;
+    this.#enter(tree, { sheet, dr: 0, dc: 0, whole: definition.relative, tree });
   }
+}
+
+/** What a name stands for in a tree that gives it once, by a LET; null for any other name. */
+function givenOnce(tree: FormulaNode, name: string): FormulaNode | null {
+  const wanted = name.toLowerCase();
+  const values: (FormulaNode | null)[] = [];
+  walk(tree, node => {
+    if (node.t !== 'fn' || (node.name !== 'LET' && node.name !== 'LAMBDA')) return;
+    for (const [at, given] of node.args.slice(0, -1).entries()) {
+      if (given.t !== 'param' || given.name.toLowerCase() !== wanted) continue;
+      if (node.name === 'LAMBDA') values.push(null);
+      else if (at % 2 === 0) values.push(node.args[at + 1]!);
+    }
+  });
+  return values.length === 1 ? values[0]! : null;
+}
+
+/** A row or column of INDEX written as a whole number, 0 for all of them; null for anything else. */
+function placeWritten(node: FormulaNode): number | null {
+  if (node.t === 'missing') return 0;
+  return node.t === 'num' && Number.isInteger(node.v) ? node.v : null;
 }
 
 /** The references of a tree that holds nothing else that reads; null when something does, or they name sheets. */
