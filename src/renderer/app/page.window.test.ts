@@ -249,6 +249,26 @@ test('of two sheets asked for the later one is shown, whatever comes back first'
   await page.until(`document.getElementById('edit-note-text').textContent === 'No sheet of this workbook is hidden.'`);
 });
 
+test('a formula being typed stays in its bar on a sheet that is not drawn', async t => {
+  const page = await openBook({
+    answers: own => ({
+      sheet: (id, index, dpr) =>
+        index === 1 ? { ok: false, why: '"Notes" is a chart sheet.' } : own.sheet!(id, index, dpr),
+    }),
+  });
+  t.after(page.close);
+  await page.key('=');
+  await page.window.driver.type('7+');
+  await page.press('.cv-tab[data-index="1"]');
+  await page.until(`!document.getElementById('sheet-message').hidden`);
+  await page.window.driver.type('1');
+  assert.equal(await page.run('__calvora.typing.text'), '=7+1');
+  await page.key('Enter');
+  await page.until(`__calvora.sheet === 0 && __calvora.grid.drawnText().A1 === '8'`);
+  await page.press('.cv-tab[data-index="1"]');
+  await page.until(`document.getElementById('cellbar').hidden`);
+});
+
 test('every part of the window is reached from the cells by the keyboard alone', async t => {
   const page = await openBook();
   t.after(page.close);
@@ -274,9 +294,16 @@ test('a password is put on only when it was typed twice alike, and never kept', 
     answers: { setLock: () => ({ ok: true, says: 'It locks when you save.', dirty: true, locked: true }) },
   });
   t.after(page.close);
+  await page.key('7');
+  await page.key('Enter');
+  await page.until('__calvora.changes.length === 1');
   await page.press('#tab-save');
   await page.press('.cv-format [data-action="lock-open"]');
   await page.until(`document.activeElement.id === 'lock-password'`);
+  // Undo is the box's own, not the workbook's behind it.
+  await page.window.driver.type('x');
+  page.window.send('qor:menu-action', { action: 'undo' });
+  await page.until(`document.getElementById('lock-password').value === ''`);
   await page.window.driver.type('one');
   await page.key('Enter');
   assert.match(await page.text('#lock-why'), /not the same/);
@@ -285,7 +312,7 @@ test('a password is put on only when it was typed twice alike, and never kept', 
   await page.window.driver.type('one');
   await page.press('#lock-apply');
   await page.until(`document.getElementById('lock').hidden`);
-  assert.equal(await page.text('#book-state'), 'Not saved · Locked');
+  assert.equal(await page.text('#book-state'), '1 change not saved · Locked');
   const boxes = `[...document.querySelectorAll('input[type=password]')].map(box => box.value).join('')`;
   assert.equal(await page.run(boxes), '');
   assert.equal(await page.run(`document.getElementById('grid').contains(document.activeElement)`), true);

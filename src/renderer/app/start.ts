@@ -240,7 +240,7 @@ export const startFeature: Feature = {
     'default-never': () => answerDefault('never'),
     'close-workbook': closeWorkbook,
     'go-home': async () => {
-      if (await readyForCommand()) await showStart();
+      if (await leaving()) await showStart();
     },
     'sheet-hide': () => (state.sheet === null ? undefined : showOrHide(state.sheet, 'hidden')),
     'sheet-show-one': ({ index }) => showOrHide(Number(index), 'visible'),

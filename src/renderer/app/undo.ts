@@ -11,11 +11,9 @@ import { showSheet } from './sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature } from './types.ts';
 
-const BOXES = ['cell-editor', 'cellbar-input', 'find-input', 'tab-rename'];
-
 /** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
 function boxDoes(what: 'undo' | 'redo'): boolean {
-  if (!BOXES.includes(document.activeElement?.id ?? '')) return false;
+  if (!document.activeElement?.matches('textarea, input:not([type="checkbox"])')) return false;
   document.execCommand(what);
   return true;
 }
