@@ -199,6 +199,8 @@ export type TypingLocale = {
   /** The money sign; empty when unknown. */
   readonly currency: string;
   readonly order: DateOrder;
+  /** Dates are written with points between their numbers, "24.10.2026". */
+  readonly points?: true;
 };
 
 /** For a built-in money format (5 to 8) the code a file stores in this computer's money, or null. */

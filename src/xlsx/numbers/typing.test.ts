@@ -231,6 +231,21 @@ test('dates as typed', () => {
     assert.deepEqual(dateOf(typed, { today, order: order ?? 'dmy' }), value === null ? null : { value, fmt }, typed);
   }
   assert.equal(dateOf('29/2', { today: { y: 2024, m: 1, d: 1 } })?.fmt, 16);
+
+  // A date is typed as the computer writes it.
+  const german = typingLocale({ name: 'de-DE', shortDate: 'dd.MM.yyyy', currency: '€' });
+  check(
+    [
+      ['24.10.2026', ['n', 46319, 14]],
+      ['24. 10. 26 10:30:00', ['n', 46319.4375, 22]],
+      ['2026. 10. 24.', ['n', 46319, 14]],
+      ['24.10', ['n', 24.1]],
+      text('24.13.2026'),
+    ],
+    general,
+    { today, locale: german },
+  );
+  check([text('24.10.2026')]);
 });
 
 test('times as typed', () => {

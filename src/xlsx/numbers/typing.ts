@@ -146,7 +146,7 @@ function numberLike(input: string, id: number, category: FormatCategory, options
   const time = timeOf(input);
   if (time) return time.overflow ? plainNumber(time.fraction) : number(time.fraction, time.fmt, 'time');
 
-  const date = dateOf(input, { today, date1904, order: locale?.order ?? 'dmy' });
+  const date = dateOf(input, { today, date1904, order: locale?.order ?? 'dmy', points: locale?.points });
   if (date?.fmt === 'unasked') {
     return coerce ? stored({ kind: 'n', v: date.value }) : { refused: REFUSE_NAMED_DATE_TIME };
   }
@@ -295,7 +295,7 @@ export function categoryOf(code: string): FormatCategory {
   return /[dmyhs]/i.test(first.replace(/AM\/PM|A\/P/gi, '')) ? 'date' : 'number';
 }
 
-/** The computer's money sign, and whether its dates begin with the day. */
+/** The computer's money sign, and how its dates are written. */
 export function typingLocale(settings: SystemSettings): TypingLocale {
   const picture = settings.shortDate ?? '';
   const month = picture.indexOf('M');
@@ -304,6 +304,7 @@ export function typingLocale(settings: SystemSettings): TypingLocale {
   return {
     currency: settings.currency || (name === 'en-us' ? '$' : name === 'en-gb' ? '£' : ''),
     order: month >= 0 && month < day ? 'mdy' : 'dmy',
+    ...(/[dMy]\.\s?[dMy]/.test(picture) && { points: true }),
   };
 }
 

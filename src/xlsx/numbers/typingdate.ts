@@ -36,6 +36,8 @@ type DateOptions = {
   readonly today: Today;
   readonly date1904?: boolean | undefined;
   readonly order?: DateOrder | undefined;
+  /** The computer writes points between a date's numbers. */
+  readonly points?: boolean | undefined;
   /** Only a date with all three numbers counts. */
   readonly needYear?: boolean | undefined;
 };
@@ -132,12 +134,16 @@ function timeFormat({ seconds, part, half, parts }: TimePieces, hours: number): 
 
 const NAMED_WITH_TIME = /^(.*\S)\s+(\d{1,2}:\d{1,2}(?::\d{1,2}(?:\.\d+)?)?(?:\s*[ap]m?)?)$/is;
 
+/** "24.10.2026", "24. 10. 2026", "2026. 10. 24.": three numbers always, since "24.10" is a number. */
+const WITH_POINTS = /^(\d{1,4})\.\s?(\d{1,2})\.\s?(\d{1,4})\.?(?=\s|$)/;
+
 export function dateOf(text: string, options: DateOptions): DateReading | null {
+  const typed = options.points ? text.replace(WITH_POINTS, '$1/$2/$3') : text;
   return (
-    numericDateAndTime(text, options) ??
-    namedDateAndTime(text, options) ??
-    numericDate(text, options) ??
-    namedDate(text, options)
+    numericDateAndTime(typed, options) ??
+    namedDateAndTime(typed, options) ??
+    numericDate(typed, options) ??
+    namedDate(typed, options)
   );
 }
 
