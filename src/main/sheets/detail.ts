@@ -179,16 +179,16 @@ function numberTyped({ reader, book }: PreparedView, { v, s }: CellRecord): stri
   const value = numberIn(v) ?? 0;
   const { locale } = reader;
   const code = formatCodeOf(reader.styles, s, locale);
-  if (categoryOf(code) === 'date') {
+  const drawn = (part: number, format: string) => formatValue(part, format, { locale, date1904: book.date1904 });
+  // What no date can show, a negative number above all, is edited as the number it is.
+  if (categoryOf(code) === 'date' && !drawn(value, builtinCode(14, locale)).hashes) {
     // The clock is written to the second: less than half of one before midnight is the next day.
     const ends = Math.round((value - Math.floor(value)) * SECONDS) === SECONDS;
     const day = ends ? Math.ceil(value) : Math.floor(value);
     const time = ends ? 0 : value - day;
-    const drawn = (part: number, format: string): string =>
-      formatValue(part, format, { locale, date1904: book.date1904 }).text;
-    const clock = drawn(time, 'hh:mm:ss');
+    const clock = drawn(time, 'hh:mm:ss').text;
     if (day === 0) return clock;
-    const date = drawn(day, builtinCode(14, locale));
+    const date = drawn(day, builtinCode(14, locale)).text;
     return time > NO_TIME ? `${date} ${clock}` : date;
   }
   return code.replace(/"[^"]*"/g, '').includes('%') ? `${inFull(value * 100)}%` : inFull(value);

@@ -44,7 +44,7 @@ const DATA = `<worksheet xmlns:r="r"><sheetPr><tabColor rgb="FF70AD47"/></sheetP
 <row r="3"><c r="A3" s="4"><v>0.25</v></c><c r="B3"><f t="shared" si="0"/><v>0.5</v></c><c r="C3" t="e"><v>#N/A</v></c>${text('E3', '12')}</row>
 <row r="4" s="6" customFormat="1"><c r="A4"><v>0.30000000000000004</v></c><c r="B4"><f t="shared" si="0"/><v>0.6</v></c><c r="C4" t="b"><v>1</v></c></row>
 <row r="6"><c r="A6"><f t="array" ref="A6:A7">A1:A2*3</f><v>3</v></c><c r="B6" cm="1"><f t="array" ref="B6:B7">A1:A2+1</f><v>2</v></c><c r="C6"><f>SUM(A1:A2)</f><v>3</v></c></row>
-<row r="7"><c r="A7"><v>6</v></c><c r="B7"><v>3</v></c><c r="C7" s="3"><v>45000.9999999</v></c><c r="H7" s="8"/></row>
+<row r="7"><c r="A7"><v>6</v></c><c r="B7"><v>3</v></c><c r="C7" s="3"><v>45000.9999999</v></c><c r="D7" s="3"><v>-0.25</v></c><c r="H7" s="8"/></row>
 </sheetData><mergeCells><mergeCell ref="B1:C1"/></mergeCells>
 <conditionalFormatting sqref="A1:A2"><cfRule type="cellIs" dxfId="0" priority="1" operator="greaterThan"><formula>1</formula></cfRule></conditionalFormatting>
 <conditionalFormatting sqref="A1"><cfRule type="somethingNew" priority="2"/></conditionalFormatting>
@@ -184,6 +184,7 @@ test('the editor starts with what would be typed', () => {
   const cases = { B3: '=A3*2', A7: '=A1:A2*3', A3: '25%', A4: '0.3', C2: '3/15/2023 12:00:00', C4: 'TRUE', E2: "'007" };
   // A hair before midnight is written as the next day, never as the beginning of the one before.
   assert.equal(editTextOf(view, 0, 'C7'), '3/16/2023');
+  assert.equal(editTextOf(view, 0, 'D7'), '-0.25');
   for (const [ref, typed] of Object.entries(cases)) assert.equal(editTextOf(view, 0, ref), typed, ref);
   assert.deepEqual(linkAt(view, 0, 'E2'), { external: 'https://example.com/' });
   assert.deepEqual([linkAt(view, 0, 'A1'), linkAt(view, 0, 'B1')], [{ internal: 'Other!B2' }, null]);
