@@ -203,7 +203,7 @@ test('a workbook left for the start screen with changes unsaved can be gone back
   await hands.until(`document.querySelector('#recent .cv-row-where')?.textContent.includes('open now')`);
   await press('#recent .cv-row-open');
   await isBack();
-  assert.equal(await run('__calvora.changes.length'), 1);
+  assert.equal(await run('__calvora.changes.length + __calvora.grid.selected().ref'), '1B3');
 
   // Save pressed on the way to another workbook fails: the person sees why, over the work itself.
   await press('#go-home');

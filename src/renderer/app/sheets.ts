@@ -1,5 +1,5 @@
 /** Showing a sheet, laying it out again, and finding the sheet to show after the sheets themselves changed. */
-import type { SheetLayout, SheetTab } from '../../bridge/types.ts';
+import type { BookId, SheetLayout, SheetTab } from '../../bridge/types.ts';
 import type { GridSources, Place } from '../grid/types.ts';
 import { answers, qor } from './bridge.ts';
 import { shownNow } from './current.ts';
@@ -57,14 +57,14 @@ function sayBelow(id: string, text: string): void {
 type Standing = SheetLayout['chosen'] & { readonly corner: Place | null };
 
 /** By sheet, while its workbook stays open. A sheet not seen yet is where its file was left. */
-let left: { book: ShownBook | null; readonly at: Map<string, Standing> } = { book: null, at: new Map() };
+let left: { readonly book: BookId | null; readonly at: Map<string, Standing> } = { book: null, at: new Map() };
 
 /** The sheet that the grid shows; `state` may speak of the next one already. */
-let drawn: { readonly book: ShownBook; readonly id: string | null } | null = null;
+let drawn: { readonly book: BookId; readonly id: string | null } | null = null;
 
 function rememberPlace(): void {
   const grid = gridNow();
-  if (grid === null || state.sheetView === null || drawn?.book !== state.book || !drawn.id) return;
+  if (grid === null || state.sheetView === null || !drawn?.id || drawn.book !== state.book?.bookId) return;
   if (left.book !== drawn.book) left = { book: drawn.book, at: new Map() };
   const { row, col } = grid.selected();
   left.at.set(drawn.id, { block: grid.range(), active: { row, col }, corner: grid.place()?.main ?? null });
@@ -115,8 +115,8 @@ export async function showSheet(
   state.sheetView = view;
   const grid = gridOf();
   grid.show(view, sourcesOf(book, index));
-  drawn = { book, id: state.sheetId };
-  const was = left.book === book ? left.at.get(state.sheetId ?? '') : undefined;
+  drawn = { book: book.bookId, id: state.sheetId };
+  const was = left.book === book.bookId ? left.at.get(state.sheetId ?? '') : undefined;
   const { block, active, corner } = was ?? { ...view.chosen, corner: null };
   grid.chooseBlock(block, active);
   if (corner) grid.scrollTo(corner);
@@ -184,6 +184,8 @@ export async function sheetsChanged({ sheets, show }: ChangeMade): Promise<void>
 }
 
 export const sheetsFeature: Feature = {
+  // A workbook left for the start screen may be gone back to.
+  follows: { bookLeft: rememberPlace },
   // The window went to a screen of another scale.
   moved: async how => {
     if (how !== 'resized' || state.sheetView === null || globalThis.devicePixelRatio === laidOutFor) return;
