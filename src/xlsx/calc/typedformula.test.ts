@@ -113,6 +113,24 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     assert.deepEqual(fileFormula(typed, CONTEXT), { ok: false, why, kind }, typed);
 });
 
+test('what Excel would take out of the file again is refused, and what it just takes is written', () => {
+  const ok = (typed: string): boolean => fileFormula(typed, CONTEXT).ok;
+  const text = 'a""'.repeat(127);
+  const deep = (levels: number): string => `=${'SUM('.repeat(levels)}1`;
+  assert.deepEqual([`="${text}b"`, `={"${text}b"}`, deep(64), `=1${'+1'.repeat(4095)}`].map(ok), [
+    true,
+    true,
+    true,
+    true,
+  ]);
+  assert.deepEqual([`="${text}bc"`, `={"${text}bc"}`, deep(65), `=11${'+1'.repeat(4096)}`].map(ok), [
+    false,
+    false,
+    false,
+    false,
+  ]);
+});
+
 test('every function whose name only a newer Excel knows has its prefix', () => {
   const older = new Set(['ERROR.TYPE', 'ISO.CEILING', 'NETWORKDAYS.INTL', 'WORKDAY.INTL', 'REGISTER.ID']);
   const bare = [...EXCEL_NAMES].filter(name => name.includes('.') && !FUTURE.has(name) && !older.has(name));

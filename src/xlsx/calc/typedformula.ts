@@ -68,6 +68,11 @@ const WORKSHEET_FUTURE: ReadonlySet<string> = words('FILTER PY SORT');
 
 // ---------------------------------------------------------------- typed text to file text
 
+/** Excel takes no formula that is longer or deeper, and takes one out of a file that it opens. */
+const MOST_CHARACTERS = 8192;
+const MOST_IN_TEXT = 255;
+const MOST_CALLS = 64;
+
 /** Why a typed formula is refused; never leaves this module. */
 class Refused extends Error {
   readonly kind: 'unreadable' | 'refused';
@@ -119,6 +124,8 @@ function written(typed: string, context: FormulaContext): string {
   if (text.trim() === '') {
     throw new Refused('There is nothing after the "=". Type what it should work out, or press Escape.', 'unreadable');
   }
+  if (typed.length > MOST_CHARACTERS)
+    throw new Refused('A formula can be at most 8,192 characters long — Excel would not take this one.');
   const reading: Reading = { text, context, out: [], frames: [], fresh: false };
   for (let at = 0; at < text.length; ) at = next(reading, at);
   return reading.out.join('') + ')'.repeat(reading.frames.length);
@@ -140,6 +147,7 @@ function next(reading: Reading, at: number): number {
       const end = stringEnd(text, at);
       if (end < 0)
         throw new Refused('A piece of text in this formula is missing its closing quotation mark.', 'unreadable');
+      measured(text.slice(at, end));
       out.push(text.slice(at, end));
       return end;
     }
@@ -189,8 +197,19 @@ function open(reading: Reading, kind: Frame['kind']): void {
       'unreadable',
     );
   }
+  if (kind !== 'bracket' && frames.filter(frame => frame.kind !== 'bracket').length === MOST_CALLS)
+    throw new Refused('A formula can have at most 64 functions inside each other — Excel would not take this one.');
   frames.push({ kind, arg: 0, given: new Map(), optional: false, gave: false });
   reading.fresh = true;
+}
+
+/** Refuses a piece of text, its quotation marks around it, that is longer than a formula holds. */
+function measured(quoted: string): void {
+  if (quoted.length - 2 > MOST_IN_TEXT && quoted.slice(1, -1).replaceAll('""', '"').length > MOST_IN_TEXT) {
+    throw new Refused(
+      'A piece of text in a formula can be at most 255 characters long. Put it in a cell, or join it from shorter pieces with &.',
+    );
+  }
 }
 
 /** A list of values in braces: its words and errors in capitals, the rest as typed. */
@@ -205,9 +224,11 @@ function list(reading: Reading, at: number): number {
   out.push(
     text
       .slice(at, end + 1)
-      .replace(/"(?:[^"]|"")*"|#[a-z/0!?]+|(?<![\p{L}\p{N}_.])(?:true|false)(?![\p{L}\p{N}_.])/giu, found =>
-        found[0] === '"' ? found : found.toUpperCase(),
-      ),
+      .replace(/"(?:[^"]|"")*"|#[a-z/0!?]+|(?<![\p{L}\p{N}_.])(?:true|false)(?![\p{L}\p{N}_.])/giu, found => {
+        if (found[0] !== '"') return found.toUpperCase();
+        measured(found);
+        return found;
+      }),
   );
   return end + 1;
 }
