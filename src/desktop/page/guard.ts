@@ -81,9 +81,16 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
     return isTextBox(event.composedPath()[0] ?? null) ? EDITING.test(key) : /^([cvx]|insert)$/.test(key);
   };
 
+  /**
+   * In a text box the browser cuts, copies, pastes and selects at once. The menu's way round by the program would come
+   * after the letters typed next.
+   */
+  const isBoxesOwn = ({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent, target: EventTarget | null) =>
+    ctrlKey && !altKey && !shiftKey && /^[acvx]$/i.test(key) && isTextBox(target);
+
   /** After the page has had the key. */
   const finishKey = (event: KeyboardEvent) => {
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented || isBoxesOwn(event, event.composedPath()[0] ?? null)) return;
     if (menu.takeKey(event)) return event.preventDefault();
     if (event.key === 'F10' && !event.shiftKey && !event.ctrlKey && !event.altKey) menu.open();
     if (!isHarmless(event)) event.preventDefault();

@@ -289,3 +289,23 @@ test('what is typed and pressed while a value is on its way waits for it', async
   await slow.until('__calvora.changes.length === 3');
   await slow.until(`__calvora.grid.drawnText().A8 === '99'`);
 });
+
+test('what is pasted and chosen in a box comes before the letters typed next', async () => {
+  await open();
+  const { driver } = program.window;
+  await program.window.writeClipboard({ text: 'paste', html: '' });
+  await hands.pressCell(6, 2);
+  await hands.write('a');
+  await hands.until('__calvora.editing');
+  // Nobody waits between the keys.
+  await Promise.all([{ key: 'v', ctrl: true }, { key: 'b' }, { key: 'Enter' }].map(key => driver.press(key)));
+  await put();
+  await hands.until('__calvora.changes.length === 1');
+  assert.deepEqual(await typed(), ['B6 apasteb']);
+  await hands.key('f', { ctrl: true });
+  await hands.until(`document.activeElement.id === 'find-input'`);
+  await hands.write('old');
+  await Promise.all([{ key: 'a', ctrl: true }, { key: 'n' }, { key: 'e' }].map(key => driver.press(key)));
+  await hands.until(`document.activeElement.value === 'ne'`);
+  await hands.keys('Escape');
+});
