@@ -114,7 +114,11 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
 });
 
 test('what Excel would take out of the file again is refused, and what it just takes is written', () => {
-  const ok = (typed: string): boolean => fileFormula(typed, CONTEXT).ok;
+  const ok = (typed: string): boolean => {
+    const answer = fileFormula(typed, CONTEXT);
+    assert.ok(answer.ok || answer.kind === 'unreadable');
+    return answer.ok;
+  };
   const text = 'a""'.repeat(127);
   const deep = (levels: number): string => `=${'SUM('.repeat(levels)}1`;
   assert.deepEqual([`="${text}b"`, `={"${text}b"}`, deep(64), `=1${'+1'.repeat(4095)}`].map(ok), [

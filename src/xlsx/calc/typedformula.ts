@@ -68,7 +68,7 @@ const WORKSHEET_FUTURE: ReadonlySet<string> = words('FILTER PY SORT');
 
 // ---------------------------------------------------------------- typed text to file text
 
-/** Excel takes no formula that is longer or deeper, and takes one out of a file that it opens. */
+/** A longer or deeper text is no formula to Excel, which takes it out of a workbook and leaves it text in a text file. */
 const MOST_CHARACTERS = 8192;
 const MOST_IN_TEXT = 255;
 const MOST_CALLS = 64;
@@ -125,7 +125,7 @@ function written(typed: string, context: FormulaContext): string {
     throw new Refused('There is nothing after the "=". Type what it should work out, or press Escape.', 'unreadable');
   }
   if (typed.length > MOST_CHARACTERS)
-    throw new Refused('A formula can be at most 8,192 characters long — Excel would not take this one.');
+    throw new Refused('A formula can be at most 8,192 characters long — Excel would not take this one.', 'unreadable');
   const reading: Reading = { text, context, out: [], frames: [], fresh: false };
   for (let at = 0; at < text.length; ) at = next(reading, at);
   return reading.out.join('') + ')'.repeat(reading.frames.length);
@@ -198,7 +198,10 @@ function open(reading: Reading, kind: Frame['kind']): void {
     );
   }
   if (kind !== 'bracket' && frames.filter(frame => frame.kind !== 'bracket').length === MOST_CALLS)
-    throw new Refused('A formula can have at most 64 functions inside each other — Excel would not take this one.');
+    throw new Refused(
+      'A formula can have at most 64 functions inside each other — Excel would not take this one.',
+      'unreadable',
+    );
   frames.push({ kind, arg: 0, given: new Map(), optional: false, gave: false });
   reading.fresh = true;
 }
@@ -208,6 +211,7 @@ function measured(quoted: string): void {
   if (quoted.length - 2 > MOST_IN_TEXT && quoted.slice(1, -1).replaceAll('""', '"').length > MOST_IN_TEXT) {
     throw new Refused(
       'A piece of text in a formula can be at most 255 characters long. Put it in a cell, or join it from shorter pieces with &.',
+      'unreadable',
     );
   }
 }
