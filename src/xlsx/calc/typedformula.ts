@@ -73,6 +73,9 @@ const MOST_CHARACTERS = 8192;
 const MOST_IN_TEXT = 255;
 const MOST_CALLS = 64;
 
+/** Characters a part's markup cannot hold. A cell's text has escapes for them, a formula has none. */
+const NO_MARKUP = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/;
+
 /** Why a typed formula is refused; never leaves this module. */
 class Refused extends Error {
   readonly kind: 'unreadable' | 'refused';
@@ -120,12 +123,18 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
 
 function written(typed: string, context: FormulaContext): string {
   if (!typed.startsWith('=')) throw new Refused('A formula starts with "=".');
-  const text = typed.slice(1);
+  // A file would read a carriage return back as a line feed.
+  const text = typed.slice(1).replace(/\r\n?/g, '\n');
   if (text.trim() === '') {
     throw new Refused('There is nothing after the "=". Type what it should work out, or press Escape.', 'unreadable');
   }
   if (typed.length > MOST_CHARACTERS)
     throw new Refused('A formula can be at most 8,192 characters long — Excel would not take this one.', 'unreadable');
+  if (NO_MARKUP.test(text) || !text.isWellFormed()) {
+    const why =
+      'This formula holds a character that no workbook can keep in a formula. CHAR or UNICHAR can stand for it.';
+    throw new Refused(why, 'unreadable');
+  }
   const reading: Reading = { text, context, out: [], frames: [], fresh: false };
   for (let at = 0; at < text.length; ) at = next(reading, at);
   return reading.out.join('') + ')'.repeat(reading.frames.length);
