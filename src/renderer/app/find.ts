@@ -2,6 +2,7 @@
 import { qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { $, isShown } from './elements.ts';
+import { readyForCommand } from './followers.ts';
 import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
@@ -32,6 +33,7 @@ async function findStep(dir: 1 | -1): Promise<void> {
     count.textContent = '';
     return;
   }
+  if (!(await readyForCommand())) return;
   if (query !== state.find.query) {
     const still = shownNow('book');
     const answer = await qor.find(book.bookId, query);

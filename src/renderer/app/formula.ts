@@ -157,6 +157,13 @@ export function colouredRefs(text: string): readonly (TypedRef & { readonly colo
 /** The last character before a place that is no space. */
 const before = (text: string, at: number): string => text.slice(0, at).trimEnd().at(-1) ?? '';
 
+/** The name that ends at a place, as far as one stands there. */
+function nameBefore(text: string, at: number): string {
+  let start = at;
+  while (start > 1 && /[A-Za-z0-9_.]/.test(text[start - 1]!)) start -= 1;
+  return text.slice(start, at);
+}
+
 /** Whether a click on a cell may put its reference in at the caret. */
 export function pointable(text: unknown, at: number): boolean {
   if (!isFormula(text) || at < 1 || insideString(text, at)) return false;
@@ -167,7 +174,7 @@ export function pointable(text: unknown, at: number): boolean {
 /** The function's name being typed that ends at the caret. */
 export function wordAt(text: unknown, at: number): { readonly start: number; readonly word: string } | null {
   if (!isFormula(text) || at < 1 || isWord(text[at]) || insideString(text, at)) return null;
-  const word = /[A-Za-z0-9_.]*$/.exec(text.slice(1, at))![0];
+  const word = nameBefore(text, at);
   const start = at - word.length;
   const last = before(text, start);
   return /^[A-Za-z_]/.test(word) && last !== ':' && BEFORE_VALUE.includes(last) ? { start, word } : null;
@@ -195,7 +202,7 @@ export function argAt(
     } else if (char === '}') {
       braces = Math.max(0, braces - 1);
     } else if (char === '(') {
-      const word = /[A-Za-z0-9_.]*$/.exec(text.slice(1, place))![0];
+      const word = nameBefore(text, place);
       open.push({ name: /^[A-Za-z_]/.test(word) ? word.toUpperCase() : null, open: place, braces, arg: 0 });
     } else if (char === ')') {
       open.pop();
