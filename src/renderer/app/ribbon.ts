@@ -74,8 +74,6 @@ export function setTucked(on: boolean): void {
   drawRibbon();
 }
 
-export const isTucked = (): boolean => ribbon.tucked;
-
 export function ribbonEditable(yes: boolean): void {
   ribbon.editable = yes;
   drawRibbon();
