@@ -7,13 +7,16 @@ const letGo = (hand: HandState): void => {
   Object.assign(hand, { held: new Map(), pending: false, history: [] });
 };
 
-/** Lets every answer held go, as Excel does before it saves. Answers whether anything waited. */
+/**
+ * Lets every answer held go, as Excel does before it saves. Answers whether anything waited. Then it goes by the journal,
+ * as F9 does: what is put back after a stop has to show the same.
+ */
 export function letAnswersGo(session: SessionState): boolean {
-  const { hand, rail } = session;
+  const { hand } = session;
   if (!hand) return false;
   const waited = hand.pending || hand.held.size > 0;
-  letGo(hand);
-  if (waited && rail) refresh(session);
+  if (waited) session.call('workOutNow');
+  else letGo(hand);
   return waited;
 }
 
