@@ -59,21 +59,36 @@ test('texts of plain characters are put in order as all others are', () => {
   }
 });
 
-test('texts are told apart before a character whose place is not known', () => {
-  for (const [a, b] of [
-    ['Karp', 'Okoń'],
-    ['Okoń', 'Sandacz'],
-    ['éa', 'zń'],
+test('texts of letters whose place is not known are equal or not; only their order is declined', () => {
+  for (const [a, b, same] of [
+    ['привет', 'ПРИВЕТ', true],
+    ['Да', 'Нет', false],
+    ['完了', '未完了', false],
+    ['Okoń', 'Okon', false],
+    ['Okoń', 'OKOŃ', true],
+    ['Řeka', 'Reka', false],
+    ['éé', 'ee', false],
+    ['a\nb', 'a\nc', false],
+    ['Stan →', 'stop →', false],
+    ['Αθήνας', 'Αθήνα', false],
   ] as const) {
-    assert.deepEqual([equal(a, b), equal(b, a), equal(a, a)], [false, false, true]);
-    assert.throws(() => compare(a, b), /place in Excel's order/);
+    assert.deepEqual([equal(a, b), equal(b, a), equal(a, a)], [same, same, true], `${a} = ${b}`);
+    if (/^[^\nς→]*$/.test(a)) assert.equal(equalKey(a) === equalKey(b), same);
+    if (a !== 'éé') assert.throws(() => compare(a, b), /place in Excel's order/);
   }
+  // Whatever has letters is more than nothing.
+  assert.deepEqual([compare('', 'привет'), compare('a\nb', ''), equal('привет', '')], [-1, 1, false]);
+  // What may count for nothing, or for something else, is never guessed.
   for (const [a, b] of [
-    ['Okoń', 'Okon'],
-    ['ńa', 'ab'],
-    ['Okoń', 'Oko'],
+    ['→', ''],
+    ['5 m²', '5 m2'],
+    ['a\tb', 'ab'],
+    ['サーバ', 'さーば'],
+    ['Kapı', 'Kapi'],
+    ['Okoń', 'Okon\u0301'],
+    ['ﬁn', 'fin'],
   ] as const) {
-    assert.throws(() => equal(a, b), /place in Excel's order/);
+    assert.throws(() => equal(a, b), /place in Excel's order/, `${a} = ${b}`);
   }
 });
 
@@ -94,6 +109,9 @@ test('letters change case only where Excel is known to change them', () => {
   assert.equal(proper("o'neil 2nd ÉCOLE"), "O'Neil 2Nd École");
   assert.throws(() => upper('ω'), /^Unsupported: upper-casing letters beyond/);
   assert.throws(() => sameLetters('ı', 'i'), /^Unsupported: matching letters beyond/);
+  // Only a letter's own capital is in doubt.
+  assert.throws(() => sameLetters('привет', 'Привет'), /^Unsupported: matching letters beyond/);
+  assert.deepEqual([sameLetters('привет', 'пока'), sameLetters('Okoń A', 'Okoń a')], [false, true]);
   assert.equal(sameLetters('straße', 'STRAßE'), true);
   assert.equal(sameLetters('ae', 'æ'), false);
 });
@@ -116,6 +134,10 @@ test('patterns match letter by letter', () => {
   ];
   for (const [pattern, text, expected] of cases)
     assert.equal(wildMatch(pattern, text), expected, `${pattern} ~ ${text}`);
+  assert.deepEqual([wildMatch('при*', 'привет'), wildMatch('*да', 'нет')], [true, false]);
+  assert.deepEqual([search('вет', 'привет', 0), search('да', 'привет', 0)], [3, -1]);
+  assert.throws(() => wildMatch('при*', 'Привет'), /^Unsupported: matching letters beyond/);
+  assert.throws(() => search('П', 'привет П', 0), /^Unsupported: matching letters beyond/);
   assert.equal(search('b*d', 'abxcd', 0), 1);
   assert.equal(search('B', 'abab', 2), 3);
   assert.equal(search('a*z', 'abab', 0), -1);

@@ -63,8 +63,29 @@ export function folded(s: string): string {
   return ONLY_ASCII.test(s) ? s.toUpperCase() : recased(s, UP, 'ßµ', 'matching');
 }
 
+/** Only letters whose case Excel is known to set aside are turned: texts that come out the same match for certain. */
+const strictly = (text: string): string =>
+  ONLY_ASCII.test(text) ? text.toUpperCase() : Array.from(text, char => UP.get(char) ?? char).join('');
+
+/** Letters are one that any way of setting case aside might take for one: texts that still differ never match. */
+export function loosely(text: string): string {
+  if (ONLY_ASCII.test(text)) return text.toUpperCase();
+  const capitals = text.toLowerCase().toUpperCase();
+  // A letter whose capital is written as two is turned by itself.
+  return capitals.length === text.length ? capitals : Array.from(text, looseLetter).join('');
+}
+
+function looseLetter(char: string): string {
+  if (char === 'ı' || char === 'İ') return 'I';
+  const small = char.toLowerCase();
+  const capital = small.toUpperCase();
+  return capital.length === small.length ? capital : small;
+}
+
 export function sameLetters(a: string, b: string): boolean {
-  return a === b || folded(a) === folded(b);
+  if (a === b) return true;
+  if (loosely(a) !== loosely(b)) return false;
+  return strictly(a) === strictly(b) || folded(a) === folded(b);
 }
 
 // ---------------------------------------------------------------- the order of words
@@ -128,19 +149,56 @@ function weightOf(code: number): number {
   throw unplaced();
 }
 
+/** Added to the code of a letter that has a place of its own, which is not known. */
+const OWN_PLACE = 10_000;
+
+const ANY_LETTER = /^(?!\p{Default_Ignorable_Code_Point})[\p{Lu}\p{Ll}\p{Lo}]$/u;
+/** Kana may stand for each other, and a Turkish i for the plain one. */
+const MAY_BE_ANOTHER = /^[\p{Script=Hiragana}\p{Script=Katakana}ıİς]$/u;
+const LATIN = /^\p{Script=Latin}$/u;
+const WITH_MARKS = /^[a-z]\p{M}+$/iu;
+const WITH_STROKES = 'łđħŧ';
+
+const ownPlaces = new Map<number, number>();
+
+/**
+ * For "=": what tells a letter outside the order from every other one, its capital aside. 0 for what may be the same as
+ * something else: two letters written as one, wide and joined forms, signs.
+ */
+function ownPlace(code: number): number {
+  let place = ownPlaces.get(code);
+  if (place === undefined) {
+    const char = String.fromCharCode(code).toLowerCase();
+    const single = ANY_LETTER.test(char) && !MAY_BE_ANOTHER.test(char) && char.normalize('NFKC') === char;
+    const known =
+      single && (!LATIN.test(char) || WITH_MARKS.test(char.normalize('NFD')) || WITH_STROKES.includes(char));
+    place = known ? OWN_PLACE + char.charCodeAt(0) : 0;
+    ownPlaces.set(code, place);
+  }
+  return place;
+}
+
 const unplaced = (): Unsupported =>
   new Unsupported("comparing text with characters whose place in Excel's order this app does not know yet");
 
 /** What a text is ordered by. Accents go with the primary weights one by one; marks are pairs of place and weight. */
 type TextKey = { readonly primary: number[]; readonly accents: number[]; readonly marks: number[] };
 
-function keyOf(text: string): TextKey {
+/** For `equality` a letter outside the order needs no place in it, only one of its own. */
+function keyOf(text: string, equality: boolean): TextKey {
   const primary: number[] = [];
   const accents: number[] = [];
   const marks: number[] = [];
   // No character beyond 16 bits is in the table, so up to the first one code units are characters.
   for (let at = 0; at < text.length; at++) {
-    const weight = weightOf(text.charCodeAt(at));
+    const code = text.charCodeAt(at);
+    const own = equality && !TABLE[code] ? ownPlace(code) : 0;
+    if (own > 0) {
+      primary.push(own);
+      accents.push(0);
+      continue;
+    }
+    const weight = weightOf(code);
     if (weight > 0) {
       primary.push(weight % 1_000);
       accents.push(Math.floor(weight / 1_000_000));
@@ -188,17 +246,36 @@ function plainOrder(a: string, b: string): -1 | 0 | 1 | null {
 /** The place of a character that stands for one letter, digit or sign, its accent aside; 0 for any other. */
 const placeOf = (code: number): number => {
   const weight = TABLE[code] ?? 0;
+  if (weight === 0) return ownPlace(code);
   return weight > 0 && Math.floor(weight / 1_000) % 1_000 === 0 ? weight % 1_000 : 0;
 };
 
-/** Whether two texts part before any character outside the order: nothing after it can make them equal again. */
-function partEarly(a: string, b: string): boolean {
+const IGNORABLE = new RegExp(`[${NOTHING}]`, 'g');
+
+/** Letters with their marks as one character each, as nearly every program writes them. */
+const whatCounts = (text: string): string => text.replace(IGNORABLE, '').normalize('NFC');
+
+/**
+ * Whether two texts are unlike for certain: where they first differ stand two places, or one goes on with words where the
+ * other ends. Nothing else in them can make them equal again.
+ */
+function areApart(a: string, b: string): boolean {
   const common = Math.min(a.length, b.length);
   for (let at = 0; at < common; at++) {
-    const x = placeOf(a.charCodeAt(at));
-    const y = placeOf(b.charCodeAt(at));
+    const [left, right] = [a.charCodeAt(at), b.charCodeAt(at)];
+    if (left === right) continue;
+    const [x, y] = [placeOf(left), placeOf(right)];
     if (x === 0 || y === 0) return false;
     if (x !== y) return true;
+  }
+  return hasWords(a.length > b.length ? a : b, common);
+}
+
+/** Whether a text holds a letter, a digit or a known sign from an offset on. */
+function hasWords(text: string, from = 0): boolean {
+  for (let at = from; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    if ((TABLE[code] ?? 0) > 0 || (code > 127 && ANY_LETTER.test(text[at]!))) return true;
   }
   return false;
 }
@@ -208,9 +285,13 @@ function compared(a: string, b: string, equality: boolean): -1 | 0 | 1 {
   if (a === b) return 0;
   const plainly = plainOrder(a, b);
   if (plainly !== null) return plainly;
-  if (equality && partEarly(a, b)) return 1;
-  const x = keyOf(a);
-  const y = keyOf(b);
+  const [left, right] = [whatCounts(a), whatCounts(b)];
+  if (equality && areApart(left, right)) return 1;
+  // Nothing comes before any letter, wherever that has its place.
+  if (left === '' && hasWords(right)) return -1;
+  if (right === '' && hasWords(left)) return 1;
+  const x = keyOf(a, equality);
+  const y = keyOf(b, equality);
   const common = Math.min(x.primary.length, y.primary.length);
   for (let i = 0; i < common; i++) {
     if (x.primary[i] === y.primary[i]) continue;
@@ -223,6 +304,7 @@ function compared(a: string, b: string, equality: boolean): -1 | 0 | 1 {
   let accent: -1 | 0 | 1 = 0;
   for (let i = 0; i < common; i++) {
     if (x.accents[i] === y.accents[i]) continue;
+    if (equality) return 1;
     if (accent !== 0 || !sameMarks)
       throw new Unsupported(
         'putting in order text that differs in more than one accent, or in accents and hyphens both',
@@ -245,7 +327,7 @@ export function equal(a: string, b: string): boolean {
 
 /** Two texts share it exactly when no step of the order tells them apart: to find repeats without comparing pairs. */
 export function equalKey(s: string): string {
-  const { primary, accents, marks } = keyOf(s);
+  const { primary, accents, marks } = keyOf(s, true);
   const placed: string[] = [];
   for (let i = 0; i < marks.length; i += 2) placed.push(`${marks[i]}:${marks[i + 1]}`);
   return `${primary.join(',')}|${accents.join(',')}|${placed.join(',')}`;
@@ -266,12 +348,15 @@ export function agreed(a: string, b: string): boolean {
  */
 type Pattern = readonly (readonly (string | null)[])[];
 
-const patterns: { text: string; pattern: Pattern } = { text: '', pattern: [[]] };
+type Fold = (text: string) => string;
 
-/** Keeps the last pattern read: a criterion is asked of one cell after another. */
-function patternOf(text: string): Pattern {
-  if (patterns.text === text) return patterns.pattern;
-  const chars = [...folded(text)];
+/** The last pattern read, by how case was set aside: a criterion is asked of one cell after another. */
+const patterns = new Map<Fold, { readonly text: string; readonly pattern: Pattern }>();
+
+function patternOf(text: string, fold: Fold): Pattern {
+  const last = patterns.get(fold);
+  if (last?.text === text) return last.pattern;
+  const chars = [...fold(text)];
   const stretches: (string | null)[][] = [[]];
   for (let i = 0; i < chars.length; i++) {
     const char = chars[i]!;
@@ -282,8 +367,7 @@ function patternOf(text: string): Pattern {
     } else if (char === '*') stretches.push([]);
     else stretches.at(-1)!.push(char === '?' ? null : char);
   }
-  patterns.text = text;
-  patterns.pattern = stretches;
+  patterns.set(fold, { text, pattern: stretches });
   return stretches;
 }
 
@@ -309,8 +393,23 @@ function findAll(pattern: Pattern, first: number, last: number, chars: readonly 
 
 /** Whether the whole text is as the pattern says: "*" any run, "?" any one character, "~" makes either plain. */
 export function wildMatch(pattern: string, text: string): boolean {
-  const stretches = patternOf(pattern);
-  const chars = [...folded(text)];
+  return whicheverCase(fold => matches(pattern, text, fold), false);
+}
+
+/** The first place at or after `start` where the pattern fits, in characters from 0, or -1. */
+export function search(find: string, within: string, start: number): number {
+  return whicheverCase(fold => placeIn(find, within, start, fold), -1);
+}
+
+/** The answer that holds however Excel sets case aside. What is `none` loosely is none at all. */
+function whicheverCase<T>(answer: (fold: Fold) => T, none: T): T {
+  const loose = answer(loosely);
+  return loose === none || answer(strictly) === loose ? loose : answer(folded);
+}
+
+function matches(pattern: string, text: string, fold: Fold): boolean {
+  const stretches = patternOf(pattern, fold);
+  const chars = [...fold(text)];
   const first = stretches[0]!;
   if (!fits(first, chars, 0)) return false;
   if (stretches.length === 1) return first.length === chars.length;
@@ -319,10 +418,9 @@ export function wildMatch(pattern: string, text: string): boolean {
   return from >= 0 && chars.length - last.length >= from && fits(last, chars, chars.length - last.length);
 }
 
-/** The first place at or after `start` where the pattern fits, in characters from 0, or -1. */
-export function search(find: string, within: string, start: number): number {
-  const stretches = patternOf(find);
-  const chars = [...folded(within)];
+function placeIn(find: string, within: string, start: number, fold: Fold): number {
+  const stretches = patternOf(find, fold);
+  const chars = [...fold(within)];
   for (let at = start; at < chars.length; at++) {
     if (!fits(stretches[0]!, chars, at)) continue;
     // What does not follow here does not follow further right either.

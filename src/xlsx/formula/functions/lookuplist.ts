@@ -2,7 +2,7 @@
  * The lists and tables the look-up functions search, and their two ways to search them. What a long column of cells
  * tells (where a value stands, whether it is in order) is found out once and kept with the column.
  */
-import { agreed, equal, folded, sameLetters, wildMatch } from '../textorder.ts';
+import { agreed, equal, loosely, sameLetters, wildMatch } from '../textorder.ts';
 import type { FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
 import { BLANK, isError, refValue, tallOf, Unsupported } from '../values.ts';
 import { type Column, countUpTo, isRefusal, type Key, keptColumn, placesOf, wordKey } from './columns.ts';
@@ -165,7 +165,7 @@ const SAME: Readonly<Record<Texts, (a: string, b: string) => boolean>> = {
 
 type TextKey = 'letters' | 'words';
 
-const TEXT_KEYS: Readonly<Record<TextKey, (text: string) => string>> = { letters: folded, words: wordKey };
+const TEXT_KEYS: Readonly<Record<TextKey, (text: string) => string>> = { letters: loosely, words: wordKey };
 
 /** By which keys the texts that may be the same are found. */
 const KEYS_FOR: Readonly<Record<Texts, readonly TextKey[]>> = {
