@@ -20,7 +20,9 @@ export const NOT_A_FORMAT = refusal('That is not a format this app can set.');
 export const numberIn = (value: unknown): number =>
   typeof value === 'number' || (typeof value === 'string' && value.trim() !== '') ? Number(value) : Number.NaN;
 
-export const textIn = (value: unknown): string => (value === null || value === undefined ? '' : String(value));
+/** A list or record is no text, and asking it for one could fail. */
+export const textIn = (value: unknown): string =>
+  value === undefined || typeof value === 'object' ? '' : String(value);
 
 const MOST_LETTERS = 2000;
 const MOST_ITEMS = 600;

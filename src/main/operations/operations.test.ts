@@ -71,6 +71,11 @@ test('what the page sends is looked at again before anything is read or changed'
     ['type', [1, null, 'A1', 'x'], NOT_OPEN],
     ['type', [1, 0, 'A1:B2', 'x'], 'That is not a cell.'],
     ['type', [1, 0, 'A1', 'x'.repeat(40_001)], 'That is not something that can be typed into a cell.'],
+    [
+      'type',
+      [1, 0, 'A1', '=1', { array: { toString: 1 } }],
+      'That is not a block of cells an array formula can go over.',
+    ],
     ['type', [1, 0, 'A1', '=1', { array: 'A1:' }], 'That is not a block of cells an array formula can go over.'],
     ['format', [1, 0, 'A1', '__proto__', true], 'That is not a format this app can set.'],
     ['format', [1, 0, 'A1', 'bold', { yes: 1 }], 'That is not a format this app can set.'],
