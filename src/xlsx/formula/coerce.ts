@@ -138,9 +138,15 @@ export function textToNumber(text: string, context: CoercionContext): number | E
   return VALUE;
 }
 
+/** More than any date with a time takes, its day and month written out. */
+const LONGEST_DATE = 60;
+/** "09:00-17:00", "2:1 / 3:0": no date in it. */
+const ONLY_TIMES = /^\s*\d+:\d+(?::\d+)?(?:\s*[-/]\s*\d+:\d+(?::\d+)?)+\s*$/;
+
 /** A text with a time and something of a date: Excel reads some of them, and which is not settled. */
 export function mayBeDateTime(text: string): boolean {
-  return /\d:\d/.test(text) && /[/-]|jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec/i.test(text);
+  if (text.length > LONGEST_DATE || !/\d:\d/.test(text) || ONLY_TIMES.test(text)) return false;
+  return /[/-]|jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec/i.test(text);
 }
 
 /** The room General has when a formula writes a number as text, not counting a minus sign. */

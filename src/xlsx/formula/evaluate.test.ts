@@ -118,6 +118,7 @@ test('values turn into each other as in Excel', () => {
   for (const [text, expected] of cases) assert.equal(found(text), expected, text);
   assert.throws(() => found('"24 Oct 10:30 or so"+0'), /^Unsupported: a date and time written in a way/);
   assert.equal(found('"10:30 or so"+0'), '#VALUE!');
+  assert.equal(found('"09:00-17:00"+0'), '#VALUE!');
   assert.throws(() => num(1e-300 / 1e10), /^Unsupported: a number nearer zero/);
   assert.equal(toBool('true', {}), true);
   assert.equal(toBool('1', {}), err('#VALUE!'));
