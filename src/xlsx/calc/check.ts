@@ -25,7 +25,7 @@ import {
 } from './formulas.ts';
 import { formulaAt } from './model.ts';
 import { nameAt, sheetIndex } from './names.ts';
-import { fileFormulas, readersIn, readersOf, readsOf } from './readers.ts';
+import { fileFormulas, readersIn, readersOf, readsOf, stands } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { filled, type LaidOut, spilled } from './spills.ts';
 import { FILE_ALONE, laidOver, placeOf, refusalOf } from './state.ts';
@@ -162,7 +162,10 @@ function check(state: CalcState, formula: CalcFormula): string | null {
     return laidOver(state, FILE_ALONE, () => state.whatIf.check(state, formula));
   }
   const stored = sheetOf(state, formula.sheet)?.values.at(formula.row, formula.col);
-  if (stored === undefined) {
+  if (
+    stored === undefined ||
+    (typeof stored === 'object' && stored.kind === 'unread' && stored.what === 'resultless')
+  ) {
     return 'has no stored result to check against (the file was saved without calculating it)';
   }
   if (typeof stored === 'object' && stored.kind === 'unread' && stored.what === 'rich') {
@@ -332,12 +335,13 @@ export type Reach = { readonly ok: true; readonly walk: Walk; readonly order: In
 
 /**
  * Every formula the cells reach, each held to its stored value, in the order they must be worked out. Forced formulas
- * are worked out whatever they read, and are not held to anything.
+ * are worked out whatever they read, and are not held to anything. `read` are formulas of the file known to be reached.
  */
 export function reach(
   state: CalcState,
   cells: readonly SheetCell[],
   forced: readonly SheetCell[],
+  read: readonly CalcFormula[] = [],
 ): Reach | Required<CalcRefusal> {
   const walk = new Walk();
   const blocks: Waiting[] = cells.map(({ sheet, row, col }) => {
@@ -354,6 +358,13 @@ export function reach(
     const formula = formulaAt(state, sheet, row, col);
     if (formula === null) throw new Error(`calc: no formula at ${sheet}:${row}:${col} to work out`);
     if (walk.placeOf(formula) === -1) join(state, formula, walk.take(formula), list, add);
+  }
+  for (const reader of read) {
+    if (walk.placeOf(reader) !== -1 || !stands(state, reader)) continue;
+    const place = walk.take(reader);
+    const problem = selfCheck(state, reader);
+    if (problem !== null) return refused(state, reader, problem);
+    join(state, reader, place, list, add);
   }
   for (let at = 0; at < list.length; at++) {
     const waiting = list.data[at]!;

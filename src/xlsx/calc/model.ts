@@ -20,6 +20,7 @@ const UNREAD = {
   date: 'a date written in a form Excel does not write',
   rich: 'a value Excel keeps in a way this app does not read yet',
   damaged: 'a number written in a form Excel does not write',
+  resultless: 'a result that the file was saved without',
 };
 
 const NOTHING = new CellGrid<StoredValue>();

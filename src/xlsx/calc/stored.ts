@@ -30,7 +30,7 @@ export function cellValue(
     case 'd':
       return unread('date', v);
     default: {
-      if (v === null || v === '') return BLANK;
+      if (v === null || v === '') return cell.f === null ? BLANK : unread('resultless', v);
       const n = Number(v);
       return Number.isFinite(n) && DECIMAL.test(v) ? n : unread('damaged', v);
     }

@@ -6,7 +6,7 @@ import { arrayKind } from './arrayrule.ts';
 import { show } from './stored.ts';
 
 const calc = madeCalc(
-  { S: { A1: 1, A2: 2, A3: 3, A9: ['=1', 1] } },
+  { S: { A1: 1, A2: 2, A3: 3, A9: ['=1', 1], B9: ['=A1*2', null] } },
   {
     names: { Twice: '_xlfn.LAMBDA(_xlpm.x,_xlpm.x*2)', Block: 'S!$A$1:$A$3' },
     tables: { S: { name: 'Sales', ref: 'M1:N4', columns: ['Item', 'Amount'] } },
@@ -33,6 +33,7 @@ test('a typed formula that Excel would not take, or this app cannot answer, says
       'S!C1 gives SORTBY 4 arguments, a count Excel does not take for it — Excel would not take the formula',
     ],
     ['CONVERT(1,"m","km")', 'a formula uses CONVERT, which this app cannot calculate yet'],
+    ['B9+1', 'a formula uses a result that the file was saved without'],
     ['TODAY()', '46095'],
     ['Twice(4)', '8'],
     ['SUM(A1:A3*2)', '12'],

@@ -90,8 +90,11 @@ export type CalcOptions = {
 /** A stored value the calculator cannot work from: reading it ends in a refusal, never in a guess. */
 export type UnreadValue = {
   readonly kind: 'unread';
-  /** A cell typed as a date, a rich value of a kind not read, or a number cell whose text is no number. */
-  readonly what: 'date' | 'rich' | 'damaged';
+  /**
+   * A cell typed as a date, a rich value of a kind not read, a number cell whose text is no number, or a formula that was
+   * saved without its result.
+   */
+  readonly what: 'date' | 'rich' | 'damaged' | 'resultless';
   /** The cell's value text. */
   readonly text: string;
 };
@@ -247,7 +250,14 @@ export type RecalcAnswer =
     }
   | CalcRefusal;
 
-export type RecalcOptions = { readonly read?: readonly SheetCell[] | undefined };
+export type RecalcOptions = {
+  readonly read?: readonly SheetCell[] | undefined;
+  /**
+   * Typed values that lie under `typed`. The very same list from one call to the next is laid over the file only once, so
+   * that a value typed among a hundred thousand others costs no more than one typed alone.
+   */
+  readonly ground?: readonly ValueInput[] | undefined;
+};
 
 export type Anchor = { readonly row: number; readonly col: number };
 
@@ -313,6 +323,15 @@ export type Laid = {
   readonly joinsNow: boolean;
   /** Who reads what among the typed formulas; made on the first question. */
   readers: ReaderIndex | null;
+};
+
+/** A list of typed values laid over the file, for as long as the same list is given. */
+export type LaidGround = {
+  readonly inputs: readonly ValueInput[];
+  /** Null where the list cannot be laid apart: then its values are typed like all others. */
+  readonly laid: Pick<Laid, 'values' | 'gone'> | null;
+  /** The file's formulas that read one of its cells, each once. */
+  readonly readers: readonly CalcFormula[];
 };
 
 /** A formula worked out. */
@@ -386,6 +405,8 @@ export type CalcState = {
   spills: Map<FormulaMemo, Area | null>;
   /** What the last whole recalculation came to, where the next may build on it. */
   lastRun: LastRun | null;
+  /** The last list of values that others were typed over, as it lies over the file. */
+  ground: LaidGround | null;
 
   /** Kept for the calculator's life: sheets scanned, names read, typed formulas by kind, cell and text, readers. */
   readonly scans: Map<SheetKey, CalcSheet | null>;

@@ -211,9 +211,10 @@ export function storedAnswer(rail: RailState, sheet: SheetKey, row: number, col:
   if (!calc.formulaAt(sheet, row, col) && !calc.whatIfAt(sheet, row, col)) return null;
   const cells = calc.sheetOf(sheet);
   const stored = cells?.values.at(row, col);
-  if (stored === undefined) return { kind: 'blank', v: null };
+  const unread = typeof stored === 'object' && stored.kind === 'unread' ? stored.what : null;
+  if (stored === undefined || unread === 'resultless') return { kind: 'blank', v: null };
   // A value that the calculator does not work from is no answer to show either.
-  if (typeof stored === 'object' && stored.kind === 'unread') return null;
+  if (unread !== null) return null;
   return fromCalc(stored as PlainValue, { rich: cells?.rich.at(row, col) });
 }
 

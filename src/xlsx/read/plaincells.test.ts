@@ -41,6 +41,7 @@ test('plain cells are read without records, every other row is left to be read w
     ['<c><v>1</v></c>', null],
     ['<c r="A1" t="inlineStr"><is><t>x</t></is></c>', null],
     ['<c r="A1" t=\'s\'><v>1</v></c>', null],
+    ['<c r="A1"><f>B1</f><v></v></c>', null],
     ['<c r="A1"><v><![CDATA[1]]></v></c>', null],
     ['<c r="A1"><f ref="<v>">1</f><v>2</v></c>', null],
     ['<c r="A1"><f a=">">1</f><v>2</v></c>', null],

@@ -54,8 +54,11 @@ export function plainCells(source: string, row: RowEntry, visit: PlainVisit): bo
       continue;
     }
     if (source.charCodeAt(at) !== GT) return false;
-    at = source.startsWith('<f', at + 1) ? pastFormula(source, at + 1) : at + 1;
+    const counted = source.startsWith('<f', at + 1);
+    at = counted ? pastFormula(source, at + 1) : at + 1;
     if (at < 0) return false;
+    // A formula without its result is no empty cell.
+    if (counted && type === 'n' && /^<v(?:\/>|><)/.test(source.slice(at, at + 4))) return false;
     if (source.startsWith('<v/></c>', at)) {
       visit(col, type, at, at);
       at += 8;
