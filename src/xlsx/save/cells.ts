@@ -17,6 +17,7 @@ import { bareName } from '../write/sheetnames.ts';
 import type { RenameMap } from '../write/types.ts';
 import { lookProblem, plainLook } from './looks.ts';
 import { orderProblems, rowProblems } from './rows.ts';
+import { sameAttrs } from './shiftread.ts';
 import { cellRef, foundAt, refOfArea, refParts } from './text.ts';
 import type { CellReading, LookRequest, Looks, SheetReading, SheetWants } from './types.ts';
 
@@ -189,26 +190,19 @@ export function expectedOf(value: CellValue): (cell: CellReading | null) => bool
   };
 }
 
-const attributeOf = (name: string): RegExp => new RegExp(`\\s${name}\\s*=\\s*(?:"[^"]*"|'[^']*')`);
-const BEFORE_BLOCK = /\s(?:dt2D|dtr|del1|del2|r1|r2|ca|si|bx)\s*=/;
-const BEFORE_CA = /\s(?:si|bx)\s*=/;
-
-function put(tag: string, markup: string, before: RegExp): string {
-  const at = before.exec(tag)?.index ?? tag.length - (tag.endsWith('/>') ? 2 : 1);
-  return tag.slice(0, at) + markup + tag.slice(at);
-}
-
 /** Whether a recalculated cell's formula is the file's own, but for the marks that its new answer may change. */
 export function recalcFormula(was: CellReading, now: CellReading, map: RenameMap, value: AnswerValue): boolean {
   if (was.f === null || now.f === null) return was.f === now.f;
-  let tag = startTag(was.fRaw) ?? '';
+  const [tag, got] = [was.fRaw, now.fRaw].map(raw => readTag(raw ?? '', 0));
+  if (!tag || !got) return false;
+  const attrs = new Map(tag.attrs);
   if (value.block) {
-    tag = tag.replace(attributeOf('aca'), '').replace(attributeOf('ref'), '');
-    tag = put(tag, `${value.stopped ? ' aca="1"' : ''} ref="${value.block}"`, BEFORE_BLOCK);
+    attrs.set('ref', value.block).delete('aca');
+    if (value.stopped) attrs.set('aca', '1');
   }
-  if (value.ca === false) tag = tag.replace(attributeOf('ca'), '');
-  else if (value.ca === true && !attributeOf('ca').test(tag)) tag = put(tag, ' ca="1"', BEFORE_CA);
-  return startTag(now.fRaw) === tag && renamedFormula(was.f, now.f, map);
+  if (value.ca === false) attrs.delete('ca');
+  else if (value.ca === true) attrs.set('ca', '1');
+  return got.name === tag.name && sameAttrs(attrs, got.attrs) && renamedFormula(was.f, now.f, map);
 }
 
 type Pair = readonly [name: string, value: string];

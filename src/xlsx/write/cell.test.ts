@@ -97,6 +97,7 @@ test('the marks of rich values are read and numbered in the order of the cells',
     '<sheetData><row r="1"><c r="A1" t="e" vm="#rich:#CALC!|3"><v>#VALUE!</v></c><c r="B1"><v>1</v></c></row>' +
     '<row r="2"><c r="A2" t="str" vm="7"><v>say vm="9" here</v></c></row></sheetData>';
   assert.deepEqual(valueMarks(text), ['#rich:#CALC!|3', '7']);
+  assert.deepEqual(valueMarks('<x:row r="1"><x:c r="A1" t="e" vm="2"><x:v>#VALUE!</x:v></x:c></x:row>'), ['2']);
   const numbered = withValueMarks(text, mark => (mark === '7' ? 2 : 1));
   assert.deepEqual(valueMarks(numbered), ['1', '2']);
   assert.equal(

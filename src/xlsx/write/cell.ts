@@ -282,7 +282,7 @@ export function markSpans(text: string): { value: string; from: number; to: numb
     let next = i + 3;
     if (tag && tag.end > i) {
       next = tag.end;
-      const value = tag.name === 'c' ? tag.attrs.get('vm') : undefined;
+      const value = tag.local === 'c' ? tag.attrs.get('vm') : undefined;
       const span =
         value === undefined ? undefined : attributeSpans(text, start, tag.end).find(one => one.name === 'vm');
       if (value !== undefined && span) marks.push({ value, from: span.from, to: span.to });
