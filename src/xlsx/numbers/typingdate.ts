@@ -188,11 +188,14 @@ function numericDate(text: string, { today, date1904, order, needYear }: DateOpt
   return year === null ? null : dated(serialOf(year, Number(first), 1, date1904), 17);
 }
 
-/** "24-Oct-2026", "Oct 2026", "24 Oct". */
-function namedDate(text: string, { today, date1904 }: DateOptions): DateReading | null {
+/** "24-Oct-2026", "Oct 2026", "24 Oct"; where the month comes first also "October 24, 2026" and "Oct 24". */
+function namedDate(text: string, { today, date1904, order }: DateOptions): DateReading | null {
   const pieces = text.split(/[ /-]/);
   const [first, second, third] = pieces as [string, string, string];
   const isDay = /^\d{1,2}$/.test(first);
+  if (pieces.length === 3 && order === 'mdy' && /^\d{1,2},$/.test(second)) {
+    return namedDate(`${second.slice(0, -1)} ${first} ${third}`, { today, date1904 });
+  }
   if (pieces.length === 3) {
     const month = monthOf(second);
     const year = yearOf(third);
@@ -202,6 +205,9 @@ function namedDate(text: string, { today, date1904 }: DateOptions): DateReading 
   if (pieces.length !== 2) return null;
   const leading = monthOf(first);
   if (leading !== null) {
+    const day = order === 'mdy' && /^\d{1,2}$/.test(second) ? Number(second) : 0;
+    const thisYear = dated(serialOf(today.y, leading, day, date1904), 16);
+    if (thisYear) return thisYear;
     const year = yearOf(second);
     return year === null ? null : dated(serialOf(year, leading, 1, date1904), 17);
   }
