@@ -137,10 +137,10 @@ export async function formatting(kit: FamilyKit): Promise<void> {
   await step(12, async () => {
     await shot('format-width');
     await choose('I8');
-    const edge = await js<{ right: number; y: number } | null>(`(() => {
+    const edge = await js<{ right: number; y: number; width: number } | null>(`(() => {
       const heads = [...document.querySelectorAll('#grid .g-colhead .g-head')].filter(head => head.textContent === 'C');
       const box = heads.at(-1)?.getBoundingClientRect();
-      return box ? { right: box.right, y: box.top + box.height / 2 } : null;
+      return box ? { right: box.right, y: box.top + box.height / 2, width: box.width } : null;
     })()`);
     let guide: string | null = null;
     if (edge !== null) {
@@ -153,10 +153,17 @@ export async function formatting(kit: FamilyKit): Promise<void> {
       });
     }
     now = await reads(({ changes }) => changes.length === 5);
-    const width = await js<number>(`(() => {
-      const heads = [...document.querySelectorAll('#grid .g-colhead .g-head')].filter(head => head.textContent === 'C');
-      return heads.at(-1).getBoundingClientRect().width;
-    })()`);
+    // The change is listed before the sheet is laid out anew.
+    const width = await js<number>(`new Promise(resolve => {
+      const until = Date.now() + 5000;
+      const look = () => {
+        const heads = [...document.querySelectorAll('#grid .g-colhead .g-head')].filter(head => head.textContent === 'C');
+        const { width } = heads.at(-1).getBoundingClientRect();
+        if (width !== ${edge?.width ?? 0} || Date.now() > until) resolve(width);
+        else setTimeout(look, 20);
+      };
+      look();
+    })`);
     say(
       guide === '13 characters' && now.changes[0] === 'Inputs!C:C: 13 characters wide' && isWide(width, 13),
       "⭐ dragging a column's edge says how wide it is going, in whole characters — and C is 13 when let go, as wide as Excel draws 13",
