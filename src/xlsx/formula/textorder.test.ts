@@ -70,17 +70,19 @@ test('texts of letters whose place is not known are equal or not; only their ord
     ['éé', 'ee', false],
     ['a\nb', 'a\nc', false],
     ['Stan →', 'stop →', false],
+    ['✓', '✗', false],
+    ['Stan ²', 'stop ²', false],
     ['Αθήνας', 'Αθήνα', false],
   ] as const) {
     assert.deepEqual([equal(a, b), equal(b, a), equal(a, a)], [same, same, true], `${a} = ${b}`);
-    if (/^[^\nς→]*$/.test(a)) assert.equal(equalKey(a) === equalKey(b), same);
+    if (/^[^\nς²]*$/.test(a)) assert.equal(equalKey(a) === equalKey(b), same);
     if (a !== 'éé') assert.throws(() => compare(a, b), /place in Excel's order/);
   }
   // Whatever has letters is more than nothing.
   assert.deepEqual([compare('', 'привет'), compare('a\nb', ''), equal('привет', '')], [-1, 1, false]);
   // What may count for nothing, or for something else, is never guessed.
   for (const [a, b] of [
-    ['→', ''],
+    ['²', ''],
     ['5 m²', '5 m2'],
     ['a\tb', 'ab'],
     ['サーバ', 'さーば'],

@@ -158,12 +158,14 @@ const MAY_BE_ANOTHER = /^[\p{Script=Hiragana}\p{Script=Katakana}ıİς]$/u;
 const LATIN = /^\p{Script=Latin}$/u;
 const WITH_MARKS = /^[a-z]\p{M}+$/iu;
 const WITH_STROKES = 'łđħŧ';
+/** Arrows, ticks, crosses, stars and boxes, as lists are ticked off with; not the digits in circles. */
+const SIGN = /^[\u2190-\u21ff\u2500-\u2775\u2794-\u27bf]$/;
 
 const ownPlaces = new Map<number, number>();
 
 /**
- * For "=": what tells a letter outside the order from every other one, its capital aside. 0 for what may be the same as
- * something else: two letters written as one, wide and joined forms, signs.
+ * For "=": what tells a letter or sign outside the order from every other one, its capital aside. 0 for what may be the
+ * same as something else: two letters written as one, wide, raised and joined forms.
  */
 function ownPlace(code: number): number {
   let place = ownPlaces.get(code);
@@ -172,7 +174,7 @@ function ownPlace(code: number): number {
     const single = ANY_LETTER.test(char) && !MAY_BE_ANOTHER.test(char) && char.normalize('NFKC') === char;
     const known =
       single && (!LATIN.test(char) || WITH_MARKS.test(char.normalize('NFD')) || WITH_STROKES.includes(char));
-    place = known ? OWN_PLACE + char.charCodeAt(0) : 0;
+    place = known || SIGN.test(char) ? OWN_PLACE + char.charCodeAt(0) : 0;
     ownPlaces.set(code, place);
   }
   return place;
@@ -271,11 +273,11 @@ function areApart(a: string, b: string): boolean {
   return hasWords(a.length > b.length ? a : b, common);
 }
 
-/** Whether a text holds a letter, a digit or a known sign from an offset on. */
+/** Whether a text holds a letter, a digit or a sign from an offset on. */
 function hasWords(text: string, from = 0): boolean {
   for (let at = from; at < text.length; at++) {
     const code = text.charCodeAt(at);
-    if ((TABLE[code] ?? 0) > 0 || (code > 127 && ANY_LETTER.test(text[at]!))) return true;
+    if (placeOf(code) > 0 || (TABLE[code] ?? 0) > 0 || ANY_LETTER.test(text[at]!)) return true;
   }
   return false;
 }

@@ -87,7 +87,7 @@ formulas('lists are sifted', cells, [
   ['ROWS(UNIQUE(B:B))', 5],
   ['UNIQUE({"ω",1;"ω",1})', [['ω', 1]]],
   [
-    'UNIQUE({"→";"a"})',
+    'UNIQUE({"²";"a"})',
     "refused: comparing text with characters whose place in Excel's order this app does not know yet",
   ],
 ]);

@@ -218,8 +218,8 @@ test('a column is read again when its stamp changes, and a refusing text refuses
   };
   const count = (criterion: string) => answerOf(`COUNTIF(A1:A90,${criterion})`, live);
   assert.deepEqual([count('"x"'), count('"x"'), count('"y"')], [1, 1, 78]);
-  model = modelOf({ ...cells, A2: 'x', A3: '→' });
+  model = modelOf({ ...cells, A2: 'x', A3: '²' });
   stamp++;
   const refused = "refused: comparing text with characters whose place in Excel's order this app does not know yet";
-  assert.deepEqual([count('"x"'), count('"x"'), count('"x"'), count('"→"')], [refused, refused, refused, refused]);
+  assert.deepEqual([count('"x"'), count('"x"'), count('"x"'), count('"²"')], [refused, refused, refused, refused]);
 });
