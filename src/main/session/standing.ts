@@ -6,6 +6,7 @@
  * are compared by what they say. So bold put on, saved, taken off and put on again is nothing unsaved; and a key press
  * among a hundred thousand pasted cells does not write them all out.
  */
+import { standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SessionState, Standing } from './types.ts';
 
@@ -28,8 +29,8 @@ export const standingNow = (session: SessionState): Standing => ({
 /** Whether the changes standing now save the same file as those that stood then. */
 export function standsAs(session: SessionState, then: Standing): boolean {
   const now = session.rail?.state.entries ?? NONE;
-  const added = different(now, then.entries);
-  const gone = different(then.entries, now);
+  const added = standingOnlyIn(now, then.entries);
+  const gone = standingOnlyIn(then.entries, now);
   if (added.length > 0 || gone.length > 0) {
     // Each of these says something of its own, so more of them here than there is a difference already.
     if (CELLS.some(kind => countOf(added, kind) !== countOf(gone, kind))) return false;
@@ -44,12 +45,6 @@ export function standsAs(session: SessionState, then: Standing): boolean {
 const CELLS: readonly RailEntry['kind'][] = ['value', 'format'];
 const countOf = (entries: readonly RailEntry[], wanted: RailEntry['kind']): number =>
   entries.reduce((count, { kind }) => (kind === wanted ? count + 1 : count), 0);
-
-const different = (some: KeptEntries, others: KeptEntries): RailEntry[] => {
-  const found: RailEntry[] = [];
-  for (const [key, entry] of some) if (others.get(key) !== entry) found.push(entry);
-  return found;
-};
 
 /** Every item in order of its text; entries that say nothing of their own give none. */
 const itemsOf = (entries: readonly RailEntry[]): readonly string[] =>

@@ -106,6 +106,13 @@ export class CellGrid<T> {
     band[row & MASK] = value;
   }
 
+  take(row: number, col: number): void {
+    const band = this.#columns[col]?.[row >> BITS];
+    if (band?.[row & MASK] === undefined) return;
+    band[row & MASK] = undefined;
+    this.#size--;
+  }
+
   /** Takes every cell of a row away. */
   clearRow(row: number): void {
     for (const col of this.#used) {
@@ -213,6 +220,10 @@ export class SheetGrids<T> {
   #sheets = new Map<SheetKey, CellGrid<T>>();
   #lastKey: SheetKey | null = null;
   #last: CellGrid<T> | undefined = undefined;
+  /** What stood where something was put in, while that is to be put back. */
+  #before:
+    | { readonly grid: CellGrid<T>; readonly row: number; readonly col: number; readonly was: T | undefined }[]
+    | null = null;
 
   get empty(): boolean {
     return this.#sheets.size === 0;
@@ -237,7 +248,31 @@ export class SheetGrids<T> {
       this.#sheets.set(sheet, grid);
       this.#last = grid;
     }
+    this.#before?.push({ grid, row, col, was: grid.at(row, col) });
     grid.put(row, col, value);
+  }
+
+  /** Takes a cell out again. */
+  take(sheet: SheetKey, row: number, col: number): void {
+    const grid = this.on(sheet);
+    const was = grid?.at(row, col);
+    if (grid === undefined || was === undefined) return;
+    this.#before?.push({ grid, row, col, was });
+    grid.take(row, col);
+  }
+
+  /** From now on every change is remembered, to be put back. */
+  remember(): void {
+    this.#before = [];
+  }
+
+  /** Everything as it was when `remember` was called. */
+  putBack(): void {
+    for (const { grid, row, col, was } of (this.#before ?? []).reverse()) {
+      if (was === undefined) grid.take(row, col);
+      else grid.put(row, col, was);
+    }
+    this.#before = null;
   }
 }
 
@@ -248,14 +283,37 @@ export class LaidValues extends SheetGrids<PlainValue> {
   #stamps = new Map<SheetKey, number[]>();
   #stampedSheet: SheetKey | null = null;
   #stamped: number[] = [];
+  #stampsBefore: { readonly stamps: number[]; readonly col: number; readonly was: number | undefined }[] | null = null;
 
   override set(sheet: SheetKey, row: number, col: number, value: PlainValue): void {
     super.set(sheet, row, col, value);
+    this.#stampOn(sheet, col);
+  }
+
+  override take(sheet: SheetKey, row: number, col: number): void {
+    super.take(sheet, row, col);
+    this.#stampOn(sheet, col);
+  }
+
+  override remember(): void {
+    super.remember();
+    this.#stampsBefore = [];
+  }
+
+  /** A column whose values are as they were has its old stamp too: what was worked out for it holds again. */
+  override putBack(): void {
+    super.putBack();
+    for (const { stamps, col, was } of (this.#stampsBefore ?? []).reverse()) stamps[col] = was ?? 0;
+    this.#stampsBefore = null;
+  }
+
+  #stampOn(sheet: SheetKey, col: number): void {
     if (sheet !== this.#stampedSheet) {
       this.#stamped = this.#stamps.get(sheet) ?? [];
       this.#stamps.set(sheet, this.#stamped);
       this.#stampedSheet = sheet;
     }
+    this.#stampsBefore?.push({ stamps: this.#stamped, col, was: this.#stamped[col] });
     this.#stamped[col] = ++changes;
   }
 

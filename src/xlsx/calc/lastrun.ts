@@ -14,8 +14,7 @@ import { readersIn, readersOf } from './readers.ts';
 import type { CalcFormula, CalcState, FormulaMemo, Outcome, RowsOverlay, SheetCell, ValueInput } from './types.ts';
 
 export type LastRun = {
-  /** What lay in each typed cell: a value, or what is known of the formula typed there. */
-  readonly inputs: ReadonlyMap<string, PlainValue | FormulaMemo>;
+  readonly inputs: Inputs;
   readonly forced: readonly SheetCell[];
   readonly rows: RowsOverlay | null;
   /** The answers that are a value and nothing more. */
@@ -24,30 +23,50 @@ export type LastRun = {
   readonly filled: readonly SheetArea[];
 };
 
+/** What lay in each typed cell: a value, or what is known of the formula typed there. */
+type InputsByCell = ReadonlyMap<string, PlainValue | FormulaMemo>;
+
+export type Inputs = {
+  /** The values that the others were typed over. */
+  readonly ground: readonly ValueInput[];
+  readonly typed: InputsByCell;
+};
+
 type Typed = { readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] };
 
-export const inputsOf = ({ values, formulas }: Typed): ReadonlyMap<string, PlainValue | FormulaMemo> =>
-  new Map<string, PlainValue | FormulaMemo>([
-    ...values.map(({ sheet, row, col, value }) => [`${sheet}:${row}:${col}`, value] as const),
+export const inputsOf = ({ values, formulas }: Typed, ground: readonly ValueInput[]): Inputs => ({
+  ground,
+  typed: new Map<string, PlainValue | FormulaMemo>([
+    ...byCell(values),
     ...formulas.map(formula => [formula.key, formula.memo] as const),
-  ]);
+  ]),
+});
+
+const byCell = (values: readonly ValueInput[]) =>
+  values.map(({ sheet, row, col, value }) => [`${sheet}:${row}:${col}`, value] as const);
+
+const allOf = ({ ground, typed }: Inputs): InputsByCell =>
+  ground.length === 0 ? typed : new Map<string, PlainValue | FormulaMemo>([...byCell(ground), ...typed]);
 
 /** The formulas that read a cell changed, or filled by an answer, since the last run; null when nothing of that run can be taken over. */
 export function changedSince(
   state: CalcState,
   last: LastRun,
-  inputs: LastRun['inputs'],
+  inputs: Inputs,
   forced: readonly SheetCell[],
   rows: RowsOverlay | null,
 ): ReadonlySet<CalcFormula> | null {
   if (last.rows !== rows || last.forced.length !== forced.length) return null;
   if (forced.some(({ sheet, row, col }, at) => !sameCell(last.forced[at], sheet, row, col))) return null;
   // A cell given back to the file may leave formulas unreached whose answers others had read.
-  for (const key of last.inputs.keys()) if (!inputs.has(key)) return null;
+  const sameGround = last.inputs.ground === inputs.ground;
+  const before = sameGround ? last.inputs.typed : allOf(last.inputs);
+  const now = sameGround ? inputs.typed : allOf(inputs);
+  for (const key of before.keys()) if (!now.has(key)) return null;
   const changed = new Set<CalcFormula>();
   for (const area of last.filled) for (const reader of readersIn(state, area.sheet, area)) changed.add(reader);
-  for (const [key, value] of inputs) {
-    if (last.inputs.has(key) && last.inputs.get(key) === value) continue;
+  for (const [key, value] of now) {
+    if (before.has(key) && before.get(key) === value) continue;
     const [name = '', row, col] = key.split(':');
     const sheet = name.startsWith('n') ? (name as `n${number}`) : Number(name);
     for (const reader of readersOf(state, sheet, Number(row), Number(col))) changed.add(reader);

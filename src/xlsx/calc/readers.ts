@@ -458,7 +458,8 @@ export function readersIn(state: CalcState, sheet: SheetKey, block: Area): reado
   return met.map(meeting => meeting.formula);
 }
 
-function stands(state: CalcState, formula: CalcFormula): boolean {
+/** Whether a formula of the file was neither typed over nor emptied. */
+export function stands(state: CalcState, formula: CalcFormula): boolean {
   return state.laid.gone.get(formula.sheet, formula.row, formula.col) !== true;
 }
 

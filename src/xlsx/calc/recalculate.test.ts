@@ -153,3 +153,40 @@ test('a sheet added since opening is read under the name it was given, its own f
   const onCopy: TypedInput = { sheet: 'n1', row: 1, col: 1, value: 5 };
   assert.equal(told(calc.recalculate([formula('C1', 'SUM(Copy!A1:B1)'), onCopy])), 'B1=10 C1=15');
 });
+
+test('values that others are typed over come to the same as all of them typed together', () => {
+  let seed = 7;
+  const below = (limit: number): number => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % limit;
+  };
+  const ref = (): string => `${'ABCDE'[below(5)]}${1 + below(8)}`;
+  const sheets: MadeSheets = {
+    S: {
+      ...{ A1: 1, A2: 2, B1: ['=A1*2', 2], B2: ['=B1+A2', 4], C1: ['=SUM(A:A)', 3], C2: ['=SUM(A1:B2)', 9], D8: 5 },
+      ...{ D1: ['=C1+C2', 12], D2: ['=IF(A3="",0,A3)', 0], E1: dynamic('E1', 'E1:E2', 'A1:A2*3', '3'), E2: 6 },
+    },
+  };
+  const kept = madeCalc(sheets);
+  for (let round = 0; round < 60; round++) {
+    const values = (count: number) => Array.from({ length: count }, () => ({ ...cell(ref()), value: below(50) }));
+    const once = <T extends TypedInput>(inputs: readonly T[]): T[] => [
+      ...new Map(inputs.map(input => [`${input.row}:${input.col}`, input])).values(),
+    ];
+    const ground = once(values(6));
+    for (let press = 0; press < 6; press++) {
+      const texts = ['A1+D8', 'SUM(A1:A8)', 'B2*2'];
+      const typed = once<TypedInput>([
+        ...values(press),
+        ...(press > 3 ? [formula(ref(), texts[below(texts.length)] as string)] : []),
+      ]);
+      const over = new Set(typed.map(({ row, col }) => `${row}:${col}`));
+      const all = [...ground.filter(({ row, col }) => !over.has(`${row}:${col}`)), ...typed];
+      const answer = kept.recalculate(typed, [], null, { ground });
+      const alone = madeCalc(sheets).recalculate(all);
+      const inOrder = (text: string): string => (answer.ok ? text.split(' ').sort().join(' ') : text);
+      assert.equal(answer.ok, alone.ok, `${told(answer)} / ${told(alone)}`);
+      if (answer.ok) assert.equal(inOrder(told(answer)), inOrder(told(alone)));
+    }
+  }
+});

@@ -12,11 +12,13 @@ import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, holds, isFileDynamic, sameArea, treeOf } from './formulas.ts';
+import { SheetGrids } from './grid.ts';
 import { changedSince, inputsOf, isPlain } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
+import { readersOf } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { isRichError, richless } from './spills.ts';
-import { laidOver, laidWith, placeOf, refusalOf, WholeRefusal } from './state.ts';
+import { FILE_ALONE, laidOver, laidWith, placeOf, refusalOf, WholeRefusal } from './state.ts';
 import { sameValue } from './stored.ts';
 import { computeTyped, EVERY_TIME, typedFormula } from './typed.ts';
 import type {
@@ -25,6 +27,7 @@ import type {
   CalcState,
   FormulaMemo,
   Laid,
+  LaidGround,
   Outcome,
   RecalcAnswer,
   RecalcOptions,
@@ -83,9 +86,39 @@ export function recalculateOnce(
   rowsNow: RowsOverlay | null = null,
   options: InnerOptions = {},
 ): { readonly answer: RecalcAnswer; readonly moved: boolean } {
-  const inputs = layTyped(state, typed, rowsNow);
+  const under = options.ground ?? [];
+  const ground = under.length > 0 ? groundOf(state, under, typed) : null;
+  if (ground === null) return recalculateOver(state, null, typedOver(under, typed), forced, rowsNow, options);
+  const { values, gone } = ground.laid;
+  values.remember();
+  gone.remember();
+  try {
+    return recalculateOver(state, ground, typed, forced, rowsNow, options);
+  } finally {
+    values.putBack();
+    gone.putBack();
+  }
+}
+
+/** All of them as typed together: each cell once. */
+function typedOver(under: readonly ValueInput[], typed: readonly TypedInput[]): readonly TypedInput[] {
+  if (under.length === 0) return typed;
+  const over = new SheetGrids<true>();
+  for (const { sheet, row, col } of typed) over.set(sheet, row, col, true);
+  return [...under.filter(({ sheet, row, col }) => over.get(sheet, row, col) !== true), ...typed];
+}
+
+function recalculateOver(
+  state: CalcState,
+  ground: Ground | null,
+  typed: readonly TypedInput[],
+  forced: readonly SheetCell[],
+  rowsNow: RowsOverlay | null,
+  options: InnerOptions,
+): { readonly answer: RecalcAnswer; readonly moved: boolean } {
+  const inputs = layTyped(state, typed, rowsNow, ground);
   return laidOver(state, inputs.laid, () => {
-    const pass = new Pass(state, inputs, typed, forced, rowsNow);
+    const pass = new Pass(state, inputs, typed, forced, rowsNow, ground);
     try {
       const answer = pass.work(options.read ?? null);
       if (answer.ok) options.after?.();
@@ -99,6 +132,32 @@ export function recalculateOnce(
   });
 }
 
+type Ground = LaidGround & { readonly laid: NonNullable<LaidGround['laid']> };
+
+/**
+ * The values that others are typed over, laid over the file once. Null where they must be typed with the others: a what-if
+ * table works everything out again with its own cells, and a spill of the file that was typed over leaves cells empty.
+ */
+function groundOf(state: CalcState, inputs: readonly ValueInput[], typed: readonly TypedInput[]): Ground | null {
+  if (state.ground?.inputs !== inputs) state.ground = laidOver(state, FILE_ALONE, () => laidGround(state, inputs));
+  const { laid } = state.ground;
+  return laid === null || typed.some(input => 'whatIf' in input) ? null : { ...state.ground, laid };
+}
+
+function laidGround(state: CalcState, inputs: readonly ValueInput[]): LaidGround {
+  const { values, gone } = laidWith();
+  const readers = new Set<CalcFormula>();
+  const apart = state.sheets.every(({ index }) => !sheetOf(state, index)?.whatIfs.length);
+  for (const { sheet, row, col, value } of apart ? inputs : []) {
+    const formula = sheetOf(state, sheet)?.formulas.at(row, col);
+    if (formula !== undefined && filedSpill(state, formula) !== null) return { inputs, laid: null, readers: [] };
+    for (const reader of readersOf(state, sheet, row, col)) readers.add(reader);
+    values.set(sheet, row, col, value);
+    gone.set(sheet, row, col, true);
+  }
+  return { inputs, laid: apart ? { values, gone } : null, readers: [...readers] };
+}
+
 /** Typed cells as they lie over the file. */
 export type TypedOver = {
   readonly laid: Laid;
@@ -108,14 +167,19 @@ export type TypedOver = {
   readonly formulas: readonly CalcFormula[];
 };
 
-export function layTyped(state: CalcState, typed: readonly TypedInput[], rows: RowsOverlay | null): TypedOver {
+export function layTyped(
+  state: CalcState,
+  typed: readonly TypedInput[],
+  rows: RowsOverlay | null,
+  ground: Ground | null = null,
+): TypedOver {
   const values: ValueInput[] = [];
   const formulas: CalcFormula[] = [];
   for (const input of typed) {
     if ('value' in input) values.push(input);
     else formulas.push(typedFormula(state, input, refOf(input.row, input.col)));
   }
-  const laid = laidWith({ typed: formulas, rows, joinsNow: true });
+  const laid = { ...laidWith({ typed: formulas, rows, joinsNow: true }), ...ground?.laid };
   for (const { sheet, row, col } of typed) laid.gone.set(sheet, row, col, true);
   const emptied = emptiedBy(state, typed, laid);
   for (const { sheet, row, col } of emptied) {
@@ -126,6 +190,7 @@ export function layTyped(state: CalcState, typed: readonly TypedInput[], rows: R
     const { sheet, row, col, area } = formula;
     if (area !== null) eachCell(area, (r, c) => laid.gone.set(sheet, r, c, true));
     laid.formulas.set(sheet, row, col, formula);
+    laid.values.take(sheet, row, col);
   }
   for (const { sheet, row, col, value } of values) laid.values.set(sheet, row, col, value);
   return { laid, values, emptied, formulas };
@@ -153,6 +218,7 @@ class Pass {
   readonly #typed: readonly TypedInput[];
   readonly #forced: readonly SheetCell[];
   readonly #rowsNow: RowsOverlay | null;
+  readonly #ground: Ground | null;
   readonly #results: CalcResult[] = [];
 
   constructor(
@@ -161,12 +227,14 @@ class Pass {
     typed: readonly TypedInput[],
     forced: readonly SheetCell[],
     rowsNow: RowsOverlay | null,
+    ground: Ground | null,
   ) {
     this.#state = state;
     this.#inputs = inputs;
     this.#typed = typed;
     this.#forced = forced;
     this.#rowsNow = rowsNow;
+    this.#ground = ground;
   }
 
   work(read: readonly SheetCell[] | null): RecalcAnswer {
@@ -176,13 +244,13 @@ class Pass {
       const problem = structuralProblem(state, formula);
       if (problem !== null) return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };
     }
-    const reached = reach(state, values, [...this.#forced, ...formulas]);
+    const reached = reach(state, values, [...this.#forced, ...formulas], this.#ground?.readers);
     if (!reached.ok) return reached;
 
     for (const { sheet, row, col } of emptied) this.#empty(sheet, row, col);
     const passedBy = new Set<CalcFormula>();
     const { walk, order } = reached;
-    const inputs = inputsOf(this.#inputs);
+    const inputs = inputsOf(this.#inputs, this.#ground?.inputs ?? []);
     const last = state.whatIfDepth === 0 ? state.lastRun : null;
     const changed = last && changedSince(state, last, inputs, this.#forced, this.#rowsNow);
     /** Places of formulas that read something which came out otherwise than in the last run. */

@@ -5,14 +5,16 @@
 export class Overlay<K, V> implements ReadonlyMap<K, V> {
   readonly lower: ReadonlyMap<K, V>;
   readonly upper: ReadonlyMap<K, V>;
-  readonly size: number;
 
   constructor(lower: ReadonlyMap<K, V>, upper: ReadonlyMap<K, V>) {
     this.lower = lower;
     this.upper = upper;
-    let size = lower.size;
-    for (const key of upper.keys()) if (!lower.has(key)) size++;
-    this.size = size;
+  }
+
+  get size(): number {
+    let size = this.lower.size;
+    for (const key of this.upper.keys()) if (!this.lower.has(key)) size++;
+    return size;
   }
 
   get(key: K): V | undefined {

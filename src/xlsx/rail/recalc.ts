@@ -4,7 +4,7 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
-import type { CalcResult, Calculator, TypedInput } from '../calc/types.ts';
+import type { CalcResult, Calculator, TypedInput, ValueInput } from '../calc/types.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
@@ -13,11 +13,12 @@ import { inArea, refOf } from './areas.ts';
 import { calcNow, calculator, cellOf, frame, placeKey } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey } from './kinds.ts';
-import { entryAt, inOrder, kept, keptFor, standing, stands } from './state.ts';
+import { entryAt, inOrder, kept, keptByGround, keptFor, layersOf, standing, stands } from './state.ts';
 import type {
   AnswerValue,
   CellKey,
   CellValue,
+  EntryKey,
   HeldCell,
   RailState,
   RecalculatedFormula,
@@ -25,13 +26,22 @@ import type {
   Refusal,
   SheetCellPlace,
   SheetKey,
+  ValueEntry,
   WhatIfEntry,
 } from './types.ts';
 import { fromCalc, sheetRef, toCalc } from './words.ts';
 
 // ---- The gate -------------------------------------------------------------------------------------------------------------
 
-const asItStands = kept<Recalculation>(['values', 'frame'], rail => worked(rail, typedInputs(rail)));
+const asItStands = kept<Recalculation>(['values', 'frame'], rail => {
+  const { ground, over } = layersOf(rail, 'value');
+  const laid = valuesOfGround(ground);
+  return worked(
+    rail,
+    [...inputsOf(laid.formulas, over), ...inputsOf(over.values()), ...otherInputs(rail)],
+    laid.values,
+  );
+});
 
 /**
  * Every formula that the standing entries reach, worked out. With `swaps` some cells are held at other values for this
@@ -47,12 +57,36 @@ export function recalculation(rail: RailState, swaps: readonly HeldCell[] | null
 }
 
 /** What stands, as the calculator takes typed cells. */
-export function typedInputs(rail: RailState): TypedInput[] {
-  const inputs: TypedInput[] = inOrder(rail, 'value').map(({ sheet, row, col, value }) =>
-    value.kind === 'f'
-      ? { sheet, row, col, formula: value.text, block: value.block }
-      : { sheet, row, col, value: toCalc(value) },
-  );
+export const typedInputs = (rail: RailState): TypedInput[] => [
+  ...inputsOf(inOrder(rail, 'value')),
+  ...otherInputs(rail),
+];
+
+/** Without the entries under `replaced`. */
+function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey, unknown> | null = null): TypedInput[] {
+  const inputs: TypedInput[] = [];
+  for (const { sheet, row, col, value } of entries) {
+    if (replaced?.has(cellKey(sheet, row, col))) continue;
+    if (value.kind === 'f') inputs.push({ sheet, row, col, formula: value.text, block: value.block });
+    else inputs.push({ sheet, row, col, value: toCalc(value) });
+  }
+  return inputs;
+}
+
+/** The values that stood before the last changes, as the very list that the calculator was given then. */
+const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) => {
+  const values: ValueInput[] = [];
+  const formulas: ValueEntry[] = [];
+  for (const entry of ground.values()) {
+    const { sheet, row, col, value } = entry;
+    if (value.kind === 'f') formulas.push(entry);
+    else values.push({ sheet, row, col, value: toCalc(value) });
+  }
+  return { values, formulas };
+});
+
+function otherInputs(rail: RailState): TypedInput[] {
+  const inputs: TypedInput[] = [];
   const blank = toCalc({ kind: 'blank', v: null });
   for (const { sheet, row, col } of rail.ask.clearedNow(rail).values()) inputs.push({ sheet, row, col, value: blank });
   for (const { sheet, body, dt } of inOrder(rail, 'whatif')) {
@@ -61,24 +95,26 @@ export function typedInputs(rail: RailState): TypedInput[] {
   return inputs;
 }
 
-function worked(rail: RailState, inputs: readonly TypedInput[]): Recalculation {
+/** Works out what the inputs reach; `ground` are values that lie under them. */
+function worked(rail: RailState, inputs: readonly TypedInput[], ground: readonly ValueInput[] = []): Recalculation {
   const { calc, forced: moving } = calcNow(rail);
   // A formula that was typed over or emptied is no longer there to be worked out.
-  const typed = new Set(inputs.map(keyOf));
-  const forced = moving.filter(cell => !typed.has(keyOf(cell)));
   const rows = rail.ask.rowsOverlay(rail);
+  const readers = rows ? calc.subtotalReaders(rows.changed) : [];
+  const typed = new Set(moving.length + readers.length > 0 ? [...ground, ...inputs].map(keyOf) : []);
+  const forced = moving.filter(cell => !typed.has(keyOf(cell)));
   const moved = new Set(forced.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
   const again: SheetCellPlace[] = [];
-  for (const formula of rows ? calc.subtotalReaders(rows.changed) : []) {
+  for (const formula of readers) {
     if (moved.has(formula.key) || typed.has(formula.key)) continue;
     const problem = calc.selfCheck(formula);
     if (problem) return { ok: false, why: `${whereIs(rail, formula)} ${problem}` };
     again.push(formula);
   }
-  if (inputs.length + forced.length + again.length === 0) return { ok: true, results: [], count: 0 };
+  if (ground.length + inputs.length + forced.length + again.length === 0) return { ok: true, results: [], count: 0 };
   const proof = shiftProof(rail);
   if (proof) return proof;
-  const answer = calc.recalculate(inputs, [...forced, ...again], rows);
+  const answer = calc.recalculate(inputs, [...forced, ...again], rows, { ground });
   // The clause opens a sentence of the rail's; every other begins with the name of a sheet.
   if (!answer.ok) return { ok: false, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
   const unwritten = answer.results.find(({ table, value, rich }) => table && !rich && whatTableLacks(value) !== null);
@@ -149,8 +185,14 @@ export const typedArrays = kept<ReadonlySet<CellKey>>(
   rail => new Set(results(rail).flatMap(result => (result.typed && result.dynamic ? [keyOf(result)] : []))),
 );
 
-export const arraysUsed = (rail: RailState): boolean =>
-  inOrder(rail, 'value').some(({ value }) => value.kind === 'f') && typedArrays(rail).size > 0;
+export const arraysUsed = (rail: RailState): boolean => formulaTyped(rail) && typedArrays(rail).size > 0;
+
+/** Whether any formula was typed here. */
+export function formulaTyped(rail: RailState): boolean {
+  const { ground, over } = layersOf(rail, 'value');
+  for (const { value } of over.values()) if (value.kind === 'f') return true;
+  return valuesOfGround(ground).formulas.some(({ sheet, row, col }) => !over.has(cellKey(sheet, row, col)));
+}
 
 export type StandingSpill = SheetCellPlace & {
   /** Its formula's cell. */

@@ -24,7 +24,7 @@ import { hasNow, putText, removePart, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
 import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
 import { kept, keptFor, original } from './state.ts';
-import { cellsOfFormats, formatsNow, typedCells } from './styled.ts';
+import { cellsOfFormats, formatsNow, typedCells, typedNeeds } from './styled.ts';
 import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from './types.ts';
 
 /** The steps in their order, with what each writes. */
@@ -145,9 +145,10 @@ function writeStyles(rail: RailState, replay: Replay): void {
   // Cells that came to one look share its record, so each look is asked for once. Those of the formats come first: what
   // is typed after them leaves their numbers as they are.
   const wanted = new Set(cellsOfFormats(formatsNow(rail)).needs);
-  for (const looks of [[...cols.values()].flat(), [...rows.values()].flat(), typedCells(styled).values()]) {
+  for (const looks of [[...cols.values()].flat(), [...rows.values()].flat()]) {
     for (const { changes, need } of looks) if (changes) wanted.add(need);
   }
+  for (const need of typedNeeds(typedCells(styled))) wanted.add(need);
   const needs = [...wanted];
   if (needs.length === 0) return;
   const { stylesPart } = rail;

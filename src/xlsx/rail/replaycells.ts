@@ -11,6 +11,7 @@ import { arraysOfFile, base, calcNow, cellOf, holds, placeKey, scanOf } from './
 import { isAdded, sheetInfo } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import {
+  formulaTyped,
   recalculated,
   recalculation,
   spillsNow,
@@ -20,8 +21,8 @@ import {
   whatIfMade,
 } from './recalc.ts';
 import { emptyFormat } from './replaylines.ts';
-import { inOrder, kept, original, standing, stands } from './state.ts';
-import { cellsOfFormats, formatsNow, typedCells } from './styled.ts';
+import { kept, original, standing, stands } from './state.ts';
+import { cellsOfFormats, formatsNow, replacesLook, type TypedCells, typedCells } from './styled.ts';
 import type {
   AnswerValue,
   CellKey,
@@ -74,7 +75,42 @@ type KeptGround = {
   /** The values in it, by their cells' places. */
   readonly values: ReadonlyMap<number, StyledCell>;
   readonly ground: SheetGround;
+  /** The typed cells that were last held to it. */
+  seen: SeenCells;
 };
+
+type SeenCells = {
+  /** Those of every part that had stood for long. */
+  readonly below: ReadonlyMap<string, StyledCell>;
+  /** This part's of them that something is written for all the same. */
+  readonly rest: readonly StyledCell[];
+  /** The looks of those that are in the ground. */
+  readonly needs: ReadonlySet<StyleNeed>;
+  /** Those in the ground that had not stood for long. */
+  readonly since: readonly StyledCell[];
+};
+
+/** A part's typed cells: those that have stood for long, and those typed since, some over others. */
+type TypedIn = {
+  readonly all: TypedCells;
+  readonly below: readonly StyledCell[];
+  readonly since: readonly StyledCell[];
+};
+
+/** Every cell once. */
+const cellsIn = ({ all, below, since }: TypedIn): readonly StyledCell[] => [...standingOf(all, below), ...since];
+
+const standingOf = ({ upper }: TypedCells, below: readonly StyledCell[]): readonly StyledCell[] =>
+  upper.size === 0 ? below : below.filter(({ part, row, col }) => !upper.has(placeKey(part, row, col)));
+
+const byPart = new WeakMap<ReadonlyMap<string, StyledCell>, ReadonlyMap<string, readonly StyledCell[]>>();
+
+/** Gathered once for as long as the cells stand. */
+function partsOf(cells: ReadonlyMap<string, StyledCell>): ReadonlyMap<string, readonly StyledCell[]> {
+  const known = byPart.get(cells) ?? Map.groupBy(cells.values(), cell => cell.part);
+  byPart.set(cells, known);
+  return known;
+}
 
 /** A typed cell's value, where it is one that nothing else has a part in. */
 function plainValue({ value }: StyledCell): WrittenValue | null {
@@ -84,6 +120,14 @@ function plainValue({ value }: StyledCell): WrittenValue | null {
 
 /** By part. Held to what each was written from, so it is right whatever is tried. */
 const groundsKept = kept([], () => new Map<string, KeptGround>());
+
+function seenIn(values: KeptGround['values'], { all, below, since }: TypedIn): SeenCells {
+  const written = (cell: StyledCell): boolean => values.get(at(cell.row, cell.col)) === cell;
+  const needs = new Set<StyleNeed>();
+  for (const cell of below) if (cell.changes && written(cell)) needs.add(cell.need);
+  const rest = below.filter(cell => !written(cell) || cell.value?.hadFormula);
+  return { below: all.lower, rest, needs, since: since.filter(written) };
+}
 
 /** One replay's edits as they are gathered; a later one for a cell takes the earlier one's place. */
 class CellEdits {
@@ -97,24 +141,25 @@ class CellEdits {
     this.#rail = rail;
     this.#replay = replay;
     this.#joined = joined;
-    const formulas = stands(rail, 'whatif') || inOrder(rail, 'value').some(({ value }) => value.kind === 'f');
-    this.#answers = formulas ? typedAnswers(rail) : null;
+    this.#answers = stands(rail, 'whatif') || formulaTyped(rail) ? typedAnswers(rail) : null;
   }
 
   styled(): void {
     const typed = typedCells(this.#replay.styled);
-    const typedIn = Map.groupBy(typed.values(), cell => cell.part);
+    const [below, since] = [partsOf(typed.lower), partsOf(typed.upper)];
     const formatted = cellsOfFormats(formatsNow(this.#rail)).byPart;
-    for (const part of new Set([...formatted.keys(), ...typedIn.keys()])) {
-      const [formats, values] = [formatted.get(part) ?? [], typedIn.get(part) ?? []];
-      const ground = this.#groundOf(part, formats, values);
+    for (const part of new Set([...formatted.keys(), ...below.keys(), ...since.keys()])) {
+      const formats = formatted.get(part) ?? [];
+      const here = { all: typed, below: below.get(part) ?? [], since: since.get(part) ?? [] };
+      const ground = this.#groundOf(part, formats, here);
       if (ground) this.#replay.grounds.set(part, ground.ground);
       for (const cell of ground ? [] : formats) {
         if (typed.has(placeKey(part, cell.row, cell.col))) continue;
         const edit = this.#formatEdit(cell);
         if (edit) this.#put(part, edit);
       }
-      for (const cell of values) this.#typed(cell, ground);
+      for (const cell of standingOf(typed, ground?.seen.rest ?? here.below)) this.#typed(cell, ground);
+      for (const cell of here.since) this.#typed(cell, ground);
     }
   }
 
@@ -143,13 +188,17 @@ class CellEdits {
    * where the cells are few, or something finds its way by the text in the frame. It is written once for as long as they
    * stand: a typed value then costs what it costs on a sheet without them.
    */
-  #groundOf(part: string, formatted: readonly StyledCell[], typed: readonly StyledCell[]): KeptGround | null {
+  #groundOf(part: string, formatted: readonly StyledCell[], here: TypedIn): KeptGround | null {
     const rail = this.#rail;
-    if (formatted.length + typed.length < MANY_CELLS || this.#replay.plan?.map.size || stands(rail, 'unmerge'))
+    if (
+      formatted.length + here.below.length + here.since.length < MANY_CELLS ||
+      this.#replay.plan?.map.size ||
+      stands(rail, 'unmerge')
+    )
       return null;
     const grounds = groundsKept(rail);
     const known = grounds.get(part);
-    if (known && this.#stillGround(known, part, typed)) return known;
+    if (known && this.#stillGround(known, part, here)) return known;
 
     const text = base(rail, part);
     const numbers = new Map<StyleNeed, number>();
@@ -160,7 +209,7 @@ class CellEdits {
       const edit = this.#formatEdit(cell);
       if (edit) edits.set(at(cell.row, cell.col), edit);
     }
-    for (const cell of typed) {
+    for (const cell of cellsIn(here)) {
       const { row, col, need, changes } = cell;
       const value = plainValue(cell);
       if (!value) continue;
@@ -170,25 +219,29 @@ class CellEdits {
     }
     const written = replaySheet(text, scanOf(rail, part), [...edits.values()]);
     const ground = { text: written, scan: scanSheet(written) };
-    const made = { formats: formatsNow(rail), base: text, numbers, values, ground };
+    const made = { formats: formatsNow(rail), base: text, numbers, values, ground, seen: seenIn(values, here) };
     grounds.set(part, made);
     return made;
   }
 
   /** Nothing that was written went, no look has another number, and not much was typed since. */
-  #stillGround(
-    { formats, base: text, numbers, values }: KeptGround,
-    part: string,
-    typed: readonly StyledCell[],
-  ): boolean {
+  #stillGround(known: KeptGround, part: string, here: TypedIn): boolean {
+    const { formats, base: text, numbers, values, seen } = known;
     const rail = this.#rail;
     if (formats !== formatsNow(rail) || text !== base(rail, part)) return false;
     const sameNumber = (need: StyleNeed): boolean => numbers.get(need) === this.#replay.indexOf(need);
     if (![...cellsOfFormats(formats).needs].every(sameNumber)) return false;
+    if (seen.below === here.all.lower && !replacesLook(here.all)) {
+      const stillIn = (cell: StyledCell): boolean => {
+        const now = here.all.get(placeKey(part, cell.row, cell.col));
+        return now !== undefined && (now !== cell || !cell.changes || sameNumber(cell.need));
+      };
+      return [...seen.needs].every(sameNumber) && seen.since.every(stillIn);
+    }
     const looked = new Set<StyleNeed>();
     let found = 0;
     let fresh = 0;
-    for (const cell of typed) {
+    for (const cell of cellsIn(here)) {
       const written = values.get(at(cell.row, cell.col));
       if (written) found++;
       if (written !== cell) {
@@ -198,7 +251,9 @@ class CellEdits {
         looked.add(cell.need);
       }
     }
-    return found === values.size && fresh < MANY_CELLS;
+    if (found !== values.size || fresh >= MANY_CELLS) return false;
+    known.seen = seenIn(values, here);
+    return true;
   }
 
   /** The cell format a styled cell ends with. */

@@ -3,8 +3,8 @@ import type { ColumnEntry, RowEntry } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import type { RowAttributes } from '../write/types.ts';
 import { base, dyDescentName, scanOf } from './frame.ts';
-import { inOrder } from './state.ts';
-import type { AutoRow, LinesDraft, RailKind, RailState, Replay, RowState } from './types.ts';
+import { inOrder, partsWith } from './state.ts';
+import type { AutoRow, LinesDraft, RailState, Replay, RowState } from './types.ts';
 
 export function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
   const known = replay.lines.get(part);
@@ -14,9 +14,6 @@ export function linesOf(rail: RailState, replay: Replay, part: string): LinesDra
   replay.lines.set(part, made);
   return made;
 }
-
-const partsWith = (rail: RailState, ...kinds: readonly RailKind[]): Set<string> =>
-  new Set(inOrder(rail, ...kinds).flatMap(entry => entry.part ?? []));
 
 export function writeLines(rail: RailState, replay: Replay): void {
   const { styled, indexOf } = replay;

@@ -11,6 +11,7 @@ import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { factsOf, KINDS, keyOfEntry } from './kinds.ts';
+import { Layered } from './layered.ts';
 import type {
   EntryKey,
   EntryOf,
@@ -29,7 +30,8 @@ import type {
 } from './types.ts';
 
 type Writable = { -readonly [K in 'seq' | 'ticks' | 'entries' | 'byKind' | 'revisions' | 'caches']: RailState[K] };
-type KindMaps = Map<RailKind, Map<EntryKey, RailEntry>>;
+type EntryMap = Layered<EntryKey, RailEntry>;
+type KindMaps = Map<RailKind, EntryMap>;
 
 const writable = (rail: RailState): Writable => rail;
 const ALL: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
@@ -56,7 +58,7 @@ export function newState(
     dpr: options.dpr ?? 1,
     features,
     ask: Object.assign({}, fileAnswers, ...features.map(feature => feature.answers)),
-    entries: new Map(),
+    entries: new Layered<EntryKey, RailEntry>(),
     byKind: new Map(),
     seq: 0,
     revisions: { values: 0, looks: 0, sheets: 0, frame: 0, rest: 0 },
@@ -94,7 +96,7 @@ export function nextId(rail: RailState): number {
 export function put(rail: RailState, entry: RailEntry): RailEntry | null {
   const key = keyOfEntry(entry);
   const before = rail.entries.get(key) ?? null;
-  (rail.entries as Map<EntryKey, RailEntry>).set(key, entry);
+  (rail.entries as EntryMap).set(key, entry);
   mapOf(rail, entry.kind).set(key, entry);
   raise(rail, factsOf(entry).feeds);
   return before;
@@ -104,7 +106,7 @@ export function put(rail: RailState, entry: RailEntry): RailEntry | null {
 export function drop(rail: RailState, key: EntryKey): RailEntry | null {
   const entry = rail.entries.get(key);
   if (!entry) return null;
-  (rail.entries as Map<EntryKey, RailEntry>).delete(key);
+  (rail.entries as EntryMap).delete(key);
   mapOf(rail, entry.kind).delete(key);
   raise(rail, factsOf(entry).feeds);
   return entry;
@@ -146,9 +148,67 @@ export const standsOn = (rail: RailState, part: string, ...kinds: readonly RailK
     return false;
   });
 
-function mapOf(rail: RailState, kind: RailKind): Map<EntryKey, RailEntry> {
+/**
+ * The standing entries of one kind in two lists: those that have stood for long, whose map is the very same until much has
+ * changed, and those made since, some of them in place of others. What is worked out from the first can be kept by it.
+ */
+export function layersOf<K extends RailKind>(rail: RailState, kind: K): Layers<EntryOf<K>> {
+  const map = rail.byKind.get(kind) as Layered<EntryKey, EntryOf<K>> | undefined;
+  return map?.layers() ?? { ground: new Map(), over: new Map() };
+}
+
+export type Layers<E> = {
+  readonly ground: ReadonlyMap<EntryKey, E>;
+  readonly over: ReadonlyMap<EntryKey, E>;
+};
+
+/** Something worked out from a ground, once for as long as it lies there. */
+export function keptByGround<E, T>(
+  make: (ground: ReadonlyMap<EntryKey, E>) => T,
+): (ground: ReadonlyMap<EntryKey, E>) => T {
+  const known = new WeakMap<ReadonlyMap<EntryKey, E>, { readonly value: T }>();
+  return ground => {
+    const had = known.get(ground) ?? { value: make(ground) };
+    known.set(ground, had);
+    return had.value;
+  };
+}
+
+const partsOfGround = keptByGround((ground: ReadonlyMap<EntryKey, RailEntry>) => partsOf(ground));
+
+function partsOf(entries: ReadonlyMap<EntryKey, RailEntry>): ReadonlySet<string> {
+  const parts = new Set<string>();
+  for (const { part } of entries.values()) if (part !== null) parts.add(part);
+  return parts;
+}
+
+/** The parts on which an entry of one of the kinds stands. */
+export function partsWith(rail: RailState, ...kinds: readonly RailKind[]): ReadonlySet<string> {
+  const parts = new Set<string>();
+  for (const kind of kinds) {
+    const { ground, over } = layersOf(rail, kind);
+    for (const part of partsOfGround(ground)) parts.add(part);
+    for (const part of partsOf(over)) parts.add(part);
+  }
+  return parts;
+}
+
+const newestOfGround = keptByGround((ground: ReadonlyMap<EntryKey, RailEntry>) => {
+  let newest = 0;
+  for (const { id } of ground.values()) if (id > newest) newest = id;
+  return newest;
+});
+
+/** The standing entries with an id above `since`, in the rail's order. */
+export function madeAfter(rail: RailState, since: number): RailEntry[] {
+  const { ground, over } = (rail.entries as EntryMap).layers();
+  const entries = newestOfGround(ground) > since ? rail.entries : over;
+  return [...entries.values()].filter(({ id }) => id > since);
+}
+
+function mapOf(rail: RailState, kind: RailKind): EntryMap {
   const kinds = rail.byKind as KindMaps;
-  const map = kinds.get(kind) ?? new Map<EntryKey, RailEntry>();
+  const map = kinds.get(kind) ?? new Layered<EntryKey, RailEntry>();
   if (!kinds.has(kind)) kinds.set(kind, map);
   return map;
 }
@@ -205,17 +265,21 @@ export function keptFor<A extends string | number, T>(
 // ---- Putting everything back ------------------------------------------------------------------------------------------
 
 /** What stands now, to be given to `putBack`. */
-export const keep = (rail: RailState): KeptEntries => new Map(rail.entries);
+export const keep = (rail: RailState): KeptEntries => (rail.entries as EntryMap).copy();
+
+/** The entries that stand in one and not in the other; a large part of both is mostly the same and is not gone through. */
+export const standingOnlyIn = (entries: KeptEntries, other: KeptEntries): RailEntry[] =>
+  (entries instanceof Layered ? entries : new Layered(entries)).notIn(other);
 
 /** Everything as it was kept; nothing else stands then. */
 export function putBack(rail: RailState, entries: KeptEntries): void {
   const byKind: KindMaps = new Map();
   for (const [key, entry] of entries) {
-    const map = byKind.get(entry.kind) ?? new Map<EntryKey, RailEntry>();
+    const map = byKind.get(entry.kind) ?? new Layered<EntryKey, RailEntry>();
     byKind.set(entry.kind, map.set(key, entry));
   }
   const rest = writable(rail);
-  rest.entries = new Map(entries);
+  rest.entries = entries instanceof Layered ? entries.copy() : new Layered(entries);
   rest.byKind = byKind;
   raise(rail, ALL);
 }
@@ -224,8 +288,8 @@ export function putBack(rail: RailState, entries: KeptEntries): void {
 export function trial<T>(rail: RailState, attempt: () => T): T {
   const { entries, byKind, revisions, caches } = rail;
   const tried = writable(rail);
-  tried.entries = new Map(entries);
-  tried.byKind = new Map([...byKind].map(([kind, map]) => [kind, new Map(map)]));
+  tried.entries = (entries as EntryMap).copy();
+  tried.byKind = new Map([...(byKind as KindMaps)].map(([kind, map]) => [kind, map.copy()]));
   tried.caches = new Map(caches);
   try {
     return attempt();

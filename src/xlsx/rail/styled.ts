@@ -11,6 +11,7 @@ import { rowAt } from '../write/place.ts';
 import { eachCellOf, MAX_COL, MAX_ROW, refOf, wholeKind } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
 import { cellOf, frame, placeKey, scanOf } from './frame.ts';
+import { cellKey } from './kinds.ts';
 import {
   keyOfNeed,
   type LineAlong,
@@ -25,8 +26,9 @@ import {
 } from './looks.ts';
 import { Overlay } from './overlay.ts';
 import { changedRuns, type Run, runAt } from './runs.ts';
-import { inOrder, kept, standing } from './state.ts';
+import { kept, keptByGround, layersOf, standing } from './state.ts';
 import type {
+  EntryKey,
   FormatEntry,
   Frame,
   RailState,
@@ -425,18 +427,28 @@ type Formatted = {
   readonly laying: Laying;
   readonly settle: (need: StyleNeed) => { readonly need: StyleNeed; readonly sets: boolean };
   readonly styled: Styled;
-  /** Cells typed into, as they came out over these formats. */
-  readonly typed: Map<ValueEntry, StyledCell>;
+  /** The cells typed into that have stood for long, as they came out over these formats. */
+  readonly typed: { ground: ReadonlyMap<EntryKey, ValueEntry>; cells: TypedGround };
+  /** The same for those typed into since. */
+  readonly typedSince: Map<ValueEntry, StyledCell>;
 };
+
+type TypedGround = ReadonlyMap<string, StyledCell>;
 
 /** The last formats laid. Held to the entries and the frame they were made for, so it is right whatever is tried. */
 const lastFormatted = kept([], (): { last: Formatted | null } => ({ last: null }));
 
+/** The values whose number format inserted lines took. */
+const copiedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
+  [...values.values()].filter(({ copies }) => copies !== undefined && copies.length > 0);
+
+const copiedOfGround = keptByGround(copiedOf);
+
 function formatted(rail: RailState): Formatted {
   const now = frame(rail);
-  const entries = standing(rail, 'format', 'value').filter(
-    entry => entry.kind === 'format' || (entry.copies?.length ?? 0) > 0,
-  );
+  const { ground, over } = layersOf(rail, 'value');
+  const copied = copiedOfGround(ground).filter(({ sheet, row, col }) => !over.has(cellKey(sheet, row, col)));
+  const entries = [...standing(rail, 'format'), ...copied, ...copiedOf(over)].sort((a, b) => a.id - b.id);
   const holder = lastFormatted(rail);
   const { last } = holder;
   const same =
@@ -474,7 +486,15 @@ function formatted(rail: RailState): Formatted {
     if (looks.cols.length > 0) cols.set(part, linesOf(looks.cols));
     if (looks.rows.length > 0) rows.set(part, linesOf(looks.rows));
   }
-  const made = { frame: now, entries, laying, settle, styled: { cells, cols, rows }, typed: new Map() };
+  const made = {
+    frame: now,
+    entries,
+    laying,
+    settle,
+    styled: { cells, cols, rows },
+    typed: { ground: new Map(), cells: NO_CELLS },
+    typedSince: new Map(),
+  };
   holder.last = made;
   return made;
 }
@@ -519,24 +539,60 @@ export function numberFormatBy(rail: RailState, sheet: SheetKey, part: string, r
 /** The answer for what stands. Cells typed into lie over the formats, each in its turn. */
 export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'sheets'], rail => {
   const formats = formattedNow(rail);
-  const typed = new Map<string, StyledCell>();
-  const values = inOrder(rail, 'value');
-  // Not a weak map: with 100,000 cells pasted the collector would take longer over one than all the rest does.
-  if (formats.typed.size > 2 * values.length + 1000) formats.typed.clear();
-  for (const entry of values) {
-    const { part, row, col } = entry;
-    const known = formats.typed.get(entry) ?? typedNow(formats, entry);
-    formats.typed.set(entry, known);
-    typed.set(placeKey(part, row, col), known);
-  }
-  return typed.size === 0 ? formats.styled : { ...formats.styled, cells: new Overlay(formats.styled.cells, typed) };
+  const { ground, over } = layersOf(rail, 'value');
+  if (ground.size + over.size === 0) return formats.styled;
+  const { typed, typedSince } = formats;
+  const typedOver = (entries: ReadonlyMap<EntryKey, ValueEntry>): Map<string, StyledCell> => {
+    const cells = new Map<string, StyledCell>();
+    for (const entry of entries.values()) {
+      const key = placeKey(entry.part, entry.row, entry.col);
+      const before = typed.cells.get(key);
+      const known = before?.value === entry ? before : (typedSince.get(entry) ?? typedNow(formats, entry));
+      if (entries === over) typedSince.set(entry, known);
+      cells.set(key, known);
+    }
+    return cells;
+  };
+  if (typed.ground !== ground) Object.assign(typed, { ground, cells: typedOver(ground) });
+  if (typedSince.size > 2 * over.size + 1000) typedSince.clear();
+  const cells = new Overlay(typed.cells, typedOver(over));
+  return { ...formats.styled, cells: new Overlay(formats.styled.cells, cells) };
 });
 
 /** The cells that were typed into, as they look over the formats. */
-export const typedCells = ({ cells }: Styled): ReadonlyMap<string, StyledCell> =>
-  cells instanceof Overlay ? (cells.upper as ReadonlyMap<string, StyledCell>) : NO_CELLS;
+export function typedCells({ cells }: Styled): TypedCells {
+  const typed = cells instanceof Overlay ? cells.upper : null;
+  return typed instanceof Overlay ? (typed as TypedCells) : NOTHING_TYPED;
+}
+
+/** Below lie those that have stood for long: the very same map for as long as they and the formats do. */
+export type TypedCells = Overlay<string, StyledCell>;
 
 const NO_CELLS: ReadonlyMap<string, StyledCell> = new Map();
+const NOTHING_TYPED: TypedCells = new Overlay(NO_CELLS, NO_CELLS);
+
+/** The looks given by typing that need a cell format. */
+export function typedNeeds({ lower, upper }: TypedCells): ReadonlySet<StyleNeed> {
+  const needs = new Set<StyleNeed>();
+  if (replacesLook({ lower, upper })) {
+    for (const [key, cell] of lower) if (cell.changes && !upper.has(key)) needs.add(cell.need);
+  } else {
+    const known =
+      needsBelow.get(lower) ?? new Set(Array.from(lower.values(), cell => (cell.changes ? cell.need : null)));
+    needsBelow.set(lower, known);
+    for (const need of known) if (need) needs.add(need);
+  }
+  for (const cell of upper.values()) if (cell.changes) needs.add(cell.need);
+  return needs;
+}
+
+const needsBelow = new WeakMap<TypedGround, ReadonlySet<StyleNeed | null>>();
+
+/** Whether a cell whose look needed a cell format was typed into again. */
+export function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): boolean {
+  for (const key of upper.keys()) if (lower.get(key)?.changes) return true;
+  return false;
+}
 
 /** What the formats alone make of one part's cells, and every look among all of them that needs a cell format. */
 export type FormattedCells = {

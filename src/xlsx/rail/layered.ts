@@ -1,0 +1,127 @@
+/**
+ * A map that can be kept as it stands for next to nothing. What was put in long ago is a ground that nobody changes any
+ * more, shared by all who keep the map; what changed since lies over it. So with a hundred thousand cells pasted, keeping
+ * what stands, and seeing what differs from what was kept, costs what changed since and not the hundred thousand.
+ *
+ * It holds its keys in the order of a plain map.
+ */
+export class Layered<K, V> implements ReadonlyMap<K, V> {
+  #ground: ReadonlyMap<K, V>;
+  /** What was put in since, also under keys of the ground. */
+  #over: Map<K, V>;
+  /** Keys of the ground that were taken away; one that was put in again since lies in `over`, at its end. */
+  #gone: Set<K>;
+  #size: number;
+
+  constructor(entries: Iterable<readonly [K, V]> = []) {
+    this.#ground = new Map();
+    this.#over = new Map(entries);
+    this.#gone = new Set();
+    this.#size = this.#over.size;
+  }
+
+  get size(): number {
+    return this.#size;
+  }
+
+  get(key: K): V | undefined {
+    const over = this.#over.get(key);
+    if (over !== undefined || this.#gone.has(key)) return over;
+    return this.#ground.get(key);
+  }
+
+  has(key: K): boolean {
+    return this.#over.has(key) || (this.#ground.has(key) && !this.#gone.has(key));
+  }
+
+  set(key: K, value: V): this {
+    if (!this.has(key)) this.#size++;
+    this.#over.set(key, value);
+    return this;
+  }
+
+  delete(key: K): boolean {
+    if (!this.has(key)) return false;
+    this.#size--;
+    this.#over.delete(key);
+    if (this.#ground.has(key)) this.#gone.add(key);
+    return true;
+  }
+
+  /** The same map, to be changed on its own. */
+  copy(): Layered<K, V> {
+    this.#settle(false);
+    const copy = new Layered<K, V>();
+    copy.#ground = this.#ground;
+    copy.#over = new Map(this.#over);
+    copy.#gone = new Set(this.#gone);
+    copy.#size = this.#size;
+    return copy;
+  }
+
+  /**
+   * The ground, and what lies over it: some keys of the ground, with other values, and new ones. What is worked out from a
+   * ground can be kept by it, for it is never changed.
+   */
+  layers(): { readonly ground: ReadonlyMap<K, V>; readonly over: ReadonlyMap<K, V> } {
+    this.#settle(true);
+    return { ground: this.#ground, over: this.#over };
+  }
+
+  /** What changed becomes part of a new ground when it is much, or when something of the ground went and may not have. */
+  #settle(whole: boolean): void {
+    if (this.#over.size + this.#gone.size < MANY && !(whole && this.#gone.size > 0)) return;
+    const all = new Map(this.entries());
+    const few = all.size < MANY;
+    this.#ground = few ? new Map() : all;
+    this.#over = few ? all : new Map();
+    this.#gone = new Set();
+  }
+
+  /** The values that another map does not hold under the same key. */
+  notIn(other: ReadonlyMap<K, V>): V[] {
+    const shared = other instanceof Layered && other.#ground === this.#ground ? (other as Layered<K, V>) : null;
+    const keys = shared ? new Set([...this.#over.keys(), ...shared.#over.keys(), ...shared.#gone]) : this.keys();
+    const found: V[] = [];
+    for (const key of keys) {
+      const value = this.get(key);
+      if (value !== undefined && value !== other.get(key)) found.push(value);
+    }
+    return found;
+  }
+
+  entries(): MapIterator<[K, V]> {
+    if (this.#ground.size === 0) return this.#over.entries();
+    if (this.#over.size + this.#gone.size === 0) return this.#ground.entries();
+    return this.#both();
+  }
+
+  *#both(): MapIterator<[K, V]> {
+    for (const entry of this.#ground) {
+      const [key] = entry;
+      if (this.#gone.has(key)) continue;
+      const over = this.#over.get(key);
+      yield over === undefined ? entry : [key, over];
+    }
+    for (const entry of this.#over) if (!this.#ground.has(entry[0]) || this.#gone.has(entry[0])) yield entry;
+  }
+
+  *keys(): MapIterator<K> {
+    for (const [key] of this.entries()) yield key;
+  }
+
+  *values(): MapIterator<V> {
+    for (const [, value] of this.entries()) yield value;
+  }
+
+  [Symbol.iterator](): MapIterator<[K, V]> {
+    return this.entries();
+  }
+
+  forEach(visit: (value: V, key: K, map: ReadonlyMap<K, V>) => void): void {
+    for (const [key, value] of this.entries()) visit(value, key, this);
+  }
+}
+
+/** From so many changes on they become part of the ground. */
+const MANY = 1000;
