@@ -96,6 +96,29 @@ describe('a package', () => {
     assert.equal(textOf(OpcPackage.open(written).read('a')), 'streamed');
   });
 
+  test('may give an entry’s lengths where those of huge files stand, as some programs do for every entry', () => {
+    const plain = newArchive([{ name: 'a.xml', bytes: bytesOf('<a/>') }]);
+    const { length } = bytesOf('<a/>');
+    const withLengths = (size: number): Uint8Array => {
+      const extra = Buffer.alloc(20);
+      extra.writeUInt16LE(1);
+      extra.writeUInt16LE(16, 2);
+      extra.writeBigUInt64LE(BigInt(size), 4);
+      extra.writeBigUInt64LE(BigInt(length), 12);
+      const bytes = Buffer.concat([plain.subarray(0, 35), extra, plain.subarray(35)]);
+      bytes.fill(0xff, 18, 26);
+      bytes.writeUInt16LE(extra.length, 28);
+      const end = bytes.length - 22;
+      bytes.writeUInt32LE(bytes.readUInt32LE(end + 16) + extra.length, end + 16);
+      return new Uint8Array(bytes);
+    };
+    const opened = OpcPackage.open(withLengths(length));
+    assert.equal(textOf(opened.read('a.xml')), '<a/>');
+    opened.add('b.xml', bytesOf('<b/>'));
+    assert.equal(textOf(OpcPackage.open(opened.toBuffer()).read('a.xml')), '<a/>');
+    assert.equal(refusal(withLengths(length + 1)), 'DAMAGED');
+  });
+
   test('is refused before any part is read when it could not be written back, or could hurt', () => {
     const bytes = small();
     const central = find(bytes, 'PK\x01\x02');

@@ -315,17 +315,37 @@ function placed(bytes: Uint8Array, records: readonly CentralRecord[], directory:
     if (Buffer.compare(bytes.subarray(start + 30, nameEnd), rawName) !== 0) refuse('DAMAGED');
     if ((view.getUint16(start + 6, true) & 0x2041) !== 0) refuse('ENCRYPTED');
     const streamed = (flags & 8) !== 0;
+    const lengths = streamed ? null : localLengths(view, start, nameEnd, data);
     if (
-      !streamed &&
-      (view.getUint32(start + 14, true) !== crc ||
-        view.getUint32(start + 18, true) !== packed ||
-        view.getUint32(start + 22, true) !== size)
+      lengths !== null &&
+      (view.getUint32(start + 14, true) !== crc || lengths[0] !== packed || lengths[1] !== size)
     ) {
       refuse('DAMAGED');
     }
     const end = data + packed + (streamed ? descriptorLength(view, data + packed, limit, record) : 0);
     return { kind: 'opened', name: record.name, start, end, data, packed, size, crc, method, central: record.central };
   });
+}
+
+/**
+ * The packed and the whole length that a local header gives. Programs that did not know them beforehand put them into a
+ * field made for huge files, though the directory then needs none.
+ */
+function localLengths(
+  view: DataView,
+  start: number,
+  extra: number,
+  end: number,
+): readonly [packed: number, size: number] {
+  const packed = view.getUint32(start + 18, true);
+  const size = view.getUint32(start + 22, true);
+  if (packed !== 0xffffffff || size !== 0xffffffff) return [packed, size];
+  for (let at = extra; at + 4 <= end; at += 4 + view.getUint16(at + 2, true)) {
+    if (view.getUint16(at, true) === 1 && at + 20 <= end) {
+      return [Number(view.getBigUint64(at + 12, true)), Number(view.getBigUint64(at + 4, true))];
+    }
+  }
+  return [packed, size];
 }
 
 /**
