@@ -257,3 +257,15 @@ test("the document's list of what is in the file", () => {
   assert.equal(appProblem('<a/>', '<a/>', [], new Map(), new Set()), null);
   assert.match(appProblem(listed, '<a/>', [], new Map(), new Set()) ?? '', /cannot be read/);
 });
+
+test('a workbook whose sheets have no views can lose the sheet in front', () => {
+  const plain = `<worksheet xmlns="${MAIN}"><sheetData/></worksheet>`;
+  const bytes = bookBytes({ sheets: { One: plain, Two: plain, Three: plain } });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book);
+  assert.ok(rail.deleteSheet(0).ok);
+  assert.ok(rail.sheetState(1, 'hidden').ok);
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts, book.pkg), rail, parts).problems, []);
+});

@@ -209,16 +209,15 @@ type Pair = readonly [name: string, value: string];
 
 const pairsIn = (rest: string): Pair[] => JSON.parse(rest) as Pair[];
 
-/** A cell's other attributes as they read once it holds a rich value, or none any more. */
-export function withVmRest(rest: string, key: string | null): string {
-  const pairs = pairsIn(rest).filter(([name]) => name !== 'vm');
-  if (key === null) return JSON.stringify(pairs);
-  const cm = pairs.findIndex(([name]) => name === 'cm');
-  const at = cm >= 0 ? cm : pairs.findIndex(([name]) => name === 'r');
-  return JSON.stringify(pairs.toSpliced(at + 1, 0, ['vm', key]));
-}
+/** Whether a cell's other attributes are what they were, but for the rich value it holds now; null for none. */
+export const sameWithVm = (was: string, now: string, key: string | null): boolean => {
+  const wanted = new Map(pairsIn(was));
+  if (key === null) wanted.delete('vm');
+  else wanted.set('vm', key);
+  return sameAttrs(wanted, new Map(pairsIn(now)));
+};
 
-/** The same without what a cell keeps for its value: its array record and its rich value. */
+/** A cell's other attributes without what it keeps for its value: its array record and its rich value. */
 export const sansHeld = (rest: string): string =>
   JSON.stringify(pairsIn(rest).filter(([name]) => name !== 'cm' && name !== 'vm'));
 
@@ -401,7 +400,7 @@ class CellPass {
       const key = value.rich ? keyOf(value.rich) : null;
       return first(
         [
-          (!kept || got?.rest !== withVmRest(old?.rest ?? '[]', key)) && "'s formula changed, not just its result",
+          !(kept && sameWithVm(old?.rest ?? '[]', got?.rest ?? '[]', key)) && "'s formula changed, not just its result",
           got !== null && !resultOf(value)(got) && ' does not hold the recalculated result',
         ],
         () => (old !== null && got !== null ? lookFrom(old.s) : null),

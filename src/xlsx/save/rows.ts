@@ -128,7 +128,9 @@ function* fitProblems(
     }
   } else {
     const height = fit.ht === defaultHeight ? null : fit.ht;
-    if (!custom && numberIn(now.get('ht')) !== height) yield 'is not the height its fonts and lines make it';
+    if (custom ? !sized && now.get('ht') !== was?.get('ht') : numberIn(now.get('ht')) !== height) {
+      yield custom ? 'lost the height it was given' : 'is not the height its fonts and lines make it';
+    }
     if (isTrue(now.get('thickTop') ?? null) !== fit.top || isTrue(now.get('thickBot') ?? null) !== fit.bottom) {
       yield 'does not say the heavy lines along it';
     }

@@ -196,7 +196,8 @@ function depthOf(scan: ScannedSheet, wants: SheetWants): { readonly row: number;
 }
 
 function tabProblems(name: string, part: string, text: string, front: BookCheck['front']): string[] {
-  if (front.selected === part && !tabSelected(text)) {
+  // A sheet without a view has nowhere to say it, and is shown all the same.
+  if (front.selected === part && findTag(text, 'sheetView') !== null && !tabSelected(text)) {
     return [`${name} is in front in the deleted sheet's place, and is not selected`];
   }
   return front.unselected === part && tabSelected(text) ? [`${name} was hidden and is still the selected tab`] : [];
