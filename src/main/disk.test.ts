@@ -15,6 +15,7 @@ import {
   fingerprintOf,
   REFUSALS,
   readBackMatches,
+  sameFile,
   saveCopy,
   saveText,
   saveWorkbook,
@@ -104,6 +105,21 @@ test('a workbook opened through a link is saved where it lies, with the rights i
   assert.ok(fs.lstatSync(link).isSymbolicLink());
   assert.notDeepEqual(bytesAt(filePath), ORIGINAL);
   assert.equal(fs.statSync(filePath).mode & 0o777, 0o640);
+});
+
+test('two paths to one file are known as such, through letter case on Windows and through links', {
+  skip: process.platform === 'win32',
+}, () => {
+  const { filePath } = opened();
+  const linked = join(folder, 'linked');
+  fs.symlinkSync(join(filePath, '..'), linked);
+  const cases: readonly (readonly [string, string, NodeJS.Platform, boolean])[] = [
+    ['/a/../b/Book.xlsx', '/b/BOOK.xlsx', 'win32', true],
+    ['/b/Book.xlsx', '/b/BOOK.xlsx', 'linux', false],
+    [filePath, join(linked, 'Book.xlsx'), 'linux', true],
+    [filePath, join(linked, 'Book 2.xlsx'), 'linux', false],
+  ];
+  for (const [a, b, platform, same] of cases) assert.equal(sameFile(a, b, platform), same, b);
 });
 
 test('what an interrupted save left is named and never touched', () => {

@@ -8,7 +8,7 @@
  */
 import { createHash, randomBytes } from 'node:crypto';
 import fs from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { Rail } from '../xlsx/rail/index.ts';
 import type { PartsMap } from '../xlsx/read/types.ts';
 import { buildFile } from '../xlsx/save/build.ts';
@@ -115,6 +115,14 @@ function placeOf(filePath: string): string {
   } catch {
     return filePath;
   }
+}
+
+/** Whether two paths lead to one file, through whatever links: what is written to one would be written to the other. */
+export function sameFile(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
+  const [first, second] = [resolve(a), resolve(b)];
+  const same = (one: string, other: string): boolean =>
+    platform === 'win32' ? one.toLowerCase() === other.toLowerCase() : one === other;
+  return same(first, second) || same(placeOf(first), placeOf(second));
 }
 
 export type Writability = {

@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { after, test } from 'node:test';
 import type { DesktopWindow, MessageBox, SavePicker } from '../desktop/types.ts';
 import { createDialogs } from './dialogs.ts';
-import { freeName, putNew, sameFile } from './door.ts';
+import { freeName, putNew } from './door.ts';
 import { createQueue } from './operations/queue.ts';
 import type { SaveFormat } from './session/index.ts';
 
@@ -37,8 +37,6 @@ test('the next free name counts on from the name without its number', () => {
   ] as const) {
     assert.equal(basename(freeName(folder, stem, '.xlsx')), `${free}.xlsx`);
   }
-  assert.equal(sameFile('/a/../b/Book.xlsx', '/b/BOOK.xlsx', 'win32'), true);
-  assert.equal(sameFile('/b/Book.xlsx', '/b/BOOK.xlsx', 'linux'), false);
 });
 
 /** Dialogs over a window whose save picker answers these paths in turn. */

@@ -6,7 +6,7 @@
  * and only then is anything on the screen replaced.
  */
 import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync } from 'node:fs';
-import { basename, dirname, extname, join, resolve } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import type { BookId, BookView, OpenAnswer, OpenRefusal, StartRow } from '../bridge/types.ts';
 import type { ComputerFacts } from '../desktop/types.ts';
 import type { BaseStore } from '../hearthkit/store.ts';
@@ -16,7 +16,7 @@ import type { Locale, MoneyCodes, TypingLocale } from '../xlsx/numbers/types.ts'
 import { openWorkbook } from '../xlsx/read/workbook.ts';
 import { looksUtf8, TEXT_EXTENSIONS } from '../xlsx/tools/textfile.ts';
 import type { Dialogs } from './dialogs.ts';
-import { writeAll } from './disk.ts';
+import { sameFile, writeAll } from './disk.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
 import { availability, isOpenablePath, labelFor, list, remember } from './recents.ts';
@@ -358,9 +358,4 @@ export function freeName(folder: string, stem: string, ext: string): string {
     if (!existsSync(counted)) return counted;
   }
   return plain;
-}
-
-export function sameFile(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
-  const [first, second] = [resolve(a ?? ''), resolve(b ?? '')];
-  return platform === 'win32' ? first.toLowerCase() === second.toLowerCase() : first === second;
 }

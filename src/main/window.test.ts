@@ -8,6 +8,7 @@ test('only addresses of the web and of mail leave the program', () => {
     ['https://example.com/a b', 'https://example.com/a%20b'],
     ['HTTP://Example.com', 'http://example.com/'],
     ['mailto:a@example.com', 'mailto:a@example.com'],
+    ['mailto:a@b.c?subject=x" --attach "/etc/passwd', 'mailto:a@b.c?subject=x%22%20--attach%20%22/etc/passwd'],
     ['file:///etc/passwd', null],
     ['javascript:alert(1)', null],
     ['ms-settings:defaultapps', null],

@@ -72,7 +72,8 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
 export function openExternally(address: string, open: (address: string) => unknown = openOutside): boolean {
   const { protocol, href } = URL.parse(address) ?? {};
   if (href === undefined || !['https:', 'http:', 'mailto:'].includes(protocol ?? '')) return false;
-  open(href);
+  // Of mail addresses the parser leaves these as they are, and a mail program's command line could be cut at them.
+  open(href.replace(/[\s"<>\\`]/g, encodeURIComponent));
   return true;
 }
 

@@ -103,6 +103,25 @@ test('a journal that cannot be made again exactly puts nothing back and stays', 
   assert.equal(waiting(dir).length, 1);
 });
 
+test('work that cannot be shown goes on waiting', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.type(0, 'A1', '3');
+  settle(dir, { stopped: true });
+  const [{ id = '' } = {}] = waiting(dir);
+  const showSession = () => {
+    throw new Error('no view');
+  };
+  const answer = await putBack(id, { ...place(dir), mayLeave: async () => true, showSession });
+  assert.match('reason' in answer ? String(answer.reason) : '', /Nothing has been changed, and it is still waiting\.$/);
+  settle(dir, { stopped: false });
+  assert.deepEqual(
+    waiting(dir).map(row => row.id),
+    [id],
+  );
+});
+
 test('a save is part of the journal: what it held is not unsaved again', async t => {
   const dir = folderFor(t);
   const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));

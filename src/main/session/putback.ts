@@ -35,6 +35,8 @@ export function keepJournal(session: Session, { dir, system, app, dpr }: Place &
   session.journal = openJournal(dir, { header, base: original });
 }
 
+const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';
+
 export type PutBackOptions = Place &
   Pick<SessionOptions, 'printer' | 'userName'> & {
     /** Asks about unsaved work on screen. */
@@ -65,15 +67,23 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   try {
     session = openSession({ ...asItWas(header, base, options), bytes: base, book });
   } catch {
-    return refused('That work could not be put back. Nothing has been changed, and it is still waiting.', label);
+    return refused(NOT_PUT_BACK, label);
   }
   const replayed = session.replay(lines);
   if (!replayed.ok) return refused(`${replayed.why} It is still waiting, to let go when you choose.`, label);
 
   const again = openJournal(dir, { header: { ...header, at: Date.now() }, base }, replayed.lines);
   session.journal = again;
+  let view: BookView;
+  try {
+    view = showSession(session, session.path);
+  } catch {
+    again.clear();
+    return refused(NOT_PUT_BACK, label);
+  }
+  // Only now, with the work on the screen and written down again, does what waited go.
   if (again.started) forget(dir, id);
-  return { ...showSession(session, session.path), says: saysOf(session, stopped) };
+  return { ...view, says: saysOf(session, stopped) };
 }
 
 /** What the changes were made with. The header comes from a file: what of it makes no sense is taken from now. */

@@ -5,13 +5,13 @@
  * The disk layer asks the disk, writes and reads back, and words its refusals. Here is decided which bytes go where, and
  * what is true of the session afterwards.
  */
-import { basename, resolve } from 'node:path';
+import { basename } from 'node:path';
 import { lock, MOST_BYTES } from '../../xlsx/files/locked.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { asWorkbookFromTemplate, asWorkbookWithoutMacros } from '../../xlsx/save/convert.ts';
 import { verify } from '../../xlsx/save/verify.ts';
 import { KINDS, sheetLines, type TextKind, textBytes } from '../../xlsx/tools/textfile.ts';
-import { fingerprintOf, REFUSALS, saveCopy, saveText, saveWorkbook } from '../disk.ts';
+import { fingerprintOf, REFUSALS, sameFile, saveCopy, saveText, saveWorkbook } from '../disk.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
 import { standingNow, standsAs } from './standing.ts';
@@ -235,8 +235,6 @@ function withoutMacros(session: SessionState, into: string): SaveAnswer {
 
 // ---- Copies ---------------------------------------------------------------------------------------------------------------
 
-const isOpenFile = ({ path }: SessionState, into: string): boolean => resolve(into) === resolve(path);
-
 /**
  * What a refused save built is the copy for as long as the same changes stand; after that the work is built afresh. Bytes
  * that failed the check are still a rescue, and the person is told what they are.
@@ -254,7 +252,7 @@ function copyTo(session: SessionState, into: string): SaveAnswer {
   if (copy === null || bytes === null) {
     return notSaved('This app could not make a copy it was sure of. Nothing has been written.');
   }
-  if (isOpenFile(session, into)) {
+  if (sameFile(into, session.path)) {
     return notSaved('That is the workbook itself. Use Save to save over it, or choose another name for the copy.');
   }
   const answer = saveCopy({ bytes, into });
@@ -273,7 +271,7 @@ function saveTextCopy(session: SessionState, into: string, kind: string, sheet: 
     );
   }
   if (workbookBytes(session) === null) return notSaved(NOT_SURE);
-  if (isOpenFile(session, into)) return notSaved('That is the file open now. Choose another name for the copy.');
+  if (sameFile(into, session.path)) return notSaved('That is the file open now. Choose another name for the copy.');
   const waited = letAnswersGo(session);
   const answer = saveCopy({ bytes: textOf(session, position, kind as TextKindKey), into });
   if (!answer.saved) return { saved: false, says: answer.refused?.says ?? null, ...workedOut(waited) };
