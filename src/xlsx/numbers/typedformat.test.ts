@@ -74,6 +74,8 @@ test('what Excel refuses, or was not asked, is refused in a sentence', () => {
     ['[Orange]0;"', 'A quote is not closed: every " needs one after it.'],
     ['0;0;0;@;0', 'A code has at most four sections: positive; negative; zero; text.'],
     ['0\\', 'A code cannot end with a backslash.'],
+    ['0" \uffff"', 'A code cannot have a character in it that no workbook can hold.'],
+    ['0" \ud83d"', 'A code cannot have a character in it that no workbook can hold.'],
     ['0_', 'A code cannot end with _: it takes the character after it.'],
     ['[Red0;"a"', 'A [ is not closed.'],
     ['[Red][Blue]0', 'A section can have one colour.'],

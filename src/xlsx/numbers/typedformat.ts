@@ -48,6 +48,9 @@ const COLOURS: ReadonlyMap<string, string> = new Map(
   ['Black', 'Blue', 'Cyan', 'Green', 'Magenta', 'Red', 'White', 'Yellow'].map(name => [name.toLowerCase(), name]),
 );
 
+/** Characters the stylesheet's markup cannot hold. */
+const NO_MARKUP = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/;
+
 /** Written after a backslash when typed bare, and those that are so only among date letters. */
 const ESCAPED = new Set(" -+()$!^&'~{}<>=|€°");
 const DATE_ESCAPED = new Set(',.- ');
@@ -108,6 +111,8 @@ function builtinBySaying(builtins: ReadonlyMap<number, string>, currency: string
 const CLOSED = /^(?:"[^"]*"|\[[^\]]*\]?|[\\_*].?|[^"])*/s;
 
 function written(code: string, currency: string): string {
+  if (NO_MARKUP.test(code) || !code.isWellFormed())
+    refuse('A code cannot have a character in it that no workbook can hold.');
   if (CLOSED.exec(code)![0].length < code.length) refuse('A quote is not closed: every " needs one after it.');
   const sections = splitSections(code);
   if (sections.length > 4) refuse('A code has at most four sections: positive; negative; zero; text.');

@@ -165,8 +165,8 @@ test('text is written in each kind’s own letters, fields quoted where they mus
 });
 
 test('names and kinds a file is saved under', () => {
-  const names = ['[May] sales', 'x'.repeat(40), `${'x'.repeat(30)}😀`, '', 'a/b:c'].map(sheetNameFor);
-  assert.deepEqual(names, ['(May) sales', 'x'.repeat(31), 'x'.repeat(30), 'Sheet1', 'a_b_c']);
+  const names = ['[May] sales', 'x'.repeat(40), `${'x'.repeat(30)}😀`, '', 'a/b:c', 'a\tb\uffff'].map(sheetNameFor);
+  assert.deepEqual(names, ['(May) sales', 'x'.repeat(31), 'x'.repeat(30), 'Sheet1', 'a_b_c', 'a_b_']);
   const kinds = (['csv a\n', 'csv a,b', 'csv a\nb', 'csv8 a'] as const).map(one => {
     const [kind, text] = [one.slice(0, one.indexOf(' ')), one.slice(one.indexOf(' ') + 1)];
     return savedKind(kind as TextKindKey, text);

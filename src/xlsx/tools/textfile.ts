@@ -397,13 +397,16 @@ function withParts(
 
 /** The sheet's name from the file's, less its extension. */
 export function sheetNameFor(stem: string): string {
-  const cut = stem.slice(0, 31).replace(/[\uD800-\uDBFF]$/, '');
+  const cut = stem
+    .slice(0, 31)
+    .replace(/[\uD800-\uDBFF]$/, '')
+    .toWellFormed();
   // A file's name may hold what a sheet's may not.
   return (
     cut
       .replaceAll('[', '(')
       .replaceAll(']', ')')
-      .replace(/[\\/?*:]/g, '_') || 'Sheet1'
+      .replace(/[\\/?*:\u0000-\u001f\u007f\ufffe\uffff]/g, '_') || 'Sheet1'
   );
 }
 

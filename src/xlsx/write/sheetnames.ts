@@ -50,6 +50,10 @@ export function sheetNameProblem(wanted: string | null | undefined, others: read
     return "A sheet's name cannot have any of these in it:  :  \\  /  ?  *  [  ]";
   }
   if (/[\u0000-\u001f\u007f]/.test(name)) return "A sheet's name cannot have a line break or a tab in it.";
+  // Half a character, or one that markup cannot hold: the workbook could not be opened again.
+  if (/[\ufffe\uffff]/.test(name) || !name.isWellFormed()) {
+    return "A sheet's name cannot have a character in it that no workbook can hold.";
+  }
   if (name.startsWith("'") || name.endsWith("'")) {
     return "A sheet's name cannot begin or end with an apostrophe.";
   }
