@@ -119,8 +119,7 @@ export class SheetFormulas {
   #changedBlocks(): Blocks {
     if (this.#changed === null) {
       this.#changed = new Blocks();
-      for (const row of this.#cells.sheet.rows)
-        if (row.own !== null) this.#walk(row.own, row.start, row.end, this.#changed);
+      for (const row of this.#cells.sheet.reread) this.#walk(row.own as string, row.start, row.end, this.#changed);
     }
     return this.#changed;
   }

@@ -81,7 +81,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     const made =
       info === undefined || read === null
         ? null
-        : { ...read.scan, info, text: read.text, rowIndex: rowIndexOf(read.scan.rows) };
+        : { ...read.scan, info, text: read.text, rowIndex: rowIndexOf(read.scan) };
     sheets.set(index, made);
     return made;
   };
@@ -256,18 +256,12 @@ function firstFrom(rows: readonly RowEntry[], first: number): number {
   return low;
 }
 
-/** A row's number to its place: by halving, or by a map where a file's rows stand out of order. Made when first asked. */
-function rowIndexOf(rows: readonly RowEntry[]): ReaderSheet['rowIndex'] {
-  let places: { readonly get: (row: number) => number | undefined } | null = null;
-  const halving = (row: number): number | undefined => {
+/** A row's number to its place: by halving, or by a map where a file's rows stand out of order. */
+function rowIndexOf({ rows, ascending }: ScannedSheet): ReaderSheet['rowIndex'] {
+  if (!ascending) return new Map(rows.map((entry, at) => [entry.r, at]));
+  const get = (row: number): number | undefined => {
     const at = firstFrom(rows, row);
     return rows[at]?.r === row ? at : undefined;
-  };
-  const get = (row: number): number | undefined => {
-    places ??= rows.some((entry, at) => at > 0 && entry.r <= (rows[at - 1] as RowEntry).r)
-      ? new Map(rows.map((entry, at) => [entry.r, at]))
-      : { get: halving };
-    return places.get(row);
   };
   return { get, has: row => get(row) !== undefined };
 }

@@ -157,6 +157,11 @@ describe('a sheet read again after a change', () => {
         scanned.rows.map(row => row.r),
       );
       assert.equal(after.dimension, scanned.dimension);
+      assert.equal(after.ascending, scanned.ascending);
+      assert.deepEqual(
+        after.reread,
+        after.rows.filter(row => row.own !== null),
+      );
       assert.equal(
         after.rows.filter(row => before.rows.includes(row)).length,
         kept,

@@ -84,10 +84,13 @@ export function scanSheet(text: string): ScannedSheet {
   const close = data === null || data.empty ? -1 : endTagAfter(text, data.name, start);
   const end = close < 0 ? start : close;
   const prefix = data === null ? '' : data.name.slice(0, -data.local.length).slice(0, -1);
+  const rows = scanRows(text, prefix, start, end, 0, null);
   return {
     prefix,
     ...scanHead(text, headEnd),
-    rows: scanRows(text, prefix, start, end, 0, null),
+    rows,
+    ascending: isAscending(rows),
+    reread: [],
     ...scanTail(text, end),
     data: { start, end },
   };
@@ -306,6 +309,7 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
   const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
   // Whole runs of untouched rows, taken over in one piece each.
   const runs: (readonly RowEntry[])[] = [];
+  const reread: RowEntry[] = [];
   let kept = 0;
   for (let n = 0; n < inRows.length; ) {
     // A stretch of whole rows (or the gap between two) that holds this splice and every one that reaches into it.
@@ -329,13 +333,29 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
     if (first > kept) runs.push(sheet.rows.slice(kept, first));
     const read = scanRows(own, prefix, 0, own.length, runs.at(-1)?.at(-1)?.r ?? 0, own);
     if (read.length > 0) runs.push(read);
+    for (const row of read) reread.push(row);
     kept = next;
   }
   runs.push(sheet.rows.slice(kept));
   // `concat` copies a run at once where `flat` walks its rows, but takes only so many.
   const rows = runs.length <= 1000 ? ([] as RowEntry[]).concat(...runs) : runs.flat();
-  return { ...sheet, dimension, rows };
+  return {
+    ...sheet,
+    dimension,
+    rows,
+    // Untouched runs rise in themselves, so only where runs meet, and within what was read, could the order break.
+    ascending: sheet.ascending ? isAscending(runs.flatMap(ends)) && isAscending(reread) : isAscending(rows),
+    reread: sheet.reread.length === 0 ? reread : rows.filter(row => row.own !== null),
+  };
 }
+
+const isAscending = (rows: readonly RowEntry[]): boolean => {
+  for (let at = 1; at < rows.length; at++) if (rows[at]!.r <= rows[at - 1]!.r) return false;
+  return true;
+};
+
+const ends = (run: readonly RowEntry[]): readonly RowEntry[] =>
+  run.length < 2 ? run : [run[0] as RowEntry, run.at(-1) as RowEntry];
 
 /** The place of the first row that ends after an offset. Rows lie in the order of their offsets. */
 function firstRowPast(rows: readonly RowEntry[], offset: number, past: (row: RowEntry) => number): number {

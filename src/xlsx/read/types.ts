@@ -262,6 +262,10 @@ export type ScannedSheet = {
   readonly outline: { readonly summaryBelow: boolean; readonly summaryRight: boolean };
   readonly cols: readonly ColumnEntry[];
   readonly rows: readonly RowEntry[];
+  /** Their numbers rise, as Excel writes them. */
+  readonly ascending: boolean;
+  /** Those among them that have a text of their own. */
+  readonly reread: readonly RowEntry[];
   readonly merges: readonly Area[];
   readonly hyperlinks: readonly SheetLink[];
   /** Relationship ids. */
