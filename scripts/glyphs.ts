@@ -5,6 +5,9 @@
  * whole widths of some texts, and columns that Excel itself fitted. Every other character takes the width of the same
  * character in Carlito, whose proportions come closest, moved by whole pixels until every measured text comes out. The
  * script fails when one of them does not.
+ *
+ * A letter with a mark is as wide as its plain letter, or as much wider as it is in Carlito (ľ beside l). A letter that
+ * has no plain one (æ, ß) takes Carlito's width.
  */
 import { writeFileSync } from 'node:fs';
 import { type FontFile, installedFont } from './fontfile.ts';
@@ -13,6 +16,29 @@ const CHARACTERS = [
   ...'0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz',
   ...` .,:;-+%$()/#*?_@[]!^&'~{}<>=£€¥`,
 ];
+
+/** The letters of Latin-1 and Latin Extended-A, which write the languages of Europe beside English. */
+const LETTERS = Array.from({ length: 0x180 - 0xc0 }, (_, at) => String.fromCodePoint(0xc0 + at)).filter(char =>
+  /\p{L}/u.test(char),
+);
+
+/** Letters shaped like a plain one though Unicode does not make them of it and a mark. */
+const LIKE = new Map([
+  ['Ø', 'O'],
+  ['ø', 'o'],
+  ['Ð', 'D'],
+  ['Đ', 'D'],
+  ['đ', 'd'],
+  ['Ħ', 'H'],
+  ['ħ', 'h'],
+  ['ı', 'i'],
+  ['Ł', 'L'],
+  ['ł', 'l'],
+  ['Ŧ', 'T'],
+  ['ŧ', 't'],
+  ['ŋ', 'n'],
+  ['þ', 'p'],
+]);
 
 /** Device pixels of a character's em: 11 points at 144 dots per inch. */
 const EM = 22;
@@ -106,6 +132,18 @@ function settled(likely: ReadonlyMap<string, number>): Map<string, number> {
   }
 }
 
+/** The whole pixels of the letters with marks, from those of the plain letters in the same look. */
+function withLetters(plain: ReadonlyMap<string, number>, font: FontFile): Map<string, number> {
+  const widths = new Map(plain);
+  for (const letter of LETTERS) {
+    const like = LIKE.get(letter) ?? letter.normalize('NFD').charAt(0);
+    const base = plain.get(like);
+    const width = advanceIn(font, letter);
+    widths.set(letter, Math.round(base === undefined ? width : base + width - advanceIn(font, like)));
+  }
+  return widths;
+}
+
 const regular = installedFont('Carlito-Regular.ttf');
 const heavy = installedFont('Carlito-Bold.ttf');
 const plain = settled(new Map(CHARACTERS.map(char => [char, advanceIn(regular, char)])));
@@ -131,7 +169,10 @@ for (const [given, widths] of [
 }
 
 const tableOf = (widths: ReadonlyMap<string, number>, slant = 1): Record<string, number> =>
-  Object.fromEntries(CHARACTERS.map(char => [char, round5(widthOf(widths.get(char)!) * slant)]));
+  Object.fromEntries([...CHARACTERS, ...LETTERS].map(char => [char, round5(widthOf(widths.get(char)!) * slant)]));
+
+const allPlain = withLetters(plain, regular);
+const allBold = withLetters(bold, heavy);
 
 const table = {
   font: 'Aptos Narrow',
@@ -147,9 +188,9 @@ const table = {
   },
   padding: 6.799,
   paddings: { bold: 6.722, italic: 14.81, bolditalic: 14.747 },
-  glyphs: tableOf(plain),
-  bold: tableOf(bold),
-  italic: tableOf(plain, SLANTED),
-  bolditalic: tableOf(bold, SLANTED),
+  glyphs: tableOf(allPlain),
+  bold: tableOf(allBold),
+  italic: tableOf(allPlain, SLANTED),
+  bolditalic: tableOf(allBold, SLANTED),
 };
 writeFileSync(new URL('../src/xlsx/display/glyphs.json', import.meta.url), `${JSON.stringify(table, null, 1)}\n`);

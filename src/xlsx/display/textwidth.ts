@@ -26,6 +26,13 @@ export function tableFor(font: TextFont): { readonly glyphs: GlyphWidths; readon
 
 export const atScale = (dpr: number | null | undefined): boolean => Math.round((dpr || 1) * 96) === GLYPHS.dpi;
 
+/** Whether a text in this font has a width on some screen, only not on this one. */
+export const onlyScaleUnmeasured = (font: TextFont, dpr: number): boolean => !atScale(dpr) && tableFor(font) !== null;
+
+/** The clause that a refusal for the screen's scale alone begins with. */
+export const scaleWords = (dpr: number): string =>
+  `How wide Excel lays text out depends on the screen's scaling, and at ${Math.round(dpr * 100)}% that has not been measured yet`;
+
 /** Adds up the characters of a text, or null where one of them, the font or the scale was not measured. */
 function sum(text: string, font: TextFont, dpr: number, each: (width: number) => number): number | null {
   const glyphs = atScale(dpr) ? tableFor(font)?.glyphs : undefined;

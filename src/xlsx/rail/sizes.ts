@@ -1,5 +1,5 @@
 /** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
-import { fittedPx } from '../display/textwidth.ts';
+import { fittedPx, onlyScaleUnmeasured, scaleWords } from '../display/textwidth.ts';
 import { colPx, deviceDigit, widthProblem } from '../read/geometry.ts';
 import type { Area } from '../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -220,6 +220,8 @@ function textPixels(rail: RailState, part: string, area: Area): TextPixels | Ref
       );
     } else if (wrap || rotation) {
       problems.set(col, `${refOf(row, col)}'s text wraps or is turned, and fitting a column to that is not built yet.`);
+    } else if (px === null && onlyScaleUnmeasured(font, rail.dpr)) {
+      problems.set(col, `${scaleWords(rail.dpr)}, so column ${letters} is not fitted here.`);
     } else if (px === null) {
       problems.set(
         col,
