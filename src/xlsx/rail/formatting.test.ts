@@ -308,6 +308,13 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   assert.equal(said(typeInto(plain, 'B2', 'Rent\nand rates')), 'done');
   assert.equal(need(plain, 'B2')?.align, undefined);
   assert.equal(said(bold(plain, 'A1')), 'done', 'and no later format is refused for it');
+  const scale =
+    "How wide Excel lays text out depends on the screen's scaling, and at 100% that has not been measured yet";
+  assert.equal(said(plain.colsFit(0, 2, 2)), `${scale}, so column B is not fitted here.`);
+  assert.equal(
+    said(format(plain, 'B2', 'wrap', true)),
+    `${scale}. Row 2 has text that wraps or is turned, so its new height cannot be worked out here.`,
+  );
 });
 
 test("a sheet's lock says what it lets through", () => {

@@ -6,7 +6,7 @@
  * written, so colouring cells leaves every row's height alone.
  */
 import { dpiOf, HEAVY, riseFall, rowHeight, TABLE, THICK } from '../display/heights.ts';
-import { fittedPx, slantPx, wrapLines } from '../display/textwidth.ts';
+import { fittedPx, onlyScaleUnmeasured, scaleWords, slantPx, wrapLines } from '../display/textwidth.ts';
 import type { RowFit, TextFont } from '../display/types.ts';
 import { cellsOf } from '../read/sheet.ts';
 import type { Area, CellRecord } from '../read/types.ts';
@@ -293,8 +293,8 @@ type Fit = {
   readonly bottom: boolean;
   readonly tall: readonly number[];
   readonly unknown: readonly string[];
-  /** Text wraps, or is turned, in a way that was not measured. */
-  readonly wraps: boolean;
+  /** Text wraps, or is turned, in a way that was not measured, or that was not measured on a screen of this scale. */
+  readonly wraps: 'unmeasured' | 'scale' | null;
   /** Two rows with one key are equally high. */
   readonly key: string;
 };
@@ -306,7 +306,7 @@ function fitOf(ground: Ground, row: number, share: Share): Fit {
   const falls: number[] = [];
   const tall: number[] = [];
   const unknown = new Set<string>();
-  let wraps = false;
+  let wraps: Fit['wraps'] = null;
   for (const { look, col, joined, filled, text } of looks) {
     const { font, risefall, wrap, rotation } = look;
     if (!risefall) {
@@ -320,17 +320,17 @@ function fitOf(ground: Ground, row: number, share: Share): Fit {
       continue;
     }
     if (text === null || joined || (wrap && rotation)) {
-      wraps = true;
+      wraps = 'unmeasured';
     } else if (wrap) {
       const wrapped = wrapLines(text, colDevicePx(rail, ground.part, col), font, { dpr: rail.dpr });
-      if (!wrapped || wrapped.edge) wraps = true;
+      if (!wrapped || wrapped.edge) wraps = unmeasured(wraps, font, rail.dpr);
       else {
         rises.push((wrapped.lines - 1) * (rise + fall) + rise);
         falls.push(fall);
       }
     } else {
       const needs = turned(text, font, rotation, rise + fall, rail.dpr);
-      if (needs === null) wraps = true;
+      if (needs === null) wraps = unmeasured(wraps, font, rail.dpr);
       else tall.push(needs);
     }
   }
@@ -347,6 +347,10 @@ function fitOf(ground: Ground, row: number, share: Share): Fit {
   const key = JSON.stringify([most(rises), most(falls), top, bottom, fonts, wraps, most(tall)]);
   return { rises, falls, top, bottom, tall, unknown: fonts, wraps, key };
 }
+
+/** The screen's scale is named only where nothing else stands in the way. */
+const unmeasured = (before: Fit['wraps'], font: TextFont, dpr: number): Fit['wraps'] =>
+  before !== 'unmeasured' && onlyScaleUnmeasured(font, dpr) ? 'scale' : 'unmeasured';
 
 function turned(text: string, font: TextFont, rotation: number, line: number, dpr: number): number | null {
   if (font.italic) return null;
@@ -551,7 +555,11 @@ function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: ()
     const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here.`;
     return { problem };
   }
-  if (now.wraps) {
+  if (now.wraps === 'scale') {
+    const problem = `${scaleWords(rail.dpr)}. Row ${row} has text that wraps or is turned, so its new height cannot be worked out here.`;
+    return { problem };
+  }
+  if (now.wraps !== null) {
     const problem = `Row ${row} has text that wraps or is turned in a way whose height Excel was not asked about (a number, a joined cell, a slant, or a line right at the edge of its column), so its new height cannot be worked out here.`;
     return { problem };
   }
