@@ -6,6 +6,7 @@
 import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { WORDS } from '../../xlsx/calc/calcmode.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
+import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
@@ -44,15 +45,12 @@ export function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
-  return rail
-    .list()
-    .filter(entry => entry.group === undefined)
-    .map(entry => ({
-      id: entry.id,
-      kind: entry.kind,
-      ...rowOf(session, tabs, entry),
-      saved: savedIds.has(entry.id),
-    }));
+  return listed(rail.state).map(entry => ({
+    id: entry.id,
+    kind: entry.kind,
+    ...rowOf(session, tabs, entry),
+    saved: savedIds.has(entry.id),
+  }));
 }
 
 const book = (what: string, sheetName = 'The workbook'): Row => ({

@@ -1,5 +1,6 @@
 /** Which file the session stands for: where it lies, whether it can be written there, and what of the work it holds. */
 import { basename } from 'node:path';
+import { listed } from '../../xlsx/rail/state.ts';
 import { type Fingerprint, writability } from '../disk.ts';
 import { standingNow } from './standing.ts';
 import type { SessionState, TextKindKey } from './types.ts';
@@ -43,5 +44,5 @@ export function becameFile(
 /** The file on the disk holds everything that stands now. */
 export function noteSaved(session: SessionState): void {
   session.savedAs = standingNow(session);
-  session.savedIds = new Set(session.rail?.list().flatMap(({ id, group }) => (group === undefined ? id : [])));
+  session.savedIds = new Set(session.rail ? listed(session.rail.state).map(({ id }) => id) : []);
 }

@@ -12,7 +12,7 @@ import type { SessionState, Standing } from './types.ts';
 
 const NONE: KeptEntries = new Map();
 
-export const NOTHING_STANDS: Standing = { entries: NONE, sheets: '' };
+export const NOTHING_STANDS: Standing = { entries: NONE, cells: [0, 0], sheets: '' };
 
 /** The sheets there are, as they were opened when nothing stands. */
 const sheetsText = ({ rail }: SessionState): string =>
@@ -23,17 +23,18 @@ const sheetsText = ({ rail }: SessionState): string =>
 /** What stands now, to be compared with later. */
 export const standingNow = (session: SessionState): Standing => ({
   entries: session.rail?.keep() ?? NONE,
+  cells: cellsStanding(session),
   sheets: sheetsText(session),
 });
 
 /** Whether the changes standing now save the same file as those that stood then. */
 export function standsAs(session: SessionState, then: Standing): boolean {
+  // Each value and format says something of its own, so more of them here than there is a difference already.
+  if (cellsStanding(session).some((count, kind) => count !== then.cells[kind])) return false;
   const now = session.rail?.state.entries ?? NONE;
   const added = standingOnlyIn(now, then.entries);
   const gone = standingOnlyIn(then.entries, now);
   if (added.length > 0 || gone.length > 0) {
-    // Each of these says something of its own, so more of them here than there is a difference already.
-    if (CELLS.some(kind => countOf(added, kind) !== countOf(gone, kind))) return false;
     const [here, there] = [itemsOf(added), itemsOf(gone)];
     if (here.length !== there.length || here.some((item, place) => item !== there[place])) return false;
     // The same changes in another order can look different where their blocks overlap.
@@ -42,9 +43,8 @@ export function standsAs(session: SessionState, then: Standing): boolean {
   return !touchesSheets(added, gone) || sheetsText(session) === then.sheets;
 }
 
-const CELLS: readonly RailEntry['kind'][] = ['value', 'format'];
-const countOf = (entries: readonly RailEntry[], wanted: RailEntry['kind']): number =>
-  entries.reduce((count, { kind }) => (kind === wanted ? count + 1 : count), 0);
+const cellsStanding = ({ rail }: SessionState): readonly number[] =>
+  (['value', 'format'] as const).map(kind => rail?.state.byKind.get(kind)?.size ?? 0);
 
 /** Every item in order of its text; entries that say nothing of their own give none. */
 const itemsOf = (entries: readonly RailEntry[]): readonly string[] =>

@@ -136,7 +136,10 @@ export type SessionState = {
 
 /** The changes standing at one moment. */
 export type Standing = {
-  readonly entries: KeptEntries /** The sheets there were, as text. */;
+  readonly entries: KeptEntries;
+  /** How many values and formats there were. */
+  readonly cells: readonly number[];
+  /** The sheets there were, as text. */
   readonly sheets: string;
 };
 

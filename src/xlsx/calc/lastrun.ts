@@ -60,6 +60,8 @@ export function changedSince(
   if (forced.some(({ sheet, row, col }, at) => !sameCell(last.forced[at], sheet, row, col))) return null;
   // A cell given back to the file may leave formulas unreached whose answers others had read.
   const sameGround = last.inputs.ground === inputs.ground;
+  // Working few answers out again takes less than finding out which of so many cells are others now.
+  if (!sameGround && last.outcomes.size < inputs.ground.length) return null;
   const before = sameGround ? last.inputs.typed : allOf(last.inputs);
   const now = sameGround ? inputs.typed : allOf(inputs);
   for (const key of before.keys()) if (!now.has(key)) return null;

@@ -71,7 +71,7 @@ export class Layered<K, V> implements ReadonlyMap<K, V> {
   /** What changed becomes part of a new ground when it is much, or when something of the ground went and may not have. */
   #settle(whole: boolean): void {
     if (this.#over.size + this.#gone.size < MANY && !(whole && this.#gone.size > 0)) return;
-    const all = new Map(this.entries());
+    const all = this.#ground.size === 0 ? this.#over : new Map(this.entries());
     const few = all.size < MANY;
     this.#ground = few ? new Map() : all;
     this.#over = few ? all : new Map();

@@ -1,13 +1,12 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
 import type { CalcResult } from '../calc/types.ts';
-import { scanSheet } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { replaySheet } from '../write/sheet.ts';
 import { cellXfsOf, signature } from '../write/styles.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../write/types.ts';
 import { areaRef, eachCellOf, inArea, meets, sameArea } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
-import { arraysOfFile, base, calcNow, cellOf, holds, placeKey, scanOf } from './frame.ts';
+import { arraysOfFile, calcNow, cellOf, holds, placeKey } from './frame.ts';
+import { at, formatEdit, formatOf, groundOf, inGround, type KeptGround, standingOf } from './ground.ts';
 import { isAdded, sheetInfo } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import {
@@ -21,24 +20,10 @@ import {
   whatIfMade,
 } from './recalc.ts';
 import { emptyFormat } from './replaylines.ts';
-import { kept, original, standing, stands } from './state.ts';
-import { cellsOfFormats, formatsNow, replacesLook, type TypedCells, typedCells } from './styled.ts';
-import type {
-  AnswerValue,
-  CellKey,
-  FormulaText,
-  RailState,
-  Replay,
-  SheetGround,
-  SheetKey,
-  Styled,
-  StyledCell,
-  StyleNeed,
-} from './types.ts';
+import { original, standing, stands } from './state.ts';
+import { cellsOfFormats, formatsNow, typedCells } from './styled.ts';
+import type { AnswerValue, CellKey, FormulaText, RailState, Replay, SheetKey, StyledCell } from './types.ts';
 import { fromCalc } from './words.ts';
-
-const PER_ROW = 16_385;
-const at = (row: number, col: number): number => col + row * PER_ROW;
 
 export function writeCells(rail: RailState, replay: Replay): void {
   const joined = joinedHere(rail);
@@ -64,45 +49,6 @@ function joinedHere(rail: RailState): ReadonlyMap<string, readonly Area[]> {
   return joined;
 }
 
-/** From so many formatted and typed cells on, a sheet is written with them once. */
-const MANY_CELLS = 2_000;
-
-type KeptGround = {
-  readonly formats: Styled;
-  readonly base: string;
-  /** The numbers that the looks have in the stylesheet. */
-  readonly numbers: ReadonlyMap<StyleNeed, number>;
-  /** The values in it, by their cells' places. */
-  readonly values: ReadonlyMap<number, StyledCell>;
-  readonly ground: SheetGround;
-  /** The typed cells that were last held to it. */
-  seen: SeenCells;
-};
-
-type SeenCells = {
-  /** Those of every part that had stood for long. */
-  readonly below: ReadonlyMap<string, StyledCell>;
-  /** This part's of them that something is written for all the same. */
-  readonly rest: readonly StyledCell[];
-  /** The looks of those that are in the ground. */
-  readonly needs: ReadonlySet<StyleNeed>;
-  /** Those in the ground that had not stood for long. */
-  readonly since: readonly StyledCell[];
-};
-
-/** A part's typed cells: those that have stood for long, and those typed since, some over others. */
-type TypedIn = {
-  readonly all: TypedCells;
-  readonly below: readonly StyledCell[];
-  readonly since: readonly StyledCell[];
-};
-
-/** Every cell once. */
-const cellsIn = ({ all, below, since }: TypedIn): readonly StyledCell[] => [...standingOf(all, below), ...since];
-
-const standingOf = ({ upper }: TypedCells, below: readonly StyledCell[]): readonly StyledCell[] =>
-  upper.size === 0 ? below : below.filter(({ part, row, col }) => !upper.has(placeKey(part, row, col)));
-
 const byPart = new WeakMap<ReadonlyMap<string, StyledCell>, ReadonlyMap<string, readonly StyledCell[]>>();
 
 /** Gathered once for as long as the cells stand. */
@@ -110,23 +56,6 @@ function partsOf(cells: ReadonlyMap<string, StyledCell>): ReadonlyMap<string, re
   const known = byPart.get(cells) ?? Map.groupBy(cells.values(), cell => cell.part);
   byPart.set(cells, known);
   return known;
-}
-
-/** A typed cell's value, where it is one that nothing else has a part in. */
-function plainValue({ value }: StyledCell): WrittenValue | null {
-  const typed = value?.value;
-  return !typed || typed.kind === 'f' || typed.kind === 'blank' ? null : typed;
-}
-
-/** By part. Held to what each was written from, so it is right whatever is tried. */
-const groundsKept = kept([], () => new Map<string, KeptGround>());
-
-function seenIn(values: KeptGround['values'], { all, below, since }: TypedIn): SeenCells {
-  const written = (cell: StyledCell): boolean => values.get(at(cell.row, cell.col)) === cell;
-  const needs = new Set<StyleNeed>();
-  for (const cell of below) if (cell.changes && written(cell)) needs.add(cell.need);
-  const rest = below.filter(cell => !written(cell) || cell.value?.hadFormula);
-  return { below: all.lower, rest, needs, since: since.filter(written) };
 }
 
 /** One replay's edits as they are gathered; a later one for a cell takes the earlier one's place. */
@@ -151,11 +80,11 @@ class CellEdits {
     for (const part of new Set([...formatted.keys(), ...below.keys(), ...since.keys()])) {
       const formats = formatted.get(part) ?? [];
       const here = { all: typed, below: below.get(part) ?? [], since: since.get(part) ?? [] };
-      const ground = this.#groundOf(part, formats, here);
-      if (ground) this.#replay.grounds.set(part, ground.ground);
-      for (const cell of ground ? [] : formats) {
+      const ground = groundOf(this.#rail, this.#replay, part, formats, here);
+      if (ground) this.#replay.grounds.set(part, ground);
+      for (const cell of ground?.seen.reformatted ?? formats) {
         if (typed.has(placeKey(part, cell.row, cell.col))) continue;
-        const edit = this.#formatEdit(cell);
+        const edit = formatEdit(this.#rail, this.#replay, cell);
         if (edit) this.#put(part, edit);
       }
       for (const cell of standingOf(typed, ground?.seen.rest ?? here.below)) this.#typed(cell, ground);
@@ -167,105 +96,17 @@ class CellEdits {
     const { sheet, part, row, col, value } = cell;
     if (!value) return;
     if (value.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
-    if (ground?.values.get(at(row, col)) === cell) return;
-    const s = this.#formatOf(cell);
+    if (ground && inGround(ground, this.#replay, cell)) return;
+    const s = formatOf(this.#replay, cell);
     if (value.value.kind === 'blank') this.#empty(part, row, col, s);
     else if (value.value.kind === 'f') this.#put(part, { row, col, s, value: this.#formula(cell, value.value) });
     else this.#put(part, { row, col, s, value: value.value });
   }
 
-  /** What a format makes of a cell that nothing was typed into. */
-  #formatEdit(cell: StyledCell): ReplayEdit | null {
-    const { part, row, col, changes, exists } = cell;
-    const s = this.#formatOf(cell);
-    // A place looks as its row and column do now: one that keeps its look where they changed theirs needs a cell.
-    const lost = !changes && !exists && s !== emptyFormat(this.#rail, this.#replay, part, row, col);
-    return changes || lost ? { row, col, s, styleOnly: true } : null;
-  }
-
-  /**
-   * The sheet with its formats, and the values typed so far, written into it, on which everything else is written; null
-   * where the cells are few, or something finds its way by the text in the frame. It is written once for as long as they
-   * stand: a typed value then costs what it costs on a sheet without them.
-   */
-  #groundOf(part: string, formatted: readonly StyledCell[], here: TypedIn): KeptGround | null {
-    const rail = this.#rail;
-    if (
-      formatted.length + here.below.length + here.since.length < MANY_CELLS ||
-      this.#replay.plan?.map.size ||
-      stands(rail, 'unmerge')
-    )
-      return null;
-    const grounds = groundsKept(rail);
-    const known = grounds.get(part);
-    if (known && this.#stillGround(known, part, here)) return known;
-
-    const text = base(rail, part);
-    const numbers = new Map<StyleNeed, number>();
-    for (const need of cellsOfFormats(formatsNow(rail)).needs) numbers.set(need, this.#replay.indexOf(need));
-    const values = new Map<number, StyledCell>();
-    const edits = new Map<number, ReplayEdit>();
-    for (const cell of formatted) {
-      const edit = this.#formatEdit(cell);
-      if (edit) edits.set(at(cell.row, cell.col), edit);
-    }
-    for (const cell of cellsIn(here)) {
-      const { row, col, need, changes } = cell;
-      const value = plainValue(cell);
-      if (!value) continue;
-      if (changes) numbers.set(need, this.#replay.indexOf(need));
-      edits.set(at(row, col), { row, col, s: this.#formatOf(cell), value });
-      values.set(at(row, col), cell);
-    }
-    const written = replaySheet(text, scanOf(rail, part), [...edits.values()]);
-    const ground = { text: written, scan: scanSheet(written) };
-    const made = { formats: formatsNow(rail), base: text, numbers, values, ground, seen: seenIn(values, here) };
-    grounds.set(part, made);
-    return made;
-  }
-
-  /** Nothing that was written went, no look has another number, and not much was typed since. */
-  #stillGround(known: KeptGround, part: string, here: TypedIn): boolean {
-    const { formats, base: text, numbers, values, seen } = known;
-    const rail = this.#rail;
-    if (formats !== formatsNow(rail) || text !== base(rail, part)) return false;
-    const sameNumber = (need: StyleNeed): boolean => numbers.get(need) === this.#replay.indexOf(need);
-    if (![...cellsOfFormats(formats).needs].every(sameNumber)) return false;
-    if (seen.below === here.all.lower && !replacesLook(here.all)) {
-      const stillIn = (cell: StyledCell): boolean => {
-        const now = here.all.get(placeKey(part, cell.row, cell.col));
-        return now !== undefined && (now !== cell || !cell.changes || sameNumber(cell.need));
-      };
-      return [...seen.needs].every(sameNumber) && seen.since.every(stillIn);
-    }
-    const looked = new Set<StyleNeed>();
-    let found = 0;
-    let fresh = 0;
-    for (const cell of cellsIn(here)) {
-      const written = values.get(at(cell.row, cell.col));
-      if (written) found++;
-      if (written !== cell) {
-        if (plainValue(cell)) fresh++;
-      } else if (cell.changes && !looked.has(cell.need)) {
-        if (!sameNumber(cell.need)) return false;
-        looked.add(cell.need);
-      }
-    }
-    if (found !== values.size || fresh >= MANY_CELLS) return false;
-    known.seen = seenIn(values, here);
-    return true;
-  }
-
-  /** The cell format a styled cell ends with. */
-  #formatOf({ changes, need, exists, originalS, base }: StyledCell): number {
-    if (changes) return this.#replay.indexOf(need);
-    return exists ? (originalS ?? 0) : base;
-  }
-
-  /** The same for a cell that no entry may have touched: its own format, else what its place shows. */
+  /** The format of a cell that no entry may have touched: its own, else what its place shows. */
   #formatNow(part: string, row: number, col: number): number {
     const styled = this.#replay.styled.cells.get(placeKey(part, row, col));
-    if (styled) return this.#formatOf(styled);
+    if (styled) return formatOf(this.#replay, styled);
     const { cell } = cellOf(this.#rail, part, row, col);
     return cell ? cell.s : emptyFormat(this.#rail, this.#replay, part, row, col);
   }

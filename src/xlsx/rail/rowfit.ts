@@ -20,9 +20,19 @@ import { cellKey } from './kinds.ts';
 import { keyOfNeed, lineOn, shownBy } from './looks.ts';
 import { recalculation, typedAnswers } from './recalc.ts';
 import { colDevicePx } from './rowsnow.ts';
-import { inOrder, kept, keptFor, standing } from './state.ts';
+import { inOrder, kept, keptByGround, keptFor, layersOf, partsWith, standing } from './state.ts';
 import { columnNeeds, fileLinesOf, formatsNow, rowNeed } from './styled.ts';
-import type { AutoRow, CellValue, FormatEntry, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from './types.ts';
+import type {
+  AutoRow,
+  CellValue,
+  EntryKey,
+  FormatEntry,
+  RailState,
+  Styled,
+  StyledCell,
+  StyleNeed,
+  ValueEntry,
+} from './types.ts';
 import { originalValue } from './typing.ts';
 
 // ---- What of a look decides a height ------------------------------------------------------------------------------------
@@ -493,9 +503,16 @@ function memoFor(rail: RailState): FitMemo {
 
 /** The rows that hold text wrapped by a line break typed into it. */
 function brokenRows(rail: RailState, part: string): readonly number[] {
-  const wrapped = inOrder(rail, 'value').filter(entry => entry.need.wrap && entry.part === part);
+  const { ground, over } = layersOf(rail, 'value');
+  const before = wrappedOfGround(ground).filter(({ sheet, row, col }) => !over.has(cellKey(sheet, row, col)));
+  const wrapped = [...before, ...wrappedOf(over)].filter(entry => entry.part === part);
   return [...new Set(wrapped.map(entry => entry.row))];
 }
+
+const wrappedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
+  [...values.values()].filter(({ need }) => need.wrap);
+
+const wrappedOfGround = keptByGround(wrappedOf);
 
 /** The ids of the values typed on each row. */
 function typedIds(rail: RailState, part: string): ReadonlyMap<number, string> {
@@ -693,7 +710,7 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
 
 /** Why the standing changes leave a row whose height cannot be worked out, or null. */
 export function heightsProblem(rail: RailState): string | null {
-  const parts = new Set(inOrder(rail, 'value', 'format', 'rows').map(entry => entry.part));
+  const parts = partsWith(rail, 'value', 'format', 'rows');
   if (parts.size > 0 && TABLE === null) {
     return "This app's table of row heights is missing, so nothing that changes a row's height can be made.";
   }

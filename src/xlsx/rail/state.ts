@@ -206,6 +206,18 @@ export function madeAfter(rail: RailState, since: number): RailEntry[] {
   return [...entries.values()].filter(({ id }) => id > since);
 }
 
+const listedOf = (entries: ReadonlyMap<EntryKey, RailEntry>): (readonly [EntryKey, RailEntry])[] =>
+  [...entries].filter(([, { group }]) => group === undefined);
+
+const listedOfGround = keptByGround(listedOf);
+
+/** The changes that stand, the newest first: the entries that are no member of another. */
+export function listed(rail: RailState): readonly RailEntry[] {
+  const { ground, over } = (rail.entries as EntryMap).layers();
+  const before = listedOfGround(ground).filter(([key]) => !over.has(key));
+  return [...before, ...listedOf(over)].map(([, entry]) => entry).sort((a, b) => b.id - a.id);
+}
+
 function mapOf(rail: RailState, kind: RailKind): EntryMap {
   const kinds = rail.byKind as KindMaps;
   const map = kinds.get(kind) ?? new Layered<EntryKey, RailEntry>();

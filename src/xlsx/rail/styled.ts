@@ -514,7 +514,7 @@ function cellNow(
     part,
     row,
     col,
-    ref: refOf(row, col),
+    ref: value?.ref ?? refOf(row, col),
     exists,
     originalS: exists ? base : null,
     base,
@@ -589,7 +589,7 @@ export function typedNeeds({ lower, upper }: TypedCells): ReadonlySet<StyleNeed>
 const needsBelow = new WeakMap<TypedGround, ReadonlySet<StyleNeed | null>>();
 
 /** Whether a cell whose look needed a cell format was typed into again. */
-export function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): boolean {
+function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): boolean {
   for (const key of upper.keys()) if (lower.get(key)?.changes) return true;
   return false;
 }

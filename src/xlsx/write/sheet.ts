@@ -258,7 +258,19 @@ function changedRow(
     return;
   }
   if (tag !== old) splices.push({ at: row.tag, end: row.start, insert: tag });
-  splices.push(...inRow);
+  for (const splice of joined(inRow)) splices.push(splice);
+}
+
+/** Cells that stand side by side are replaced as one span: a block of many is so a few spans a row. */
+function joined(splices: readonly Splice[]): readonly Splice[] {
+  const spans: Splice[] = [];
+  for (const splice of splices) {
+    const before = spans.at(-1);
+    if (before?.end === splice.at) {
+      spans[spans.length - 1] = { at: before.at, end: splice.end, insert: before.insert + splice.insert };
+    } else spans.push(splice);
+  }
+  return spans;
 }
 
 /** A cell that is there, as an edit leaves it; "" for one that goes. */
