@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { windowIcon } from './assets.ts';
-import { openExternally } from './window.ts';
+import { CSP, openExternally } from './window.ts';
 
 test('only addresses of the web and of mail leave the program', () => {
   const cases = [
@@ -26,4 +28,10 @@ test('the icon is there in the form the system takes, and its absence is no erro
   assert.match(windowIcon('win32') ?? '', /app\.ico$/);
   assert.match(windowIcon('linux') ?? '', /app-256\.png$/);
   assert.equal(windowIcon('linux', '/no/such/folder'), null);
+});
+
+test('the page carries the policy itself too, without inline style', () => {
+  const page = readFileSync(join(import.meta.dirname, '..', 'renderer', 'index.html'), 'utf8');
+  const own = /<meta http-equiv="Content-Security-Policy" content="([^"]*)">/.exec(page)?.[1];
+  assert.equal(own, CSP.replace(" 'unsafe-inline'", '').replace(" frame-ancestors 'none';", ''));
 });
