@@ -6,18 +6,42 @@
  * Rows, columns and positions inside a block count from 1; tab positions and places in a list count from 0. Sizes are
  * CSS pixels at 100% zoom unless a field says points. Colours are "#RRGGBB".
  */
+import type { FormulaStep, FormulaWords } from '../xlsx/calc/types.ts';
+import type { BarDrawing, IconChoice, SparkDraw } from '../xlsx/display/types.ts';
 import type {
   Area,
   BookKind,
   HeldObject,
   LayoutFacts,
   Look,
+  CellPlace as Place,
   SheetNote,
   TabColour,
   ThreadHead,
 } from '../xlsx/read/types.ts';
+import type { Direction } from '../xlsx/tools/moves.ts';
+import type { TextKindKey } from '../xlsx/tools/textfile.ts';
+import type { SiftDate } from '../xlsx/tools/types.ts';
 
-export type { Area, BookKind, HeldObject, LayoutFacts, Look, SheetNote, TabColour, ThreadHead };
+export type {
+  Area,
+  BarDrawing,
+  BookKind,
+  Direction,
+  FormulaStep,
+  FormulaWords,
+  HeldObject,
+  IconChoice,
+  LayoutFacts,
+  Look,
+  Place,
+  SheetNote,
+  SiftDate,
+  SparkDraw,
+  TabColour,
+  TextKindKey,
+  ThreadHead,
+};
 
 // --- Handles ------------------------------------------------------------------------------------------------------
 
@@ -46,9 +70,6 @@ export type Refusal = {
 export type Canceled = { readonly ok: false; readonly canceled: true };
 
 // --- The open workbook ---------------------------------------------------------------------------------------------
-
-/** What a CSV or text file is on the disk: how its fields are parted and its letters written. */
-export type TextKindKey = 'csv8' | 'csv' | 'tab' | 'utf16' | 'csv8bare' | 'tab8bare';
 
 export type SheetTab = {
   /** Where the tab stands now. */
@@ -243,35 +264,6 @@ export type SheetLayout = {
 
 export type SheetRefusal = Refusal & { readonly name?: string; readonly type?: string };
 
-/** A data bar in one cell; `from`, `to` and the axis are shares of the room for a bar. */
-export type BarDrawing = {
-  readonly color: string;
-  readonly gradient: boolean;
-  readonly border: string | null;
-  readonly negative: boolean;
-  readonly axis: { readonly at: number; readonly color: string } | null;
-  readonly from: number;
-  readonly to: number;
-  readonly towards: 'left' | 'right';
-};
-
-/** An icon of an icon set; 0 is the one the lowest numbers get. */
-export type IconChoice = { readonly set: string; readonly index: number };
-
-/** A sparkline in one cell; points, base and axis are shares of the way up. */
-export type SparkDraw = {
-  readonly type: string;
-  readonly points: readonly (number | null)[];
-  readonly base: number | null;
-  readonly joined: boolean;
-  readonly marks: readonly (string | null)[];
-  readonly color: string;
-  readonly negative: string | null;
-  readonly axis: { readonly at: number; readonly color: string } | null;
-  /** Points. */
-  readonly weight: number;
-};
-
 /** A cell's look with what a table, a colour rule or a sparkline lays over it. */
 export type DrawnLook = Look & {
   readonly bar?: BarDrawing;
@@ -322,16 +314,6 @@ export type CellFormat = {
   readonly fillHex: string | null;
   /** The text colour as the controls name it, or null when they cannot. */
   readonly color: string | null;
-};
-
-/** A formula read out in words; the parts joined give the text. */
-export type FormulaWords = {
-  readonly text: string;
-  readonly parts: readonly {
-    readonly text: string;
-    /** A reference: its colour key, the sheet's name as written, and the block. */
-    readonly ref?: Area & { readonly key: string; readonly sheet: string | null };
-  }[];
 };
 
 /** What the bar above the grid and its controls show of one cell. */
@@ -421,10 +403,6 @@ export type ChartItem =
 export type ChartAnswer =
   { readonly ok: true; readonly w: number; readonly h: number; readonly items: readonly ChartItem[] } | Refusal;
 
-export type Place = { readonly row: number; readonly col: number };
-
-export type Direction = 'up' | 'down' | 'left' | 'right';
-
 /** The foot's strip for a block; sum and average are null when they cannot be said. */
 export type Totals = { readonly count: number; readonly sum: string | null; readonly average: string | null };
 
@@ -444,14 +422,6 @@ export type TraceAnswer =
       readonly other: boolean;
     }
   | Refusal;
-
-/** A formula worked out one piece at a time. */
-export type FormulaStep = {
-  /** The formula at that point, without its equals sign. */
-  readonly text: string;
-  /** Start and end of the piece worked out next; null on the answer. */
-  readonly mark: readonly [start: number, end: number] | null;
-};
 
 export type StepsAnswer =
   | { readonly ok: true; readonly steps: readonly FormulaStep[]; readonly value: string }
@@ -789,13 +759,6 @@ export type OutlineSide = {
   readonly depth: number;
   /** Summaries come after their bundles. */
   readonly below: boolean;
-};
-
-export type SiftDate = {
-  readonly year: number;
-  readonly month?: number;
-  readonly day?: number;
-  readonly group: 'year' | 'month' | 'day';
 };
 
 /** One column's sift. */
