@@ -9,6 +9,8 @@ import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet } from '../.
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { areasOf } from '../../xlsx/write/shiftrules.ts';
+import { cellsAt } from './cells.ts';
+import { fittedRows } from './fittedrows.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
 
 /** The kinds of colour rule that are drawn. */
@@ -94,7 +96,7 @@ function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: num
   const digit = digitWidth(prep.reader.styles.fonts[0]);
   const layout = sheetLayout(sheet, { parseRange, dpr, digit });
   const widths = new Map<number, number>();
-  prep.geometry.set(index, {
+  const geometry: SheetGeometry = {
     dpr,
     sheet,
     colPx: col => {
@@ -106,8 +108,13 @@ function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: num
       return px;
     },
     merges: new Map(layout.merges.map(([top, left, , right]) => [`${top}:${left}`, { left, right }])),
-  });
-  return layout;
+  };
+  prep.geometry.set(index, geometry);
+  const cells = cellsAt(prep, index);
+  const fitted = cells === null ? null : fittedRows(prep, cells, layout.defaultRowPx, geometry);
+  if (fitted === null || fitted.size === 0) return layout;
+  const rows = [...layout.rows, ...Array.from(fitted, ([row, px]) => [row, px, false] as const)];
+  return { ...layout, rows: rows.sort((a, b) => a[0] - b[0]) };
 }
 
 /** The room of a sheet's columns; a sheet never laid out has them at scale 1. */

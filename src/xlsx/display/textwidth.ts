@@ -72,10 +72,13 @@ export function slantPx(text: string, font: TextFont, line: number, screen?: Scr
 
 /** The lines a text wraps onto in a column of `px` device pixels. */
 export function wrapLines(text: string, px: number, font: TextFont, screen?: Screen): Wrapped | null {
-  const widthOf = (part: string): number | null => wholeWidth(part, font, screen);
-  const space = font.italic ? null : widthOf(' ');
+  return font.italic ? null : linesWithin(text, px - PADDING, part => wholeWidth(part, font, screen));
+}
+
+/** The lines a text takes in so much room; null where a part of it has no width. */
+export function linesWithin(text: string, room: number, widthOf: (part: string) => number | null): Wrapped | null {
+  const space = widthOf(' ');
   if (space === null) return null;
-  const room = px - PADDING;
   let lines = 0;
   let edge = false;
   const finish = (width: number): void => {
