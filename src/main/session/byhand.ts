@@ -11,6 +11,7 @@ import { calcNow } from '../../xlsx/rail/frame.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { AnswerValue, CellKey, LineChange, RailEntry } from '../../xlsx/rail/types.ts';
+import { holds } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, OpenedBook, SheetKey } from '../../xlsx/read/types.ts';
 import { moveIndex } from '../../xlsx/write/refshift.ts';
@@ -53,9 +54,6 @@ function placeOf(key: CellKey): Place {
   };
 }
 
-const inside = (row: number, col: number, { top, left, bottom, right }: Area): boolean =>
-  row >= top && row <= bottom && col >= left && col <= right;
-
 const inTable = (rail: Rail, { sheet, row, col }: Place): boolean =>
   rail.state.ask.whatIfMadeAt(rail.state, sheet, row, col) !== null ||
   calcNow(rail.state).calc.whatIfAt(sheet, row, col) !== null;
@@ -70,10 +68,10 @@ function movedPlace({ shifted, moved }: HandNote, { sheet, row, col }: Place): P
   }
   if (moved) {
     const { key, toKey, from, dr, dc } = moved;
-    if (sheet === key && inside(row, col, from)) return { sheet: toKey, row: row + dr, col: col + dc };
+    if (sheet === key && holds(from, row, col)) return { sheet: toKey, row: row + dr, col: col + dc };
     const { top, left, bottom, right } = from;
     const onto = { top: top + dr, left: left + dc, bottom: bottom + dr, right: right + dc };
-    if (sheet === toKey && inside(row, col, onto)) return null;
+    if (sheet === toKey && holds(onto, row, col)) return null;
   }
   return { sheet, row, col };
 }

@@ -8,8 +8,9 @@
 import { barText } from '../../xlsx/calc/whatif.ts';
 import { formulasIn } from '../../xlsx/formula/reads.ts';
 import type { FormulaRecord } from '../../xlsx/formula/types.ts';
+import { holds } from '../../xlsx/read/areas.ts';
 import { attr, readTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import type { SheetCells } from './cells.ts';
 
@@ -18,11 +19,6 @@ type BlockFormula = FormulaRecord & {
   /** Its cell says that it is a dynamic array. */
   readonly dynamic: boolean;
 };
-
-type Place = { readonly row: number; readonly col: number };
-
-const inside = (area: Area | null, { row, col }: Place): boolean =>
-  area !== null && area.top <= row && row <= area.bottom && area.left <= col && col <= area.right;
 
 const severalCells = (area: Area | null): boolean =>
   area !== null && (area.top !== area.bottom || area.left !== area.right);
@@ -68,7 +64,7 @@ export class SheetFormulas {
   }
 
   /** The array formula of the older kind whose block holds a place, its first cell included. */
-  olderArray(place: Place): FormulaRecord | null {
+  olderArray(place: CellPlace): FormulaRecord | null {
     return this.#first(
       place,
       ({ arrays }) => arrays,
@@ -77,7 +73,7 @@ export class SheetFormulas {
   }
 
   /** The dynamic array that spills into a place from another cell. */
-  spillInto(place: Place): FormulaRecord | null {
+  spillInto(place: CellPlace): FormulaRecord | null {
     const other = (one: BlockFormula): boolean => one.row !== place.row || one.col !== place.col;
     return this.#first(
       place,
@@ -87,12 +83,13 @@ export class SheetFormulas {
   }
 
   #first(
-    place: Place,
+    place: CellPlace,
     list: (blocks: Blocks) => AreaRows,
     test: (formula: BlockFormula) => boolean,
   ): BlockFormula | null {
     this.#walkTo(place.row);
-    const fits = (formula: BlockFormula): boolean => inside(formula.area, place) && test(formula);
+    const fits = (formula: BlockFormula): boolean =>
+      formula.area !== null && holds(formula.area, place.row, place.col) && test(formula);
     return (
       list(this.#found).find(place.row, one => fits(one) && this.#stands(one)) ??
       list(this.#changedBlocks()).find(place.row, fits)
@@ -125,9 +122,9 @@ export class SheetFormulas {
   }
 
   #walkTo(row: number): void {
-    const { data, text } = this.#cells.sheet;
+    const { data, text, ascending } = this.#cells.sheet;
     if (this.#upTo >= data.end) return;
-    const end = Number.isFinite(row) ? (this.#endOf(row) ?? this.#upTo) : data.end;
+    const end = Number.isFinite(row) && ascending ? (this.#endOf(row) ?? this.#upTo) : data.end;
     if (end <= this.#upTo) return;
     this.#walk(text, this.#upTo, end, this.#found);
     this.#upTo = end;

@@ -98,10 +98,6 @@ export function areaText(area: Area): string {
   return `${first}:${colName(Math.min(area.right, MAX_COL))}${Math.min(area.bottom, MAX_ROW)}`;
 }
 
-export function holds(area: Area, row: number, col: number): boolean {
-  return row >= area.top && row <= area.bottom && col >= area.left && col <= area.right;
-}
-
 export function sameArea(a: Area | null, b: Area | null): boolean {
   if (a === null || b === null) return a === b;
   return a.top === b.top && a.left === b.left && a.bottom === b.bottom && a.right === b.right;

@@ -1,6 +1,7 @@
 /** Sheets, defined names and tables found by name, case set aside. */
 import { parse, walk } from '../formula/parser.ts';
 import type { DefinedName, ModelName, SheetKey, TableRecord } from '../formula/types.ts';
+import { holds } from '../read/areas.ts';
 import type { CalcState } from './types.ts';
 
 /** Sheets by their names in lower case; of an opened and an added sheet with the same name, the added one. */
@@ -61,10 +62,5 @@ export function tableNamed(state: CalcState, name: string): TableRecord | null {
 }
 
 export function tableAt(state: CalcState, sheet: SheetKey, row: number, col: number): TableRecord | null {
-  for (const table of state.tables) {
-    const { area } = table;
-    if (table.sheet !== sheet) continue;
-    if (row >= area.top && row <= area.bottom && col >= area.left && col <= area.right) return table;
-  }
-  return null;
+  return state.tables.find(table => table.sheet === sheet && holds(table.area, row, col)) ?? null;
 }

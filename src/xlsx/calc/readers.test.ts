@@ -4,9 +4,9 @@ import { calculatorOptions, cell, madeCalc, madeState } from '../../../test/calc
 import { spreadTest } from '../../../test/shared.ts';
 import { refText } from '../formula/reads.ts';
 import type { CalcModel, SheetArea } from '../formula/types.ts';
+import { holds } from '../read/areas.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { compute, structuralProblem } from './check.ts';
-import { holds } from './formulas.ts';
 import { stateOver } from './index.ts';
 import { fileFormulas, readersIn, readersOf, readsOf } from './readers.ts';
 import { refusalOf } from './state.ts';

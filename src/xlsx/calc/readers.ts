@@ -16,8 +16,9 @@ import type {
   StructNode,
   TableRecord,
 } from '../formula/types.ts';
+import { holds } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { filedSpill, holds, offsetOf, treeOf } from './formulas.ts';
+import { filedSpill, offsetOf, treeOf } from './formulas.ts';
 import { MAX_COL, MAX_ROW } from './grid.ts';
 import { filedAsStopped } from './model.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';

@@ -7,11 +7,12 @@
 import { walk as walkTree } from '../formula/parser.ts';
 import type { PlainValue, SheetArea, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
+import { holds } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { compute, reach, structuralProblem, type Walk } from './check.ts';
-import { areaText, filedSpill, holds, isFileDynamic, sameArea, treeOf } from './formulas.ts';
+import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
 import { SheetGrids } from './grid.ts';
 import { changedSince, inputsOf, isPlain } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';

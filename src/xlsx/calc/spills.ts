@@ -6,8 +6,9 @@
 import { toArray } from '../formula/evaluate.ts';
 import type { ArrayValue, ErrorValue, EvalContext, FormulaValue, PlainValue } from '../formula/types.ts';
 import { BLANK, err, isError, isLambda, MISSING, NA, num, tallOf, Unsupported } from '../formula/values.ts';
+import { holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { areaText, filedSpill, holds, olderBlock, severalCells } from './formulas.ts';
+import { areaText, filedSpill, olderBlock, severalCells } from './formulas.ts';
 import { MAX_COL, MAX_ROW } from './grid.ts';
 import { formulaAt } from './model.ts';
 import { sheetOf } from './scan.ts';
@@ -71,10 +72,10 @@ export function wayOf(state: CalcState, formula: CalcFormula, area: Area): Stop 
   const { sheet } = formula;
   if (state.model.tableAt(sheet, formula.row, formula.col) !== null) return { sub: 5, rows, cols };
 
-  const meets = (other: Area): boolean =>
-    other.top <= area.bottom && other.bottom >= area.top && other.left <= area.right && other.right >= area.left;
-  const joined = joinsOn(state, formula).filter(meets);
-  const tables = state.tables.filter(table => table.sheet === sheet && meets(table.area)).map(table => table.area);
+  const joined = joinsOn(state, formula).filter(join => meets(join, area));
+  const tables = state.tables
+    .filter(table => table.sheet === sheet && meets(table.area, area))
+    .map(table => table.area);
   const laid = state.laid.values.on(sheet);
   const stored = sheetOf(state, sheet)?.values;
   const own = filedSpill(state, formula);

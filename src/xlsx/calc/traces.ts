@@ -5,6 +5,7 @@
 import { parse } from '../formula/parser.ts';
 import { MAX_COL, MAX_ROW } from '../formula/references.ts';
 import type { FormulaNode, RefNode, SheetSpan } from '../formula/types.ts';
+import { holds } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { chainOf } from './chains.ts';
 
@@ -104,7 +105,7 @@ export function readsOf(text: string, context: TraceContext): TraceReads {
 }
 
 export function reaches({ areas }: TraceReads, row: number, col: number): boolean {
-  return areas.some(({ top, left, bottom, right }) => top <= row && row <= bottom && left <= col && col <= right);
+  return areas.some(area => holds(area, row, col));
 }
 
 /** The block a reference names; of a spill, the cell its formula is in. */

@@ -3,6 +3,7 @@
  * each with a look of its own. They are laid over each other in a fixed order, each over the cells it covers, with its
  * lines along the outside of those and between them.
  */
+import { holds } from '../read/areas.ts';
 import { resolveColor } from '../read/looks.ts';
 import { attr, elements, findTag, findTags, flagAttr, numberAttr } from '../read/tags.ts';
 import type { Area, FileColour, LookLine } from '../read/types.ts';
@@ -146,8 +147,7 @@ export function tableLooks(table: StyledTable, context: TableContext): TableLook
   if (parts === null) return null;
   const coverOf = coverage(table, name => Math.max(1, parts.get(name)?.stripe ?? 1));
   const { area } = table;
-  const isInside = (row: number, col: number): boolean =>
-    row >= area.top && row <= area.bottom && col >= area.left && col <= area.right;
+  const isInside = (row: number, col: number): boolean => holds(area, row, col);
 
   function laid(row: number, col: number): LaidCell {
     const lines: { [side in Side]?: RankedLine } = {};
@@ -203,7 +203,7 @@ function coverage(
   const header = table.headerRows > 0;
   const totals = table.totalsRows > 0;
   const within = (shown: boolean, area: Area, row: number, col: number): Area | null =>
-    shown && row >= area.top && row <= area.bottom && col >= area.left && col <= area.right ? area : null;
+    shown && holds(area, row, col) ? area : null;
   const one = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
 
   return (name, row, col) => {

@@ -5,6 +5,7 @@
  * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
+import { holds } from '../read/areas.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { OpenedBook } from '../read/types.ts';
@@ -364,9 +365,6 @@ function everythingToo(reads: Reads, why: WholeWhy): Reads {
 }
 
 const blockOf = (sheet: number, { top, left, bottom, right }: Area): Block => ({ sheet, top, left, bottom, right });
-
-const holds = (area: Area, row: number, col: number): boolean =>
-  row >= area.top && row <= area.bottom && col >= area.left && col <= area.right;
 
 const within = (n: number, last: number): number => Math.min(Math.max(n, 1), last);
 

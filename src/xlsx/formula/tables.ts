@@ -3,8 +3,9 @@
  * Summary tables stand here too, since they occupy cells. Everything is read afresh at every call; a table or name that
  * cannot be read is left out.
  */
+import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
-import { colName, parseRange } from '../read/sheet.ts';
+import { parseRange } from '../read/sheet.ts';
 import { attr, closeOf, decodeText, findTag, findTags, numberIn } from '../read/tags.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
@@ -79,6 +80,5 @@ export function namesOf(book: Pick<NamedBook, 'workbookPart' | 'pkg'>): Readonly
 
 /** "B2" for one cell, else "B2:C3". */
 export function refText(top: number, left: number, bottom: number, right: number): string {
-  const first = `${colName(left)}${top}`;
-  return top === bottom && left === right ? first : `${first}:${colName(right)}${bottom}`;
+  return areaText({ top, left, bottom, right });
 }

@@ -1,11 +1,10 @@
 /** Blocks of cells as a person chooses them: single cells, blocks, whole columns, whole rows, the whole sheet. */
+import { areaText, covers, holds, meets, sameArea } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
+import { colName, MAX_COL, MAX_ROW, cellRef as refOf } from '../read/view.ts';
 import type { Block } from './types.ts';
 
-export { MAX_COL, MAX_ROW };
-
-export const refOf = (row: number, col: number): string => `${colName(col)}${row}`;
+export { covers, MAX_COL, MAX_ROW, meets, refOf, sameArea };
 
 export const oneCell = (row: number, col: number): Area => ({ top: row, left: col, bottom: row, right: col });
 
@@ -35,20 +34,10 @@ export function areaRef(area: Area): string {
   const kind = wholeKind(area);
   if (kind === 'cols') return `${colName(left)}:${colName(right)}`;
   if (kind !== null) return `${top}:${bottom}`;
-  const first = refOf(top, left);
-  return top === bottom && left === right ? first : `${first}:${refOf(bottom, right)}`;
+  return areaText(area);
 }
 
-export const inArea = ({ row, col }: CellPlace, { top, left, bottom, right }: Area): boolean =>
-  row >= top && row <= bottom && col >= left && col <= right;
-
-export const meets = (a: Area, b: Area): boolean =>
-  a.top <= b.bottom && b.top <= a.bottom && a.left <= b.right && b.left <= a.right;
-
-export const covers = (outer: Area, inner: Area): boolean =>
-  outer.top <= inner.top && outer.left <= inner.left && outer.bottom >= inner.bottom && outer.right >= inner.right;
-
-export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b, a);
+export const inArea = ({ row, col }: CellPlace, area: Area): boolean => holds(area, row, col);
 
 export const cellsIn = ({ top, left, bottom, right }: Area): number => (bottom - top + 1) * (right - left + 1);
 

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sqrefOf } from '../write/shiftrules.ts';
 import type { CellValue } from '../write/types.ts';
-import { entryRuleAt, inList, meetsRule, rulesOf, rulesWithout, rulesXml, sqrefOf } from './entryrules.ts';
+import { entryRuleAt, inList, meetsRule, rulesOf, rulesWithout, rulesXml } from './entryrules.ts';
 import type { EntryRule, ListItems } from './types.ts';
 
 const n = (v: number): CellValue => ({ kind: 'n', v });

@@ -5,6 +5,7 @@
  * An attribute that a rule lacks has the file format's default: a rule that does not say it alerts takes anything.
  */
 import { p15 } from '../formula/coerce.ts';
+import { holds } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, flagAttr } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
@@ -12,7 +13,7 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { cellTableOf, closeOf, endOf, innerOf } from '../write/elements.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { attrText, contentText, topLevelFrom } from '../write/sheetxml.ts';
-import { refOf } from '../write/splice.ts';
+import { sqrefOf } from '../write/shiftrules.ts';
 import type { CellValue } from '../write/types.ts';
 import type { AlertStyle, CellRule, EntryRule, ListItems, RuleOperator, RuleType } from './types.ts';
 
@@ -139,9 +140,7 @@ export function checked(rule: EntryRule): CellRule {
 /** The first rule that holds the cell, one that only shows a message included. */
 export function ruleIn(rules: readonly EntryRule[], row: number, col: number): CellRule | null {
   const found = rules.find(
-    ({ type, showInput, areas }) =>
-      (type !== 'none' || showInput) &&
-      areas.some(({ top, left, bottom, right }) => row >= top && row <= bottom && col >= left && col <= right),
+    ({ type, showInput, areas }) => (type !== 'none' || showInput) && areas.some(area => holds(area, row, col)),
   );
   return found ? checked(found) : null;
 }
@@ -251,9 +250,6 @@ export function meetsRule(
 }
 
 // ---- Writing ------------------------------------------------------------------------------------------------------------
-
-export const sqrefOf = (areas: readonly Area[]): string =>
-  areas.map(({ top, left, bottom, right }) => refOf(top, left, bottom, right)).join(' ');
 
 /** One rule as Excel writes it; `prefix` with its colon, or empty. */
 export function ruleXml(rule: EntryRule, prefix = ''): string {

@@ -3,11 +3,12 @@
  * the small marks of a whole sheet that go with cells (the dimension, the row hints, the tab in front, a blank sheet).
  */
 
+import { areaText } from '../read/areas.ts';
 import { cellsOf, parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
 import { innerOf } from './elements.ts';
-import { afterName, attrValueSpan, escapeText, refOf, spliced, tagWithAttr, tagWithNew } from './splice.ts';
+import { afterName, attrValueSpan, escapeText, spliced, tagWithAttr, tagWithNew } from './splice.ts';
 import type { CellFinding, Splice } from './types.ts';
 
 const NO_TABLE = 'This sheet has no cell table in it, so nothing can be typed into it here.';
@@ -42,7 +43,7 @@ function sheetProblem(text: string, scan: ScannedSheet): string | null {
   if (table.name !== 'sheetData') return PREFIXED;
   if (!scan.rows.every(row => row.explicit)) return UNNUMBERED_ROWS;
   // Rows are found by halving.
-  return scan.rows.every((row, i) => i === 0 || scan.rows[i - 1]!.r < row.r) ? null : UNORDERED_ROWS;
+  return scan.ascending ? null : UNORDERED_ROWS;
 }
 
 /** The row with this number, and where it stands, or would go, among the scanned rows. */
@@ -116,7 +117,7 @@ export function dimensionSplice(text: string, scan: ScannedSheet, added: Area): 
   if (!tag || !old) return null;
   const unused = ref === 'A1' && scan.rows.length === 0;
   const { top, left, bottom, right } = unused ? added : around(old, added);
-  const now = refOf(top, left, bottom, right);
+  const now = areaText({ top, left, bottom, right });
   const span = attrValueSpan(text, tag.start, tag.end, 'ref');
   return now === ref || span === null ? null : { at: span[0], end: span[1], insert: now };
 }

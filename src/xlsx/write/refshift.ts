@@ -8,6 +8,7 @@
 
 import { MAX_COL, MAX_ROW, parseFormula } from '../formula/references.ts';
 import type { FixedEdges, RefKind, ScannedRef, SheetSpan } from '../formula/types.ts';
+import { covers, meets } from '../read/areas.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import type { FormulaRewrite, LineChange } from './types.ts';
@@ -101,12 +102,6 @@ export function overlaps(area: Area, change: LineChange): boolean {
   const [first, last] = linesOf(area, change);
   return change.at <= last && first <= lastLine(change);
 }
-
-export const contains = (outer: Area, inner: Area): boolean =>
-  outer.top <= inner.top && inner.bottom <= outer.bottom && outer.left <= inner.left && inner.right <= outer.right;
-
-const meets = (a: Area, b: Area): boolean =>
-  a.top <= b.bottom && b.top <= a.bottom && a.left <= b.right && b.left <= a.right;
 
 const offset = <A extends Area>(area: A, dr: number, dc: number): A => ({
   ...area,
@@ -253,8 +248,8 @@ export function moveFormula(text: string, move: BlockMove, onSheet: OnSheet): Fo
   const landed = offset(move.from, move.dr, move.dc);
   return rewrite(text, ref => {
     if (isRun(ref.sheet) || !onSheet(ref.sheet) || ref.kind === 'cols' || ref.kind === 'rows') return null;
-    if (contains(move.from, ref)) return { text: writeRef(offset(ref, move.dr, move.dc)) };
-    return contains(landed, ref) ? { text: REF_ERROR, lost: true } : null;
+    if (covers(move.from, ref)) return { text: writeRef(offset(ref, move.dr, move.dc)) };
+    return covers(landed, ref) ? { text: REF_ERROR, lost: true } : null;
   });
 }
 
@@ -283,7 +278,7 @@ export function moveAcrossFormula(
   const answer = rewrite(text, ref => {
     if (isRun(ref.sheet) || ref.kind === 'cols' || ref.kind === 'rows') return null;
     const where = context.at(ref.sheet);
-    if (where === 'dst') return contains(landed, ref) ? { text: REF_ERROR, lost: true } : null;
+    if (where === 'dst') return covers(landed, ref) ? { text: REF_ERROR, lost: true } : null;
     if (where !== 'src') return null;
 
     const plain = ref.prefixLen === 0;
@@ -292,7 +287,7 @@ export function moveAcrossFormula(
       return { text: context.srcPrefix + text.slice(ref.at, ref.at + ref.len), whole: true };
     }
     let part: ScannedRef = ref;
-    if (!contains(from, ref)) {
+    if (!covers(from, ref)) {
       if (!context.moved) {
         const rest = leftOf(ref, from);
         split ||= rest === null;

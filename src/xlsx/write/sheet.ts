@@ -6,6 +6,7 @@
  * Only the rows that change are read into cells; everything else is found by halving over the scan.
  */
 
+import { areaText } from '../read/areas.ts';
 import { cellsOf, colName, parseRange } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
@@ -27,7 +28,6 @@ import {
   plainRow,
   prefixOf,
   ROW_ORDER,
-  refOf,
   spliced,
   tagWithAttr,
   tagWithNew,
@@ -341,23 +341,19 @@ export function mergesSplice(text: string, merges: readonly Area[], inCells = 0)
   const kept = new Map<string, string>();
   for (const tag of old) {
     const area = parseRange(tag.attrs.get('ref') ?? '');
-    const key = area && blockRef(area);
+    const key = area && areaText(area);
     if (key && !kept.has(key)) kept.set(key, text.slice(tag.start, endOf(text, tag)));
   }
   const name = old[0]?.name ?? `${withColon(prefixOf(list.name))}mergeCell`;
-  const items = merges.map(area => kept.get(blockRef(area)) ?? mergeItem(name, area)).join('');
+  const items = merges.map(area => kept.get(areaText(area)) ?? mergeItem(name, area)).join('');
   const start = text.slice(list.tag.start, list.tag.end);
   const counted = list.tag.attrs.has('count') ? tagWithAttr(start, 'count', String(merges.length), []) : start;
   const insert = `${opened(counted)}${items}</${list.name}>`;
   return insert === text.slice(list.start, list.end) ? null : { at: list.start, end: list.end, insert };
 }
 
-function blockRef(area: Area): string {
-  return refOf(area.top, area.left, area.bottom, area.right);
-}
-
 function mergeItem(name: string, area: Area): string {
-  return `<${name} ref="${blockRef(area)}"/>`;
+  return `<${name} ref="${areaText(area)}"/>`;
 }
 
 // ---- Columns ----

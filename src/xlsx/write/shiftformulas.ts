@@ -5,6 +5,7 @@
  * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
  */
 
+import { areaText } from '../read/areas.ts';
 import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
 import { decodeText, findTags, findTagsAmong, localName, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
@@ -12,7 +13,7 @@ import { closeOf } from './elements.ts';
 import { anchoredHolds, moveArea, type OnSheet, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { endsName } from './shiftcells.ts';
-import { opened, refOf, tagWithAttr, withColon } from './splice.ts';
+import { opened, tagWithAttr, withColon } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 // ---- Formula elements ----
@@ -230,7 +231,7 @@ export function formulaAfter(
   if (plan) {
     if (plan.first.row === to.row && plan.first.col === to.col) {
       const { top, left, bottom, right } = plan.ref;
-      const now = whole(tagWithAttr(start, 'ref', refOf(top, left, bottom, right), []), plan.text);
+      const now = whole(tagWithAttr(start, 'ref', areaText({ top, left, bottom, right }), []), plan.text);
       return now === text.slice(tag.start, formula.end) ? null : now;
     }
     if (formula.text !== '') throw new Error('edit: a shared formula with two first cells');
@@ -239,9 +240,7 @@ export function formulaAfter(
 
   const area = here ? parseRange(tag.attrs.get('ref') ?? '') : null;
   const moved = area && moveArea(area, change);
-  const startNow = moved
-    ? tagWithAttr(start, 'ref', refOf(moved.top, moved.left, moved.bottom, moved.right), [])
-    : start;
+  const startNow = moved ? tagWithAttr(start, 'ref', areaText(moved), []) : start;
   const shifted = formula.text === '' ? null : shiftFormula(formula.text, change, onSheet);
   if (shifted?.changed) return whole(startNow, shifted.text);
   return startNow === start ? null : startNow + text.slice(tag.end, formula.end);

@@ -5,6 +5,7 @@
  */
 import { colNumber, parseFormula } from '../formula/references.ts';
 import type { FormulaScan, SheetSpan } from '../formula/types.ts';
+import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong, isTrue, readTag } from '../read/tags.ts';
@@ -34,7 +35,7 @@ import {
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
-import { anchoredProblem, areaText } from './shiftrules.ts';
+import { anchoredProblem } from './shiftrules.ts';
 import { afterCells } from './shiftsheet.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 

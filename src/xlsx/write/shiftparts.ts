@@ -2,6 +2,7 @@
  * What a sheet has beside its cells that rows and columns move: its notes, their boxes in the old-style drawing and its
  * tables, found through its relationships; and formulas and blocks in any part, moved where they stand.
  */
+import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong } from '../read/tags.ts';
 import type { PackageView, Splice } from '../read/types.ts';
@@ -10,7 +11,6 @@ import { closeOf } from './elements.ts';
 import { moveArea, type OnSheet, shiftFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { formulaElements } from './shiftformulas.ts';
-import { areaText } from './shiftrules.ts';
 import { attrValueSpan, spliced } from './splice.ts';
 import type { LineChange } from './types.ts';
 

@@ -5,6 +5,7 @@
  */
 
 import { areaAt } from '../formula/references.ts';
+import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { decodeText, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
@@ -12,7 +13,7 @@ import { closeOf, endOf } from './elements.ts';
 import { anchoredHolds, growArea, moveArea, type OnSheet } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { anchoredText, formulaElements } from './shiftformulas.ts';
-import { attrValueSpan, refOf, valueAt } from './splice.ts';
+import { attrValueSpan, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 // ---- Lists of cells ----
@@ -27,8 +28,6 @@ function wholeLines(piece: string): Area | null {
   if (area === null || area.len !== piece.length || (area.kind !== 'cols' && area.kind !== 'rows')) return null;
   return { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
 }
-
-export const areaText = ({ top, left, bottom, right }: Area): string => refOf(top, left, bottom, right);
 
 export const sqrefOf = (areas: readonly Area[]): string => areas.map(areaText).join(' ');
 

@@ -6,6 +6,7 @@
  */
 
 import { colNumber } from '../formula/references.ts';
+import { areaText } from '../read/areas.ts';
 import { cellsOf, colName, parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong, isTrue, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet, Splice, TagRecord } from '../read/types.ts';
@@ -34,7 +35,7 @@ import {
   sharedGroups,
   sharedPlans,
 } from './shiftformulas.ts';
-import { anchoredItem, anchoredSplices, areasOf, areaText, movedSqref, sqrefOf } from './shiftrules.ts';
+import { anchoredItem, anchoredSplices, areasOf, movedSqref, sqrefOf } from './shiftrules.ts';
 import { applySplices, attrValueSpan, opened, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { areaText } from '../read/areas.ts';
 import { familyOf } from './fontfamilies.ts';
 import {
   applySplices,
@@ -10,7 +11,6 @@ import {
   numberText,
   plainRow,
   preserves,
-  refOf,
   tagWithAttr,
 } from './splice.ts';
 
@@ -102,7 +102,7 @@ test('what a rewritten cell and an emptied row keep', () => {
   ]);
   assert.ok(plainRow('<row r="2" spans="1:3" x14ac:dyDescent="0.25">'));
   assert.ok(!plainRow('<row r="2" ht="20">'));
-  assert.equal(refOf(2, 2, 2, 2), 'B2');
-  assert.equal(refOf(2, 2, 9, 28), 'B2:AB9');
+  assert.equal(areaText({ top: 2, left: 2, bottom: 2, right: 2 }), 'B2');
+  assert.equal(areaText({ top: 2, left: 2, bottom: 9, right: 28 }), 'B2:AB9');
   assert.deepEqual([familyOf('Cambria'), familyOf('cambria')], [1, null]);
 });

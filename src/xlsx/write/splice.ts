@@ -4,7 +4,6 @@
  * attributes and numbers are spelt in a part, and the orders in which Excel writes what the file format leaves open.
  */
 
-import { colName } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
 import type { Attribute, Splice } from './types.ts';
 
@@ -209,11 +208,6 @@ const OWN_TO_A_VALUE = new Set(['r', 's', 't', 'cm', 'vm']);
 /** What a rewritten cell carries over from the cell it replaces: all that does not describe the old value. */
 export function keptAttrs(cell: { readonly attrs: ReadonlyMap<string, string> } | null | undefined): Attribute[] {
   return cell ? [...cell.attrs].filter(([name]) => !OWN_TO_A_VALUE.has(name)) : [];
-}
-
-export function refOf(top: number, left: number, bottom: number, right: number): string {
-  const first = colName(left) + top;
-  return top === bottom && left === right ? first : `${first}:${colName(right)}${bottom}`;
 }
 
 /** Whether a row's start tag says nothing but its number, so that the row may go once it holds no cells. */

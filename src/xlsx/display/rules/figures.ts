@@ -5,9 +5,9 @@
 import { p15 } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError, Unsupported } from '../../formula/values.ts';
+import { holds } from '../../read/areas.ts';
 import { resolveColor } from '../../read/looks.ts';
 import { numberIn } from '../../read/tags.ts';
-import type { Area } from '../../read/types.ts';
 import type { ColourRule, RuleContext, ScalePoint } from '../types.ts';
 
 /** One rule's figures; those its kind does not ask for are null. */
@@ -45,9 +45,6 @@ export function keyOf(value: PlainValue): string {
   return isError(value) ? `e${value.code}` : '';
 }
 
-const holdsCell = ({ top, left, bottom, right }: Area, row: number, col: number): boolean =>
-  row >= top && row <= bottom && col >= left && col <= right;
-
 /** Null for a kind that needs no figures, and for a range with a value that cannot be read exactly. */
 export function statsOf(rule: ColourRule, context: RuleContext): RuleFigures | null {
   if (!KINDS.has(rule.type)) return null;
@@ -60,7 +57,7 @@ export function statsOf(rule: ColourRule, context: RuleContext): RuleFigures | n
       const before = rule.areas.slice(0, place);
       context.model.each(context.sheet, area, (row, col, value) => {
         // A cell in two blocks of the rule is one cell.
-        if (isBlank(value) || before.some(other => holdsCell(other, row, col))) return;
+        if (isBlank(value) || before.some(other => holds(other, row, col))) return;
         if (typeof value === 'number') numbers.push(value);
         else if (isError(value)) hasError = true;
         if (counted) counts.set(keyOf(value), (counts.get(keyOf(value)) ?? 0) + 1);

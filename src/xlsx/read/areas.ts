@@ -1,0 +1,20 @@
+/** Blocks of cells: how they lie to each other, and how they are written. */
+import type { Area } from './types.ts';
+import { cellRef } from './view.ts';
+
+export const holds = ({ top, left, bottom, right }: Area, row: number, col: number): boolean =>
+  row >= top && row <= bottom && col >= left && col <= right;
+
+export const meets = (a: Area, b: Area): boolean =>
+  a.top <= b.bottom && b.top <= a.bottom && a.left <= b.right && b.left <= a.right;
+
+export const covers = (outer: Area, inner: Area): boolean =>
+  outer.top <= inner.top && outer.left <= inner.left && outer.bottom >= inner.bottom && outer.right >= inner.right;
+
+export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b, a);
+
+/** "B2" for one cell, "B2:C3" for several; whole rows and columns too are written by their corners. */
+export function areaText({ top, left, bottom, right }: Area): string {
+  const first = cellRef(top, left);
+  return top === bottom && left === right ? first : `${first}:${cellRef(bottom, right)}`;
+}
