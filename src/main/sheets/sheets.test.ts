@@ -97,6 +97,17 @@ test('a sheet is laid out with its links and what is not drawn of it', () => {
   assert.deepEqual(Object.keys(resolveFonts(view, new Map([['Calibri', true]])).byFont), ['Calibri']);
 });
 
+test('rows that stand out of order in the file are shown where they belong', () => {
+  const rows = [5, 2, 9, 1].map(row => `<row r="${row}"><c r="A${row}"><v>${row}</v></c></row>`).join('');
+  const book = openWorkbook(bookBytes({ sheets: { A: `<worksheet><sheetData>${rows}</sheetData></worksheet>` } }));
+  assert.ok(book.ok);
+  const shown = sheetRows(prepare(book), 0, 2, 8).map(([row, cells]) => [row, cells[0]?.[2]]);
+  assert.deepEqual(shown, [
+    [2, '2'],
+    [5, '5'],
+  ]);
+});
+
 test('a sheet is opened on the cells that its file has chosen', () => {
   const select = (inner: string): string => `<selection ${inner}/>`;
   const pinned = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>';

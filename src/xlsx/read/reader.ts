@@ -78,10 +78,13 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     if (known !== undefined) return known;
     const info = book.sheets[index];
     const read = info === undefined || info.part === null || info.type !== 'worksheet' ? null : scanned(info.part);
-    const made =
-      info === undefined || read === null
-        ? null
-        : { ...read.scan, info, text: read.text, rowIndex: rowIndexOf(read.scan) };
+    let made: ReaderSheet | null = null;
+    if (info !== undefined && read !== null) {
+      const { rows, ascending } = read.scan;
+      // Everybody looks rows up by halving. A sheet whose rows stand otherwise is shown, though not changed.
+      const inOrder = ascending ? rows : rows.toSorted((a, b) => a.r - b.r);
+      made = { ...read.scan, rows: inOrder, info, text: read.text, rowIndex: rowIndexOf(inOrder) };
+    }
     sheets.set(index, made);
     return made;
   };
@@ -256,9 +259,8 @@ function firstFrom(rows: readonly RowEntry[], first: number): number {
   return low;
 }
 
-/** A row's number to its place: by halving, or by a map where a file's rows stand out of order. */
-function rowIndexOf({ rows, ascending }: ScannedSheet): ReaderSheet['rowIndex'] {
-  if (!ascending) return new Map(rows.map((entry, at) => [entry.r, at]));
+/** A row's number to its place. */
+function rowIndexOf(rows: readonly RowEntry[]): ReaderSheet['rowIndex'] {
   const get = (row: number): number | undefined => {
     const at = firstFrom(rows, row);
     return rows[at]?.r === row ? at : undefined;

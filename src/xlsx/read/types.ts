@@ -262,7 +262,7 @@ export type ScannedSheet = {
   readonly outline: { readonly summaryBelow: boolean; readonly summaryRight: boolean };
   readonly cols: readonly ColumnEntry[];
   readonly rows: readonly RowEntry[];
-  /** Their numbers rise, as Excel writes them. */
+  /** In the part their numbers rise, as Excel writes them. The reader hands rows on in their order anyway. */
   readonly ascending: boolean;
   /** Those among them that have a text of their own. */
   readonly reread: readonly RowEntry[];
