@@ -1,9 +1,9 @@
 /** The run in words: one line a workbook, then what a person can quote. */
 import { FUNCTIONS } from '../../src/xlsx/formula/functions/index.ts';
+import { counted } from '../../src/xlsx/numbers/drawnumber.ts';
 import { Counter } from './counts.ts';
 import type { BookReport, Counts, FormulaTally } from './types.ts';
 
-const counted = (count: number): string => count.toLocaleString('en-US');
 const many = (count: number, thing: string): string => `${counted(count)} ${thing}${count === 1 ? '' : 's'}`;
 
 export const HEADINGS =

@@ -9,6 +9,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { counted } from '../xlsx/numbers/drawnumber.ts';
 import type { Rail } from '../xlsx/rail/index.ts';
 import type { PartsMap } from '../xlsx/read/types.ts';
 import { buildFile } from '../xlsx/save/build.ts';
@@ -82,8 +83,6 @@ export const causeOf = (error: unknown, where: 'file' | 'folder'): DiskRefusal =
   refusalOf((BY_CODE[where] ?? BY_CODE.file).get(codeOf(error)) ?? 'unwritable');
 
 // ---- The sentences ----------------------------------------------------------------------------------------------------------
-
-const grouped = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, ',');
 
 export function checkSentence(problems: readonly string[]): string {
   const more = problems.length > 3 ? ` and ${problems.length - 3} more` : '';
@@ -254,7 +253,7 @@ export function readBackMatches(
   const why =
     there.length === bytes.length
       ? 'it is the right length but not the same bytes'
-      : `it is ${grouped(there.length)} bytes on disk and ${grouped(bytes.length)} were written`;
+      : `it is ${counted(there.length)} bytes on disk and ${counted(bytes.length)} were written`;
   return { same: false, why };
 }
 

@@ -4,6 +4,7 @@
  * text, each field read as if it were typed.
  */
 import type { Copying, PasteWay } from '../../bridge/types.ts';
+import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/paste.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
@@ -41,8 +42,6 @@ import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './t
 
 export type CopyAnswer =
   { readonly ok: true; readonly text: string; readonly html: string; readonly copying: Copying } | Refusal;
-
-const counted = (count: number): string => count.toLocaleString('en-US');
 
 // ---- Copying ----------------------------------------------------------------------------------------------------------------
 

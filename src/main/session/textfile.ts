@@ -3,6 +3,7 @@
  * file's are: its formulas are typed on a rail of their own here, so that they are written and worked out exactly as typed
  * ones are, and are no changes of the person's.
  */
+import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import { openRail } from '../../xlsx/rail/index.ts';
 import type { OpenedBook } from '../../xlsx/read/types.ts';
@@ -84,7 +85,7 @@ function withFormulas(
   if (formulas.length === 0) return { ok: true, bytes };
   if (formulas.length > MAX_TEXT_FORMULAS) {
     return refused(
-      `This file holds ${formulas.length.toLocaleString('en-US')} formulas — more than this app works out as a file opens. Nothing has been opened.`,
+      `This file holds ${counted(formulas.length)} formulas — more than this app works out as a file opens. Nothing has been opened.`,
     );
   }
   const book = openWorkbook(bytes);

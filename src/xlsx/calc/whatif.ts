@@ -5,6 +5,7 @@
  */
 import type { CellPlace, PlainValue, SheetKey, WhatIfSettings } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
+import { counted } from '../numbers/drawnumber.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { recalculate } from './recalculate.ts';
@@ -83,11 +84,7 @@ export function whatIfProblem(table: CalcFormula): string | null {
   if (area.top < 2 || area.left < 2) return `${part} with no figures or formulas beside it`;
   const cells = (area.bottom - area.top + 1) * (area.right - area.left + 1);
   if (cells <= MAX_WHAT_IF) return null;
-  return `${part} of ${grouped(cells)} cells, and this app works out tables of up to ${grouped(MAX_WHAT_IF)}`;
-}
-
-function grouped(n: number): string {
-  return String(n).replace(/\B(?=(?:\d{3})+$)/g, ',');
+  return `${part} of ${counted(cells)} cells, and this app works out tables of up to ${counted(MAX_WHAT_IF)}`;
 }
 
 /** The body's answers, beside everything typed, forced and hidden in the working out around it. */

@@ -97,6 +97,9 @@ export function group(text: string, separator: string): string {
   return text.slice(0, text.length - digits.length) + grouped;
 }
 
+/** "10,000": how a count stands inside a sentence. */
+export const counted = (count: number): string => group(String(count), ',');
+
 /** The placed texts of these positions, grouped and put in the first; the others show nothing. */
 export function groupPlaced(texts: string[], positions: readonly number[], separator: string): void {
   let whole = '';

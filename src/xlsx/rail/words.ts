@@ -4,6 +4,8 @@ import { BLANK, err, isBlank, isError } from '../formula/values.ts';
 import type { RichError } from '../read/types.ts';
 import type { AnswerValue, CellValue } from './types.ts';
 
+export { counted } from '../numbers/drawnumber.ts';
+
 /** "Calc!B1 and Calc!C1", "Calc!B1, Calc!C1 and 4 more". */
 export function listOf(names: readonly string[], total: number): string {
   if (total > names.length) return `${names.join(', ')} and ${total - names.length} more`;
@@ -14,9 +16,6 @@ export function listOf(names: readonly string[], total: number): string {
 /** A sheet's name before "!" in a sentence. Simpler than the rule by which names are written into the file. */
 export const sheetRef = (name: string): string =>
   /^[A-Za-z_][A-Za-z0-9_.]*$/.test(name) && !/^[A-Za-z]{1,3}\d+$/.test(name) ? name : `'${name.replaceAll("'", "''")}'`;
-
-/** "10,000": how a number stands inside a sentence. */
-export const counted = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, ',');
 
 /** A cell's value as the calculator holds it. */
 export function toCalc(value: CellValue): PlainValue {

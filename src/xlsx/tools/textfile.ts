@@ -8,6 +8,7 @@
  */
 import { fileFormula } from '../calc/typedformula.ts';
 import { blankParts, packed, type TextPart } from '../files/blank.ts';
+import { counted } from '../numbers/drawnumber.ts';
 import type { MoneyCodes, PlainCellValue, Today, TypingLocale } from '../numbers/types.ts';
 import { interpret, MAX_TEXT, REFUSE_SIGN_FORMULA } from '../numbers/typing.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
@@ -70,8 +71,6 @@ export const TEXT_EXTENSIONS: ReadonlyMap<string, TextKindKey> = new Map([
 export type TextRefusal = { readonly ok: false; readonly why: string };
 
 const refused = (why: string): TextRefusal => ({ ok: false, why });
-const grouped = (count: number): string => count.toLocaleString('en-US');
-
 // ---- Bytes to text ------------------------------------------------------------------------------------------------------
 
 export type DecodedText = { readonly ok: true; readonly text: string; readonly kind: TextKindKey };
@@ -155,7 +154,7 @@ export function parse(text: string, textKind: TextKindKey): ParsedText | TextRef
       at = end;
       if (row.length > MAX_COL) {
         return refused(
-          `Line ${grouped(rows.length + 1)} has more than 16,384 fields — more columns than a sheet holds.`,
+          `Line ${counted(rows.length + 1)} has more than 16,384 fields — more columns than a sheet holds.`,
         );
       }
       if (at >= text.length || text.charCodeAt(at) !== mark) break;
@@ -163,7 +162,7 @@ export function parse(text: string, textKind: TextKindKey): ParsedText | TextRef
     }
     if (at - start >= MAX_LINE) {
       return refused(
-        `Line ${grouped(rows.length + 1)} is ${grouped(at - start)} letters long. Excel cuts a line that long in two, and this app does not copy that.`,
+        `Line ${counted(rows.length + 1)} is ${counted(at - start)} letters long. Excel cuts a line that long in two, and this app does not copy that.`,
       );
     }
     rows.push(row);

@@ -5,6 +5,7 @@
  */
 import { colNumber, parseFormula } from '../formula/references.ts';
 import type { FormulaScan, SheetSpan } from '../formula/types.ts';
+import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRange, scanSheet } from '../read/sheet.ts';
@@ -92,8 +93,6 @@ export const ownOrNaming = (name: string): OnSheet => {
 };
 
 export const startUpper = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
-
-const counted = (n: number): string => String(n).replace(/\B(?=(\d{3})+$)/g, ',');
 
 // ---- Functions called ----
 
