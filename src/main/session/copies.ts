@@ -2,6 +2,7 @@
  * A block of cells as it goes in elsewhere: what a paste, a fill and a copied drag hand the rail. How many cells that
  * makes is asked before any is built.
  */
+import type { PasteWay } from '../../bridge/types.ts';
 import { areaRef, covers, meets, wholeKind } from '../../xlsx/rail/areas.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
@@ -16,8 +17,6 @@ import { lastCellOf } from '../sheets/index.ts';
 import { shownAnswer } from './byhand.ts';
 import { positionOf, type Refused, refused } from './steps.ts';
 import type { Copied, SessionState, SheetKey } from './types.ts';
-
-export type CopyWay = 'all' | 'values' | 'formats' | 'formulas' | 'transposed';
 
 /** A block to be copied, and whether it stands for whole rows or columns. */
 export type Source = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'> & {
@@ -91,7 +90,7 @@ export function copiedCells(
   rail: Rail,
   source: Source,
   target: Area,
-  way: CopyWay,
+  way: PasteWay,
   targetKey: SheetKey,
 ): CopiedCells | Refused {
   const { key, whole, pieces, answers = false } = source;
@@ -141,7 +140,7 @@ function copiedPieces(
   key: SheetKey,
   pieces: readonly Area[],
   { top, left }: Area,
-  way: CopyWay,
+  way: PasteWay,
   targetKey: SheetKey,
 ): CopiedCells | Refused {
   if (way === 'transposed') {
@@ -176,7 +175,7 @@ function itemsOf(
   rail: Rail,
   key: SheetKey,
   from: Area,
-  way: CopyWay,
+  way: PasteWay,
   targetKey: SheetKey,
   area: Area,
   answers: boolean,

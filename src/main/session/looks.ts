@@ -6,6 +6,7 @@
 import { wholeKind } from '../../xlsx/rail/areas.ts';
 import type { FormatValue } from '../../xlsx/rail/format.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
+import type { RowsChange } from '../../xlsx/rail/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { changeShown, outOfSight, type Stood } from './shownrows.ts';
@@ -25,8 +26,6 @@ import {
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 const MAX_WIDTH_COLUMNS = 256;
-
-export type RowsChange = { readonly height: number } | { readonly fit: true } | { readonly hidden: boolean };
 
 /** A format the rail does not know is a caller's error there, and a refusal here: the page sent it. */
 function known<Answer>(ask: () => Answer): Answer | Refusal {

@@ -7,7 +7,7 @@ import { makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
 import type { ColourRule, ColourRules, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
-import { Unsupported } from '../../xlsx/formula/values.ts';
+import { orNull } from '../../xlsx/formula/values.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Look, ReaderSheet } from '../../xlsx/read/types.ts';
@@ -115,16 +115,6 @@ function numbersNamed(prep: PreparedView, index: number, text: string): readonly
     }
   }
   return numbers;
-}
-
-/** Null for a value the calculator does not work from. */
-function orNull<T>(work: () => T): T | null {
-  try {
-    return work();
-  } catch (error) {
-    if (error instanceof Unsupported) return null;
-    throw error;
-  }
 }
 
 // ---- Looks ------------------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
  * process's; the page never touches it.
  */
 import type { Area, Copying, PasteWay, RowsChange } from '../../bridge/types.ts';
+import { colName } from '../grid/geometry.ts';
 import type { FillRequest, MoveRequest } from '../grid/types.ts';
 import { answers, qor } from './bridge.ts';
 import { applied, change, formattable } from './command.ts';
@@ -13,7 +14,7 @@ import { note } from './note.ts';
 import { focusGrid, gridFocused, gridNow, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature } from './types.ts';
-import { areaOf, blockRefOf, colLetters } from './words.ts';
+import { areaOf, blockRefOf } from './words.ts';
 
 // --- Copy, cut and paste -------------------------------------------------------------------------------------------
 
@@ -154,7 +155,7 @@ function colsWith(col: number): readonly [from: number, to: number] {
 
 function fitEdge(col: number): void {
   const [from, to] = colsWith(col);
-  void fitColumns(`${colLetters(from)}1:${colLetters(to)}1`);
+  void fitColumns(`${colName(from)}1:${colName(to)}1`);
 }
 
 function resizeColumn(col: number, chars: number): void {

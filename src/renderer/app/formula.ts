@@ -3,9 +3,9 @@
  * reference, and a name before "(" is a function, never a cell: LOG10( is not the cell LOG10.
  */
 import type { Area } from '../../bridge/types.ts';
+import { colName } from '../grid/geometry.ts';
 import { MAX_COL, MAX_ROW } from './state.ts';
 import type { PointedBlock } from './types.ts';
-import { colLetters } from './words.ts';
 
 /** The references' colours, in the order they are handed out. */
 export const COLOURS = [
@@ -234,7 +234,7 @@ export function cycleRef(text: unknown, from: number, to = from) {
           : [!colFixed, !colFixed]
       : [!colFixed, !rowFixed];
   const written = ends.map(
-    end => (end.col ? `${col ? '$' : ''}${colLetters(end.col)}` : '') + (end.row ? `${row ? '$' : ''}${end.row}` : ''),
+    end => (end.col ? `${col ? '$' : ''}${colName(end.col)}` : '') + (end.row ? `${row ? '$' : ''}${end.row}` : ''),
   );
   const stands = ref.text.slice(0, cut) + written.join(':');
   return {
@@ -256,11 +256,11 @@ export const sheetPrefix = (name: string): string =>
 
 /** A block as a reference without dollar signs: "B2", "B2:C5", "B:D", "3:5". */
 export function refText(block: PointedBlock | { readonly top: number; readonly left: number }): string {
-  if ('whole' in block && block.whole === 'cols') return `${colLetters(block.left)}:${colLetters(block.right)}`;
+  if ('whole' in block && block.whole === 'cols') return `${colName(block.left)}:${colName(block.right)}`;
   if ('whole' in block && block.whole === 'rows') return `${block.top}:${block.bottom}`;
   const { top, left, bottom = top, right = left } = block as Area;
-  const first = `${colLetters(left)}${top}`;
-  return top === bottom && left === right ? first : `${first}:${colLetters(right)}${bottom}`;
+  const first = `${colName(left)}${top}`;
+  return top === bottom && left === right ? first : `${first}:${colName(right)}${bottom}`;
 }
 
 /** A function's arguments as the hint shows them, the one being typed marked. */

@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { SheetTab, TemplateCatalogue } from '../../bridge/types.ts';
+import { colName } from '../grid/geometry.ts';
 import { recalculatedWords, stateWords } from './changes.ts';
 import { galleryItems } from './gallery.ts';
 import { keptWords, sheetAfter } from './sheets.ts';
 import { madeAt, when } from './start.ts';
 import { state } from './state.ts';
 import type { ShownBook } from './types.ts';
-import { blockRefOf, colLetters, linesWords, sheetRef } from './words.ts';
+import { blockRefOf, linesWords, sheetRef } from './words.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -51,7 +52,7 @@ test('sheets, columns and lines are written as a person reads them', () => {
     [703, 'AAA'],
     [16_384, 'XFD'],
   ];
-  for (const [col, text] of letters) assert.equal(colLetters(col), text);
+  for (const [col, text] of letters) assert.equal(colName(col), text);
   assert.equal(linesWords('row', 5, 1), 'row 5');
   assert.equal(linesWords('col', 3, 2), 'columns C to D');
   assert.equal(blockRefOf({ top: 2, left: 2, bottom: 2, right: 2 }), 'B2:B2');

@@ -1,5 +1,6 @@
 /** How the page writes sheets, columns and blocks. */
 import type { Area } from '../../bridge/types.ts';
+import { colName } from '../grid/geometry.ts';
 
 /**
  * A sheet's name before "!" as the list of changes writes it. A formula being typed has a stricter writing of its own,
@@ -8,18 +9,9 @@ import type { Area } from '../../bridge/types.ts';
 export const sheetRef = (name: string): string =>
   /^[\p{L}_][\p{L}\p{N}_.]*$/u.test(name) ? name : `'${name.replaceAll("'", "''")}'`;
 
-/** 1 is "A", 26 "Z", 27 "AA". */
-export function colLetters(col: number): string {
-  let letters = '';
-  for (let left = col; left > 0; left = Math.floor((left - 1) / 26)) {
-    letters = String.fromCharCode(65 + ((left - 1) % 26)) + letters;
-  }
-  return letters;
-}
-
 /** Corner to corner, both always written. */
 export const blockRefOf = ({ top, left, bottom, right }: Area): string =>
-  `${colLetters(left)}${top}:${colLetters(right)}${bottom}`;
+  `${colName(left)}${top}:${colName(right)}${bottom}`;
 
 /** The cells of a reference as `blockRefOf` and the main process write it; null for anything else. */
 export function areaOf(ref: string): Area | null {
@@ -32,7 +24,7 @@ export function areaOf(ref: string): Area | null {
 
 /** "row 5", "rows 5 to 7", "column C", "columns C to D". */
 export function linesWords(axis: 'row' | 'col', at: number, count: number): string {
-  const name = axis === 'row' ? String : colLetters;
+  const name = axis === 'row' ? String : colName;
   const noun = axis === 'row' ? 'row' : 'column';
   return count === 1 ? `${noun} ${name(at)}` : `${noun}s ${name(at)} to ${name(at + count - 1)}`;
 }

@@ -7,10 +7,11 @@ import { cellResult, evaluate } from '../formula/evaluate.ts';
 import { parse, walk } from '../formula/parser.ts';
 import type { EvalContext, FormulaNode, ParseAnswer, PlainValue, SheetArea, SheetKey } from '../formula/types.ts';
 import { isRef } from '../formula/values.ts';
+import type { CellPlace } from '../read/types.ts';
 import { recalculate } from './recalculate.ts';
 import { refusalOf } from './state.ts';
 import { memoOf, NOT_HELD, VOLATILE } from './typed.ts';
-import type { Anchor, CalcRefusal, CalcState, FormulaInput, ValueInput } from './types.ts';
+import type { CalcRefusal, CalcState, FormulaInput, ValueInput } from './types.ts';
 
 type Mark = { readonly drawing?: true };
 
@@ -26,7 +27,7 @@ function contextAt(
   sheet: SheetKey,
   row: number,
   col: number,
-  anchor: Anchor,
+  anchor: CellPlace,
   root: FormulaNode,
   mark: Mark,
 ): EvalContext {
@@ -57,7 +58,7 @@ export function evaluateRule(
   row: number,
   col: number,
   text: string,
-  anchor: Anchor,
+  anchor: CellPlace,
 ): PlainValue | null {
   const parsed = read(state, text);
   if (!parsed.ok) return null;
@@ -95,7 +96,7 @@ export function evaluateRuleWith(
   row: number,
   col: number,
   text: string,
-  anchor: Anchor,
+  anchor: CellPlace,
 ): { readonly ok: true; readonly value: PlainValue } | CalcRefusal {
   const parsed = read(state, text);
   if (!parsed.ok) return { ok: false, why: 'its formula could not be read' };

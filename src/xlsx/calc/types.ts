@@ -18,7 +18,7 @@ import type {
   WhatIfSettings,
 } from '../formula/types.ts';
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
-import type { Area, BookSheet, PackageView, RichError, ScannedSheet } from '../read/types.ts';
+import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
 import type { LastRun } from './lastrun.ts';
 import type { ReaderIndex } from './readerindex.ts';
@@ -259,8 +259,6 @@ export type RecalcOptions = {
   readonly ground?: readonly ValueInput[] | undefined;
 };
 
-export type Anchor = { readonly row: number; readonly col: number };
-
 export type Calculator = {
   affected(cells: readonly SheetCell[], forced?: readonly SheetCell[]): AffectedAnswer;
   recalculate(
@@ -277,14 +275,14 @@ export type Calculator = {
     row: number,
     col: number,
   ): { readonly value: PlainValue } | { readonly problem: string } | null;
-  evaluateRule(sheet: SheetKey, row: number, col: number, text: string, anchor: Anchor): PlainValue | null;
+  evaluateRule(sheet: SheetKey, row: number, col: number, text: string, anchor: CellPlace): PlainValue | null;
   evaluateRuleWith(
     typed: readonly (ValueInput | FormulaInput)[],
     sheet: SheetKey,
     row: number,
     col: number,
     text: string,
-    anchor: Anchor,
+    anchor: CellPlace,
   ): { readonly ok: true; readonly value: PlainValue } | CalcRefusal;
   cellsNamed(sheet: SheetKey, text: string): readonly SheetArea[] | null;
   /** A piece of the formula in a cell worked out there, for stepping through it; null when it cannot be. */

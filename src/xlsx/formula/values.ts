@@ -32,6 +32,16 @@ export class Unsupported extends Error {
   }
 }
 
+/** Null for what the calculator does not work out. */
+export function orNull<T>(work: () => T): T | null {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof Unsupported) return null;
+    throw error;
+  }
+}
+
 export const BLANK: Blank = Object.freeze({ kind: 'blank' });
 
 export const MISSING: Missing = Object.freeze({ kind: 'missing' });

@@ -4,7 +4,7 @@
  */
 import { compare } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
-import { isBlank, isError, Unsupported } from '../../formula/values.ts';
+import { isBlank, isError, orNull } from '../../formula/values.ts';
 import type { ColourRule, ColourRules, DxfLook, LaidBorder, LaidFont, RuleContext, RuleLook } from '../types.ts';
 import { barFor, iconFor, scaleColour } from './draw.ts';
 import { readDxfs } from './dxfs.ts';
@@ -60,15 +60,6 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
 /** A cell's value, or null for one that cannot be read exactly. */
 const valueAt = ({ model, sheet }: RuleContext, row: number, col: number): PlainValue | null =>
   orNull(() => model.cell(sheet, row, col));
-
-function orNull<T>(work: () => T): T | null {
-  try {
-    return work();
-  } catch (error) {
-    if (error instanceof Unsupported) return null;
-    throw error;
-  }
-}
 
 // ---- Looks laid over each other -------------------------------------------------------------------------------------
 
