@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { madeSession, shown } from '../../../test/session.ts';
+import { areaRef } from '../../xlsx/rail/areas.ts';
 import type { Session } from './index.ts';
 
 const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
@@ -154,6 +155,10 @@ test('fills, the fill handle and blocks dragged', t => {
   session.autofill(0, 'F1', 'E1:F1');
   assert.equal(shown(session, 'E1'), '5');
   assert.match(why(session.autofill(0, 'A1', 'A1:B2')) ?? '', /^Drag the corner straight/);
+  session.join(0, 'K2:L3');
+  session.autofill(0, 'K2:L3', 'K2:L8');
+  const joined = session.prep.reader.sheet(0)?.merges.map(areaRef);
+  assert.deepEqual(joined, ['K2:L3', 'K4:L5', 'K6:L7'], 'joined cells are joined again, but for half of them');
 
   assert.partialDeepStrictEqual(session.drag(0, 'A1:B1', 'H1', { copy: true }), { ok: true, pasted: 'H1:I1' });
   assert.deepEqual([formula(session, 'I1'), shown(session, 'A1')], ['=H1*2', '1']);

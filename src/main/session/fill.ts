@@ -125,8 +125,29 @@ function autofill(session: SessionState, index: number, range: string, out: stri
   if (!cells.ok) return cells;
   const besides = fillProblem(session, key, from, area);
   if (besides) return refused(besides);
-  const answer = rail.paste(key, area.top, area.left, cells.rows, { how: 'fill', today: session.today });
-  return answer.ok ? done(session, { recalculated: answer.recalculated, filled: true }) : refused(answer.why);
+  const merges = joinedAlong(rail, key, from, dragged);
+  const answer = rail.paste(key, area.top, area.left, cells.rows, { how: 'fill', merges, today: session.today });
+  if (!answer.ok) return refused(answer.why);
+  const placed = merges.length > 0 ? { relayout: true } : {};
+  return done(session, { recalculated: answer.recalculated, filled: true, ...placed });
+}
+
+/** The joined areas of the start again, each time it is repeated as a whole. */
+function joinedAlong(rail: Rail, key: SheetKey, from: Area, { upright, back, area }: Dragged): readonly Area[] {
+  const part = rail.sheetInfo(key)?.part ?? null;
+  const joined = part === null ? [] : rail.mergesOf(part).filter(one => covers(from, one));
+  if (joined.length === 0) return [];
+  const size = upright ? heightOf(from) : widthOf(from);
+  const times = Math.floor((upright ? heightOf(area) : widthOf(area)) / size);
+  return Array.from({ length: times }, (_, at) => (back ? -1 : 1) * size * (at + 1)).flatMap(by => {
+    const [down, across] = upright ? [by, 0] : [0, by];
+    return joined.map(({ top, left, bottom, right }) => ({
+      top: top + down,
+      left: left + across,
+      bottom: bottom + down,
+      right: right + across,
+    }));
+  });
 }
 
 function seriesCells(
