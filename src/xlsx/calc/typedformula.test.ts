@@ -21,6 +21,7 @@ const CONTEXT: FormulaContext = {
     ['twice', 'Twice'],
     ['xor', 'Xor'],
   ]),
+  tables: new Set(['sales']),
 };
 
 test('a typed formula becomes the text a file stores', () => {
@@ -83,6 +84,7 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
       'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
     ],
     ["='cannot be read'!A1", 'There is no sheet called "cannot be read" in this workbook.'],
+    ['=SUM(sales)', 'sales is a table, and naming one is not built into typed formulas yet. Name its cells instead.'],
     ["=cmd|' /c calc'!A0", 'There is no name "cmd" in this workbook — Excel would show #NAME? here.'],
     ['=q1 2026!A1', 'This app cannot read "!A1" in a formula.'],
     ['=A1:B2#', 'A spill (#) is named by one cell, the one its formula is in.'],

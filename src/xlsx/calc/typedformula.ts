@@ -31,6 +31,8 @@ export type FormulaContext = {
   }[];
   /** From a defined name in lower case to its own spelling. */
   readonly names?: ReadonlyMap<string, string> | undefined;
+  /** The names of tables, in lower case. */
+  readonly tables?: ReadonlySet<string> | undefined;
 };
 
 /** `kind` tells a text that is no formula at all from a formula that is refused for what it says. */
@@ -383,6 +385,11 @@ function operand(reading: Reading, at: number): number {
   if (prefix.used === 0 && EXCEL_NAMES.has(fn)) {
     throw new Refused(
       `${fn} named on its own, for MAP and the like to use, is not built yet. Write it as a LAMBDA: LAMBDA(x,${fn}(x)).`,
+    );
+  }
+  if (prefix.used === 0 && context.tables?.has(word.toLowerCase())) {
+    throw new Refused(
+      `${word} is a table, and naming one is not built into typed formulas yet. Name its cells instead.`,
     );
   }
   throw new Refused(`There is no name "${word}" in this workbook — Excel would show #NAME? here.`);
