@@ -277,7 +277,7 @@ function readTyped(
 const unspelled = (rail: RailState, id: number | null): boolean =>
   id !== null && id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
 
-/** The sheets and names that a typed formula may call by the names they have now. */
+/** The sheets and names that a typed formula may call by the names they have now, and the tables it may not call yet. */
 export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => {
   const names = new Map<string, string>();
   for (const { name } of rail.ask.namesNow(rail)) {
@@ -287,7 +287,11 @@ export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => 
     name,
     opened: orig === null ? (born ?? name) : (rail.book.sheets[orig]?.name ?? name),
   }));
-  return { sheets, names };
+  const tables = new Set<string>();
+  for (const { part } of rail.book.sheets) {
+    if (part !== null) for (const { name } of rail.ask.tablesOn(rail, part)) tables.add(name.toLowerCase());
+  }
+  return { sheets, names, tables };
 });
 
 /** The number format that Excel gives a General cell for what its formula works on. */
