@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -17,6 +17,9 @@ test('the person’s folders are found where the system says they are', () => {
     assert.equal(places.documents, join(home, 'Dokumente'));
     assert.equal(places.data, join(home, '.config', 'Program'));
     assert.ok(existsSync(places.data));
+    chmodSync(places.data, 0o755);
+    find('Program');
+    if (process.platform !== 'win32') assert.equal(statSync(places.data).mode & 0o777, 0o700);
 
     writeFileSync(join(home, 'file'), '');
     assert.equal(findPlaces('Program', 'linux', { XDG_CONFIG_HOME: join(home, 'file') }, home).data, null);

@@ -1,6 +1,6 @@
 // The person's folders and language, and what the program is: asked of the system's own settings.
 
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { queryRegistry, registryText } from './registry.ts';
@@ -26,13 +26,18 @@ function dataRoot(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv, hom
   return environment['XDG_CONFIG_HOME'] || join(home, '.config');
 }
 
+/** For this person alone: copies of workbooks with unsaved work lie in it. */
 function madeFolder(folder: string): string | null {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    return folder;
   } catch {
     return null;
   }
+  try {
+    // One that was there already may be open to others.
+    chmodSync(folder, statSync(folder).mode & 0o700);
+  } catch {}
+  return folder;
 }
 
 let windowsDocuments: string | null = null;
