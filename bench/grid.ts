@@ -4,7 +4,7 @@
  */
 import type { Cell } from '../src/bridge/types.ts';
 import { openGridPage } from '../test/gridpage.ts';
-import { filledSheet } from '../test/recorded.ts';
+import { filledSheet } from '../test/gridsheets.ts';
 import type { Limit, Measure, Times } from './measure.ts';
 
 const MOST_BOXES = 3000;

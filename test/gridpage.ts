@@ -10,7 +10,7 @@ import { findBrowser } from '../src/desktop/browser.ts';
 import type { DesktopWindow } from '../src/desktop/types.ts';
 import { openWindow } from '../src/desktop/window.ts';
 import { CSP } from '../src/main/window.ts';
-import type { RecordedSheet } from './recorded.ts';
+import type { GridSheet } from './gridsheets.ts';
 
 const grid = join(import.meta.dirname, '..', 'src', 'renderer', 'grid');
 
@@ -56,7 +56,7 @@ export type GridPage = {
   /** Runs a script in the page. */
   readonly run: (script: string) => Promise<unknown>;
   /** Shows a sheet and waits until it is drawn. */
-  readonly show: (sheet: RecordedSheet) => Promise<void>;
+  readonly show: (sheet: GridSheet) => Promise<void>;
   /** Waits for the next drawn frame. */
   readonly drawn: () => Promise<void>;
   readonly close: () => Promise<void>;
@@ -91,7 +91,7 @@ export async function openGridPage(options: GridPageOptions = {}): Promise<GridP
   writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --force-device-scale-factor=${scale} "$@"\n`);
   chmodSync(browser, 0o755);
 
-  let sheet: RecordedSheet | null = null;
+  let sheet: GridSheet | null = null;
   const faults: string[] = [];
   const window = await openWindow({
     title: 'Grid',

@@ -4,7 +4,7 @@ import { makeGeometry, type Screen } from '../src/renderer/grid/geometry.ts';
 import { makeSelection } from '../src/renderer/grid/selection.ts';
 import { newState } from '../src/renderer/grid/state.ts';
 import type { GridOptions, GridView } from '../src/renderer/grid/types.ts';
-import { filledSheet } from './recorded.ts';
+import { filledSheet } from './gridsheets.ts';
 
 export type MadeWindow = { readonly width?: number; readonly height?: number; readonly dpr?: number };
 

@@ -9,16 +9,9 @@ import { buildPages } from '../scripts/build.ts';
 import { answersOf } from '../src/bridge/handlers.ts';
 import type { Handlers, OPERATIONS } from '../src/bridge/operations.ts';
 import { preloadText } from '../src/bridge/preload.ts';
-import type {
-  BookView,
-  ChangeAnswer,
-  ChangeRecord,
-  Copying,
-  FormatMenus,
-  NamedColour,
-  SheetTab,
-} from '../src/bridge/types.ts';
+import type { BookView, ChangeAnswer, ChangeRecord, Copying, SheetTab } from '../src/bridge/types.ts';
 import type { DesktopWindow } from '../src/desktop/types.ts';
+import { menus } from '../src/main/formats.ts';
 import {
   cellDetail,
   editTextOf,
@@ -33,43 +26,16 @@ import {
   totalsOf,
 } from '../src/main/sheets/index.ts';
 import { createWindow } from '../src/main/window.ts';
+import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { openRail } from '../src/xlsx/rail/index.ts';
 import type { FormatAttribute, RailResult } from '../src/xlsx/rail/types.ts';
 import { parseRange, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area } from '../src/xlsx/read/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 import { type MadeSheet, sheetXml } from './book.ts';
+import { type Hands, handsOn } from './hands.ts';
 import { bookBytes } from './package.ts';
 import { viewOver } from './views.ts';
-
-const named = (...pairs: readonly (readonly [string, string])[]): readonly NamedColour[] =>
-  pairs.map(([hex, name]) => ({ hex, name }));
-
-const FORMATS: FormatMenus = {
-  colours: named(
-    ['000000', 'Black'],
-    ['C00000', 'Dark red'],
-    ['FF0000', 'Red'],
-    ['FFC000', 'Orange'],
-    ['FFFF00', 'Yellow'],
-    ['92D050', 'Light green'],
-    ['00B050', 'Green'],
-    ['00B0F0', 'Light blue'],
-    ['0070C0', 'Blue'],
-    ['002060', 'Dark blue'],
-    ['7030A0', 'Purple'],
-  ),
-  fills: named(['FFFF00', 'Yellow'], ['C6EFCE', 'Pale green'], ['FFC7CE', 'Pale red'], ['DDEBF7', 'Pale blue']),
-  numbers: [
-    { id: 0, name: 'General', example: '1234.5' },
-    { id: 2, name: 'Two places', example: '1234.50' },
-    { id: 4, name: 'Thousands', example: '1,234.50' },
-    { id: 9, name: 'Percent', example: '12%' },
-    { id: 14, name: 'Date', example: '3/14/2026' },
-  ],
-  fonts: ['Aptos Narrow', 'Arial', 'Calibri', 'Cambria', 'Times New Roman'],
-  sizes: [8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36],
-};
 
 const FORMAT_LIST =
   '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
@@ -231,21 +197,15 @@ export function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {})
     looks: view.shown().looks,
     fonts: view.shown().fontNames,
     fontCandidates: [...view.shown().fontNames, 'Carlito', 'Liberation Sans'],
-    formats: FORMATS,
+    formats: menus(EN_US),
     calc: CALC,
     ...changes,
   });
   return { answers, bookView, rail };
 }
 
-export type DrivenPage = {
+export type DrivenPage = Hands & {
   readonly window: DesktopWindow;
-  readonly run: (script: string) => Promise<unknown>;
-  /** Waits until an expression in the page is true. */
-  readonly until: (condition: string) => Promise<void>;
-  /** Clicks the middle of the element found by a selector. */
-  readonly press: (selector: string, how?: { readonly clicks?: number; readonly button?: 'right' }) => Promise<void>;
-  readonly key: (key: string, held?: { ctrl?: boolean; shift?: boolean; alt?: boolean }) => Promise<void>;
   readonly text: (selector: string) => Promise<string>;
   /** What was asked: the operation's name and its arguments. */
   readonly asked: [name: string, ...args: unknown[]][];
@@ -285,42 +245,13 @@ export async function openPage(options: PageOptions & { readonly bytes?: Uint8Ar
     await window.destroy();
     throw error;
   });
-  const run = (script: string): Promise<unknown> => driver.run(script);
-  const until = async (condition: string): Promise<void> => {
-    const held = await run(`new Promise(resolve => {
-      const until = Date.now() + 15000;
-      const look = () => {
-        let is = false;
-        try { is = Boolean(${condition}); } catch {}
-        if (is || Date.now() > until) resolve(is); else setTimeout(look, 10);
-      };
-      look();
-    })`);
-    if (!held) throw new Error(`pagewindow: never came true: ${condition}`);
-  };
-  await until(`window.__calvora`);
-  const press: DrivenPage['press'] = async (selector, { clicks = 1, button } = {}) => {
-    const place = (await run(`(() => {
-      const element = document.querySelector(${JSON.stringify(selector)});
-      element?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-      const box = element?.getBoundingClientRect();
-      return box && box.width > 0 ? [box.left + box.width / 2, box.top + box.height / 2] : null;
-    })()`)) as [number, number] | null;
-    if (place === null) throw new Error(`pagewindow: ${selector} is not on screen`);
-    const [x, y] = place;
-    await driver.mouse({ kind: 'move', x, y });
-    for (let at = 1; at <= clicks; at++) {
-      await driver.mouse({ kind: 'down', x, y, clicks: at, button });
-      await driver.mouse({ kind: 'up', x, y, clicks: at, button });
-    }
-  };
+  const hands = handsOn(driver);
+  await hands.until('window.__calvora');
   return {
+    ...hands,
     window,
-    run,
-    until,
-    press,
-    key: (key, held = {}) => driver.press({ key, ...held }),
-    text: async selector => String(await run(`document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`)),
+    text: async selector =>
+      String(await hands.run(`document.querySelector(${JSON.stringify(selector)})?.textContent ?? ''`)),
     asked,
     close: async () => {
       await window.destroy();

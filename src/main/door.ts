@@ -61,8 +61,6 @@ const CANCELED: OpenRefusal = { opened: false, canceled: true };
 /** What a file holds, ready to be opened as a session. */
 type Read = Pick<SessionOptions, 'bytes' | 'book' | 'text' | 'lock'>;
 
-export type Door = ReturnType<typeof createDoor>;
-
 export function createDoor(needs: DoorNeeds) {
   const { books, store, handles, facts, settings } = needs;
   let nextBookId = 1;

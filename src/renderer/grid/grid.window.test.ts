@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { type GridPage, openGridPage } from '../../../test/gridpage.ts';
-import { filledSheet, type MadeSheet } from '../../../test/recorded.ts';
+import { filledSheet, type MadeSheet } from '../../../test/gridsheets.ts';
 import type { Cell, HeldObject, Look } from './types.ts';
 
 const LAST_ROW = 1_048_576;

@@ -3,7 +3,7 @@
  * values works over arrays, how a list is added up and how a number is rounded in decimal.
  */
 import { fromNumber, pow10 } from '../../numbers/decimal.ts';
-import { p15, snapped } from '../coerce.ts';
+import { snapped } from '../coerce.ts';
 import type {
   ArrayValue,
   ErrorValue,
@@ -353,10 +353,6 @@ export function roundDecimal(n: number, places: number, mode: Rounding = 'half')
   if (places < -400) return neg ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY;
   return Number(`${sign}${units}e${-places}`);
 }
-
-/** A number to fifteen significant digits, cut down or up to a whole number. */
-export const floor15 = (n: number): number => Math.floor(p15(n));
-export const ceil15 = (n: number): number => Math.ceil(p15(n));
 
 /** The nearest whole number, a half going away from zero. */
 export function nearest(n: number): number {

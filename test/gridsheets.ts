@@ -1,18 +1,7 @@
-/** Sheets handed to a grid without a session: those of a workbook, as the main process answers them, and made ones. */
+/** Sheets made for a grid that stands without a session. */
 import type { Cell, ChartAnswer, Look, PictureAnswer, RowCells, SheetLayout } from '../src/bridge/types.ts';
-import {
-  chartAt,
-  jumpFrom,
-  lastCellOf,
-  pictureAt,
-  prepare,
-  regionAround,
-  sheetRows,
-  sheetView,
-} from '../src/main/sheets/index.ts';
-import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 
-export type RecordedSheet = {
+export type GridSheet = {
   readonly view: SheetLayout;
   readonly looks: readonly Look[];
   readonly rows: (first: number, last: number) => RowCells;
@@ -21,34 +10,6 @@ export type RecordedSheet = {
   /** Answers to `jump`, `region` and `lastCell`. */
   readonly ask?: (question: string, args: readonly unknown[]) => unknown;
 };
-
-export function recordedBook(bytes: Uint8Array): {
-  readonly names: readonly string[];
-  readonly sheet: (index: number, dpr?: number) => RecordedSheet | null;
-} {
-  const book = openWorkbook(bytes);
-  if (!book.ok) throw new Error(book.why);
-  const shown = prepare(book);
-  return {
-    names: book.sheets.map(({ name }) => name),
-    sheet(index, dpr = 1) {
-      const view = sheetView(shown, index, dpr);
-      if (!view.ok) return null;
-      return {
-        view,
-        looks: shown.looks,
-        rows: (first, last) => sheetRows(shown, index, first, last),
-        picture: n => pictureAt(shown, index, n),
-        chart: n => chartAt(shown, index, n),
-        ask(question, [row, col, dir]) {
-          if (question === 'lastCell') return lastCellOf(shown, index);
-          if (question === 'region') return regionAround(shown, index, Number(row), Number(col));
-          return jumpFrom(shown, index, Number(row), Number(col), dir as 'up');
-        },
-      };
-    },
-  };
-}
 
 const plainLook = (changes: Partial<Look> = {}): Look => ({
   font: {
@@ -81,7 +42,7 @@ export type MadeSheet = {
 };
 
 /** A sheet made of a rule for its cells, in lines of the usual size; looks 0 to 2 are plain, filled and bordered. */
-export function filledSheet(made: MadeSheet): RecordedSheet {
+export function filledSheet(made: MadeSheet): GridSheet {
   const { rows, cols, zoom = 100, dpr = 1, cell } = made;
   const line = { width: 1, line: 'solid', color: '#000000' } as const;
   const border = { left: line, right: line, top: line, bottom: line };
