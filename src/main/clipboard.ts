@@ -6,6 +6,8 @@
 /** One cell of a copied block as other programs take it. */
 export type CopyCell = {
   readonly text: string;
+  /** What holds the same value when it is typed; missing where the shown text does. */
+  readonly typed?: string;
   readonly bold?: boolean;
   readonly italic?: boolean;
   readonly underline?: boolean;

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { madeSession, shown } from '../../../test/session.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
+import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Session } from './index.ts';
 
 const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
@@ -141,6 +142,23 @@ test('links, notes and comments stay where they are, and say so', t => {
     /^A1:B1 has a link\. Pasting only the values of cells with links/,
   );
   assert.match(why(session.fill(0, 'A1:A3', 'down')) ?? '', /^A1:B1 has a link\. Filling cells/);
+});
+
+test('cells copied into another workbook bring their values, not what their formats show of them', t => {
+  const from = madeSession(t, { One: { A1: 1234.5678, A2: 0.12345, A3: 2196.48, A4: 45000.5, A5: '007', B1: 5 } });
+  from.format(0, 'A1', 'numFmtCode', '#,##0.00');
+  from.format(0, 'A2', 'numFmtCode', '0%');
+  from.format(0, 'A3', 'numFmtCode', '"£"#,##0.00');
+  from.format(0, 'A4', 'numFmtCode', 'yyyy-mm-dd');
+  const copy = from.copy(0, 'A1:B5');
+  assert.ok(copy.ok);
+  assert.match(copy.text, /^1,234\.57\t5\r\n12%/, 'other programs are given what is shown');
+  const to = madeSession(t, { Two: {} });
+  assert.equal(why(to.paste(0, 'A1', { text: copy.text })), null);
+  const held = to.prep.reader.sheet(0)!;
+  const values = held.rows.map(row => cellsOf(held.text, row)[0]?.v);
+  assert.deepEqual(values.slice(0, 4), ['1234.5678', '0.12345', '2196.48', '45000.5']);
+  assert.deepEqual(texts(to, 'A1 A5'), ['1,234.57', '007']);
 });
 
 test('fills, the fill handle and blocks dragged', t => {

@@ -12,6 +12,7 @@ import type { Area } from '../../xlsx/read/types.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
 import { copyBlock, MAX_COPY_CELLS } from '../sheets/index.ts';
 import { handMove } from './byhand.ts';
+import { fromOutside } from './calls.ts';
 import {
   asUsed,
   besidesInTheWay,
@@ -81,6 +82,8 @@ function copy(
   }
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
+  const typed = textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text)));
+  handedOut = typed === text ? null : { text: asLines(text), typed };
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }
@@ -195,14 +198,22 @@ export const carriedProblem = (
   threadsInTheWay(session, source, target, words) ??
   notesInTheWay(session, source, target, words);
 
+/**
+ * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or
+ * with money typing does not know, would go in as less than it is, or as words. There is one clipboard, and one of this.
+ */
+let handedOut: { readonly text: string; readonly typed: string } | null = null;
+
 function pasteText(
   session: SessionState,
   key: SheetKey,
   { top, left }: Area,
   way: PasteWay,
-  text: string,
+  given: string,
 ): PasteAnswer {
-  if (text === '') return refused('There is nothing on the clipboard to paste.');
+  if (given === '') return refused('There is nothing on the clipboard to paste.');
+  // Made again later, the paste must not depend on what was copied since.
+  const text = fromOutside(session, () => (handedOut?.text === asLines(given) ? handedOut.typed : '')) || given;
   if (way === 'formats' || way === 'formulas') {
     return refused(
       "What is on the clipboard comes from another program: it is text, with no formats or formulas of this workbook's in it. Paste it as it is.",

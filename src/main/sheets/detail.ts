@@ -175,7 +175,8 @@ function textOf({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecor
 const NO_TIME = 1e-9;
 const SECONDS = 86_400;
 
-function numberTyped({ reader, book }: PreparedView, { v, s }: CellRecord): string {
+/** A number as it is edited: in full, whatever its format shows of it. */
+export function numberTyped({ reader, book }: PreparedView, { v, s }: CellRecord): string {
   const value = numberIn(v) ?? 0;
   const { locale } = reader;
   const code = formatCodeOf(reader.styles, s, locale);

@@ -15,6 +15,7 @@ import { readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
 import { isQuickFilled, quickCells, quickType, quickValue } from './quickcells.ts';
+import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
 
@@ -145,8 +146,10 @@ export function copyBlock(prep: PreparedView, index: number, area: Area): readon
     const { font, fill, align } = lookOf(prep, cell);
     const shown = prep.reader.display(cells.sheet, cell);
     const { horizontal } = align;
+    const typed = shown === null ? null : typedFor(prep, cell, shown);
     (grid[cell.row - top] as CopyCell[])[cell.col - left] = {
       text: shown?.text ?? '',
+      ...(typed === null ? {} : { typed }),
       bold: font.bold,
       italic: font.italic,
       underline: font.underline !== null,
