@@ -8,7 +8,7 @@ import type { SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { namesIn } from '../tools/names.ts';
 import { BAG_REL, tickComplements, withTick } from '../write/ticks.ts';
-import { clearedNow } from './clear.ts';
+import { clearedNow, emptied } from './clear.ts';
 import { listProblem, ruleAtNow, ruleProblem } from './entryrules.ts';
 import { defaultWidthOf } from './formatchecks.ts';
 import { scanOf } from './frame.ts';
@@ -48,6 +48,7 @@ export const ANSWERS: Questions = {
   numberFormatSetSince,
   codeMadeFor,
   clearedNow,
+  emptied,
   mergesNow,
   lockedCell,
 

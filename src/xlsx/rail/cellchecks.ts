@@ -39,7 +39,7 @@ export class CellChecks {
 
   /** The entry that typing, or copying, makes at a cell; made also where the cell holds that already. */
   entry(row: number, col: number, { input = '', copied, today = null }: CellWanted): MadeEntry | Refusal {
-    const options = { copied: copied ?? null, today, keep: true, asked: this.#asked };
+    const options = { copied: copied ?? null, today, keep: true, asked: this.#asked, listed: false };
     const made = typedEntry(this.#rail, this.#sheet, row, col, input, options);
     // A question is for a person who types; here its sentence refuses.
     if (!made.ok) return this.#refused(made.why);

@@ -52,10 +52,10 @@ type Emptied = {
   readonly cells: ReadonlyMap<string, ClearedCell>;
 };
 
-/** What the clears alone empty. Held to the entries and the frame it was made for, so it is right whatever is tried. */
+/** What the clears alone empty, by their places. Held to the entries and the frame it was made for, so it is right whatever is tried. */
 const lastEmptied = kept([], (): { last: Emptied | null } => ({ last: null }));
 
-function emptiedBy(rail: RailState): ReadonlyMap<string, ClearedCell> {
+export function emptied(rail: RailState): ReadonlyMap<string, ClearedCell> {
   const now = frame(rail);
   const clears = standing(rail, 'clear');
   const holder = lastEmptied(rail);
@@ -84,14 +84,14 @@ function emptiedBy(rail: RailState): ReadonlyMap<string, ClearedCell> {
 
 /** The file's cells that a standing clear empties, under `placeKey`. One that was typed into since shows what was typed. */
 export const clearedNow = kept<ReadonlyMap<string, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
-  const emptied = emptiedBy(rail);
-  if (emptied.size === 0) return emptied;
+  const all = emptied(rail);
+  if (all.size === 0) return all;
   const typed = inOrder(rail, 'value').flatMap(({ part, row, col }) => {
     const key = placeKey(part, row, col);
-    return emptied.has(key) ? [key] : [];
+    return all.has(key) ? [key] : [];
   });
-  if (typed.length === 0) return emptied;
-  const cleared = new Map(emptied);
+  if (typed.length === 0) return all;
+  const cleared = new Map(all);
   for (const key of typed) cleared.delete(key);
   return cleared;
 });

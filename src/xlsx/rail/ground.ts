@@ -1,19 +1,30 @@
 /**
- * A sheet whose text has its formats, and the values typed so far, written into it, so that everything else is written on
- * that text. A sheet with a hundred thousand cells formatted or pasted is so written once, and a value typed into it then
+ * A sheet whose text has its formats, its emptied cells and the values typed so far written into it, so that everything
+ * else is written on that text. A sheet with a hundred thousand cells formatted or pasted is so written once, and a value typed into it then
  * costs what it costs on a sheet without them.
  *
  * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
  * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
 import { scanSheet } from '../read/sheet.ts';
+import type { Area, CellPlace } from '../read/types.ts';
 import { replaySheet } from '../write/sheet.ts';
-import type { ReplayEdit, WrittenValue } from '../write/types.ts';
+import type { ReplayEdit } from '../write/types.ts';
+import { areaRef, inArea } from './areas.ts';
 import { base, placeKey, scanOf } from './frame.ts';
 import { emptyFormat } from './replaylines.ts';
 import { kept, stands } from './state.ts';
 import { formatsNow, type TypedCells } from './styled.ts';
-import type { LinesDraft, RailState, Replay, SheetGround, Styled, StyledCell, StyleNeed } from './types.ts';
+import type {
+  ClearedCell,
+  LinesDraft,
+  RailState,
+  Replay,
+  SheetGround,
+  Styled,
+  StyledCell,
+  StyleNeed,
+} from './types.ts';
 
 /** From so many formatted and typed cells on, a sheet is written with them once. */
 const MANY_CELLS = 2_000;
@@ -21,35 +32,48 @@ const MANY_CELLS = 2_000;
 const PER_ROW = 16_385;
 export const at = (row: number, col: number): number => col + row * PER_ROW;
 
+/** What was written, by place. No place is in two of them. */
+type Written = {
+  readonly formats: ReadonlyMap<number, ReplayEdit>;
+  readonly clears: ReadonlyMap<number, ReplayEdit>;
+  readonly typed: ReadonlyMap<number, ReplayEdit>;
+};
+
 export type KeptGround = SheetGround & {
   readonly base: string;
   readonly cols: Pick<LinesDraft, 'cols' | 'defaultWidth'>;
-  /** What was written, by place: formats alone, and values. */
-  readonly edits: ReadonlyMap<number, ReplayEdit>;
-  readonly formatted: number;
+  readonly written: Written;
   /** What it was last held to. */
   seen: Seen;
 };
 
 type Seen = {
   readonly formats: Styled;
+  readonly emptied: ReadonlyMap<string, ClearedCell>;
   /** The typed cells that had stood for long, on every part. */
   readonly below: ReadonlyMap<string, StyledCell>;
+  readonly joins: string;
   /** The numbers that the looks had in the stylesheet. */
   readonly numbers: ReadonlyMap<StyleNeed, number>;
-  /** Formatted cells that have another look than the ground gives them. */
+  /** Cells that come to something else than the ground has: formatted, emptied, and typed long ago. */
   readonly reformatted: readonly StyledCell[];
-  /** Cells typed long ago that something is written for all the same. */
+  readonly cleared: readonly ClearedCell[];
   readonly rest: readonly StyledCell[];
-  /** Cells typed lately whose values are in the ground. */
+  /** Cells typed lately that are in the ground. */
   readonly since: readonly StyledCell[];
 };
 
-/** A part's typed cells: those that have stood for long, and those typed since, some of them over others. */
-export type TypedIn = {
-  readonly all: TypedCells;
+/** What stands on a part's cells. */
+export type CellsHere = {
+  readonly formatted: readonly StyledCell[];
+  /** Also cells typed into since. */
+  readonly cleared: readonly ClearedCell[];
+  readonly typed: TypedCells;
+  /** The part's typed cells: those that have stood for long, and those typed since, some of them over others. */
   readonly below: readonly StyledCell[];
   readonly since: readonly StyledCell[];
+  /** The areas joined here: every cell in one keeps a cell element. */
+  readonly joined: readonly Area[];
 };
 
 /** Those that were not typed over since. */
@@ -71,124 +95,161 @@ export function formatEdit(rail: RailState, replay: Replay, cell: StyledCell): R
   return changes || lost ? { row, col, s, styleOnly: true } : null;
 }
 
-/** A typed cell's value, where it is one that nothing else has a part in. */
-function plainValue({ value }: StyledCell): WrittenValue | null {
-  const typed = value?.value;
-  return !typed || typed.kind === 'f' || typed.kind === 'blank' ? null : typed;
+/** A cell without a value: its element goes where its format is what the place shows anyway. */
+export function emptyEdit(
+  rail: RailState,
+  replay: Replay,
+  joined: readonly Area[],
+  { part, row, col }: Pick<ClearedCell, 'part' | 'row' | 'col'>,
+  s: number,
+): ReplayEdit {
+  const drop = !joined.some(area => inArea({ row, col }, area)) && s === emptyFormat(rail, replay, part, row, col);
+  return { row, col, s, emptied: true, ...(drop ? { drop } : {}) };
 }
 
-/** Whether a typed cell stands in the ground as it is now. */
-export function inGround({ edits }: Pick<KeptGround, 'edits'>, replay: Replay, cell: StyledCell): boolean {
-  const written = edits.get(at(cell.row, cell.col));
-  return written?.value !== undefined && written.value === cell.value?.value && written.s === formatOf(replay, cell);
+/** What emptying makes of a cell. */
+export function clearEdit(rail: RailState, replay: Replay, joined: readonly Area[], cell: ClearedCell): ReplayEdit {
+  const styled = replay.styled.cells.get(placeKey(cell.part, cell.row, cell.col));
+  return emptyEdit(rail, replay, joined, cell, styled?.changes ? replay.indexOf(styled.need) : cell.s);
 }
+
+/** What typing makes of a cell; null for a formula, whose answer may change with anything. */
+export function typedEdit(
+  rail: RailState,
+  replay: Replay,
+  joined: readonly Area[],
+  cell: StyledCell,
+): ReplayEdit | null {
+  const { row, col } = cell;
+  const value = cell.value?.value;
+  if (!value || value.kind === 'f') return null;
+  const s = formatOf(replay, cell);
+  return value.kind === 'blank' ? emptyEdit(rail, replay, joined, cell, s) : { row, col, s, value };
+}
+
+const same = (a: ReplayEdit | null | undefined, b: ReplayEdit | null | undefined): boolean =>
+  a === b || (!!a && !!b && a.s === b.s && a.value === b.value && a.emptied === b.emptied && a.drop === b.drop);
+
+/** Whether the ground has a typed cell as it is now. */
+export const hasTyped = ({ written }: Pick<KeptGround, 'written'>, edit: ReplayEdit | null): boolean =>
+  edit !== null && same(written.typed.get(at(edit.row, edit.col)), edit);
 
 /** By part. Held to what each was written from, so it is right whatever is tried. */
 const groundsKept = kept([], () => new Map<string, KeptGround>());
 
 /** A part's ground; null where the cells are few, or something finds its way by the text in the frame. */
-export function groundOf(
-  rail: RailState,
-  replay: Replay,
-  part: string,
-  formatted: readonly StyledCell[],
-  typed: TypedIn,
-): KeptGround | null {
-  const cells = formatted.length + typed.below.length + typed.since.length;
+export function groundOf(rail: RailState, replay: Replay, part: string, here: CellsHere): KeptGround | null {
+  const cells = here.formatted.length + here.cleared.length + here.below.length + here.since.length;
   if (cells < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge')) return null;
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
-  if (known && stillGround(rail, replay, part, known, formatted, typed)) return known;
+  if (known && stillGround(rail, replay, part, known, here)) return known;
 
   const text = base(rail, part);
-  const edits = new Map<number, ReplayEdit>();
-  for (const cell of formatted) {
+  const written = {
+    formats: new Map<number, ReplayEdit>(),
+    clears: new Map<number, ReplayEdit>(),
+    typed: new Map<number, ReplayEdit>(),
+  };
+  const place = (edit: ReplayEdit): number => at(edit.row, edit.col);
+  for (const cell of typedOf(here)) {
+    const edit = typedEdit(rail, replay, here.joined, cell);
+    if (edit) written.typed.set(place(edit), edit);
+  }
+  for (const cell of here.cleared) {
+    if (written.typed.has(at(cell.row, cell.col))) continue;
+    const edit = clearEdit(rail, replay, here.joined, cell);
+    written.clears.set(place(edit), edit);
+  }
+  for (const cell of here.formatted) {
+    if (written.typed.has(at(cell.row, cell.col)) || written.clears.has(at(cell.row, cell.col))) continue;
     const edit = formatEdit(rail, replay, cell);
-    if (edit) edits.set(at(cell.row, cell.col), edit);
+    if (edit) written.formats.set(place(edit), edit);
   }
-  for (const cell of [...standingOf(typed.all, typed.below), ...typed.since]) {
-    const { row, col } = cell;
-    const value = plainValue(cell);
-    if (value) edits.set(at(row, col), { row, col, s: formatOf(replay, cell), value });
-  }
-  let formats = 0;
-  for (const edit of edits.values()) if (edit.styleOnly) formats++;
+  const edits = [written.formats, written.clears, written.typed].flatMap(some => [...some.values()]);
   const { cols, defaultWidth } = replay.lines.get(part) ?? { cols: new Map<number, number>() };
   const lines = { cols: new Map(cols), ...(defaultWidth === undefined ? {} : { defaultWidth }) };
-  const written = replaySheet(text, scanOf(rail, part), [...edits.values()], null, lines);
-  const ground = { text: written, scan: scanSheet(written), base: text, cols: lines, edits, formatted: formats };
-  const seen = heldTo(rail, replay, ground, formatted, typed);
+  const textNow = replaySheet(text, scanOf(rail, part), edits, null, lines);
+  const ground = { text: textNow, scan: scanSheet(textNow), base: text, cols: lines, written };
+  const seen = heldTo(rail, replay, ground, here);
   if (seen === null) throw new Error(`rail: ${part} was not written as it stands`);
   const made = { ...ground, seen };
   grounds.set(part, made);
   return made;
 }
 
-function stillGround(
-  rail: RailState,
-  replay: Replay,
-  part: string,
-  known: KeptGround,
-  formatted: readonly StyledCell[],
-  typed: TypedIn,
-): boolean {
+/** Every typed cell once. */
+const typedOf = ({ typed, below, since }: CellsHere): readonly StyledCell[] => [...standingOf(typed, below), ...since];
+
+const joinsOf = ({ joined }: CellsHere): string => joined.map(areaRef).join();
+
+function stillGround(rail: RailState, replay: Replay, part: string, known: KeptGround, here: CellsHere): boolean {
   if (known.base !== base(rail, part)) return false;
   // A column's format is written over the one it had; one that was taken back would stay.
   const lines = replay.lines.get(part);
   for (const col of known.cols.cols.keys()) if (!lines?.cols.has(col)) return false;
   if (known.cols.cols.size > 0 && known.cols.defaultWidth !== lines?.defaultWidth) return false;
 
-  const { formats, below, numbers, since } = known.seen;
-  const same =
+  const { formats, emptied, below, joins, numbers, since } = known.seen;
+  const unchanged =
     formats === formatsNow(rail) &&
-    below === typed.all.lower &&
+    emptied === rail.ask.emptied(rail) &&
+    below === here.typed.lower &&
+    joins === joinsOf(here) &&
     [...numbers].every(([need, number]) => replay.indexOf(need) === number) &&
-    since.every(({ row, col }) => typed.all.has(placeKey(part, row, col)));
-  if (same) return true;
-  const seen = heldTo(rail, replay, known, formatted, typed);
+    since.every(({ row, col }) => here.typed.has(placeKey(part, row, col)));
+  if (unchanged) return true;
+  const seen = heldTo(rail, replay, known, here);
   if (seen === null) return false;
   known.seen = seen;
   return true;
 }
 
 /** What differs from the ground now; null when something in it went, or when much differs. */
-function heldTo(
-  rail: RailState,
-  replay: Replay,
-  ground: Pick<KeptGround, 'edits' | 'formatted'>,
-  formatted: readonly StyledCell[],
-  typed: TypedIn,
-): Seen | null {
-  const { edits } = ground;
+function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'written'>, here: CellsHere): Seen | null {
+  const { formats, clears, typed } = ground.written;
+  const placeOf = ({ row, col }: CellPlace): number => at(row, col);
   const numbers = new Map<StyleNeed, number>();
   const note = ({ changes, need }: StyledCell): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
   };
-  const reformatted: StyledCell[] = [];
-  let formatsIn = 0;
-  for (const cell of formatted) {
-    const written = edits.get(at(cell.row, cell.col));
-    // Something was typed there, which `valuesIn` is for.
-    if (written && !written.styleOnly) continue;
+  const found = { formats: 0, clears: 0, typed: 0 };
+
+  const reformatted = here.formatted.filter(cell => {
     note(cell);
+    // What was emptied or typed there is counted with those.
+    if (typed.has(placeOf(cell)) || clears.has(placeOf(cell))) return false;
     const edit = formatEdit(rail, replay, cell);
-    if (edit && written) formatsIn++;
-    if (edit && edit.s !== written?.s) reformatted.push(cell);
-  }
-  let valuesIn = 0;
-  let fresh = reformatted.length;
-  for (const cell of [...standingOf(typed.all, typed.below), ...typed.since]) {
+    const before = formats.get(placeOf(cell));
+    if (edit && before) found.formats++;
+    return edit !== null && !same(edit, before);
+  });
+  const cleared = here.cleared.filter(cell => {
+    if (typed.has(placeOf(cell))) return false;
+    const before = clears.get(placeOf(cell));
+    if (before) found.clears++;
+    return !same(clearEdit(rail, replay, here.joined, cell), before);
+  });
+  let fresh = reformatted.length + cleared.length;
+  for (const cell of typedOf(here)) {
     note(cell);
-    if (edits.get(at(cell.row, cell.col))?.value !== undefined) valuesIn++;
-    if (plainValue(cell) && !inGround(ground, replay, cell)) fresh++;
+    if (typed.has(placeOf(cell))) found.typed++;
+    const edit = typedEdit(rail, replay, here.joined, cell);
+    if (edit && !hasTyped(ground, edit)) fresh++;
   }
-  if (formatsIn !== ground.formatted || valuesIn !== edits.size - ground.formatted || fresh >= MANY_CELLS) return null;
+  const whole = found.formats === formats.size && found.clears === clears.size && found.typed === typed.size;
+  if (!whole || fresh >= MANY_CELLS) return null;
   return {
     formats: formatsNow(rail),
-    below: typed.all.lower,
+    emptied: rail.ask.emptied(rail),
+    below: here.typed.lower,
+    joins: joinsOf(here),
     numbers,
     reformatted,
-    rest: typed.below.filter(cell => !inGround(ground, replay, cell) || cell.value?.hadFormula),
-    since: typed.since.filter(({ row, col }) => edits.get(at(row, col))?.value !== undefined),
+    cleared,
+    rest: here.below.filter(
+      cell => cell.value?.hadFormula || !hasTyped(ground, typedEdit(rail, replay, here.joined, cell)),
+    ),
+    since: here.since.filter(cell => typed.has(placeOf(cell))),
   };
 }

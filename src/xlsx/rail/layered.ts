@@ -35,8 +35,9 @@ export class Layered<K, V> implements ReadonlyMap<K, V> {
   }
 
   set(key: K, value: V): this {
-    if (!this.has(key)) this.#size++;
+    const before = this.#over.size;
     this.#over.set(key, value);
+    if (this.#over.size > before && (!this.#ground.has(key) || this.#gone.has(key))) this.#size++;
     return this;
   }
 

@@ -18,6 +18,7 @@ import type {
   AnswerValue,
   CellKey,
   CellValue,
+  ClearedCell,
   EntryKey,
   HeldCell,
   RailState,
@@ -36,11 +37,8 @@ import { fromCalc, sheetRef, toCalc } from './words.ts';
 const asItStands = kept<Recalculation>(['values', 'frame'], rail => {
   const { ground, over } = layersOf(rail, 'value');
   const laid = valuesOfGround(ground);
-  return worked(
-    rail,
-    [...inputsOf(laid.formulas, over), ...inputsOf(over.values()), ...otherInputs(rail)],
-    laid.values,
-  );
+  const inputs = [...inputsOf(laid.formulas, over), ...inputsOf(over.values()), ...whatIfInputs(rail)];
+  return worked(rail, inputs, withEmptied(rail, ground, laid.values));
 });
 
 /**
@@ -59,8 +57,13 @@ export function recalculation(rail: RailState, swaps: readonly HeldCell[] | null
 /** What stands, as the calculator takes typed cells. */
 export const typedInputs = (rail: RailState): TypedInput[] => [
   ...inputsOf(inOrder(rail, 'value')),
-  ...otherInputs(rail),
+  ...Array.from(rail.ask.clearedNow(rail).values(), emptyInput),
+  ...whatIfInputs(rail),
 ];
+
+const emptyInput = ({ sheet, row, col }: SheetCellPlace): ValueInput => {
+  return { sheet, row, col, value: toCalc({ kind: 'blank', v: null }) };
+};
 
 /** Without the entries under `replaced`. */
 function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey, unknown> | null = null): TypedInput[] {
@@ -85,10 +88,32 @@ const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) 
   return { values, formulas };
 });
 
-function otherInputs(rail: RailState): TypedInput[] {
+type EmptiedGround = {
+  readonly emptied: ReadonlyMap<string, ClearedCell>;
+  readonly values: readonly ValueInput[];
+  readonly all: readonly ValueInput[];
+};
+
+const lastEmptiedGround = kept([], (): { last: EmptiedGround | null } => ({ last: null }));
+
+/** The emptied cells with those values, again the very same list for as long as both stay. */
+function withEmptied(
+  rail: RailState,
+  ground: ReadonlyMap<EntryKey, ValueEntry>,
+  values: readonly ValueInput[],
+): readonly ValueInput[] {
+  const emptied = rail.ask.emptied(rail);
+  if (emptied.size === 0) return values;
+  const holder = lastEmptiedGround(rail);
+  if (holder.last?.emptied !== emptied || holder.last.values !== values) {
+    const cells = [...emptied.values()].filter(({ sheet, row, col }) => !ground.has(cellKey(sheet, row, col)));
+    holder.last = { emptied, values, all: [...cells.map(emptyInput), ...values] };
+  }
+  return holder.last.all;
+}
+
+function whatIfInputs(rail: RailState): TypedInput[] {
   const inputs: TypedInput[] = [];
-  const blank = toCalc({ kind: 'blank', v: null });
-  for (const { sheet, row, col } of rail.ask.clearedNow(rail).values()) inputs.push({ sheet, row, col, value: blank });
   for (const { sheet, body, dt } of inOrder(rail, 'whatif')) {
     inputs.push({ sheet, row: body.top, col: body.left, whatIf: { area: body, dt } });
   }

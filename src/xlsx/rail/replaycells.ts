@@ -6,7 +6,19 @@ import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../writ
 import { areaRef, eachCellOf, inArea, meets, sameArea } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
 import { arraysOfFile, calcNow, cellOf, holds, placeKey } from './frame.ts';
-import { at, formatEdit, formatOf, groundOf, inGround, type KeptGround, standingOf } from './ground.ts';
+import {
+  at,
+  type CellsHere,
+  clearEdit,
+  emptyEdit,
+  formatEdit,
+  formatOf,
+  groundOf,
+  hasTyped,
+  type KeptGround,
+  standingOf,
+  typedEdit,
+} from './ground.ts';
 import { isAdded, sheetInfo } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import {
@@ -29,7 +41,6 @@ export function writeCells(rail: RailState, replay: Replay): void {
   const joined = joinedHere(rail);
   const cells = new CellEdits(rail, replay, joined);
   cells.styled();
-  cells.cleared();
   cells.spills();
   cells.joined();
   cells.separated();
@@ -49,13 +60,15 @@ function joinedHere(rail: RailState): ReadonlyMap<string, readonly Area[]> {
   return joined;
 }
 
-const byPart = new WeakMap<ReadonlyMap<string, StyledCell>, ReadonlyMap<string, readonly StyledCell[]>>();
+const byPart = new WeakMap<object, ReadonlyMap<string, readonly unknown[]>>();
 
-/** Gathered once for as long as the cells stand. */
-function partsOf(cells: ReadonlyMap<string, StyledCell>): ReadonlyMap<string, readonly StyledCell[]> {
+/** Cells by their part, gathered once for as long as the map is the same. */
+function partsOf<C extends { readonly part: string }>(
+  cells: ReadonlyMap<string, C>,
+): ReadonlyMap<string, readonly C[]> {
   const known = byPart.get(cells) ?? Map.groupBy(cells.values(), cell => cell.part);
   byPart.set(cells, known);
-  return known;
+  return known as ReadonlyMap<string, readonly C[]>;
 }
 
 /** One replay's edits as they are gathered; a later one for a cell takes the earlier one's place. */
@@ -73,34 +86,50 @@ class CellEdits {
     this.#answers = stands(rail, 'whatif') || formulaTyped(rail) ? typedAnswers(rail) : null;
   }
 
+  /** Formatted, emptied and typed cells. */
   styled(): void {
+    const rail = this.#rail;
     const typed = typedCells(this.#replay.styled);
     const [below, since] = [partsOf(typed.lower), partsOf(typed.upper)];
-    const formatted = cellsOfFormats(formatsNow(this.#rail)).byPart;
-    for (const part of new Set([...formatted.keys(), ...below.keys(), ...since.keys()])) {
-      const formats = formatted.get(part) ?? [];
-      const here = { all: typed, below: below.get(part) ?? [], since: since.get(part) ?? [] };
-      const ground = groundOf(this.#rail, this.#replay, part, formats, here);
+    const formatted = cellsOfFormats(formatsNow(rail)).byPart;
+    const emptied = partsOf(rail.ask.emptied(rail));
+    for (const part of new Set([...formatted.keys(), ...emptied.keys(), ...below.keys(), ...since.keys()])) {
+      const here: CellsHere = {
+        formatted: formatted.get(part) ?? [],
+        cleared: emptied.get(part) ?? [],
+        typed,
+        below: below.get(part) ?? [],
+        since: since.get(part) ?? [],
+        joined: this.#joined.get(part) ?? [],
+      };
+      const ground = groundOf(rail, this.#replay, part, here);
       if (ground) this.#replay.grounds.set(part, ground);
-      for (const cell of ground?.seen.reformatted ?? formats) {
-        if (typed.has(placeKey(part, cell.row, cell.col))) continue;
-        const edit = formatEdit(this.#rail, this.#replay, cell);
+      const untyped = ({ row, col }: CellPlace): boolean => !typed.has(placeKey(part, row, col));
+      for (const cell of ground?.seen.reformatted ?? here.formatted) {
+        const edit = untyped(cell) ? formatEdit(rail, this.#replay, cell) : null;
         if (edit) this.#put(part, edit);
       }
-      for (const cell of standingOf(typed, ground?.seen.rest ?? here.below)) this.#typed(cell, ground);
-      for (const cell of here.since) this.#typed(cell, ground);
+      for (const cell of ground?.seen.cleared ?? here.cleared) {
+        if (untyped(cell)) this.#put(part, clearEdit(rail, this.#replay, here.joined, cell));
+      }
+      for (const cell of here.cleared) {
+        if ((cell.formula || cell.inArray) && untyped(cell)) this.#remove(cell.sheet, cell.ref);
+      }
+      for (const cell of standingOf(typed, ground?.seen.rest ?? here.below)) this.#typed(cell, here, ground);
+      for (const cell of here.since) this.#typed(cell, here, ground);
     }
   }
 
-  #typed(cell: StyledCell, ground: KeptGround | null): void {
+  #typed(cell: StyledCell, { joined }: CellsHere, ground: KeptGround | null): void {
     const { sheet, part, row, col, value } = cell;
     if (!value) return;
     if (value.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
-    if (ground && inGround(ground, this.#replay, cell)) return;
-    const s = formatOf(this.#replay, cell);
-    if (value.value.kind === 'blank') this.#empty(part, row, col, s);
-    else if (value.value.kind === 'f') this.#put(part, { row, col, s, value: this.#formula(cell, value.value) });
-    else this.#put(part, { row, col, s, value: value.value });
+    const edit = typedEdit(this.#rail, this.#replay, joined, cell);
+    if (ground && hasTyped(ground, edit)) return;
+    if (edit) this.#put(part, edit);
+    else if (value.value.kind === 'f') {
+      this.#put(part, { row, col, s: formatOf(this.#replay, cell), value: this.#formula(cell, value.value) });
+    }
   }
 
   /** The format of a cell that no entry may have touched: its own, else what its place shows. */
@@ -126,19 +155,8 @@ class CellEdits {
     };
   }
 
-  /** A cell without a value: its element goes where its format is what the place shows anyway. */
   #empty(part: string, row: number, col: number, s: number): void {
-    const kept = this.#joined.get(part)?.some(area => inArea({ row, col }, area)) ?? false;
-    const drop = !kept && s === emptyFormat(this.#rail, this.#replay, part, row, col);
-    this.#put(part, { row, col, s, emptied: true, ...(drop ? { drop } : {}) });
-  }
-
-  cleared(): void {
-    for (const { sheet, part, row, col, ref, s, formula, inArray } of this.#rail.ask.clearedNow(this.#rail).values()) {
-      const styled = this.#replay.styled.cells.get(placeKey(part, row, col));
-      if (formula || inArray) this.#remove(sheet, ref);
-      this.#empty(part, row, col, styled?.changes ? this.#replay.indexOf(styled.need) : s);
-    }
+    this.#put(part, emptyEdit(this.#rail, this.#replay, this.#joined.get(part) ?? [], { part, row, col }, s));
   }
 
   spills(): void {

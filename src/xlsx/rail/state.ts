@@ -154,8 +154,10 @@ export const standsOn = (rail: RailState, part: string, ...kinds: readonly RailK
  */
 export function layersOf<K extends RailKind>(rail: RailState, kind: K): Layers<EntryOf<K>> {
   const map = rail.byKind.get(kind) as Layered<EntryKey, EntryOf<K>> | undefined;
-  return map?.layers() ?? { ground: new Map(), over: new Map() };
+  return map?.layers() ?? { ground: NONE, over: NONE };
 }
+
+const NONE: ReadonlyMap<EntryKey, never> = new Map<EntryKey, never>();
 
 export type Layers<E> = {
   readonly ground: ReadonlyMap<EntryKey, E>;

@@ -197,6 +197,7 @@ export type ValueEntry = OnSheet<'value'> & {
   readonly originalS: number | null;
   /** What the file holds, and shows, there. */
   readonly was: CellValue;
+  /** "" for one of many cells of a change. */
   readonly wasShown: string;
   /** The file's cell has a formula, which this entry replaces. */
   readonly hadFormula: boolean;
@@ -790,6 +791,8 @@ export type Questions = {
   /** The code of a number format made here. */
   codeMadeFor(rail: RailState, id: number): string | null;
   clearedNow(rail: RailState): ReadonlyMap<string, ClearedCell>;
+  /** The same with the cells typed into since: the very same map until a block is emptied or given back. */
+  emptied(rail: RailState): ReadonlyMap<string, ClearedCell>;
   mergesNow(rail: RailState, part: string): readonly Area[];
   /** The cell is marked locked, which counts only on a locked sheet. */
   lockedCell(rail: RailState, part: string, row: number, col: number): boolean;

@@ -115,6 +115,8 @@ export type EntryOptions = Omit<TypeOptions, 'array'> & {
   readonly keep?: boolean;
   /** The block an array formula of the older kind is entered over. */
   readonly cse?: Area | null;
+  /** False for one of many cells of a change, which no list shows by itself. */
+  readonly listed?: boolean;
 };
 
 export type MadeEntry = {
@@ -135,7 +137,7 @@ export function typedEntry(
   input: string,
   options: EntryOptions = {},
 ): MadeEntry | Refusal {
-  const { copied = null, keep = false, keepList = false, cse = null, asked = null } = options;
+  const { copied = null, keep = false, keepList = false, cse = null, asked = null, listed = true } = options;
   if (cse && !isFormula(input)) {
     return refuse('Ctrl+Shift+Enter puts a formula over the cells chosen, all at once. Begin it with =.');
   }
@@ -209,7 +211,7 @@ export function typedEntry(
     exists,
     originalS: cell?.s ?? null,
     was,
-    wasShown: shownInFile(rail, part, cell),
+    wasShown: listed ? shownInFile(rail, part, cell) : '',
     hadFormula: cell?.f != null,
     ...(copies ? { copies } : {}),
   };
