@@ -4,11 +4,10 @@
  * the rows that read differently are read again.
  */
 import { CellGrid, MAX_COL } from '../../xlsx/calc/grid.ts';
-import { cellValue } from '../../xlsx/calc/index.ts';
-import { putValues } from '../../xlsx/calc/scan.ts';
+import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { CalcOptions, LiveValues, StoredValue } from '../../xlsx/calc/types.ts';
-import { BLANK } from '../../xlsx/formula/values.ts';
 import { REL } from '../../xlsx/read/arrays.ts';
+import { firstFrom } from '../../xlsx/read/reader.ts';
 import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
@@ -18,7 +17,7 @@ import { readSheetLock } from '../../xlsx/tools/locks.ts';
 import { type HiddenLines, type JumpIndex, refill, rowIndex } from '../../xlsx/tools/moves.ts';
 import type { EntryRule, SheetLock } from '../../xlsx/tools/types.ts';
 import { SheetFormulas } from './formulas.ts';
-import { isQuickFilled, type QuickCell, quickCells, quickType, quickValue } from './quickcells.ts';
+import { isQuickFilled, quickCells } from './quickcells.ts';
 import type { PreparedView } from './types.ts';
 
 /** Cells kept as read: a screen of a wide sheet and the blocks around it. */
@@ -216,15 +215,7 @@ export class SheetCells {
       const hidden = new Set<number>();
       for (const entry of rows) {
         if (entry.hidden) hidden.add(entry.r);
-        const others: QuickCell[] = [];
-        const source = entry.own ?? text;
-        const read = quickCells(source, entry, cell => {
-          if (!putQuickly(grids.values, source, entry.r, cell, this.#options)) others.push({ ...cell });
-        });
-        if (!read) putValues(grids, this.cellsIn(entry), text, this.#options);
-        for (const { start, end } of others) {
-          putValues(grids, cellsOf(text, { ...entry, start, end }), text, this.#options);
-        }
+        putRow(grids, entry, text, this.#options);
       }
       this.#values = { ...grids, hidden, merges };
     }
@@ -264,44 +255,6 @@ export function cellsAt({ book, reader, kept }: PreparedView, index: number): Sh
 export const isFilled = (cell: CellRecord): boolean =>
   cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== '');
 
-/** Puts a cell's value whose type and value text say all of it; false for any other. */
-function putQuickly(
-  values: CellGrid<StoredValue>,
-  source: string,
-  row: number,
-  cell: QuickCell,
-  { strings, richOf }: ValueOptions,
-): boolean {
-  if (!isQuickFilled(source, cell)) return true;
-  PLAIN.t = quickType(source, cell);
-  PLAIN.v = quickValue(source, cell);
-  if (!QUICK_TYPES.has(PLAIN.t) || PLAIN.v.includes('&') || source.slice(cell.start, cell.content).includes(' vm=')) {
-    return false;
-  }
-  const value = cellValue(PLAIN, source, strings, richOf);
-  if (value !== BLANK) values.put(row, cell.col, value);
-  return true;
-}
-
-const QUICK_TYPES: ReadonlySet<string> = new Set(['n', 's', 'b']);
-
-/** Handed to `cellValue` over and over, which keeps nothing of it. */
-const PLAIN: { -readonly [key in keyof CellRecord]: CellRecord[key] } = {
-  ref: '',
-  col: 0,
-  row: 0,
-  explicit: true,
-  attrs: new Map(),
-  s: 0,
-  t: 'n',
-  v: null,
-  f: null,
-  is: null,
-  start: 0,
-  end: 0,
-  own: null,
-};
-
 function mark(lines: Set<number>, line: number, marked: boolean): void {
   if (marked) lines.add(line);
   else lines.delete(line);
@@ -327,17 +280,6 @@ const ordered = (cells: readonly CellRecord[]): readonly CellRecord[] =>
   cells.some((cell, at) => at > 0 && cell.col < (cells[at - 1] as CellRecord).col)
     ? cells.toSorted((a, b) => a.col - b.col)
     : cells;
-
-function firstFrom(rows: readonly RowEntry[], row: number): number {
-  let low = 0;
-  let high = rows.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if ((rows[middle] as RowEntry).r < row) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
 
 /**
  * The numbers of the rows that read differently in two scans over the same text; rows no change touched are the very same

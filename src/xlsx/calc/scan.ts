@@ -5,6 +5,7 @@ import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { holds } from '../read/areas.ts';
 import { plainCells } from '../read/plaincells.ts';
+import { firstFrom } from '../read/reader.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
 import { newMemo, newTextMemo } from './formulas.ts';
@@ -69,19 +70,13 @@ function storedValues(
   return grids;
 }
 
-/** The place of the first row numbered `row` or more. */
-function firstFrom(rows: readonly RowEntry[], row: number): number {
-  let low = 0;
-  let high = rows.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (rows[middle]!.r < row) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
-
-function putRow(grids: Pick<CalcSheet, 'values' | 'rich'>, row: RowEntry, text: string, options: ValueOptions): void {
+/** Puts what a row's cells hold into its sheet's grids. `text` is the text that was scanned. */
+export function putRow(
+  grids: Pick<CalcSheet, 'values' | 'rich'>,
+  row: RowEntry,
+  text: string,
+  options: ValueOptions,
+): void {
   const source = row.own ?? text;
   const plain = plainCells(source, row, (col, type, from, to) => {
     const value = plainValue(source, type, from, to, options.strings);
@@ -90,7 +85,7 @@ function putRow(grids: Pick<CalcSheet, 'values' | 'rich'>, row: RowEntry, text: 
   if (!plain) putValues(grids, cellsOf(text, row), text, options);
 }
 
-/** Puts what some cells of a sheet hold into its grids. `text` is the text that was scanned. */
+/** The same for some cells that have been read. */
 export function putValues(
   { values, rich }: Pick<CalcSheet, 'values' | 'rich'>,
   cells: readonly CellRecord[],

@@ -248,7 +248,7 @@ const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
   a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
 
 /** The place of the first row numbered `first` or more; rows stand in ascending order. */
-function firstFrom(rows: readonly RowEntry[], first: number): number {
+export function firstFrom(rows: readonly RowEntry[], first: number): number {
   let low = 0;
   let high = rows.length;
   while (low < high) {
