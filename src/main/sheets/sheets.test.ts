@@ -249,3 +249,10 @@ test('formulas are traced and stepped through', () => {
   const none = stepsFor(view, 0, 'A1');
   assert.equal(none.ok ? '' : none.why, 'A1 holds no formula to step through.');
 });
+
+test('a formula saved without its result is not taken for an empty cell', () => {
+  const row = '<row r="1"><c r="A1"><f>1+1</f><v></v></c><c r="B1"><f>A1+1</f><v>3</v></c></row>';
+  const book = openWorkbook(bookBytes({ sheets: { A: `<worksheet><sheetData>${row}</sheetData></worksheet>` } }));
+  assert.ok(book.ok);
+  assert.equal(stepsFor(prepare(book), 0, 'B1').ok, false);
+});
