@@ -160,6 +160,22 @@ test('Find goes round its places, and Escape gives the keyboard back', async () 
   assert.equal(await run(`document.getElementById('grid').contains(document.activeElement)`), true);
 });
 
+test("a window's keys do not reach the workbook under it", async () => {
+  const { run, key, keys, until } = hands;
+  await run(`document.querySelector('[data-action="lock-open"]').click()`);
+  await until(`document.activeElement.id === 'lock-password'`);
+  const count = await run<number>('__calvora.changes.length');
+  await key('b', { ctrl: true });
+  await key('=', { ctrl: true, shift: true });
+  await keys('Escape');
+  await until(`document.getElementById('lock-password').closest('.cv-window').hidden`);
+  // Whatever was asked for before this is answered before it.
+  await key('b', { ctrl: true });
+  await changes(count + 1);
+  await key('z', { ctrl: true });
+  await changes(count);
+});
+
 test('a run of zoom steps is one change, pins hold, and Save keeps it all', async () => {
   const { press, pressCell, run } = hands;
   const before = await run<number>('__calvora.changes.length');

@@ -1,6 +1,6 @@
 /**
- * Showing one of the document's windows. While a modal one stands, nothing under it can be reached; the application menu
- * can, as its keys can.
+ * Showing one of the document's windows. While a modal one stands, nothing under it can be reached, by the application
+ * menu's keys neither.
  */
 import { $ } from './elements.ts';
 
@@ -12,6 +12,18 @@ function freeTheRest(): void {
   for (const part of document.querySelectorAll<HTMLElement>('body > .bar, body > main, body > .cv-window')) {
     part.inert = top !== undefined && part !== top;
   }
+}
+
+/** The keys that edit in a text box. */
+const EDITING = /^([acvxyz]|insert|delete|backspace|home|end|arrow(left|right|up|down))$/i;
+
+/** Whether a key would go by a modal window to the menu, and change what lies under it. */
+export function passesModal({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
+  if (document.querySelector('.cv-window[aria-modal="true"]:not([hidden])') === null) return false;
+  if (/^F\d+$/.test(key)) return true;
+  // Ctrl and Alt together write characters on many keyboards.
+  if (!(ctrlKey || altKey || metaKey) || (ctrlKey && altKey) || /^(Alt|Control|Meta|Shift)$/.test(key)) return false;
+  return !(target instanceof HTMLInputElement && EDITING.test(key));
 }
 
 /** What had the keyboard when each window opened. */
