@@ -81,7 +81,7 @@ export const ACTIONS = {
   'fmt-width-apply': stands('width'),
   'rows-height': stands('rowsChange'),
   'rows-height-apply': stands('rowsChange'),
-  'fmt-clear': waits('clearLooks'),
+  'fmt-clear': stands('clearLooks'),
   'looks-open': waits(...looks),
   'looks-tab': waits(...looks),
   'looks-colour': waits(...looks),

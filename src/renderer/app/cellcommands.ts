@@ -115,6 +115,11 @@ const joinCells = (how: 'centre' | 'join' | 'across' | 'separate') => () => {
   }, 'Those cells could not be joined.');
 };
 
+const clearLooks = () => {
+  closeMenu();
+  return change(({ book, sheet, block }) => qor.clearLooks(book, sheet, block.ref));
+};
+
 async function changeRows(to: RowsChange): Promise<boolean> {
   const made = await change(
     ({ book, sheet, block }) => qor.rowsChange(book, sheet, block.ref, to),
@@ -213,6 +218,7 @@ export const cellsFeature: Feature = {
     empty: emptyCells,
     'copy-look': startCopyLook,
     'select-all': selectAll,
+    'fmt-clear': clearLooks,
     'fmt-join-centre': joinCells('centre'),
     'fmt-join': joinCells('join'),
     'fmt-join-across': joinCells('across'),

@@ -172,6 +172,10 @@ test("a window's keys do not reach the workbook under it", async () => {
   // Whatever was asked for before this is answered before it.
   await key('b', { ctrl: true });
   await changes(count + 1);
+  await run(`document.getElementById('rb-clear-looks').click()`);
+  await changes(count + 2);
+  assert.equal(await run('__calvora.changes[0].what'), 'Looks cleared');
+  await key('z', { ctrl: true });
   await key('z', { ctrl: true });
   await changes(count);
 });
