@@ -19,6 +19,9 @@ export type Setting = Surroundings & {
   readonly context?: Partial<EvalContext>;
 };
 
+/** How a formula is refused whose answer in Excel is not known. */
+export const unasked = (what: string): string => `refused: ${what}, which Excel was not asked about`;
+
 /** What a formula (without "=") comes to over a few cells, or over a model made before. */
 export function answerOf(text: string, cells: Cells | CalcModel = {}, setting: Setting = {}): Shown {
   const model = 'sheetIndex' in cells ? (cells as CalcModel) : modelOf(cells as Cells, setting);

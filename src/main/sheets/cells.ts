@@ -7,7 +7,7 @@ import { CellGrid, MAX_COL } from '../../xlsx/calc/grid.ts';
 import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { CalcOptions, LiveValues, StoredValue } from '../../xlsx/calc/types.ts';
 import { REL } from '../../xlsx/read/arrays.ts';
-import { firstFrom } from '../../xlsx/read/reader.ts';
+import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
@@ -142,7 +142,7 @@ export class SheetCells {
   /** The rows of the sheet numbered from `first` to `last`, in order. */
   *entries(first: number, last: number): Generator<RowEntry> {
     const { rows } = this.#sheet;
-    for (let at = firstFrom(rows, first); at < rows.length; at++) {
+    for (let at = firstRowFrom(rows, first); at < rows.length; at++) {
       const entry = rows[at] as RowEntry;
       if (entry.r > last) return;
       yield entry;

@@ -9,8 +9,9 @@ import { barText } from '../../xlsx/calc/whatif.ts';
 import { formulasIn } from '../../xlsx/formula/reads.ts';
 import type { FormulaRecord } from '../../xlsx/formula/types.ts';
 import { holds } from '../../xlsx/read/areas.ts';
+import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { attr, readTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import type { SheetCells } from './cells.ts';
 
@@ -133,14 +134,7 @@ export class SheetFormulas {
   /** Where the row ends in the sheet's own text, or the last one before it that stands there. */
   #endOf(row: number): number | null {
     const { rows } = this.#cells.sheet;
-    let low = 0;
-    let high = rows.length;
-    while (low < high) {
-      const middle = (low + high) >>> 1;
-      if ((rows[middle] as RowEntry).r <= row) low = middle + 1;
-      else high = middle;
-    }
-    for (let at = low - 1; at >= 0; at--) if (rows[at]!.own === null) return rows[at]!.end;
+    for (let at = firstRowFrom(rows, row + 1) - 1; at >= 0; at--) if (rows[at]!.own === null) return rows[at]!.end;
     return null;
   }
 

@@ -1,6 +1,7 @@
 /** What is drawn over a pane's cells: the page map, and all that is chosen, copied, pointed at or traced. */
 import { el, place, svg } from './elements.ts';
 import { type Geometry, refAt } from './geometry.ts';
+import { isCell } from './selection.ts';
 import type { Area, GridOptions, GridState, Place, TraceArrow } from './types.ts';
 
 export type OverlayTools = {
@@ -175,8 +176,6 @@ export function makeOverlay(state: GridState, { geometry, options, range, active
 
   return { pagesLayer, selectionBox };
 }
-
-const isCell = (area: Area): boolean => area.top === area.bottom && area.left === area.right;
 
 const MARGIN = 20_000;
 /** A span cut where it lies far outside a pane of that length. */

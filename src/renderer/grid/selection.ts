@@ -13,7 +13,7 @@ export const sameArea = (a: Area, b: Area): boolean =>
   a.top === b.top && a.left === b.left && a.bottom === b.bottom && a.right === b.right;
 export const holds = (area: Area, row: number, col: number): boolean =>
   row >= area.top && row <= area.bottom && col >= area.left && col <= area.right;
-const isCell = (area: Area): boolean => area.top === area.bottom && area.left === area.right;
+export const isCell = (area: Area): boolean => area.top === area.bottom && area.left === area.right;
 
 /** A block as the Name Box shows it. */
 export function rangeRef(area: Area): string {

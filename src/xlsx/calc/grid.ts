@@ -6,6 +6,7 @@
  * Outside this folder a cell of a sheet is known by one number, column + row × 16,385; `get` and `has` take that.
  */
 import type { PlainValue, SheetKey } from '../formula/types.ts';
+import { firstFrom } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
 
 export const MAX_ROW = 1_048_576;
@@ -193,20 +194,9 @@ const EMPTY: Band<unknown> = [];
 
 /** The columns of an ascending list that lie in the area. */
 function within(used: readonly number[], area: Area): readonly number[] {
-  const from = firstAtOrAfter(used, area.left);
-  const to = firstAtOrAfter(used, area.right + 1);
+  const from = firstFrom(used, area.left);
+  const to = firstFrom(used, area.right + 1);
   return from === 0 && to === used.length ? used : used.slice(from, to);
-}
-
-function firstAtOrAfter(used: readonly number[], col: number): number {
-  let low = 0;
-  let high = used.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (used[middle]! < col) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }
 
 function union(a: readonly number[], b: readonly number[]): readonly number[] {

@@ -4,8 +4,8 @@ import { Recent } from '../formula/recent.ts';
 import type { FormulaRecord, SheetKey } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { holds } from '../read/areas.ts';
+import { firstRowFrom } from '../read/ordered.ts';
 import { plainCells } from '../read/plaincells.ts';
-import { firstFrom } from '../read/reader.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
 import { newMemo, newTextMemo } from './formulas.ts';
@@ -62,7 +62,7 @@ function storedValues(
   const late = !inOrder
     ? null
     : new LateRows(rows.at(-1)?.r ?? 0, (top, bottom) => {
-        for (let at = firstFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) put(rows[at]!);
+        for (let at = firstRowFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) put(rows[at]!);
       });
   const grids = { values: new CellGrid<StoredValue>(late), rich: new CellGrid<RichError | null>(late) };
   const put = (row: RowEntry): void => putRow(grids, row, text, options);

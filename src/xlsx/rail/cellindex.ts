@@ -2,6 +2,7 @@
  * The cells that a sheet's part has, as plain numbers: what a change of whole rows or columns walks. A column of a large
  * sheet so costs a walk over numbers, where records of its cells would be a hundred times as much.
  */
+import { firstFrom } from '../read/ordered.ts';
 import { cellsOf } from '../read/sheet.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
 import { colNumber } from '../read/view.ts';
@@ -125,7 +126,7 @@ export function eachFileCell(rail: RailState, part: string, area: Area, visit: (
     return;
   }
   const { rows, starts, cols, formats, marks } = indexOf(rail, part);
-  for (let at = lowest(rows, top); at < rows.length; at++) {
+  for (let at = firstFrom(rows, top); at < rows.length; at++) {
     const row = rows[at] as number;
     if (row > bottom) return;
     for (let i = starts[at] as number; i < (starts[at + 1] as number); i++) {
@@ -134,17 +135,6 @@ export function eachFileCell(rail: RailState, part: string, area: Area, visit: (
       if (visit({ row, col, s: formats[i] as number, marks: marks[i] as number }) === true) return;
     }
   }
-}
-
-function lowest(rows: readonly number[], row: number): number {
-  let low = 0;
-  let high = rows.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if ((rows[middle] as number) < row) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }
 
 export function countFileCells(rail: RailState, part: string, area: Area): number {

@@ -5,6 +5,7 @@
 import { EN_US, formatValue } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
 import { REL } from './arrays.ts';
+import { firstRowFrom } from './ordered.ts';
 import { applySplices, type DecodedPart, decodePart, partText } from './parts.ts';
 import { fromPackage } from './rich.ts';
 import { cellsOf, rescanSheet, scanSheet } from './sheet.ts';
@@ -179,7 +180,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     const of = sheet(index);
     if (of === null) return [];
     const found: ShownRow[] = [];
-    for (let at = firstFrom(of.rows, first); at < of.rows.length; at++) {
+    for (let at = firstRowFrom(of.rows, first); at < of.rows.length; at++) {
       const row = of.rows[at] as RowEntry;
       if (row.r > last) break;
       const cells = cellsOf(of.text, row).map(cell => ({ cell, shown: display(of, cell, widthOf?.(cell)) }));
@@ -247,22 +248,10 @@ const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
   a.length === b.length &&
   a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
 
-/** The place of the first row numbered `first` or more; rows stand in ascending order. */
-export function firstFrom(rows: readonly RowEntry[], first: number): number {
-  let low = 0;
-  let high = rows.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if ((rows[middle] as RowEntry).r < first) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
-
 /** A row's number to its place. */
 function rowIndexOf(rows: readonly RowEntry[]): ReaderSheet['rowIndex'] {
   const get = (row: number): number | undefined => {
-    const at = firstFrom(rows, row);
+    const at = firstRowFrom(rows, row);
     return rows[at]?.r === row ? at : undefined;
   };
   return { get, has: row => get(row) !== undefined };

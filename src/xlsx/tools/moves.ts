@@ -4,6 +4,7 @@
  * A cell is filled when it holds a value or a formula, be it one that shows nothing; a format alone does not fill it. The
  * index is made once for a sheet and told which cells of a row are filled when that row changes.
  */
+import { firstFrom } from '../read/ordered.ts';
 import { cellsOf, parseRef } from '../read/sheet.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -176,18 +177,6 @@ function listAt<K, T>(lists: Map<K, T[]>, key: K): T[] {
 
 function ascending(list: number[]): void {
   if (list.some((one, at) => at > 0 && one < list[at - 1]!)) list.sort((a, b) => a - b);
-}
-
-/** The place of the first number that is `least` or more. */
-function firstFrom(list: readonly number[], least: number): number {
-  let low = 0;
-  let high = list.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (list[middle]! < least) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }
 
 function holdsBetween(list: readonly number[], first: number, last: number): boolean {

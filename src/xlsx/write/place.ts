@@ -4,6 +4,7 @@
  */
 
 import { areaText } from '../read/areas.ts';
+import { firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
@@ -51,15 +52,9 @@ export function rowAt(
   scan: Pick<ScannedSheet, 'rows'>,
   row: number,
 ): { readonly row: RowEntry | null; readonly index: number } {
-  let low = 0;
-  let high = scan.rows.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (scan.rows[middle]!.r < row) low = middle + 1;
-    else high = middle;
-  }
-  const found = scan.rows[low];
-  return { row: found?.r === row ? found : null, index: low };
+  const index = firstRowFrom(scan.rows, row);
+  const found = scan.rows[index];
+  return { row: found?.r === row ? found : null, index };
 }
 
 /** The cells of rows already read, by row number, kept by a caller that asks about many cells of the same rows. */

@@ -7,6 +7,7 @@
  */
 
 import { areaText } from '../read/areas.ts';
+import { firstFrom } from '../read/ordered.ts';
 import { cellsOf, colName, parseRange } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
@@ -529,16 +530,4 @@ function saysNothing(markup: string, defaultWidth: number | null | undefined): b
   const attrs = readTag(markup, 0)!.attrs;
   if (defaultWidth === undefined || defaultWidth === null) return false;
   return attrs.size === 3 && attrs.has('min') && attrs.has('max') && Number(attrs.get('width')) === defaultWidth;
-}
-
-/** The place of the first number not below `from`, in a rising list. */
-function firstFrom(sorted: readonly number[], from: number): number {
-  let low = 0;
-  let high = sorted.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (sorted[middle]! < from) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

@@ -361,6 +361,11 @@ export function nearest(n: number): number {
   return (n < 0 ? -1 : 1) * (size - low >= 0.5 ? low + 1 : low) + 0;
 }
 
+/** Ends a formula whose answer in Excel is not known. */
+export function refuse(what: string): never {
+  throw new Unsupported(`${what}, which Excel was not asked about`);
+}
+
 /** Finishes a number that may already be an error. */
 export function finished(n: number | ErrorValue): number | ErrorValue {
   return typeof n === 'number' ? num(n) : n;

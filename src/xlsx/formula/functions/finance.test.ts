@@ -1,6 +1,4 @@
-import { formulas } from '../../../../test/formulas.ts';
-
-const unasked = (what: string) => `refused: ${what}, which Excel was not asked about`;
+import { formulas, unasked } from '../../../../test/formulas.ts';
 
 formulas('money functions work in the order Excel does', {}, [
   ['PV(0,10,100)', -1000],

@@ -1,6 +1,4 @@
-import { formulas } from '../../../../test/formulas.ts';
-
-const unasked = (what: string) => `refused: ${what}, which Excel was not asked about`;
+import { formulas, unasked } from '../../../../test/formulas.ts';
 
 formulas('roman numerals', { A2: true }, [
   ['ROMAN(499,0)', 'CDXCIX'],

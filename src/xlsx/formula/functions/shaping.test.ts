@@ -1,6 +1,5 @@
-import { formulas } from '../../../../test/formulas.ts';
+import { formulas, unasked } from '../../../../test/formulas.ts';
 
-const unasked = (what: string) => `refused: ${what}, which Excel was not asked about`;
 const cells = { A1: 1, A3: 3, B1: '#DIV/0!' };
 
 formulas('lists are stacked, laid out and wrapped', cells, [

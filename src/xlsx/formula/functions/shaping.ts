@@ -11,8 +11,8 @@ import type {
   PlainValue,
   WorksheetFunction,
 } from '../types.ts';
-import { array, isBlank, isError, MISSING, NA, NUM, tallOf, Unsupported, VALUE } from '../values.ts';
-import { whole } from './common.ts';
+import { array, isBlank, isError, MISSING, NA, NUM, tallOf, VALUE } from '../values.ts';
+import { refuse, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
 
 export function shaping(def: DefineFunction): void {
@@ -37,10 +37,6 @@ export function shaping(def: DefineFunction): void {
   def('TAKE', 2, 3, cut(taken));
   def('DROP', 2, 3, cut(dropped));
   def('EXPAND', 2, 4, expand);
-}
-
-function refuse(what: string): never {
-  throw new Unsupported(`${what}, which Excel was not asked about`);
 }
 
 /** A count cut toward zero; null when left out. */

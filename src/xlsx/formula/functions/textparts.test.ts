@@ -1,6 +1,5 @@
-import { formulas } from '../../../../test/formulas.ts';
+import { formulas, unasked } from '../../../../test/formulas.ts';
 
-const unasked = (what: string) => `refused: ${what}, which Excel was not asked about`;
 const cells = { A1: 'a,b', A2: 'c,d', B1: 1 };
 
 formulas('text is cut at marks', cells, [

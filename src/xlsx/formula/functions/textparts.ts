@@ -12,8 +12,8 @@ import type {
   PlainValue,
   WorksheetFunction,
 } from '../types.ts';
-import { array, isBlank, isError, MISSING, NA, Unsupported, VALUE } from '../values.ts';
-import { fitsCell, type LiftedValue, liftedValues, plain, whole } from './common.ts';
+import { array, isBlank, isError, MISSING, NA, VALUE } from '../values.ts';
+import { fitsCell, type LiftedValue, liftedValues, plain, refuse, whole } from './common.ts';
 import { fits, madeCalc } from './lists.ts';
 
 export function textparts(def: DefineFunction): void {
@@ -32,10 +32,6 @@ export function textparts(def: DefineFunction): void {
   def('TEXTSPLIT', 2, 6, split);
   def('VALUETOTEXT', 1, 2, valueToText);
   def('ARRAYTOTEXT', 1, 2, arrayToText);
-}
-
-function refuse(what: string): never {
-  throw new Unsupported(`${what}, which Excel was not asked about`);
 }
 
 // ---------------------------------------------------------------- arguments
