@@ -6,11 +6,28 @@
  * with the deeper calls in a word ("a total"), never cut off.
  */
 import { parse } from '../formula/parser.ts';
-import type { BinaryOp, CallNode, FnNode, FormulaNode, RefNode, SheetSpan } from '../formula/types.ts';
+import type { CallNode, FnNode, FormulaNode, RefNode, SheetSpan } from '../formula/types.ts';
 import { colName } from '../read/sheet.ts';
+import { type Call, literalOf, SPECIAL } from './callwords.ts';
 import { chainOf, type Link } from './chains.ts';
 import { SAY } from './phrases.ts';
 import type { FormulaWords, WordsPart } from './types.ts';
+import {
+  add,
+  bindingOf,
+  bracketed,
+  type Choices,
+  choicesOf,
+  isComparison,
+  isNothing,
+  joined,
+  listed,
+  numberWords,
+  OPERATORS,
+  type Said,
+  say,
+  textOf,
+} from './wordpieces.ts';
 
 export { SAY };
 
@@ -34,36 +51,6 @@ export function inWords(formula: string, { maxLength = MOST }: WordsOptions = {}
   }
   return said;
 }
-
-// ---------------------------------------------------------------- pieces
-
-/** Pieces of a line in order, to be added to by whoever was handed them. */
-type Said = WordsPart[];
-
-function say(...pieces: readonly (string | Said)[]): Said {
-  const said: Said = [];
-  for (const piece of pieces) add(said, piece);
-  return said;
-}
-
-function add(said: Said, piece: string | Said): void {
-  if (typeof piece === 'string') said.push({ text: piece });
-  else for (const part of piece) said.push(part);
-}
-
-function joined(items: readonly Said[], between: string, last = between): Said {
-  const said: Said = [];
-  for (const [at, item] of items.entries()) {
-    if (at > 0) add(said, at === items.length - 1 ? last : between);
-    add(said, item);
-  }
-  return said;
-}
-
-/** "a, b and c". */
-const listed = (items: readonly Said[], last = ' and '): Said => joined(items, ', ', last);
-
-const textOf = (said: Said): string => said.map(part => part.text).join('');
 
 /** Neighbouring plain pieces as one, and a capital where the line starts with one. */
 function finished(said: Said): FormulaWords {
@@ -116,36 +103,6 @@ function* choiceLines({ tests, last }: Choices, deepest: number): Generator<Said
   }
 }
 
-type Choices = {
-  readonly tests: readonly { readonly test: FormulaNode; readonly answer: FormulaNode }[];
-  /** When no test holds; null where that is an error. */
-  readonly last: FormulaNode | null;
-};
-
-const ZERO: FormulaNode = { t: 'num', v: 0 };
-const FALSE: FormulaNode = { t: 'bool', v: false };
-
-const filledIn = (answer: FormulaNode): FormulaNode => (answer.t === 'missing' ? ZERO : answer);
-
-/** The tests and answers of an IF inside an IF inside an IF, or of an IFS; null for any other call. */
-function choicesOf(call: FnNode): Choices | null {
-  const tests: { test: FormulaNode; answer: FormulaNode }[] = [];
-  if (call.name === 'IFS') {
-    for (let at = 0; at + 1 < call.args.length; at += 2)
-      tests.push({ test: call.args[at]!, answer: filledIn(call.args[at + 1]!) });
-    const end = tests.at(-1);
-    if (tests.length < 2 || end?.test.t !== 'bool' || !end.test.v)
-      return tests.length === 0 ? null : { tests, last: null };
-    return { tests: tests.slice(0, -1), last: end.answer };
-  }
-  let node: FormulaNode = call;
-  while (node.t === 'fn' && node.name === 'IF' && node.args.length >= 2) {
-    tests.push({ test: node.args[0]!, answer: filledIn(node.args[1]!) });
-    node = filledIn(node.args[2] ?? FALSE);
-  }
-  return tests.length === 0 ? null : { tests, last: node };
-}
-
 const INFORMATION: ReadonlySet<string> = new Set([
   'ISBLANK',
   'ISNUMBER',
@@ -165,40 +122,6 @@ const TESTS: ReadonlySet<string> = new Set(['AND', 'OR', 'XOR', 'NOT', 'EXACT', 
 const isTest = (node: FormulaNode): boolean => (node.t === 'fn' ? TESTS.has(node.name) : isComparison(node));
 
 // ---------------------------------------------------------------- nodes
-
-type Operator = { readonly words: string; readonly binds: number };
-
-const OPERATORS: { readonly [op in BinaryOp]: Operator } = {
-  '=': { words: ' is ', binds: 1 },
-  '<>': { words: ' is not ', binds: 1 },
-  '>': { words: ' is more than ', binds: 1 },
-  '<': { words: ' is less than ', binds: 1 },
-  '>=': { words: ' is at least ', binds: 1 },
-  '<=': { words: ' is at most ', binds: 1 },
-  '&': { words: ' then ', binds: 2 },
-  '+': { words: ' plus ', binds: 3 },
-  '-': { words: ' minus ', binds: 3 },
-  '*': { words: ' times ', binds: 4 },
-  '/': { words: ' divided by ', binds: 4 },
-  '^': { words: ' to the power of ', binds: 5 },
-};
-
-/** How strongly a node holds together. A plus in front says nothing, so what follows it decides. */
-function bindingOf(node: FormulaNode): number {
-  let inner = node;
-  while (inner.t === 'pos') inner = inner.a;
-  if (inner.t === 'op') return OPERATORS[inner.op].binds;
-  return inner.t === 'neg' || inner.t === 'pct' ? 6 : 9;
-}
-
-const isComparison = (node: FormulaNode): boolean => bindingOf(node) === 1;
-
-const bracketed = (said: Said, needed: boolean): Said => {
-  if (!needed) return said;
-  said.unshift({ text: '(' });
-  said.push({ text: ')' });
-  return said;
-};
 
 /** The words of a node at its level in the tree; calls deeper than `deepest` are said in their word. */
 function words(node: FormulaNode, depth: number, deepest: number): Said {
@@ -250,8 +173,6 @@ function calledWords({ fn, args }: CallNode, under: (node: FormulaNode) => Said)
   return say(under(fn), ', given ', args.length === 0 ? 'nothing' : listed(args.map(under)));
 }
 
-const numberWords = (v: number): string => String(Number(v.toPrecision(15)));
-
 function stringWords(v: string): string {
   if (v === '') return 'nothing';
   if (!/^ +$/.test(v)) return `"${v}"`;
@@ -292,8 +213,6 @@ function join(left: Said, link: Link, right: Said): Said {
   add(said, bracketed(right, bindingOf(b) < tighter));
   return said;
 }
-
-const isNothing = (node: FormulaNode): boolean => node.t === 'str' && node.v === '';
 
 // ---------------------------------------------------------------- references
 
@@ -372,23 +291,6 @@ function conditionText(text: string): string {
 
 // ---------------------------------------------------------------- function calls
 
-/** A call's arguments as its words need them; places count from 1. */
-type Call = {
-  readonly name: string;
-  readonly args: readonly FormulaNode[];
-  /** The words of an argument; "this cell" where there is none. */
-  said(place: number): Said;
-  words(node: FormulaNode): Said;
-  condition(place: number): Said;
-  /** There, and not left empty. */
-  given(place: number): boolean;
-  /** The number an argument is written as; null for anything else. One left empty counts as 0, as in Excel. */
-  literal(place: number): number | null;
-  /** For words that stand in the place of the call itself. */
-  again(node: FormulaNode): Call;
-  fill(phrase: string): Said;
-};
-
 function callOf({ name, args }: FnNode, depth: number, deepest: number): Call {
   const own: Call = {
     name,
@@ -403,21 +305,6 @@ function callOf({ name, args }: FnNode, depth: number, deepest: number): Call {
     fill: phrase => filled(phrase, own),
   };
   return own;
-}
-
-function literalOf(node: FormulaNode | undefined): number | null {
-  switch (node?.t) {
-    case 'num':
-      return node.v;
-    case 'bool':
-      return node.v ? 1 : 0;
-    case 'missing':
-      return 0;
-    case 'neg':
-      return node.a.t === 'num' ? -node.a.v : null;
-    default:
-      return null;
-  }
 }
 
 function call(node: FnNode, depth: number, deepest: number): Said {
@@ -460,289 +347,3 @@ function placeWords(place: string, own: Call): Said {
   for (let at = n; at < own.args.length; at += 2) pairs.push(say(own.said(at), ' is ', own.condition(at + 1)));
   return listed(pairs);
 }
-
-// ---------------------------------------------------------------- functions with forms of their own
-
-/** `say` answers null where the call has not that form. */
-type Special = { readonly word?: string; readonly say: (call: Call, node: FnNode) => Said | null };
-
-const OPPOSITES: { readonly [op in BinaryOp]?: string } = {
-  '=': ' is not ',
-  '<>': ' is ',
-  '>': ' is at most ',
-  '<': ' is at least ',
-  '>=': ' is less than ',
-  '<=': ' is more than ',
-};
-
-const OPPOSITE_PHRASES = new Map([
-  ['ISBLANK', '{1} is not empty'],
-  ['ISNUMBER', '{1} is not a number'],
-  ['ISTEXT', '{1} is not text'],
-  ['ISNONTEXT', '{1} is text'],
-  ['ISLOGICAL', '{1} is not TRUE or FALSE'],
-  ['ISERROR', '{1} is not an error'],
-  ['ISNA', '{1} is not #N/A'],
-  ['ISEVEN', '{1} is not even'],
-  ['ISODD', '{1} is not odd'],
-  ['ISREF', '{1} is not a reference'],
-  ['ISFORMULA', '{1} holds no formula'],
-  ['EXACT', '{1} and {2} are not exactly the same'],
-]);
-
-function not(call: Call): Said | null {
-  const test = call.args[0];
-  if (test?.t === 'fn') {
-    const phrase = OPPOSITE_PHRASES.get(test.name);
-    return phrase === undefined ? null : call.again(test).fill(phrase);
-  }
-  if (test?.t !== 'op') return null;
-  const opposite = OPPOSITES[test.op];
-  if (opposite === undefined) return null;
-  const inner = call.again({ t: 'fn', name: '', raw: '', args: [test.a, test.b] });
-  if ((test.op === '=' || test.op === '<>') && (isNothing(test.a) || isNothing(test.b)))
-    return say(inner.said(isNothing(test.b) ? 1 : 2), test.op === '=' ? ' is not empty' : ' is empty');
-  return say(inner.said(1), opposite, bracketed(inner.said(2), isComparison(test.b)));
-}
-
-function choice(call: Call, node: FnNode): Said | null {
-  const choices = choicesOf(node);
-  if (choices === null) return null;
-  const tests = choices.tests.map(({ test, answer }) => say(call.words(answer), ' if ', call.words(test)));
-  const last = choices.last === null ? '' : say(', else ', call.words(choices.last));
-  return say('(', joined(tests, ', '), last, ')');
-}
-
-function switched(call: Call): Said | null {
-  const { args } = call;
-  if (args.length < 3) return null;
-  const pairs: Said[] = [];
-  for (let at = 2; at < args.length; at += 2) {
-    const test = at === 2 ? say(' if ', call.said(1), ' is ') : ' if it is ';
-    pairs.push(say(call.said(at + 1), test, call.said(at)));
-  }
-  return say(joined(pairs, ', '), args.length % 2 === 0 ? say(', else ', call.said(args.length)) : '');
-}
-
-/** A MATCH that says both what it looks for and where. */
-const isMatch = (node: FormulaNode | undefined): node is FnNode =>
-  node?.t === 'fn' && node.name === 'MATCH' && node.args.length >= 2;
-
-function index(call: Call): Said | null {
-  const [, row, col] = call.args;
-  if (!isMatch(row)) return null;
-  // The arguments of a MATCH are said as if they were INDEX's own.
-  const found = (match: FnNode): Said => say(call.words(match.args[1]!), ' is ', call.words(match.args[0]!));
-  if (isMatch(col))
-    return say('the value of ', call.said(1), ' on the row where ', found(row), ' and the column where ', found(col));
-  if (call.given(3)) return null;
-  return say('the value of ', call.said(1), ' where ', found(row), matchWay(row.args[2]));
-}
-
-const NEAREST_BELOW = ', or the nearest below it';
-
-/** Left out it is 1, left empty 0. */
-function matchWay(way: FormulaNode | undefined): string {
-  const type = way === undefined ? 1 : literalOf(way);
-  return type === 1 ? NEAREST_BELOW : type === -1 ? ', or the nearest above it' : '';
-}
-
-const looked =
-  (phrase: string) =>
-  (call: Call): Said =>
-    say(call.fill(phrase), call.args.length >= 4 && call.literal(4) === 0 ? '' : NEAREST_BELOW);
-
-function xlookup(call: Call): Said {
-  const near = call.literal(5);
-  return say(
-    call.fill('the value of {3} where {2} is {1}'),
-    near === -1 ? ', or the next smaller' : near === 1 ? ', or the next larger' : '',
-    call.given(4) ? say(', or ', call.said(4), ' if it is not there') : '',
-    call.literal(6) === -1 ? ', looking from the end' : '',
-  );
-}
-
-function rounded(how: string) {
-  return (call: Call): Said => {
-    const value = bracketed(call.said(1), call.args[0] !== undefined && bindingOf(call.args[0]) <= 6);
-    const places = call.literal(2);
-    if (places === 0) return say(value, ` ${how} to a whole number`);
-    if (places !== null && places < 0 && Number.isInteger(places))
-      return say(value, ` ${how} to the nearest ${numberWords(10 ** -places)}`);
-    return say(value, ` ${how} to `, call.said(2), places === 1 ? ' place' : ' places');
-  };
-}
-
-function ranked(which: string) {
-  return (call: Call): Said => {
-    const place = call.literal(2);
-    if (place === 1) return say(`the ${which} in `, call.said(1));
-    if (place !== null && place > 0 && Number.isInteger(place))
-      return say(`the ${ordinal(place)} ${which} in `, call.said(1));
-    return say(`the ${which} but `, call.said(2), ' in ', call.said(1));
-  };
-}
-
-function ordinal(n: number): string {
-  const teen = n % 100 >= 11 && n % 100 <= 13;
-  const end = teen ? undefined : ['th', 'st', 'nd', 'rd'][n % 10];
-  return `${n}${end ?? 'th'}`;
-}
-
-function percentile(call: Call): Said {
-  const part = call.literal(2);
-  const far = part !== null && part >= 0 && part <= 1 ? `${numberWords(part * 100)}%` : call.said(2);
-  const ends = call.name === 'PERCENTILE.EXC' ? ', the ends left out' : '';
-  return say('the value ', far, ' of the way up ', call.said(1), ends);
-}
-
-const SUBTOTALS = [
-  '',
-  'the average of',
-  'how many numbers are in',
-  'how many are not empty in',
-  'the largest of',
-  'the smallest of',
-  'the product of',
-  'the spread of',
-  'the spread of',
-  'the total of',
-  'the variance of',
-  'the variance of',
-];
-
-function subtotal(call: Call): Said {
-  const kind = call.literal(1) ?? 0;
-  const visible = kind > 100;
-  const what = SUBTOTALS[visible ? kind - 100 : kind];
-  const rest = listed(call.args.slice(1).map(call.words));
-  return what ? say(`${what} `, rest, visible ? ', leaving out hidden rows' : '') : say('a subtotal of ', rest);
-}
-
-const ofMatching =
-  (what: string) =>
-  (call: Call): Said =>
-    call.given(3)
-      ? say(`${what} `, call.said(3), ' where ', call.said(1), ' is ', call.condition(2))
-      : say(`${what} the cells of `, call.said(1), ' that are ', call.condition(2));
-
-const ofCharacters =
-  (end: string) =>
-  (call: Call): Said =>
-    !call.given(2) || call.literal(2) === 1
-      ? say(`the ${end} character of `, call.said(1))
-      : say(`the ${end} `, call.said(2), ' characters of ', call.said(1));
-
-function monthsAway(call: Call): Said {
-  const end = call.name === 'EOMONTH';
-  const start = end ? 'the last day of the month ' : 'the date ';
-  const months = call.literal(2);
-  if (months === null) return say(start, call.said(2), ' months after ', call.said(1));
-  if (months === 0) return end ? say(start, 'of ', call.said(1)) : call.said(1);
-  const size = Math.abs(months);
-  const away = `${numberWords(size)} ${size === 1 ? 'month' : 'months'} ${months < 0 ? 'before' : 'after'} `;
-  return say(start, away, call.said(1));
-}
-
-const UNITS = new Map([
-  ['Y', 'whole years'],
-  ['M', 'whole months'],
-  ['D', 'days'],
-  ['MD', 'days, months left out'],
-  ['YM', 'months, years left out'],
-  ['YD', 'days, years left out'],
-]);
-
-function timeBetween(call: Call): Said {
-  const unit = call.args[2]?.t === 'str' ? UNITS.get(call.args[2].v.toUpperCase()) : undefined;
-  return unit === undefined
-    ? call.fill('the time from {1} to {2} in {3}')
-    : say(`the ${unit} from `, call.said(1), ' to ', call.said(2));
-}
-
-function whatIf(call: Call): Said | null {
-  const start = 'a what-if table: ';
-  if (call.given(1)) {
-    const down = call.given(2) ? say(', and each down the side in ', call.said(2)) : '';
-    return say(start, 'each figure along the top tried in ', call.said(1), down);
-  }
-  return call.given(2) ? say(start, 'each figure down the side tried in ', call.said(2)) : null;
-}
-
-function named(call: Call): Said | null {
-  const { args } = call;
-  if (args.length < 3 || args.length % 2 === 0) return null;
-  const names: Said[] = [];
-  for (let at = 1; at < args.length; at += 2) names.push(say(call.said(at), ' as ', call.said(at + 1)));
-  return say('with ', listed(names), ': ', call.said(args.length));
-}
-
-function lambda(call: Call): Said | null {
-  const names = call.args.slice(0, -1).map(name => {
-    return say(call.words(name), name.t === 'param' && name.optional ? ' (if given)' : '');
-  });
-  if (call.args.length === 0) return null;
-  return say('a LAMBDA of ', names.length === 0 ? 'nothing' : listed(names), ': ', call.said(call.args.length));
-}
-
-function either(call: Call): Said | null {
-  if (call.args.length === 0) return null;
-  if (call.args.length === 2) return call.fill('either {1} or {2}, not both');
-  return call.fill('an odd number of {all} holding');
-}
-
-const allOf =
-  (last: string) =>
-  (call: Call): Said | null =>
-    call.args.length === 0 ? null : listed(call.args.map(call.words), last);
-
-function nth(call: Call): Said | null {
-  return call.args.length < 2
-    ? null
-    : say('item ', call.said(1), ' of ', joined(call.args.slice(1).map(call.words), ', '));
-}
-
-const lookup = (call: Call): Said =>
-  say(call.fill(call.given(3) ? 'the value of {3} where {2} is {1}' : 'the value for {1} in {2}'), NEAREST_BELOW);
-
-const SPECIAL: ReadonlyMap<string, Special> = new Map<string, Special>([
-  ['TABLE', { say: whatIf }],
-  ['IF', { word: 'a choice', say: choice }],
-  ['IFS', { word: 'a choice', say: choice }],
-  ['SWITCH', { word: 'a choice', say: switched }],
-  ['CHOOSE', { word: 'a choice', say: nth }],
-  ['NOT', { say: not }],
-  ['AND', { word: 'a test', say: allOf(' and ') }],
-  ['OR', { word: 'a test', say: allOf(' or ') }],
-  ['XOR', { word: 'a test', say: either }],
-  ['INDEX', { say: index }],
-  ['LET', { say: named }],
-  ['LAMBDA', { say: lambda }],
-  ['LEFT', { word: 'some text', say: ofCharacters('first') }],
-  ['RIGHT', { word: 'some text', say: ofCharacters('last') }],
-  ['ROUND', { word: 'a rounded number', say: rounded('rounded') }],
-  ['ROUNDUP', { word: 'a rounded number', say: rounded('rounded up') }],
-  ['ROUNDDOWN', { word: 'a rounded number', say: rounded('rounded down') }],
-  ['LARGE', { word: 'a ranked value', say: ranked('largest') }],
-  ['SMALL', { word: 'a ranked value', say: ranked('smallest') }],
-  ['PERCENTILE', { word: 'a percentile', say: percentile }],
-  ['PERCENTILE.INC', { word: 'a percentile', say: percentile }],
-  ['PERCENTILE.EXC', { word: 'a percentile', say: percentile }],
-  ['SUBTOTAL', { word: 'a subtotal', say: subtotal }],
-  ['SUMIF', { word: 'a total', say: ofMatching('the total of') }],
-  ['AVERAGEIF', { word: 'an average', say: ofMatching('the average of') }],
-  [
-    'VLOOKUP',
-    { word: 'a looked-up value', say: looked('the value in column {3} of {2}, on the row whose first column is {1}') },
-  ],
-  [
-    'HLOOKUP',
-    { word: 'a looked-up value', say: looked('the value in row {3} of {2}, on the column whose top row is {1}') },
-  ],
-  ['LOOKUP', { word: 'a looked-up value', say: lookup }],
-  ['XLOOKUP', { word: 'a looked-up value', say: xlookup }],
-  ['MATCH', { word: 'a position', say: call => say(call.fill('where {1} sits in {2}'), matchWay(call.args[2])) }],
-  ['EDATE', { word: 'a date', say: monthsAway }],
-  ['EOMONTH', { word: 'a date', say: monthsAway }],
-  ['DATEDIF', { word: 'a length of time', say: timeBetween }],
-]);
