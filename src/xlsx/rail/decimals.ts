@@ -12,7 +12,7 @@ import { codeFormat, type Formatted } from './format.ts';
 import { standardDigit } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { codeMade, codesHere, FIRST_OWN, numberFormatNow } from './numfmt.ts';
-import { heightLookOf } from './rowfit.ts';
+import { heightLookOf } from './rowlooks.ts';
 import { colDevicePx } from './rowsnow.ts';
 import { refuse } from './state.ts';
 import { needAt } from './styled.ts';
