@@ -1,5 +1,5 @@
 /**
- * The first set-up, shared by start.js and test.js. These three files are plain JavaScript, because whatever Node.js the
+ * The first set-up, shared by start.js and run.js. These three files are plain JavaScript, because whatever Node.js the
  * machine has runs them; everything after them runs on the Node.js that the project brings along.
  */
 import { spawnSync } from 'node:child_process';
