@@ -11,7 +11,7 @@ import { digitWidth } from '../display/digits.ts';
 import { buildReads, formulasIn, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
-import { dynamicCm, REL } from '../read/arrays.ts';
+import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
@@ -285,7 +285,7 @@ export const todayOf = kept([], rail => {
 export const richOfFile = kept<PackageRichState>([], rail => fromPackage(rail.book.pkg, rail.rels, REL));
 
 export const arraysOfFile = kept<ArrayRecord>([], rail => {
-  const metadata = [...rail.rels.values()].find(rel => rel.type === REL && !rel.external);
+  const metadata = [...rail.rels.values()].find(({ type, external }) => [REL, STRICT_REL].includes(type) && !external);
   if (!metadata) return { cm: 1, make: true, why: null, fileCm: null };
   const index = dynamicCm(partText(rail.book.pkg, metadata.target));
   if (index !== null) return { cm: index, make: false, why: null, fileCm: index };

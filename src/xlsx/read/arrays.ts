@@ -10,6 +10,8 @@ export const TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml
 
 /** The workbook part's relationship to its metadata part. */
 export const REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/sheetMetadata';
+/** The same in the format's strict dialect. */
+export const STRICT_REL = 'http://purl.oclc.org/ooxml/officeDocument/relationships/sheetMetadata';
 
 /** Excel's record of a dynamic array, and the cell record that names it, as Excel writes them. */
 export const ARRAY_RECORD =

@@ -88,6 +88,15 @@ test('the metadata part says what the workbook keeps, and goes when it keeps not
   assert.ok(metadataText({ dynamic: true, count: 0 })!.includes('xmlns:xlrd'));
 });
 
+test("the strict dialect's metadata is read and never written", () => {
+  const strict = 'http://purl.oclc.org/ooxml/officeDocument/relationships/sheetMetadata';
+  const pkg = { has: () => true, read: () => new TextEncoder().encode(metadataPart()), names: () => [] };
+  const rels = new Map([['rId1', { type: strict, target: 'xl/metadata.xml', external: false }]]);
+  const { dynamic, meta, why } = fromPackage(pkg, rels, REL);
+  assert.deepEqual([dynamic, meta?.part], [true, 'xl/metadata.xml']);
+  assert.match(why ?? '', /does not write again yet$/);
+});
+
 corpusTest('the rich values of real workbooks are written again as Excel wrote them', files => {
   let same = 0;
   for (const file of files) {

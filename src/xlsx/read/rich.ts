@@ -3,7 +3,7 @@
  * of values. Older readers see #VALUE! in such a cell; its `vm` names the value. Five lists stand behind that number:
  * value records, future records, values, structures and the structures' keys.
  */
-import { ARRAY_CELL, ARRAY_RECORD, DECLARATION, MAIN, RICH_DATA } from './arrays.ts';
+import { ARRAY_CELL, ARRAY_RECORD, DECLARATION, MAIN, RICH_DATA, STRICT_REL } from './arrays.ts';
 import { partText } from './parts.ts';
 import { attr, decodeText, findTag, findTags, items, numberAttr, numberIn, region } from './tags.ts';
 import type { NamedPart, PackageRichState, Region, Relationships, RichError, RichState } from './types.ts';
@@ -163,20 +163,19 @@ export function fromPackage(pkg: PartSource, relationships: Relationships, metad
   };
   const textOfPart = (named: NamedPart | null): string | null =>
     named !== null && pkg.has(named.part) ? partText(pkg, named.part) : null;
-  const meta = partOf(metadataType);
+  const strict = partOf(STRICT_REL);
+  const meta = partOf(metadataType) ?? strict;
   const parts = { value: partOf(RELS.value), structure: partOf(RELS.structure), types: partOf(RELS.types) };
   const known = new Set(Object.values(RELS));
-  return {
-    ...readRich({
-      metadata: textOfPart(meta),
-      value: textOfPart(parts.value),
-      structure: textOfPart(parts.structure),
-      types: textOfPart(parts.types),
-      others: [...relationships.values()].filter(rel => OTHER_KINDS.test(rel.type) && !known.has(rel.type)).length,
-    }),
-    meta,
-    parts,
-  };
+  const read = readRich({
+    metadata: textOfPart(meta),
+    value: textOfPart(parts.value),
+    structure: textOfPart(parts.structure),
+    types: textOfPart(parts.types),
+    others: [...relationships.values()].filter(rel => OTHER_KINDS.test(rel.type) && !known.has(rel.type)).length,
+  });
+  // What is written is the usual dialect's, which nobody has seen Excel take beside the strict one.
+  return { ...read, why: strict === null ? read.why : NOT_WRITTEN, meta, parts };
 }
 
 // ---- Written ----------------------------------------------------------------------------------------------------------

@@ -275,6 +275,15 @@ test('formats, sizes and joined cells: one fault in what was written is named', 
   }
 });
 
+test('columns put in beside one that was fitted to what it holds take its width', () => {
+  const changed = changedBy([]);
+  const { rail } = changed;
+  const fitted = { id: 1000, col: 2, ref: 'B', chars: null, width: 15, was: 12, fit: true } as const;
+  put(rail.state, { ...fitted, kind: 'width', sheet: 0, part: SHEET });
+  assert.ok(rail.shiftLines(0, { axis: 'col', at: 3, count: 2, insert: true }).ok);
+  assert.deepEqual(problemsOf(changed, rail.parts()), []);
+});
+
 test('a lock is held to the one set, on a sheet and on the tabs', () => {
   const changed = changedBy([]);
   const { state } = changed.rail;

@@ -97,14 +97,14 @@ export function wantsOf(rail: RailState): (part: string) => SheetWants {
   };
 }
 
-/** The newest width for a column counts, its own or one it took from the column beside which it was inserted. */
+/** The newest width for a column counts, its own or one it took, unfitted, from the column beside which it was inserted. */
 function widthsOn(rail: RailState, part: string): ReadonlyMap<number, WidthEntry> {
   const widths = new Map<number, WidthEntry>();
   if (!stands(rail, 'width')) return widths;
   for (const entry of standing(rail, 'width')) {
     if (entry.part !== part) continue;
     for (const { left, right, width = entry.width } of entry.copies ?? []) {
-      for (let col = left; col <= right; col++) widths.set(col, { ...entry, width, chars: null });
+      for (let col = left; col <= right; col++) widths.set(col, { ...entry, width, chars: null, fit: false });
     }
     widths.set(entry.col, entry);
   }
