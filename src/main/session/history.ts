@@ -7,7 +7,7 @@
  * tabs stand, and where its cells may have moved it is refused rather than made on the wrong ones.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { madeAfter } from '../../xlsx/rail/state.ts';
+import { listed } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
 import { supplied } from './calls.ts';
@@ -23,9 +23,9 @@ export const newestId = ({ rail }: SessionState): number => rail?.state.seq ?? 0
 export function madeSince(session: SessionState, since: number): readonly RailEntry[] {
   const { rail } = session;
   if (!rail || rail.state.seq === since) return [];
-  return madeAfter(rail.state, since)
-    .filter(entry => entry.group === undefined)
-    .sort((a, b) => a.id - b.id);
+  return listed(rail.state)
+    .filter(({ id }) => id > since)
+    .reverse();
 }
 
 // ---- What Redo remembers ----------------------------------------------------------------------------------------------------

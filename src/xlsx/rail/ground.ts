@@ -151,32 +151,46 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     clears: new Map<number, ReplayEdit>(),
     typed: new Map<number, ReplayEdit>(),
   };
-  const place = (edit: ReplayEdit): number => at(edit.row, edit.col);
+  const { formats, clears, typed } = written;
+  const numbers = new Map<StyleNeed, number>();
+  const note = ({ changes, need }: StyledCell): void => {
+    if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
+  };
   for (const cell of typedOf(here)) {
+    note(cell);
     const edit = typedEdit(rail, replay, here.joined, cell);
-    if (edit) written.typed.set(place(edit), edit);
+    if (edit) typed.set(placeOf(cell), edit);
   }
   for (const cell of here.cleared) {
-    if (written.typed.has(at(cell.row, cell.col))) continue;
-    const edit = clearEdit(rail, replay, here.joined, cell);
-    written.clears.set(place(edit), edit);
+    if (!typed.has(placeOf(cell))) clears.set(placeOf(cell), clearEdit(rail, replay, here.joined, cell));
   }
   for (const cell of here.formatted) {
-    if (written.typed.has(at(cell.row, cell.col)) || written.clears.has(at(cell.row, cell.col))) continue;
+    note(cell);
+    if (typed.has(placeOf(cell)) || clears.has(placeOf(cell))) continue;
     const edit = formatEdit(rail, replay, cell);
-    if (edit) written.formats.set(place(edit), edit);
+    if (edit) formats.set(placeOf(cell), edit);
   }
-  const edits = [written.formats, written.clears, written.typed].flatMap(some => [...some.values()]);
+  const edits = [formats, clears, typed].flatMap(some => [...some.values()]);
   const { cols, defaultWidth } = replay.lines.get(part) ?? { cols: new Map<number, number>() };
   const lines = { cols: new Map(cols), ...(defaultWidth === undefined ? {} : { defaultWidth }) };
   const textNow = replaySheet(text, scanOf(rail, part), edits, null, lines);
-  const ground = { text: textNow, scan: scanSheet(textNow), base: text, cols: lines, written };
-  const seen = heldTo(rail, replay, ground, here);
-  if (seen === null) throw new Error(`rail: ${part} was not written as it stands`);
-  const made = { ...ground, seen };
+  const rest = here.below.filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
+  const since = here.since.filter(cell => typed.has(placeOf(cell)));
+  const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
+  const made = { text: textNow, scan: scanSheet(textNow), base: text, cols: lines, written, seen };
   grounds.set(part, made);
   return made;
 }
+
+const placeOf = ({ row, col }: CellPlace): number => at(row, col);
+
+/** What the ground is held to at every replay. */
+const standsOn = (rail: RailState, here: CellsHere): Pick<Seen, 'formats' | 'emptied' | 'below' | 'joins'> => ({
+  formats: formatsNow(rail),
+  emptied: rail.ask.emptied(rail),
+  below: here.typed.lower,
+  joins: joinsOf(here),
+});
 
 /** Every typed cell once. */
 const typedOf = ({ typed, below, since }: CellsHere): readonly StyledCell[] => [...standingOf(typed, below), ...since];
@@ -208,7 +222,6 @@ function stillGround(rail: RailState, replay: Replay, part: string, known: KeptG
 /** What differs from the ground now; null when something in it went, or when much differs. */
 function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'written'>, here: CellsHere): Seen | null {
   const { formats, clears, typed } = ground.written;
-  const placeOf = ({ row, col }: CellPlace): number => at(row, col);
   const numbers = new Map<StyleNeed, number>();
   const note = ({ changes, need }: StyledCell): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
@@ -240,10 +253,7 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
   const whole = found.formats === formats.size && found.clears === clears.size && found.typed === typed.size;
   if (!whole || fresh >= MANY_CELLS) return null;
   return {
-    formats: formatsNow(rail),
-    emptied: rail.ask.emptied(rail),
-    below: here.typed.lower,
-    joins: joinsOf(here),
+    ...standsOn(rail, here),
     numbers,
     reformatted,
     cleared,

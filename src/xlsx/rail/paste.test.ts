@@ -194,3 +194,20 @@ test('what stands beside cells keeps them where they are', () => {
     assert.deepEqual(rail.list(), []);
   }
 });
+
+test('a pasted look stands where it says something, whatever is taken back under it', () => {
+  const rail = madeRail({ One: { A1: 1, A2: 2 } });
+  const plain = rail.lookOf(0, 9, 9);
+  const formats = () => rail.list().filter(({ kind }) => kind === 'format').length;
+  const item = { ...VALUE(7), look: plain };
+  const quiet = rail.paste(0, 1, 1, [[item], [item]]);
+  assert.ok(quiet.ok);
+  assert.equal(formats(), 0);
+
+  const bold = rail.format(0, parseRange('A1:B2')!, 'bold', true);
+  assert.ok(bold.ok);
+  assert.ok(rail.paste(0, 1, 1, [[item]]).ok);
+  assert.equal(formats(), 2);
+  const isBold = (row: number, col: number) => rail.lookOf(0, row, col).font?.bold === true;
+  assert.deepEqual([isBold(1, 1), isBold(2, 1)], [false, true]);
+});

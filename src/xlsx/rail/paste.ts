@@ -20,6 +20,7 @@ import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
 import { entryAt, keep, nextId, original, put, putBack, readOnlyProblem, refuse } from './state.ts';
+import { formatsNow } from './styled.ts';
 import type { EntryValue, PasteEntry, PasteHow, RailState, Refusal, SheetKey, StyleNeed, ValueEntry } from './types.ts';
 import { copiesLeft } from './widths.ts';
 import { counted } from './words.ts';
@@ -216,15 +217,39 @@ function membersFor(
  * all of them: a large block that was copied has few looks.
  */
 export function putMembers(rail: RailState, group: number, members: readonly Member[]): void {
+  const looks = neededLooks(rail, members);
   for (const { sheet, row, col, value } of members) {
     if (value)
       put(rail, { ...value, id: nextId(rail), group, under: entryAt(rail, 'value', cellKey(sheet, row, col)) });
   }
-  for (const { sheet, part, area, look } of alikeBlocks(members)) {
+  for (const { sheet, part, area, look } of alikeBlocks(looks)) {
     const entry = { kind: 'format', sheet, part, group, area, ref: areaRef(area), attr: 'look', to: look } as const;
     put(rail, { ...entry, id: nextId(rail) });
   }
 }
+
+/**
+ * The members without looks that say nothing: those of cells that no standing change has given a look, and that look so in
+ * the file. Most of a large block that is copied or moved is such.
+ */
+function neededLooks(rail: RailState, members: readonly Member[]): readonly Member[] {
+  const { cells, cols, rows } = formatsNow(rail);
+  if (cells.size + cols.size + rows.size > 0) return members;
+  const plain = new Map<StyleNeed, boolean>();
+  return members.map(member => {
+    const { sheet, row, col, value, look } = member;
+    if (!value || !look || entryAt(rail, 'value', cellKey(sheet, row, col))) return member;
+    const { base, numFmtId, quotePrefix, wrap } = value.need;
+    const known = plain.get(look) ?? saysNothing(look);
+    plain.set(look, known);
+    const given = numFmtId !== null || quotePrefix !== null || wrap === true;
+    return known && !given && look.base === base ? { ...member, look: null } : member;
+  });
+}
+
+/** Nothing but the cell format it begins with. */
+const saysNothing = (need: StyleNeed): boolean =>
+  Object.entries(need).every(([name, value]) => name === 'base' || value === null || value === undefined);
 
 type AlikeBlock = { readonly sheet: SheetKey; readonly part: string; area: Area; readonly look: StyleNeed };
 

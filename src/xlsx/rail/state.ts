@@ -195,19 +195,6 @@ export function partsWith(rail: RailState, ...kinds: readonly RailKind[]): Reado
   return parts;
 }
 
-const newestOfGround = keptByGround((ground: ReadonlyMap<EntryKey, RailEntry>) => {
-  let newest = 0;
-  for (const { id } of ground.values()) if (id > newest) newest = id;
-  return newest;
-});
-
-/** The standing entries with an id above `since`, in the rail's order. */
-export function madeAfter(rail: RailState, since: number): RailEntry[] {
-  const { ground, over } = (rail.entries as EntryMap).layers();
-  const entries = newestOfGround(ground) > since ? rail.entries : over;
-  return [...entries.values()].filter(({ id }) => id > since);
-}
-
 const listedOf = (entries: ReadonlyMap<EntryKey, RailEntry>): (readonly [EntryKey, RailEntry])[] =>
   [...entries].filter(([, { group }]) => group === undefined);
 
