@@ -155,7 +155,7 @@ function copiedRows(
 const wholeLines = (block: Area, random: Random): Area =>
   random.below(2) === 0 ? { ...block, top: 1, bottom: 1_048_576 } : { ...block, left: 1, right: 16_384 };
 
-export const MIX_STEPS: readonly MixStep[] = [
+const MIX_STEPS: readonly MixStep[] = [
   {
     name: 'type',
     weight: 10,

@@ -61,7 +61,7 @@ export type PageOptions = {
 };
 
 /** A workbook open to be changed, as a session would hold it. */
-export function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
+function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
   const opened = openWorkbook(bytes);
   if (!opened.ok) throw new Error(opened.why);
   const rail = openRail(opened, { today: { y: 2026, m: 3, d: 14 } });

@@ -22,8 +22,9 @@ async function startDisplay(): Promise<{ readonly name: string; readonly end: ()
   return { name: `:${number}`, end: () => display.kill() };
 }
 
-test('the main window opens on a display, and opens again where it was left', async context => {
-  if (!existsSync(XVFB)) return context.skip('no virtual display is installed');
+const skip = !existsSync(XVFB) && 'no virtual display is installed';
+
+test('the main window opens on a display, and opens again where it was left', { skip }, async () => {
   await buildPages();
   const folder = mkdtempSync(join(tmpdir(), 'calvora-window-'));
   const display = await startDisplay();

@@ -1,6 +1,6 @@
 // How the layer's own surface looks: calm, close to the system's own windows, one accent colour.
 
-export const MENU_HEIGHT = 30;
+const MENU_HEIGHT = 30;
 
 /** Laid on the page's document: the page begins below the menu bar. */
 export const PAGE_STYLE = `

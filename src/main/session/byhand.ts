@@ -41,7 +41,7 @@ export function handAtOpening(book: OpenedBook): HandState | null {
   return mode === 'auto' ? null : newHand(mode);
 }
 
-export const byHandOf = ({ hand }: SessionState): ByHand => hand && { waiting: hand.pending };
+const byHandOf = ({ hand }: SessionState): ByHand => hand && { waiting: hand.pending };
 
 // ---- Cells by name ----------------------------------------------------------------------------------------------------------
 

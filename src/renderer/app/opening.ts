@@ -64,7 +64,7 @@ async function chooseFonts(book: ShownBook): Promise<void> {
 }
 
 /** The workbook's name and whether it may be changed, in the window's head. */
-export function showName({ label, readOnly, why }: ShownBook): void {
+function showName({ label, readOnly, why }: ShownBook): void {
   $('book-title').textContent = label;
   $('book-title').title = label;
   $('bar-context').textContent = label;

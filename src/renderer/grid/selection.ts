@@ -30,7 +30,7 @@ export const blockRef = (area: Area): string =>
   isCell(area) ? refAt(area.top, area.left) : `${refAt(area.top, area.left)}:${refAt(area.bottom, area.right)}`;
 
 /** A block grown until no merged area reaches over its edge. */
-export function grownOver(block: Area, merges: readonly Area[]): Area {
+function grownOver(block: Area, merges: readonly Area[]): Area {
   let { top, left, bottom, right } = block;
   for (let grew = true; grew; ) {
     grew = false;

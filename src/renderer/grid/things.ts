@@ -9,7 +9,7 @@ import type { Geometry } from './geometry.ts';
 import { familiesFor } from './text.ts';
 import type { Box, GridOptions, GridState, HeldObject, ThingHandle, Typefaces } from './types.ts';
 
-export const HANDLES: readonly ThingHandle[] = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
+const HANDLES: readonly ThingHandle[] = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
 
 const WORDS: Readonly<Record<HeldObject['kind'], string>> = {
   chart: 'Chart',

@@ -6,7 +6,7 @@ import type { FormulaNode, OpNode, PairNode } from '../formula/types.ts';
 
 export type Link = OpNode | PairNode;
 
-export const isLink = (node: FormulaNode): node is Link => node.t === 'op' || node.t === 'range' || node.t === 'isect';
+const isLink = (node: FormulaNode): node is Link => node.t === 'op' || node.t === 'range' || node.t === 'isect';
 
 export type Chain = {
   /** What the innermost link begins with. */

@@ -168,7 +168,7 @@ export type TypedOver = {
   readonly formulas: readonly CalcFormula[];
 };
 
-export function layTyped(
+function layTyped(
   state: CalcState,
   typed: readonly TypedInput[],
   rows: RowsOverlay | null,

@@ -131,7 +131,7 @@ function ruleOf(state: CalcState, formula: CalcFormula, tree: FormulaNode): Type
 }
 
 /** The last call in the tree to one of the functions. */
-export function lastCall(tree: FormulaNode, functions: ReadonlySet<string>): string | null {
+function lastCall(tree: FormulaNode, functions: ReadonlySet<string>): string | null {
   let found: string | null = null;
   walk(tree, node => {
     if (node.t === 'fn' && functions.has(node.name)) found = node.name;

@@ -188,7 +188,7 @@ function lengthOf(rail: RailState, value: CellValue): number {
 // ---- Lists ----------------------------------------------------------------------------------------------------------------------------
 
 /** What a list rule takes; null for a list that cannot be read. */
-export function listItems(rail: RailState, sheet: SheetKey, rule: Pick<CellRule, 'formula1'>): ListItems | null {
+function listItems(rail: RailState, sheet: SheetKey, rule: Pick<CellRule, 'formula1'>): ListItems | null {
   const literal = literalItems(rule.formula1);
   if (literal) return { literal };
   const { calc } = calcNow(rail);

@@ -71,7 +71,7 @@ export function sheetFormatProblem(rail: RailState, sheet: SheetKey, asks: Locke
 const CELL = /(?<![\p{L}\p{N}_.])CELL\s*\(/iu;
 
 /** Where the workbook as opened calls CELL: on the first such sheet, else in a name. */
-export const looksReader = kept<{ readonly on: string } | null>([], rail => {
+const looksReader = kept<{ readonly on: string } | null>([], rail => {
   for (const { name, part, type } of rail.book.sheets) {
     if (part === null || type !== 'worksheet') continue;
     const { text } = original(rail, part);
@@ -108,7 +108,7 @@ function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): string | nu
 
 // ---- A block ------------------------------------------------------------------------------------------------------------------
 
-export const extraDataIn = (ref: string): string =>
+const extraDataIn = (ref: string): string =>
   `${ref} holds something this app does not change yet (a value with extra data attached).`;
 const mixedIn = (ref: string): string =>
   `${ref}'s text has formatting of its own inside it, which this app does not change yet.`;

@@ -330,7 +330,7 @@ function noteMoved(moved: Map<RailEntry, RailEntry>, now: RailEntry, was: RailEn
 // ---- Taking it back ---------------------------------------------------------------------------------------------------------------
 
 /** The entries that the change moved and that still stand, or stand again, go back to where they were. */
-export function takeBackShift(rail: RailState, { moved, ...entry }: ShiftEntry): void {
+function takeBackShift(rail: RailState, { moved, ...entry }: ShiftEntry): void {
   const back: RailEntry[] = [];
   for (const [at, one] of [...rail.entries]) {
     const was = moved.get(one);

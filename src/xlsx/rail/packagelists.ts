@@ -23,7 +23,7 @@ function added(text: string, root: string, item: string, attrs: readonly Attribu
 }
 
 /** The free relationship id after the highest: "rId7". */
-export function nextRelId(rels: string): string {
+function nextRelId(rels: string): string {
   const ids = findTags(rels, 'Relationship').map(tag => /^rId(\d+)$/.exec(tag.attrs.get('Id') ?? '')?.[1]);
   return `rId${Math.max(0, ...ids.map(id => Number(id ?? 0))) + 1}`;
 }

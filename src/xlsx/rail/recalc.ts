@@ -55,7 +55,7 @@ export function recalculation(rail: RailState, swaps: readonly HeldCell[] | null
 }
 
 /** What stands, as the calculator takes typed cells. */
-export const typedInputs = (rail: RailState): TypedInput[] => [
+const typedInputs = (rail: RailState): TypedInput[] => [
   ...inputsOf(inOrder(rail, 'value')),
   ...Array.from(rail.ask.clearedNow(rail).values(), emptyInput),
   ...whatIfInputs(rail),

@@ -60,7 +60,7 @@ export const STEPS: readonly StepName[] = [
 ];
 
 /** One sheet's, after its cells. Names are changed after the rules are written, which may hold the old ones. */
-export const SHEET_STEPS: readonly SheetStepName[] = [
+const SHEET_STEPS: readonly SheetStepName[] = [
   'tidy', // rules, sifts and sort notes
   'rename',
   'selected',

@@ -9,7 +9,7 @@ import type { ColumnsNow, RailState, RowState } from './types.ts';
 
 // ---- Rows -----------------------------------------------------------------------------------------------------------------
 
-export function fileRow(scan: ScannedSheet, row: number): RowState {
+function fileRow(scan: ScannedSheet, row: number): RowState {
   const { row: found } = rowAt(scan, row);
   return {
     height: found?.height ?? null,

@@ -5,7 +5,7 @@
 export type Run<T> = { readonly first: number; readonly last: number; readonly value: T };
 
 /** The place of the first run that ends at or after a line. */
-export function runIndex(runs: readonly { readonly last: number }[], line: number): number {
+function runIndex(runs: readonly { readonly last: number }[], line: number): number {
   let low = 0;
   let high = runs.length;
   while (low < high) {

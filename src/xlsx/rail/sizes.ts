@@ -93,7 +93,7 @@ function hiddenReader(rail: RailState): string | null {
 export type RowsChange = { readonly height: number } | { readonly fit: true } | { readonly hidden: boolean };
 
 /** A height as Excel keeps it: in eighths of a point, written in whole twentieths. */
-export const storedHeight = (height: number): number => Math.floor(Math.floor(height * 8 + 0.5) * 2.5 + 0.5) / 20;
+const storedHeight = (height: number): number => Math.floor(Math.floor(height * 8 + 0.5) * 2.5 + 0.5) / 20;
 
 export function rowsChange(
   rail: RailState,

@@ -29,7 +29,7 @@ import type {
 /** Every standing entry, the newest first. */
 export const list = (rail: RailState): readonly RailEntry[] => [...rail.entries.values()].sort((a, b) => b.id - a.id);
 
-export const entryWith = (rail: RailState, id: number): RailEntry | null => {
+const entryWith = (rail: RailState, id: number): RailEntry | null => {
   for (const entry of rail.entries.values()) if (entry.id === id) return entry;
   return null;
 };

@@ -55,7 +55,7 @@ export const ERROR_TYPE: ReadonlyMap<string, number> = new Map([
 export const PLACED = '#rich:';
 
 /** A structure's keys with their types, in order; a value is only read where they are exactly these. */
-export const STRUCTURE_KEYS = {
+const STRUCTURE_KEYS = {
   spill: 'colOffset:i errorType:i rwOffset:i subType:i',
   own: 'errorType:i subType:i',
   from: 'errorType:i propagated:b',

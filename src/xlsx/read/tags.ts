@@ -200,7 +200,7 @@ export function findTagsAmong(text: string, locals: ReadonlySet<string>, from = 
 }
 
 /** Where a text first stands in [from, to), or −1; nothing past `to` is searched. */
-export function indexWithin(text: string, mark: string, from: number, to: number): number {
+function indexWithin(text: string, mark: string, from: number, to: number): number {
   if (to >= text.length) return text.indexOf(mark, from);
   const at = text.slice(from, to).indexOf(mark);
   return at < 0 ? -1 : from + at;

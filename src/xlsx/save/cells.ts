@@ -78,7 +78,7 @@ export function formulaBytes(text: string, cell: CellRecord): string | null {
 }
 
 /** What a `vm` of one side names: the rich value's key, or the number itself where no value is read. */
-export const vmKeys =
+const vmKeys =
   (rich: PackageRichState): ((vm: string) => string) =>
   vm =>
     keyOf(rich.byVm.get(Number(vm))) || `?${vm}`;
@@ -210,7 +210,7 @@ type Pair = readonly [name: string, value: string];
 const pairsIn = (rest: string): Pair[] => JSON.parse(rest) as Pair[];
 
 /** Whether a cell's other attributes are what they were, but for the rich value it holds now; null for none. */
-export const sameWithVm = (was: string, now: string, key: string | null): boolean => {
+const sameWithVm = (was: string, now: string, key: string | null): boolean => {
   const wanted = new Map(pairsIn(was));
   if (key === null) wanted.delete('vm');
   else wanted.set('vm', key);

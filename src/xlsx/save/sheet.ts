@@ -94,7 +94,7 @@ export type WrittenSheet = {
   readonly looks: Looks;
 };
 
-export function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }: WrittenSheet): string[] {
+function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }: WrittenSheet): string[] {
   const { name } = sheet;
   const { map, front, rich } = check;
   const problems: string[] = [];

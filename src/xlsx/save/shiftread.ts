@@ -128,7 +128,7 @@ export function readSheet(text: string): ReadSheet {
 }
 
 /** A cell's f element: its start tag. */
-export const formulaTag = (text: string, cell: CellRecord): TagRecord | null =>
+const formulaTag = (text: string, cell: CellRecord): TagRecord | null =>
   cell.f === null ? null : findTag(text, 'f', cell.start + 1, cell.end);
 
 function sharedFirsts(text: string, { rows, data }: ScannedSheet): ReadonlyMap<string, SharedFirst> {

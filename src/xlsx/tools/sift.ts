@@ -17,7 +17,7 @@ export const OPERATORS: readonly SiftOperator[] = [
 ];
 
 /** The extension in which a column keeps dates picked from its list. */
-export const DATES_URI = '{1AD28BCE-077C-4C59-8B6E-1921CE8616D4}';
+const DATES_URI = '{1AD28BCE-077C-4C59-8B6E-1921CE8616D4}';
 
 const SIFTS = ['filters', 'customFilters', 'top10', 'dynamicFilter', 'colorFilter', 'iconFilter'];
 

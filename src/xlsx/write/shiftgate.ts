@@ -97,7 +97,7 @@ export const startUpper = (words: string): string => words.charAt(0).toUpperCase
 // ---- Functions called ----
 
 /** The functions that a formula calls, in the order written, in capitals and without the file's prefixes. */
-export function callsIn(text: string): string[] {
+function callsIn(text: string): string[] {
   const bare = text.replace(/"(?:[^"]|"")*"|'(?:[^']|'')*'/g, quoted => quoted.charAt(0).repeat(2));
   return [...bare.matchAll(/([\p{L}_][\p{L}\p{N}_.]*)\s*\(/gu)].map(([, name]) =>
     name!.toUpperCase().replace(/^(?:_XLFN\.|_XLWS\.)+/, ''),
