@@ -50,4 +50,12 @@ test('a typed name means the file or folder a person would expect', async () => 
     ['gone/New', { kind: 'problem', says: 'That folder is not there.' }],
   ] as const;
   for (const [typed, expected] of saved) assert.deepEqual(await nameToSave(folder, typed, workbooks), expected, typed);
+  for (const [typed, kind] of [
+    ['nul', 'problem'],
+    ['Com1.xlsx', 'problem'],
+    ['Console', 'file'],
+  ] as const) {
+    assert.equal((await nameToSave(folder, typed, workbooks, 'win32')).kind, kind, typed);
+  }
+  assert.equal((await nameToSave(folder, 'nul', workbooks, 'linux')).kind, 'file');
 });

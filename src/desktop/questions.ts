@@ -171,7 +171,12 @@ export async function nameToOpen(folder: string, typed: string, filter: FileFilt
 }
 
 /** The place a name means in a save picker; a name without an extension gets the chosen kind's. */
-export async function nameToSave(folder: string, typed: string, filter: FileFilter | undefined): Promise<Named> {
+export async function nameToSave(
+  folder: string,
+  typed: string,
+  filter: FileFilter | undefined,
+  platform: NodeJS.Platform = process.platform,
+): Promise<Named> {
   if (!typed.trim()) return { kind: 'problem', says: 'Type a name for the file.' };
   let path = typedPath(folder, typed);
   if ((await statOf(path))?.isDirectory()) return { kind: 'folder', path };
@@ -181,6 +186,10 @@ export async function nameToSave(folder: string, typed: string, filter: FileFilt
   const name = basename(path);
   if (/[<>:"|?*\u0000-\u001f]/.test(name)) {
     return { kind: 'problem', says: 'A file name cannot hold any of these: < > : " | ? *' };
+  }
+  // Whatever is written to one of these goes to a device, and is gone.
+  if (platform === 'win32' && /^(?:con|prn|aux|nul|com\d|lpt\d)\s*(?:\.|$)/i.test(name)) {
+    return { kind: 'problem', says: 'Windows keeps that name for itself. Choose another.' };
   }
   if (!(await statOf(dirname(path)))?.isDirectory()) return { kind: 'problem', says: 'That folder is not there.' };
   return { kind: 'file', path, exists: (await statOf(path)) !== null };
