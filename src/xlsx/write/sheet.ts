@@ -59,7 +59,7 @@ export function replaySheet(
 ): string {
   return spliced(
     text,
-    sheetSplices(text, scan, edits, widths, lines),
+    splicesOf(text, scan, null, edits, widths, lines),
     'edit: two splices overlap — refusing to write a part',
   );
 }
@@ -72,7 +72,27 @@ export function sheetSplices(
   widths?: ReadonlyMap<number, number> | null,
   lines?: ReplayLines | null,
 ): Splice[] {
-  const { splices, added } = rowSplices(text, scan, edits, lines?.rows ?? new Map(), lines?.rowAttrs ?? new Map());
+  const rows = rowsKept.get(scan) ?? new Map<number, KeptRow>();
+  rowsKept.set(scan, rows);
+  return splicesOf(text, scan, rows, edits, widths, lines);
+}
+
+function splicesOf(
+  text: string,
+  scan: ScannedSheet,
+  rows: KeptRows | null,
+  edits: readonly ReplayEdit[],
+  widths?: ReadonlyMap<number, number> | null,
+  lines?: ReplayLines | null,
+): Splice[] {
+  const { splices, added } = rowSplices(
+    text,
+    scan,
+    rows,
+    edits,
+    lines?.rows ?? new Map(),
+    lines?.rowAttrs ?? new Map(),
+  );
   const box = boxOf(added);
   const dimension = box && dimensionSplice(text, scan, box);
   if (dimension) splices.push(dimension);
@@ -96,6 +116,7 @@ type Place = { readonly row: number; readonly col: number };
 function rowSplices(
   text: string,
   scan: ScannedSheet,
+  rows: KeptRows | null,
   edits: readonly ReplayEdit[],
   styles: ReadonlyMap<number, number>,
   attrs: ReadonlyMap<number, RowAttributes>,
@@ -112,7 +133,7 @@ function rowSplices(
     const own = { style: styles.get(number) ?? null, attrs: attrs.get(number) ?? null };
     const { row, index } = rowAt(scan, number);
     if (row) {
-      const change = rowChange(text, scan, row, inRow, own);
+      const change = rowChange(text, rows, row, inRow, own);
       for (const splice of change.splices) splices.push(splice);
       for (const place of change.added) added.push(place);
     } else {
@@ -163,43 +184,45 @@ function newRowSplices(
 }
 
 type RowChange = { readonly splices: readonly Splice[]; readonly added: readonly Place[] };
-type FormattedRow = RowChange & { readonly edits: readonly ReplayEdit[]; readonly own: RowOwn };
+type KeptRow = RowChange & { readonly edits: readonly ReplayEdit[]; readonly own: RowOwn };
+
+/** The rows as they were last changed, by their numbers. */
+type KeptRows = Map<number, KeptRow>;
 
 /**
- * The rows that were only formatted or emptied, by the scan they were changed against. A whole column given a format
- * changes every row of its sheet, and those rows are asked for again at each key press after it.
+ * By the scan they were changed against. A value may have changed thousands of answers, and a format every row of its
+ * sheet: those rows are asked for again, the same as before, at each key press after it.
  */
-const formattedRows = new WeakMap<ScannedSheet, Map<number, FormattedRow>>();
+const rowsKept = new WeakMap<ScannedSheet, KeptRows>();
 
 function rowChange(
   text: string,
-  scan: ScannedSheet,
+  rows: KeptRows | null,
   row: RowEntry,
   edits: readonly ReplayEdit[],
   own: RowOwn,
 ): RowChange {
-  const splices: Splice[] = [];
-  const added: Place[] = [];
-  if (edits.some(edit => !edit.styleOnly && !edit.emptied && !edit.drop)) {
-    changedRow(text, row, edits, own, splices, added);
-    return { splices, added };
-  }
-  const rows = formattedRows.get(scan) ?? new Map<number, FormattedRow>();
-  formattedRows.set(scan, rows);
-  const known = rows.get(row.r);
-  if (known && sameFormats(known.edits, edits) && sameOwn(known.own, own)) return known;
-  changedRow(text, row, edits, own, splices, added);
-  const made = { splices, added, edits, own };
-  rows.set(row.r, made);
+  const known = rows?.get(row.r);
+  if (known && sameEdits(known.edits, edits) && sameOwn(known.own, own)) return known;
+  const made = { splices: [], added: [], edits, own };
+  changedRow(text, row, edits, own, made.splices, made.added);
+  rows?.set(row.r, made);
   return made;
 }
 
-const sameFormats = (a: readonly ReplayEdit[], b: readonly ReplayEdit[]): boolean =>
-  a.length === b.length &&
-  a.every((edit, i) => {
-    const other = b[i] as ReplayEdit;
-    return edit.col === other.col && edit.s === other.s && edit.emptied === other.emptied && edit.drop === other.drop;
-  });
+const sameEdits = (a: readonly ReplayEdit[], b: readonly ReplayEdit[]): boolean =>
+  a.length === b.length && a.every((edit, i) => alike(edit, b[i]));
+
+/** Whether two records say the same, whatever they are made of. */
+function alike(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false;
+  const names = Object.keys(a);
+  return (
+    names.length === Object.keys(b).length &&
+    names.every(name => alike((a as Record<string, unknown>)[name], (b as Record<string, unknown>)[name]))
+  );
+}
 
 function sameOwn(a: RowOwn, b: RowOwn): boolean {
   if (a.style !== b.style || a.attrs?.size !== b.attrs?.size) return false;
