@@ -2,13 +2,14 @@
  * The checks of typing for the many cells of one change. What one cell is asked, each is asked; only which formulas they
  * reach is asked of all at once, because those are mostly the same.
  */
+import type { SheetCell } from '../calc/types.ts';
 import type { Today } from '../numbers/types.ts';
 import type { Area } from '../read/types.ts';
 import { meets, refOf } from './areas.ts';
 import { type CellQuestion, cellProblem } from './checks.ts';
 import { calcNow, readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
-import type { EntryValue, RailState, Refusal, SheetCellPlace, SheetKey } from './types.ts';
+import type { EntryValue, RailState, Refusal, SheetKey } from './types.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
 
 export type CellWanted = {
@@ -25,7 +26,7 @@ export class CellChecks {
   readonly #asked: CellQuestion;
   /** Something reads cells of the block, so each cell's formulas must be able to follow. */
   readonly #read: boolean;
-  readonly #reaching: SheetCellPlace[] = [];
+  readonly #reaching: SheetCell[] = [];
 
   /** For the cells of one block of a sheet of cells. */
   constructor(rail: RailState, sheet: SheetKey, area: Area) {
@@ -78,7 +79,7 @@ export class CellChecks {
       if (asked(middle).ok) fine = middle;
       else not = middle;
     }
-    const { row, col } = cells[not - 1] as SheetCellPlace;
+    const { row, col } = cells[not - 1] as SheetCell;
     const answer = asked(not);
     const ref = refOf(row, col);
     return answer.ok ? null : `${answer.why}. It depends on ${ref}, so ${ref} is left as it is.`;

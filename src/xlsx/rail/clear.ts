@@ -5,6 +5,7 @@
  * What was typed in the block goes with it: the entry keeps what it took away or blanked, and taking the entry back puts
  * that back.
  */
+import type { SheetCell } from '../calc/types.ts';
 import type { Area } from '../read/types.ts';
 import { areasNamed } from '../tools/links.ts';
 import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from './areas.ts';
@@ -38,7 +39,6 @@ import type {
   RailEntry,
   RailState,
   Refusal,
-  SheetCellPlace,
   SheetKey,
   ValueEntry,
 } from './types.ts';
@@ -211,7 +211,7 @@ function cellsProblem(
   cells: readonly FullCell[],
   ref: string,
 ): string | null {
-  const read: SheetCellPlace[] = [];
+  const read: SheetCell[] = [];
   for (const { row, col, marks } of cells) {
     if (marks & BARE) {
       return 'This sheet was written without cell addresses in places, so cells emptied in it could move the cells beside them. It is shown, but this app will not change it.';

@@ -6,7 +6,7 @@
  */
 
 import { buildCalc } from '../calc/index.ts';
-import type { AddedSheet, CalcOptions, Calculator } from '../calc/types.ts';
+import type { AddedSheet, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
 import { digitWidth } from '../display/digits.ts';
 import { buildReads, formulasIn, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
@@ -17,23 +17,14 @@ import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { findTag, prefixFor } from '../read/tags.ts';
 import type { Area, CellRecord, PackageRichState, PackageView, RowEntry, ScannedSheet } from '../read/types.ts';
+import type { RowMemo } from '../write/place.ts';
 import { cellAt, rowAt } from '../write/place.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import { inOrder, kept, keptFor, original, scanOfText, stands } from './state.ts';
-import type {
-  ArrayRecord,
-  BookView,
-  Frame,
-  OlderBlock,
-  PartTexts,
-  RailState,
-  RowMemo,
-  SheetCellPlace,
-  SheetKey,
-} from './types.ts';
+import type { ArrayRecord, BookView, Frame, OlderBlock, PartTexts, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
 // ---- The frame and the parts in it ------------------------------------------------------------------------------------
@@ -66,7 +57,7 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
   };
 });
 
-const eachOnce = (cells: readonly SheetCellPlace[]): SheetCellPlace[] => [
+const eachOnce = (cells: readonly SheetCell[]): SheetCell[] => [
   ...new Map(cells.map(cell => [cellKey(cell.sheet, cell.row, cell.col), cell])).values(),
 ];
 
@@ -239,7 +230,7 @@ export function calcOver(rail: RailState, view: BookView, texts: PartTexts): Cal
 }
 
 /** The calculator for the workbook as it stands, and the formulas it must work out whatever they store. */
-export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCellPlace[] } {
+export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCell[] } {
   const now = frame(rail);
   if (now.calcTexts.size === 0) return { calc: calculator(rail), forced: [] };
   now.calc ??= calcOver(rail, now.calcView ?? now.view, now.calcTexts);

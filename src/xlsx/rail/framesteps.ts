@@ -2,7 +2,7 @@
  * The frame made by the standing row and column changes: each applied to the whole workbook as the earlier ones left it,
  * the oldest first, and the formulas found whose answers it can move.
  */
-import type { Calculator } from '../calc/types.ts';
+import type { Calculator, SheetCell } from '../calc/types.ts';
 import { moveIndex, unmoveIndex } from '../write/refshift.ts';
 import { movedFormulas, shiftWorkbook } from '../write/shiftbook.ts';
 import { targetOf } from './identity.ts';
@@ -14,7 +14,6 @@ import type {
   LineChange,
   PartTexts,
   RailState,
-  SheetCellPlace,
   SheetKey,
   ShiftEntry,
   ShiftedFrame,
@@ -86,14 +85,14 @@ function stageAfter(
 }
 
 /** Where a cell goes with the lines; null when they take it away. */
-function moved(cell: SheetCellPlace, change: LineChange): SheetCellPlace | null {
+function moved(cell: SheetCell, change: LineChange): SheetCell | null {
   const to = moveIndex(change.axis === 'row' ? cell.row : cell.col, change);
   if (to === null) return null;
   return change.axis === 'row' ? { ...cell, row: to } : { ...cell, col: to };
 }
 
 /** Where a cell stood in the file: moved back through every step on its sheet, the newest first. */
-function asOpened(cell: SheetCellPlace, steps: readonly (FrameStep & { readonly sheet: SheetKey })[]): SheetCellPlace {
+function asOpened(cell: SheetCell, steps: readonly (FrameStep & { readonly sheet: SheetKey })[]): SheetCell {
   let at = cell;
   for (const { c, sheet } of steps.toReversed()) {
     if (sheet !== at.sheet) continue;

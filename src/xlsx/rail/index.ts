@@ -5,6 +5,7 @@
  * An entry says what is wanted, and the workbook as it stands is the opened parts with every standing entry written in.
  * So taking a change back is writing without it, and with everything taken back the file comes out byte for byte.
  */
+import type { SheetCell } from '../calc/types.ts';
 import type { Area, OpenedBook } from '../read/types.ts';
 import { ANSWERS } from './answers.ts';
 import { bringBack, type GoneSheet, goneSince } from './bringback.ts';
@@ -40,7 +41,6 @@ import type {
   RailFeature,
   RailOptions,
   RailState,
-  SheetCellPlace,
   SheetKey,
 } from './types.ts';
 import { type TypeOptions, type } from './typing.ts';
@@ -107,7 +107,7 @@ const railMembers = (rail: RailState) => ({
   storedAnswer: (sheet: SheetKey, row: number, col: number) => storedAnswer(rail, sheet, row, col),
   holdsFormula: (sheet: SheetKey, row: number, col: number) => holdsFormula(rail, sheet, row, col),
   answersBeside: (held: ReadonlyMap<CellKey, CellValue>) => answersBeside(rail, held),
-  whatIf: (sheet: SheetKey, row: number, col: number, value: CellValue, at: SheetCellPlace) =>
+  whatIf: (sheet: SheetKey, row: number, col: number, value: CellValue, at: SheetCell) =>
     whatIf(rail, sheet, row, col, value, at),
   removedFormulas: () => removedFormulas(rail),
   spilledCells: (part: string) => spilledCells(rail, part),

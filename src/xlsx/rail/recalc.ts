@@ -4,7 +4,7 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
-import type { CalcResult, Calculator, TypedInput, ValueInput } from '../calc/types.ts';
+import type { CalcResult, Calculator, SheetCell, TypedInput, ValueInput } from '../calc/types.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
@@ -25,7 +25,6 @@ import type {
   RecalculatedFormula,
   Recalculation,
   Refusal,
-  SheetCellPlace,
   SheetKey,
   ValueEntry,
   WhatIfEntry,
@@ -61,7 +60,7 @@ const typedInputs = (rail: RailState): TypedInput[] => [
   ...whatIfInputs(rail),
 ];
 
-const emptyInput = ({ sheet, row, col }: SheetCellPlace): ValueInput => {
+const emptyInput = ({ sheet, row, col }: SheetCell): ValueInput => {
   return { sheet, row, col, value: toCalc({ kind: 'blank', v: null }) };
 };
 
@@ -129,7 +128,7 @@ function worked(rail: RailState, inputs: readonly TypedInput[], ground: readonly
   const typed = new Set(moving.length + readers.length > 0 ? [...ground, ...inputs].map(keyOf) : []);
   const forced = moving.filter(cell => !typed.has(keyOf(cell)));
   const moved = new Set(forced.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
-  const again: SheetCellPlace[] = [];
+  const again: SheetCell[] = [];
   for (const formula of readers) {
     if (moved.has(formula.key) || typed.has(formula.key)) continue;
     const problem = calc.selfCheck(formula);
@@ -189,7 +188,7 @@ function results(rail: RailState): readonly CalcResult[] {
 }
 
 const answerOf = (result: CalcResult): AnswerValue => fromCalc(result.value, result);
-const keyOf = (cell: SheetCellPlace): CellKey => cellKey(cell.sheet, cell.row, cell.col);
+const keyOf = (cell: SheetCell): CellKey => cellKey(cell.sheet, cell.row, cell.col);
 
 // ---- Formulas typed here ------------------------------------------------------------------------------------------------------
 
@@ -219,7 +218,7 @@ export function formulaTyped(rail: RailState): boolean {
   return valuesOfGround(ground).formulas.some(({ sheet, row, col }) => !over.has(cellKey(sheet, row, col)));
 }
 
-export type StandingSpill = SheetCellPlace & {
+export type StandingSpill = SheetCell & {
   /** Its formula's cell. */
   readonly ref: string;
   readonly area: Area;
@@ -303,7 +302,7 @@ export function whatIf(
   row: number,
   col: number,
   value: CellValue,
-  at: SheetCellPlace,
+  at: SheetCell,
 ): { readonly ok: true; readonly value: AnswerValue } | Refusal {
   const answer = recalculation(rail, [{ sheet, row, col, value }]);
   if (!answer.ok) return answer;

@@ -6,13 +6,12 @@
  * functions that joins the rail with a `RailFeature`; `index.ts` lists the features and gathers their members.
  */
 import type { CalcMode } from '../calc/calcmode.ts';
-import type { CalcResult, Calculator, CellKey, RowsOverlay } from '../calc/types.ts';
+import type { CalcResult, Calculator, CellKey, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
 import type {
   Area,
   CellPlace,
-  CellRecord,
   ChangedPart,
   DetailKey,
   OpenedBook,
@@ -49,6 +48,7 @@ import type {
   SortNote,
   TablePlace,
 } from '../tools/types.ts';
+import type { RowMemo } from '../write/place.ts';
 import type {
   Attribute,
   CellValue,
@@ -599,8 +599,6 @@ export type OpenedPart = {
   readonly rows: RowMemo;
 };
 
-export type RowMemo = Map<number, readonly CellRecord[]>;
-
 /** Part to its text, or to null for a part that goes. */
 export type PartTexts = ReadonlyMap<string, string | null>;
 
@@ -610,10 +608,8 @@ export type FrameStep = { readonly c: LineChange; readonly target: ShiftTarget; 
 /** A book read through changed texts. */
 export type BookView = Omit<OpenedBook, 'pkg'> & { readonly pkg: PackageView };
 
-export type SheetCellPlace = { readonly sheet: SheetKey; readonly row: number; readonly col: number };
-
 /** A formula to be worked out again: where it stands after the steps so far, and where it stood in the file. */
-export type FoundFormula = { readonly now: SheetCellPlace; readonly opened: SheetCellPlace };
+export type FoundFormula = { readonly now: SheetCell; readonly opened: SheetCell };
 
 export type ShiftedFrame = {
   readonly texts: PartTexts;
@@ -631,8 +627,8 @@ export type Frame = {
   /** Null when `calcTexts` is `texts`. */
   readonly calcView: BookView | null;
   /** Formulas to be worked out whatever they store, where they now stand; and where they stood in the file. */
-  readonly forced: readonly SheetCellPlace[];
-  readonly proofs: readonly SheetCellPlace[];
+  readonly forced: readonly SheetCell[];
+  readonly proofs: readonly SheetCell[];
   readonly scans: Map<string, ScannedSheet>;
   readonly rows: Map<string, RowMemo>;
   calc: Calculator | null;
@@ -841,7 +837,7 @@ export type Questions = {
   // The workbook.
   namesNow(rail: RailState): readonly NameNow[];
   /** The workbook part's text with the standing changes of names, and the formula cells that read a changed name. */
-  namesChanged(rail: RailState, text: string): { readonly text: string; readonly readers: readonly SheetCellPlace[] };
+  namesChanged(rail: RailState, text: string): { readonly text: string; readonly readers: readonly SheetCell[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
     rail: RailState,
