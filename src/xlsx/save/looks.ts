@@ -12,7 +12,7 @@ import { colName, MAX_COL } from '../read/view.ts';
 import { familyOf } from '../write/fontfamilies.ts';
 import { withoutTick } from '../write/ticks.ts';
 import type { AlignChange, BorderLine, FontChange, StyleNeed } from '../write/types.ts';
-import { childrenIn, cutOut, endOf, innerOf, type Span } from './text.ts';
+import { childrenIn, cutOut, endOf, innerOf, type Span, spanAt } from './text.ts';
 import type { LookRequest, Looks, SheetWants, SideLooks } from './types.ts';
 
 // ---- The stylesheet, only appended to -----------------------------------------------------------------------------------
@@ -434,9 +434,9 @@ export function columnsProblem(was: string, now: string, wants: ColumnWants, loo
   }
   const runs = wants.colLooks.map(({ first, last }) => ({ min: first, max: last }));
   const edges = [...before, ...after, ...runs].flatMap(({ min, max }) => [min - 1, min, max, max + 1]);
+  const [wasAt, nowAt] = [spanAt(before), spanAt(after)];
   for (const col of new Set([...named, ...edges.filter(edge => edge >= 1 && edge <= MAX_COL)])) {
-    const covers = ({ min, max }: ColumnRead): boolean => min <= col && col <= max;
-    const problem = columnProblem(col, before.find(covers) ?? null, after.find(covers) ?? null, wants, looks);
+    const problem = columnProblem(col, wasAt(col), nowAt(col), wants, looks);
     if (problem !== null) return `column ${colName(col)} ${problem}`;
   }
   return null;

@@ -5,6 +5,7 @@
 import { cellsOf, colName, parseRef } from '../read/sheet.ts';
 import { attr, findTag, findTags, findTagsAmong, isTrue, numberAttr, numberIn, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, TagRecord } from '../read/types.ts';
+import { MAX_COL } from '../read/view.ts';
 import { growArea, moveArea, moveIndex, translateFormula, unmoveIndex } from '../write/refshift.ts';
 import type { LineChange } from '../write/types.ts';
 import {
@@ -24,9 +25,7 @@ import {
   saysAreas,
 } from './shiftread.ts';
 import { attributeSpan, cellsEnd } from './skeleton.ts';
-import { cellRef, childrenIn, cutOut, endOf, type Found, formulaTexts, innerOf, type Span } from './text.ts';
-
-const MAX_COL = 16_384;
+import { cellRef, childrenIn, cutOut, endOf, type Found, formulaTexts, innerOf, type Span, spanAt } from './text.ts';
 
 type Context = {
   readonly was: ReadSheet;
@@ -213,15 +212,6 @@ const columnsOf = ({ text, scan }: ReadSheet): ColumnSpan[] =>
     const min = numberAttr(tag, 'min') || 1;
     return { min, max: numberAttr(tag, 'max') || min, attrs: tag.attrs };
   });
-
-/** Finds the span that holds a column; the first, where two do. */
-function spanAt(spans: readonly ColumnSpan[]): (col: number) => ColumnSpan | null {
-  const holds: (ColumnSpan | undefined)[] = [];
-  for (const span of spans) {
-    for (let col = Math.max(1, span.min); col <= Math.min(span.max, MAX_COL); col++) holds[col] ??= span;
-  }
-  return col => holds[col] ?? null;
-}
 
 function columnProblems({ was, now, change }: Context): string[] {
   const [before, after] = [columnsOf(was), columnsOf(now)];

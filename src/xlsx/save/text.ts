@@ -5,6 +5,7 @@
 import { colName, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, findTagsAmong, numberAttr, readTag } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
+import { MAX_COL } from '../read/view.ts';
 
 export const TYPES = '[Content_Types].xml';
 export const APP = 'docProps/app.xml';
@@ -120,6 +121,17 @@ export const sansBookLock = (text: string): string => without(text, 'workbookPro
 /** Whether a sheet's first view says that it is the selected tab. */
 export const tabSelected = (text: string): boolean =>
   /^(?:1|true)$/.test(attr(findTag(text, 'sheetView'), 'tabSelected') ?? '');
+
+/** Finds the run of columns that holds one; the first, where two do. */
+export function spanAt<Run extends { readonly min: number; readonly max: number }>(
+  runs: readonly Run[],
+): (col: number) => Run | null {
+  const holds: (Run | undefined)[] = [];
+  for (const run of runs) {
+    for (let col = Math.max(1, run.min); col <= Math.min(run.max, MAX_COL); col++) holds[col] ??= run;
+  }
+  return col => holds[col] ?? null;
+}
 
 // ---- Formulas ---------------------------------------------------------------------------------------------------------
 
@@ -267,17 +279,13 @@ const SKIPPED: readonly (readonly [open: string, close: string, words: string])[
 
 /** A prefix that an element or attribute carries and that the part nowhere binds; null for none. */
 export function undeclaredPrefix(text: string): string | null {
-  const bound = new Map([
-    ['xml', true],
-    ['xmlns', true],
-  ]);
+  const bound = new Set(['xml', 'xmlns']);
+  for (const [, prefix] of text.matchAll(/\sxmlns:([^\s=]+)\s*=/g)) bound.add(prefix as string);
   for (let at = text.indexOf(':'); at >= 0; at = text.indexOf(':', at + 1)) {
     let from = at;
     while (isWord(text.charCodeAt(from - 1))) from--;
     const prefix = text.slice(from, at);
-    if (from === at || bound.get(prefix)) continue;
-    if (!bound.has(prefix)) bound.set(prefix, new RegExp(`\\sxmlns:${prefix}\\s*=`).test(text));
-    if (bound.get(prefix)) continue;
+    if (from === at || bound.has(prefix)) continue;
     // Most colons stand in values and texts.
     const tag = readTag(text, text.lastIndexOf('<', at));
     const mark = `${prefix}:`;
