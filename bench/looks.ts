@@ -2,7 +2,7 @@
 import type { SessionAnswer } from '../src/main/session/index.ts';
 import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { compared, type Measure, must } from './measure.ts';
+import { compared, type Measure, middle, must, timed } from './measure.ts';
 
 const text = ledger();
 const session = openedSession(packed({ Ledger: text }));
@@ -37,4 +37,15 @@ export const measures: readonly Measure[] = [
     const copied = must(session.copy(0, BLOCK, { cut: true }));
     return session.paste(0, 'A100001', { text: copied.text });
   }),
+  {
+    what: 'a value typed after that',
+    beside: 'walking the text once',
+    promised: { ms: 50 },
+    measure: () => ({
+      took: middle(
+        Array.from({ length: 20 }, (_, at) => timed(() => answered(session, () => session.type(0, 'C20000', `${at}`)))),
+      ),
+      unavoidable: timed(() => scanSheet(text)),
+    }),
+  },
 ];
