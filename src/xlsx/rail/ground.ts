@@ -6,9 +6,8 @@
  * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
  * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
-import { scanSheet } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { replaySheet } from '../write/sheet.ts';
+import { replayedSheet } from '../write/sheet.ts';
 import type { ReplayEdit } from '../write/types.ts';
 import { areaRef, inArea } from './areas.ts';
 import { base, placeKey, scanOf } from './frame.ts';
@@ -173,11 +172,11 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const edits = [formats, clears, typed].flatMap(some => [...some.values()]);
   const { cols, defaultWidth } = replay.lines.get(part) ?? { cols: new Map<number, number>() };
   const lines = { cols: new Map(cols), ...(defaultWidth === undefined ? {} : { defaultWidth }) };
-  const textNow = replaySheet(text, scanOf(rail, part), edits, null, lines);
+  const ground = replayedSheet(text, scanOf(rail, part), edits, lines);
   const rest = here.below.filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { text: textNow, scan: scanSheet(textNow), base: text, cols: lines, written, seen };
+  const made = { ...ground, base: text, cols: lines, written, seen };
   grounds.set(part, made);
   return made;
 }
@@ -204,7 +203,9 @@ function stillGround(rail: RailState, replay: Replay, part: string, known: KeptG
   for (const col of known.cols.cols.keys()) if (!lines?.cols.has(col)) return false;
   if (known.cols.cols.size > 0 && known.cols.defaultWidth !== lines?.defaultWidth) return false;
 
-  const { formats, emptied, below, joins, numbers, since } = known.seen;
+  const { formats, emptied, below, joins, numbers, since, rest } = known.seen;
+  // So many more than before: there is no need to look at each.
+  if (here.below.length + here.since.length - rest.length - known.written.typed.size >= 2 * MANY_CELLS) return false;
   const unchanged =
     formats === formatsNow(rail) &&
     emptied === rail.ask.emptied(rail) &&

@@ -357,6 +357,57 @@ const isAscending = (rows: readonly RowEntry[]): boolean => {
 const ends = (run: readonly RowEntry[]): readonly RowEntry[] =>
   run.length < 2 ? run : [run[0] as RowEntry, run.at(-1) as RowEntry];
 
+/**
+ * The scan of a sheet's new text, made from the scan of the text before and what was replaced in it, in order: only rows
+ * that a splice touches are read. Null when the change reaches past the rows, and the text has to be scanned. A change of
+ * most rows is scanned sooner as a whole.
+ */
+export function scanAfter(sheet: ScannedSheet, now: string, splices: readonly Splice[]): ScannedSheet | null {
+  const { data, prefix, rows: before } = sheet;
+  const grown = (some: readonly Splice[]): number =>
+    some.reduce((sum, { at, end, insert }) => sum + insert.length - (end - at), 0);
+  const head = splices.filter(splice => splice.at < data.start);
+  const inRows = splices.slice(head.length);
+  if (before.length === 0 || inRows.length > before.length / 2) return null;
+  if (head.some(splice => splice.end > data.start) || inRows.some(splice => splice.end > data.end)) return null;
+  if (before.some(row => row.own !== null || !row.explicit)) return null;
+
+  const start = data.start + grown(head);
+  const close = `</${prefixed(prefix, 'row')}>`.length;
+  const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
+  const rows: RowEntry[] = [];
+  let by = start - data.start;
+  let next = 0;
+  const moveTo = (last: number): void => {
+    for (; next < last; next++) {
+      const row = before[next] as RowEntry;
+      rows.push(by === 0 ? row : { ...row, tag: row.tag + by, start: row.start + by, end: row.end + by });
+    }
+  };
+  for (let n = 0; n < inRows.length; ) {
+    // A stretch of whole rows that holds this splice and every one that reaches into it.
+    let from = (inRows[n] as Splice).at;
+    let to = from;
+    moveTo(firstRowPast(before, from, past));
+    const first = n;
+    for (; n < inRows.length; n++) {
+      const splice = inRows[n] as Splice;
+      if (n > first && splice.at > to) break;
+      to = Math.max(to, splice.end);
+      for (let row = before[next]; row !== undefined && row.tag < to; row = before[++next]) {
+        from = Math.min(from, row.tag);
+        to = Math.max(to, past(row));
+      }
+    }
+    const more = grown(inRows.slice(first, n));
+    for (const row of scanRows(now, prefix, from + by, to + by + more, rows.at(-1)?.r ?? 0, null)) rows.push(row);
+    by += more;
+  }
+  moveTo(before.length);
+  const headEnd = now.lastIndexOf('<', start - 1);
+  return { ...sheet, ...scanHead(now, headEnd), rows, data: { start, end: data.end + by } };
+}
+
 /** The place of the first row that ends after an offset. Rows lie in the order of their offsets. */
 function firstRowPast(rows: readonly RowEntry[], offset: number, past: (row: RowEntry) => number): number {
   let low = 0;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { scanSheet } from '../read/sheet.ts';
-import { colsProblem, colsSplice, mergesSplice, replaySheet } from './sheet.ts';
+import { colsProblem, colsSplice, mergesSplice, replayedSheet, replaySheet } from './sheet.ts';
 import { applySplices } from './splice.ts';
 import type { CellValue, ReplayEdit, ReplayLines, Splice } from './types.ts';
 
@@ -165,4 +165,31 @@ test('joined areas that stay keep their elements', () => {
     spliced(apart, mergesSplice(apart, [area(1, 1, 1, 2)])),
     text.replace(list, '<mergeCells count="1"><mergeCell ref="A1:B1"/></mergeCells>'),
   );
+});
+
+test('the scan of a written sheet is that of its text', () => {
+  let seed = 3;
+  const below = (limit: number): number => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % limit;
+  };
+  const row = (r: number): string => {
+    const cells = [2, 4].map(col => `<c r="${'ABCDE'[col]}${r}" s="${below(3)}"><v>${below(90)}</v></c>`).join('');
+    return below(4) === 0 ? `<row r="${r}" ht="${r}"/>` : `<row r="${r}" spans="3:5">${cells}</row>`;
+  };
+  const numbers = Array.from({ length: 60 }, (_, at) => at * 2 + 3);
+  const head = '<dimension ref="C3:E121"/><sheetViews><sheetView workbookViewId="0"/></sheetViews>';
+  const text = sheet(numbers.map(row).join('\n'), head, '<mergeCells><mergeCell ref="A1:B1"/></mergeCells>');
+  for (let round = 0; round < 300; round++) {
+    const edits = Array.from({ length: 1 + below(12) }, (): ReplayEdit => {
+      const place = { row: 1 + below(130), col: 1 + below(6), s: below(4) };
+      const kinds = [{ value: one }, { styleOnly: true }, { emptied: true }, { emptied: true, drop: true }];
+      return { ...place, ...kinds[below(kinds.length)] };
+    });
+    const once = [...new Map(edits.map(edit => [`${edit.row}:${edit.col}`, edit])).values()];
+    const lines = below(2) === 0 ? { cols: new Map([[2, 1]]), defaultWidth: 9 } : null;
+    const written = replayedSheet(text, scanSheet(text), once, lines);
+    assert.equal(written.text, replaySheet(text, scanSheet(text), once, null, lines));
+    assert.deepEqual(written.scan, scanSheet(written.text));
+  }
 });

@@ -8,7 +8,7 @@
 
 import { areaText } from '../read/areas.ts';
 import { firstFrom } from '../read/ordered.ts';
-import { cellsOf, colName, parseRange } from '../read/sheet.ts';
+import { cellsOf, colName, parseRange, scanAfter, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { cellMarkup, emptyCell, formulaCellMarkup, restyle } from './cell.ts';
@@ -62,6 +62,18 @@ export function replaySheet(
     splicesOf(text, scan, null, edits, widths, lines),
     'edit: two splices overlap — refusing to write a part',
   );
+}
+
+/** The same with the scan of the new text. */
+export function replayedSheet(
+  text: string,
+  scan: ScannedSheet,
+  edits: readonly ReplayEdit[],
+  lines?: ReplayLines | null,
+): { readonly text: string; readonly scan: ScannedSheet } {
+  const splices = splicesOf(text, scan, null, edits, null, lines);
+  const now = spliced(text, splices, 'edit: two splices overlap — refusing to write a part');
+  return { text: now, scan: scanAfter(scan, now, splices) ?? scanSheet(now) };
 }
 
 /** The same as the spans that change, for a caller that hands a part on as its opened text and its splices. */
