@@ -167,7 +167,7 @@ test('joined areas that stay keep their elements', () => {
   );
 });
 
-test('the scan of a written sheet is that of its text', () => {
+test('a sheet that more is written into keeps its rows, and its scan is that of its text', () => {
   let seed = 3;
   const below = (limit: number): number => {
     seed = (seed * 48271) % 2147483647;
@@ -189,7 +189,10 @@ test('the scan of a written sheet is that of its text', () => {
     const once = [...new Map(edits.map(edit => [`${edit.row}:${edit.col}`, edit])).values()];
     const lines = below(2) === 0 ? { cols: new Map([[2, 1]]), defaultWidth: 9 } : null;
     const written = replayedSheet(text, scanSheet(text), once, lines);
-    assert.equal(written.text, replaySheet(text, scanSheet(text), once, null, lines));
+    assert.deepEqual(
+      numbers.filter(number => !written.scan.rows.some(({ r }) => r === number)),
+      [],
+    );
     assert.deepEqual(written.scan, scanSheet(written.text));
   }
 });

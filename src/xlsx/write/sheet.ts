@@ -59,19 +59,19 @@ export function replaySheet(
 ): string {
   return spliced(
     text,
-    splicesOf(text, scan, null, edits, widths, lines),
+    splicesOf(text, scan, { kept: null, stay: false }, edits, widths, lines),
     'edit: two splices overlap — refusing to write a part',
   );
 }
 
-/** The same with the scan of the new text. */
+/** The same for a text that more is written into: with its scan, and with every row that there was. */
 export function replayedSheet(
   text: string,
   scan: ScannedSheet,
   edits: readonly ReplayEdit[],
   lines?: ReplayLines | null,
 ): { readonly text: string; readonly scan: ScannedSheet } {
-  const splices = splicesOf(text, scan, null, edits, null, lines);
+  const splices = splicesOf(text, scan, { kept: null, stay: true }, edits, null, lines);
   const now = spliced(text, splices, 'edit: two splices overlap — refusing to write a part');
   return { text: now, scan: scanAfter(scan, now, splices) ?? scanSheet(now) };
 }
@@ -86,13 +86,13 @@ export function sheetSplices(
 ): Splice[] {
   const rows = rowsKept.get(scan) ?? new Map<number, KeptRow>();
   rowsKept.set(scan, rows);
-  return splicesOf(text, scan, rows, edits, widths, lines);
+  return splicesOf(text, scan, { kept: rows, stay: false }, edits, widths, lines);
 }
 
 function splicesOf(
   text: string,
   scan: ScannedSheet,
-  rows: KeptRows | null,
+  rows: RowsDone,
   edits: readonly ReplayEdit[],
   widths?: ReadonlyMap<number, number> | null,
   lines?: ReplayLines | null,
@@ -128,7 +128,7 @@ type Place = { readonly row: number; readonly col: number };
 function rowSplices(
   text: string,
   scan: ScannedSheet,
-  rows: KeptRows | null,
+  rows: RowsDone,
   edits: readonly ReplayEdit[],
   styles: ReadonlyMap<number, number>,
   attrs: ReadonlyMap<number, RowAttributes>,
@@ -201,24 +201,24 @@ type KeptRow = RowChange & { readonly edits: readonly ReplayEdit[]; readonly own
 /** The rows as they were last changed, by their numbers. */
 type KeptRows = Map<number, KeptRow>;
 
+type RowsDone = {
+  readonly kept: KeptRows | null;
+  /** Rows stay that are left with nothing: more is to be written into them, and they keep their attributes for it. */
+  readonly stay: boolean;
+};
+
 /**
  * By the scan they were changed against. A value may have changed thousands of answers, and a format every row of its
  * sheet: those rows are asked for again, the same as before, at each key press after it.
  */
 const rowsKept = new WeakMap<ScannedSheet, KeptRows>();
 
-function rowChange(
-  text: string,
-  rows: KeptRows | null,
-  row: RowEntry,
-  edits: readonly ReplayEdit[],
-  own: RowOwn,
-): RowChange {
-  const known = rows?.get(row.r);
+function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly ReplayEdit[], own: RowOwn): RowChange {
+  const known = rows.kept?.get(row.r);
   if (known && sameEdits(known.edits, edits) && sameOwn(known.own, own)) return known;
   const made = { splices: [], added: [], edits, own };
-  changedRow(text, row, edits, own, made.splices, made.added);
-  rows?.set(row.r, made);
+  changedRow(text, row, edits, own, rows.stay, made.splices, made.added);
+  rows.kept?.set(row.r, made);
   return made;
 }
 
@@ -246,6 +246,7 @@ function changedRow(
   row: RowEntry,
   edits: readonly ReplayEdit[],
   own: RowOwn,
+  stays: boolean,
   splices: Splice[],
   added: Place[],
 ): void {
@@ -288,7 +289,7 @@ function changedRow(
     return;
   }
   // A row left with no cells and nothing of its own goes.
-  if (columns.length === 0 && own.style === null && gone > 0 && gone === cells.length && plainRow(tag)) {
+  if (!stays && columns.length === 0 && own.style === null && gone > 0 && gone === cells.length && plainRow(tag)) {
     const end = text.indexOf('>', row.end) + 1;
     splices.push({ at: row.tag, end, insert: '' });
     return;
