@@ -129,7 +129,7 @@ export async function screen(kit: FamilyKit): Promise<void> {
 
   await step(4, async () => {
     await open('layout.xlsx');
-    const now = await grid();
+    const now = await until(grid, ({ a1 }) => a1 !== null);
     say(
       now.frozen && now.topPaneCells > 0 && now.leftPaneCells > 0,
       'pinned rows and columns have panes of their own',
