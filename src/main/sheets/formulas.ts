@@ -143,7 +143,9 @@ export class SheetFormulas {
     const { prefix } = this.#cells.sheet;
     const name = prefix === '' ? '' : `${prefix}:`;
     const stretch = text.slice(from, to);
-    for (let at = stretch.indexOf(REF); at >= 0; at = stretch.indexOf(REF, at + REF.length)) {
+    for (let end = stretch.indexOf(REF_END); end >= 0; end = stretch.indexOf(REF_END, end + REF_END.length)) {
+      const at = end + REF_END.length - REF.length;
+      if (!stretch.startsWith(REF, at)) continue;
       const start = stretch.lastIndexOf('<', at);
       const tag = start < 0 ? null : readTag(stretch, start);
       if (tag?.name !== `${name}f` || tag.end <= at) continue;
@@ -160,6 +162,8 @@ export class SheetFormulas {
 
 /** Only a formula with a block names one. */
 const REF = ' ref=';
+/** What is searched for: every cell has spaces and an "r", few have an "e", and a search halts at each first letter. */
+const REF_END = 'ef=';
 
 const any = (): boolean => true;
 
