@@ -334,8 +334,8 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
 
   /** A cell that shows more than a fill, lines and words. */
   const isMarked = (cell: Cell | null, ref: string): boolean =>
-    state.notes.has(ref) ||
-    state.threads.has(ref) ||
+    (state.notes.size > 0 && state.notes.has(ref)) ||
+    (state.threads.size > 0 && state.threads.has(ref)) ||
     (cell !== null && (typeof cell[1] === 'object' || lookFor(cell[1]).tick));
 
   // --- Tick boxes ---------------------------------------------------------------------------------------------------

@@ -16,10 +16,11 @@ import type { Area, Cell, GridState } from './types.ts';
 
 /** Something drawn for one cell, and what it was drawn from. */
 type Drawn = {
-  readonly ref: string;
+  readonly row: number;
   readonly cell: Cell | null;
   readonly a: string | number | null;
   readonly b: string | number | null;
+  readonly c: string | null;
   readonly node: HTMLElement;
 };
 
@@ -103,6 +104,8 @@ export type CellTools = {
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
 };
 
+const NOWHERE = { from: 0, to: -1 };
+
 const blank = (col: number, style: Cell[1]): Cell => [col, style, '', 'blank', null, -1, '', false];
 
 const sameCell = (a: Cell | null, b: Cell | null): boolean =>
@@ -183,8 +186,9 @@ export function makeCells(state: GridState, tools: CellTools) {
     make: (before: HTMLElement | null) => HTMLElement | null,
   ): void {
     const before = from.get(key);
-    if (before !== undefined && before.ref === drawn.ref && before.a === drawn.a && before.b === drawn.b) {
-      if (sameCell(before.cell, drawn.cell)) return;
+    const { row, cell, a, b, c } = drawn;
+    if (before !== undefined && before.row === row && before.a === a && before.b === b && before.c === c) {
+      if (sameCell(before.cell, cell)) return;
     }
     const node = make(before?.node ?? null);
     if (node !== before?.node) {
@@ -192,13 +196,15 @@ export function makeCells(state: GridState, tools: CellTools) {
       if (node !== null) layer.append(node);
     }
     if (node === null) from.delete(key);
-    else from.set(key, { ...drawn, node });
+    else from.set(key, { row, cell, a, b, c, node });
   }
 
   /** Brings a row's strip up to date with its cells and the pane's columns. */
   function drawRow(pane: PaneView, strip: Strip, row: number, next: number, isFirst: boolean): void {
     const { c0, c1, columns, baseX } = pane;
     const cells = rows.cellsOfRow(row);
+    const isSame = strip.cells === cells && strip.next === rows.cellsOfRow(next);
+    const standing = isSame ? { from: strip.c0, to: strip.c1 } : NOWHERE;
     const height = heightOf(row);
     const shown = shownIn(row, columns);
     const below = shownIn(next, columns);
@@ -215,8 +221,8 @@ export function makeCells(state: GridState, tools: CellTools) {
     });
 
     const grounds = makeGrounds();
-    drawBoxes(pane, strip, { row, height, shown, below, inside, grounds });
-    drawTexts(pane, strip, { row, height, shown, spans, grounds });
+    drawBoxes(pane, strip, { row, height, standing, shown, below, inside, grounds });
+    drawTexts(pane, strip, { row, height, standing, shown, spans, grounds });
     if (plainly) drawGrounds(strip, grounds.paths);
 
     const borderOf = (cell: Cell | null) => (cell === null ? null : lookFor(cell[1]).border);
@@ -251,19 +257,23 @@ export function makeCells(state: GridState, tools: CellTools) {
   type RowDrawn = {
     readonly row: number;
     readonly height: number;
+    /** The columns whose cells and neighbours are those that were drawn: only new columns came beside them. */
+    readonly standing: { readonly from: number; readonly to: number };
     /** What the row shows in each of the pane's columns. */
     readonly shown: readonly (Cell | null)[];
     readonly grounds: ReturnType<typeof makeGrounds>;
   };
 
   type RowBoxes = RowDrawn & { readonly below: readonly (Cell | null)[]; readonly inside: ReadonlySet<number> };
-  function drawBoxes(pane: PaneView, strip: Strip, { row, height, shown, below, inside, grounds }: RowBoxes): void {
+  function drawBoxes(pane: PaneView, strip: Strip, drawn: RowBoxes): void {
+    const { row, height, standing, shown, below, inside, grounds } = drawn;
     const { c0, c1, columns, baseX } = pane;
     const { gridlines } = state.view!.layout;
     const hair = Math.max(1, Math.floor(dpr())) / dpr();
     for (const col of strip.boxAt.keys()) if (col < c0 || col > c1) forget(strip.boxAt, col);
     for (const [i, col] of columns.entries()) {
       if (col > c1) break;
+      if (!plainly && col >= standing.from && col <= standing.to) continue;
       if (state.mergeAt(row, col) !== null) {
         forget(strip.boxAt, col);
         continue;
@@ -284,7 +294,7 @@ export function makeCells(state: GridState, tools: CellTools) {
         if (right !== null) grounds.add(right, left + width - hair, 0, hair, height);
         if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
       } else {
-        keep(strip.boxAt, col, { ref, cell, a: right, b: `${bottom} ${corner}` }, strip.boxes, before =>
+        keep(strip.boxAt, col, { row, cell, a: right, b: bottom, c: corner }, strip.boxes, before =>
           position(cell, { left, width, height }, { right, bottom, corner }, ref, before),
         );
       }
@@ -292,7 +302,7 @@ export function makeCells(state: GridState, tools: CellTools) {
   }
 
   type RowTexts = RowDrawn & { readonly spans: readonly Span[] };
-  function drawTexts(pane: PaneView, strip: Strip, { row, height, shown, spans, grounds }: RowTexts): void {
+  function drawTexts(pane: PaneView, strip: Strip, { row, height, standing, shown, spans, grounds }: RowTexts): void {
     const { c1, baseX } = pane;
     const drawn = new Set<number>();
     for (const cell of shown) {
@@ -300,13 +310,16 @@ export function makeCells(state: GridState, tools: CellTools) {
       const [col] = cell;
       if (X(col + 1) === X(col)) continue;
       drawn.add(-col);
-      const ref = refAt(row, col);
-      keep(strip.textAt, -col, { ref, cell: null, a: null, b: null }, strip.texts, () =>
-        warnMark(X(col) - baseX, ref, z),
+      keep(strip.textAt, -col, { row, cell: null, a: null, b: null, c: null }, strip.texts, () =>
+        warnMark(X(col) - baseX, refAt(row, col), z),
       );
     }
     for (const span of spans) {
       const { cell, from, to, origin } = span;
+      if (!strokes && origin >= standing.from && origin <= standing.to && strip.textAt.has(origin)) {
+        drawn.add(origin);
+        continue;
+      }
       const left = X(from) - baseX;
       const width = X(to + 1) - X(from);
       if (strokes) {
@@ -315,9 +328,8 @@ export function makeCells(state: GridState, tools: CellTools) {
         continue;
       }
       drawn.add(origin);
-      const ref = refAt(row, origin);
-      keep(strip.textAt, origin, { ref, cell, a: from, b: to }, strip.texts, before =>
-        textBox(cell, { left, width, height }, false, span, ref, before),
+      keep(strip.textAt, origin, { row, cell, a: from, b: to, c: null }, strip.texts, before =>
+        textBox(cell, { left, width, height }, false, span, refAt(row, origin), before),
       );
     }
     for (const key of strip.textAt.keys()) if (!drawn.has(key)) forget(strip.textAt, key);
@@ -368,11 +380,11 @@ export function makeCells(state: GridState, tools: CellTools) {
     const line = state.view!.layout.gridlines && fillOf(cell) === null ? '' : null;
     const ref = refAt(area.top, area.left);
     const place = { left, width, height };
-    keep(strip.boxAt, area.left, { ref, cell, a: line, b: line }, strip.boxes, before =>
+    keep(strip.boxAt, area.left, { row: area.top, cell, a: line, b: line, c: null }, strip.boxes, before =>
       position(cell, place, { right: line, bottom: line, corner: '' }, ref, before),
     );
     if (width > 0 && cell !== null && (cell[2] !== '' || cell[7])) {
-      keep(strip.textAt, area.left, { ref, cell, a: null, b: null }, strip.texts, before =>
+      keep(strip.textAt, area.left, { row: area.top, cell, a: null, b: null, c: null }, strip.texts, before =>
         textBox(cell, place, true, null, ref, before),
       );
     } else {
