@@ -36,6 +36,7 @@ import type {
   ClearedCell,
   EntryKey,
   Frame,
+  PlaceKey,
   RailEntry,
   RailState,
   Refusal,
@@ -49,13 +50,13 @@ import { counted } from './words.ts';
 type Emptied = {
   readonly frame: Frame;
   readonly clears: readonly ClearEntry[];
-  readonly cells: ReadonlyMap<string, ClearedCell>;
+  readonly cells: ReadonlyMap<PlaceKey, ClearedCell>;
 };
 
 /** What the clears alone empty, by their places. Held to the entries and the frame it was made for, so it is right whatever is tried. */
 const lastEmptied = kept([], (): { last: Emptied | null } => ({ last: null }));
 
-export function emptied(rail: RailState): ReadonlyMap<string, ClearedCell> {
+export function emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell> {
   const now = frame(rail);
   const clears = standing(rail, 'clear');
   const holder = lastEmptied(rail);
@@ -67,7 +68,7 @@ export function emptied(rail: RailState): ReadonlyMap<string, ClearedCell> {
   ) {
     return last.cells;
   }
-  const cells = new Map<string, ClearedCell>();
+  const cells = new Map<PlaceKey, ClearedCell>();
   for (const { sheet, part, area } of clears) {
     const blocks = fileOlderBlocks(rail, part);
     eachFileCell(rail, part, area, ({ row, col, s, marks }) => {
@@ -83,7 +84,7 @@ export function emptied(rail: RailState): ReadonlyMap<string, ClearedCell> {
 }
 
 /** The file's cells that a standing clear empties, under `placeKey`. One that was typed into since shows what was typed. */
-export const clearedNow = kept<ReadonlyMap<string, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
+export const clearedNow = kept<ReadonlyMap<PlaceKey, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
   const all = emptied(rail);
   if (all.size === 0) return all;
   const typed = inOrder(rail, 'value').flatMap(({ part, row, col }) => {

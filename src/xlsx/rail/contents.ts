@@ -2,13 +2,12 @@
  * What a cell holds and how it looks, as a copy takes them. These questions change nothing; joining, copying, sorting and
  * moving all ask them.
  */
-import { formulasIn } from '../formula/reads.ts';
 import type { FormulaRecord } from '../formula/types.ts';
 import type { CellPlace, CellRecord } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { refOf } from './areas.ts';
 import { richText } from './cellindex.ts';
-import { base, calcNow, cellOf, holds, olderBlockAt, placeKey } from './frame.ts';
+import { base, calcNow, cellOf, formulasOf as formulasOfText, holds, olderBlockAt, placeKey } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey } from './kinds.ts';
 import { PLAIN } from './looks.ts';
@@ -38,7 +37,7 @@ export type SharedFormulas = ReadonlyMap<string, CellPlace & { readonly text: st
 /** The formulas of a sheet's cells in the frame. */
 export const formulasOf: (rail: RailState, part: string) => readonly FormulaRecord[] = keptFor(
   ['frame', 'sheets'],
-  (rail, part) => formulasIn(base(rail, part)).formulas,
+  (rail, part) => formulasOfText(rail, part, base(rail, part)).formulas,
 );
 
 export const sharedFormulas: (rail: RailState, part: string) => SharedFormulas = keptFor(

@@ -17,6 +17,7 @@ import { formatsNow, type TypedCells } from './styled.ts';
 import type {
   ClearedCell,
   LinesDraft,
+  PlaceKey,
   RailState,
   Replay,
   SheetGround,
@@ -48,9 +49,9 @@ export type KeptGround = SheetGround & {
 
 type Seen = {
   readonly formats: Styled;
-  readonly emptied: ReadonlyMap<string, ClearedCell>;
+  readonly emptied: ReadonlyMap<PlaceKey, ClearedCell>;
   /** The typed cells that had stood for long, on every part. */
-  readonly below: ReadonlyMap<string, StyledCell>;
+  readonly below: ReadonlyMap<PlaceKey, StyledCell>;
   readonly joins: string;
   /** The numbers that the looks had in the stylesheet. */
   readonly numbers: ReadonlyMap<StyleNeed, number>;

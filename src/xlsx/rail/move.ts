@@ -104,7 +104,7 @@ function membersOf(
 
   // Everything is read before anything changes: the two blocks may overlap.
   const shared = sharedFormulas(rail, sheetInfo(rail, source)?.part as string);
-  const wanted: (Omit<Member, 'value' | 'part'> & CellWanted)[] = [];
+  const wanted: (Omit<Member, 'value' | 'part' | 'key'> & CellWanted)[] = [];
   const left: typeof wanted = [];
   let why: string | null = null;
   eachCellOf(from, (row, col) => {
@@ -128,7 +128,7 @@ function membersOf(
     const made = checks.entry(row, col, { copied, today });
     if (!made.ok) return made;
     const part = sheetInfo(rail, sheet)?.part as string;
-    members.push({ sheet, part, row, col, value: made.entry, look });
+    members.push({ sheet, part, row, col, key: made.key, value: made.entry, look });
     return null;
   };
   const staying = [...rewrites.staying.values()].filter(

@@ -19,9 +19,19 @@ import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
-import { entryAt, keep, nextId, original, put, putBack, readOnlyProblem, refuse } from './state.ts';
+import { entryAt, keep, nextId, original, put, putBack, putEach, readOnlyProblem, refuse } from './state.ts';
 import { formatsNow } from './styled.ts';
-import type { EntryValue, PasteEntry, PasteHow, RailState, Refusal, SheetKey, StyleNeed, ValueEntry } from './types.ts';
+import type {
+  CellKey,
+  EntryValue,
+  PasteEntry,
+  PasteHow,
+  RailState,
+  Refusal,
+  SheetKey,
+  StyleNeed,
+  ValueEntry,
+} from './types.ts';
 import { copiesLeft } from './widths.ts';
 import { counted } from './words.ts';
 
@@ -126,6 +136,8 @@ export type Member = {
   readonly part: string;
   readonly row: number;
   readonly col: number;
+  /** The cell's key. */
+  readonly key: CellKey;
   readonly value: Omit<ValueEntry, 'id'> | null;
   readonly look: StyleNeed | null;
 };
@@ -205,7 +217,8 @@ function membersFor(
       if (look && noStyles && keyOfNeed(look) !== keyOfNeed(lookOf(rail, sheet, row, col))) return refuse(noStyles);
       const answer = holds ? checks.entry(row, col, { input, copied: value, today }) : checks.look(row, col);
       if (answer?.ok === false) return answer;
-      members.push({ sheet, part, row, col, value: answer?.entry ?? null, look: look && noStyles ? null : look });
+      const key = answer?.key ?? cellKey(sheet, row, col);
+      members.push({ sheet, part, row, col, key, value: answer?.entry ?? null, look: look && noStyles ? null : look });
     }
   }
   const why = checks.reached();
@@ -218,13 +231,21 @@ function membersFor(
  */
 export function putMembers(rail: RailState, group: number, members: readonly Member[]): void {
   const looks = neededLooks(rail, members);
-  for (const { sheet, row, col, value } of members) {
-    if (value)
-      put(rail, { ...value, id: nextId(rail), group, under: entryAt(rail, 'value', cellKey(sheet, row, col)) });
-  }
+  putEach(rail, 'value', valuesOf(rail, group, members));
   for (const { sheet, part, area, look } of alikeBlocks(looks)) {
     const entry = { kind: 'format', sheet, part, group, area, ref: areaRef(area), attr: 'look', to: look } as const;
     put(rail, { ...entry, id: nextId(rail) });
+  }
+}
+
+/** Made one after another as they are put in, so that each finds what stands under it. */
+function* valuesOf(
+  rail: RailState,
+  group: number,
+  members: readonly Member[],
+): Generator<readonly [CellKey, ValueEntry]> {
+  for (const { key, value } of members) {
+    if (value) yield [key, { ...value, id: nextId(rail), group, under: entryAt(rail, 'value', key) }];
   }
 }
 
@@ -237,8 +258,8 @@ function neededLooks(rail: RailState, members: readonly Member[]): readonly Memb
   if (cells.size + cols.size + rows.size > 0) return members;
   const plain = new Map<StyleNeed, boolean>();
   return members.map(member => {
-    const { sheet, row, col, value, look } = member;
-    if (!value || !look || entryAt(rail, 'value', cellKey(sheet, row, col))) return member;
+    const { key, value, look } = member;
+    if (!value || !look || entryAt(rail, 'value', key)) return member;
     const { base, numFmtId, quotePrefix, wrap } = value.need;
     const known = plain.get(look) ?? saysNothing(look);
     plain.set(look, known);

@@ -21,6 +21,7 @@ import type {
   ClearedCell,
   EntryKey,
   HeldCell,
+  PlaceKey,
   RailState,
   RecalculatedFormula,
   Recalculation,
@@ -88,7 +89,7 @@ const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) 
 });
 
 type EmptiedGround = {
-  readonly emptied: ReadonlyMap<string, ClearedCell>;
+  readonly emptied: ReadonlyMap<PlaceKey, ClearedCell>;
   readonly values: readonly ValueInput[];
   readonly all: readonly ValueInput[];
 };

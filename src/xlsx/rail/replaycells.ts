@@ -34,7 +34,7 @@ import {
 import { emptyFormat } from './replaylines.ts';
 import { original, standing, stands } from './state.ts';
 import { cellsOfFormats, formatsNow, typedCells } from './styled.ts';
-import type { AnswerValue, CellKey, FormulaText, RailState, Replay, SheetKey, StyledCell } from './types.ts';
+import type { AnswerValue, CellKey, FormulaText, PlaceKey, RailState, Replay, SheetKey, StyledCell } from './types.ts';
 import { fromCalc } from './words.ts';
 
 export function writeCells(rail: RailState, replay: Replay): void {
@@ -64,7 +64,7 @@ const byPart = new WeakMap<object, ReadonlyMap<string, readonly unknown[]>>();
 
 /** Cells by their part, gathered once for as long as the map is the same. */
 function partsOf<C extends { readonly part: string }>(
-  cells: ReadonlyMap<string, C>,
+  cells: ReadonlyMap<PlaceKey, C>,
 ): ReadonlyMap<string, readonly C[]> {
   const known = byPart.get(cells) ?? Map.groupBy(cells.values(), cell => cell.part);
   byPart.set(cells, known);

@@ -21,6 +21,7 @@ import type {
   CellValue,
   ColsEntry,
   LockedAct,
+  PlaceKey,
   RailResult,
   RailState,
   Refusal,
@@ -208,7 +209,7 @@ function textPixels(rail: RailState, part: string, area: Area): TextPixels | Ref
   const joins = rail.ask.mergesNow(rail, part);
   const widest = new Map<number, number>();
   const problems = new Map<number, string>();
-  const seen = new Set<string>();
+  const seen = new Set<PlaceKey>();
   const fit = (row: number, col: number, value: CellValue): void => {
     const letters = colName(col);
     if (problems.has(col) || value.kind === 'blank' || joins.some(join => inArea({ row, col }, join))) return;

@@ -102,6 +102,23 @@ export function put(rail: RailState, entry: RailEntry): RailEntry | null {
   return before;
 }
 
+/** Puts many entries of one kind in, each under its key; what they feed is told once, after the last. */
+export function putEach<K extends RailKind>(
+  rail: RailState,
+  kind: K,
+  entries: Iterable<readonly [EntryKey, EntryOf<K>]>,
+): void {
+  const all = rail.entries as EntryMap;
+  const ofKind = mapOf(rail, kind);
+  let any = false;
+  for (const [key, entry] of entries) {
+    all.set(key, entry);
+    ofKind.set(key, entry);
+    any = true;
+  }
+  if (any) raise(rail, KINDS[kind].feeds);
+}
+
 /** Takes away what stands under a key and answers it. */
 export function drop(rail: RailState, key: EntryKey): RailEntry | null {
   const entry = rail.entries.get(key);
@@ -195,8 +212,11 @@ export function partsWith(rail: RailState, ...kinds: readonly RailKind[]): Reado
   return parts;
 }
 
-const listedOf = (entries: ReadonlyMap<EntryKey, RailEntry>): (readonly [EntryKey, RailEntry])[] =>
-  [...entries].filter(([, { group }]) => group === undefined);
+function listedOf(entries: ReadonlyMap<EntryKey, RailEntry>): (readonly [EntryKey, RailEntry])[] {
+  const found: (readonly [EntryKey, RailEntry])[] = [];
+  for (const [key, entry] of entries) if (entry.group === undefined) found.push([key, entry]);
+  return found;
+}
 
 const listedOfGround = keptByGround(listedOf);
 

@@ -31,6 +31,7 @@ import type {
   EntryKey,
   FormatEntry,
   Frame,
+  PlaceKey,
   RailState,
   SheetKey,
   Styled,
@@ -433,7 +434,7 @@ type Formatted = {
   readonly typedSince: Map<ValueEntry, StyledCell>;
 };
 
-type TypedGround = ReadonlyMap<string, StyledCell>;
+type TypedGround = ReadonlyMap<PlaceKey, StyledCell>;
 
 /** The last formats laid. Held to the entries and the frame they were made for, so it is right whatever is tried. */
 const lastFormatted = kept([], (): { last: Formatted | null } => ({ last: null }));
@@ -468,7 +469,7 @@ function formatted(rail: RailState): Formatted {
     known.set(need, left);
     return left;
   };
-  const cells = new Map<string, StyledCell>();
+  const cells = new Map<PlaceKey, StyledCell>();
   const cols = new Map<string, readonly StyledLines[]>();
   const rows = new Map<string, readonly StyledLines[]>();
   for (const looks of laying.parts.values()) {
@@ -542,8 +543,8 @@ export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'shee
   const { ground, over } = layersOf(rail, 'value');
   if (ground.size + over.size === 0) return formats.styled;
   const { typed, typedSince } = formats;
-  const typedOver = (entries: ReadonlyMap<EntryKey, ValueEntry>): Map<string, StyledCell> => {
-    const cells = new Map<string, StyledCell>();
+  const typedOver = (entries: ReadonlyMap<EntryKey, ValueEntry>): Map<PlaceKey, StyledCell> => {
+    const cells = new Map<PlaceKey, StyledCell>();
     for (const entry of entries.values()) {
       const key = placeKey(entry.part, entry.row, entry.col);
       const before = typed.cells.get(key);
@@ -566,9 +567,9 @@ export function typedCells({ cells }: Styled): TypedCells {
 }
 
 /** Below lie those that have stood for long: the very same map for as long as they and the formats do. */
-export type TypedCells = Overlay<string, StyledCell>;
+export type TypedCells = Overlay<PlaceKey, StyledCell>;
 
-const NO_CELLS: ReadonlyMap<string, StyledCell> = new Map();
+const NO_CELLS: ReadonlyMap<PlaceKey, StyledCell> = new Map();
 const NOTHING_TYPED: TypedCells = new Overlay(NO_CELLS, NO_CELLS);
 
 /** The looks given by typing that need a cell format. */
@@ -577,16 +578,21 @@ export function typedNeeds({ lower, upper }: TypedCells): ReadonlySet<StyleNeed>
   if (replacesLook({ lower, upper })) {
     for (const [key, cell] of lower) if (cell.changes && !upper.has(key)) needs.add(cell.need);
   } else {
-    const known =
-      needsBelow.get(lower) ?? new Set(Array.from(lower.values(), cell => (cell.changes ? cell.need : null)));
+    const known = needsBelow.get(lower) ?? needsOf(lower);
     needsBelow.set(lower, known);
-    for (const need of known) if (need) needs.add(need);
+    for (const need of known) needs.add(need);
   }
   for (const cell of upper.values()) if (cell.changes) needs.add(cell.need);
   return needs;
 }
 
-const needsBelow = new WeakMap<TypedGround, ReadonlySet<StyleNeed | null>>();
+const needsBelow = new WeakMap<TypedGround, ReadonlySet<StyleNeed>>();
+
+function needsOf(cells: TypedGround): ReadonlySet<StyleNeed> {
+  const needs = new Set<StyleNeed>();
+  for (const { changes, need } of cells.values()) if (changes) needs.add(need);
+  return needs;
+}
 
 /** Whether a cell whose look needed a cell format was typed into again. */
 function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): boolean {

@@ -144,6 +144,8 @@ export type HeldCell = {
 
 /** What an entry is kept under; `kinds.ts` makes each kind's. */
 export type EntryKey = string;
+/** A cell by its part, its row and its column. */
+export type PlaceKey = number;
 
 type Common = {
   /** From the rail's one counter: the order of making. Never given twice. */
@@ -679,7 +681,7 @@ export type StyledLines = {
 /** How every cell, whole column and whole row looks that the standing entries touch. */
 export type Styled = {
   /** Under `placeKey(part, row, col)`. */
-  readonly cells: ReadonlyMap<string, StyledCell>;
+  readonly cells: ReadonlyMap<PlaceKey, StyledCell>;
   /** By part, in order. */
   readonly cols: ReadonlyMap<string, readonly StyledLines[]>;
   readonly rows: ReadonlyMap<string, readonly StyledLines[]>;
@@ -786,9 +788,9 @@ export type Questions = {
   numberFormatSetSince(rail: RailState, sheet: SheetKey, row: number, col: number, since: number): boolean;
   /** The code of a number format made here. */
   codeMadeFor(rail: RailState, id: number): string | null;
-  clearedNow(rail: RailState): ReadonlyMap<string, ClearedCell>;
+  clearedNow(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
   /** The same with the cells typed into since: the very same map until a block is emptied or given back. */
-  emptied(rail: RailState): ReadonlyMap<string, ClearedCell>;
+  emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
   mergesNow(rail: RailState, part: string): readonly Area[];
   /** The cell is marked locked, which counts only on a locked sheet. */
   lockedCell(rail: RailState, part: string, row: number, col: number): boolean;

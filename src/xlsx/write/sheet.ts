@@ -162,14 +162,15 @@ function rowSplices(
 type RowOwn = { readonly style: number | null; readonly attrs: RowAttributes | null };
 
 function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added: Place[]): string {
-  let cells = '';
+  const written: string[] = [];
   for (const edit of edits) {
     if (edit.formula) throw new Error(`edit: a recalculated formula in row ${number}, which has no cells`);
     const markup = markupOf(edit, colName(edit.col) + number, []);
     if (markup === '') continue;
-    cells += markup;
+    written.push(markup);
     added.push(edit);
   }
+  const cells = written.join('');
   const attrs = [...(own.attrs ?? [])].filter(([, value]) => value !== null);
   if (cells === '' && own.style === null && attrs.length === 0) return '';
   const style = own.style === null ? '' : ` s="${own.style}" customFormat="1"`;
@@ -298,14 +299,16 @@ function changedRow(
   for (const splice of joined(inRow)) splices.push(splice);
 }
 
-/** Cells that stand side by side are replaced as one span: a block of many is so a few spans a row. */
+/**
+ * Cells that stand side by side are replaced as one span: a block of many is so a few spans a row. Each span's text is
+ * joined rather than added up, or the engine would keep every piece of a large block until the whole text is read.
+ */
 function joined(splices: readonly Splice[]): readonly Splice[] {
   const spans: Splice[] = [];
-  for (const splice of splices) {
-    const before = spans.at(-1);
-    if (before?.end === splice.at) {
-      spans[spans.length - 1] = { at: before.at, end: splice.end, insert: before.insert + splice.insert };
-    } else spans.push(splice);
+  for (let first = 0, next = 1; first < splices.length; first = next++) {
+    while (next < splices.length && splices[next]!.at === splices[next - 1]!.end) next++;
+    const run = splices.slice(first, next);
+    spans.push({ at: run[0]!.at, end: run.at(-1)!.end, insert: run.map(one => one.insert).join('') });
   }
   return spans;
 }
