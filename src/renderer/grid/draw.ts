@@ -2,7 +2,7 @@
 import { type Cells, emptyPane, type PaneView } from './cells.ts';
 import type { Geometry, Screen } from './geometry.ts';
 import type { makeHeads, Part, Parts } from './heads.ts';
-import { firstFrom, type Rows } from './rows.ts';
+import { BLOCK, firstFrom, type Rows } from './rows.ts';
 import type { GridState, VisibleCells } from './types.ts';
 
 /** How many columns left of the first on screen are drawn too, for texts that run in from there. */
@@ -68,6 +68,17 @@ export function makeDraw(state: GridState, tools: DrawTools) {
     return texts > MOST_TEXTS;
   }
 
+  /** The first row on screen when it was last drawn. */
+  let lastFirst = 0;
+  /** While a person scrolls, rows are fetched before they come into sight, where they would be drawn twice: empty first. */
+  function needAhead({ r0, r1 }: Part): void {
+    const moved = r0 - lastFirst;
+    lastFirst = r0;
+    if (moved === 0 || Math.abs(moved) > BLOCK) return;
+    const ahead = moved > 0 ? Math.min(r1 + BLOCK, state.nRows) : Math.max(r0 - BLOCK, 1);
+    if (rows.cellsOfRow(ahead) === null) rows.need(ahead, ahead);
+  }
+
   function draw(): void {
     state.raf = 0;
     if (state.view === null) return;
@@ -78,6 +89,7 @@ export function makeDraw(state: GridState, tools: DrawTools) {
     for (const area of state.merges) {
       if (area.top < main.r0 && area.bottom >= main.r0) rows.need(area.top, area.top);
     }
+    needAhead(main);
 
     const firstOwn = state.frozenCols > 0 ? state.pinLeft + state.frozenCols : 1;
     const firstPinned = state.frozenCols > 0 ? state.pinLeft : 1;

@@ -1,5 +1,5 @@
 /** Column letters, row numbers, and the outline's bundles in the margins beside them. */
-import { type Elements, el, px } from './elements.ts';
+import { type Elements, el, fill, px } from './elements.ts';
 import { colName, type Geometry, HEADER_W, MAX_COL, MAX_ROW, OUT_LEVEL } from './geometry.ts';
 import type { Area, GridOptions, GridState } from './types.ts';
 
@@ -19,12 +19,21 @@ export type Parts = {
   readonly corner: Part | null;
 };
 
+/** A strip's headings by their lines. */
+type DrawnHeads = {
+  readonly look: string;
+  readonly place: string;
+  readonly nodes: ReadonlyMap<number, HTMLElement>;
+};
+
 const BUTTON = 12;
 
 export function makeHeads(state: GridState, elements: Elements, geometry: Geometry, range: () => Area) {
   const { X, Y } = geometry;
-  /** What each strip of headings was drawn for: scrolled one way, the other stays. */
-  let drawnFor = new Map<HTMLElement, string>();
+  /**
+   * What each strip of headings was drawn for: scrolled one way, the other stays. Headings that look the same are moved.
+   */
+  let drawnFor = new Map<HTMLElement, DrawnHeads>();
   const forget = (): void => {
     drawnFor = new Map();
     outlineFor = [];
@@ -40,28 +49,34 @@ export function makeHeads(state: GridState, elements: Elements, geometry: Geomet
       node.textContent = words;
       return node;
     };
-    const columns = ({ c0, c1, ox }: Part): HTMLElement[] => {
-      return geometry.colsShown(c0, c1).map(c => {
-        const node = head('g-head', colName(c), c >= block.left && c <= block.right, everyRow);
-        node.style.left = px(X(c) - ox);
-        node.style.width = px(X(c + 1) - X(c));
-        return node;
-      });
+    const column = (c: number): HTMLElement => {
+      const node = head('g-head', colName(c), c >= block.left && c <= block.right, everyRow);
+      node.style.width = px(X(c + 1) - X(c));
+      return node;
     };
-    const rowLines = ({ r0, r1, oy }: Part): HTMLElement[] => {
-      return geometry.rowsShown(r0, r1).map(r => {
-        const node = head('g-head g-rowhead-cell', String(r), r >= block.top && r <= block.bottom, everyCol);
-        node.style.top = px(Y(r) - oy);
-        node.style.height = px(Y(r + 1) - Y(r));
-        return node;
-      });
+    const row = (r: number): HTMLElement => {
+      const node = head('g-head g-rowhead-cell', String(r), r >= block.top && r <= block.bottom, everyCol);
+      node.style.height = px(Y(r + 1) - Y(r));
+      return node;
     };
+    const look = [state.drawn, ...Object.values(block)].join();
     const strip = (holder: HTMLElement, part: Part | null, across: boolean): void => {
-      const lines = part && (across ? [part.c0, part.c1, part.ox] : [part.r0, part.r1, part.oy]);
-      const key = [state.drawn, ...(lines ?? []), ...Object.values(block)].join();
-      if (drawnFor.get(holder) === key) return;
-      drawnFor.set(holder, key);
-      holder.replaceChildren(...(part === null ? [] : across ? columns(part) : rowLines(part)));
+      const place = part === null ? '' : (across ? [part.c0, part.c1, part.ox] : [part.r0, part.r1, part.oy]).join();
+      const before = drawnFor.get(holder);
+      const known = before?.look === look ? before : null;
+      if (known?.place === place) return;
+      const nodes = new Map<number, HTMLElement>();
+      if (part !== null) {
+        const lines = across ? geometry.colsShown(part.c0, part.c1) : geometry.rowsShown(part.r0, part.r1);
+        for (const line of lines) {
+          const node = known?.nodes.get(line) ?? (across ? column(line) : row(line));
+          if (across) node.style.left = px(X(line) - part.ox);
+          else node.style.top = px(Y(line) - part.oy);
+          nodes.set(line, node);
+        }
+      }
+      drawnFor.set(holder, { look, place, nodes });
+      fill(holder, [...nodes.values()]);
     };
     strip(elements.colLead, left, true);
     strip(elements.colMain, main, true);
