@@ -322,6 +322,9 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     return simply(words);
   }
 
+  /** The colours of strokes by those of their texts. */
+  const pale = new Map<string, string>();
+
   /** A text too small to read. */
   function strokeOf(cell: Cell, room: number): { readonly colour: string; readonly x: number; readonly width: number } {
     const look = lookFor(cell[1]);
@@ -329,7 +332,10 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     const width = Math.max(0, Math.min(room - 2, roughWidth(cell[2] || '####', look)));
     const right = horizontal === 'right' || (horizontal === 'general' && cell[3] === 'number');
     const x = right ? room - 1 - width : horizontal === 'center' ? (room - width) / 2 : 1;
-    return { colour: mixWhite(cell[4] ?? look.font.color, 0.55), x, width };
+    const own = cell[4] ?? look.font.color;
+    let colour = pale.get(own);
+    if (colour === undefined) pale.set(own, (colour = mixWhite(own, 0.55)));
+    return { colour, x, width };
   }
 
   /** A cell that shows more than a fill, lines and words. */

@@ -41,6 +41,11 @@ type Strip = {
   readonly edgeAt: Map<string, SVGPathElement>;
 };
 
+/** The rectangles of a cell that has no box: its fill and its gridlines. */
+type Ground = { readonly fill: string; readonly right: string; readonly bottom: string };
+
+const rectangle = (x: number, y: number, w: number, h: number): string => `M${x} ${y}h${w}v${h}h${-w}z`;
+
 export type PaneView = {
   readonly node: HTMLElement;
   /** What scrolling moves as a whole. */
@@ -51,6 +56,8 @@ export type PaneView = {
   readonly objects: HTMLElement;
   /** By row, and by merged area. */
   readonly strips: Map<number | Area, Strip>;
+  /** By a row's height, then by column: rows of one height share them. */
+  readonly grounds: Map<number, Ground[]>;
   /** The place of the sheet the strips count from: before them all, and near them. */
   baseX: number;
   baseY: number;
@@ -75,6 +82,7 @@ export function paneView(node: HTMLElement): PaneView {
     texts,
     objects: el('div', 'g-objects'),
     strips: new Map(),
+    grounds: new Map(),
     baseX: 0,
     baseY: 0,
     drawn: -1,
@@ -88,6 +96,7 @@ export function emptyPane(pane: PaneView): void {
   if (pane.drawn === -1) return;
   pane.drawn = -1;
   pane.strips.clear();
+  pane.grounds.clear();
   for (const layer of [pane.boxes, pane.edges, pane.texts, pane.objects, pane.node]) layer.replaceChildren();
 }
 
@@ -248,8 +257,8 @@ export function makeCells(state: GridState, tools: CellTools) {
   /** Rectangles gathered by their colour; '' is the gridlines'. */
   function makeGrounds() {
     const paths = new Map<string, string>();
-    const add = (colour: string, x: number, y: number, w: number, h: number): void => {
-      paths.set(colour, `${paths.get(colour) ?? ''}M${x} ${y}h${w}v${h}h${-w}z`);
+    const add = (colour: string, path: string): void => {
+      paths.set(colour, (paths.get(colour) ?? '') + path);
     };
     return { paths, add };
   }
@@ -270,6 +279,8 @@ export function makeCells(state: GridState, tools: CellTools) {
     const { c0, c1, columns, baseX } = pane;
     const { gridlines } = state.view!.layout;
     const hair = Math.max(1, Math.floor(dpr())) / dpr();
+    let known = pane.grounds.get(height);
+    if (known === undefined) pane.grounds.set(height, (known = []));
     for (const col of strip.boxAt.keys()) if (col < c0 || col > c1) forget(strip.boxAt, col);
     for (const [i, col] of columns.entries()) {
       if (col > c1) break;
@@ -290,9 +301,15 @@ export function makeCells(state: GridState, tools: CellTools) {
       const width = widthOf(col);
       if (plainly && !boxes.isMarked(cell, ref)) {
         forget(strip.boxAt, col);
-        if (fill !== null) grounds.add(fill, left, 0, width, height);
-        if (right !== null) grounds.add(right, left + width - hair, 0, hair, height);
-        if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
+        known[col] ??= {
+          fill: rectangle(left, 0, width, height),
+          right: rectangle(left + width - hair, 0, hair, height),
+          bottom: rectangle(left, height - hair, width, hair),
+        };
+        const ground = known[col];
+        if (fill !== null) grounds.add(fill, ground.fill);
+        if (right !== null) grounds.add(right, ground.right);
+        if (bottom !== null) grounds.add(bottom, ground.bottom);
       } else {
         keep(strip.boxAt, col, { row, cell, a: right, b: bottom, c: corner }, strip.boxes, before =>
           position(cell, { left, width, height }, { right, bottom, corner }, ref, before),
@@ -324,7 +341,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       const width = X(to + 1) - X(from);
       if (strokes) {
         const stroke = boxes.strokeOf(cell, width);
-        grounds.add(stroke.colour, left + stroke.x, height * 0.35, stroke.width, height * 0.35);
+        grounds.add(stroke.colour, rectangle(left + stroke.x, height * 0.35, stroke.width, height * 0.35));
         continue;
       }
       drawn.add(origin);
