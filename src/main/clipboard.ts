@@ -31,7 +31,9 @@ export const textOf = (rows: readonly (readonly unknown[])[]): string =>
 // ---- HTML -------------------------------------------------------------------------------------------------------------------
 
 const escaped = (text: string): string =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
+  /[&<>"]/.test(text)
+    ? text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+    : text;
 
 function styleOf({ bold, italic, underline, color, fill, right }: CopyCell): string {
   const styles = [

@@ -251,6 +251,7 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
     if (typed.has(placeOf(cell))) found.typed++;
     const edit = typedEdit(rail, replay, here.joined, cell);
     if (edit && !hasTyped(ground, edit)) fresh++;
+    if (fresh >= MANY_CELLS) return null;
   }
   const whole = found.formats === formats.size && found.clears === clears.size && found.typed === typed.size;
   if (!whole || fresh >= MANY_CELLS) return null;

@@ -26,7 +26,7 @@ export class Layered<K, V> implements ReadonlyMap<K, V> {
 
   get(key: K): V | undefined {
     const over = this.#over.get(key);
-    if (over !== undefined || this.#gone.has(key)) return over;
+    if (over !== undefined || this.#ground.size === 0 || this.#gone.has(key)) return over;
     return this.#ground.get(key);
   }
 

@@ -258,11 +258,17 @@ function stampOf(revisions: Revisions, feeds: readonly Feed[]): number {
 export function kept<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (rail: RailState) => T {
   const question = {};
   return rail => {
-    const stamp = stampOf(rail.revisions, feeds);
+    const { revisions } = rail;
     const had = rail.caches.get(question);
-    if (had?.stamp === stamp) return had.value as T;
+    // Asked for one cell after another, with nothing changed between.
+    if (had?.seen === revisions) return had.value as T;
+    const stamp = stampOf(revisions, feeds);
+    if (had?.stamp === stamp) {
+      had.seen = revisions;
+      return had.value as T;
+    }
     const value = make(rail);
-    (rail.caches as Map<object, KeptAnswer>).set(question, { stamp, value });
+    (rail.caches as Map<object, KeptAnswer>).set(question, { stamp, seen: revisions, value });
     return value;
   };
 }

@@ -1009,7 +1009,12 @@ export type RailFeature = {
 // ---- The state ------------------------------------------------------------------------------------------------------
 
 /** One cached answer and the revisions it was worked out for. */
-export type KeptAnswer = { readonly stamp: number; readonly value: unknown };
+export type KeptAnswer = {
+  readonly stamp: number;
+  /** The last counts it was found to hold for. */
+  seen: Revisions;
+  readonly value: unknown;
+};
 
 export type Revisions = { readonly [F in Feed]: number };
 
