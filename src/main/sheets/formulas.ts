@@ -28,10 +28,12 @@ export class SheetFormulas {
   readonly #cells: SheetCells;
   /** How far the sheet's text was walked, and what was found there. */
   #upTo: number;
+  /** The last row known to lie before that place, until the next change. */
+  #walked = 0;
   readonly #found = new Blocks();
   /** What stands in rows that were read again; null until it is asked for. */
   #changed: Blocks | null = null;
-  /** A cell's own formula, once worked out. Valid until the next change. */
+  /** A copy's formula, once worked out. Valid until the next change. */
   #own = new WeakMap<CellRecord, { readonly text: string | null }>();
 
   constructor(cells: SheetCells) {
@@ -41,21 +43,28 @@ export class SheetFormulas {
 
   follow(): void {
     this.#changed = null;
+    this.#walked = 0;
     this.#own = new WeakMap();
   }
 
   /** As the file writes it, without "="; null for none. */
   own(cell: CellRecord): string | null {
     if (cell.f) return cell.f;
+    // Most cells have none: nothing is kept of them.
+    if (cell.f === null) return this.#tableText(cell);
     let known = this.#own.get(cell);
     if (known === undefined) this.#own.set(cell, (known = { text: this.#read(cell) }));
     return known.text;
   }
 
-  #read(cell: CellRecord): string | null {
+  #tableText(cell: CellRecord): string | null {
     const table = this.#first(cell, ({ tables }) => tables, any);
-    if (table?.dt) return barText(table.dt).slice(1);
-    if (cell.f === null) return null;
+    return table?.dt ? barText(table.dt).slice(1) : null;
+  }
+
+  #read(cell: CellRecord): string | null {
+    const table = this.#tableText(cell);
+    if (table !== null) return table;
     const markup = (cell.own ?? this.#cells.sheet.text).slice(cell.start, cell.end);
     const si = /\ssi\s*=\s*["'](\d+)["']/.exec(markup)?.[1];
     const master = si === undefined ? null : this.#master(si, cell.row);
@@ -89,12 +98,12 @@ export class SheetFormulas {
     test: (formula: BlockFormula) => boolean,
   ): BlockFormula | null {
     this.#walkTo(place.row);
+    const found = list(this.#found);
+    const changed = list(this.#changedBlocks());
+    if (found.isEmpty && changed.isEmpty) return null;
     const fits = (formula: BlockFormula): boolean =>
       formula.area !== null && holds(formula.area, place.row, place.col) && test(formula);
-    return (
-      list(this.#found).find(place.row, one => fits(one) && this.#stands(one)) ??
-      list(this.#changedBlocks()).find(place.row, fits)
-    );
+    return found.find(place.row, one => fits(one) && this.#stands(one)) ?? changed.find(place.row, fits);
   }
 
   #master(si: string, row: number): BlockFormula | null {
@@ -124,8 +133,9 @@ export class SheetFormulas {
 
   #walkTo(row: number): void {
     const { data, text, ascending } = this.#cells.sheet;
-    if (this.#upTo >= data.end) return;
+    if (row <= this.#walked || this.#upTo >= data.end) return;
     const end = Number.isFinite(row) && ascending ? (this.#endOf(row) ?? this.#upTo) : data.end;
+    this.#walked = row;
     if (end <= this.#upTo) return;
     this.#walk(text, this.#upTo, end, this.#found);
     this.#upTo = end;
@@ -187,6 +197,10 @@ const BAND = 64;
 class AreaRows {
   readonly #bands = new Map<number, BlockFormula[]>();
   readonly #tall: BlockFormula[] = [];
+
+  get isEmpty(): boolean {
+    return this.#bands.size === 0 && this.#tall.length === 0;
+  }
 
   add(formula: BlockFormula): void {
     if (formula.area === null) return;
