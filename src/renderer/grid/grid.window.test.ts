@@ -345,7 +345,7 @@ test('what scrolling left on screen is what a fresh drawing shows', async () => 
     [34, 6, 60, 7],
   ] as const;
   await page.show(sheet({ rows: 500, cols: 60, cell: words, layout: { merges, rows: [[12, 45, false]] } }));
-  const drawn = `JSON.stringify([...document.querySelectorAll('.g-main .g-cell, .g-main .g-txt, .g-main path')].map(node => {
+  const drawn = `JSON.stringify([...document.querySelectorAll('.g-main .g-cell, .g-main .g-txt, .g-main path, .g-head')].map(node => {
     const { x, y, width, height } = node.getBoundingClientRect();
     return [node.className.baseVal ?? node.className, node.dataset.ref, node.textContent, node.getAttribute('fill'),
       getComputedStyle(node).backgroundColor, ...[x, y, width, height].map(Math.round)].join();
