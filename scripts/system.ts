@@ -10,8 +10,11 @@ const FONTS = ['fonts-crosextra-carlito', 'fonts-crosextra-caladea', 'fonts-libe
 
 const isDebian = (): boolean => existsSync('/etc/debian_version') && existsSync('/usr/bin/apt-get');
 
-/** Looked up where dpkg keeps each installed package's files: asking dpkg itself would cost every start a fifth of a second. */
-const isInstalled = (debianPackage: string): boolean => existsSync(`/var/lib/dpkg/info/${debianPackage}.list`);
+/**
+ * Looked up where dpkg keeps each installed package's checksums: asking dpkg itself would cost every start a fifth of a
+ * second. A package that was taken off again may leave its list of files there, but not these.
+ */
+const isInstalled = (debianPackage: string): boolean => existsSync(`/var/lib/dpkg/info/${debianPackage}.md5sums`);
 
 function apt(...args: readonly string[]): boolean {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
