@@ -178,6 +178,8 @@ test('the menu is used by mouse and by key, and leaves the focus in the page', a
 });
 
 test('the browser’s own commands are out of reach, typing and editing are not', async () => {
+  // Keys are noted a moment after they are pressed: those of the last check first, then the list is emptied.
+  await run(`new Promise(noted => setTimeout(noted))`);
   await run(`keys.length = 0; box.focus(); 0`);
   // A box that keeps its keys to itself protects nothing.
   await run(`box.addEventListener('keydown', event => { if (event.key === 'w') event.stopPropagation(); }); 0`);
