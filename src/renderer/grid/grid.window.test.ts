@@ -121,6 +121,23 @@ test('cells, texts and headings are drawn where the page and its checks look for
   assert.ok(boxes > 100 && boxes < 3000, `${boxes} cell boxes`);
 });
 
+test('a window made larger is filled with the sheet', async () => {
+  const sized = (css: string) => page.run(`document.getElementById('grid').style.cssText = '${css}'; 0`);
+  await sized('width: 300px; height: 200px');
+  await page.show(sheet({ rows: 2, cols: 2 }));
+  await sized('');
+  for (let i = 0; i < 3; i++) await page.drawn();
+  const ends = await page.run(`['.g-colhead', '.g-rowhead'].map(heads => {
+    const lines = [...document.querySelectorAll(heads + ' .g-head')].map(line => line.getBoundingClientRect());
+    const host = document.querySelector('.g-scroll').getBoundingClientRect();
+    return [Math.max(...lines.map(line => line.right)) >= host.right - 20, Math.max(...lines.map(line => line.bottom)) >= host.bottom - 20];
+  })`);
+  assert.deepEqual(ends, [
+    [true, false],
+    [false, true],
+  ]);
+});
+
 test('the last of a million rows is reached by the scrollbar and by the keys, at any zoom', async () => {
   for (const zoom of [100, 400, 10]) {
     await grid(`setZoom(${zoom})`);

@@ -374,6 +374,15 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   });
   listenToKeys(host, pressKey);
   parting.listen();
+  /** A larger window shows lines that were not drawn for the smaller one. */
+  function fillWindow(): void {
+    const { nRows, nCols, view } = state;
+    const right = geometry.mainX() + screen.width() - X(nCols + 1);
+    const below = geometry.mainY() + screen.height() - Y(nRows + 1);
+    const lines = (room: number, usual: number): number => Math.max(0, Math.ceil(room / geometry.z(usual)));
+    const { defaultColPx, defaultRowPx } = view!.layout;
+    if (geometry.grow(nRows + lines(below, defaultRowPx), nCols + lines(right, defaultColPx))) layoutPanes();
+  }
   let scale = screen.dpr();
   new ResizeObserver(() => {
     if (state.view === null) return;
@@ -381,6 +390,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     if (scale !== screen.dpr()) geometry.sums();
     scale = screen.dpr();
     layoutPanes();
+    fillWindow();
     schedule();
   }).observe(host, { box: 'device-pixel-content-box' });
 
