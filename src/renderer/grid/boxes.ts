@@ -311,8 +311,9 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
       return node;
     }
     if (span !== null && own === 'center' && span.from !== span.to) {
-      // It stays centred on its own cell, however far it may run to either side.
+      // It stays centred on its own cell, however far it may run to either side, and ends where a full cell begins.
       const node = make();
+      node.classList.add('g-cut');
       const inner = run(words);
       const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
       inner.style.transform = `translateX(${px(middle)})`;

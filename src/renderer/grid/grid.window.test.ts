@@ -324,6 +324,19 @@ test('letters stand where Excel puts them in their row, and lines as far apart',
   assert.deepEqual(feet, ['4/19px', '4/19px', '5/19px', '5/19px', '5/19px', '5/19px']);
 });
 
+test('centred words run over the empty side alone', async () => {
+  const [look] = filledSheet({ rows: 1, cols: 1, cell: () => null }).looks as readonly [Look];
+  const looks = [look, { ...look, align: { ...look.align, horizontal: 'center' } }];
+  const row = [cell(2, 0, 'Full', 'text'), cell(3, 1, 'Words wider than this', 'text')];
+  await page.show(sheet({ looks, cell: (r, col) => (r === 1 ? (row.find(one => one[0] === col) ?? null) : null) }));
+  const seen = await page.run(`(() => {
+    const text = document.querySelector('.g-txt[data-ref="C1"]');
+    const [box, own] = [text, document.querySelector('.g-txt[data-ref="B1"]')].map(one => one.getBoundingClientRect());
+    return [getComputedStyle(text).overflowX, box.left >= own.right - 1, box.width > 64];
+  })()`);
+  assert.deepEqual(seen, ['hidden', true, true]);
+});
+
 test('words that have no room on a thing stay whole, or leave the sheet alone', async () => {
   const say = { anchor: 'ctr', algn: 'ctr', size: 14, colour: '#000000', bold: true, italic: false } as const;
   const small = { size: { w: 36, h: 36 }, from: { col: 1, colOff: 0, row: 4, rowOff: 0 } };
