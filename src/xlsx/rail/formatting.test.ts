@@ -240,6 +240,19 @@ test('widths, heights, and rows and columns hidden', () => {
   assertSound(rail);
 });
 
+test('a hidden column comes back where no width can be written, unless it needs one', () => {
+  const text =
+    '<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="20" hidden="1" customWidth="1"/><col min="4" max="4" width="0" hidden="1" customWidth="1"/></cols><sheetData/></worksheet>';
+  const rail = madeRail({ A: text }, { options: { dpr: 1.25 } });
+  const cols = () => /<cols>.*<\/cols>/.exec(rail.parts().get(SHEET)?.text() ?? text)![0];
+  const opened = cols();
+  assert.equal(said(rail.colsChange(0, 1, 1, { hidden: true })), 'done');
+  assert.equal(said(rail.colsChange(0, 1, 3, { hidden: false })), 'done');
+  assert.equal(cols(), opened.replace(' hidden="1"', ''), 'A is as it was, and B has its own width');
+  assert.match(said(rail.colsChange(0, 2, 4, { hidden: false })), /^Excel stores a column's width .* at 125%/);
+  assertSound(rail);
+});
+
 test('lines put in keep the width and the format they took, whatever their neighbour is given after', () => {
   const rail = madeRail({ A: { A1: 1 } });
   rail.width(0, 3, 20);

@@ -77,6 +77,9 @@ export function fileCol(scan: ScannedSheet, col: number): ColState {
   };
 }
 
+/** Hidden columns of the standard width are stored with none. */
+export const hasWidth = ({ width }: Pick<ColState, 'width'>): boolean => width !== null && width > 0;
+
 type Columns = {
   readonly all: ReadonlyMap<number, ColState>;
   /** Those that a hiding or showing stands on. */
@@ -90,14 +93,13 @@ const columns: (rail: RailState, part: string) => Columns = keptFor(['rest', 'fr
   const at = (col: number): ColState => all.get(col) ?? fileCol(scan, col);
   const hide = (col: number, hidden: boolean): void => {
     const now = at(col);
+    if (now.hidden === hidden) return;
     touched.add(col);
-    if (now.hidden === hidden) {
-      all.set(col, now);
-      return;
-    }
-    const own = now.width !== null && now.width > 0 ? now.width : null;
+    const own = hasWidth(now) ? now.width : null;
     const width = own ?? (hidden ? 0 : rail.ask.defaultWidthOf(rail, part));
-    all.set(col, { ...now, width, custom: true, hidden });
+    // Hidden only here, and of a standard width nobody can write: it is again as the file has it.
+    if (width === null) touched.delete(col);
+    all.set(col, { ...now, width, custom: width !== null, hidden });
   };
   for (const entry of standing(rail, 'cols', 'width', 'outline')) {
     if (entry.part !== part) continue;
