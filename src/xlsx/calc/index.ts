@@ -12,7 +12,7 @@ import { functionsOf } from './formulas.ts';
 import { formulaAt, modelOver } from './model.ts';
 import { sheetNames, tableNames } from './names.ts';
 import { workPiece } from './pieces.ts';
-import { readersOf, readsOf, whatIfAt } from './readers.ts';
+import { arraysOver, readersOf, readsOf, whatIfAt } from './readers.ts';
 import { recalculate } from './recalculate.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
@@ -30,6 +30,7 @@ export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
     recalculate: (typed, forced, rowsNow, more) => recalculate(state, typed, forced, rowsNow, more),
     selfCheck: formula => selfCheck(state, formula),
     subtotalReaders: changed => subtotalReaders(state, changed),
+    arraysOver: blocks => arraysOver(state, blocks),
     evaluateAt: (sheet, row, col) => evaluateAt(state, sheet, row, col),
     evaluateRule: (sheet, row, col, text, anchor) => evaluateRule(state, sheet, row, col, text, anchor),
     evaluateRuleWith: (typed, sheet, row, col, text, anchor) =>

@@ -16,9 +16,9 @@ import type {
   StructNode,
   TableRecord,
 } from '../formula/types.ts';
-import { holds } from '../read/areas.ts';
+import { holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { filedSpill, offsetOf, treeOf } from './formulas.ts';
+import { filedSpill, isFileDynamic, offsetOf, treeOf } from './formulas.ts';
 import { MAX_COL, MAX_ROW } from './grid.ts';
 import { filedAsStopped } from './model.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
@@ -433,6 +433,31 @@ function spillWay(state: CalcState, formula: CalcFormula): readonly SheetArea[] 
   if (way.right > col) cells.push({ sheet, top: row, left: col + 1, bottom: row, right: way.right });
   if (way.bottom > row) cells.push({ sheet, top: row + 1, left: way.left, bottom: way.bottom, right: way.right });
   return cells;
+}
+
+/** The file's dynamic arrays that fill one of these cells, or are kept from it, or stand in it. */
+export function arraysOver(state: CalcState, blocks: readonly SheetArea[]): readonly CalcFormula[] {
+  const sheets = new Set(blocks.map(block => block.sheet));
+  return [...sheets].flatMap(sheet =>
+    (sheetOf(state, sheet)?.formulas.values() ?? []).filter(formula => {
+      if (!isFileDynamic(state, formula)) return false;
+      const { row, col } = formula;
+      const cells = [{ sheet, top: row, left: col, bottom: row, right: col }, ...spillWay(state, formula)];
+      return blocks.some(block => block.sheet === sheet && cells.some(area => meets(area, block)));
+    }),
+  );
+}
+
+/** The cell holds what a dynamic array of the file filled it with before it came to stop short of it. */
+export function leftBySpill(state: CalcState, sheet: SheetKey, row: number, col: number): boolean {
+  return fileReaders(state)
+    .readersOf(sheet, row, col)
+    .some(formula => {
+      const filed = filedSpill(state, formula);
+      if (filed === null || !holds(filed, row, col)) return false;
+      const now = state.spills.get(formula.memo);
+      return now !== undefined && (now === null || !holds(now, row, col));
+    });
 }
 
 /** The formulas that may read a cell, each once. */

@@ -11,6 +11,7 @@ import type { Area } from '../read/types.ts';
 import { areaText, filedSpill, olderBlock, severalCells } from './formulas.ts';
 import { MAX_COL, MAX_ROW } from './grid.ts';
 import { formulaAt } from './model.ts';
+import { leftBySpill } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { placeOf, WholeRefusal } from './state.ts';
 import type { CalcFormula, CalcState, Outcome, Spill, Stop } from './types.ts';
@@ -87,7 +88,9 @@ export function wayOf(state: CalcState, formula: CalcFormula, area: Area): Stop 
       const filled =
         over !== undefined
           ? over !== BLANK
-          : stored?.at(row, col) !== undefined && !(own !== null && holds(own, row, col));
+          : stored?.at(row, col) !== undefined &&
+            !(own !== null && holds(own, row, col)) &&
+            !leftBySpill(state, sheet, row, col);
       if (filled || formulaAt(state, sheet, row, col) !== null || tables.some(table => holds(table, row, col))) {
         return { sub: 1, rows, cols };
       }

@@ -270,6 +270,8 @@ export type Calculator = {
   /** Why the formula does not reproduce what the file stores for it, as a phrase after its place; null when it does. */
   selfCheck(formula: CalcFormula): string | null;
   subtotalReaders(changed: ReadonlyMap<SheetKey, ReadonlySet<number>>): readonly CalcFormula[];
+  /** The file's dynamic arrays that fill one of these cells, or are kept from it, or stand in it. */
+  arraysOver(blocks: readonly SheetArea[]): readonly CalcFormula[];
   evaluateAt(
     sheet: SheetKey,
     row: number,

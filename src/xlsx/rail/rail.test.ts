@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { MadeSheet } from '../../../test/book.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
+import type { Rail } from './index.ts';
 import { drop, kept, keptFor, nextId, put, trial } from './state.ts';
-import type { RailState, SheetAddEntry } from './types.ts';
+import type { RailResult, RailState, SheetAddEntry } from './types.ts';
 import { listOf, sheetRef } from './words.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
@@ -86,6 +88,30 @@ test('formulas typed here are written with their answers, arrays and spills with
   assert.match(rail.parts().get('xl/richData/rdrichvalue.xml')!.text(), /<rv /);
   rail.undoAll();
   assert.equal(rail.parts().size, 0);
+});
+
+/** The workbook of one sheet as it was saved, opened anew. */
+const reopened = (rail: Rail): Rail =>
+  madeRail({ Data: {} }, { parts: Object.fromEntries([...rail.parts()].map(([name, part]) => [name, part!.text()])) });
+
+test('a spill of the file is worked out again when something comes into its way, or leaves it', () => {
+  const rows = (rail: Rail) => rail.shiftLines(0, { axis: 'row', at: 2, count: 2, insert: true });
+  const join = (rail: Rail) => rail.join(0, { top: 2, left: 1, bottom: 2, right: 2 });
+  const another = (rail: Rail) => typeInto(rail, 'A2', '=SEQUENCE(2)*5');
+  const cases: readonly (readonly [file: MadeSheet, change: (rail: Rail) => RailResult, values: readonly string[]])[] =
+    [
+      [{ A3: 'in the way' }, rows, ['1', '2', '3']],
+      [{}, join, ['#VALUE!']],
+      [{}, another, ['#VALUE!', '5', '10']],
+    ];
+  for (const [cells, change, values] of cases) {
+    const file = madeRail({ Data: cells });
+    typeInto(file, 'A1', '=SEQUENCE(3)');
+    const rail = reopened(file);
+    assert.equal(said(change(rail)), 'done');
+    const written = [...cellsOfPart(rail)!.matchAll(/<v>([^<]*)/g)].map(([, value]) => value);
+    assert.deepEqual(written.slice(0, 3), values);
+  }
 });
 
 test('an array formula over a block changes only as a whole', () => {

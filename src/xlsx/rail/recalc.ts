@@ -4,7 +4,7 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
-import type { CalcResult, Calculator, SheetCell, TypedInput, ValueInput } from '../calc/types.ts';
+import type { CalcFormula, CalcResult, Calculator, SheetCell, TypedInput, ValueInput } from '../calc/types.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
@@ -125,7 +125,7 @@ function worked(rail: RailState, inputs: readonly TypedInput[], ground: readonly
   const { calc, forced: moving } = calcNow(rail);
   // A formula that was typed over or emptied is no longer there to be worked out.
   const rows = rail.ask.rowsOverlay(rail);
-  const readers = rows ? calc.subtotalReaders(rows.changed) : [];
+  const readers = [...(rows ? calc.subtotalReaders(rows.changed) : []), ...arraysJoined(rail)];
   const typed = new Set(moving.length + readers.length > 0 ? [...ground, ...inputs].map(keyOf) : []);
   const forced = moving.filter(cell => !typed.has(keyOf(cell)));
   const moved = new Set(forced.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
@@ -155,6 +155,13 @@ function whatTableLacks(value: PlainValue): string | null {
   if (typeof value === 'string') return 'words';
   return isError(value) && ERROR_TYPE.has(value.code) ? value.code : null;
 }
+
+/** The file's dynamic arrays where cells were joined or separated: joined cells stop a spill. */
+const arraysJoined = kept<readonly CalcFormula[]>(['rest', 'frame', 'sheets'], rail => {
+  if (!stands(rail, 'merge', 'unmerge')) return [];
+  const blocks = inOrder(rail, 'merge', 'unmerge').map(({ sheet, area }) => ({ ...area, sheet }));
+  return calcNow(rail).calc.arraysOver(blocks);
+});
 
 const whereIs = (rail: RailState, { sheet, ref }: { readonly sheet: SheetKey; readonly ref: string }): string =>
   `${sheetRef(calcSheetName(rail, sheet))}!${ref}`;

@@ -230,6 +230,7 @@ export function movedFormulas(
 function canMove(calculator: Calculator, formula: CalcFormula, target: number, change: LineChange): boolean {
   const reads = calculator.readsOf(formula).filter(area => area.sheet === target);
   if (!reads.every(area => movesWhole(area, change))) return true;
+  if (formula.sheet === target && partsSpill(formula, reads, change)) return true;
   const asks = ASKS_WHERE.filter(name => calculator.functionsOf(formula).has(name));
   if (asks.length === 0) return false;
   const line = change.axis === 'row' ? formula.row : formula.col;
@@ -238,6 +239,12 @@ function canMove(calculator: Calculator, formula: CalcFormula, target: number, c
     (formula.sheet === target && moveIndex(line, change) !== line) ||
     reads.some(area => moveSpan(...linesOf(area, change), change)?.[0] !== linesOf(area, change)[0])
   );
+}
+
+/** The change comes between a dynamic array and the first cells that it fills, or is kept from. */
+function partsSpill(formula: CalcFormula, reads: readonly SheetArea[], change: LineChange): boolean {
+  const line = change.axis === 'row' ? formula.row : formula.col;
+  return formula.t === 'array' && change.at === line + 1 && reads.some(area => linesOf(area, change)[0] === change.at);
 }
 
 function movesWhole(area: SheetArea, change: LineChange): boolean {
