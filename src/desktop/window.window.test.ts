@@ -177,6 +177,19 @@ test('the menu is used by mouse and by key, and leaves the focus in the page', a
   assert.equal(chosen.length, 2 + 1, 'a key that the page has taken is not the menu’s');
 });
 
+test('after Alt, or with it, a letter opens the menu that it stands for', async () => {
+  const { press, find } = window.driver;
+  for (const keys of [[{ key: 'Alt' }, { key: 'e' }], [{ key: 'e', alt: true }]]) {
+    for (const key of keys) await press(key);
+    assert.ok(await find('Paste'));
+    assert.equal(await find('Open…'), null);
+    await press({ key: 'Escape' });
+  }
+  // Once a menu is being used, its letters are its own.
+  for (const key of ['Alt', 'f', 's', 'Enter', 'a', 'Enter']) await press({ key });
+  assert.deepEqual(chosen, ['A workbook…']);
+});
+
 test('the browser’s own commands are out of reach, typing and editing are not', async () => {
   // Keys are noted a moment after they are pressed: those of the last check first, then the list is emptied.
   await run(`new Promise(noted => setTimeout(noted))`);

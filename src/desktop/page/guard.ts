@@ -88,11 +88,15 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
   const isBoxesOwn = ({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent, target: EventTarget | null) =>
     ctrlKey && !altKey && !shiftKey && /^[acvx]$/i.test(key) && isTextBox(target);
 
+  const isAltLetter = (event: KeyboardEvent) =>
+    event.altKey && !event.ctrlKey && !event.getModifierState('AltGraph') && /^[a-z]$/i.test(event.key);
+
   /** After the page has had the key. */
   const finishKey = (event: KeyboardEvent) => {
     if (event.defaultPrevented || isBoxesOwn(event, event.composedPath()[0] ?? null)) return;
     if (menu.takeKey(event)) return event.preventDefault();
     if (event.key === 'F10' && !event.shiftKey && !event.ctrlKey && !event.altKey) menu.open();
+    if (isAltLetter(event)) menu.openNamed(event.key.toLowerCase());
     if (!isHarmless(event)) event.preventDefault();
   };
 

@@ -6,8 +6,10 @@ import type { Surface } from './surface.ts';
 export interface MenuBar {
   readonly isOpen: () => boolean;
   setMenu(menu: MenuView): void;
-  /** Opens the first menu. */
+  /** Opens the first menu; a letter pressed next means another menu of the bar. */
   open(): void;
+  /** Opens the menu that a letter stands for, if any: the first that begins with it, else that has it. */
+  openNamed(letter: string): void;
   close(): void;
   /** A key pressed while a menu is open. */
   press(event: KeyboardEvent): void;
@@ -34,6 +36,8 @@ export function makeMenuBar(surface: Surface): MenuBar {
   let menu: MenuView = [];
   const levels: Level[] = [];
   let openTop = -1;
+  /** Opened by a key, and nothing pressed since. */
+  let isFresh = false;
 
   const usable = (entry: MenuEntryView | undefined) =>
     entry !== undefined && entry.kind !== 'separator' && entry.enabled;
@@ -101,6 +105,7 @@ export function makeMenuBar(surface: Surface): MenuBar {
   };
 
   const openMenu = (top: number) => {
+    isFresh = false;
     close();
     const entry = menu[top];
     if (entry?.kind !== 'submenu') return;
@@ -120,7 +125,18 @@ export function makeMenuBar(surface: Surface): MenuBar {
     }
   };
 
+  const openNamed = (letter: string) => {
+    const labels = menu.map(entry => (entry.kind === 'separator' ? '' : entry.label.toLowerCase()));
+    const begins = labels.findIndex(label => label.startsWith(letter));
+    const top = begins < 0 ? labels.findIndex(label => label.includes(letter)) : begins;
+    if (top < 0) return;
+    openMenu(top);
+    if (levels[0]) step(levels[0], 1);
+  };
+
   const press = (event: KeyboardEvent) => {
+    const wasFresh = isFresh;
+    isFresh = false;
     const level = levels.at(-1)!;
     const entry = level.entries[level.chosen];
     const enter = () => {
@@ -156,6 +172,7 @@ export function makeMenuBar(surface: Surface): MenuBar {
       default: {
         // A letter goes to the next entry that begins with it.
         const letter = event.key.toLowerCase();
+        if (wasFresh && letter.length === 1) return openNamed(letter);
         for (let index = level.chosen + 1; index <= level.chosen + level.entries.length; index++) {
           const found = level.entries[index % level.entries.length]!;
           if (found.kind !== 'separator' && found.enabled && found.label.toLowerCase().startsWith(letter)) {
@@ -229,7 +246,9 @@ export function makeMenuBar(surface: Surface): MenuBar {
     open: () => {
       openMenu(0);
       if (levels[0]) step(levels[0], 1);
+      isFresh = true;
     },
+    openNamed,
     close,
     press,
     takeKey: event => findKey(event, menu, []),
