@@ -478,7 +478,10 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       const cell: Cell | null = rows.cellAt(row, col);
       return cell === null || cell[2] === '' ? null : cell[3];
     },
-    selected: () => ({ ...state.sel, ref: refAt(state.sel.row, state.sel.col) }),
+    selected: () => {
+      const { row, col } = selecting.activeCell();
+      return { row, col, ref: refAt(row, col) };
+    },
     range: block,
     relayout,
     setZoom,

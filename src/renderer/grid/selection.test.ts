@@ -31,15 +31,16 @@ test('a block takes in every merged area it touches, and those that touches', ()
 
 test('the page is told what is chosen', () => {
   const told: GridSelection[] = [];
-  const note = { ref: 'C3', row: 3, col: 3, author: null, text: 'Checked' };
-  const link = { ref: 'C3:D3', range: [3, 3, 3, 4], target: '#A1', tooltip: null, internal: true } as const;
+  const note = { ref: 'B2', row: 2, col: 2, author: null, text: 'Checked' };
+  const link = { ref: 'B2:C2', range: [2, 2, 2, 3], target: '#A1', tooltip: null, internal: true } as const;
   const view = viewOf({ merges: [[2, 2, 4, 3]] }, { links: [link] });
   const { selecting, state } = selectionOver(view, { onSelect: selection => told.push(selection) });
-  state.notes.set('C3', note);
+  state.notes.set('B2', note);
   state.links = [link];
+  // Wherever a merged area is pressed, what is typed goes into its first cell.
   selecting.select(3, 3);
   const { ref, rangeRef: name, blockRef: block, cells, note: said, link: to, whole } = told[0]!;
-  assert.deepEqual([ref, name, block, cells, whole], ['C3', 'C3', 'B2:C4', 1, null]);
+  assert.deepEqual([ref, name, block, cells, whole], ['B2', 'B2', 'B2:C4', 1, null]);
   assert.deepEqual([said, to], [note, link]);
   selecting.chooseWhole('all');
   assert.equal(told[1]!.cells, MAX_ROW * MAX_COL);
@@ -124,6 +125,22 @@ test('Enter and Tab go round inside a block', () => {
     selecting.advance(...step);
     assert.deepEqual([state.sel, selecting.range()], [{ row, col }, area(2, 2, 3, 3)]);
   }
+});
+
+test('a merged area is one stop of Enter and Tab, and leaves the arrows their column', () => {
+  const { selecting, state } = selectionOver(viewOf({ merges: [[3, 1, 4, 3]] }));
+  selecting.select(2, 2);
+  for (const row of [3, 5]) {
+    selecting.move(1, 0);
+    assert.deepEqual(state.sel, { row, col: 2 });
+  }
+  selecting.select(2, 1);
+  selecting.select(5, 2, { extend: true });
+  const stops = Array.from({ length: 7 }, () => {
+    selecting.advance(1, 0);
+    return Object.values(selecting.activeCell()).join();
+  });
+  assert.deepEqual(stops, ['3,1', '5,1', '2,2', '5,2', '2,3', '5,3', '2,1']);
 });
 
 test('whole lines stay whole as they widen, and keep the sheet still', () => {

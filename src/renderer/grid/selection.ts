@@ -57,6 +57,25 @@ export type SelectionTools = {
 
 export type Selecting = ReturnType<typeof makeSelection>;
 
+/** The next cell of a block, down its columns or along its rows, and round its end. */
+function within(block: Area, from: Place, dr: number, dc: number): Place {
+  let { row, col } = from;
+  if (dr !== 0) {
+    row += dr;
+    if (row > block.bottom) [row, col] = [block.top, col + 1];
+    else if (row < block.top) [row, col] = [block.bottom, col - 1];
+    if (col > block.right) col = block.left;
+    else if (col < block.left) col = block.right;
+  } else {
+    col += dc;
+    if (col > block.right) [row, col] = [row + 1, block.left];
+    else if (col < block.left) [row, col] = [row - 1, block.right];
+    if (row > block.bottom) row = block.top;
+    else if (row < block.top) row = block.bottom;
+  }
+  return { row, col };
+}
+
 export function makeSelection(state: GridState, tools: SelectionTools) {
   const { geometry, screen, options, schedule, layoutPanes } = tools;
   const { X, Y } = geometry;
@@ -82,11 +101,20 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     return state.mergeAt(row, col) ?? { top: row, left: col, bottom: row, right: col };
   }
 
+  /**
+   * The cell that is typed into and spoken of: a merged area's first. The place in it that was pressed or walked to stays
+   * in `state.sel`, so that the arrows go on in the row or column they came along.
+   */
+  function activeCell(): Place {
+    const { top, left } = activeArea();
+    return { row: top, col: left };
+  }
+
   const isLone = (block: Area): boolean => isCell(block) || sameArea(block, activeArea());
 
   /** What the active cell carries. */
   function carried(): Pick<GridSelection, 'note' | 'thread' | 'link'> {
-    const { row, col } = state.sel;
+    const { row, col } = activeCell();
     const ref = refAt(row, col);
     const link = state.links.find(({ range: at }) => {
       if (at === null) return false;
@@ -98,7 +126,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
 
   function announce(): void {
     if (!options.onSelect) return;
-    const { row, col } = state.sel;
+    const { row, col } = activeCell();
     const block = range();
     const lone = isLone(block);
     options.onSelect({
@@ -248,22 +276,14 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
       move(dr, dc);
       return;
     }
-    let { row, col } = state.sel;
-    if (dr !== 0) {
-      row += dr;
-      if (row > block.bottom) [row, col] = [block.top, col + 1];
-      else if (row < block.top) [row, col] = [block.bottom, col - 1];
-      if (col > block.right) col = block.left;
-      else if (col < block.left) col = block.right;
-    } else {
-      col += dc;
-      if (col > block.right) [row, col] = [row + 1, block.left];
-      else if (col < block.left) [row, col] = [row - 1, block.right];
-      if (row > block.bottom) row = block.top;
-      else if (row < block.top) row = block.bottom;
+    let next = within(block, activeCell(), dr, dc);
+    // A merged area is one stop, at its first cell.
+    for (let area = state.mergeAt(next.row, next.col); area !== null; area = state.mergeAt(next.row, next.col)) {
+      if (next.row === area.top && next.col === area.left) break;
+      next = within(block, next, dr, dc);
     }
-    growTo(row, col);
-    state.sel = { row, col };
+    growTo(next.row, next.col);
+    state.sel = next;
     revealSelection();
     changed();
   }
@@ -320,6 +340,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
   return {
     range,
     activeArea,
+    activeCell,
     carried,
     announce,
     growTo,
