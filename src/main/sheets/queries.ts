@@ -62,8 +62,12 @@ export function totalsOf(
   if (first === null || error) return { count, sum: null, average: null };
   const { reader, book } = prep;
   const code = formatCodeOf(reader.styles, cells.at(first.row, first.col)?.s ?? 0, reader.locale);
-  const drawn = (value: number): string =>
-    formatValue(value, code, { locale: reader.locale, date1904: book.date1904 }).text;
+  const as = (value: number, by: string) => formatValue(value, by, { locale: reader.locale, date1904: book.date1904 });
+  // The first number may be a date, and the sum past the last day there is.
+  const drawn = (value: number): string => {
+    const shown = as(value, code);
+    return (shown.hashes ? as(value, 'General') : shown).text;
+  };
   return { count, sum: drawn(sum), average: drawn(sum / numbers) };
 }
 

@@ -208,6 +208,8 @@ test('totals are said as Excel’s status bar says them', () => {
   assert.deepEqual(totals('C2:C3'), { count: 2, sum: null, average: null });
   assert.deepEqual(totals('B1:E1'), { count: 2, sum: '123456.00', average: '123456.00' });
   assert.deepEqual(totals('A6:B1048576')?.count, 4);
+  // No day stands for the sum of a column of dates.
+  assert.deepEqual(totals('D2:E7'), { count: 3, sum: '-0.25', average: '-0.25' });
 });
 
 test('blocks, texts found and days', () => {
