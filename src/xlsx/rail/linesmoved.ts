@@ -5,7 +5,7 @@
 import { parseRange } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { areaOfLines, growArea, lastLine, linesOf, moveArea, moveIndex, moveSpan } from '../write/refshift.ts';
-import { areaRef, cellsIn, MAX_COL, MAX_ROW, oneCell, refOf } from './areas.ts';
+import { areaRef, cellsIn, MAX_COL, MAX_ROW, oneCell, refOf, sameArea } from './areas.ts';
 import { keyOfEntry } from './kinds.ts';
 import type {
   Block,
@@ -58,7 +58,7 @@ export function areasOfEntry(entry: RailEntry): readonly Block[] {
  * rewritten where they read the one that changes.
  */
 export function movedEntry(entry: RailEntry, key: SheetKey, change: LineChange, formulaOf: FormulaOf): RailEntry {
-  const own = entry.sheet === key ? movedOn(entry, change) : entry;
+  const own = movedFrom(entry.sheet === key ? movedOn(entry, change) : entry, key, change);
   const text = own.kind === 'value' ? movedValue(own.value, own.sheet, formulaOf) : null;
   const read = own.kind === 'value' && text && text !== own.value ? { ...own, value: text } : own;
   const under = read.under ? movedEntry(read.under, key, change, formulaOf) : read.under;
@@ -72,6 +72,14 @@ function movedValue(value: EntryValue, sheet: SheetKey, formulaOf: FormulaOf): E
   if (value.kind !== 'f') return value;
   const text = formulaOf(value.text, sheet);
   return text === value.text ? value : { ...value, text };
+}
+
+/** A move of cells knows where they came from. */
+function movedFrom(entry: RailEntry, key: SheetKey, change: LineChange): RailEntry {
+  if (entry.kind !== 'paste' || typeof entry.from !== 'object' || (entry.fromSheet ?? entry.sheet) !== key)
+    return entry;
+  const from = moveArea(entry.from, change);
+  return from === null || sameArea(from, entry.from) ? entry : { ...entry, from };
 }
 
 /** Entries kept to be put back go where their cells went; one whose cell goes is not put back. */

@@ -226,6 +226,44 @@ test('a value that a standing formula needs stays until the formula goes', () =>
   assert.equal(rail.undoProblem(value!.id), null);
 });
 
+test('a change taken back out of turn brings nothing back that newer ones passed by', () => {
+  const joined = { after: { Data: '<mergeCells count="1"><mergeCell ref="A1:B1"/></mergeCells>' } };
+  const covered = (ref: string, area: string): string =>
+    `${ref} would hold something that nobody sees under the joined cells ${area}. So this change cannot be taken back here.`;
+  const cases: readonly (readonly [
+    older: (rail: Rail) => RailResult,
+    newer: (rail: Rail) => RailResult,
+    why: string,
+  ])[] = [
+    [
+      rail => typeInto(rail, 'D3', '5'),
+      rail => rail.move(0, { top: 2, left: 1, bottom: 3, right: 1 }, 7, 1),
+      'The formula in Data!D3 would come back reading cells that were moved since. Take the move back first.',
+    ],
+    [
+      rail => rail.clear(0, { top: 3, left: 1, bottom: 3, right: 1 }),
+      rail => rail.join(0, { top: 2, left: 1, bottom: 3, right: 1 }),
+      covered('A3', 'A2:A3'),
+    ],
+    [
+      rail => rail.separate(0, { top: 1, left: 1, bottom: 1, right: 2 }),
+      rail => typeInto(rail, 'B1', '5'),
+      covered('B1', 'A1:B1'),
+    ],
+  ];
+  for (const [older, newer, why] of cases) {
+    const rail = madeRail({ Data: { A1: 1, A2: 2, A3: 3, D3: ['=SUM(A2:A3)', 5] } }, joined);
+    const first = older(rail);
+    assert.ok(first.ok && first.entry);
+    const second = newer(rail);
+    assert.ok(second.ok && second.entry, why);
+    assert.equal(rail.undoProblem(first.entry.id), why);
+    assert.equal(rail.undoProblem(second.entry.id), null);
+    rail.undo(second.entry.id);
+    assert.equal(rail.undoProblem(first.entry.id), null);
+  }
+});
+
 test("a macro's run is one change", () => {
   const rail = madeRail({ Data: { A1: 1, A2: 2, A3: 3 } });
   typeInto(rail, 'A1', '10');

@@ -10,6 +10,7 @@ import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
 import { orderMoved, sheetInfo, sheetsNow } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
+import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
 import { drop, inOrder, keep, nextId, put, putBack, refuse, restore, stands, trial } from './state.ts';
 import type {
@@ -176,13 +177,14 @@ export function undoProblem(rail: RailState, id: number): string | null {
   const group = [entry, ...membersOf(rail, id)];
   const feeds = new Set(group.flatMap(one => factsOf(one).feeds));
   if (!feeds.has('values') && !feeds.has('sheets') && !feeds.has('frame')) return null;
+  const wrongly = broughtBackWrongly(rail, group);
   return trial(rail, () => {
     takeBack(rail, entry);
     if (!sheetsNow(rail).some(sheet => sheet.state === 'visible')) {
       return 'A workbook keeps at least one sheet showing. Show another sheet first, then take this back.';
     }
     const worked = recalculation(rail);
-    return worked.ok ? null : `${worked.why}. So this change cannot be taken back here.`;
+    return worked.ok ? wrongly() : `${worked.why}. So this change cannot be taken back here.`;
   });
 }
 
