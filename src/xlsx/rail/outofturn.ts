@@ -5,6 +5,7 @@
 import { areaRef, eachCellOf, refOf, sameArea } from './areas.ts';
 import { contentAt } from './contents.ts';
 import { calcSheetName, sheetInfo } from './identity.ts';
+import { keyOfEntry } from './kinds.ts';
 import { type CellMove, type RewrittenCell, rewritesFor } from './moved.ts';
 import { inOrder } from './state.ts';
 import type { CellKey, PasteEntry, RailEntry, RailState } from './types.ts';
@@ -17,13 +18,16 @@ import { sheetRef } from './words.ts';
 export function broughtBackWrongly(rail: RailState, change: readonly RailEntry[]): () => string | null {
   const since = Math.min(...change.map(entry => entry.id));
   const own = new Set(change);
-  const newer = inOrder(rail, 'paste').filter(entry => entry.id > since && !own.has(entry));
-  const moves = newer.flatMap(entry => moveOf(entry) ?? []);
-  const before = moves.map(move => readersOfLeft(rail, move));
+  const moves = inOrder(rail, 'paste').flatMap(entry => {
+    const move = entry.id > since && !own.has(entry) ? moveOf(entry) : null;
+    return move ? [{ entry, move, before: readersOfLeft(rail, move) }] : [];
+  });
   return () => {
-    for (const [at, move] of moves.entries()) {
+    for (const { entry, move, before } of moves) {
+      // A move onto a sheet goes with the sheet.
+      if (!rail.entries.has(keyOfEntry(entry))) continue;
       for (const [key, { sheet, row, col }] of readersOfLeft(rail, move)) {
-        if (before[at]?.has(key)) continue;
+        if (before.has(key)) continue;
         const where = `${sheetRef(calcSheetName(rail, sheet))}!${refOf(row, col)}`;
         return `The formula in ${where} would come back reading cells that were moved since. Take the move back first.`;
       }
