@@ -24,6 +24,7 @@ import {
   toNumber,
   toText,
 } from './coerce.ts';
+import { over, plus, times } from './excelmath.ts';
 import { EXCEL_NAMES } from './excelnames.ts';
 import { power } from './power.ts';
 import { MAX_COL, MAX_ROW } from './references.ts';
@@ -155,7 +156,7 @@ function composed(node: FormulaNode, context: EvalContext): FormulaValue {
     case 'neg':
       return eachNumber(node.a, context, n => num(-n));
     case 'pct':
-      return eachNumber(node.a, context, n => num(n / 100));
+      return eachNumber(node.a, context, n => num(over(n, 100)));
     case 'pos':
       return work(node.a, context);
     case 'union':
@@ -330,13 +331,13 @@ function holds(op: '=' | '<>' | '<' | '>' | '<=' | '>=', order: number): boolean
 function arithmetic(op: '+' | '-' | '*' | '/' | '^', a: number, b: number): number | ErrorValue {
   switch (op) {
     case '+':
-      return num(a + b);
+      return num(plus(a, b));
     case '-':
-      return num(a - b);
+      return num(plus(a, -b));
     case '*':
-      return num(a * b);
+      return num(times(a, b));
     case '/':
-      return b === 0 ? DIV0 : num(a / b);
+      return b === 0 ? DIV0 : num(over(a, b));
     default:
       return power(a, b);
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { asin, atan, cos, exp, ln, powInteger, sin, tan } from './excelmath.ts';
+import { asin, atan, cos, exp, ln, over, plus, powInteger, sin, tan, times } from './excelmath.ts';
 import { power } from './power.ts';
 import { DIV0, NUM } from './values.ts';
 
@@ -56,4 +56,48 @@ test('powers follow their own rules', () => {
   for (const [a, b, expected] of cases) assert.equal(power(a, b), expected, `${a}^${b}`);
   assert.throws(() => power(10, -308), /a number nearer zero/);
   assert.throws(() => power(1e300, -1.5), /the positive one overflows/);
+});
+
+/** A positive fraction rounded to so many bits, half to even, as a numerator and a power of two. */
+function rounded(num: bigint, den: bigint, bits: number): readonly [bigint, number] {
+  const size = num.toString(2).length - den.toString(2).length;
+  for (let exponent = size - bits - 1; ; exponent++) {
+    const [n, d] = exponent < 0 ? [num << BigInt(-exponent), den] : [num, den << BigInt(exponent)];
+    const cut = n / d;
+    if (cut >= 1n << BigInt(bits)) continue;
+    const twice = 2n * (n % d);
+    return [cut + (twice > d || (twice === d && cut % 2n === 1n) ? 1n : 0n), exponent];
+  }
+}
+
+test('operators round to 64 bits first, then to a double', () => {
+  const SCALE = 2 ** 60;
+  const exact = (x: number): bigint => BigInt(x * SCALE);
+  const twice = (num: bigint, den: bigint): number => {
+    const [wide, by] = rounded(num, den, 64);
+    const [narrow, more] = rounded(wide, 1n, 53);
+    return Number(narrow) * 2 ** (by + more);
+  };
+  const one = 1n << 60n;
+  let seed = 7;
+  const next = (): number => {
+    seed = (seed * 48271) % 2147483647;
+    return seed / 2147483647;
+  };
+  let otherwise = 0;
+  for (let i = 0; i < 10_000; i++) {
+    const a = 1 + next() * 900;
+    const b = (1 + next()) / 128;
+    const [x, y] = [exact(a), exact(b)];
+    assert.equal(times(a, b), twice(x * y, one * one), `${a}*${b}`);
+    assert.equal(over(a, b), twice(x, y), `${a}/${b}`);
+    assert.equal(plus(a, b), twice(x + y, one), `${a}+${b}`);
+    assert.equal(plus(a, -b), twice(x - y, one), `${a}-${b}`);
+    if (times(a, b) !== a * b) otherwise++;
+  }
+  assert.ok(otherwise > 0);
+  assert.equal(times(96450, 0.0001), 9.645);
+  assert.equal(times(1e200, 1e200), Number.POSITIVE_INFINITY);
+  assert.equal(times(1e300, 0.1), 1e300 * 0.1);
+  assert.equal(over(1, 3), 1 / 3);
 });

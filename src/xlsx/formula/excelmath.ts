@@ -1,6 +1,7 @@
 /**
- * Elementary functions as an x87 works them, which is how Excel's sixteenth digit comes about: worked out in high
- * precision, rounded to a 64-bit mantissa and then to the double's 53 bits, with π and log2(e) as the x87 holds them.
+ * Operators and elementary functions as an x87 works them, which is how Excel's sixteenth digit comes about: worked out
+ * in high precision, rounded to a 64-bit mantissa and then to the double's 53 bits, with π and log2(e) as the x87 holds
+ * them.
  *
  * High precision is fixed point: a bigint standing for its value times 10^-60. Every quotient is cut toward zero.
  */
@@ -100,6 +101,51 @@ export function toDouble(f: bigint, k = 0): number {
   const { mantissa, exponent } = roundBits(f < 0n ? -f : f, ONE, 64);
   const size = stored(mantissa, exponent + k);
   return f < 0n ? -size : size;
+}
+
+// ---------------------------------------------------------------- operators
+
+/**
+ * An answer worked out in doubles, rounded twice: `rest` is what the exact answer has beyond it. Only where that is all
+ * but half a unit of the last place is it another: 64 bits then end halfway between two doubles, and the even one wins.
+ */
+function roundedTwice(answer: number, rest: number): number {
+  // Half a unit is never less than this. What is infinite has no rest that is a number.
+  if (!(Math.abs(rest) > Math.abs(answer) * 2 ** -54.5)) return answer;
+  BITS.setFloat64(0, answer);
+  const even = (BITS.getUint32(4) & 1) === 0;
+  if (even) return answer;
+  const unit = 2 ** (((BITS.getUint32(0) >>> 20) & 0x7ff) - 1075);
+  return Math.abs(rest) >= unit * (0.5 - 2 ** -12) ? answer + Math.sign(rest) * unit : answer;
+}
+
+/** What a × b has beyond the double nearest to it, exactly (Dekker): each factor is split into halves of 26 bits. */
+function restOfProduct(a: number, b: number, product: number): number {
+  const spreadA = a * (2 ** 27 + 1);
+  const highA = spreadA - (spreadA - a);
+  const lowA = a - highA;
+  const spreadB = b * (2 ** 27 + 1);
+  const highB = spreadB - (spreadB - b);
+  const lowB = b - highB;
+  return lowA * lowB - (product - highA * highB - lowA * highB - highA * lowB);
+}
+
+export function plus(a: number, b: number): number {
+  const sum = a + b;
+  const added = sum - a;
+  return roundedTwice(sum, a - (sum - added) + (b - added));
+}
+
+export function times(a: number, b: number): number {
+  const product = a * b;
+  return roundedTwice(product, restOfProduct(a, b, product));
+}
+
+/** For b other than 0. */
+export function over(a: number, b: number): number {
+  const quotient = a / b;
+  const back = quotient * b;
+  return roundedTwice(quotient, (a - back - restOfProduct(quotient, b, back)) / b);
 }
 
 // ---------------------------------------------------------------- logarithm and exponential
