@@ -27,6 +27,8 @@ test('a formula that does not come to what the file stores is refused with its r
     B10: xml('B10', 't="str"', `<f>REPT("x",50)&amp;"a"</f>`, `${fifty}b`),
     B11: xml('B11', 't="d"', '<f>A2</f>', '2020-01-01'),
     B12: ['=A2#', 1],
+    B13: ['=SUM(_xlfn.ANCHORARRAY(B2))', 41.99],
+    B14: ['=SUM(_xlfn.ANCHORARRAY(A2))', '#REF!'],
     // A dynamic array recorded one cell longer than it comes out, and one whose second cell holds something else.
     D1: xml('D1', 'cm="1"', array('D1:D4', 'A2:A4'), '1'),
     F1: xml('F1', 'cm="1"', array('F1:F3', 'A2:A4'), '1'),
@@ -53,6 +55,8 @@ test('a formula that does not come to what the file stores is refused with its r
     ['B10', `comes to "${'x'.repeat(40)}…" here, but the file says "${'x'.repeat(40)}…"`],
     ['B11', 'comes to 1 here, but the file says "2020-01-01"'],
     ['B12', 'refers to a spilled range'],
+    ['B13', 'uses a spill (#) of a formula that fills no other cell, which Excel was not asked about'],
+    ['B14', null],
     ['D1', 'spills over D1:D3 here, but the file says D1:D4'],
     ['F1', 'spills 3 into F3 here, but the file says 9'],
     ['H1', 'fills #N/A into H3 here, but the file says #REF!'],

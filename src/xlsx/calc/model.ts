@@ -96,7 +96,12 @@ export function modelOver(state: CalcState): CalcModel {
       const formula = formulaAt(state, sheet, row, col);
       if (formula === null) return null;
       cell(sheet, row, col);
-      return spillOf(state, formula);
+      const block = spillOf(state, formula);
+      // Excel is said to answer #REF!, and was seen to answer the cell.
+      if (block === null) {
+        throw new Unsupported('a spill (#) of a formula that fills no other cell, which Excel was not asked about');
+      }
+      return block;
     },
     madeCalc(kind = 3) {
       state.notes.madeCalc = kind;
