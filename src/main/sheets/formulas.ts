@@ -11,7 +11,7 @@ import type { FormulaRecord } from '../../xlsx/formula/types.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { attr, readTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, CellRecord } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import type { SheetCells } from './cells.ts';
 
@@ -126,9 +126,23 @@ export class SheetFormulas {
   #changedBlocks(): Blocks {
     if (this.#changed === null) {
       this.#changed = new Blocks();
-      for (const row of this.#cells.sheet.reread) this.#walk(row.own as string, row.start, row.end, this.#changed);
+      const { reread } = this.#cells.sheet;
+      for (let at = 0, next = 0; at < reread.length; at = next) {
+        const first = reread[at] as RowEntry;
+        while (reread[next]?.own === first.own) next++;
+        for (const formula of this.#blocksOf(first, reread[next - 1] as RowEntry)) this.#changed.add(formula);
+      }
     }
     return this.#changed;
+  }
+
+  /** What stands in rows that share a text of their own. */
+  #blocksOf(first: RowEntry, last: RowEntry): readonly BlockFormula[] {
+    const known = changedBlocks.get(first);
+    if (known?.last === last) return known.blocks;
+    const blocks = [...this.#walk(first.own as string, first.start, last.end)];
+    changedBlocks.set(first, { last, blocks });
+    return blocks;
   }
 
   #walkTo(row: number): void {
@@ -137,7 +151,7 @@ export class SheetFormulas {
     const end = Number.isFinite(row) && ascending ? (this.#endOf(row) ?? this.#upTo) : data.end;
     this.#walked = row;
     if (end <= this.#upTo) return;
-    this.#walk(text, this.#upTo, end, this.#found);
+    for (const formula of this.#walk(text, this.#upTo, end)) this.#found.add(formula);
     this.#upTo = end;
   }
 
@@ -148,8 +162,8 @@ export class SheetFormulas {
     return null;
   }
 
-  /** Gathers every formula with a block of its own between two places of a text. */
-  #walk(text: string, from: number, to: number, into: Blocks): void {
+  /** Every formula with a block of its own between two places of a text. */
+  *#walk(text: string, from: number, to: number): Generator<BlockFormula> {
     const { prefix } = this.#cells.sheet;
     const name = prefix === '' ? '' : `${prefix}:`;
     const stretch = text.slice(from, to);
@@ -165,10 +179,13 @@ export class SheetFormulas {
       const close = tag.empty ? -1 : stretch.indexOf(`</${name}f`, tag.end);
       const markup = stretch.slice(cellAt, close < 0 ? tag.end : close);
       const [record] = formulasIn(`<${name}sheetData>${markup}</${name}f></${name}sheetData>`).formulas;
-      if (record !== undefined) into.add({ ...record, dynamic: attr(cell, 'cm') !== null });
+      if (record !== undefined) yield { ...record, dynamic: attr(cell, 'cm') !== null };
     }
   }
 }
+
+/** By the first of rows that share a text: most of what changed is the same from one change to the next. */
+const changedBlocks = new WeakMap<RowEntry, { readonly last: RowEntry; readonly blocks: readonly BlockFormula[] }>();
 
 /** Only a formula with a block names one. */
 const REF = ' ref=';

@@ -1,30 +1,20 @@
 /**
- * A sheet whose text has its formats, its emptied cells and the values typed so far written into it, so that everything
- * else is written on that text. A sheet with a hundred thousand cells formatted or pasted is so written once, and a value typed into it then
- * costs what it costs on a sheet without them.
+ * The rows of a sheet written ahead, with the formats, emptied cells and values that stand for long, so that everything
+ * else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written once, and a value
+ * typed into it then costs what it costs on a sheet without them.
  *
  * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
  * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
 import type { Area, CellPlace } from '../read/types.ts';
-import { replayedSheet } from '../write/sheet.ts';
-import type { ReplayEdit } from '../write/types.ts';
+import { rowsWritten } from '../write/sheet.ts';
+import type { ReplayEdit, WrittenRows } from '../write/types.ts';
 import { areaRef, inArea } from './areas.ts';
 import { base, placeKey, scanOf } from './frame.ts';
 import { emptyFormat } from './replaylines.ts';
 import { kept, stands } from './state.ts';
 import { formatsNow, type TypedCells } from './styled.ts';
-import type {
-  ClearedCell,
-  LinesDraft,
-  PlaceKey,
-  RailState,
-  Replay,
-  SheetGround,
-  Styled,
-  StyledCell,
-  StyleNeed,
-} from './types.ts';
+import type { ClearedCell, PlaceKey, RailState, Replay, Styled, StyledCell, StyleNeed } from './types.ts';
 
 /** From so many formatted and typed cells on, a sheet is written with them once. */
 const MANY_CELLS = 2_000;
@@ -39,9 +29,8 @@ type Written = {
   readonly typed: ReadonlyMap<number, ReplayEdit>;
 };
 
-export type KeptGround = SheetGround & {
+export type KeptGround = WrittenRows & {
   readonly base: string;
-  readonly cols: Pick<LinesDraft, 'cols' | 'defaultWidth'>;
   readonly written: Written;
   /** What it was last held to. */
   seen: Seen;
@@ -171,13 +160,12 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     if (edit) formats.set(placeOf(cell), edit);
   }
   const edits = [formats, clears, typed].flatMap(some => [...some.values()]);
-  const { cols, defaultWidth } = replay.lines.get(part) ?? { cols: new Map<number, number>() };
-  const lines = { cols: new Map(cols), ...(defaultWidth === undefined ? {} : { defaultWidth }) };
-  const ground = replayedSheet(text, scanOf(rail, part), edits, lines);
+  const ground = rowsWritten(text, scanOf(rail, part), edits);
+  if (!ground) return null;
   const rest = here.below.filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, cols: lines, written, seen };
+  const made = { ...ground, base: text, written, seen };
   grounds.set(part, made);
   return made;
 }
@@ -199,11 +187,6 @@ const joinsOf = ({ joined }: CellsHere): string => joined.map(areaRef).join();
 
 function stillGround(rail: RailState, replay: Replay, part: string, known: KeptGround, here: CellsHere): boolean {
   if (known.base !== base(rail, part)) return false;
-  // A column's format is written over the one it had; one that was taken back would stay.
-  const lines = replay.lines.get(part);
-  for (const col of known.cols.cols.keys()) if (!lines?.cols.has(col)) return false;
-  if (known.cols.cols.size > 0 && known.cols.defaultWidth !== lines?.defaultWidth) return false;
-
   const { formats, emptied, below, joins, numbers, since, rest } = known.seen;
   // So many more than before: there is no need to look at each.
   if (here.below.length + here.since.length - rest.length - known.written.typed.size >= 2 * MANY_CELLS) return false;

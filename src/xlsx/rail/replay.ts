@@ -185,8 +185,10 @@ function writeSheets(rail: RailState, replay: Replay): void {
     const edits = [...(replay.edits.get(part)?.values() ?? [])];
     const widths = replay.widths.get(part) ?? null;
     const lines = replay.lines.get(part) ?? null;
-    const { text, scan } = replay.grounds.get(part) ?? { text: base(rail, part), scan: scanOf(rail, part) };
-    const splices = edits.length > 0 || widths || lines ? sheetSplices(text, scan, edits, widths, lines) : [];
+    const ground = replay.grounds.get(part) ?? null;
+    const { text, scan } = ground ?? { text: base(rail, part), scan: scanOf(rail, part) };
+    const changes = edits.length > 0 || widths || lines || ground;
+    const splices = changes ? sheetSplices(text, scan, edits, widths, lines, ground) : [];
     const sheet = new SheetText(part, text, scan, splices);
     for (const step of SHEET_STEPS) {
       if (step === 'rename' && replay.plan?.map.size) sheet.rename(replay.plan.map, renamedIn(rail, part));

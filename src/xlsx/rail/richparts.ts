@@ -115,7 +115,8 @@ function marksOf(rail: RailState, replay: Replay, part: string): MarkedSheet {
   const write: MarkedSheet['write'] = numberOf => {
     const numbered = spans.map(span => {
       if (marksAt(span).length === 0) return span;
-      return { ...span, insert: own.has(span) ? withValueMarks(span.insert, numberOf) : numberOf(span.insert) };
+      const { at, end, insert } = span;
+      return { at, end, insert: own.has(span) ? withValueMarks(insert, numberOf) : numberOf(insert) };
     });
     const { encoding } = original(rail, part);
     replay.out.set(part, splicedPart(changed?.base ?? base(rail, part), numbered, encoding));

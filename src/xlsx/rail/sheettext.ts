@@ -34,8 +34,9 @@ export class SheetText implements SheetDraft {
     this.part = part;
     this.#base = base;
     this.#scan = scan;
-    // A sheet without rows may have no place between its cell table's tags. It is small: it is changed whole.
-    this.#rows = scan.rows.length > 0 ? scan.data : { start: 0, end: base.length };
+    // A cell table that closes itself has no place for rows between its tags. Such a sheet is small: it is changed whole.
+    const open = scan.rows.length > 0 || base.startsWith('</sheetData', scan.data.end);
+    this.#rows = open ? scan.data : { start: 0, end: base.length };
     this.#dimension = findTag(base, 'dimension', 0, this.#rows.start) ?? { start: -1, end: -1 };
     const inRows = ({ at, end }: Splice): boolean => at >= this.#rows.start && end <= this.#rows.end;
     // What is put in right after the dimension is not part of it.

@@ -60,6 +60,7 @@ import type {
   ShiftTarget,
   ShownColumn,
   StyleNeed,
+  WrittenRows,
 } from '../write/types.ts';
 
 export type { CellKey, CellValue, LineChange, SheetKey, ShiftTarget, StyleNeed };
@@ -901,9 +902,6 @@ export type TypesDraft = {
   readonly gone: string[];
 };
 
-/** A sheet's text that a replay writes on in place of the frame's, and its scan. */
-export type SheetGround = { readonly text: string; readonly scan: ScannedSheet };
-
 /** One replay under way: what its steps hand on. */
 export type Replay = {
   /** Cells showing an answer that is not theirs now; only for what the screen is drawn from. */
@@ -913,8 +911,8 @@ export type Replay = {
   /** The cell format of a need; set by the stylesheet's step. */
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
-  /** The sheets that have the formats of many cells in their text already. */
-  readonly grounds: Map<string, SheetGround>;
+  /** By part: rows that have many formats and values in them already. */
+  readonly grounds: Map<string, WrittenRows>;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */

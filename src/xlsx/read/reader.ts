@@ -236,11 +236,12 @@ function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readon
 function movedBy(around: readonly Splice[], cells: readonly Splice[]): Splice[] {
   let next = 0;
   let by = 0;
-  return cells.map(({ at, end, insert }) => {
+  return cells.map(splice => {
+    const { at, end } = splice;
     for (let before = around[next]; before !== undefined && before.end <= at; before = around[++next]) {
       by += before.insert.length - (before.end - before.at);
     }
-    return { at: at + by, end: end + by, insert };
+    return { ...splice, at: at + by, end: end + by };
   });
 }
 

@@ -292,6 +292,39 @@ function scanRows(
   return rows;
 }
 
+/** Whole rows, or the gap between two, that splices reach into. */
+type Stretch = {
+  /** The first row of the sheet's in it, and the first after it. */
+  readonly first: number;
+  readonly next: number;
+  readonly from: number;
+  readonly to: number;
+  readonly splices: readonly Splice[];
+};
+
+/** The stretches that splices among a sheet's rows reach into, each as short as can be. */
+function* stretchesOf({ prefix, rows }: ScannedSheet, splices: readonly Splice[]): Generator<Stretch> {
+  const close = `</${prefixed(prefix, 'row')}>`.length;
+  const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
+  for (let n = 0; n < splices.length; ) {
+    const start = n;
+    let from = (splices[n] as Splice).at;
+    let to = from;
+    const first = firstRowPast(rows, from, past);
+    let next = first;
+    for (; n < splices.length; n++) {
+      const splice = splices[n] as Splice;
+      if (n > start && splice.at >= to) break;
+      to = Math.max(to, splice.end);
+      for (let row = rows[next]; row !== undefined && row.tag < to; row = rows[++next]) {
+        from = Math.min(from, row.tag);
+        to = Math.max(to, past(row));
+      }
+    }
+    yield { first, next, from, to, splices: splices.slice(start, n) };
+  }
+}
+
 /**
  * The scan of a sheet whose text changed only among its cells, made from the scan of the text before: rows that no
  * splice touches keep their records, a touched row is read again from a text of its own. Null when the change reaches
@@ -305,33 +338,14 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
   const dimension = head.length === 0 ? sheet.dimension : changedDimension(sheet, text, head);
   if (dimension === undefined) return null;
 
-  const close = `</${prefixed(prefix, 'row')}>`.length;
-  const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
   // Whole runs of untouched rows, taken over in one piece each.
   const runs: (readonly RowEntry[])[] = [];
   const reread: RowEntry[] = [];
   let kept = 0;
-  for (let n = 0; n < inRows.length; ) {
-    // A stretch of whole rows (or the gap between two) that holds this splice and every one that reaches into it.
-    const first = firstRowPast(sheet.rows, (inRows[n] as Splice).at, past);
-    let next = first;
-    let from = (inRows[n] as Splice).at;
-    let to = from;
-    const inside: Splice[] = [];
-    for (; n < inRows.length; n++) {
-      const splice = inRows[n] as Splice;
-      if (inside.length > 0 && splice.at > to) break;
-      inside.push(splice);
-      to = Math.max(to, splice.end);
-      for (let row = sheet.rows[next]; row !== undefined && row.tag < to; row = sheet.rows[++next]) {
-        from = Math.min(from, row.tag);
-        to = Math.max(to, past(row));
-      }
-    }
+  for (const { first, next, from, to, splices: inside } of stretchesOf(sheet, inRows)) {
     if (sheet.rows[next]?.explicit === false) return null;
-    const own = pieceOf(text, from, to, inside);
     if (first > kept) runs.push(sheet.rows.slice(kept, first));
-    const read = scanRows(own, prefix, 0, own.length, runs.at(-1)?.at(-1)?.r ?? 0, own);
+    const read = inside[0]?.rows ?? readAgain(pieceOf(text, from, to, inside), prefix, runs.at(-1)?.at(-1)?.r);
     if (read.length > 0) runs.push(read);
     for (const row of read) reread.push(row);
     kept = next;
@@ -349,6 +363,43 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
   };
 }
 
+/** Rows that have a text of their own; `before` is the number of the row before them. */
+const readAgain = (own: string, prefix: string, before = 0): RowEntry[] =>
+  scanRows(own, prefix, 0, own.length, before, own);
+
+/** So many rows stand in one span at most: one more value among them has all of them read again. */
+const ROWS_TOGETHER = 128;
+
+/** Splices among a sheet's rows as spans of whole rows that are read already. */
+export function wholeRows(sheet: ScannedSheet, text: string, splices: readonly Splice[]): Splice[] {
+  const spans: Splice[] = [];
+  let group: Stretch[] = [];
+  const finish = (): void => {
+    const [first, last] = [group[0], group.at(-1)];
+    if (!first || !last) return;
+    const own = pieceOf(
+      text,
+      first.from,
+      last.to,
+      group.flatMap(one => one.splices),
+    );
+    spans.push({ at: first.from, end: last.to, insert: own, rows: readAgain(own, sheet.prefix) });
+    group = [];
+  };
+  for (const stretch of stretchesOf(sheet, splices)) {
+    if (group.length === ROWS_TOGETHER || group.at(-1)?.to !== stretch.from) finish();
+    group.push(stretch);
+  }
+  finish();
+  return spans;
+}
+
+/** A span of whole rows with changes made inside it. */
+export function changedRows({ at, end, insert }: Splice, prefix: string, inside: readonly Splice[]): Splice {
+  const own = pieceOf(insert, 0, insert.length, inside);
+  return { at, end, insert: own, rows: readAgain(own, prefix) };
+}
+
 const isAscending = (rows: readonly RowEntry[]): boolean => {
   for (let at = 1; at < rows.length; at++) if (rows[at]!.r <= rows[at - 1]!.r) return false;
   return true;
@@ -356,57 +407,6 @@ const isAscending = (rows: readonly RowEntry[]): boolean => {
 
 const ends = (run: readonly RowEntry[]): readonly RowEntry[] =>
   run.length < 2 ? run : [run[0] as RowEntry, run.at(-1) as RowEntry];
-
-/**
- * The scan of a sheet's new text, made from the scan of the text before and what was replaced in it, in order: only rows
- * that a splice touches are read. Null when the change reaches past the rows, and the text has to be scanned. A change of
- * most rows is scanned sooner as a whole.
- */
-export function scanAfter(sheet: ScannedSheet, now: string, splices: readonly Splice[]): ScannedSheet | null {
-  const { data, prefix, rows: before } = sheet;
-  const grown = (some: readonly Splice[]): number =>
-    some.reduce((sum, { at, end, insert }) => sum + insert.length - (end - at), 0);
-  const head = splices.filter(splice => splice.at < data.start);
-  const inRows = splices.slice(head.length);
-  if (before.length === 0 || inRows.length > before.length / 2) return null;
-  if (head.some(splice => splice.end > data.start) || inRows.some(splice => splice.end > data.end)) return null;
-  if (before.some(row => row.own !== null || !row.explicit)) return null;
-
-  const start = data.start + grown(head);
-  const close = `</${prefixed(prefix, 'row')}>`.length;
-  const past = (row: RowEntry): number => (row.empty ? row.end : row.end + close);
-  const rows: RowEntry[] = [];
-  let by = start - data.start;
-  let next = 0;
-  const moveTo = (last: number): void => {
-    for (; next < last; next++) {
-      const row = before[next] as RowEntry;
-      rows.push(by === 0 ? row : { ...row, tag: row.tag + by, start: row.start + by, end: row.end + by });
-    }
-  };
-  for (let n = 0; n < inRows.length; ) {
-    // A stretch of whole rows that holds this splice and every one that reaches into it.
-    let from = (inRows[n] as Splice).at;
-    let to = from;
-    moveTo(firstRowPast(before, from, past));
-    const first = n;
-    for (; n < inRows.length; n++) {
-      const splice = inRows[n] as Splice;
-      if (n > first && splice.at > to) break;
-      to = Math.max(to, splice.end);
-      for (let row = before[next]; row !== undefined && row.tag < to; row = before[++next]) {
-        from = Math.min(from, row.tag);
-        to = Math.max(to, past(row));
-      }
-    }
-    const more = grown(inRows.slice(first, n));
-    for (const row of scanRows(now, prefix, from + by, to + by + more, rows.at(-1)?.r ?? 0, null)) rows.push(row);
-    by += more;
-  }
-  moveTo(before.length);
-  const headEnd = now.lastIndexOf('<', start - 1);
-  return { ...sheet, ...scanHead(now, headEnd), rows, data: { start, end: data.end + by } };
-}
 
 /** The place of the first row that ends after an offset. Rows lie in the order of their offsets. */
 function firstRowPast(rows: readonly RowEntry[], offset: number, past: (row: RowEntry) => number): number {

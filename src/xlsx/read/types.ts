@@ -32,7 +32,13 @@ export type Region = { readonly tag: TagRecord; readonly start: number; readonly
 // ---- The package --------------------------------------------------------------------------------------------------
 
 /** One span of a text and what stands there instead; `end` equals `at` for a pure insertion. */
-export type Splice = { readonly at: number; readonly end: number; readonly insert: string };
+export type Splice = {
+  readonly at: number;
+  readonly end: number;
+  readonly insert: string;
+  /** For a span of whole rows that was read already: their offsets count in `insert`. */
+  readonly rows?: readonly RowEntry[];
+};
 
 /** How a part's text is kept as bytes, so that a changed part is written as it arrived. */
 export type PartEncoding = 'utf-8' | 'utf-8-mark' | 'utf-16le' | 'utf-16be';

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { scanSheet } from '../read/sheet.ts';
-import { colsProblem, colsSplice, mergesSplice, replayedSheet, replaySheet } from './sheet.ts';
+import { cellsOf, rescanSheet, scanSheet } from '../read/sheet.ts';
+import type { RowEntry } from '../read/types.ts';
+import { colsProblem, colsSplice, mergesSplice, replaySheet, rowsWritten, sheetSplices } from './sheet.ts';
 import { applySplices } from './splice.ts';
 import type { CellValue, ReplayEdit, ReplayLines, Splice } from './types.ts';
 
@@ -11,6 +12,9 @@ const replay = (text: string, edits: readonly ReplayEdit[], lines?: ReplayLines)
   replaySheet(text, scanSheet(text), edits, null, lines);
 const one: CellValue = { kind: 'n', v: 1 };
 const spliced = (text: string, splice: Splice | null) => (splice ? applySplices(text, [splice], 'test') : text);
+
+const cellsIn = (text: string, rows: readonly RowEntry[]): unknown[] =>
+  rows.map(row => cellsOf(text, row).map(({ ref, s, v }) => [ref, s, v]));
 
 test('cells go where they belong and everything else keeps its bytes', () => {
   const head = '<dimension ref="A1:D10"/>';
@@ -167,7 +171,7 @@ test('joined areas that stay keep their elements', () => {
   );
 });
 
-test('a sheet that more is written into keeps its rows, and its scan is that of its text', () => {
+test('edits over rows written ahead come to what they come to over the written text', () => {
   let seed = 3;
   const below = (limit: number): number => {
     seed = (seed * 48271) % 2147483647;
@@ -180,19 +184,32 @@ test('a sheet that more is written into keeps its rows, and its scan is that of 
   const numbers = Array.from({ length: 60 }, (_, at) => at * 2 + 3);
   const head = '<dimension ref="C3:E121"/><sheetViews><sheetView workbookViewId="0"/></sheetViews>';
   const text = sheet(numbers.map(row).join('\n'), head, '<mergeCells><mergeCell ref="A1:B1"/></mergeCells>');
-  for (let round = 0; round < 300; round++) {
-    const edits = Array.from({ length: 1 + below(12) }, (): ReplayEdit => {
-      const place = { row: 1 + below(130), col: 1 + below(6), s: below(4) };
-      const kinds = [{ value: one }, { styleOnly: true }, { emptied: true }, { emptied: true, drop: true }];
-      return { ...place, ...kinds[below(kinds.length)] };
-    });
-    const once = [...new Map(edits.map(edit => [`${edit.row}:${edit.col}`, edit])).values()];
-    const lines = below(2) === 0 ? { cols: new Map([[2, 1]]), defaultWidth: 9 } : null;
-    const written = replayedSheet(text, scanSheet(text), once, lines);
+  for (let round = 0; round < 100; round++) {
+    const some = (count: number): ReplayEdit[] => {
+      const edits = Array.from({ length: count }, (): ReplayEdit => {
+        const place = { row: 1 + below(130), col: 1 + below(6), s: below(4) };
+        const kinds = [{ value: one }, { styleOnly: true }, { emptied: true }, { emptied: true, drop: true }];
+        return { ...place, ...kinds[below(kinds.length)] };
+      });
+      return [...new Map(edits.map(edit => [`${edit.row}:${edit.col}`, edit])).values()];
+    };
+    const opened = below(9) === 0 ? sheet('', head).replace('<sheetData></sheetData>', '<sheetData/>') : text;
+    const written = rowsWritten(opened, scanSheet(opened), some(1 + below(60)));
+    assert.ok(written);
+    const ahead = applySplices(written.text, sheetSplices(written.text, written.scan, [], null, null, written), 'test');
+    const numbered = (of: string): number[] => scanSheet(of).rows.map(({ r }) => r);
     assert.deepEqual(
-      numbers.filter(number => !written.scan.rows.some(({ r }) => r === number)),
+      numbered(opened).filter(number => !numbered(ahead).includes(number)),
       [],
     );
-    assert.deepEqual(written.scan, scanSheet(written.text));
+    const lines = below(2) === 0 ? { cols: new Map([[2, 1]]), defaultWidth: 9, rows: new Map([[50, 2]]) } : null;
+    for (const later of [some(1 + below(9)), some(1 + below(9))]) {
+      const splices = sheetSplices(written.text, written.scan, later, null, lines, written);
+      const now = applySplices(written.text, splices, 'test');
+      assert.equal(now, replay(ahead, later, lines ?? undefined));
+      const among = splices.filter(({ at }) => at >= written.scan.data.start);
+      const read: readonly RowEntry[] = rescanSheet(written.scan, written.text, among)?.rows ?? [];
+      assert.deepEqual(cellsIn(written.text, read), cellsIn(now, scanSheet(now).rows));
+    }
   }
 });

@@ -8,12 +8,12 @@
 
 import { areaText } from '../read/areas.ts';
 import { firstFrom } from '../read/ordered.ts';
-import { cellsOf, colName, parseRange, scanAfter, scanSheet } from '../read/sheet.ts';
+import { cellsOf, changedRows, colName, parseRange, rescanSheet, wholeRows } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { cellMarkup, emptyCell, formulaCellMarkup, restyle } from './cell.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
-import { boxOf, dimensionSplice, rowAt, spansOver } from './place.ts';
+import { around, boxOf, dimensionSplice, rowAt, spansOver } from './place.ts';
 import { tagWith, topLevelFrom } from './sheetxml.ts';
 import {
   afterName,
@@ -44,6 +44,7 @@ import type {
   RowAttributes,
   ShownColumn,
   Splice,
+  WrittenRows,
   WrittenValue,
 } from './types.ts';
 
@@ -64,29 +65,46 @@ export function replaySheet(
   );
 }
 
-/** The same for a text that more is written into: with its scan, and with every row that there was. */
-export function replayedSheet(
-  text: string,
-  scan: ScannedSheet,
-  edits: readonly ReplayEdit[],
-  lines?: ReplayLines | null,
-): { readonly text: string; readonly scan: ScannedSheet } {
-  const splices = splicesOf(text, scan, { kept: null, stay: true }, edits, null, lines);
-  const now = spliced(text, splices, 'edit: two splices overlap — refusing to write a part');
-  return { text: now, scan: scanAfter(scan, now, splices) ?? scanSheet(now) };
+/**
+ * Rows written ahead with edits that stand for long, so that each change after them costs what it costs on a sheet without
+ * them. Every row that there was stays among them, for more is to be written into them.
+ */
+export function rowsWritten(opened: string, scanned: ScannedSheet, edits: readonly ReplayEdit[]): WrittenRows | null {
+  const { text, scan } = withTable(opened, scanned);
+  const { splices, added } = rowSplices(text, scan, { kept: null, stay: true }, edits, NONE, NONE);
+  const spans = wholeRows(scan, text, inOrder(splices));
+  const now = rescanSheet(scan, text, spans);
+  return now && { text, scan, spans, now, added: boxOf(added) };
 }
 
-/** The same as the spans that change, for a caller that hands a part on as its opened text and its splices. */
+const NONE: ReadonlyMap<number, never> = new Map<number, never>();
+
+/** A sheet whose cell table closes itself, with one that rows can be put into. */
+function withTable(text: string, scan: ScannedSheet): Pick<WrittenRows, 'text' | 'scan'> {
+  const table = scan.rows.length === 0 ? findTag(text, 'sheetData') : null;
+  if (!table?.empty) return { text, scan };
+  const tag = opened(text.slice(table.start, table.end));
+  const start = table.start + tag.length;
+  const now = `${text.slice(0, table.start)}${tag}</${table.name}>${text.slice(table.end)}`;
+  return { text: now, scan: { ...scan, data: { start, end: start } } };
+}
+
+/**
+ * The same as the spans that change, for a caller that hands a part on as its opened text and its splices. Where rows were
+ * written ahead, the edits go over them, and `text` and `scan` are theirs.
+ */
 export function sheetSplices(
   text: string,
   scan: ScannedSheet,
   edits: readonly ReplayEdit[],
   widths?: ReadonlyMap<number, number> | null,
   lines?: ReplayLines | null,
+  written: WrittenRows | null = null,
 ): Splice[] {
-  const rows = rowsKept.get(scan) ?? new Map<number, KeptRow>();
-  rowsKept.set(scan, rows);
-  return splicesOf(text, scan, { kept: rows, stay: false }, edits, widths, lines);
+  const now = written?.now ?? scan;
+  const rows = rowsKept.get(now) ?? new Map<number, KeptRow>();
+  rowsKept.set(now, rows);
+  return splicesOf(text, scan, { kept: rows, stay: false }, edits, widths, lines, written);
 }
 
 function splicesOf(
@@ -96,17 +114,13 @@ function splicesOf(
   edits: readonly ReplayEdit[],
   widths?: ReadonlyMap<number, number> | null,
   lines?: ReplayLines | null,
+  written: WrittenRows | null = null,
 ): Splice[] {
-  const { splices, added } = rowSplices(
-    text,
-    scan,
-    rows,
-    edits,
-    lines?.rows ?? new Map(),
-    lines?.rowAttrs ?? new Map(),
-  );
+  const { rows: styles = NONE, rowAttrs = NONE } = lines ?? {};
+  const { splices, added } = rowSplices(text, written?.now ?? scan, rows, edits, styles, rowAttrs, written);
   const box = boxOf(added);
-  const dimension = box && dimensionSplice(text, scan, box);
+  const grown = box && written?.added ? around(box, written.added) : (box ?? written?.added);
+  const dimension = grown && dimensionSplice(text, scan, grown);
   if (dimension) splices.push(dimension);
 
   if (widths?.size || lines?.cols?.size || lines?.shown?.size || lines?.outline?.size) {
@@ -118,8 +132,11 @@ function splicesOf(
     const merges = mergesSplice(text, lines.merges, scan.data.end);
     if (merges) splices.push(merges);
   }
-  return splices.sort((a, b) => a.at - b.at || a.end - b.end);
+  return inOrder(splices);
 }
+
+/** A stable order: rows written ahead stand before others put in at the same place, as their numbers do. */
+const inOrder = (splices: Splice[]): Splice[] => splices.sort((a, b) => a.at - b.at || a.end - b.end);
 
 // ---- Rows and cells ----
 
@@ -132,11 +149,13 @@ function rowSplices(
   edits: readonly ReplayEdit[],
   styles: ReadonlyMap<number, number>,
   attrs: ReadonlyMap<number, RowAttributes>,
+  written: WrittenRows | null = null,
 ): { readonly splices: Splice[]; readonly added: Place[] } {
   const byRow = Map.groupBy(edits, edit => edit.row);
   const splices: Splice[] = [];
   const added: Place[] = [];
-  const newRows: { readonly index: number; readonly markup: string }[] = [];
+  const newRows: NewRow[] = [];
+  const ahead = written && new ChangesAhead(written);
 
   for (const number of [...new Set([...byRow.keys(), ...styles.keys(), ...attrs.keys()])].sort((a, b) => a - b)) {
     const inRow = (byRow.get(number) ?? []).toSorted((a, b) => a.col - b.col);
@@ -145,18 +164,70 @@ function rowSplices(
     const own = { style: styles.get(number) ?? null, attrs: attrs.get(number) ?? null };
     const { row, index } = rowAt(scan, number);
     if (row) {
-      const change = rowChange(text, rows, row, inRow, own);
-      for (const splice of change.splices) splices.push(splice);
+      const change = rowChange(row.own ?? text, rows, row, inRow, own);
+      const into = row.own === null ? splices : (ahead as ChangesAhead).at(row);
+      for (const splice of change.splices) into.push(splice);
       for (const place of change.added) added.push(place);
     } else {
       const markup = newRow(number, inRow, own, added);
-      if (markup !== '') newRows.push({ index, markup });
+      const next = scan.rows[index];
+      if (markup === '') continue;
+      if (next && next.own !== null)
+        (ahead as ChangesAhead).at(next).push({ at: next.tag, end: next.tag, insert: markup });
+      else newRows.push({ index, markup });
     }
   }
   // One by one: a call takes only so many arguments.
   for (const splice of newRowSplices(text, scan, newRows)) splices.push(splice);
-  return { splices, added };
+  return { splices: ahead ? [...ahead.spans(), ...splices] : splices, added };
 }
+
+type NewRow = { readonly index: number; readonly markup: string };
+
+/** By the span of rows written ahead: what it last came to, and the changes in it. */
+const changedSpans = new WeakMap<Splice, { readonly inside: readonly Splice[]; readonly now: Splice }>();
+
+/** The changes made in rows that were written ahead, by the span that each row is in. */
+class ChangesAhead {
+  readonly #written: WrittenRows;
+  readonly #inside = new Map<Splice, Splice[]>();
+
+  constructor(written: WrittenRows) {
+    this.#written = written;
+  }
+
+  /** The list of changes for the text that a row stands in. */
+  at({ r }: RowEntry): Splice[] {
+    const { spans } = this.#written;
+    let [low, high] = [0, spans.length - 1];
+    while (low < high) {
+      const middle = (low + high + 1) >>> 1;
+      if ((spans[middle]?.rows?.[0]?.r ?? 0) <= r) low = middle;
+      else high = middle - 1;
+    }
+    const span = spans[low] as Splice;
+    const list = this.#inside.get(span) ?? [];
+    this.#inside.set(span, list);
+    return list;
+  }
+
+  /** Every span as it now reads. One without changes, or with those of last time, is the very same record. */
+  spans(): Splice[] {
+    return this.#written.spans.map(span => {
+      const inside = this.#inside.get(span);
+      if (!inside) return span;
+      const known = changedSpans.get(span);
+      if (known && sameSplices(known.inside, inside)) return known.now;
+      const now = changedRows(span, this.#written.scan.prefix, inOrder([...inside]));
+      changedSpans.set(span, { inside, now });
+      return now;
+    });
+  }
+}
+
+const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean =>
+  a.length === b.length &&
+  a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
 
 /** What a row is given of its own; a format counts as given even when it is 0. */
 type RowOwn = { readonly style: number | null; readonly attrs: RowAttributes | null };
@@ -178,11 +249,7 @@ function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added
   return cells === '' ? tag : `${tag}${cells}</row>`;
 }
 
-function newRowSplices(
-  text: string,
-  scan: ScannedSheet,
-  rows: readonly { readonly index: number; readonly markup: string }[],
-): Splice[] {
+function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]): Splice[] {
   if (rows.length === 0) return [];
   const table = scan.rows.length === 0 ? findTag(text, 'sheetData') : null;
   if (table?.empty) {

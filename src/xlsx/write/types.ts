@@ -4,7 +4,16 @@
  */
 import type { WhatIfSettings } from '../formula/types.ts';
 import type { PlainCellValue } from '../numbers/types.ts';
-import type { Area, BookSheet, CellRecord, RichError, RowEntry, Splice, TagRecord } from '../read/types.ts';
+import type {
+  Area,
+  BookSheet,
+  CellRecord,
+  RichError,
+  RowEntry,
+  ScannedSheet,
+  Splice,
+  TagRecord,
+} from '../read/types.ts';
 
 export type { Splice };
 
@@ -103,6 +112,19 @@ export type ReplayEdit = {
 export type ShownColumn = { readonly width: number; readonly hidden: boolean; readonly custom: boolean };
 
 export type OutlineColumn = { readonly level: number; readonly collapsed: boolean };
+
+/** Rows of a sheet written with edits that stand for long; later edits go over them. */
+export type WrittenRows = {
+  /** The sheet's text, in which a cell table without rows is open, and its scan. */
+  readonly text: string;
+  readonly scan: ScannedSheet;
+  /** What stands in place of parts of it: whole rows, read already. */
+  readonly spans: readonly Splice[];
+  /** The sheet with them. */
+  readonly now: ScannedSheet;
+  /** The block that their new cells lie in. */
+  readonly added: Area | null;
+};
 
 /** What changes about whole rows and columns of a sheet. Columns and rows are counted from 1. */
 export type ReplayLines = {
