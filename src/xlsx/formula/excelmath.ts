@@ -270,9 +270,11 @@ export function atan(x: number): number {
   return toDouble(64n * oddSeries(z, true));
 }
 
-/** For -1 ≤ x ≤ 1. */
+/** For -1 ≤ x ≤ 1. The last digit hangs on 1 + x being taken as 2 - (1 - x). */
 export function asin(x: number): number {
-  return Math.abs(x) === 1 ? x * (Math.PI / 2) : atan(x / Math.sqrt((1 - x) * (1 + x)));
+  if (Math.abs(x) === 1) return x * (Math.PI / 2);
+  const below = 1 - x;
+  return atan(over(x, Math.sqrt(times(below, 2 - below))));
 }
 
 // ---------------------------------------------------------------- powers
