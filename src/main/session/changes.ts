@@ -34,7 +34,7 @@ import type { SessionState, SheetKey } from './types.ts';
 const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   ...['fontName', 'fontSize', 'vertAlign', 'bold', 'italic', 'border', 'wrap', 'rotation'],
 ]);
-const KEEPS_HEIGHTS: ReadonlySet<string> = new Set(['values', 'formulas', 'text']);
+const KEEPS_HEIGHTS: ReadonlySet<string> = new Set(['values', 'formulas']);
 
 type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { madeSession, shown } from '../../../test/session.ts';
 import type { PartsMap } from '../../xlsx/read/types.ts';
-import { prepare } from '../sheets/index.ts';
+import { prepare, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
 
 const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
@@ -67,6 +67,18 @@ test('7 typed into a cell that shows per cents is 7%', t => {
     assert.equal(session.type(0, 'A1', typed).ok, true);
     assert.deepEqual([shown(session, 'A1'), shown(session, 'B1')], [a, b]);
   }
+});
+
+test('a row whose lines nobody fitted is laid out anew as they change', t => {
+  const session = madeSession(t, { One: { A1: 'x' } }, { options: { dpr: 1 } });
+  const high = () => {
+    const view = sheetView(session.prep, 0);
+    return view.ok && view.layout.rows.find(([row]) => row === 1)?.[1];
+  };
+  session.type(0, 'A1', 'one\ntwo');
+  assert.deepEqual([high(), session.changes()[0]?.heights], [40, true]);
+  assert.partialDeepStrictEqual(session.type(0, 'A1', 'one\ntwo\nthree'), { relayout: true });
+  assert.equal(high(), 60);
 });
 
 test('Redo makes the very change again, wherever its sheet stands now', t => {

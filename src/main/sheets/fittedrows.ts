@@ -11,7 +11,7 @@ import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
-import type { SheetCells } from './cells.ts';
+import { cellsAt, type SheetCells } from './cells.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
 import { heldValue } from './values.ts';
 
@@ -51,12 +51,23 @@ export function fittedRows(
   return heights;
 }
 
+/** Whether another text in the cell can make its row another height on the screen. */
+export function fitsRow(prep: PreparedView, index: number, row: number, col: number): boolean {
+  const cells = cellsAt(prep, index);
+  const entry = cells?.sheet.rows[cells.sheet.rowIndex.get(row) ?? -1];
+  if (!cells || entry === undefined || entry.height !== null || isMarked(cells.sheet, entry)) return false;
+  return prep.looks[cells.at(row, col)?.s ?? 0]?.align.wrap === true;
+}
+
 /** Excel marks each row it writes with its text's descent; such a row is as high as it says. */
-function neverFitted({ rows, reread, text, format, data }: ReaderSheet): readonly RowEntry[] {
-  const marked = (row: RowEntry): boolean => (row.own ?? text).slice(row.tag, row.start).includes('dyDescent');
+const isMarked = ({ text }: ReaderSheet, row: RowEntry): boolean =>
+  (row.own ?? text).slice(row.tag, row.start).includes('dyDescent');
+
+function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
+  const { rows, reread, text, format, data } = sheet;
   const opened = rows.find(row => row.own === null);
-  const some = opened !== undefined && marked(opened) ? reread : rows;
-  const found = some.filter(row => row.height === null && !row.hidden && !row.empty && !marked(row));
+  const some = opened !== undefined && isMarked(sheet, opened) ? reread : rows;
+  const found = some.filter(row => row.height === null && !row.hidden && !row.empty && !isMarked(sheet, row));
   // A usual height that was set by hand holds for every row without another.
   const fixed =
     found.length > 0 && format.present && flagAttr(findTag(text, 'sheetFormatPr', 0, data.start), 'customHeight');

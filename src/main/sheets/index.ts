@@ -4,6 +4,7 @@
  */
 export { errorChecksOf, stepsFor, traceOf } from './checks.ts';
 export { cellDetail, editTextOf, linkAt } from './detail.ts';
+export { fitsRow } from './fittedrows.ts';
 export { refit, sheetView } from './layout.ts';
 export { calcOf, partsChanged, prepare, resolveFonts } from './prepare.ts';
 export {

@@ -316,18 +316,34 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   assert.notEqual(need(rail, 'B2')?.align?.wrap, true, 'until it is set otherwise');
   assertSound(rail);
 
-  // Nobody measured text for a screen at 100%.
-  const plain = madeRail({ A: sheet }, { parts, options: { dpr: 1 } });
-  assert.equal(said(typeInto(plain, 'B2', 'Rent\nand rates')), 'done');
-  assert.equal(need(plain, 'B2')?.align, undefined);
+  // Nobody measured text for a screen at 100%. A row that Excel wrote stays in the height it has.
+  const written = withStyles(
+    '<sheetData><row r="1" x14ac:dyDescent="0.25"><c r="A1"><v>1</v></c></row><row r="4"><c r="A4"><v>1</v></c></row></sheetData>',
+  );
+  const plain = madeRail({ A: written }, { parts, options: { dpr: 1 } });
+  assert.equal(said(typeInto(plain, 'B1', 'Rent\nand rates')), 'done');
+  assert.equal(need(plain, 'B1')?.align, undefined);
+  plain.paste(0, 1, 3, [[{ input: 'Two\nlines' }]], { how: 'text' });
+  assert.equal(need(plain, 'C1')?.align, undefined);
   assert.equal(said(bold(plain, 'A1')), 'done', 'and no later format is refused for it');
   const scale =
     "How wide Excel lays text out depends on the screen's scaling, and at 100% that has not been measured yet";
   assert.equal(said(plain.colsFit(0, 2, 2)), `${scale}, so column B is not fitted here.`);
   assert.equal(
-    said(format(plain, 'B2', 'wrap', true)),
-    `${scale}. Row 2 has text that wraps or is turned, so its new height cannot be worked out here.`,
+    said(format(plain, 'B1', 'wrap', true)),
+    `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here.`,
   );
+
+  // Excel fits a row without a height as it opens the file.
+  for (const n of [2, 4]) {
+    typeInto(plain, `B${n}`, 'Rent\nand rates');
+    assert.equal(need(plain, `B${n}`)?.align?.wrap, true);
+    assert.equal(said(bold(plain, `B${n}`)), 'done');
+    typeInto(plain, `C${n}`, 'One after another');
+    assert.equal(said(format(plain, `C${n}`, 'wrap', true)), 'done');
+    assert.doesNotMatch(cellsOfPart(plain)!, new RegExp(`<row r="${n}"[^>]*(?: ht=|dyDescent)`));
+  }
+  assertSound(plain);
 });
 
 test("a sheet's lock says what it lets through", () => {

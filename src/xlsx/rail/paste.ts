@@ -32,6 +32,7 @@ import type {
   StyleNeed,
   ValueEntry,
 } from './types.ts';
+import { settleWraps } from './typing.ts';
 import { copiesLeft } from './widths.ts';
 import { counted } from './words.ts';
 
@@ -170,6 +171,10 @@ export function paste(
     leader,
     () => {
       putMembers(rail, group, made.members);
+      settleWraps(
+        rail,
+        made.members.flatMap(({ key, value }) => (value?.need.wrap ? [key] : [])),
+      );
       for (const one of merges) {
         const entry = { kind: 'merge', sheet, part, group, area: one, areas: [one], ref: areaRef(one) } as const;
         put(rail, { ...entry, id: nextId(rail) });

@@ -9,9 +9,10 @@ import { dpiOf, rowHeight, TABLE } from '../display/heights.ts';
 import { fittedPx, onlyScaleUnmeasured, scaleWords, slantPx, wrapLines } from '../display/textwidth.ts';
 import type { RowFit, TextFont } from '../display/types.ts';
 import type { Area } from '../read/types.ts';
+import { rowAt } from '../write/place.ts';
 import { MAX_COL, MAX_ROW, wholeKind } from './areas.ts';
 import { eachFileCell, HOLDS, TEXT } from './cellindex.ts';
-import { scanOf } from './frame.ts';
+import { base, scanOf } from './frame.ts';
 import { cellKey } from './kinds.ts';
 import { keyOfNeed } from './looks.ts';
 import {
@@ -225,9 +226,11 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
       const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
       const known = memo.rows.get(key);
       if (known?.typed === stamp) return known.now;
-      const answer = refit(rail, row, sized.get(row)?.fit === true, fitOf(now, row, shares[0]), () =>
-        fitOf(file, row, shares[1]),
-      );
+      const fitNow = fitOf(now, row, shares[0]);
+      const answer =
+        fitNow.wraps !== null && fitNow.unknown.length === 0 && isNeverFitted(rail, part, row)
+          ? null
+          : refit(rail, row, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1]));
       memo.rows.set(key, { typed: stamp, now: answer });
       return answer;
     };
@@ -261,6 +264,17 @@ function memoFor(rail: RailState): FitMemo {
   memo.formats = formats;
   memo.clears = clears;
   return memo;
+}
+
+/**
+ * A row that Excel has not written, or not yet, has no height and no mark of its text: Excel fits it as it opens the file.
+ * So its height need not be known here.
+ */
+function isNeverFitted(rail: RailState, part: string, row: number): boolean {
+  const { row: found } = rowAt(scanOf(rail, part), row);
+  return (
+    found === null || (found.height === null && !base(rail, part).slice(found.tag, found.start).includes('dyDescent'))
+  );
 }
 
 /** The rows that hold text wrapped by a line break typed into it. */

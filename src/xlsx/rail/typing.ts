@@ -86,16 +86,17 @@ export function type(
     restore(rail, made.key, before);
     return refuse(`${worked.why}. So ${entry.ref} is left as it is.`);
   }
-  return { ok: true, entry: settledWrap(rail, entry), removed: false, recalculated: worked.count };
+  settleWraps(rail, [made.key]);
+  return { ok: true, entry: entryAt(rail, 'value', made.key), removed: false, recalculated: worked.count };
 }
 
-/** A line break leaves the cell's wrapping as it was where nobody knows how high its row would come out. */
-function settledWrap(rail: RailState, entry: ValueEntry): ValueEntry {
-  if (!entry.need.wrap || !rail.ask.heightUnknown(rail, entry.part, entry.row)) return entry;
-  const { wrap: _, ...need } = entry.need;
-  const plain = { ...entry, need };
-  put(rail, plain);
-  return plain;
+/** A line break leaves a cell's wrapping as it was where nobody knows how high its row would come out. */
+export function settleWraps(rail: RailState, keys: readonly EntryKey[]): void {
+  const wrapped = keys.flatMap(key => entryAt(rail, 'value', key) ?? []).filter(({ need }) => need.wrap);
+  for (const entry of wrapped.filter(({ part, row }) => rail.ask.heightUnknown(rail, part, row))) {
+    const { wrap: _, ...need } = entry.need;
+    put(rail, { ...entry, need });
+  }
 }
 
 /** Takes the cell's entry away, unless a standing formula cannot be worked out without it. */
