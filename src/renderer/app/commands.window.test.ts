@@ -128,6 +128,47 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await says('Every change has been taken back.');
 });
 
+test('two quick presses fill a list down, an edge sizes its own column, and Undo goes to where it was', async () => {
+  const { pressCell, write, keys, key, press, run } = hands;
+  for (const [col, texts] of [
+    [1, ['5', '6', '7']],
+    [2, ['=A1*2']],
+  ] as const) {
+    await pressCell(1, col);
+    for (const text of texts) {
+      await write(text);
+      await keys('Enter');
+    }
+  }
+  await changes(4);
+  await pressCell(1, 2);
+  await hands.until(`document.getElementById('cellbar-text').textContent === '=A1*2'`);
+  await press('.g-fill-handle', { clicks: 2 });
+  await hands.until(`__calvora.grid.drawnText().B3 === '14' && __calvora.range.name === 'B1:B3'`);
+
+  await run(`__calvora.grid.chooseWhole('rows', 2, 2)`);
+  const [x] = await hands.cellAt(1, 3);
+  const { width } = await run<{ width: number }>('__calvora.grid.cellBox(1, 3)');
+  const head = await run<number>(`document.getElementById('grid').getBoundingClientRect().top + 10`);
+  await hands.pressAt([x + width / 2, head], { clicks: 2 });
+  await says('There is no text in column C to fit it to.');
+
+  await press('#sheet-add');
+  await hands.until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
+  await press('.cv-tab[data-index="0"]');
+  await hands.until('__calvora.sheet === 0 && __calvora.sheetView');
+  await pressCell(2, 4);
+  await write('9');
+  await keys('Enter');
+  await changes(7);
+  await press('.cv-tab[data-index="1"]');
+  await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
+  await key('z', { ctrl: true });
+  await hands.until(`__calvora.sheet === 0 && __calvora.range?.name === 'D2'`);
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await says('Every change has been taken back.');
+});
+
 test('Find goes round its places, and Escape gives the keyboard back', async () => {
   const { pressCell, write, keys, key, shown, run } = hands;
   for (const [row, word] of [

@@ -1,7 +1,8 @@
 /** The margins that bundle rows and columns: asked for whenever the sheet or what is on it changed. */
-import { act } from './actions.ts';
+import { act, offered } from './actions.ts';
 import { answers, qor } from './bridge.ts';
 import { shownNow } from './current.ts';
+import { note } from './note.ts';
 import { gridNow } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
@@ -20,7 +21,15 @@ export const outlineFeature: Feature = {
   grid: {
     onOutline: request => {
       const action = { levels: 'outline-level', close: 'outline-close', open: 'outline-open' }[request.how];
-      void act(action, { ...request });
+      if (offered(action)) {
+        void act(action, { ...request });
+        return;
+      }
+      const lines = request.axis === 'row' ? 'rows' : 'columns';
+      note(
+        `Closing and opening bundles is not built yet. Choose the ${lines} and hide them: Format > ${request.axis === 'row' ? 'Rows' : 'Columns'}.`,
+        { tone: 'refused' },
+      );
     },
   },
 };

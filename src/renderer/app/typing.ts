@@ -179,8 +179,9 @@ export async function editRequested(request: Asked): Promise<void> {
     hold?.replay();
   } else if (editing?.committing !== true) {
     hold?.drop();
-    if (editing) closeEditor();
+    closeEditor();
     refuse(answer?.why, request.kind);
+    if (editing) await leaveUnchanged(editing);
   }
 }
 

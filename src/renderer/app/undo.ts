@@ -1,7 +1,9 @@
 /** Taking changes back and doing them again; a text box has its own undoing while the keyboard is in it. */
 
+import type { ChangeRecord } from '../../bridge/types.ts';
 import { applyChange } from './apply.ts';
 import { qor } from './bridge.ts';
+import { inSight } from './cellarea.ts';
 import { applied } from './command.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
@@ -18,10 +20,18 @@ function boxDoes(what: 'undo' | 'redo'): boolean {
   return true;
 }
 
-async function undoOne(id: number): Promise<void> {
+async function undoOne(id: number): Promise<boolean> {
   const { book } = state;
-  if (book === null || !(await readyForCommand()) || state.book !== book) return;
-  await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.');
+  if (book === null || !(await readyForCommand()) || state.book !== book) return false;
+  return (await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.')) !== null;
+}
+
+/** Goes to where something was taken back or done again, if that is out of sight: it would look as if nothing happened. */
+async function showPlace({ sheet, ref, row, col }: ChangeRecord): Promise<void> {
+  if (!ref || sheet === null || state.book?.sheets[sheet]?.state !== 'visible') return;
+  const [top, left] = [row || 1, col || 1];
+  const box = state.sheet === sheet && state.sheetView !== null ? gridOf().cellBox(top, left) : null;
+  if (box === null || !inSight(box)) await showCell(sheet, top, left);
 }
 
 /** Whether a sheet went just now that no change on the list stands for; true until anything else is done. */
@@ -48,8 +58,9 @@ async function undo(): Promise<void> {
   if (wentUnlisted && !(await readyForCommand())) return;
   if (wentUnlisted) return redo();
   const [newest] = state.changes;
-  if (newest) await undoOne(newest.id);
-  else note('There is nothing to undo.');
+  if (newest) {
+    if (await undoOne(newest.id)) await showPlace(newest);
+  } else note('There is nothing to undo.');
 }
 
 async function undoAll(): Promise<void> {
@@ -64,10 +75,14 @@ async function redo(): Promise<void> {
   const { book } = state;
   if (book === null) return;
   const still = shownNow('book');
+  const before = state.changes[0]?.id;
   const answer = await qor.redo(book.bookId);
   if (!still()) return;
   note(answer.ok ? null : answer.why);
-  if (answer.ok) applyChange(answer as ChangeMade);
+  if (!answer.ok) return;
+  applyChange(answer as ChangeMade);
+  const [newest] = state.changes;
+  if (newest && newest.id !== before) await showPlace(newest);
 }
 
 /** Shows a cell without giving it the keyboard. */
@@ -92,7 +107,7 @@ export const undoFeature: Feature = {
   actions: {
     undo: oneByOne('undo', undo),
     redo: oneByOne('redo', redo),
-    'undo-one': ({ id }) => undoOne(Number(id)),
+    'undo-one': async ({ id }) => void (await undoOne(Number(id))),
     'undo-all': undoAll,
     'go-change': ({ sheet, row, col }) => goTo(Number(sheet), Number(row) || 1, Number(col) || 1),
   },

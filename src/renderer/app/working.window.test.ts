@@ -62,6 +62,15 @@ test('a refusal is there to be read, and what was typed on goes nowhere', async 
   await choosing('B4');
   assert.equal(await shown('edit-note-text'), null);
 
+  // Typed before anybody has said that the cell takes nothing: the bar shows what the cell holds again.
+  await hands.run(`(() => {
+    __calvora.grid.select(1, 1);
+    document.getElementById('grid').dispatchEvent(new KeyboardEvent('keydown', { key: '9', bubbles: true, cancelable: true }));
+  })()`);
+  assert.equal(await hands.run('__calvora.typing.text'), '9');
+  await told();
+  await hands.until(`document.getElementById('cellbar-text').textContent === 'Total'`);
+
   // Refused only when it is put in: a row typed in one go does not end up in one cell.
   await show(0);
   await pressCell(5, 1);
