@@ -72,7 +72,8 @@ type Fit = {
   readonly key: string;
 };
 
-function fitOf(ground: Ground, row: number, share: Share): Fit {
+/** `keeps`: the row has a height of its own, so that wrapped and turned text do not count. */
+function fitOf(ground: Ground, row: number, share: Share, keeps: boolean): Fit {
   const { rail } = ground;
   const { looks, columns } = looksOf(ground, row);
   const rises: number[] = [];
@@ -87,11 +88,12 @@ function fitOf(ground: Ground, row: number, share: Share): Fit {
       continue;
     }
     const [rise, fall] = risefall;
-    if (!filled) {
+    if (!filled || (keeps && !rotation)) {
       rises.push(rise);
       falls.push(fall);
       continue;
     }
+    if (keeps) continue;
     if (text === null || joined || (wrap && rotation)) {
       wraps = 'unmeasured';
     } else if (wrap) {
@@ -226,11 +228,12 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
       const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
       const known = memo.rows.get(key);
       if (known?.typed === stamp) return known.now;
-      const fitNow = fitOf(now, row, shares[0]);
+      const own = rowAt(scanOf(rail, part), row).row?.customHeight === true;
+      const fitNow = fitOf(now, row, shares[0], sized.get(row)?.custom ?? own);
       const answer =
         fitNow.wraps !== null && fitNow.unknown.length === 0 && isNeverFitted(rail, part, row)
           ? null
-          : refit(rail, row, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1]));
+          : refit(rail, row, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1], own));
       memo.rows.set(key, { typed: stamp, now: answer });
       return answer;
     };
@@ -341,6 +344,8 @@ function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Spa
   return spans;
 }
 
+const SET_IT = 'Set its height yourself first (Sheet tab).';
+
 function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: () => Fit): Refitted | null {
   if (!fitted && now.key === file().key) return null;
   const [font] = now.unknown;
@@ -349,11 +354,11 @@ function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: ()
     return { problem };
   }
   if (now.wraps === 'scale') {
-    const problem = `${scaleWords(rail.dpr)}. Row ${row} has text that wraps or is turned, so its new height cannot be worked out here.`;
+    const problem = `${scaleWords(rail.dpr)}. Row ${row} has text that wraps or is turned, so its new height cannot be worked out here. ${SET_IT}`;
     return { problem };
   }
   if (now.wraps !== null) {
-    const problem = `Row ${row} has text that wraps or is turned in a way whose height Excel was not asked about (a number, a joined cell, a slant, or a line right at the edge of its column), so its new height cannot be worked out here.`;
+    const problem = `Row ${row} has text that wraps or is turned in a way whose height Excel was not asked about (a number, a joined cell, a slant, or a line right at the edge of its column), so its new height cannot be worked out here. ${SET_IT}`;
     return { problem };
   }
   const { ht, dyText, top, bottom }: RowFit = rowHeight(now, { dpi: dpiOf(rail.dpr) });

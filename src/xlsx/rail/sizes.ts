@@ -231,7 +231,10 @@ function textPixels(rail: RailState, part: string, area: Area): TextPixels | Ref
     } else if (wrap || rotation) {
       problems.set(col, `${refOf(row, col)}'s text wraps or is turned, and fitting a column to that is not built yet.`);
     } else if (px === null && onlyScaleUnmeasured(font, rail.dpr)) {
-      problems.set(col, `${scaleWords(rail.dpr)}, so column ${letters} is not fitted here.`);
+      problems.set(
+        col,
+        `${scaleWords(rail.dpr)}, so column ${letters} is not fitted here. Drag its edge to the width you want.`,
+      );
     } else if (px === null) {
       problems.set(
         col,
