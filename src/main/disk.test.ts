@@ -13,12 +13,14 @@ import {
   checkSentence,
   type DiskResult,
   fingerprintOf,
+  leftoversBeside,
   REFUSALS,
   readBackMatches,
   sameFile,
   saveCopy,
   saveText,
   saveWorkbook,
+  tempNameFor,
   writability,
 } from './disk.ts';
 
@@ -128,6 +130,17 @@ test('what an interrupted save left is named and never touched', () => {
   fs.writeFileSync(left, 'whole');
   assert.match(save().says ?? '', /as it was\. A file called \.Book\.xlsx\.qor-save-0\.tmp is beside this workbook — /);
   assert.equal(fs.readFileSync(left, 'utf8'), 'whole');
+});
+
+test('a file with the longest name that disks hold is saved too, and what was left of it known', () => {
+  const place = join(folder, 'long');
+  fs.mkdirSync(place);
+  const name = `${'年'.repeat(83)}a.xlsx`;
+  const into = join(place, name);
+  assert.ok(saveCopy({ bytes: ORIGINAL, into }).saved);
+  assert.deepEqual(fs.readdirSync(place), [name]);
+  fs.writeFileSync(tempNameFor(into), '');
+  assert.equal(leftoversBeside(into).length, 1);
 });
 
 test('text files and copies are written the same way', () => {

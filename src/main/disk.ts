@@ -162,17 +162,29 @@ export function roomFor(folder: string, size: number): { readonly enough: boolea
 }
 
 const MARK = '.qor-save-';
+const ENDING = '.tmp';
+const RANDOM_BYTES = 6;
+/** The longest name that a disk holds, in bytes. */
+const LONGEST_NAME = 255;
+
+/** How the names of a file's temporary files begin: with its own name, shortened where theirs would be too long. */
+function tempStart(filePath: string): string {
+  const room = LONGEST_NAME - Buffer.byteLength(`.${MARK}${ENDING}`) - 2 * RANDOM_BYTES;
+  const letters = [...basename(filePath)];
+  while (Buffer.byteLength(letters.join('')) > room) letters.pop();
+  return `.${letters.join('')}${MARK}`;
+}
 
 /** A fresh name beside the file. Random, because process ids and counters come again. */
 export const tempNameFor = (filePath: string): string =>
-  join(dirname(filePath), `.${basename(filePath)}${MARK}${randomBytes(6).toString('hex')}.tmp`);
+  join(dirname(filePath), `${tempStart(filePath)}${randomBytes(RANDOM_BYTES).toString('hex')}${ENDING}`);
 
 /** The temporary files that interrupted saves of this file left. They are named to the person and never touched. */
 export function leftoversBeside(filePath: string): readonly string[] {
   const place = placeOf(filePath);
-  const start = `.${basename(place)}${MARK}`;
+  const start = tempStart(place);
   const names = quietly(() => fs.readdirSync(dirname(place))) ?? [];
-  return names.filter(name => name.startsWith(start) && name.endsWith('.tmp'));
+  return names.filter(name => name.startsWith(start) && name.endsWith(ENDING));
 }
 
 export type Written =
