@@ -2,14 +2,32 @@
 import type { CalcFormula, Calculator } from '../../src/xlsx/calc/types.ts';
 import type { BookSheet } from '../../src/xlsx/read/types.ts';
 import { Counter } from './counts.ts';
+import type { KnownDifferences } from './known.ts';
 import type { BookTask, FormulaReport, FormulaTally } from './types.ts';
 
 type Outcome = keyof FormulaTally;
 
+type Judged = { readonly outcome: Outcome; readonly reason: string };
+
+const REPRODUCED: Judged = { outcome: 'reproduced', reason: '' };
+
 /** The calculator's answer to a formula: null when it is reproduced, else what it came to or why it is refused. */
-function outcomeOf(problem: string | null): Outcome {
-  if (problem === null) return 'reproduced';
-  return /^(?:comes to|spills|fills) /.test(problem) ? 'different' : 'refused';
+function judged(problem: string | null, cell: string, known: KnownDifferences): Judged {
+  if (problem === null) return REPRODUCED;
+  if (!/^(?:comes to|spills|fills) /.test(problem)) return { outcome: 'refused', reason: problem };
+  const why = known.why(cell, problem);
+  if (why !== null) return { outcome: 'known', reason: why };
+  const far = inLastDigit(problem)
+    ? 'the same fifteen digits as Excel stored, but not to the last'
+    : 'another value than Excel stored';
+  return { outcome: 'different', reason: `comes to ${far}` };
+}
+
+/** Two numbers that Excel shows alike, and takes for equal wherever it does not look them up. */
+function inLastDigit(problem: string): boolean {
+  const [, here, stored] = /^\w+(?: to)? (\S+) (?:into \S+ )?here, but the file says (\S+)$/.exec(problem) ?? [];
+  const [a, b] = [Number(here), Number(stored)];
+  return Number.isFinite(a) && Number.isFinite(b) && a.toPrecision(15) === b.toPrecision(15);
 }
 
 const textOf = ({ master, text }: CalcFormula): string =>
@@ -17,9 +35,14 @@ const textOf = ({ master, text }: CalcFormula): string =>
 
 type Running = { -readonly [Each in Outcome]: number };
 
-const noneYet = (): Running => ({ reproduced: 0, refused: 0, different: 0 });
+const noneYet = (): Running => ({ reproduced: 0, refused: 0, known: 0, different: 0 });
 
-export function formulasOf(calc: Calculator, sheets: readonly BookSheet[], list: BookTask['list']): FormulaReport {
+export function formulasOf(
+  calc: Calculator,
+  sheets: readonly BookSheet[],
+  known: KnownDifferences,
+  list: BookTask['list'],
+): FormulaReport {
   const all = noneYet();
   const reasons = new Counter();
   const functions = new Map<string, Running>();
@@ -27,7 +50,7 @@ export function formulasOf(calc: Calculator, sheets: readonly BookSheet[], list:
   for (const sheet of sheets) {
     for (const formula of calc.sheetOf(sheet.index)?.formulas.values() ?? []) {
       const problem = calc.selfCheck(formula);
-      const outcome = outcomeOf(problem);
+      const { outcome, reason } = judged(problem, `${sheet.name}!${formula.ref}`, known);
       all[outcome]++;
       const called = calc.functionsOf(formula);
       for (const name of called) {
@@ -36,12 +59,12 @@ export function formulasOf(calc: Calculator, sheets: readonly BookSheet[], list:
         own[outcome]++;
       }
       if (problem === null) continue;
-      reasons.add(outcome === 'different' ? 'comes to another value than Excel stored' : problem);
+      reasons.add(reason);
       const asked = list.function === null ? list.all : called.has(list.function);
       if (asked && listed.length < list.most) {
         listed.push(`${sheet.name}!${formula.ref}  =${textOf(formula)}\n    ${problem}`);
       }
     }
   }
-  return { ...all, reasons: reasons.list(), functions: [...functions], listed };
+  return { ...all, reasons: reasons.list(), functions: [...functions], listed, gone: known.gone() };
 }

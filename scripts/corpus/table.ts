@@ -6,8 +6,10 @@ import type { BookReport, Counts, FormulaTally } from './types.ts';
 
 const many = (count: number, thing: string): string => `${counted(count)} ${thing}${count === 1 ? '' : 's'}`;
 
+const NONE: FormulaTally = { reproduced: 0, refused: 0, known: 0, different: 0 };
+
 export const HEADINGS =
-  'workbook        sheets  reproduced  refused  different  changes                          saved, undone  seconds';
+  'workbook        sheets  reproduced  refused  known  different  changes                          saved, undone  seconds';
 
 function changeWords({ changes }: BookReport): string {
   return changes.map(({ what, made }) => (made ? what : (made === null ? '' : '·').padEnd(what.length))).join(' ');
@@ -16,14 +18,15 @@ function changeWords({ changes }: BookReport): string {
 export function lineOf(report: BookReport): string {
   const { name, refused, sheets, formulas, changes, faults, seconds } = report;
   if (refused !== null) return `${name.padEnd(16)}is refused: ${refused}`;
-  const { reproduced, refused: no, different } = formulas ?? { reproduced: 0, refused: 0, different: 0 };
+  const tally = formulas ?? NONE;
   const stood = !changes.some(({ made }) => made) ? 'unchanged' : faults.length > 0 ? 'NO' : 'yes';
   const figures = [
     name.padEnd(16),
     String(sheets).padStart(6),
-    counted(reproduced).padStart(12),
-    counted(no).padStart(9),
-    counted(different).padStart(11),
+    counted(tally.reproduced).padStart(12),
+    counted(tally.refused).padStart(9),
+    counted(tally.known).padStart(7),
+    counted(tally.different).padStart(11),
     `  ${changeWords(report).padEnd(33)}`,
     stood.padEnd(13),
     seconds.toFixed(1).padStart(9),
@@ -31,14 +34,18 @@ export function lineOf(report: BookReport): string {
   return [figures.join(''), ...faults.map(fault => `    FAULT: ${name} ${fault}`)].join('\n');
 }
 
-const share = ({ reproduced, refused, different }: FormulaTally): string => {
-  const all = reproduced + refused + different;
-  return all === 0 ? 'none' : `${((100 * reproduced) / all).toFixed(2)}%`;
+const allOf = ({ reproduced, refused, known, different }: FormulaTally): number =>
+  reproduced + refused + known + different;
+
+const share = (tally: FormulaTally): string => {
+  const all = allOf(tally);
+  return all === 0 ? 'none' : `${((100 * tally.reproduced) / all).toFixed(2)}%`;
 };
 
 const sum = (tallies: readonly FormulaTally[]): FormulaTally => ({
   reproduced: tallies.reduce((all, one) => all + one.reproduced, 0),
   refused: tallies.reduce((all, one) => all + one.refused, 0),
+  known: tallies.reduce((all, one) => all + one.known, 0),
   different: tallies.reduce((all, one) => all + one.different, 0),
 });
 
@@ -94,10 +101,10 @@ export function totals(reports: readonly BookReport[], most: number, withFunctio
   const opened = reports.filter(({ refused }) => refused === null);
   const all = sum(reports.flatMap(({ formulas }) => formulas ?? []));
   const faulty = reports.filter(({ faults }) => faults.length > 0);
+  const gone = reports.flatMap(({ name, formulas }) => (formulas?.gone ?? []).map(cell => `${name} ${cell}`));
   const changed = opened.filter(({ changes }) => changes.some(({ made }) => made));
   const good = changed.filter(({ faults }) => faults.length === 0);
   const checked = good.filter(one => one.checked).length;
-  const formulas = all.reproduced + all.refused + all.different;
   return [
     ...listed(
       'Why formulas are not reproduced',
@@ -110,10 +117,11 @@ export function totals(reports: readonly BookReport[], most: number, withFunctio
       reports.map(({ refusals }) => refusals),
       most,
     ),
+    ...(gone.length > 0 ? ['', 'Listed as known differences, and gone (take them off the list):', ...gone] : []),
     ...(faulty.length > 0 ? ['', 'Faults:'] : []),
     ...faulty.flatMap(({ name, faults }) => faults.map(fault => `${name} ${fault}`)),
     '',
-    `${counted(opened.length)} of ${many(reports.length, 'workbook')} opened. Of ${many(formulas, 'formula')}, ${share(all)} reproduced, ${counted(all.refused)} refused with a reason, ${counted(all.different)} different.`,
+    `${counted(opened.length)} of ${many(reports.length, 'workbook')} opened. Of ${many(allOf(all), 'formula')}, ${share(all)} reproduced, ${counted(all.refused)} refused with a reason, ${counted(all.known)} whose stored answer is known not to be final, ${counted(all.different)} different.`,
     changeLine(reports),
     `${counted(good.length)} of ${counted(changed.length)} changed workbooks were saved, opened again with their changes and undone to the same bytes; ${counted(checked)} held to the published schemas.`,
   ].join('\n');

@@ -7,7 +7,13 @@ export type Stage = 'open' | 'draw' | 'work out' | 'change' | 'save' | 'check' |
 export type Counts = readonly (readonly [sentence: string, times: number])[];
 
 /** Formulas worked out from the file's own inputs and held to the answers that Excel stored. */
-export type FormulaTally = { readonly reproduced: number; readonly refused: number; readonly different: number };
+export type FormulaTally = {
+  readonly reproduced: number;
+  readonly refused: number;
+  /** Different for a reason that lies in the workbook. */
+  readonly known: number;
+  readonly different: number;
+};
 
 export type FormulaReport = FormulaTally & {
   readonly reasons: Counts;
@@ -15,6 +21,8 @@ export type FormulaReport = FormulaTally & {
   readonly functions: readonly (readonly [name: string, tally: FormulaTally])[];
   /** The formulas asked for by `--book` or `--function` that are not reproduced, in words. */
   readonly listed: readonly string[];
+  /** Cells whose difference is listed as known and does not occur any more. */
+  readonly gone: readonly string[];
 };
 
 /** A kind of change, and whether one stood; null where the workbook has no place for it. */

@@ -6,9 +6,11 @@ import { openSession, type Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
 import { EN_US } from '../../src/xlsx/numbers/numfmt.ts';
 import { calculator } from '../../src/xlsx/rail/frame.ts';
+import { textOf } from '../../src/xlsx/read/parts.ts';
 import { openWorkbook } from '../../src/xlsx/read/workbook.ts';
 import { changeAll } from './changes.ts';
 import { formulasOf } from './formulas.ts';
+import { knownDifferences } from './known.ts';
 import { SCALE, sentOf, sentOtherwise } from './screens.ts';
 import type { BookReport, BookTask, Stage } from './types.ts';
 
@@ -31,8 +33,9 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   const asOpened = sentOf(session.prep);
 
   stage('work out');
-  const { sheets } = session.book;
-  const formulas = formulasOf(calculator(railOf(session).state), sheets, task.list);
+  const { sheets, pkg, workbookPart } = session.book;
+  const known = knownDifferences(original, textOf(pkg.read(workbookPart)));
+  const formulas = formulasOf(calculator(railOf(session).state), sheets, known, task.list);
 
   stage('change');
   const { changes, refusals, faults: amiss } = changeAll(session);
