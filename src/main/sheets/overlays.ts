@@ -84,12 +84,13 @@ export function sparksOf(prep: PreparedView, index: number, sheet: ReaderSheet):
   let found = sparks.get(index);
   if (found === undefined) {
     const groups = sheet.text.includes('sparklineGroup', sheet.data.end) ? readSparklines(sheet.text) : [];
+    const budget = { left: MOST_CELLS };
     found =
       groups.length === 0
         ? NO_SPARKS
         : sparkCells(
             groups,
-            text => numbersNamed(prep, index, text),
+            text => numbersNamed(prep, index, text, budget),
             (colour, fallback) => resolveColor(colour, { ...coloursOf(prep), fallback }),
           );
     sparks.set(index, found);
@@ -99,9 +100,17 @@ export function sparksOf(prep: PreparedView, index: number, sheet: ReaderSheet):
 
 /** The most rows, and columns, of a block that a sparkline reads. */
 const MOST_POINTS = 1000;
+/** The most cells that all the sparklines of a sheet read: about a second's work. Those past it draw nothing. */
+const MOST_CELLS = 3_000_000;
 
 /** The numbers of the cells a formula names, null for a cell without one; null when it names none. */
-function numbersNamed(prep: PreparedView, index: number, text: string): readonly (number | null)[] | null {
+function numbersNamed(
+  prep: PreparedView,
+  index: number,
+  text: string,
+  budget: { left: number },
+): readonly (number | null)[] | null {
+  if (budget.left <= 0) return null;
   const calc = calcOf(prep);
   const areas = calc.cellsNamed(index, text);
   if (areas === null) return null;
@@ -114,6 +123,7 @@ function numbersNamed(prep: PreparedView, index: number, text: string): readonly
       }
     }
   }
+  budget.left -= numbers.length;
   return numbers;
 }
 

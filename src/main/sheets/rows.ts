@@ -7,14 +7,14 @@ import type { Cell, DrawnLook, RowCells, SparkDraw } from '../../bridge/types.ts
 import { numberText } from '../../xlsx/calc/showformulas.ts';
 import { shownFormula } from '../../xlsx/calc/typedformula.ts';
 import { cellWidth } from '../../xlsx/display/fit.ts';
-import type { ColourRules, RuleLook, TableLook } from '../../xlsx/display/types.ts';
+import type { RuleLook, TableLook } from '../../xlsx/display/types.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { CellWidth } from '../../xlsx/numbers/types.ts';
 import { extent } from '../../xlsx/read/geometry.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { textIn } from '../../xlsx/read/strings.ts';
 import { numberIn } from '../../xlsx/read/tags.ts';
-import type { CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
+import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
 import { warningsIn } from './checks.ts';
 import { geometryOf } from './layout.ts';
@@ -156,15 +156,17 @@ function laidOver(
     return laid;
   };
   for (const { area, engine } of tablesOf(prep, index)) {
+    const right = Math.min(area.right, reachOf([area], cells));
     for (let row = Math.max(first, area.top); row <= Math.min(last, area.bottom); row++) {
-      for (let col = area.left; col <= area.right; col++) {
+      for (let col = area.left; col <= right; col++) {
         const look = places.get(row)?.get(col) === undefined ? engine.look(row, col) : null;
         if (look !== null) at(row, col).table = withoutBeatenLines(prep, cells, look, row, col);
       }
     }
   }
   const rules = rulesOf(prep, index, cells);
-  const looks = rules?.forRows(first, last, reachOf(rules, cells)) ?? new Map<string, RuleLook>();
+  const ruled = rules?.rules.flatMap(({ areas }) => areas) ?? [];
+  const looks = rules?.forRows(first, last, reachOf(ruled, cells)) ?? new Map<string, RuleLook>();
   for (const [key, rule] of looks) at(...placeOf(key)).rule = rule;
   for (const [key, spark] of sparksOf(prep, index, cells.sheet)) {
     const [row, col] = placeOf(key);
@@ -178,10 +180,9 @@ function placeOf(key: string): [row: number, col: number] {
   return [Number(key.slice(0, colon)), Number(key.slice(colon + 1))];
 }
 
-/** A rule over whole rows is drawn as far as the sheet is used, or a screen's width. */
-const reachOf = ({ rules }: ColourRules, { sheet }: SheetCells): number =>
-  rules
-    .flatMap(({ areas }) => areas)
+/** How far what lies over these areas is drawn: over whole rows as far as the sheet is used, or a screen's width. */
+const reachOf = (areas: readonly Area[], { sheet }: SheetCells): number =>
+  areas
     .filter(({ left, right }) => right - left < 1024)
     .reduce((reach, { right }) => Math.max(reach, right), Math.max(64, extent(sheet, parseRange).maxCol));
 

@@ -108,6 +108,22 @@ test('rows that stand out of order in the file are shown where they belong', () 
   ]);
 });
 
+test('a table over whole rows is drawn as far as the sheet is used', () => {
+  const table = `<table id="1" name="T" displayName="T" ref="A1:XFD99"><tableColumns><tableColumn id="1" name="a"/></tableColumns><tableStyleInfo name="TableStyleMedium2" showRowStripes="1"/></table>`;
+  const book = openWorkbook(
+    bookBytes({
+      sheets: { S: '<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData></worksheet>' },
+      parts: {
+        'xl/tables/table1.xml': table,
+        'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['t1', 'table', '../tables/table1.xml']]),
+      },
+    }),
+  );
+  assert.ok(book.ok);
+  const widths = sheetRows(prepare(book), 0, 1, 99).map(([, cells]) => cells.length);
+  assert.ok(widths.length === 99 && Math.max(...widths) === 64);
+});
+
 test('a sheet is opened on the cells that its file has chosen', () => {
   const select = (inner: string): string => `<selection ${inner}/>`;
   const pinned = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>';

@@ -415,7 +415,11 @@ function union(items: readonly FormulaNode[], context: EvalContext): FormulaValu
   const values = items.map(item => work(item, context));
   const error = values.find(isError);
   if (error !== undefined) return error;
-  return values.every(isRef) ? refValue(values.flatMap(value => value.areas)) : VALUE;
+  if (!values.every(isRef)) return VALUE;
+  const areas = values.flatMap(value => value.areas);
+  // Names that each name another one twice come to more blocks than there is room for.
+  spend(context, areas.length);
+  return refValue(areas);
 }
 
 // ---------------------------------------------------------------- many values at once
