@@ -12,6 +12,7 @@ import { galleryFeature } from './gallery.ts';
 import { linesFeature } from './linesmenu.ts';
 import { linksFeature } from './links.ts';
 import { menusFeature } from './menus.ts';
+import { nameBoxFeature } from './namebox.ts';
 import { outlineFeature } from './outline.ts';
 import { pageMapFeature } from './pagemap.ts';
 import { pickFeature } from './picklist.ts';
@@ -57,6 +58,7 @@ export const FEATURES: readonly Feature[] = [
   savingFeature,
   undoFeature,
   findFeature,
+  nameBoxFeature,
   linksFeature,
   aboutFeature,
 ];

@@ -107,6 +107,30 @@ test('a sheet is where it was left, in its file and here', async () => {
   await hands.key('Home', { ctrl: true });
 });
 
+test('a cell is gone to by its name, on this sheet or another', async () => {
+  const { key, keys, write, press, shown } = hands;
+  await show(0);
+  const go = async (name: string) => {
+    await key('g', { ctrl: true });
+    await write(name);
+    await keys('Enter');
+  };
+  await go('b90000');
+  await choosing('B90000');
+  await go('Left!$C$3:B2');
+  await hands.until('__calvora.sheet === 2');
+  await choosing('B2:C3');
+  await press('#cellbar-ref');
+  await write('Lost!A1');
+  await keys('Enter');
+  await told();
+  assert.equal(await shown('edit-note-text'), 'There is no sheet called “Lost” to go to.');
+  await keys('Escape', 'ArrowDown');
+  await choosing('B3');
+  await show(0);
+  await key('Home', { ctrl: true });
+});
+
 test('pasted cells are chosen, and a refused name is let go by working on', async () => {
   const { key, keys, write, press, pressCell, dragCells } = hands;
   await dragCells([1, 1], [2, 2]);
