@@ -2,7 +2,7 @@
  * A part's bytes as text and back, and a changed part on its way.
  *
  * Text is only spliced where nothing is lost by it: a part that does not decode and encode back to its own bytes is
- * shown, and `partProblem` says why it cannot be changed.
+ * shown and never written.
  */
 import { isUtf8 } from 'node:buffer';
 import type { ChangedPart, PackageView, PartEncoding, ScannedSheet, Splice } from './types.ts';
@@ -22,12 +22,17 @@ export function decodePart(bytes: Uint8Array): DecodedPart {
   if (first === 0xff && second === 0xfe) return decodeWide(bytes, 'utf-16le');
   if (first === 0xfe && second === 0xff) return decodeWide(bytes, 'utf-16be');
   const marked = first === 0xef && second === 0xbb && third === 0xbf;
-  return {
-    text: buffered(marked ? bytes.subarray(3) : bytes).toString('utf8'),
-    encoding: marked ? 'utf-8-mark' : 'utf-8',
-    exact: isUtf8(bytes),
-  };
+  const written = buffered(marked ? bytes.subarray(3) : bytes).toString('utf8');
+  const text = withPlainEnds(written);
+  return { text, encoding: marked ? 'utf-8-mark' : 'utf-8', exact: text === written && isUtf8(bytes) };
 }
+
+/**
+ * XML allows white space in an end tag, `</row >`. Hardly anybody writes it, and every reader here looks for the plain
+ * form: such a part is read in that form, and shown, but never written back.
+ */
+const withPlainEnds = (text: string): string =>
+  text.includes(' >') || text.includes('\n>') ? text.replace(/<\/([^\s<>]+)\s+>/g, '</$1>') : text;
 
 function decodeWide(bytes: Uint8Array, encoding: 'utf-16le' | 'utf-16be'): DecodedPart {
   const whole = bytes.length - (bytes.length % 2);
@@ -52,12 +57,6 @@ export function encodePart(text: string, encoding: PartEncoding = 'utf-8'): Uint
       return new Uint8Array(Buffer.from(`\ufeff${text}`, 'utf16le').swap16());
   }
 }
-
-/** Why a part's text may not be changed, or null. */
-export const partProblem = (bytes: Uint8Array): string | null =>
-  decodePart(bytes).exact
-    ? null
-    : 'Part of this workbook holds letters that are not written as they should be, and saving a change there could damage them. It is shown as it is and cannot be changed here.';
 
 /** A text with spans replaced; the very text when there are none. The splices stand in order and never overlap. */
 export function applySplices(text: string, splices: readonly Splice[]): string {

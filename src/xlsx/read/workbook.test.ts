@@ -4,7 +4,7 @@ import { bookBytes, relsXml } from '../../../test/package.ts';
 import { newArchive } from '../../hearthkit/package.ts';
 import { writeCompound } from '../files/compound.ts';
 import { lock } from '../files/locked.ts';
-import { decodePart, encodePart, partProblem, splicedPart, textOf } from './parts.ts';
+import { decodePart, encodePart, splicedPart, textOf } from './parts.ts';
 import { readWorkbook } from './reader.ts';
 import {
   contentTypesOf,
@@ -111,7 +111,6 @@ test('a part is decoded by its mark, and changed only where encoding it again gi
   for (const encoding of ['utf-8', 'utf-8-mark', 'utf-16le', 'utf-16be'] as const) {
     const bytes = encodePart(text, encoding);
     assert.deepEqual(decodePart(bytes), { text, encoding, exact: true });
-    assert.equal(partProblem(bytes), null);
     const changed = splicedPart(text, [{ at: 3, end: 8, insert: 'Hallo' }], encoding);
     assert.equal(textOf(changed.bytes()), '<a>Hallo 😀</a>');
     assert.equal(decodePart(changed.bytes()).encoding, encoding);
@@ -121,8 +120,13 @@ test('a part is decoded by its mark, and changed only where encoding it again gi
     [0x3c, 0xff, 0x3e],
     [0xff, 0xfe, 0x3c, 0x00, 0x3e],
   ]) {
-    assert.match(partProblem(Uint8Array.from(broken)) ?? '', /cannot be changed here\.$/);
+    assert.equal(decodePart(Uint8Array.from(broken)).exact, false);
   }
+  assert.deepEqual(decodePart(encodePart('<a><b x="1" >1 ></b ></a\n>')), {
+    text: '<a><b x="1" >1 ></b></a>',
+    encoding: 'utf-8',
+    exact: false,
+  });
   assert.throws(
     () =>
       splicedPart(text, [

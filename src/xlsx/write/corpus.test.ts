@@ -10,7 +10,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CorpusFile, packageChecker, spreadTest } from '../../../test/shared.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
-import { decodePart, encodePart, partProblem } from '../read/parts.ts';
+import { decodePart, encodePart } from '../read/parts.ts';
 import { readWorkbook } from '../read/reader.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { textIn } from '../read/strings.ts';
@@ -143,7 +143,7 @@ function withCells(file: CorpusFile, bytes: Uint8Array): Uint8Array {
   const planned = sheets.flatMap(sheet => {
     const text = out.text(sheet.part!);
     const scan = scanSheet(text);
-    if (editable(text, scan) !== null || partProblem(out.pkg.read(sheet.part!)) !== null) return [];
+    if (editable(text, scan) !== null || !decodePart(out.pkg.read(sheet.part!)).exact) return [];
     const cells = placesOn(text, scan).flatMap((place, i) => {
       const found = cellAt(text, scan, place.row, place.col);
       if (found.problem !== null || !mayChange(text, found.cell)) return [];
