@@ -48,6 +48,9 @@ export function formulaElements(
   });
 }
 
+/** Whether a part's formulas can name a sheet. A program may write the "!" as a character reference. */
+export const mayNameSheets = (text: string): boolean => text.includes('!') || text.includes('&#');
+
 /** The formulas of a sheet's cells, empty ones included, in the order written. */
 export function cellFormulas(text: string, scan: ScannedSheet): readonly FormulaElement[] {
   const { start, end } = scan.data;

@@ -26,7 +26,7 @@ import {
 } from './refshift.ts';
 import { decodeFormula, sameName } from './sheetnames.ts';
 import { CellFinder } from './shiftcells.ts';
-import { cellFormulas, formulaElements, placed, sharedProblem } from './shiftformulas.ts';
+import { cellFormulas, formulaElements, mayNameSheets, placed, sharedProblem } from './shiftformulas.ts';
 import {
   CHART_TYPE,
   CHARTEX_TYPE,
@@ -504,7 +504,7 @@ const rulesHold: Step = subject => {
   if (own) return ruleSentence(own, sheet.shown);
   for (const other of othersOf(subject)) {
     const there = partText(book.pkg, other.part);
-    if (!there.includes('!')) continue;
+    if (!mayNameSheets(there)) continue;
     const problem = anchoredProblem(there, change, naming(sheet.name), false, afterCells(there));
     if (problem) return ruleSentence(problem, other.name);
   }

@@ -177,4 +177,6 @@ test('another sheet keeps its cells and follows what it reads', () => {
   assert.match(apart, /<f>Data!B2\+Data!\$B\$10<\/f>.*<f>Data!B4\+Data!\$B\$10<\/f>/);
   const still = there('A9', '$A$1').replaceAll('Data!', 'Else!');
   assert.equal(shiftFormulasOn(still, rows(5, 1), named), still);
+  const spelt = sheet('<row r="1"><c r="A1"><f>Data&#33;A9</f></c></row>');
+  assert.match(shiftFormulasOn(spelt, rows(5, 1), named), /<f>Data!A10<\/f>/);
 });

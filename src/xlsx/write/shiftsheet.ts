@@ -29,6 +29,7 @@ import {
   formulaAfter,
   formulaElements,
   type MoveCell,
+  mayNameSheets,
   type PlacedFormula,
   placed,
   type Shift,
@@ -508,7 +509,7 @@ const FORMULAS: ReadonlySet<string> = new Set(['formula', 'formula1', 'formula2'
 
 /** Another sheet's formulas; its cells stay where they are. `onSheet` must not accept a reference without a prefix. */
 export function shiftFormulasOn(text: string, change: LineChange, onSheet: OnSheet): string {
-  if (!text.includes('!')) return text;
+  if (!mayNameSheets(text)) return text;
   const scan = scanSheet(text);
   const shift: Shift = { change, onSheet, here: false };
   const formulas = cellFormulas(text, scan);
