@@ -84,11 +84,19 @@ test("a workbook's own style: bands of its sizes, fills taken away and left", ()
     '<tableStyles><tableStyle name="Own"><tableStyleElement type="firstRowStripe" size="2" dxfId="0"/>' +
     '<tableStyleElement type="firstColumn" dxfId="1"/><tableStyleElement type="lastColumn" dxfId="2"/>' +
     '<tableStyleElement type="headerRow" dxfId="77"/></tableStyle></tableStyles></styleSheet>';
-  const own = table({ style: 'Own', showFirstColumn: true, showLastColumn: true });
+  const area = { top: 2, left: 2, bottom: 14, right: 4 };
+  const own = table({ area, style: 'Own', showFirstColumn: true, showLastColumn: true });
   const looks = tableLooks(own, context(styles))!;
-  const fills = (col: number): unknown => [3, 4, 5, 6].map(row => looks.look(row, col)?.fill);
-  assert.deepEqual(fills(3), ['#112233', '#112233', undefined, '#112233']);
-  assert.deepEqual(fills(2), [null, null, null, null]);
+  const body = Array.from({ length: 11 }, (_, at) => at);
+  const fills = (col: number): unknown => body.map(at => looks.look(3 + at, col)?.fill);
+  assert.deepEqual(
+    fills(3),
+    body.map(at => (at % 3 === 2 ? undefined : '#112233')),
+  );
+  assert.deepEqual(
+    fills(2),
+    body.map(() => null),
+  );
   assert.deepEqual(looks.look(3, 4), { font: { bold: true }, fill: '#112233', border: {} });
 });
 

@@ -145,7 +145,9 @@ const NEIGHBOURS: readonly (readonly [side: Side, facing: Side, down: number, ri
 export function tableLooks(table: StyledTable, context: TableContext): TableLooks | null {
   const parts = table.style === null ? null : partsOf(table.style, context);
   if (parts === null) return null;
-  const coverOf = coverage(table, name => Math.max(1, parts.get(name)?.stripe ?? 1));
+  const stripe = (name: PartName): number => Math.max(1, parts.get(name)?.stripe ?? 1);
+  const bands = (line: 'Row' | 'Column'): number => stripe(`first${line}Stripe`) + stripe(`second${line}Stripe`);
+  const coverOf = coverage(table, stripe);
   const { area } = table;
   const isInside = (row: number, col: number): boolean => holds(area, row, col);
 
@@ -171,22 +173,39 @@ export function tableLooks(table: StyledTable, context: TableContext): TableLook
     return { font, ...(fill !== undefined && { fill }), lines };
   }
 
+  function look(row: number, col: number): TableLook {
+    const { lines, ...rest } = laid(row, col);
+    const border: { [side in Side]?: LookLine } = {};
+    for (const [side, facing, down, right] of NEIGHBOURS) {
+      const line = lines[side];
+      if (line === undefined) continue;
+      // Two cells share the edge: the line of the later part is drawn.
+      const beyond = isInside(row + down, col + right) ? laid(row + down, col + right).lines[facing] : undefined;
+      const { rank, ...drawn } = line;
+      if (beyond === undefined || beyond.rank <= rank) border[side] = drawn;
+    }
+    return { ...rest, border };
+  }
+
+  // Away from the edges looks repeat with the bands: a large table has a few dozen.
+  const rowKind = repeating(area.top + table.headerRows, area.bottom - table.totalsRows, bands('Row'));
+  const colKind = repeating(area.left, area.right, bands('Column'));
+  const known = new Map<string, TableLook>();
   return {
     look(row, col): TableLook | null {
       if (!isInside(row, col)) return null;
-      const { lines, ...rest } = laid(row, col);
-      const border: { [side in Side]?: LookLine } = {};
-      for (const [side, facing, down, right] of NEIGHBOURS) {
-        const line = lines[side];
-        if (line === undefined) continue;
-        // Two cells share the edge: the line of the later part is drawn.
-        const beyond = isInside(row + down, col + right) ? laid(row + down, col + right).lines[facing] : undefined;
-        const { rank, ...drawn } = line;
-        if (beyond === undefined || beyond.rank <= rank) border[side] = drawn;
-      }
-      return { ...rest, border };
+      const kind = `${rowKind(row)}:${colKind(col)}`;
+      let found = known.get(kind);
+      if (found === undefined) known.set(kind, (found = look(row, col)));
+      return found;
     },
   };
+}
+
+/** A line for which every line's look stands: itself near an edge, between them one of the first that is like it. */
+function repeating(first: number, last: number, every: number): (line: number) => number {
+  const from = first + 2;
+  return line => (line < from || line > last - 2 ? line : from + ((line - from) % every));
 }
 
 /** Says which cells a part covers around a cell; null where it does not cover the cell. */
