@@ -452,28 +452,30 @@ export function cellsOf(text: string, row: RowEntry): CellRecord[] {
   const close = `</${name}>`;
   let col = 0;
   for (let at = source.indexOf(open, row.start); at >= 0 && at < row.end; at = source.indexOf(open, at)) {
-    const tag = endsName(source.charCodeAt(at + open.length)) ? readTag(source, at) : null;
+    const tag = plainTag(source, at, open) ?? anyTag(source, at, open);
     if (tag === null) {
       at += open.length;
       continue;
     }
-    const { attrs } = tag;
-    const written = attrs.get('r');
-    const place = written === undefined ? null : parseRef(written);
-    col = place?.col ?? col + 1;
-    const content = tag.empty ? NO_CONTENT : (plainContent(source, tag.end, close) ?? anyContent(source, tag, row.end));
-    const end = tag.empty ? tag.end : Math.min(row.end, content.end + close.length);
+    const { ref, attrs, s, t, empty } = tag;
+    col = tag.col ?? col + 1;
+    const content = empty
+      ? NO_CONTENT
+      : (plainContent(source, tag.end, close) ?? anyContent(source, name, tag.end, row.end));
+    const end = empty ? tag.end : Math.min(row.end, content.end + close.length);
+    const { v, f, is } = content;
+    const explicit = ref !== null;
     cells.push({
-      ref: place === null ? `${colName(col)}${row.r}` : (written as string),
+      ref: ref ?? `${colName(col)}${row.r}`,
       col,
       row: row.r,
-      explicit: place !== null,
+      explicit,
       attrs,
-      s: numberIn(attrs.get('s')) ?? 0,
-      t: attrs.get('t') ?? 'n',
-      v: content.v,
-      f: content.f,
-      is: content.is,
+      s,
+      t,
+      v,
+      f,
+      is,
       start: at,
       end,
       own: row.own,
@@ -481,6 +483,72 @@ export function cellsOf(text: string, row: RowEntry): CellRecord[] {
     at = end;
   }
   return cells;
+}
+
+/** A cell's start tag; its reference and column are null where it has no plain reference. */
+type CellTag = Pick<CellRecord, 'attrs' | 's' | 't' | 'end'> & {
+  ref: string | null;
+  col: number | null;
+  empty: boolean;
+};
+
+const NO_ATTRS: ReadonlyMap<string, string> = new Map();
+const KINDS = ['s', 'str', 'b', 'e', 'n', 'inlineStr'] as const;
+
+/** A start tag with no more than address, format and kind, as Excel writes nearly every one; else null. */
+function plainTag(text: string, from: number, open: string): CellTag | null {
+  let at = from + open.length;
+  if (!text.startsWith(' r="', at)) return null;
+  const first = at + 4;
+  let col = 0;
+  for (at = first; at < first + 3; at++) {
+    const letter = text.charCodeAt(at) - 0x40;
+    if (!(letter >= 1 && letter <= 26)) break;
+    col = col * 26 + letter;
+  }
+  const digits = at;
+  while (isDigit(text.charCodeAt(at))) at++;
+  if (col === 0 || at === digits || text.charCodeAt(at) !== QUOTE) return null;
+  const ref = text.slice(first, at++);
+  let s = 0;
+  if (text.startsWith(' s="', at)) {
+    for (at += 4; isDigit(text.charCodeAt(at)); at++) s = s * 10 + text.charCodeAt(at) - 0x30;
+    if (text.charCodeAt(at++) !== QUOTE) return null;
+  }
+  let t = 'n';
+  if (text.startsWith(' t="', at)) {
+    const end = text.indexOf('"', at + 4);
+    const kind = KINDS.find(one => one.length === end - at - 4 && text.startsWith(one, at + 4));
+    if (kind === undefined) return null;
+    t = kind;
+    at = end + 1;
+  }
+  const empty = text.charCodeAt(at) === SLASH;
+  if (empty) at++;
+  return text.charCodeAt(at) === GT ? { ref, col, attrs: NO_ATTRS, s, t, end: at + 1, empty } : null;
+}
+
+const [QUOTE, SLASH, GT] = [0x22, 0x2f, 0x3e];
+const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
+
+const TOLD_APART: ReadonlySet<string> = new Set(['r', 's', 't']);
+
+function anyTag(text: string, from: number, open: string): CellTag | null {
+  const tag = endsName(text.charCodeAt(from + open.length)) ? readTag(text, from) : null;
+  if (tag === null) return null;
+  const { attrs, end, empty } = tag;
+  const ref = attrs.get('r') ?? null;
+  const col = parseRef(ref)?.col ?? null;
+  const rest = new Map([...attrs].filter(([name]) => !TOLD_APART.has(name)));
+  return {
+    ref: col === null ? null : ref,
+    col,
+    attrs: rest,
+    s: numberIn(attrs.get('s')) ?? 0,
+    t: attrs.get('t') ?? 'n',
+    end,
+    empty,
+  };
 }
 
 /** What stands in a cell, and where its close tag begins. */
@@ -506,12 +574,12 @@ function plainContent(text: string, from: number, close: string): CellContent | 
 
 const CONTENT_NAMES: ReadonlySet<string> = new Set(['v', 'f', 'is']);
 
-function anyContent(text: string, cell: TagRecord, to: number): CellContent {
-  const end = closeOf(text, cell.name, cell.end, to);
+function anyContent(text: string, name: string, from: number, to: number): CellContent {
+  const end = closeOf(text, name, from, to);
   let v: string | null = null;
   let f: string | null = null;
   let is: CellRecord['is'] = null;
-  for (const tag of findTagsAmong(text, CONTENT_NAMES, cell.end, end)) {
+  for (const tag of findTagsAmong(text, CONTENT_NAMES, from, end)) {
     if (tag.local === 'v') v ??= contentOf(text, tag, end);
     else if (tag.local === 'f') f ??= contentOf(text, tag, end);
     else is ??= rangeOf(text, tag, end);

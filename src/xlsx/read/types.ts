@@ -153,6 +153,7 @@ export type CellRecord = {
   readonly row: number;
   /** Its `r` reads as a plain reference. */
   readonly explicit: boolean;
+  /** What its tag says besides its address, its format and its kind. */
   readonly attrs: ReadonlyMap<string, string>;
   /** The cell format, 0 when it names none. */
   readonly s: number;

@@ -52,9 +52,8 @@ function attributesOf(attrs: ReadonlyMap<string, string> | undefined, keep: (nam
 function readingOf(text: string, ref: string, cell: CellRecord, vmKey: (vm: string) => string): CellReading {
   const vm = cell.attrs.get('vm');
   const key = vm === undefined ? null : vmKey(vm);
-  const rest = [...cell.attrs].flatMap(([name, value]) =>
-    name === 's' || name === 't' ? [] : [[name, name === 'vm' ? key : value]],
-  );
+  const address = cell.explicit ? [['r', cell.ref]] : [];
+  const rest = [...address, ...Array.from(cell.attrs, ([name, value]) => [name, name === 'vm' ? key : value])];
   return {
     row: cell.row,
     col: cell.col,

@@ -182,8 +182,6 @@ export function sameAttrs(
   return left === 0;
 }
 
-const CELL_OWN: readonly string[] = ['r', 's', 't'];
-
 /** An inline string's markup; null for none. */
 const inlineOf = (text: string, cell: CellRecord): string | null =>
   cell.t === 'inlineStr' && cell.is !== null ? text.slice(...cell.is) : null;
@@ -194,12 +192,8 @@ export const sameHeld = (was: ReadSheet, old: CellRecord, now: ReadSheet, got: C
   old.v === got.v &&
   old.s === got.s &&
   inlineOf(was.text, old) === inlineOf(now.text, got) &&
-  sameAttrs(old.attrs, got.attrs, CELL_OWN);
+  sameAttrs(old.attrs, got.attrs);
 
 /** A cell that holds nothing and says nothing but its format. */
 export const onlyFormat = (cell: CellRecord): boolean =>
-  cell.v === null &&
-  cell.f === null &&
-  cell.is === null &&
-  cell.t === 'n' &&
-  sameAttrs(cell.attrs, new Map(), CELL_OWN);
+  cell.v === null && cell.f === null && cell.is === null && cell.t === 'n' && cell.attrs.size === 0;
