@@ -352,6 +352,19 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   assertSound(plain);
 });
 
+test('a font that nobody measured refuses a heavy line only where the row has no height of its own', () => {
+  const styles =
+    '<styleSheet><fonts count="1"><font><sz val="10"/><name val="Courier"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+  const text = withStyles('<sheetData><row r="4" ht="12.75"><c r="B4"><v>1</v></c></row></sheetData>');
+  const rail = madeRail({ A: text }, { parts: { 'xl/styles.xml': styles } });
+  const line = () => said(format(rail, 'B4:D4', 'border', 'bottom:thick:auto'));
+  assert.match(line(), /^Row 4 has text in Courier .* Set its height yourself first \(Sheet tab\)\.$/);
+  assert.equal(said(rail.rowsChange(0, 3, 5, { height: 16.5 })), 'done');
+  assert.equal(line(), 'done');
+  assert.match(cellsOfPart(rail)!, /<row r="4" ht="16\.5" customHeight="1" thickBot="1"/);
+  assertSound(rail);
+});
+
 test("a sheet's lock says what it lets through", () => {
   const lock = '<sheetProtection sheet="1" objects="1" scenarios="1" formatColumns="0"/>';
   const rail = madeRail({ A: { A1: styledCell('A1', 2, 1), B1: 2 } }, { after: { A: lock } });

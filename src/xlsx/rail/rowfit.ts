@@ -229,11 +229,14 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
       const known = memo.rows.get(key);
       if (known?.typed === stamp) return known.now;
       const own = rowAt(scanOf(rail, part), row).row?.customHeight === true;
-      const fitNow = fitOf(now, row, shares[0], sized.get(row)?.custom ?? own);
+      const keeps = sized.get(row)?.custom ?? own;
+      const fitNow = fitOf(now, row, shares[0], keeps);
       const answer =
         fitNow.wraps !== null && fitNow.unknown.length === 0 && isNeverFitted(rail, part, row)
           ? null
-          : refit(rail, row, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1], own));
+          : refit(rail, row, { keeps, fitted: sized.get(row)?.fit === true }, fitNow, () =>
+              fitOf(file, row, shares[1], own),
+            );
       memo.rows.set(key, { typed: stamp, now: answer });
       return answer;
     };
@@ -346,11 +349,20 @@ function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Spa
 
 const SET_IT = 'Set its height yourself first (Sheet tab).';
 
-function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: () => Fit): Refitted | null {
+type Sized = {
+  /** The row has a height of its own. */
+  readonly keeps: boolean;
+  /** It was asked to fit its text. */
+  readonly fitted: boolean;
+};
+
+function refit(rail: RailState, row: number, { keeps, fitted }: Sized, now: Fit, file: () => Fit): Refitted | null {
   if (!fitted && now.key === file().key) return null;
   const [font] = now.unknown;
+  // Only how deep its text hangs is not known then, and that stays as the file says it.
+  if (font !== undefined && keeps) return { fit: { ht: null, dyText: null, top: now.top, bottom: now.bottom } };
   if (font !== undefined) {
-    const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here.`;
+    const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here. ${SET_IT}`;
     return { problem };
   }
   if (now.wraps === 'scale') {
