@@ -25,6 +25,7 @@ test('what a formula reads is enough, and no more than it must be', () => {
     ['SUM(Main:Other!B2)', '0!B2 1!B2'],
     ['OFFSET(Other!A1,1,1)', `1!${WHOLE} 1!A1`],
     ['OFFSET(Fixed,1,1)', `${EVERY} 1!A1:A3`],
+    ['OFFSET(Sales[Amount],-1,0)', `0!${WHOLE} 0!F2:F4`],
     // The base may be the cell or the name: either sheet may be read.
     ['OFFSET(IF(A1,B1,Fixed),1,1)', `${EVERY} 0!A1 0!B1 1!A1:A3`],
     ['INDIRECT(A1)', `${EVERY} 0!A1`],

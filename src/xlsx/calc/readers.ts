@@ -176,7 +176,11 @@ class Reads {
           const named = sheetsOf(this.#state, node.sheet, context.sheet);
           if (named === null) known = false;
           else sheets.push(...named);
-        } else if (node.t === 'name' || node.t === 'struct' || node.t === 'param' || node.t === 'call') {
+        } else if (node.t === 'struct') {
+          const table = this.#tableOf(node, context);
+          if (table === null) known = false;
+          else sheets.push(table.sheet);
+        } else if (node.t === 'name' || node.t === 'param' || node.t === 'call') {
           known = false;
         }
       });
@@ -253,13 +257,16 @@ class Reads {
   }
 
   #structured(node: StructNode, context: Context): void {
-    const { row, col } = this.#formula;
-    const table =
-      node.table === null ? tableAt(this.#state, context.sheet, row, col) : tableNamed(this.#state, node.table);
+    const table = this.#tableOf(node, context);
     if (node.table === null) this.placed = true;
     if (table === null) return;
     if (/#this row/i.test(node.spec)) this.#found.push({ table, spec: node.spec });
-    else this.#found.push(...structuredReads(table, node.spec, row));
+    else this.#found.push(...structuredReads(table, node.spec, this.#formula.row));
+  }
+
+  #tableOf({ table }: StructNode, { sheet }: Context): TableRecord | null {
+    const { row, col } = this.#formula;
+    return table === null ? tableAt(this.#state, sheet, row, col) : tableNamed(this.#state, table);
   }
 
   #name(node: NameNode, context: Context): void {

@@ -99,14 +99,19 @@ test('a cell is read by the formulas whose references hold it', () => {
 });
 
 test('every doubt widens the answer', () => {
+  const sales =
+    '<table name="Sales" displayName="Sales" ref="A1:C9"><tableColumn name="Qty"/><tableColumn name="Tax"/></table>';
   const whole = (formula: string, names = ''): readonly string[] => {
-    const index = bookOf({ One: { A1: formula }, Two: {} }, names);
+    const index = bookOf({ One: { A1: formula }, Two: {} }, names, { t1: sales });
     return [0, 1].map(sheet => readers(index, sheet, 50, 50));
   };
   assert.deepEqual(whole('Data!A1'), [' !unknown sheet A1', ' !unknown sheet A1']);
   assert.deepEqual(whole('INDIRECT("A1")'), [' !INDIRECT A1', ' !INDIRECT A1']);
   assert.deepEqual(whole('OFFSET(Two!A1,1,1)'), ['', ' !OFFSET A1']);
   assert.deepEqual(whole('OFFSET(1,1,1)'), [' !OFFSET A1', ' !OFFSET A1']);
+  // The cell above in a table's own column lies on the table's sheet, wherever that is.
+  assert.deepEqual(whole('OFFSET(Sales[[#This Row],[Qty]],-1,0)'), [' !OFFSET A1', '']);
+  assert.deepEqual(whole('OFFSET([Qty],-1,0)'), [' !OFFSET A1', '']);
   assert.deepEqual(whole('SUM(A1'), [' !unreadable A1', ' !unreadable A1']);
   assert.deepEqual(whole('Nobody[Qty]'), [' !unknown table A1', ' !unknown table A1']);
   assert.deepEqual(whole('<f t="shared" si="4"/>'), [' !unreadable A1', ' !unreadable A1']);

@@ -275,7 +275,7 @@ class Readings {
     for (const { fn, base } of scan.dynamic) {
       if (fn === 'INDIRECT' || base.length === 0) return everythingToo(reads, fn);
       for (const each of base) {
-        const sheets = this.#offsetSheets(each, at.sheet);
+        const sheets = this.#offsetSheets(each, at);
         if (sheets === null) return everythingToo(reads, 'OFFSET');
         for (const sheet of sheets) reads.whole.push({ sheet, why: 'OFFSET' });
       }
@@ -322,8 +322,13 @@ class Readings {
   }
 
   /** The sheets an OFFSET's base lies on, all of them read whole; null for the whole workbook. */
-  #offsetSheets(base: OffsetBase, context: number): readonly number[] | null {
+  #offsetSheets(base: OffsetBase, at: Expansion): readonly number[] | null {
+    const context = at.sheet;
     if (base.kind === 'ref') return this.#span(base.sheet, context);
+    if (base.kind === 'table') {
+      const named = base.table === null ? this.#tableAround(at) : this.#tables.get(base.table.toLowerCase());
+      return named === undefined ? null : [named.sheet];
+    }
     const table = base.sheet === null ? this.#tables.get(base.name.toLowerCase()) : undefined;
     if (table !== undefined) return [table.sheet];
     const defined = this.#defined(base.name, base.sheet, context);

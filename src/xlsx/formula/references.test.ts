@@ -83,11 +83,18 @@ test('references decided while the formula runs are named with what OFFSET start
   const bases = (text: string): unknown =>
     parseFormula(text).dynamic.map(({ fn, base }) => [
       fn,
-      ...base.map(each => (each.kind === 'name' ? each.name : (each.sheet?.from ?? 'own'))),
+      ...base.map(each => {
+        if (each.kind === 'table') return `${each.table ?? 'own table'}[]`;
+        return each.kind === 'name' ? each.name : (each.sheet?.from ?? 'own');
+      }),
     ]);
   assert.deepEqual(bases('INDIRECT("A1")'), [['INDIRECT']]);
   assert.deepEqual(bases('OFFSET(Data!A1,B1,1)'), [['OFFSET', 'Data']]);
   assert.deepEqual(bases('OFFSET(INDEX(A:A,Start),1,1)'), [['OFFSET', 'own', 'Start']]);
+  assert.deepEqual(bases('OFFSET([Paid],-1,0)+OFFSET(Sales[[#This Row],[Qty]],-1,Sales[Tax])'), [
+    ['OFFSET', 'own table[]'],
+    ['OFFSET', 'Sales[]'],
+  ]);
   assert.deepEqual(bases('OFFSET(OFFSET(Data!A1,1,1),1,B9)'), [
     ['OFFSET', 'Data'],
     ['OFFSET', 'Data'],

@@ -416,6 +416,7 @@ export function parseFormula(stored: unknown): FormulaScan {
       const length = bracketAt(text, at);
       if (length < 0) return answer(true);
       tables.push({ table: null, spec: text.slice(at, at + length) });
+      if (!noteBase({ kind: 'table', table: null })) return answer(true);
       at += length;
       continue;
     }
@@ -473,7 +474,10 @@ export function parseFormula(stored: unknown): FormulaScan {
       if (after === BRACKET) {
         const length = bracketAt(text, end);
         if (length < 0) return answer(true);
-        if (!external) tables.push({ table: word, spec: text.slice(end, end + length) });
+        if (!external) {
+          tables.push({ table: word, spec: text.slice(end, end + length) });
+          if (!noteBase({ kind: 'table', table: word })) return answer(true);
+        }
         at = end + length;
         continue;
       }

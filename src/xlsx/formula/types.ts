@@ -142,6 +142,8 @@ export type ScannedTable = { readonly table: string | null; readonly spec: strin
 /** What OFFSET's first argument names. */
 export type OffsetBase =
   | { readonly kind: 'ref'; readonly sheet: SheetSpan | null }
+  /** Null for the table the formula stands in. */
+  | { readonly kind: 'table'; readonly table: string | null }
   | { readonly kind: 'name'; readonly name: string; readonly sheet: SheetSpan | null };
 
 /** A reference decided while the formula runs. */
