@@ -8,10 +8,12 @@
 import { isAbsolute } from 'node:path';
 import type { KeptEntries } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
+import { TooManyFormats } from '../../xlsx/write/styles.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { madeSince, newestId } from './history.ts';
 import { NOTHING_STANDS } from './standing.ts';
+import { refused } from './steps.ts';
 import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
 import { refresh } from './view.ts';
 
@@ -24,7 +26,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   name: string,
   given: readonly unknown[],
   call: () => Answer,
-): Answer {
+): Answer | Refusal {
   const { journal } = session;
   if (session.calling) return call();
   const since = newestId(session);
@@ -36,6 +38,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
     answer = call();
   } catch (fault) {
     takenOut(session, before);
+    if (fault instanceof TooManyFormats) return refused(fault.message);
     throw fault;
   } finally {
     session.calling = false;

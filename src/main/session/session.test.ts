@@ -195,6 +195,19 @@ test('a change that fails half way leaves the workbook as it was', t => {
   assert.equal(shown(session, 'B1'), '10');
 });
 
+test('a look that would be one cell format too many for Excel is refused', t => {
+  const formats = Array.from(
+    { length: 65_489 },
+    (_, at) => `<xf fontId="0" fillId="0" borderId="0" numFmtId="${at}"/>`,
+  );
+  const styles = `<styleSheet><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellXfs>${formats.join('')}</cellXfs></styleSheet>`;
+  const session = madeSession(t, { One: { A1: 2 } }, { parts: { 'xl/styles.xml': styles } });
+  assert.equal(why(session.format(0, 'A1', 'fill', 'FF0000')), null);
+  const said = why(session.format(0, 'B1', 'fill', '00FF00'));
+  assert.match(said ?? '', /^This workbook has as many different cell formats as Excel allows \(65,490\), so /);
+  assert.equal(session.changes().length, 1);
+});
+
 test('a sheet added here comes back with everything on it, deleted or taken back', t => {
   const session = madeSession(t, { One: { A1: 2, B1: 'moved' }, Two: { A1: 'x' } });
   const state = () => [

@@ -38,6 +38,18 @@ import type {
 
 export { signature, solidFill, xfMarkup };
 
+/** How many cell formats a workbook may have; Excel repairs one with more, and its cells lose their looks. */
+const MAX_FORMATS = 65_490;
+
+/** The changes need more formats than a workbook may have. Its message is a sentence for the person who made them. */
+export class TooManyFormats extends Error {
+  constructor() {
+    super(
+      `This workbook has as many different cell formats as Excel allows (${MAX_FORMATS.toLocaleString('en-US')}), so no cell can be given another. Nothing has been changed.`,
+    );
+  }
+}
+
 /**
  * The new stylesheet, and the cell format each need came to. `codeFor` gives the code to write for a number format id
  * that the stylesheet lacks, or null for one that Excel knows by itself.
@@ -49,18 +61,14 @@ export function replayStyles(
   { tick = null, withTick }: StylesOptions = {},
 ): StylesReplay {
   if (needs.length === 0) return { text, indexOf: need => need.base };
-  const formats = cellXfsOf(text);
-  if (!formats) throw new Error('edit: this stylesheet has no cell formats to add to');
-  const sheet = openSheet(text);
+  const read = stylesheetOf(text);
+  const { formats } = read;
+  const sheet = openSheet(read);
   const { prefix, fonts, fills, borders } = sheet;
 
-  const known = new Map<string, number>();
-  for (const [i, { tag, inner }] of formats.items.entries()) {
-    const mark = signature(tag.attrs, inner);
-    if (!known.has(mark)) known.set(mark, i);
-  }
-  const codes = new Set(findTags(text, 'numFmt').map(tag => Number(tag.attrs.get('numFmtId'))));
+  const codes = new Set(read.codes);
   const newFormats: string[] = [];
+  const newMarks = new Map<string, number>();
   const newCodes: string[] = [];
   const resolved = new Map<string, number>();
 
@@ -75,10 +83,11 @@ export function replayStyles(
       resolved.set(key, need.base);
       continue;
     }
-    let index = known.get(mark);
+    let index = read.marks.get(mark) ?? newMarks.get(mark);
     if (index === undefined) {
       index = formats.items.length + newFormats.length;
-      known.set(mark, index);
+      if (index >= MAX_FORMATS) throw new TooManyFormats();
+      newMarks.set(mark, index);
       newFormats.push(xfMarkup(base.tag.name, attrs, inner));
       addCode(Number(attrs.get('numFmtId') ?? 0));
     }
@@ -241,15 +250,64 @@ export function cellXfsOf(
 export const xfTexts = (text: string | null): readonly string[] =>
   cellXfsOf(text ?? '')?.items.map(({ start, end }) => (text ?? '').slice(start, end)) ?? [];
 
+/** What a stylesheet has, read once for all the replays that begin with its text. */
+type Stylesheet = {
+  readonly text: string;
+  readonly formats: NonNullable<ReturnType<typeof cellXfsOf>>;
+  /** The first cell format of each signature. */
+  readonly marks: ReadonlyMap<string, number>;
+  /** The ids of its number formats. */
+  readonly codes: readonly number[];
+  readonly fonts: KnownItems | null;
+  readonly fills: KnownItems | null;
+  readonly borders: KnownItems | null;
+  readonly styleFormats: KnownItems | null;
+};
+
+/** A list, and the place of the first item with each text. */
+type KnownItems = StyleList & { readonly places: ReadonlyMap<string, number> };
+
+/** The stylesheet of the last replay: the open workbook's, until another is opened. */
+let lastRead: Stylesheet | null = null;
+
+function stylesheetOf(text: string): Stylesheet {
+  if (lastRead?.text === text) return lastRead;
+  const formats = cellXfsOf(text);
+  if (!formats) throw new Error('edit: this stylesheet has no cell formats to add to');
+  lastRead = {
+    text,
+    formats,
+    marks: firstPlaces(formats.items.map(({ tag, inner }) => signature(tag.attrs, inner))),
+    codes: findTags(text, 'numFmt').map(tag => Number(tag.attrs.get('numFmtId'))),
+    fonts: knownItems(text, 'fonts', 'font'),
+    fills: knownItems(text, 'fills', 'fill'),
+    borders: knownItems(text, 'borders', 'border'),
+    styleFormats: knownItems(text, 'cellStyleXfs', 'xf'),
+  };
+  return lastRead;
+}
+
+function knownItems(text: string, local: string, item: string): KnownItems | null {
+  const list = listOf(text, local, item);
+  return list === null || list.items.length === 0
+    ? null
+    : { ...list, places: firstPlaces(list.items.map(one => one.text)) };
+}
+
+function firstPlaces(texts: readonly string[]): ReadonlyMap<string, number> {
+  const places = new Map<string, number>();
+  for (const [place, text] of texts.entries()) if (!places.has(text)) places.set(text, place);
+  return places;
+}
+
 /** A list that is only added to. */
 class Items {
-  readonly list: StyleList;
-  readonly #places = new Map<string, number>();
+  readonly list: KnownItems;
+  readonly #newPlaces = new Map<string, number>();
   readonly added: string[] = [];
 
-  constructor(list: StyleList) {
+  constructor(list: KnownItems) {
     this.list = list;
-    for (const [i, { text }] of list.items.entries()) if (!this.#places.has(text)) this.#places.set(text, i);
   }
 
   get length(): number {
@@ -262,9 +320,9 @@ class Items {
 
   /** The place of the first item with this very text, put at the end when there is none. */
   placeOf(text: string): number {
-    const place = this.#places.get(text) ?? this.length;
+    const place = this.list.places.get(text) ?? this.#newPlaces.get(text) ?? this.length;
     if (place === this.length) {
-      this.#places.set(text, place);
+      this.#newPlaces.set(text, place);
       this.added.push(text);
     }
     return place;
@@ -291,17 +349,15 @@ type OpenSheet = {
   readonly splices: () => Splice[];
 };
 
-function openSheet(text: string): OpenSheet {
-  const items = (local: string, item: string) => {
-    const list = listOf(text, local, item);
-    return list === null || list.items.length === 0 ? null : new Items(list);
-  };
+function openSheet(read: Stylesheet): OpenSheet {
+  const { text } = read;
   const prefix = prefixOf(findTag(text, 'styleSheet')?.name ?? '');
   const p = withColon(prefix);
-  const fonts = items('fonts', 'font');
-  const fills = items('fills', 'fill');
-  const borders = items('borders', 'border');
-  const styleFormats = items('cellStyleXfs', 'xf');
+  const added = (list: KnownItems | null) => list && new Items(list);
+  const fonts = added(read.fonts);
+  const fills = added(read.fills);
+  const borders = added(read.borders);
+  const styleFormats = added(read.styleFormats);
   const styles = listOf(text, 'cellStyles', 'cellStyle');
   const placed: Splice[] = [];
   let made: HyperlinkStyle | null = null;
