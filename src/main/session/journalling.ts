@@ -8,7 +8,7 @@
 import { isAbsolute } from 'node:path';
 import type { KeptEntries } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
-import { TooManyFormats } from '../../xlsx/write/styles.ts';
+import { FormatRefused } from '../../xlsx/write/styles.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { madeSince, newestId } from './history.ts';
@@ -38,7 +38,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
     answer = call();
   } catch (fault) {
     takenOut(session, before);
-    if (fault instanceof TooManyFormats) return refused(fault.message);
+    if (fault instanceof FormatRefused) return refused(fault.message);
     throw fault;
   } finally {
     session.calling = false;

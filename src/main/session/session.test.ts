@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { relsXml } from '../../../test/package.ts';
 import { madeSession, shown } from '../../../test/session.ts';
 import type { PartsMap } from '../../xlsx/read/types.ts';
 import { prepare, sheetView } from '../sheets/index.ts';
@@ -195,7 +196,9 @@ test('a change that fails half way leaves the workbook as it was', t => {
   assert.equal(shown(session, 'B1'), '10');
 });
 
-test('a look that would be one cell format too many for Excel is refused', t => {
+const NO_STYLES = relsXml([['rId1', 'worksheet', 'worksheets/sheet1.xml']]);
+
+test('a look that the stylesheet cannot take is refused', t => {
   const formats = Array.from(
     { length: 65_489 },
     (_, at) => `<xf fontId="0" fillId="0" borderId="0" numFmtId="${at}"/>`,
@@ -206,6 +209,10 @@ test('a look that would be one cell format too many for Excel is refused', t => 
   const said = why(session.format(0, 'B1', 'fill', '00FF00'));
   assert.match(said ?? '', /^This workbook has as many different cell formats as Excel allows \(65,490\), so /);
   assert.equal(session.changes().length, 1);
+
+  const plain = madeSession(t, { One: {} }, { parts: { 'xl/_rels/workbook.xml.rels': NO_STYLES } });
+  assert.match(why(plain.type(0, 'A1', '12%')) ?? '', /^This workbook has no list of formats to add to, so /);
+  assert.equal(why(plain.type(0, 'A1', '12')), null);
 });
 
 test('a sheet added here comes back with everything on it, deleted or taken back', t => {

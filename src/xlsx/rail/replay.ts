@@ -13,7 +13,7 @@ import { selectTab, unselectTab } from '../write/place.ts';
 import { sheetSplices } from '../write/sheet.ts';
 import { renameSplices } from '../write/sheetnames.ts';
 import { calcChainWithoutCells } from '../write/structure.ts';
-import { replayStyles } from '../write/styles.ts';
+import { FormatRefused, replayStyles } from '../write/styles.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow } from './identity.ts';
 import { dropPart } from './packagelists.ts';
@@ -139,6 +139,9 @@ function sameContent(name: string, before: ChangedPart, part: ChangedPart): bool
 
 // ---- Formats --------------------------------------------------------------------------------------------------------------------
 
+const NO_STYLESHEET =
+  'This workbook has no list of formats to add to, so what needs one, such as a date or a percentage, cannot be put into it here. Nothing has been changed.';
+
 function writeStyles(rail: RailState, replay: Replay): void {
   const { styled } = replay;
   const { cols, rows } = styled;
@@ -152,7 +155,7 @@ function writeStyles(rail: RailState, replay: Replay): void {
   const needs = [...wanted];
   if (needs.length === 0) return;
   const { stylesPart } = rail;
-  if (!stylesPart) throw new Error('rail: a change needs a cell format and this workbook has no stylesheet');
+  if (!stylesPart) throw new FormatRefused(NO_STYLESHEET);
   const codeFor = (id: number): string | null => rail.ask.codeMadeFor(rail, id) ?? rail.options.codeFor?.(id) ?? null;
   const tick = Math.min(...rail.ask.fileTicks(rail));
   const { text, indexOf } = replayStyles(textNow(rail, replay, stylesPart), needs, codeFor, {

@@ -4,6 +4,7 @@
  * likewise. Nothing that is there is ever edited, so every index keeps its meaning.
  */
 
+import { counted } from '../numbers/drawnumber.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { cellMarkup } from './cell.ts';
@@ -41,14 +42,10 @@ export { signature, solidFill, xfMarkup };
 /** How many cell formats a workbook may have; Excel repairs one with more, and its cells lose their looks. */
 const MAX_FORMATS = 65_490;
 
-/** The changes need more formats than a workbook may have. Its message is a sentence for the person who made them. */
-export class TooManyFormats extends Error {
-  constructor() {
-    super(
-      `This workbook has as many different cell formats as Excel allows (${MAX_FORMATS.toLocaleString('en-US')}), so no cell can be given another. Nothing has been changed.`,
-    );
-  }
-}
+/** The stylesheet cannot take a format that the changes need. The message is a sentence for the person who made them. */
+export class FormatRefused extends Error {}
+
+const FULL = `This workbook has as many different cell formats as Excel allows (${counted(MAX_FORMATS)}), so no cell can be given another. Nothing has been changed.`;
 
 /**
  * The new stylesheet, and the cell format each need came to. `codeFor` gives the code to write for a number format id
@@ -86,7 +83,7 @@ export function replayStyles(
     let index = read.marks.get(mark) ?? newMarks.get(mark);
     if (index === undefined) {
       index = formats.items.length + newFormats.length;
-      if (index >= MAX_FORMATS) throw new TooManyFormats();
+      if (index >= MAX_FORMATS) throw new FormatRefused(FULL);
       newMarks.set(mark, index);
       newFormats.push(xfMarkup(base.tag.name, attrs, inner));
       addCode(Number(attrs.get('numFmtId') ?? 0));
