@@ -76,16 +76,14 @@ function listenToClipboard(): void {
 
 // --- Dragged and filled --------------------------------------------------------------------------------------------
 
-function choose({ top, left, bottom, right }: Area): void {
-  gridOf().select(top, left);
-  gridOf().select(bottom, right, { extend: true });
-}
-
 async function dragged(to: Area, ask: (book: number, sheet: number) => ReturnType<typeof qor.drag>): Promise<void> {
   const { book, sheet } = state;
   if (book === null || sheet === null || !formattable()) return;
   const still = shownNow('sheet');
-  if ((await applied(() => ask(book.bookId, sheet))) && still()) choose(to);
+  // Its end may be far down: the person stays where the work is.
+  if ((await applied(() => ask(book.bookId, sheet))) && still()) {
+    gridOf().chooseBlock(to, { row: to.top, col: to.left });
+  }
 }
 
 const dragCells = ({ from, to, copy }: MoveRequest): Promise<void> =>

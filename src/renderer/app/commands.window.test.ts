@@ -3,29 +3,14 @@ import assert from 'node:assert/strict';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { type Hands, handsOn } from '../../../test/hands.ts';
+import { handsOn } from '../../../test/hands.ts';
 import { openPage, pageBook } from '../../../test/pagewindow.ts';
-import { type DrivenProgram, makeFolders, startProgram } from '../../../test/program.ts';
+import { startAtWork } from '../../../test/program.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
 
-let folders: ReturnType<typeof makeFolders>;
-let program: DrivenProgram;
-let hands: Hands;
-before(async () => {
-  folders = makeFolders();
-  const path = join(folders.documents, 'Book.xlsx');
-  writeFileSync(path, newWorkbook());
-  program = await startProgram(folders);
-  hands = handsOn(program.window.driver);
-  await hands.until('window.__calvora');
-  await hands.key('o', { ctrl: true });
-  await program.pick(path);
-  await hands.until('__calvora.sheetView && __calvora.grid.visible');
-});
-after(async () => {
-  await program?.window.destroy();
-  folders.remove();
-});
+const { program, hands, documents, open, leave } = await startAtWork();
+before(() => open('Book.xlsx', newWorkbook()));
+after(leave);
 
 const says = (words: string) =>
   hands.until(`document.getElementById('edit-note-text').textContent.startsWith(${JSON.stringify(words)})`);
@@ -130,21 +115,21 @@ test('rows and columns go in and out by keys and by the menu', async () => {
 
 test('two quick presses fill a list down, an edge sizes its own column, and Undo goes to where it was', async () => {
   const { pressCell, write, keys, key, press, run } = hands;
-  for (const [col, texts] of [
-    [1, ['5', '6', '7']],
-    [2, ['=A1*2']],
-  ] as const) {
-    await pressCell(1, col);
-    for (const text of texts) {
-      await write(text);
-      await keys('Enter');
-    }
-  }
-  await changes(4);
+  await pressCell(1, 1);
+  await write('7');
+  await keys('Enter');
+  await run('__calvora.grid.chooseBlock({ top: 1, left: 1, bottom: 90, right: 1 }, { row: 1, col: 1 })');
+  await key('d', { ctrl: true });
+  await changes(2);
+  await pressCell(1, 2);
+  await write('=A1*2');
+  await keys('Enter');
+  await changes(3);
   await pressCell(1, 2);
   await hands.until(`document.getElementById('cellbar-text').textContent === '=A1*2'`);
   await press('.g-fill-handle', { clicks: 2 });
-  await hands.until(`__calvora.grid.drawnText().B3 === '14' && __calvora.range.name === 'B1:B3'`);
+  await hands.until(`__calvora.grid.drawnText().B3 === '14' && __calvora.range.name === 'B1:B90'`);
+  assert.ok((await hands.cellAt(1, 2))[1] > 0, 'the person stays where the work is');
 
   await run(`__calvora.grid.chooseWhole('rows', 2, 2)`);
   const [x] = await hands.cellAt(1, 3);
@@ -160,7 +145,7 @@ test('two quick presses fill a list down, an edge sizes its own column, and Undo
   await pressCell(2, 4);
   await write('9');
   await keys('Enter');
-  await changes(7);
+  await changes(6);
   await press('.cv-tab[data-index="1"]');
   await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
   await key('z', { ctrl: true });
@@ -244,7 +229,7 @@ test('a run of zoom steps is one change, pins hold, and Save keeps it all', asyn
 
 test('a workbook left for the start screen with changes unsaved can be gone back to, its file gone or not', async () => {
   const { press, pressCell, run } = hands;
-  const [path, other] = ['Left.xlsx', 'Other.xlsx'].map(name => join(folders.documents, name)) as [string, string];
+  const [path, other] = ['Left.xlsx', 'Other.xlsx'].map(name => join(documents, name)) as [string, string];
   for (const file of [path, other]) writeFileSync(file, newWorkbook());
   const opens = async (file: string) => {
     await hands.key('o', { ctrl: true });

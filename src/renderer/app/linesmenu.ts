@@ -7,14 +7,13 @@ import { qor } from './bridge.ts';
 import { chosenBox, inWindow } from './cellarea.ts';
 import { change } from './command.ts';
 import { $, button, el, icon } from './elements.ts';
-import { readyForCommand } from './followers.ts';
 import { closeMenu } from './menus.ts';
 import { note } from './note.ts';
 import { openPickMenu } from './picklist.ts';
 import { focusGrid, gridOf } from './sheetgrid.ts';
-import { showSheet } from './sheets.ts';
 import { MAX_COL, MAX_ROW, state } from './state.ts';
 import { closeTabMenu } from './tabmenu.ts';
+import { showNext } from './tabs.ts';
 import type { Feature } from './types.ts';
 import { linesWords } from './words.ts';
 
@@ -125,16 +124,6 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
 
 // --- Keys the grid hands on ----------------------------------------------------------------------------------------
 
-async function showNext(dir: 1 | -1): Promise<void> {
-  const { book } = state;
-  if (!(await readyForCommand()) || book === null || state.book !== book) return;
-  const visible = book.sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
-  const next = visible[visible.indexOf(state.sheet ?? -1) + dir];
-  if (next === undefined || !visible.includes(state.sheet ?? -1)) return;
-  note(null);
-  await showSheet(next);
-}
-
 function keyRequested(request: KeyRequest): void {
   if (request.kind === 'pick') {
     openPickMenu();
@@ -165,7 +154,7 @@ export const linesFeature: Feature = {
     'lines-cols-delete': shiftSelected('col', false),
   },
   grid: { onContext: openLinesMenu, onKey: keyRequested },
-  follows: { bookLeft: closeLinesMenu, sheetLeft: closeLinesMenu },
+  follows: { bookLeft: closeLinesMenu, sheetLeft: closeLinesMenu, typingRefused: closeLinesMenu },
   keys: {
     linesMenu: event => {
       if (event.key !== 'Escape' || state.linesMenu === null) return;

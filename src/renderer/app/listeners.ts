@@ -7,7 +7,7 @@ import { $ } from './elements.ts';
 import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
 import { type Feature, KEY_STEPS } from './types.ts';
-import { passesModal } from './windows.ts';
+import { isModalShown, passesModal } from './windows.ts';
 
 /** The action of the nearest element that carries one, unless that one is switched off. */
 function pressed(event: MouseEvent): void {
@@ -31,7 +31,7 @@ export function listenToPage(features: readonly Feature[]): void {
 
   const steps = KEY_STEPS.flatMap(step => features.flatMap(({ keys }) => keys?.[step] ?? []));
   document.addEventListener('keydown', event => {
-    if (features.some(feature => feature.wholeKey?.(event))) return;
+    if (!isModalShown() && features.some(feature => feature.wholeKey?.(event))) return;
     for (const step of steps) step(event);
     if (passesModal(event)) event.preventDefault();
   });

@@ -256,7 +256,7 @@ export const menusFeature: Feature = {
     'fmt-width': () => openMenu('width'),
     'rows-height': () => openMenu('rowheight'),
   },
-  follows: { bookLeft: closeMenu, sheetLeft: closeMenu },
+  follows: { bookLeft: closeMenu, sheetLeft: closeMenu, typingRefused: closeMenu },
   keys: {
     menu: event => {
       if (event.key === 'Escape' && state.menu !== null) closeMenu();

@@ -1,9 +1,11 @@
 /**
  * The way round the window without a mouse: F6 goes from the cells to the next part of the window and on, Shift+F6 back;
- * Escape on a control goes to the cells. Inside a part the arrow keys and Tab do the rest.
+ * Escape on a control goes to the cells. Inside a part the arrow keys and Tab do the rest. A chart sheet has no cells to go
+ * to, and is left as they are: with Ctrl and Page Up or Page Down.
  */
 import { focusGrid, gridFocused } from './sheetgrid.ts';
 import { state } from './state.ts';
+import { showNext } from './tabs.ts';
 import type { Feature } from './types.ts';
 
 /** Each part by the control the keyboard comes to. */
@@ -29,14 +31,23 @@ function go(way: 1 | -1): void {
 
 export const regionsFeature: Feature = {
   wholeKey: event => {
-    if (state.sheetView === null || state.editing !== null || event.ctrlKey || event.altKey) return false;
+    // What the grid has taken is done.
+    if (state.book === null || state.editing !== null || event.altKey || event.defaultPrevented) return false;
+    const from = event.target instanceof Element ? event.target : null;
+    if (event.ctrlKey) {
+      const way = { PageUp: -1, PageDown: 1 }[event.key] as -1 | 1 | undefined;
+      if (way === undefined || from?.matches('input, textarea')) return false;
+      event.preventDefault();
+      void showNext(way);
+      return true;
+    }
     if (event.key === 'F6') {
       event.preventDefault();
       go(event.shiftKey ? -1 : 1);
       return true;
     }
+    if (state.sheetView === null) return false;
     // Whatever else Escape closes, it closes too.
-    const from = event.target instanceof Element ? event.target : null;
     const control = from?.closest('button')?.closest('.bar, .cv-bars, .cv-foot, #changes');
     if (event.key === 'Escape' && control && state.menu === null && state.tabMenu === null) focusGrid();
     return false;

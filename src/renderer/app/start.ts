@@ -51,10 +51,23 @@ function rowOf(
   return { row, words };
 }
 
+/** Draws a list anew. The keyboard stays on its control, or goes to the like one beside a row that has gone. */
+function redraw(list: string, rows: readonly HTMLElement[]): void {
+  const held = document.activeElement as HTMLElement;
+  const at = [...$(list).children].findIndex(row => row.contains(held));
+  $(list).replaceChildren(...rows);
+  if (at < 0) return;
+  const { action, handle, id } = held.dataset;
+  const alike = rows.map(row => row.querySelector<HTMLElement>(`[data-action="${action}"]`));
+  const same = alike.find(one => one?.dataset['handle'] === handle && one?.dataset['id'] === id);
+  (same ?? alike[Math.min(at, rows.length - 1)] ?? $('open-workbook')).focus();
+}
+
 export function renderWaiting(rows: readonly WaitingRow[]): void {
   $('waiting').hidden = rows.length === 0;
-  $('waiting-list').replaceChildren(
-    ...rows.map(({ id, label, folder, steps, at, stopped }) => {
+  redraw(
+    'waiting-list',
+    rows.map(({ id, label, folder, steps, at, stopped }) => {
       const last = stopped ? ' · the latest could not be kept' : '';
       const where = `${folder} · ${plural(steps, 'step')} not saved, the last at ${madeAt(at)}${last}`;
       const { row, words } = rowOf(label, where);
@@ -75,11 +88,7 @@ function recentRow({ handle, label, folder, openedAt, pinned, available, reason,
   row.classList.toggle('is-missing', !available);
   const pin = button(pinned ? 'Unpin' : 'Pin', 'pin', { handle, pinned: pinned ? '0' : '1' });
   const forget = button('Remove from this list', 'forget', { handle });
-  for (const [control, does] of [
-    [pin, pin.textContent],
-    [forget, 'Remove'],
-  ] as const)
-    control.ariaLabel = `${does} ${label}`;
+  for (const control of [pin, forget]) control.ariaLabel = `${control.textContent}: ${label}`;
   row.classList.toggle('is-pinned', pinned);
   row.append(open, pin, forget);
   return row;
@@ -93,7 +102,7 @@ export function renderRecents(rows: readonly StartRow[]): void {
     const words = 'Nothing opened yet. Open a workbook and it will be here next time — the file stays where it is.';
     none.append(icon('gridSheet', 'ico ico-large'), el('p', null, words));
   }
-  $('recent').replaceChildren(...rows.map(recentRow));
+  redraw('recent', rows.map(recentRow));
 }
 
 const readWaiting = async () => {
@@ -109,6 +118,7 @@ export async function showStart(): Promise<void> {
   showRefusal();
   tell('bookLeft');
   state.book = null;
+  state.sheetView = null;
   for (const id of ['book', 'book-head', 'go-home']) $(id).hidden = true;
   $('start').hidden = false;
   $('bar-context').textContent = '';

@@ -130,7 +130,7 @@ export const tabMenuFeature: Feature = {
     'tab-paint': ({ index }) => openTabPalette(Number(index ?? state.sheet ?? 0)),
     'tab-paint-pick': paintTab,
   },
-  follows: { bookLeft: closeTabMenu, sheetLeft: closeTabMenu },
+  follows: { bookLeft: closeTabMenu, sheetLeft: closeTabMenu, typingRefused: closeTabMenu },
   keys: {
     tabMenu: event => {
       if (event.key !== 'Escape' || state.tabMenu === null) return;

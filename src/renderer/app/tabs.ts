@@ -214,6 +214,17 @@ async function pressTab(data: ActionData): Promise<void> {
   await showSheet(index);
 }
 
+/** Shows the next visible sheet on one side; the last one has none. */
+export async function showNext(dir: 1 | -1): Promise<void> {
+  const { book } = state;
+  if (!(await readyForCommand()) || book === null || state.book !== book) return;
+  const visible = book.sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
+  const next = visible[visible.indexOf(state.sheet ?? -1) + dir];
+  if (next === undefined || !visible.includes(state.sheet ?? -1)) return;
+  note(null);
+  await showSheet(next);
+}
+
 const tabAt = (event: Event): HTMLElement | null => (event.target as Element).closest<HTMLElement>('.cv-tab');
 
 function listenToTabs(): void {

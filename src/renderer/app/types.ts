@@ -186,6 +186,8 @@ export type Followers = {
    * is waited for, and its result answered.
    */
   readonly beforeCommand?: () => Promise<boolean>;
+  /** What was typed is refused, and has the keyboard again: whatever menu was opened meanwhile closes. */
+  readonly typingRefused?: () => void;
   /** The person is about to open another workbook or close this one: what waits to be told about it is told. Waited for. */
   readonly bookLeaving?: () => unknown;
   /** The workbook on screen gives way to another or to the start screen: its typing, menus and searches end. */

@@ -12,6 +12,7 @@ import { changeable } from './command.ts';
 import { shownNow } from './current.ts';
 import { $ } from './elements.ts';
 import { listenToList, listKey, showFunctionHelp } from './fnlist.ts';
+import { tell } from './followers.ts';
 import { cycleRef } from './formula.ts';
 import { note } from './note.ts';
 import { hidePickArrow } from './picklist.ts';
@@ -265,6 +266,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
       gridOf().select(editing.row, editing.col);
       placeEditor();
     }
+    tell('typingRefused');
     note(answer?.why ?? 'That could not be typed here.', { tone: 'refused' });
     typingBox().focus({ preventScroll: true });
     typingOn = true;

@@ -1,11 +1,9 @@
 /** Typing into cells in the whole program, with real keys and a real mouse. */
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { after, before, test } from 'node:test';
-import { type Hands, handsOn } from '../../../test/hands.ts';
+import { after, test } from 'node:test';
+import { handsOn } from '../../../test/hands.ts';
 import { openPage, pageBook } from '../../../test/pagewindow.ts';
-import { type DrivenProgram, makeFolders, startProgram } from '../../../test/program.ts';
+import { startAtWork } from '../../../test/program.ts';
 
 const BOOK = pageBook({
   Budget: { A1: 'Rent', B1: 900, A2: 'Food', B2: 310, B3: ['=SUM(B1:B2)', 1210], D1: 5 },
@@ -13,32 +11,12 @@ const BOOK = pageBook({
   Notes: { A1: 'Words' },
 });
 
-let folders: ReturnType<typeof makeFolders>;
-let program: DrivenProgram;
-let hands: Hands;
-before(async () => {
-  folders = makeFolders();
-  program = await startProgram(folders);
-  hands = handsOn(program.window.driver);
-  await hands.until('window.__calvora');
-});
-after(async () => {
-  await program?.window.destroy();
-  folders.remove();
-});
+const { program, hands, open: openBook, leave } = await startAtWork();
+after(leave);
 
 let made = 0;
-/** A fresh workbook on screen; what was open is let go unsaved. */
-async function open(): Promise<void> {
-  const path = join(folders.documents, `Book ${++made}.xlsx`);
-  writeFileSync(path, BOOK);
-  await hands.keys('Escape', 'Escape');
-  const dirty = await hands.run('__calvora.dirty');
-  await hands.key('o', { ctrl: true });
-  await program.pick(path);
-  if (dirty && (await hands.run('__calvora.book !== null'))) await program.answer("Don't save");
-  await hands.until(`__calvora.book?.label === 'Book ${made}.xlsx' && __calvora.sheetView && __calvora.grid.visible`);
-}
+/** A fresh workbook on screen. */
+const open = () => openBook(`Book ${++made}.xlsx`, BOOK);
 
 type Typing = { text: string; inBar: boolean; mode: string; list: string[] | null; bold: string | null } | null;
 const typing = () => hands.run<Typing>('__calvora.typing');

@@ -14,12 +14,16 @@ function freeTheRest(): void {
   }
 }
 
+/** Whether a window stands that keeps everything under it out of reach. */
+export const isModalShown = (): boolean =>
+  document.querySelector('.cv-window[aria-modal="true"]:not([hidden])') !== null;
+
 /** The keys that edit in a text box. */
 const EDITING = /^([acvxyz]|insert|delete|backspace|home|end|arrow(left|right|up|down))$/i;
 
 /** Whether a key would go by a modal window to the menu, and change what lies under it. */
 export function passesModal({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
-  if (document.querySelector('.cv-window[aria-modal="true"]:not([hidden])') === null) return false;
+  if (!isModalShown()) return false;
   if (/^F\d+$/.test(key)) return true;
   // Ctrl and Alt together write characters on many keyboards.
   if (!(ctrlKey || altKey || metaKey) || (ctrlKey && altKey) || /^(Alt|Control|Meta|Shift)$/.test(key)) return false;
