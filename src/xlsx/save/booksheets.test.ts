@@ -4,6 +4,7 @@
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertNamed, type Fault } from '../../../test/faults.ts';
 import { bookBytes, relsXml } from '../../../test/package.ts';
 import { openRail, type Rail } from '../rail/index.ts';
 import { textPart } from '../read/parts.ts';
@@ -90,9 +91,6 @@ const everything = (): Changed =>
 const COPY = sheetPart(5);
 const NEW = sheetPart(6);
 
-/** Where a part is corrupted, what stands there instead, and what the check says. */
-type Fault = readonly [part: string, from: string | RegExp, to: string, says: string];
-
 const FAULTS: readonly Fault[] = [
   // The list of sheets.
   [BOOK, 'name="Sums"', 'name="Sum"', `sheet 1 is "Sum" (${sheetPart(2)}), and should be "Sums" (${sheetPart(2)})`],
@@ -166,16 +164,11 @@ test('the sheets changed in every way: what was written passes, and one fault in
     [BOOK, RELS, TYPES, APP, CHAIN, CHART, COPY, NEW].filter(part => !changed.parts.get(part)),
     [],
   );
-  for (const [part, from, to, says] of FAULTS) {
-    const text = changed.parts.get(part)?.text() ?? '';
-    const corrupt = text.replace(from, () => to);
-    assert.ok(corrupt !== text, `${part} does not hold ${from}: ${text}`);
-    const problems = problemsOf(changed, new Map(changed.parts).set(part, textPart(corrupt)));
-    assert.ok(
-      problems.some(problem => problem.includes(says)),
-      `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`,
-    );
-  }
+  assertNamed(
+    FAULTS,
+    part => changed.parts.get(part)?.text() ?? '',
+    (part, corrupt) => problemsOf(changed, new Map(changed.parts).set(part, textPart(corrupt))),
+  );
 });
 
 test('a workbook without window settings is given those that say which sheet is in front', () => {

@@ -4,6 +4,7 @@
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertNamed, type Fault } from '../../../test/faults.ts';
 import { bookBytes, relsXml } from '../../../test/package.ts';
 import { partText } from '../read/parts.ts';
 import { contentTypesOf, openWorkbook } from '../read/workbook.ts';
@@ -110,9 +111,6 @@ function problemsOf(c: LineChange, after: ReadonlyMap<string, string | null>): r
     after: part => (after.has(part) ? (after.get(part) ?? null) : texts(part)),
   });
 }
-
-/** Where a part is corrupted, what stands there instead, and what the check says. */
-type Fault = readonly [part: string, from: string | RegExp, to: string, says: string];
 
 const INSERTED: readonly Fault[] = [
   // Cells and rows.
@@ -257,16 +255,11 @@ test('rows and columns: what the change leaves passes, and one fault in any part
   for (const [change, faults] of CHANGES) {
     const written = shiftWorkbook({ book, sheet: target }, change);
     assert.deepEqual(problemsOf(change, written), [], JSON.stringify(change));
-    for (const [part, from, to, says] of faults) {
-      const text = written.get(part) ?? texts(part) ?? '';
-      const corrupt = text.replace(from, () => to);
-      assert.ok(corrupt !== text, `${part} does not hold ${from}: ${text}`);
-      const problems = problemsOf(change, new Map(written).set(part, corrupt));
-      assert.ok(
-        problems.some(problem => problem.startsWith(says)),
-        `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`,
-      );
-    }
+    assertNamed(
+      faults,
+      part => written.get(part) ?? texts(part) ?? '',
+      (part, corrupt) => problemsOf(change, new Map(written).set(part, corrupt)),
+    );
     // A part in which something should have moved and did not.
     for (const part of written.keys()) {
       // The relationship of a deleted link may go and need not.

@@ -122,6 +122,18 @@ export type ReadSheet = {
   readonly shared: ReadonlyMap<string, SharedFirst>;
 };
 
+/** The sheet before and after the change. */
+export type ShiftedSides = {
+  readonly was: ReadSheet;
+  readonly now: ReadSheet;
+  readonly change: LineChange;
+  /** A reference without a prefix reads this sheet too. */
+  readonly own: ReadsChanged;
+};
+
+/** The tags of one kind on both sides. */
+export type TagPair = { readonly old: readonly TagRecord[]; readonly got: readonly TagRecord[] };
+
 export function readSheet(text: string): ReadSheet {
   const scan = scanSheet(text);
   return { text, scan, shared: sharedFirsts(text, scan) };

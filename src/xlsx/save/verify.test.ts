@@ -4,11 +4,12 @@
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertNamed, type Fault } from '../../../test/faults.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { openRail, type Rail } from '../rail/index.ts';
 import { put } from '../rail/state.ts';
 import { bytesPart, textOf, textPart } from '../read/parts.ts';
-import type { ChangedPart, OpenedBook, PartsMap } from '../read/types.ts';
+import type { OpenedBook, PartsMap } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { buildFile } from './build.ts';
 import { verify } from './verify.ts';
@@ -97,9 +98,6 @@ const typed = (): Changed =>
     [2, 2, 'plain'],
     [1, 2, ''],
   ]);
-
-/** Where one written part is corrupted: a text that stands there, what stands there instead, and what the check says. */
-type Fault = readonly [part: string, from: string | RegExp, to: string, says: string];
 
 const FAULTS: readonly Fault[] = [
   // Cells.
@@ -196,25 +194,18 @@ const FAULTS: readonly Fault[] = [
   [OTHER, '<v>14</v>', '<v>15</v>', 'Two!A1 does not hold the recalculated result'],
 ];
 
-const textWith = (part: ChangedPart, from: string | RegExp, to: string, where: string): ChangedPart => {
-  const text = part.text();
-  const changed = text.replace(from, () => to);
-  assert.ok(changed !== text, `${where} does not hold ${from}: ${text}`);
-  return textPart(changed);
-};
+const assertFaults = (changed: Changed, faults: readonly Fault[]): void =>
+  assertNamed(
+    faults,
+    part => changed.parts.get(part)?.text() ?? '',
+    (part, corrupt) => problemsOf(changed, new Map(changed.parts).set(part, textPart(corrupt))),
+  );
 
 test('what the changes wrote passes, and one fault in any written part is named', () => {
   const changed = typed();
   assert.deepEqual([...changed.parts.keys()].sort(), [CHAIN, STYLES, SHEET, OTHER].sort());
   assert.deepEqual(problemsOf(changed, changed.parts), []);
-  for (const [part, from, to, says] of FAULTS) {
-    const parts = new Map(changed.parts).set(part, textWith(changed.parts.get(part)!, from, to, part));
-    const problems = problemsOf(changed, parts);
-    assert.ok(
-      problems.some(problem => problem.includes(says)),
-      `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`,
-    );
-  }
+  assertFaults(changed, FAULTS);
 });
 
 /** Formats, sizes, a joined block and emptied cells. */
@@ -267,12 +258,7 @@ const FORMAT_FAULTS: readonly Fault[] = [
 test('formats, sizes and joined cells: one fault in what was written is named', () => {
   const changed = formatted();
   assert.deepEqual(problemsOf(changed, changed.parts), []);
-  for (const [part, from, to, says] of FORMAT_FAULTS) {
-    const parts = new Map(changed.parts).set(part, textWith(changed.parts.get(part)!, from, to, part));
-    const problems = problemsOf(changed, parts);
-    const named = says.split('|').some(one => problems.some(problem => problem.includes(one)));
-    assert.ok(named, `${part}: ${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`);
-  }
+  assertFaults(changed, FORMAT_FAULTS);
 });
 
 test('columns put in beside one that was fitted to what it holds take its width', () => {
@@ -351,7 +337,7 @@ test('a part that no change reaches, one too many, one missing and one changed o
 test("a workbook's first dynamic array brings its metadata part, named and declared once", () => {
   const changed = changedBy([[4, 4, '=SEQUENCE(2)']]);
   assert.deepEqual(problemsOf(changed, changed.parts), []);
-  const faults: readonly Fault[] = [
+  assertFaults(changed, [
     [
       METADATA,
       'fDynamic="1"',
@@ -373,12 +359,7 @@ test("a workbook's first dynamic array brings its metadata part, named and decla
     ],
     [TYPES, 'application/xml', 'text/xml', 'the content types changed in more than naming the metadata part'],
     [SHEET, '<c r="D5"><v>2</v></c>', '<c r="D5"><v>3</v></c>', 'One!D5 does not hold the answer spilled into it'],
-  ];
-  for (const [part, from, to, says] of faults) {
-    const parts = new Map(changed.parts).set(part, textWith(changed.parts.get(part)!, from, to, part));
-    const problems = problemsOf(changed, parts);
-    assert.ok(problems.includes(says), `${part}: ${from}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`);
-  }
+  ]);
 });
 
 test('a change that nothing reads back is refused', () => {

@@ -1,6 +1,7 @@
 /** How a sheet is shown, read back: what the changes write passes, and each thing wrong in a view is named. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertNamed } from '../../../test/faults.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { openRail } from '../rail/index.ts';
 import { textPart } from '../read/parts.ts';
@@ -19,8 +20,8 @@ const original = bookBytes({
   },
 });
 
-/** A text of the written sheet, what stands there instead, and what the check says. */
-type Fault = readonly [from: string | RegExp, to: string, says: string];
+/** A text of the written sheet, what stands there instead, and what the check says of the sheet. */
+type ViewFault = readonly [from: string | RegExp, to: string, says: string];
 
 /** The first two rows pinned, and a cell below them chosen. */
 const PINNED = {
@@ -34,7 +35,7 @@ const PINNED = {
 
 const CASES: readonly {
   readonly changes: readonly (readonly [aspect: string, value: unknown])[];
-  readonly faults: readonly Fault[];
+  readonly faults: readonly ViewFault[];
 }[] = [
   {
     changes: [
@@ -94,14 +95,10 @@ test('zoom, page map, lines, headings, panes and the tab: each fault in a writte
     };
     const written = parts.get(SHEET)?.text() ?? '';
     assert.deepEqual(problemsOf(written), []);
-    for (const [from, to, says] of faults) {
-      const text = written.replace(from, () => to);
-      assert.ok(text !== written, `no ${from}: ${written}`);
-      const problems = problemsOf(text);
-      assert.ok(
-        problems.some(problem => problem.startsWith(`One: ${says}`)),
-        `${from} → ${to}\n  wanted: ${says}\n  said: ${problems.join('\n        ')}`,
-      );
-    }
+    assertNamed(
+      faults.map(([from, to, says]) => [SHEET, from, to, `One: ${says}`]),
+      () => written,
+      (_, corrupt) => problemsOf(corrupt),
+    );
   }
 });
