@@ -79,11 +79,24 @@ class CheckedRows extends Map<string, CheckedCell> {
   }
 }
 
+/** Moved formulas, by their text and how far they went: the same ones are asked for after every typed value. */
+const moved = new Map<string, ReturnType<typeof translateFormula>>();
+const MOST_MOVED = 50_000;
+
+function movedFormula(text: string, rows: number, cols: number): ReturnType<typeof translateFormula> {
+  const key = `${rows}:${cols}:${text}`;
+  const known = moved.get(key);
+  if (known !== undefined) return known;
+  if (moved.size >= MOST_MOVED) moved.clear();
+  const formula = translateFormula(text, rows, cols);
+  moved.set(key, formula);
+  return formula;
+}
+
 const WORDS: TypedValue = { kind: 's', v: '', numFmtId: null, quotePrefix: null };
 
 function kitOver(prep: PreparedView, { sheet }: SheetCells): CheckKit {
   const typed = new Map<string, TypedValue>();
-  const moved = new Map<string, ReturnType<typeof translateFormula>>();
   const options = { locale: prep.typing, today: todayOf(prep), date1904: prep.book.date1904 };
   const names = { sheet: sheet.info.name, names: () => null };
   return {
@@ -96,13 +109,7 @@ function kitOver(prep: PreparedView, { sheet }: SheetCells): CheckKit {
       }
       return value;
     },
-    // A table's column repeats one text all the way down.
-    translate: (text, rows, cols) => {
-      const key = `${rows}:${cols}:${text}`;
-      let formula = moved.get(key);
-      if (formula === undefined) moved.set(key, (formula = translateFormula(text, rows, cols)));
-      return formula;
-    },
+    translate: movedFormula,
     // Only a block of several cells can leave one out.
     refs: text => (text.includes(':') ? readsOf(text, names).areas : []),
   };
