@@ -5,9 +5,10 @@
  */
 import { CellGrid, MAX_COL } from '../../xlsx/calc/grid.ts';
 import { putRow, putValues } from '../../xlsx/calc/scan.ts';
-import type { CalcOptions, LiveValues, StoredValue } from '../../xlsx/calc/types.ts';
+import type { LiveValues, StoredOptions, StoredValue } from '../../xlsx/calc/types.ts';
 import { REL } from '../../xlsx/read/arrays.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
+import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
 import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
@@ -17,7 +18,6 @@ import { readSheetLock } from '../../xlsx/tools/locks.ts';
 import { type HiddenLines, type JumpIndex, refill, rowIndex } from '../../xlsx/tools/moves.ts';
 import type { EntryRule, SheetLock } from '../../xlsx/tools/types.ts';
 import { SheetFormulas } from './formulas.ts';
-import { isQuickFilled, quickCells } from './quickcells.ts';
 import type { PreparedView } from './types.ts';
 
 /** Cells kept as read: a screen of a wide sheet and the blocks around it. */
@@ -43,9 +43,9 @@ export class SheetCells {
   #changes = 0;
   #since = 0;
   readonly #stamps = new Map<number, number>();
-  readonly #options: ValueOptions;
+  readonly #options: StoredOptions;
 
-  constructor(sheet: ReaderSheet, options: ValueOptions) {
+  constructor(sheet: ReaderSheet, options: StoredOptions) {
     this.#sheet = sheet;
     this.#options = options;
     this.#formulas = new SheetFormulas(this);
@@ -190,8 +190,8 @@ export class SheetCells {
         if (entry.hidden) this.#hidden.add(entry.r);
         const source = entry.own ?? text;
         const quick: number[] = [];
-        const read = quickCells(source, entry, cell => {
-          if (isQuickFilled(source, cell)) quick.push(cell.col);
+        const read = plainCells(source, entry, cell => {
+          if (isPlainFilled(cell)) quick.push(cell.col);
         });
         const filled = read && isAscending(quick) ? quick : filledIn(this.cellsIn(entry));
         if (filled.length === 0) continue;
@@ -231,8 +231,6 @@ const valuesIn = (values: CellGrid<StoredValue>, row: number): ReadonlyMap<numbe
   return found;
 };
 
-type ValueOptions = Pick<CalcOptions, 'strings' | 'richOf'>;
-
 /** A sheet's cells, brought up to what the reader has now; null for a tab position without a readable worksheet. */
 export function cellsAt({ book, reader, kept }: PreparedView, index: number): SheetCells | null {
   const sheet = reader.sheet(index);
@@ -245,7 +243,7 @@ export function cellsAt({ book, reader, kept }: PreparedView, index: number): Sh
     const { pkg, workbookPart } = book;
     const richOf = (vm: number): RichError | null | undefined =>
       (rich.state ??= fromPackage(pkg, readRels(pkg, workbookPart), REL)).byVm.get(vm);
-    cells = new SheetCells(sheet, { strings: reader.strings.texts, richOf });
+    cells = new SheetCells(sheet, { strings: reader.strings.texts, richOf, date1904: book.date1904 });
     kept.cells.set(part, cells);
   } else cells.follow(sheet);
   return cells;

@@ -6,11 +6,10 @@ import { digitWidth } from '../../xlsx/display/digits.ts';
 import type { FormulaRecord } from '../../xlsx/formula/types.ts';
 import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
+import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { columnChars } from '../../xlsx/read/geometry.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
-import { textIn } from '../../xlsx/read/strings.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
-import { numberIn } from '../../xlsx/read/tags.ts';
 import type { CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { acceptRule, literalItems, ruleIn } from '../../xlsx/tools/entryrules.ts';
@@ -20,6 +19,7 @@ import { linksOf } from './layout.ts';
 import { calcOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
+import { heldValue } from './values.ts';
 
 export function cellDetail(prep: PreparedView, index: number, ref: string): CellDetail | null {
   const cells = cellsAt(prep, index);
@@ -158,17 +158,10 @@ export function editTextOf(prep: PreparedView, index: number, ref: string): stri
   if (shown === null) return '';
   if (shown.kind === 'text') {
     const apostrophe = prep.reader.styles.xfs[cell.s]?.quotePrefix ? "'" : '';
-    return apostrophe + textOf(prep, cells, cell, shown.text);
+    // The text itself, not as a format decorates it.
+    return `${apostrophe}${heldValue(prep, cells, cell).v ?? ''}`;
   }
   return shown.kind === 'number' ? numberTyped(prep, cell) : shown.text;
-}
-
-/** A cell's text itself, not as a format decorates it. */
-function textOf({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecord, shown: string): string {
-  const { t, v, is, own } = cell;
-  if (t === 's') return reader.strings.texts[Number(v)] ?? '';
-  if (t === 'inlineStr') return is === null ? '' : textIn(own ?? sheet.text, is[0], is[1]);
-  return t === 'str' ? (v ?? '') : shown;
 }
 
 /** A part of a day below this is taken for none. */
@@ -176,10 +169,10 @@ const NO_TIME = 1e-9;
 const SECONDS = 86_400;
 
 /** A number as it is edited: in full, whatever its format shows of it. */
-export function numberTyped({ reader, book }: PreparedView, { v, s }: CellRecord): string {
-  const value = numberIn(v) ?? 0;
+export function numberTyped({ reader, book }: PreparedView, cell: CellRecord): string {
+  const value = numberOf(cell, book.date1904) ?? 0;
   const { locale } = reader;
-  const code = formatCodeOf(reader.styles, s, locale);
+  const code = formatCodeOf(reader.styles, cell.s, locale);
   const drawn = (part: number, format: string) => formatValue(part, format, { locale, date1904: book.date1904 });
   // What no date can show, a negative number above all, is edited as the number it is.
   if (categoryOf(code) === 'date' && !drawn(value, builtinCode(14, locale)).hashes) {

@@ -6,15 +6,16 @@ import type { FindHit, Totals } from '../../bridge/types.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { Today } from '../../xlsx/numbers/types.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
+import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
+import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { findTag } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
 import { readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
-import { isQuickFilled, quickCells, quickType, quickValue } from './quickcells.ts';
 import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
@@ -53,14 +54,14 @@ export function totalsOf(
 ): Totals | null {
   const cells = cellsAt(prep, index);
   if (cells === null) return null;
+  const { reader, book } = prep;
   const total: Sum = { count: 0, numbers: 0, sum: 0, error: false, first: null };
   for (const { top, bottom } of pieces) {
-    for (const entry of cells.entries(top, bottom)) addRow(total, cells, entry, area);
+    for (const entry of cells.entries(top, bottom)) addRow(total, cells, entry, area, book.date1904);
   }
   const { count, numbers, sum, error, first } = total;
   if (count < 2) return null;
   if (first === null || error) return { count, sum: null, average: null };
-  const { reader, book } = prep;
   const code = formatCodeOf(reader.styles, cells.at(first.row, first.col)?.s ?? 0, reader.locale);
   const as = (value: number, by: string) => formatValue(value, by, { locale: reader.locale, date1904: book.date1904 });
   // The first number may be a date, and the sum past the last day there is.
@@ -71,22 +72,24 @@ export function totalsOf(
   return { count, sum: drawn(sum), average: drawn(sum / numbers) };
 }
 
-function addRow(total: Sum, cells: SheetCells, entry: RowEntry, { left, right }: Area): void {
+function addRow(total: Sum, cells: SheetCells, entry: RowEntry, { left, right }: Area, date1904: boolean): void {
   const add = (col: number, type: string, text: string): void => {
     total.count++;
     if (type === 'e') total.error = true;
-    const value = type === 'n' && text !== '' ? Number(text) : Number.NaN;
-    if (!Number.isFinite(value)) return;
+    const value = type === 'n' || type === 'd' ? numberOf({ t: type, v: text }, date1904) : null;
+    if (value === null) return;
     total.first ??= { row: entry.r, col };
     total.numbers++;
     total.sum += value;
   };
   const source = entry.own ?? cells.sheet.text;
-  const read = quickCells(source, entry, cell => {
-    if (cell.col < left || cell.col > right || !isQuickFilled(source, cell)) return;
-    add(cell.col, quickType(source, cell), quickValue(source, cell));
+  const before = { ...total };
+  const read = plainCells(source, entry, cell => {
+    if (cell.col < left || cell.col > right || !isPlainFilled(cell)) return;
+    add(cell.col, cell.type, source.slice(cell.from, cell.to));
   });
   if (read) return;
+  Object.assign(total, before);
   for (const cell of cells.cellsIn(entry)) {
     if (cell.col >= left && cell.col <= right && isFilled(cell)) add(cell.col, cell.t, cell.v ?? '');
   }

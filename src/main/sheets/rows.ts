@@ -10,16 +10,16 @@ import { cellWidth } from '../../xlsx/display/fit.ts';
 import type { RuleLook, TableLook } from '../../xlsx/display/types.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { CellWidth } from '../../xlsx/numbers/types.ts';
+import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { extent } from '../../xlsx/read/geometry.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import { textIn } from '../../xlsx/read/strings.ts';
-import { numberIn } from '../../xlsx/read/tags.ts';
 import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
 import { warningsIn } from './checks.ts';
 import { geometryOf } from './layout.ts';
 import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './overlays.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
+import { heldValue } from './values.ts';
 
 /** The most rows one request answers. */
 export const MAX_ROWS = 2000;
@@ -104,7 +104,7 @@ function shownCell(
   if (rule?.numFmt === undefined || kind !== 'number') {
     return [cell.col, style, text, kind, color, fillAt, fillChar, hashes];
   }
-  const again = formatValue(Number(cell.v), rule.numFmt, {
+  const again = formatValue(numberOf(cell, book.date1904) ?? 0, rule.numFmt, {
     locale: reader.locale,
     date1904: book.date1904,
     width: widthOf(cell),
@@ -233,22 +233,9 @@ export function formulaViewText(
     : (cells.formulas.own(cell) ?? cells.formulas.olderArray(cell)?.text ?? null);
   if (formula !== null) return shownFormula(formula);
   if (shown === null) return '';
-  const { v, t, is } = cell;
-  switch (t) {
-    case 's':
-      return prep.reader.strings.texts[Number(v)] ?? '';
-    case 'inlineStr':
-      return is === null ? '' : textIn(cell.own ?? cells.sheet.text, is[0], is[1]);
-    case 'str':
-    case 'e':
-      return v ?? '';
-    case 'b':
-      return v === '1' || v === 'true' ? 'TRUE' : 'FALSE';
-    default: {
-      const number = numberIn(v);
-      return number === null ? (v ?? '') : numberText(number);
-    }
-  }
+  const { kind, v } = heldValue(prep, cells, cell);
+  if (kind === 'n') return numberText(v);
+  return kind === 'b' ? String(v).toUpperCase() : (v ?? '');
 }
 
 /** The cell's formula is kept from sight: the sheet is locked, and the cell's format hides it then. */

@@ -11,7 +11,7 @@ import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
 import { newMemo, newTextMemo } from './formulas.ts';
 import { CellGrid, LateRows } from './grid.ts';
 import { cellValue, plainValue } from './stored.ts';
-import type { CalcFormula, CalcOptions, CalcSheet, CalcState, LiveValues, StoredValue, TextMemo } from './types.ts';
+import type { CalcFormula, CalcSheet, CalcState, LiveValues, StoredOptions, StoredValue, TextMemo } from './types.ts';
 
 /** Null for a sheet that is no worksheet, or has no part: every cell of it reads as empty. */
 export function sheetOf(state: CalcState, sheet: SheetKey): CalcSheet | null {
@@ -38,7 +38,7 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   return {
     index: sheet,
     info,
-    ...storedValues(text, scanned.rows, options),
+    ...storedValues(text, scanned.rows, { ...options, date1904: state.book.date1904 }),
     hidden,
     merges: scanned.merges,
     get formulas() {
@@ -50,13 +50,11 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   };
 }
 
-type ValueOptions = Pick<CalcOptions, 'strings' | 'richOf'>;
-
 /** What a sheet's cells hold, read when somebody asks for cells near them. */
 function storedValues(
   text: string,
   rows: readonly RowEntry[],
-  options: ValueOptions,
+  options: StoredOptions,
 ): Pick<CalcSheet, 'values' | 'rich'> {
   const inOrder = rows.every(({ r }, at) => at === 0 || r > rows[at - 1]!.r);
   const late = !inOrder
@@ -75,10 +73,11 @@ export function putRow(
   grids: Pick<CalcSheet, 'values' | 'rich'>,
   row: RowEntry,
   text: string,
-  options: ValueOptions,
+  options: StoredOptions,
 ): void {
   const source = row.own ?? text;
-  const plain = plainCells(source, row, (col, type, from, to) => {
+  const plain = plainCells(source, row, ({ col, type, from, to }) => {
+    if (from < 0) return;
     const value = plainValue(source, type, from, to, options.strings);
     if (value !== BLANK) grids.values.put(row.r, col, value);
   });
@@ -90,10 +89,11 @@ export function putValues(
   { values, rich }: Pick<CalcSheet, 'values' | 'rich'>,
   cells: readonly CellRecord[],
   text: string,
-  { strings, richOf }: ValueOptions,
+  options: StoredOptions,
 ): void {
+  const { richOf } = options;
   for (const cell of cells) {
-    const value = cellValue(cell, cell.own ?? text, strings, richOf);
+    const value = cellValue(cell, cell.own ?? text, options);
     if (value !== BLANK) values.put(cell.row, cell.col, value);
     const vm = cell.attrs.get('vm');
     if (vm !== undefined && richOf !== undefined) rich.put(cell.row, cell.col, richOf(Number(vm)) ?? null);

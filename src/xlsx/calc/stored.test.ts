@@ -25,7 +25,8 @@ test('a cell holds what the file keeps there, and a damaged number is never take
     ['><v>0x10</v>', null],
     ['><v>Infinity</v>', null],
     ['t="e" vm="2"><v>#VALUE!</v>', null],
-    ['t="d"><v>2020-01-01</v>', null],
+    ['t="d"><v>2020-01-01T06:00:00</v>', 43831.25],
+    ['t="d"><v>1/1/2020</v>', null],
   ];
   const sheet = Object.fromEntries(
     cells.map(([markup], i) => [`A${i + 1}`, { xml: `<c r="A${i + 1}" ${markup}</c>` }]),

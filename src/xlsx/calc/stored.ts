@@ -1,9 +1,10 @@
 /** What a file keeps in a cell, as a value; when two values are the same; and how a refusal writes one. */
 import { BLANK, err } from '../formula/values.ts';
+import { numberOf } from '../read/cellvalue.ts';
 import { textIn, unescapeX } from '../read/strings.ts';
 import { decodeText } from '../read/tags.ts';
 import type { CellRecord } from '../read/types.ts';
-import type { RichOf, StoredValue, UnreadValue } from './types.ts';
+import type { RichOf, StoredOptions, StoredValue, UnreadValue } from './types.ts';
 
 /** A decimal number as a file may write one. Anything else is damage, not a number to guess at. */
 const DECIMAL = /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?\s*$/;
@@ -12,8 +13,7 @@ const DECIMAL = /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?\s*$/;
 export function cellValue(
   cell: CellRecord,
   text: string,
-  strings: readonly string[] | undefined,
-  richOf: RichOf | undefined,
+  { strings, richOf, date1904 = false }: StoredOptions,
 ): StoredValue {
   const { t, v } = cell;
   switch (t) {
@@ -28,7 +28,7 @@ export function cellValue(
     case 'e':
       return errorValue(cell, richOf);
     case 'd':
-      return unread('date', v);
+      return numberOf(cell, date1904) ?? unread('date', v);
     default: {
       if (v === null || v === '') return cell.f === null ? BLANK : unread('resultless', v);
       const n = Number(v);
@@ -47,9 +47,9 @@ export function plainValue(
 ): StoredValue {
   const whole = type === 'n' || type === 's' ? wholeNumber(source, from, to) : -1;
   if (whole >= 0) return type === 'n' ? whole : (strings?.[whole] ?? BLANK);
-  PLAIN.t = type;
+  PLAIN.t = type === 'inlineStr' ? 'str' : type;
   PLAIN.v = decodeText(source.slice(from, to));
-  return cellValue(PLAIN, source, strings, undefined);
+  return cellValue(PLAIN, source, { strings });
 }
 
 /** The number that up to fifteen digits alone make; -1 for any other text. */

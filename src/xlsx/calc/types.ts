@@ -85,13 +85,16 @@ export type CalcOptions = {
   readonly live?: ((sheet: SheetKey) => LiveValues | null) | undefined;
 };
 
+/** What cells' stored values are read with. */
+export type StoredOptions = Pick<CalcOptions, 'strings' | 'richOf'> & { readonly date1904?: boolean | undefined };
+
 // ---------------------------------------------------------------- the sheets and formulas it holds
 
 /** A stored value the calculator cannot work from: reading it ends in a refusal, never in a guess. */
 export type UnreadValue = {
   readonly kind: 'unread';
   /**
-   * A cell typed as a date, a rich value of a kind not read, a number cell whose text is no number, or a formula that was
+   * A cell typed as a date that does not read as one, a rich value of a kind not read, a number cell whose text is no number, or a formula that was
    * saved without its result.
    */
   readonly what: 'date' | 'rich' | 'damaged' | 'resultless';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { areaAt, bracketAt, colNumber, parseFormula, prefixAt } from './references.ts';
+import { colNumber } from '../read/view.ts';
+import { areaAt, bracketAt, parseFormula, prefixAt } from './references.ts';
 
 const shown = (text: string): string | null => {
   const area = areaAt(text);

@@ -115,13 +115,6 @@ export function startsOperand(text: string, at: number): boolean {
 
 // ---------------------------------------------------------------- one reference
 
-/** XFD is 16,384; case does not count. */
-export function colNumber(letters: string): number {
-  let n = 0;
-  for (let i = 0; i < letters.length; i++) n = n * 26 + (letters.charCodeAt(i) & 31 || 0);
-  return n;
-}
-
 /** One side of a reference: its letters, its digits or both. `col` or `row` is 0 where not written. */
 type Side = { end: number; col: number; row: number; colFixed: boolean; rowFixed: boolean };
 

@@ -3,9 +3,9 @@
  * sheet so costs a walk over numbers, where records of its cells would be a hundred times as much.
  */
 import { firstFrom } from '../read/ordered.ts';
+import { isPlainFilled, type PlainCell, plainCells } from '../read/plaincells.ts';
 import { cellsOf } from '../read/sheet.ts';
-import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
-import { colNumber } from '../read/view.ts';
+import type { Area, CellRecord, ScannedSheet } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
 import { base, rowsMemo, scanOf } from './frame.ts';
@@ -56,6 +56,13 @@ function marksOf(rail: RailState, text: string, cell: CellRecord): number {
   );
 }
 
+/** The same of a cell read without a record, in a workbook whose texts have no formatting inside them. */
+function plainMarks(cell: PlainCell): number {
+  const { type, formula, marked } = cell;
+  const isText = type === 's' || type === 'str' || type === 'inlineStr';
+  return (isPlainFilled(cell) ? HOLDS | (isText ? TEXT : 0) : 0) | (formula ? FORMULA : 0) | (marked ? EXTRA : 0);
+}
+
 function indexOf(rail: RailState, part: string): CellIndex {
   const scan = scanOf(rail, part);
   const known = indexes.get(scan);
@@ -73,7 +80,7 @@ function indexOf(rail: RailState, part: string): CellIndex {
     const start = index.marks.length;
     index.rows.push(row.r);
     index.starts.push(start);
-    if (plain && plainCells(text, row, add)) continue;
+    if (plain && plainCells(row.own ?? text, row, cell => add(cell.col, cell.s, plainMarks(cell)))) continue;
     for (const list of [index.cols, index.formats, index.marks]) list.length = start;
     for (const cell of cellsOf(text, row)) add(cell.col, cell.s, marksOf(rail, text, cell));
   }
@@ -81,26 +88,6 @@ function indexOf(rail: RailState, part: string): CellIndex {
   indexes.set(scan, index);
   return index;
 }
-
-const PLAIN_CELL = /<c r="([A-Z]{1,3})\d+"(?: s="(\d+)")?(?: t="(s|str|b|e|n)")?(?:\/>|><v>[^<]+<\/v><\/c>)/y;
-
-/** A row of values as Excel writes them, read without making records; false for a row that holds anything else. */
-function plainCells(text: string, row: RowEntry, add: (col: number, s: number, marks: number) => void): boolean {
-  if (row.own !== null) return false;
-  let at = row.start;
-  while (at < row.end) {
-    PLAIN_CELL.lastIndex = at;
-    const cell = PLAIN_CELL.exec(text);
-    if (!cell) return false;
-    at = PLAIN_CELL.lastIndex;
-    const [, letters = '', s = '0', type = ''] = cell;
-    const holds = text.charCodeAt(at - 2) !== SLASH;
-    add(colNumber(letters), Number(s), holds ? HOLDS | (type === 's' || type === 'str' ? TEXT : 0) : 0);
-  }
-  return at === row.end;
-}
-
-const SLASH = 0x2f;
 
 /** So many rows are read as records rather than by the index. */
 const FEW_ROWS = 300;

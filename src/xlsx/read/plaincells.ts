@@ -1,79 +1,135 @@
 /**
- * A row's cells gone through without a record of each, for those who need the stored values of very many. It reads only
- * what is written exactly as Excel writes plain cells; anything else sends the whole row to `cellsOf`.
+ * A row's cells gone through without a record of each, for questions about very many: their stored values, which of them
+ * are filled, what they add up to. It reads only what is written exactly as Excel writes plain cells; anything else sends
+ * the whole row to `cellsOf`.
  */
 import type { RowEntry } from './types.ts';
 
+/** A cell as its row's text has it. */
+export type PlainCell = {
+  col: number;
+  /** The index of its format. */
+  s: number;
+  /** As written, "n" where the cell names none. */
+  type: string;
+  formula: boolean;
+  /** It names a record of the workbook's metadata. */
+  marked: boolean;
+  /** Where the text of its value lies; `from` is -1 for a cell without a value. */
+  from: number;
+  to: number;
+};
+
+/** The cell holds something: a formula, a text of its own or a value that is not empty. */
+export const isPlainFilled = ({ type, formula, from, to }: PlainCell): boolean =>
+  formula || to > from || (type === 'inlineStr' && from >= 0);
+
 const QUOTE = 0x22;
 const GT = 0x3e;
-
-/** A value with blanks at an end. */
-const SPACED = '<v xml:space="preserve">';
+const SLASH = 0x2f;
+const SPACE = 0x20;
+const F = 0x66;
 
 const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
 
-/** A cell's column, its type as written ("n" where it names none) and where its value's text lies. */
-export type PlainVisit = (col: number, type: string, from: number, to: number) => void;
-
 /**
- * Visits the cells that hold a value. False for a row that has to be read whole; some of its cells were visited then, each
- * as `cellsOf` reads it too. `source` is the text that the row's offsets count in.
+ * Visits a row's cells, handing out the same record each time. False for a row that has to be read whole; some of its
+ * cells were visited then, each as `cellsOf` reads it too. `source` is the text that the row's offsets count in.
  */
-export function plainCells(source: string, row: RowEntry, visit: PlainVisit): boolean {
+export function plainCells(source: string, row: RowEntry, visit: (cell: PlainCell) => void): boolean {
   if (row.empty) return true;
+  const cell: PlainCell = { col: 0, s: 0, type: 'n', formula: false, marked: false, from: -1, to: -1 };
   let at = row.start;
   while (at < row.end) {
-    if (!source.startsWith('<c r="', at)) return false;
-    at += 6;
-    const letters = at;
-    let col = 0;
-    let code = source.charCodeAt(at);
-    for (; code >= 0x41 && code <= 0x5a; code = source.charCodeAt(++at)) col = col * 26 + code - 0x40;
-    const digits = at;
-    if (at === letters || at > letters + 3) return false;
-    while (isDigit(code)) code = source.charCodeAt(++at);
-    if (at === digits || code !== QUOTE) return false;
-    at++;
-    if (source.startsWith(' s="', at)) {
-      for (at += 4; isDigit(source.charCodeAt(at)); at++);
-      if (source.charCodeAt(at++) !== QUOTE) return false;
-    }
-    let type = 'n';
-    if (source.startsWith(' t="', at)) {
-      const close = source.indexOf('"', at + 4);
-      type = source.slice(at + 4, close);
-      if (!TYPES.has(type)) return false;
-      at = close + 1;
-    }
-    if (source.startsWith(' cm="', at)) {
-      for (at += 5; isDigit(source.charCodeAt(at)); at++);
-      if (source.charCodeAt(at++) !== QUOTE) return false;
-    }
-    if (source.startsWith('/>', at)) {
-      at += 2;
-      continue;
-    }
-    if (source.charCodeAt(at) !== GT) return false;
-    const counted = source.startsWith('<f', at + 1);
-    at = counted ? pastFormula(source, at + 1) : at + 1;
+    at = readCell(source, at, cell);
     if (at < 0) return false;
-    // A formula without its result is no empty cell.
-    if (counted && type === 'n' && /^<v(?:\/>|><)/.test(source.slice(at, at + 4))) return false;
-    if (source.startsWith('<v/></c>', at)) {
-      visit(col, type, at, at);
-      at += 8;
-      continue;
-    }
-    const value = source.startsWith('<v>', at) ? at + 3 : source.startsWith(SPACED, at) ? at + SPACED.length : -1;
-    const close = value < 0 ? -1 : source.indexOf('<', value);
-    if (close < 0 || !source.startsWith('</v></c>', close)) return false;
-    visit(col, type, value, close);
-    at = close + 8;
+    visit(cell);
   }
   return at === row.end;
 }
 
-const TYPES: ReadonlySet<string> = new Set(['n', 's', 'b', 'str', 'e']);
+/** Reads the cell that begins at `at` and answers where it ends; -1 for one not written plainly. */
+function readCell(source: string, start: number, cell: PlainCell): number {
+  let at = readTag(source, start, cell);
+  cell.formula = false;
+  cell.from = cell.to = -1;
+  if (at < 0) return -1;
+  if (source.charCodeAt(at) === SLASH) return at + 2;
+  if (source.charCodeAt(at++) !== GT) return -1;
+  if (cell.type === 'inlineStr') return readText(source, at, cell);
+  if (source.charCodeAt(at + 1) === F) {
+    cell.formula = true;
+    at = pastFormula(source, at);
+    // A formula without its result is no empty cell.
+    if (at < 0 || (cell.type === 'n' && /^<v(?:\/>|><)/.test(source.slice(at, at + 4)))) return -1;
+  }
+  if (source.charCodeAt(at + 2) === SLASH) {
+    cell.from = cell.to = at;
+    return source.startsWith('<v/></c>', at) ? at + 8 : -1;
+  }
+  return readValue(source, at, '<v', '</v></c>', cell);
+}
+
+/** Reads a cell's address, format and type, and answers where its attributes end. */
+function readTag(source: string, start: number, cell: PlainCell): number {
+  if (!source.startsWith('<c r="', start)) return -1;
+  const letters = start + 6;
+  let at = letters;
+  let code = source.charCodeAt(at);
+  for (cell.col = 0; code >= 0x41 && code <= 0x5a; code = source.charCodeAt(++at)) {
+    cell.col = cell.col * 26 + code - 0x40;
+  }
+  const digits = at;
+  if (at === letters || at > letters + 3) return -1;
+  while (isDigit(code)) code = source.charCodeAt(++at);
+  if (at === digits || code !== QUOTE) return -1;
+  at++;
+  cell.s = 0;
+  cell.type = 'n';
+  cell.marked = false;
+  return source.charCodeAt(at) === SPACE ? readAttributes(source, at, cell) : at;
+}
+
+function readAttributes(source: string, start: number, cell: PlainCell): number {
+  let at = start;
+  if (source.startsWith(' s="', at)) {
+    for (at += 4; isDigit(source.charCodeAt(at)); at++) cell.s = cell.s * 10 + source.charCodeAt(at) - 0x30;
+    if (source.charCodeAt(at++) !== QUOTE) return -1;
+  }
+  if (source.startsWith(' t="', at)) {
+    const type = TYPES.find(one => source.startsWith(one, at + 4) && source.charCodeAt(at + 4 + one.length) === QUOTE);
+    if (type === undefined) return -1;
+    cell.type = type;
+    at += 5 + type.length;
+  }
+  if (source.startsWith(' cm="', at)) {
+    cell.marked = true;
+    for (at += 5; isDigit(source.charCodeAt(at)); at++);
+    if (source.charCodeAt(at++) !== QUOTE) return -1;
+  }
+  return at;
+}
+
+const TYPES: readonly string[] = ['s', 'str', 'b', 'e', 'n', 'inlineStr'];
+
+/** The text of a cell that keeps it itself, where it is one run without formatting. */
+const readText = (source: string, at: number, cell: PlainCell): number =>
+  source.startsWith('<is>', at) ? readValue(source, at + 4, '<t', '</t></is></c>', cell) : -1;
+
+/** What an element may say besides its name: that blanks at the ends of its text count. */
+const SPACED = ' xml:space="preserve">';
+
+/** Takes an element's text for the cell's value, and answers where the cell ends. */
+function readValue(source: string, start: number, open: string, close: string, cell: PlainCell): number {
+  if (!source.startsWith(open, start)) return -1;
+  const tag = start + open.length;
+  const from = source.charCodeAt(tag) === GT ? tag + 1 : source.startsWith(SPACED, tag) ? tag + SPACED.length : -1;
+  const to = from < 0 ? -1 : source.indexOf('<', from);
+  if (to < 0 || !source.startsWith(close, to)) return -1;
+  cell.from = from;
+  cell.to = to;
+  return to + close.length;
+}
 
 /** Where a formula element without markup inside it ends; -1 for any other. */
 function pastFormula(source: string, from: number): number {
@@ -82,7 +138,7 @@ function pastFormula(source: string, from: number): number {
   // An attribute may hold a ">": no plain one has more than letters, digits and marks of a reference.
   if (tag < 0 || (next >= 0 && next < tag)) return -1;
   if (tag > from + 2 && !PLAIN_TAG.test(source.slice(from + 2, tag))) return -1;
-  if (source.charCodeAt(tag - 1) === 0x2f) return tag + 1;
+  if (source.charCodeAt(tag - 1) === SLASH) return tag + 1;
   return source.startsWith('</f>', next) ? next + 4 : -1;
 }
 

@@ -5,6 +5,7 @@
 import { EN_US, formatValue } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
 import { REL } from './arrays.ts';
+import { numberOf } from './cellvalue.ts';
 import { firstRowFrom } from './ordered.ts';
 import { applySplices, type DecodedPart, decodePart, partText } from './parts.ts';
 import { fromPackage } from './rich.ts';
@@ -169,7 +170,7 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
       }
       default: {
         if (cell.v === null || cell.v === '') return null;
-        const value = numberIn(cell.v);
+        const value = numberOf(cell, book.date1904);
         if (value === null) return { text: cell.v, color: null, fill: null, hashes: false, kind: 'text' };
         return drawn(value, 'number');
       }

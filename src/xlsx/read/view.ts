@@ -48,9 +48,12 @@ export function colName(n: number): string {
   return name;
 }
 
-/** A column's number from its letters, upper case. */
-export const colNumber = (letters: string): number =>
-  [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
+/** XFD is 16,384; case does not count. */
+export function colNumber(letters: string): number {
+  let n = 0;
+  for (let i = 0; i < letters.length; i++) n = n * 26 + (letters.charCodeAt(i) & 31 || 0);
+  return n;
+}
 
 export const cellRef = (row: number, col: number): string => `${colName(col)}${row}`;
 
@@ -58,7 +61,7 @@ export const cellRef = (row: number, col: number): string => `${colName(col)}${r
 export function cellOf(ref: string | null): CellPlace | null {
   const found = /^\$?([A-Za-z]{1,3})\$?(\d+)$/.exec(ref ?? '');
   if (found === null) return null;
-  return { row: Number(found[2]), col: colNumber((found[1] as string).toUpperCase()) };
+  return { row: Number(found[2]), col: colNumber(found[1] as string) };
 }
 
 // ---- Zoom -----------------------------------------------------------------------------------------------------------

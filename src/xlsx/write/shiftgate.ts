@@ -3,7 +3,7 @@
  * nothing. A change passes only where every consequence of it across the workbook is one that the writers carry out
  * exactly as Excel does.
  */
-import { colNumber, parseFormula } from '../formula/references.ts';
+import { parseFormula } from '../formula/references.ts';
 import type { FormulaScan, SheetSpan } from '../formula/types.ts';
 import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
@@ -11,6 +11,7 @@ import { partText } from '../read/parts.ts';
 import { colName, parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong, isTrue, readTag } from '../read/tags.ts';
 import type { BookSheet, PackageView, ScannedSheet, SheetKey } from '../read/types.ts';
+import { colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
 import { editable } from './place.ts';

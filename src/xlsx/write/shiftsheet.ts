@@ -5,11 +5,11 @@
  * exactly; where such a case reaches this module all the same, it throws and writes nothing.
  */
 
-import { colNumber } from '../formula/references.ts';
 import { areaText } from '../read/areas.ts';
 import { cellsOf, colName, parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong, isTrue, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet, Splice, TagRecord } from '../read/types.ts';
+import { colNumber } from '../read/view.ts';
 import { cellTableOf, closeOf } from './elements.ts';
 import {
   axisEnd,
