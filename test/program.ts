@@ -2,13 +2,14 @@
  * The whole program in a real window on no screen, with folders of its own, driven by a check through what the page can
  * ask and what a person is asked.
  */
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPages } from '../scripts/build.ts';
 import type { DesktopWindow, MessageBox, ShownDialog } from '../src/desktop/types.ts';
 import { TITLE } from '../src/main/assets.ts';
 import { type Running, start } from '../src/main/start.ts';
+import { type Hands, handsOn } from './hands.ts';
 
 export type Folders = {
   /** The data folder; null for none. */
@@ -84,6 +85,45 @@ export async function startProgram(
     close: async () => {
       void driver.pressClose();
       await ended;
+    },
+  };
+}
+
+export type AtWork = {
+  readonly program: DrivenProgram;
+  readonly hands: Hands;
+  /** Where the workbooks lie. */
+  readonly documents: string;
+  /** Puts a workbook there and opens it as a person does; changes of the one open before it are let go. */
+  readonly open: (name: string, bytes: Uint8Array) => Promise<void>;
+  readonly leave: () => Promise<void>;
+};
+
+/** The whole program with a person's hands on it, on the start screen. */
+export async function startAtWork(): Promise<AtWork> {
+  const folders = makeFolders();
+  const { documents } = folders;
+  const program = await startProgram(folders);
+  const hands = handsOn(program.window.driver);
+  await hands.until('window.__calvora');
+  return {
+    program,
+    hands,
+    documents,
+    open: async (name, bytes) => {
+      const path = join(documents, name);
+      writeFileSync(path, bytes);
+      await hands.keys('Escape', 'Escape');
+      const asks = await hands.run('__calvora.book !== null && __calvora.dirty');
+      await hands.key('o', { ctrl: true });
+      await program.pick(path);
+      if (asks) await program.answer("Don't save");
+      const isOpen = `__calvora.book?.label === ${JSON.stringify(name)}`;
+      await hands.until(`${isOpen} && __calvora.sheetView && __calvora.grid.visible`);
+    },
+    leave: async () => {
+      await program.window.destroy();
+      folders.remove();
     },
   };
 }
