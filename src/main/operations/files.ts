@@ -145,6 +145,10 @@ export function fileHandlers(shell: Shell) {
       return notSaved('That is not a kind of copy this app makes.');
     }
     const key = keyOf(book, sheet);
+    const shown = sheetAfter(book, key);
+    // Said before a place is asked for.
+    const problem = textKind === undefined || shown === null ? null : book.textCopyProblem(shown);
+    if (problem !== null) return notSaved(problem);
     const own = extname(book.path).toLowerCase();
     const extension = textKind?.ext ?? (book.textKind === null && own !== '' ? own : '.xlsx');
     const marked = textKind === undefined || extension === own ? ' (copy)' : '';

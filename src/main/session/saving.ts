@@ -261,15 +261,19 @@ function copyTo(session: SessionState, into: string): SaveAnswer {
   return { saved: true, says: `${answer.says}${copy.checked ? '' : doubt}` };
 }
 
+/** Why a sheet cannot be written as text; null when it can. */
+function textCopyProblem(session: SessionState, sheet: number): string | null {
+  const position = sheetAt(session, sheet);
+  if (session.prep.reader.sheet(position) !== null) return null;
+  return `"${session.prep.book.sheets[position]?.name}" has no cells to write as text. Choose another sheet.`;
+}
+
 function saveTextCopy(session: SessionState, into: string, kind: string, sheet: number): SaveAnswer {
   const words = kindOf(kind)?.words;
   if (words === undefined) return notSaved('That is not a kind of text file this app writes.');
   const position = sheetAt(session, sheet);
-  if (session.prep.reader.sheet(position) === null) {
-    return notSaved(
-      `"${session.prep.book.sheets[position]?.name}" has no cells to write as text. Choose another sheet.`,
-    );
-  }
+  const problem = textCopyProblem(session, sheet);
+  if (problem !== null) return notSaved(problem);
   if (workbookBytes(session) === null) return notSaved(NOT_SURE);
   if (sameFile(into, session.path)) return notSaved('That is the file open now. Choose another name for the copy.');
   const waited = letAnswersGo(session);
@@ -317,6 +321,7 @@ export const savingMembers = (session: SessionState) => ({
   saveAsFormats: () => saveAsFormats(session),
   saveAs: (into: string, kind: string, sheet?: number) => saveAs(session, into, kind, sheet),
   saveCopy: (into: string) => copyTo(session, into),
+  textCopyProblem: (sheet: number) => textCopyProblem(session, sheet),
   saveTextCopy: (into: string, kind: string, sheet: number) => saveTextCopy(session, into, kind, sheet),
   setLock: (password: unknown) => setLock(session, password),
 });
