@@ -48,6 +48,14 @@ export class CellChecks {
     return made;
   }
 
+  /** Why a cell cannot be emptied. */
+  emptied(row: number, col: number): Refusal | null {
+    const problem = cellProblem(this.#rail, this.#sheet, row, col, this.#asked);
+    if (problem !== null) return this.#refused(problem);
+    this.#reach(row, col);
+    return null;
+  }
+
   /** Why a cell cannot be given another look alone. */
   look(row: number, col: number): Refusal | null {
     const asked = { ...this.#asked, lockedCell: false, content: false };

@@ -12,10 +12,11 @@ import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from './are
 import { BARE, eachFileCell, FORMULA, HOLDS } from './cellindex.ts';
 import { CELL_LOCKED, cellProblem, cutsBlock, NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
 import { MAX_WHOLE_CELLS } from './formatchecks.ts';
-import { calcNow, fileOlderBlocks, frame, olderBlocks, placeKey, readsIndex } from './frame.ts';
+import { calcNow, fileOlderBlocks, frame, olderBlocks, readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
-import { cellKey, keyOfEntry } from './kinds.ts';
+import { keyOfEntry, placeKey } from './kinds.ts';
+import { Without } from './overlay.ts';
 import { recalculation } from './recalc.ts';
 import {
   drop,
@@ -86,15 +87,8 @@ export function emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell> {
 /** The file's cells that a standing clear empties, under `placeKey`. One that was typed into since shows what was typed. */
 export const clearedNow = kept<ReadonlyMap<PlaceKey, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
   const all = emptied(rail);
-  if (all.size === 0) return all;
-  const typed = inOrder(rail, 'value').flatMap(({ part, row, col }) => {
-    const key = placeKey(part, row, col);
-    return all.has(key) ? [key] : [];
-  });
-  if (typed.length === 0) return all;
-  const cleared = new Map(all);
-  for (const key of typed) cleared.delete(key);
-  return cleared;
+  const typed = rail.byKind.get('value') as ReadonlyMap<PlaceKey, RailEntry> | undefined;
+  return all.size === 0 || !typed?.size ? all : new Without(all, typed);
 });
 
 export const clearedCells = (rail: RailState): readonly ClearedCell[] => [...clearedNow(rail).values()];
@@ -127,7 +121,7 @@ export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | 
 
   const inside = inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, grown));
   const typed = inside.filter(entry => entry.value.kind !== 'blank');
-  const found = fileCells(rail, sheet, part, grown);
+  const found = fileCells(rail, part, grown);
   if (found.count > MAX_WHOLE_CELLS) {
     return refuse(
       `That takes in ${counted(found.count)} cells. This app empties up to ${counted(MAX_WHOLE_CELLS)} at a time.`,
@@ -190,7 +184,6 @@ type FullCell = { readonly row: number; readonly col: number; readonly marks: nu
 /** The file's cells in an area: how many there are, and those that show something now. */
 function fileCells(
   rail: RailState,
-  sheet: SheetKey,
   part: string,
   area: Area,
 ): { readonly count: number; readonly fullNow: readonly FullCell[] } {
@@ -199,7 +192,7 @@ function fileCells(
   let count = 0;
   eachFileCell(rail, part, area, ({ row, col, marks }) => {
     count++;
-    if (count > MAX_WHOLE_CELLS || !(marks & HOLDS) || rail.entries.has(cellKey(sheet, row, col))) return;
+    if (count > MAX_WHOLE_CELLS || !(marks & HOLDS) || rail.entries.has(placeKey(part, row, col))) return;
     if (!cleared.has(placeKey(part, row, col))) fullNow.push({ row, col, marks });
   });
   return { count, fullNow };

@@ -7,9 +7,9 @@ import type { CellPlace, CellRecord } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { refOf } from './areas.ts';
 import { richText } from './cellindex.ts';
-import { base, calcNow, cellOf, formulasOf as formulasOfText, holds, olderBlockAt, placeKey } from './frame.ts';
+import { base, calcNow, cellOf, formulasOf as formulasOfText, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { cellKey, placeKey } from './kinds.ts';
 import { PLAIN } from './looks.ts';
 import { recalculated, spilledCells, typedAnswers, unspilledCells } from './recalc.ts';
 import { entryAt, kept, keptFor } from './state.ts';
@@ -72,7 +72,7 @@ export function contentAt(
   // An answer that a formula elsewhere spills into the cell is copied as the plain value it shows.
   const spilled = rail.entries.size === 0 ? undefined : spilledCells(rail, part).get(ref);
   if (spilled !== undefined) return { value: spilled, shown: spilled };
-  const typed = entryAt(rail, 'value', key);
+  const typed = entryAt(rail, 'value', placeKey(part, row, col));
   if (typed?.value.kind === 'f' && typed.value.block) return { why: arrays };
   const block = olderBlockAt(rail, part, row, col);
   if (block) {

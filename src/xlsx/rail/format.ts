@@ -2,6 +2,7 @@
  * One property, or several as one change, put on a block of cells, on whole rows or columns, or on the whole sheet. Each
  * is one entry saying what is wanted; `styled` says how the cells then look. A format recalculates nothing.
  */
+
 import { measured } from '../display/heights.ts';
 import { excelCode } from '../numbers/typedformat.ts';
 import type { Area } from '../read/types.ts';
@@ -18,9 +19,9 @@ import {
   notOnWhole,
   sheetFormatProblem,
 } from './formatchecks.ts';
-import { placeKey } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
+import { placeKey } from './kinds.ts';
 import { showsNeed } from './looks.ts';
 import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
 import { heightsProblem } from './rowfit.ts';

@@ -22,9 +22,9 @@ import { cellAt, rowAt } from '../write/place.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { cellKey, placeKey } from './kinds.ts';
 import { inOrder, kept, keptFor, original, scanOfText, stands } from './state.ts';
-import type { ArrayRecord, BookView, Frame, OlderBlock, PartTexts, PlaceKey, RailState, SheetKey } from './types.ts';
+import type { ArrayRecord, BookView, Frame, OlderBlock, PartTexts, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
 // ---- The frame and the parts in it ------------------------------------------------------------------------------------
@@ -342,23 +342,6 @@ export const olderBlocks: (rail: RailState, part: string) => readonly OlderBlock
 
 export const olderBlockAt = (rail: RailState, part: string, row: number, col: number): OlderBlock | null =>
   olderBlocks(rail, part).find(block => inArea({ row, col }, block.area)) ?? null;
-
-/** Each part's own number, given when it is first asked for. */
-const partNumbers = new Map<string, number>();
-
-/** Wider than a row, and more than a sheet's cells: places just past its edges have keys of their own too. */
-const PER_ROW = 16_386;
-const PER_PART = 2 ** 35;
-
-/** A cell's key within the workbook's parts. It is a number, which a map of many cells finds far sooner than a text. */
-export function placeKey(part: string, row: number, col: number): PlaceKey {
-  let number = partNumbers.get(part);
-  if (number === undefined) {
-    number = partNumbers.size;
-    partNumbers.set(part, number);
-  }
-  return number * PER_PART + row * PER_ROW + col;
-}
 
 // ---- A row's text descent -----------------------------------------------------------------------------------------------------
 

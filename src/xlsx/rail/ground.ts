@@ -6,11 +6,13 @@
  * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
  * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
+
 import type { Area, CellPlace } from '../read/types.ts';
 import { rowsWritten } from '../write/sheet.ts';
 import type { ReplayEdit, WrittenRows } from '../write/types.ts';
 import { areaRef, inArea } from './areas.ts';
-import { base, placeKey, scanOf } from './frame.ts';
+import { base, scanOf } from './frame.ts';
+import { placeKey } from './kinds.ts';
 import { emptyFormat } from './replaylines.ts';
 import { kept, stands } from './state.ts';
 import { formatsNow, type TypedCells } from './styled.ts';

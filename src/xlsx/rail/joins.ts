@@ -5,12 +5,13 @@ import { contentAt, lookOf, sharedFormulas } from './contents.ts';
 import { checkFormat, objectsNow, sheetFormatProblem } from './formatchecks.ts';
 import { scanOf } from './frame.ts';
 import { isAdded, sheetInfo } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { placeKey } from './kinds.ts';
 import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
 import { entryAt, keep, keptFor, nextId, put, putBack, refuse, standing } from './state.ts';
 import type {
   Accepted,
+  EntryKey,
   MergeEntry,
   PasteEntry,
   RailState,
@@ -157,7 +158,7 @@ export function join(
     const to = emptied.looks.get(one) as ReturnType<typeof lookOf>;
     eachCellOf(one, (row, col) => {
       if (row === one.top && col === one.left) return;
-      const key = cellKey(sheet, row, col);
+      const key = placeKey(part, row, col);
       const value = emptied.values.get(key);
       if (value) put(rail, { ...value, id: nextId(rail), group, under: entryAt(rail, 'value', key) });
       const cell = { top: row, left: col, bottom: row, right: col };
@@ -190,14 +191,14 @@ export function tableProblem(rail: RailState, sheet: SheetKey, area: Area): stri
 
 type Emptied = {
   readonly ok: true;
-  readonly values: ReadonlyMap<string, Omit<ValueEntry, 'id'>>;
+  readonly values: ReadonlyMap<EntryKey, Omit<ValueEntry, 'id'>>;
   /** How each area's first cell looks, which the whole of it takes on. */
   readonly looks: ReadonlyMap<Area, ReturnType<typeof lookOf>>;
 };
 
 /** What emptying every cell but each area's first puts on the rail. */
 function emptiedBy(rail: RailState, sheet: SheetKey, part: string, areas: readonly Area[]): Emptied | Refusal {
-  const values = new Map<string, Omit<ValueEntry, 'id'>>();
+  const values = new Map<EntryKey, Omit<ValueEntry, 'id'>>();
   const looks = new Map<Area, ReturnType<typeof lookOf>>();
   const shared = sharedFormulas(rail, part);
   for (const area of areas) {

@@ -2,9 +2,37 @@
  * The 36 kinds of entry: the key each is kept under, what taking it back does, whether it moves with rows and columns,
  * and what a change of it feeds.
  */
-import type { CellKey, EntryKey, EntryOf, Feed, KindFacts, RailEntry, RailKind, SheetKey, ViewEntry } from './types.ts';
+import type {
+  CellKey,
+  EntryKey,
+  EntryOf,
+  Feed,
+  KindFacts,
+  PlaceKey,
+  RailEntry,
+  RailKind,
+  SheetKey,
+  ViewEntry,
+} from './types.ts';
 
-/** A cell's key: its sheet, row and column. */
+/** Each part's own number, given when it is first asked for. */
+const partNumbers = new Map<string, number>();
+
+/** Wider than a row, and more than a sheet's cells: places just past its edges have keys of their own too. */
+const PER_ROW = 16_386;
+const PER_PART = 2 ** 35;
+
+/** A cell's key within the workbook's parts. It is a number, which a map of many cells finds far sooner than a text. */
+export function placeKey(part: string, row: number, col: number): PlaceKey {
+  let number = partNumbers.get(part);
+  if (number === undefined) {
+    number = partNumbers.size;
+    partNumbers.set(part, number);
+  }
+  return number * PER_PART + row * PER_ROW + col;
+}
+
+/** A cell as the calculator names it: its sheet, row and column. */
 export const cellKey = (sheet: SheetKey, row: number, col: number): CellKey => `${sheet}:${row}:${col}`;
 
 const VIEW_KEYS: { readonly [A in ViewEntry['aspect']]: string } = {
@@ -54,7 +82,7 @@ const byCell =
 const EVERYTHING: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
 
 export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
-  value: fixed<'value'>({ key: e => cellKey(e.sheet, e.row, e.col), moves: true, feeds: ['values', 'looks'] }),
+  value: fixed<'value'>({ key: e => placeKey(e.part, e.row, e.col), moves: true, feeds: ['values', 'looks'] }),
   format: fixed<'format'>({ key: byId('f'), moves: true, feeds: ['looks'] }),
   width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, moves: true }),
   clear: fixed<'clear'>({ key: byId('c'), undo: 'members', moves: true, feeds: ['values', 'looks'] }),

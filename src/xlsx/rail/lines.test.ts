@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { bookBytes } from '../../../test/package.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { openRail, type Rail } from './index.ts';
+import { placeKey } from './kinds.ts';
 import { movedEntry } from './linesmoved.ts';
 import { put } from './state.ts';
 import type { LineChange, RailEntry, RailResult } from './types.ts';
@@ -193,12 +194,15 @@ test('each kind of entry goes where its cells go, and gives inserted lines what 
       { first: 2, ref: '2:4' },
     ],
     // What emptying took away is put back where its cell is by then.
-    [{ ...block, kind: 'clear', gone: new Map([['0:3:2', value]]) }, rows(1, 1), { ref: 'B3:C4' }],
+    [{ ...block, kind: 'clear', gone: new Map([[placeKey(ON_A.part, 3, 2), value]]) }, rows(1, 1), { ref: 'B3:C4' }],
   ];
   for (const [entry, change, expected] of cases) {
     const now = movedEntry(entry as RailEntry, 0, change, text => text) as unknown as { [key: string]: unknown };
     for (const [name, wanted] of Object.entries(expected))
       assert.deepEqual(now[name], wanted, `${JSON.stringify(entry)} ${name}`);
-    if ('gone' in entry) assert.deepEqual([...(now['gone'] as Map<string, unknown>).keys()], ['0:4:2']);
+    if ('gone' in entry) {
+      const gone = now['gone'] as Map<unknown, unknown>;
+      assert.deepEqual([...gone.keys()], [placeKey(ON_A.part, 4, 2)]);
+    }
   }
 });

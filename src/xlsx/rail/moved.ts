@@ -17,9 +17,9 @@ import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { afterCells } from '../write/shiftsheet.ts';
 import { inArea, meets, refOf } from './areas.ts';
 import { formulasOf } from './contents.ts';
-import { base, cellOf, frame, placeKey, scanOf } from './frame.ts';
+import { base, cellOf, frame, scanOf } from './frame.ts';
 import { calcSheetName, sheetsNow, targetOf } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { cellKey, placeKey } from './kinds.ts';
 import { AFTER_CELLS, CHART_FORMULAS, TABLE_FORMULAS } from './sheetsindex.ts';
 import { entryAt, inOrder, stands } from './state.ts';
 import type { CellKey, FormulaText, RailState, Refusal, SheetKey } from './types.ts';
@@ -192,7 +192,7 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
   for (const { key: sheet, part, type } of sheetsNow(rail)) {
     if (part === null || type !== 'worksheet') continue;
     const stillThere = ({ row, col }: CellPlace): boolean =>
-      !rail.entries.has(cellKey(sheet, row, col)) && !cleared.has(placeKey(part, row, col));
+      !rail.entries.has(placeKey(part, row, col)) && !cleared.has(placeKey(part, row, col));
     const formulas = formulasOf(rail, part);
     const runs = Map.groupBy(formulas, ({ t, si }) => (t === 'shared' ? si : null));
     for (const formula of formulas) {

@@ -13,7 +13,7 @@ import { stylesProblem } from './formatchecks.ts';
 import { scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { tableProblem } from './joins.ts';
-import { cellKey } from './kinds.ts';
+import { keyOfEntry, placeKey } from './kinds.ts';
 import { keyOfNeed } from './looks.ts';
 import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
@@ -22,17 +22,17 @@ import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts'
 import { entryAt, keep, nextId, original, put, putBack, putEach, readOnlyProblem, refuse } from './state.ts';
 import { formatsNow } from './styled.ts';
 import type {
-  CellKey,
   EntryValue,
   PasteEntry,
   PasteHow,
   RailState,
   Refusal,
   SheetKey,
+  Styled,
   StyleNeed,
   ValueEntry,
 } from './types.ts';
-import { settleWraps } from './typing.ts';
+import { type MadeEntry, settleWraps } from './typing.ts';
 import { copiesLeft } from './widths.ts';
 import { counted } from './words.ts';
 
@@ -131,17 +131,71 @@ function linesToSize(
 
 // ---- Pasting --------------------------------------------------------------------------------------------------------------------
 
-/** What a change writes into one cell: what it holds, how it looks, or both. */
-export type Member = {
+/** A look that a change gives a cell. */
+type CellLook = {
   readonly sheet: SheetKey;
   readonly part: string;
   readonly row: number;
   readonly col: number;
-  /** The cell's key. */
-  readonly key: CellKey;
-  readonly value: Omit<ValueEntry, 'id'> | null;
-  readonly look: StyleNeed | null;
+  readonly look: StyleNeed;
 };
+
+/** What a change of many cells writes into them, gathered row by row and put in at once. */
+export class Members {
+  readonly #rail: RailState;
+  readonly #group: number;
+  readonly #formats: Styled;
+  readonly #values: ValueEntry[] = [];
+  readonly #looks: CellLook[] = [];
+  /** By look: whether it says nothing but the cell format it begins with. */
+  readonly #plain = new Map<StyleNeed, boolean>();
+
+  /** For the members of the change that an id leads. */
+  constructor(rail: RailState, group: number) {
+    this.#rail = rail;
+    this.#group = group;
+    this.#formats = formatsNow(rail);
+  }
+
+  /** A cell's value, which keeps what stands in its place, and the look that comes with it. */
+  value({ entry, prev }: MadeEntry, look: StyleNeed | null): void {
+    if (!entry) return;
+    this.#values.push({ ...entry, id: nextId(this.#rail), group: this.#group, under: prev });
+    if (look && !this.#looksSo(entry, prev, look)) this.look(entry.sheet, entry.part, entry.row, entry.col, look);
+  }
+
+  look(sheet: SheetKey, part: string, row: number, col: number, look: StyleNeed): void {
+    this.#looks.push({ sheet, part, row, col, look });
+  }
+
+  /**
+   * Whether a look says nothing: the cell looks so in the file, and no standing change gave it another. Most of a large
+   * block that is copied or moved is such.
+   */
+  #looksSo({ part, row, col, need }: Omit<ValueEntry, 'id'>, prev: ValueEntry | null, look: StyleNeed): boolean {
+    const { cells, cols, rows } = this.#formats;
+    if (look.base !== need.base || gives(need) || (prev && gives(prev.need))) return false;
+    if (cols.has(part) || rows.has(part) || cells.has(placeKey(part, row, col))) return false;
+    const known = this.#plain.get(look) ?? saysNothing(look);
+    this.#plain.set(look, known);
+    return known;
+  }
+
+  /** Neighbours that look alike have one entry for all of them: a large block that was copied has few looks. */
+  put(): void {
+    putEach(this.#rail, 'value', this.#values);
+    const wrapped = this.#values.filter(({ need }) => need.wrap);
+    if (wrapped.length > 0) settleWraps(this.#rail, wrapped.map(keyOfEntry));
+    for (const { sheet, part, area, look } of alikeBlocks(this.#looks)) {
+      const common = { sheet, part, area, ref: areaRef(area), group: this.#group } as const;
+      put(this.#rail, { ...common, id: nextId(this.#rail), kind: 'format', attr: 'look', to: look });
+    }
+  }
+}
+
+/** Whether typing gave a cell's look anything. */
+const gives = ({ numFmtId, quotePrefix, wrap }: ValueEntry['need']): boolean =>
+  numFmtId !== null || quotePrefix !== null || wrap === true;
 
 /** Puts rows of items in at a cell; an item that is null leaves its cell alone. */
 export function paste(
@@ -161,20 +215,17 @@ export function paste(
   if (!sizes.ok) return sizes;
   const joined = joinsProblem(rail, sheet, merges);
   if (joined) return refuse(joined);
-  const made = membersFor(rail, sheet, area, cells, how, today);
-  if (!made.ok) return made;
+  const group = nextId(rail);
+  const members = new Members(rail, group);
+  const refused = gather(rail, members, sheet, area, cells, how, today);
+  if (refused) return refused;
 
-  const group = rail.seq + 1;
   const leader: PasteEntry = { ...extra, id: group, kind: 'paste', sheet, part, area, ref: areaRef(area), how };
   return allOrNothing(
     rail,
     leader,
     () => {
-      putMembers(rail, group, made.members);
-      settleWraps(
-        rail,
-        made.members.flatMap(({ key, value }) => (value?.need.wrap ? [key] : [])),
-      );
+      members.put();
       for (const one of merges) {
         const entry = { kind: 'merge', sheet, part, group, area: one, areas: [one], ref: areaRef(one) } as const;
         put(rail, { ...entry, id: nextId(rail) });
@@ -196,17 +247,17 @@ function joinsProblem(rail: RailState, sheet: SheetKey, merges: readonly Area[])
   return null;
 }
 
-function membersFor(
+function gather(
   rail: RailState,
+  members: Members,
   sheet: SheetKey,
   area: Area,
   cells: readonly (readonly (PasteItem | null)[])[],
   how: PasteHow,
   today: Today | null,
-): { readonly ok: true; readonly members: readonly Member[] } | Refusal {
+): Refusal | null {
   const checks = new CellChecks(rail, sheet, area);
   const part = sheetInfo(rail, sheet)?.part as string;
-  const members: Member[] = [];
   // A link asks the lock whether links may be put on.
   const looksLocked = how === 'link' || how === 'unlink' ? null : rail.ask.lockStops(rail, sheet, 'looks', null);
   const noStyles = stylesProblem(rail);
@@ -220,67 +271,30 @@ function membersFor(
       if (!holds && looksLocked) return refuse(looksLocked);
       // A workbook whose formats cannot be added to takes only what looks as the cell does.
       if (look && noStyles && keyOfNeed(look) !== keyOfNeed(lookOf(rail, sheet, row, col))) return refuse(noStyles);
-      const answer = holds ? checks.entry(row, col, { input, copied: value, today }) : checks.look(row, col);
-      if (answer?.ok === false) return answer;
-      const key = answer?.key ?? cellKey(sheet, row, col);
-      members.push({ sheet, part, row, col, key, value: answer?.entry ?? null, look: look && noStyles ? null : look });
+      const newLook = noStyles ? null : look;
+      if (holds) {
+        const made = checks.entry(row, col, { input, copied: value, today });
+        if (!made.ok) return made;
+        members.value(made, newLook);
+      } else {
+        const refused = checks.look(row, col);
+        if (refused) return refused;
+        if (newLook) members.look(sheet, part, row, col, newLook);
+      }
     }
   }
   const why = checks.reached();
-  return why === null ? { ok: true, members } : refuse(why);
-}
-
-/**
- * Each member's value, which keeps what stood in its place, and the looks. Neighbours that look alike have one entry for
- * all of them: a large block that was copied has few looks.
- */
-export function putMembers(rail: RailState, group: number, members: readonly Member[]): void {
-  const looks = neededLooks(rail, members);
-  putEach(rail, 'value', valuesOf(rail, group, members));
-  for (const { sheet, part, area, look } of alikeBlocks(looks)) {
-    const entry = { kind: 'format', sheet, part, group, area, ref: areaRef(area), attr: 'look', to: look } as const;
-    put(rail, { ...entry, id: nextId(rail) });
-  }
-}
-
-/** Made one after another as they are put in, so that each finds what stands under it. */
-function* valuesOf(
-  rail: RailState,
-  group: number,
-  members: readonly Member[],
-): Generator<readonly [CellKey, ValueEntry]> {
-  for (const { key, value } of members) {
-    if (value) yield [key, { ...value, id: nextId(rail), group, under: entryAt(rail, 'value', key) }];
-  }
-}
-
-/**
- * The members without looks that say nothing: those of cells that no standing change has given a look, and that look so in
- * the file. Most of a large block that is copied or moved is such.
- */
-function neededLooks(rail: RailState, members: readonly Member[]): readonly Member[] {
-  const { cells, cols, rows } = formatsNow(rail);
-  if (cells.size + cols.size + rows.size > 0) return members;
-  const plain = new Map<StyleNeed, boolean>();
-  return members.map(member => {
-    const { key, value, look } = member;
-    if (!value || !look || entryAt(rail, 'value', key)) return member;
-    const { base, numFmtId, quotePrefix, wrap } = value.need;
-    const known = plain.get(look) ?? saysNothing(look);
-    plain.set(look, known);
-    const given = numFmtId !== null || quotePrefix !== null || wrap === true;
-    return known && !given && look.base === base ? { ...member, look: null } : member;
-  });
+  return why === null ? null : refuse(why);
 }
 
 /** Nothing but the cell format it begins with. */
-const saysNothing = (need: StyleNeed): boolean =>
+export const saysNothing = (need: StyleNeed): boolean =>
   Object.entries(need).every(([name, value]) => name === 'base' || value === null || value === undefined);
 
 type AlikeBlock = { readonly sheet: SheetKey; readonly part: string; area: Area; readonly look: StyleNeed };
 
-/** The members' looks as blocks of cells that share one, for members that stand row by row. */
-function alikeBlocks(members: readonly Member[]): readonly AlikeBlock[] {
+/** Looks as blocks of cells that share one, for cells that stand row by row. */
+function alikeBlocks(looks: readonly CellLook[]): readonly AlikeBlock[] {
   const blocks: AlikeBlock[] = [];
   /** The blocks that end on the row above, and those on this one, by their first column. */
   let above = new Map<number, AlikeBlock>();
@@ -298,7 +312,7 @@ function alikeBlocks(members: readonly Member[]): readonly AlikeBlock[] {
     last = null;
   };
   let at = 0;
-  for (const { sheet, part, row, col, look } of members) {
+  for (const { sheet, part, row, col, look } of looks) {
     if (last !== null && (look !== last.look || row !== at || col !== last.area.right + 1 || sheet !== last.sheet))
       finish();
     if (row !== at) {
@@ -306,7 +320,6 @@ function alikeBlocks(members: readonly Member[]): readonly AlikeBlock[] {
       here = new Map();
       at = row;
     }
-    if (look === null) continue;
     if (last === null) last = { sheet, part, look, area: oneCell(row, col) };
     else last.area = { ...last.area, right: col };
   }
@@ -331,7 +344,7 @@ function putSize(
 }
 
 /**
- * Puts a leader in, then its members; what stands must still work out, and where `heights` is asked every row must still
+ * Puts a leader in, which has its id, then its members; what stands must still work out, and where `heights` is asked every row must still
  * have a height. Else everything is as it was, and the sentence ends in what became of the cells.
  */
 export function allOrNothing(
@@ -343,7 +356,6 @@ export function allOrNothing(
   const before = keep(rail);
   let stands = false;
   try {
-    nextId(rail);
     put(rail, leader);
     members();
     const worked = recalculation(rail);

@@ -10,9 +10,9 @@ import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea, refOf } from './areas.ts';
-import { calcNow, calculator, cellOf, frame, placeKey } from './frame.ts';
+import { calcNow, calculator, cellOf, frame } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { cellKey, placeKey } from './kinds.ts';
 import { entryAt, inOrder, kept, keptByGround, keptFor, layersOf, standing, stands } from './state.ts';
 import type {
   AnswerValue,
@@ -68,8 +68,8 @@ const emptyInput = ({ sheet, row, col }: SheetCell): ValueInput => {
 /** Without the entries under `replaced`. */
 function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey, unknown> | null = null): TypedInput[] {
   const inputs: TypedInput[] = [];
-  for (const { sheet, row, col, value } of entries) {
-    if (replaced?.has(cellKey(sheet, row, col))) continue;
+  for (const { sheet, part, row, col, value } of entries) {
+    if (replaced?.has(placeKey(part, row, col))) continue;
     if (value.kind === 'f') inputs.push({ sheet, row, col, formula: value.text, block: value.block });
     else inputs.push({ sheet, row, col, value: toCalc(value) });
   }
@@ -106,7 +106,7 @@ function withEmptied(
   if (emptied.size === 0) return values;
   const holder = lastEmptiedGround(rail);
   if (holder.last?.emptied !== emptied || holder.last.values !== values) {
-    const cells = [...emptied.values()].filter(({ sheet, row, col }) => !ground.has(cellKey(sheet, row, col)));
+    const cells = [...emptied.values()].filter(({ part, row, col }) => !ground.has(placeKey(part, row, col)));
     holder.last = { emptied, values, all: [...cells.map(emptyInput), ...values] };
   }
   return holder.last.all;
@@ -223,7 +223,7 @@ export const arraysUsed = (rail: RailState): boolean => formulaTyped(rail) && ty
 export function formulaTyped(rail: RailState): boolean {
   const { ground, over } = layersOf(rail, 'value');
   for (const { value } of over.values()) if (value.kind === 'f') return true;
-  return valuesOfGround(ground).formulas.some(({ sheet, row, col }) => !over.has(cellKey(sheet, row, col)));
+  return valuesOfGround(ground).formulas.some(({ part, row, col }) => !over.has(placeKey(part, row, col)));
 }
 
 export type StandingSpill = SheetCell & {
@@ -295,10 +295,10 @@ export function storedAnswer(rail: RailState, sheet: SheetKey, row: number, col:
 /** Whether a cell holds a formula now, a what-if table's cell included. */
 export function holdsFormula(rail: RailState, sheet: SheetKey, row: number, col: number): boolean {
   if (rail.ask.whatIfMadeAt(rail, sheet, row, col)) return true;
-  const typed = entryAt(rail, 'value', cellKey(sheet, row, col));
-  if (typed) return typed.value.kind === 'f';
   const info = sheetInfo(rail, sheet);
   if (!info?.part || info.type !== 'worksheet') return false;
+  const typed = entryAt(rail, 'value', placeKey(info.part, row, col));
+  if (typed) return typed.value.kind === 'f';
   if (rail.ask.clearedNow(rail).has(placeKey(info.part, row, col))) return false;
   return cellOf(rail, info.part, row, col).cell?.f != null || calcNow(rail).calc.whatIfAt(sheet, row, col) !== null;
 }

@@ -5,7 +5,7 @@ import { cellXfsOf, signature } from '../write/styles.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../write/types.ts';
 import { areaRef, eachCellOf, inArea, meets, sameArea } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
-import { arraysOfFile, calcNow, cellOf, holds, placeKey } from './frame.ts';
+import { arraysOfFile, calcNow, cellOf, holds } from './frame.ts';
 import {
   at,
   type CellsHere,
@@ -20,7 +20,7 @@ import {
   typedEdit,
 } from './ground.ts';
 import { isAdded, sheetInfo } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { cellKey, placeKey } from './kinds.ts';
 import {
   formulaTyped,
   recalculated,
@@ -264,12 +264,13 @@ class CellEdits {
     if (!held) return;
     const covered = new Set(recalculated(this.#rail).map(one => cellKey(one.sheet, one.row, one.col)));
     for (const [key, value] of held) {
-      if (covered.has(key) || this.#answers?.has(key) || this.#rail.entries.has(key)) continue;
+      if (covered.has(key) || this.#answers?.has(key)) continue;
       const [name = '', row, col] = key.split(':');
       const sheet = (/^n/.test(name) ? name : Number(name)) as SheetKey;
       const part = sheetInfo(this.#rail, sheet)?.part;
       const place = [Number(row), Number(col)] as const;
-      if (!part || !storedAnswer(this.#rail, sheet, ...place)) continue;
+      if (!part || this.#rail.entries.has(placeKey(part, ...place)) || !storedAnswer(this.#rail, sheet, ...place))
+        continue;
       this.#answer(part, ...place, value, calcNow(this.#rail).calc.formulaAt(sheet, ...place) === null);
     }
   }

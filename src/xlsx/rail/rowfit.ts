@@ -13,7 +13,7 @@ import { rowAt } from '../write/place.ts';
 import { MAX_COL, MAX_ROW, wholeKind } from './areas.ts';
 import { eachFileCell, HOLDS, TEXT } from './cellindex.ts';
 import { base, scanOf } from './frame.ts';
-import { cellKey } from './kinds.ts';
+import { placeKey } from './kinds.ts';
 import { keyOfNeed } from './looks.ts';
 import {
   byRow,
@@ -286,7 +286,7 @@ function isNeverFitted(rail: RailState, part: string, row: number): boolean {
 /** The rows that hold text wrapped by a line break typed into it. */
 function brokenRows(rail: RailState, part: string): readonly number[] {
   const { ground, over } = layersOf(rail, 'value');
-  const before = wrappedOfGround(ground).filter(({ sheet, row, col }) => !over.has(cellKey(sheet, row, col)));
+  const before = wrappedOfGround(ground).filter(({ part, row, col }) => !over.has(placeKey(part, row, col)));
   const wrapped = [...before, ...wrappedOf(over)].filter(entry => entry.part === part);
   return [...new Set(wrapped.map(entry => entry.row))];
 }

@@ -8,9 +8,9 @@ import { cellsOf } from '../read/sheet.ts';
 import type { Area, CellRecord } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { answersNow } from './contents.ts';
-import { base, placeKey, rowsMemo, scanOf } from './frame.ts';
+import { base, rowsMemo, scanOf } from './frame.ts';
 import { sheetsNow } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { cellKey, placeKey } from './kinds.ts';
 import { keyOfNeed, lineOn, shownBy } from './looks.ts';
 import { recalculation, typedAnswers } from './recalc.ts';
 import { inOrder, kept } from './state.ts';
@@ -200,13 +200,15 @@ function heldBy(
   if (!wrap && rotation === 0) return { filled: false, text: null };
   const now = state !== null;
   const value = heldValue(rail, part, row, col, cell, now ? (made?.value ?? null) : null, now);
+  // Excel breaks texts only: a number stands on one line, wrapped or not.
+  if (value.kind === 'n' && rotation === 0) return { filled: false, text: null };
   return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null };
 }
 
 function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {
   const answer = recalculation(rail).ok ? typedAnswers(rail).get(cellKey(sheet, row, col)) : undefined;
-  // A formula always shows something, if only a number.
-  return answer && answer.kind !== 'blank' ? answer : { kind: 'n', v: 0 };
+  // A formula always shows something, and nobody knows what.
+  return answer && answer.kind !== 'blank' ? answer : { kind: 'e', v: '#N/A' };
 }
 
 function heldValue(

@@ -18,6 +18,7 @@ import type {
   Feed,
   KeptAnswer,
   KeptEntries,
+  KindFacts,
   OpenedPart,
   Questions,
   RailEntry,
@@ -102,21 +103,18 @@ export function put(rail: RailState, entry: RailEntry): RailEntry | null {
   return before;
 }
 
-/** Puts many entries of one kind in, each under its key; what they feed is told once, after the last. */
-export function putEach<K extends RailKind>(
-  rail: RailState,
-  kind: K,
-  entries: Iterable<readonly [EntryKey, EntryOf<K>]>,
-): void {
+/** Puts many entries of one kind in; what they feed is told once, after the last. */
+export function putEach<K extends RailKind>(rail: RailState, kind: K, entries: readonly EntryOf<K>[]): void {
+  if (entries.length === 0) return;
   const all = rail.entries as EntryMap;
   const ofKind = mapOf(rail, kind);
-  let any = false;
-  for (const [key, entry] of entries) {
+  const { key: keyOf, feeds } = KINDS[kind] as KindFacts<EntryOf<K>>;
+  for (const entry of entries) {
+    const key = keyOf(entry);
     all.set(key, entry);
     ofKind.set(key, entry);
-    any = true;
   }
-  if (any) raise(rail, KINDS[kind].feeds);
+  raise(rail, feeds);
 }
 
 /** Takes away what stands under a key and answers it. */

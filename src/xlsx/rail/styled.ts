@@ -10,8 +10,8 @@ import type { Area, ScannedSheet } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { eachCellOf, MAX_COL, MAX_ROW, refOf, wholeKind } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
-import { cellOf, frame, placeKey, scanOf } from './frame.ts';
-import { cellKey } from './kinds.ts';
+import { cellOf, frame, scanOf } from './frame.ts';
+import { placeKey } from './kinds.ts';
 import {
   keyOfNeed,
   type LineAlong,
@@ -448,7 +448,7 @@ const copiedOfGround = keptByGround(copiedOf);
 function formatted(rail: RailState): Formatted {
   const now = frame(rail);
   const { ground, over } = layersOf(rail, 'value');
-  const copied = copiedOfGround(ground).filter(({ sheet, row, col }) => !over.has(cellKey(sheet, row, col)));
+  const copied = copiedOfGround(ground).filter(({ part, row, col }) => !over.has(placeKey(part, row, col)));
   const entries = [...standing(rail, 'format'), ...copied, ...copiedOf(over)].sort((a, b) => a.id - b.id);
   const holder = lastFormatted(rail);
   const { last } = holder;

@@ -5,6 +5,7 @@
  * The rail is one `RailState` handed to plain functions. A feature (emptying, sorting, links …) is a module of such
  * functions that joins the rail with a `RailFeature`; `index.ts` lists the features and gathers their members.
  */
+
 import type { CalcMode } from '../calc/calcmode.ts';
 import type { CalcResult, Calculator, CellKey, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { WhatIfSettings } from '../formula/types.ts';
@@ -143,10 +144,10 @@ export type HeldCell = {
 
 // ---- Entries --------------------------------------------------------------------------------------------------------
 
-/** What an entry is kept under; `kinds.ts` makes each kind's. */
-export type EntryKey = string;
 /** A cell by its part, its row and its column. */
 export type PlaceKey = number;
+/** What an entry is kept under; `kinds.ts` makes each kind's. A value is kept under its cell. */
+export type EntryKey = PlaceKey | string;
 
 type Common = {
   /** From the rail's one counter: the order of making. Never given twice. */

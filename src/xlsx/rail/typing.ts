@@ -7,24 +7,13 @@ import { parse } from '../formula/parser.ts';
 import type { RefNode } from '../formula/types.ts';
 import type { Today, TypingLocale } from '../numbers/types.ts';
 import { categoryOf, interpret } from '../numbers/typing.ts';
-import { textIn, unescapeX } from '../read/strings.ts';
+import { fileValue } from '../read/cellvalue.ts';
 import type { Area, CellRecord } from '../read/types.ts';
 import { areaRef, blockOf, cellsIn, covers, inArea, meets, refOf, sameArea, wholeKind } from './areas.ts';
 import { type CellQuestion, cellProblem, check } from './checks.ts';
-import {
-  base,
-  calcNow,
-  cellOf,
-  inFrame,
-  olderBlockAt,
-  olderBlocks,
-  placeKey,
-  readsIndex,
-  scanOf,
-  todayOf,
-} from './frame.ts';
+import { base, calcNow, cellOf, inFrame, olderBlockAt, olderBlocks, readsIndex, scanOf, todayOf } from './frame.ts';
 import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from './identity.ts';
-import { cellKey } from './kinds.ts';
+import { placeKey } from './kinds.ts';
 import { formatAt } from './looks.ts';
 import { recalculation, spillsNow } from './recalc.ts';
 import { drop, entryAt, inOrder, kept, nextId, put, refuse, restore } from './state.ts';
@@ -150,7 +139,7 @@ export function typedEntry(
 
   const part = sheetInfo(rail, sheet)?.part as string;
   const ref = refOf(row, col);
-  const key = cellKey(sheet, row, col);
+  const key = placeKey(part, row, col);
   const prev = entryAt(rail, 'value', key);
   const { exists, cell, styleFrom } = cellOf(rail, part, row, col);
   const was = originalValue(rail, part, cell);
@@ -313,23 +302,8 @@ function formatBrought(rail: RailState, sheet: SheetKey, text: string): number |
 // ---- What the file holds ------------------------------------------------------------------------------------------------------
 
 /** The value a cell of the file holds, a formula's stored answer included. */
-export function originalValue(rail: RailState, part: string, cell: CellRecord | null): CellValue {
-  if (!cell) return { kind: 'blank', v: null };
-  switch (cell.t) {
-    case 's':
-      return { kind: 's', v: rail.reader.strings.texts[Number(cell.v)] ?? '' };
-    case 'inlineStr':
-      return { kind: 's', v: cell.is ? textIn(cell.own ?? base(rail, part), ...cell.is) : '' };
-    case 'str':
-      return { kind: 's', v: unescapeX(cell.v ?? '') };
-    case 'b':
-      return { kind: 'b', v: cell.v === '1' || cell.v === 'true' };
-    case 'e':
-      return { kind: 'e', v: cell.v ?? '' };
-    default:
-      return cell.v === null || cell.v === '' ? { kind: 'blank', v: null } : { kind: 'n', v: Number(cell.v) };
-  }
-}
+export const originalValue = (rail: RailState, part: string, cell: CellRecord | null): CellValue =>
+  cell ? fileValue(rail.reader, cell, cell.own ?? base(rail, part)) : { kind: 'blank', v: null };
 
 export const sameValue = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind && a.kind !== 'f' && b.kind !== 'f' && (a.v === b.v || (Number.isNaN(a.v) && Number.isNaN(b.v)));
@@ -358,10 +332,11 @@ function shownInFile(rail: RailState, part: string, cell: CellRecord | null): st
 }
 
 /** Whether a cell holds anything now. */
-export function holdsNow(rail: RailState, sheet: SheetKey, part: string, row: number, col: number): boolean {
-  const typed = entryAt(rail, 'value', cellKey(sheet, row, col));
+export function holdsNow(rail: RailState, part: string, row: number, col: number): boolean {
+  const key = placeKey(part, row, col);
+  const typed = entryAt(rail, 'value', key);
   if (typed) return typed.value.kind !== 'blank';
-  if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return false;
+  if (rail.ask.clearedNow(rail).has(key)) return false;
   const { cell } = cellOf(rail, part, row, col);
   return cell !== null && (cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== ''));
 }
@@ -434,7 +409,7 @@ function othersFree(rail: RailState, sheet: SheetKey, part: string, block: Area,
       const at = { row, col };
       if ((row === first.row && col === first.col) || (taken && inArea(at, taken))) continue;
       const filled = spills.some(spill => inArea(at, spill.area));
-      if (filled || (holdsNow(rail, sheet, part, row, col) && !(fileSpill && inArea(at, fileSpill)))) {
+      if (filled || (holdsNow(rail, part, row, col) && !(fileSpill && inArea(at, fileSpill)))) {
         const ref = refOf(row, col);
         return refuse(
           `${ref} is not empty. An array formula over ${areaRef(block)} fills all of it — empty ${ref} first.`,

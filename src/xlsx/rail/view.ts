@@ -17,6 +17,7 @@ import { TABS_LOCKED } from './locks.ts';
 import { drop, inOrder, kept, nextId, original, put, refuse, standsOn } from './state.ts';
 import type {
   Accepted,
+  EntryKey,
   PrinterPaper,
   RailFeature,
   RailState,
@@ -83,7 +84,7 @@ export const viewed = (rail: RailState, part: string): boolean => standsOn(rail,
 
 export type ViewAnswer = (Accepted & { /** An entry stood, and went. */ readonly back?: boolean }) | Refusal;
 
-const keyOf = (part: string, aspect: ViewAspect): string => KINDS.view.key({ part, aspect } as ViewEntry);
+const keyOf = (part: string, aspect: ViewAspect): EntryKey => KINDS.view.key({ part, aspect } as ViewEntry);
 
 const standingOf = (rail: RailState, part: string, aspect: ViewAspect): ViewEntry | null =>
   (rail.entries.get(keyOf(part, aspect)) as ViewEntry | undefined) ?? null;
