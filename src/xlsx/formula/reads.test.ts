@@ -118,6 +118,9 @@ test('every doubt widens the answer', () => {
   assert.deepEqual(whole('<f t="dataTable" ref="A3:C5"/>'), [' !data table A1', '']);
   assert.deepEqual(whole('Move', '<definedName name="Move">Two!B1</definedName>'), ['', ' !relative name A1']);
   assert.deepEqual(whole('B1#:B9'), [' !range A1', '']);
+  const spill = '<definedName name="Spill">Two!$B$1#</definedName>';
+  assert.deepEqual(whole('SUM(Two!B9:Spill)', spill), ['', ' !range A1']);
+  assert.deepEqual(whole('SUM(Spill,Two!B9)', spill), ['', '']);
 });
 
 test('names read what their definitions read, however they use each other', () => {

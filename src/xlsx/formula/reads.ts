@@ -141,7 +141,12 @@ type Block = Area & { readonly sheet: number };
 /** A null sheet is the whole workbook. */
 type Widened = { readonly sheet: number | null; readonly why: WholeWhy };
 
-type Reads = { readonly blocks: Block[]; readonly whole: Widened[] };
+type Reads = {
+  readonly blocks: Block[];
+  readonly whole: Widened[];
+  /** Names a spill, or uses a name that does. */
+  spills: boolean;
+};
 
 /** One of the blocks read: cells of a table on the row that the formula stands on. */
 type RowBlock = { readonly at: number; readonly table: TableRecord; readonly spec: string };
@@ -211,7 +216,7 @@ class Readings {
         const area = structuredArea(table, spec, row, row);
         if (area !== null) blocks[at] = blockOf(table.sheet, area);
       }
-      return { blocks, whole: known.whole };
+      return { ...known, blocks };
     }
     this.#followed = 0;
     const at: Expansion = { sheet, home: sheet, row, col, shift, within: [], own: false, ofRow: [] };
@@ -223,12 +228,11 @@ class Readings {
   /** Recording stops at the first thing that makes the whole workbook read. */
   #ofText(text: string, at: Expansion): Reads {
     const scan = parseFormula(text);
-    const reads: Reads = { blocks: [], whole: [] };
+    const spills = scan.refs.some(ref => ref.spill) || /ANCHORARRAY\(/i.test(text);
+    const reads: Reads = { blocks: [], whole: [], spills };
     if (scan.bad) return everythingToo(reads, 'unreadable');
 
     const inName = at.within.length > 0;
-    // How far a spill reaches is not known, so neither is what ":" joins it to.
-    const spills = scan.rangeOp && (scan.refs.some(ref => ref.spill) || /ANCHORARRAY\(/i.test(text));
     for (const ref of scan.refs) {
       if (ref.external) continue;
       const sheets = this.#span(ref.sheet, at.sheet);
@@ -239,7 +243,6 @@ class Readings {
       for (const sheet of sheets) {
         if (area === null) reads.whole.push({ sheet, why: 'relative name' });
         else reads.blocks.push(blockOf(sheet, area));
-        if (spills) reads.whole.push({ sheet, why: 'range' });
       }
     }
 
@@ -268,9 +271,15 @@ class Readings {
       const found = this.#ofName(defined, at);
       for (const block of found.blocks) reads.blocks.push(block);
       for (const whole of found.whole) reads.whole.push(whole);
+      if (found.spills) reads.spills = true;
     }
 
-    if (scan.rangeOp) reads.blocks.push(...boxes(reads.blocks));
+    if (scan.rangeOp) {
+      const joined = boxes(reads.blocks);
+      reads.blocks.push(...joined);
+      // How far a spill reaches is not known, so neither is what ":" joins it to.
+      if (reads.spills) for (const { sheet } of joined) reads.whole.push({ sheet, why: 'range' });
+    }
 
     for (const { fn, base } of scan.dynamic) {
       if (fn === 'INDIRECT' || base.length === 0) return everythingToo(reads, fn);
@@ -305,12 +314,12 @@ class Readings {
     if (known !== undefined) return known;
     if (at.within.includes(name)) {
       at.own = true;
-      return { blocks: [], whole: [] };
+      return { blocks: [], whole: [], spills: false };
     }
     const tooMany = ++this.#followed > MAX_NAMES || at.within.length >= MAX_NAMES_DEEP;
     const inner: Expansion = { ...at, sheet, shift: NO_SHIFT, within: [...at.within, name], own: false };
     const reads = tooMany
-      ? everythingToo({ blocks: [], whole: [] }, 'unreadable')
+      ? everythingToo({ blocks: [], whole: [], spills: false }, 'unreadable')
       : distinct(this.#ofText(name.text, inner));
     if (inner.own && !tooMany) {
       at.own = true;
@@ -409,7 +418,7 @@ function boxes(blocks: readonly Block[]): Block[] {
 function distinct(reads: Reads): Reads {
   const blocks = new Map(reads.blocks.map(b => [`${b.sheet}:${b.top}:${b.left}:${b.bottom}:${b.right}`, b]));
   const whole = new Map(reads.whole.map(each => [`${each.sheet}:${each.why}`, each]));
-  return { blocks: [...blocks.values()], whole: [...whole.values()] };
+  return { blocks: [...blocks.values()], whole: [...whole.values()], spills: reads.spills };
 }
 
 // ---------------------------------------------------------------- the index
