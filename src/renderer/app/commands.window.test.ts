@@ -154,6 +154,22 @@ test('two quick presses fill a list down, an edge sizes its own column, and Undo
   await says('Every change has been taken back.');
 });
 
+test('keys known from Excel put in a date and a time, and set formats', async () => {
+  const { key, keys, pressCell, until } = hands;
+  await pressCell(6, 4);
+  const now = new Date();
+  await key(';', { ctrl: true });
+  await keys('Enter');
+  await key(':', { ctrl: true, shift: true });
+  await keys('Enter', 'ArrowUp', 'ArrowUp');
+  const shows = (text: string) => until(`document.getElementById('cellbar-text').textContent.startsWith('${text}')`);
+  await shows(now.toLocaleDateString('en-US'));
+  await keys('ArrowDown');
+  await shows(String(now.getHours() % 12 || 12));
+  await key('5', { ctrl: true, shift: true });
+  await until(`/%$/.test(__calvora.grid.drawnText().D7)`);
+});
+
 test('Find goes round its places, and Escape gives the keyboard back', async () => {
   const { pressCell, write, keys, key, shown, run } = hands;
   for (const [row, word] of [

@@ -6,6 +6,7 @@ import { passwordsFeature } from '../windows/passwords.ts';
 import { aboutFeature } from './about.ts';
 import { cellsFeature } from './cellcommands.ts';
 import { chosenFeature } from './chosencell.ts';
+import { excelKeysFeature } from './excelkeys.ts';
 import { findFeature } from './find.ts';
 import { formatFeature } from './formatbar.ts';
 import { galleryFeature } from './gallery.ts';
@@ -59,6 +60,7 @@ export const FEATURES: readonly Feature[] = [
   undoFeature,
   findFeature,
   nameBoxFeature,
+  excelKeysFeature,
   linksFeature,
   aboutFeature,
 ];

@@ -22,9 +22,9 @@ const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
 ]);
 
 /** Presses a key on what has the keyboard now. In a text box the browser does nothing for a key made by a script. */
-function press({ key, code, shiftKey }: KeyboardEvent): void {
+function press({ key, code, shiftKey, ctrlKey }: KeyboardEvent): void {
   const target = document.activeElement ?? document.body;
-  const again = new KeyboardEvent('keydown', { key, code, shiftKey, bubbles: true, cancelable: true });
+  const again = new KeyboardEvent('keydown', { key, code, shiftKey, ctrlKey, bubbles: true, cancelable: true });
   if (!target.dispatchEvent(again) || !target.matches('textarea, input')) return;
   if (key.length === 1) document.execCommand('insertText', false, key);
   else if (key === 'Backspace') document.execCommand('delete');
@@ -55,8 +55,11 @@ export function holdKeys(): Hold {
   };
 }
 
+/** Not one that types today's date or the time. */
 const isCommand = (event: KeyboardEvent): boolean =>
-  (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+  (event.ctrlKey || event.altKey || event.metaKey) &&
+  !event.getModifierState('AltGraph') &&
+  !(event.ctrlKey && !event.altKey && /^[;:]$/.test(event.key));
 
 /**
  * A key of the application menu comes back to the page by way of the main process. Whatever is typed after it waits until
