@@ -68,7 +68,9 @@ function stageAfter(
   const change: LineChange = { axis, at, count, insert };
   const target = targetOf(rail, sheet);
   const view = viewOf(rail, before);
-  const moving = target.orig === null ? [] : movedFormulas(calcOver(rail, view, before), view, target.orig, change);
+  // No formula of the file reads a sheet added here, but a copy has formulas of its own.
+  const reading = target.orig === null ? [sheet] : view.sheets.map(({ index }) => index);
+  const moving = movedFormulas(calcOver(rail, view, before), reading, sheet, change);
   const found = [...earlier, ...moving.map((now): FoundFormula => ({ now, opened: asOpened(now, steps) }))];
   const text = before.get(target.part);
   const scan = text ? scanOfText(rail, target.part, text) : original(rail, target.part).scan;

@@ -44,6 +44,8 @@ function moveOf({ how, from, fromSheet, sheet, area }: PasteEntry): CellMove | n
 
 /** The formulas that a move would rewrite if it were made now: none that stood when it was. */
 function readersOfLeft(rail: RailState, move: CellMove): ReadonlyMap<CellKey, RewrittenCell> {
+  // The sheet that the cells came from may have gone since.
+  if (!sheetInfo(rail, move.source) || !sheetInfo(rail, move.target)) return new Map();
   const rewrites = rewritesFor(rail, move);
   return rewrites.ok ? rewrites.staying : new Map();
 }

@@ -165,6 +165,9 @@ test('a copy names itself, is worked out anew, and never takes the tab in front'
   assert.doesNotMatch(text, /tabSelected|0000-000000000000/);
   assert.deepEqual(rail.copyOf(part), { part: 'xl/worksheets/sheet1.xml', written: 'Data', born: 'Data (2)' });
 
+  assert.ok(rail.shiftLines(copy.key, { axis: 'row', at: 2, count: 1, insert: false }).ok);
+  assert.match(textOf(rail, part), /<f>'Data \(2\)'!#REF!\*Other!A1\+#REF!<\/f><v>#REF!<\/v>/);
+
   // What a copy reads cannot move beneath it, nor be copied once it moved.
   assert.match(
     String(why(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true }))),

@@ -175,7 +175,7 @@ test('a formula can come to something else only where what it reads does not mov
     typing: null,
     today: { y: 2026, m: 1, d: 1 },
   });
-  const found = (change: LineChange) => movedFormulas(calculator, book, 0, change).map(one => `A${one.row}`);
+  const found = (change: LineChange) => movedFormulas(calculator, [0], 0, change).map(one => `A${one.row}`);
   assert.deepEqual(found(rows(8, 1)), ['A1', 'A3', 'A5', 'A30']);
   assert.deepEqual(found(rows(11, 1)), ['A3', 'A5', 'A30']);
   assert.deepEqual(found(cols(2, 1)), ['A2', 'A3']);

@@ -5,7 +5,7 @@
  * What moves is what Excel moves. Where a link points inside the workbook is left as it is.
  */
 import type { CalcFormula, Calculator, SheetCell } from '../calc/types.ts';
-import type { SheetArea } from '../formula/types.ts';
+import type { SheetArea, SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, prefixedAttr } from '../read/tags.ts';
@@ -207,27 +207,25 @@ export function chainShifted(text: string, sheetId: number, change: LineChange):
 const ASKS_WHERE: readonly string[] = ['ROW', 'COLUMN', 'FORMULATEXT'];
 
 /**
- * The formulas to which a change can give another answer, where they stand before it: those that read a block which does
+ * The formulas of some sheets to which a change can give another answer, where they stand before it: those that read a block which does
  * not move as a whole, and those that ask where something is that moves. Whoever reads them is found from them.
  */
 export function movedFormulas(
   calculator: Calculator,
-  book: Pick<ShiftBook, 'sheets'>,
-  target: number,
+  sheets: readonly SheetKey[],
+  target: SheetKey,
   change: LineChange,
 ): SheetCell[] {
   const found: SheetCell[] = [];
-  for (const { index } of book.sheets) {
-    for (const formula of calculator.sheetOf(index)?.formulas.values() ?? []) {
-      if (canMove(calculator, formula, target, change)) {
-        found.push({ sheet: index, row: formula.row, col: formula.col });
-      }
+  for (const sheet of sheets) {
+    for (const formula of calculator.sheetOf(sheet)?.formulas.values() ?? []) {
+      if (canMove(calculator, formula, target, change)) found.push({ sheet, row: formula.row, col: formula.col });
     }
   }
   return found;
 }
 
-function canMove(calculator: Calculator, formula: CalcFormula, target: number, change: LineChange): boolean {
+function canMove(calculator: Calculator, formula: CalcFormula, target: SheetKey, change: LineChange): boolean {
   const reads = calculator.readsOf(formula).filter(area => area.sheet === target);
   if (!reads.every(area => movesWhole(area, change))) return true;
   if (formula.sheet === target && partsSpill(formula, reads, change)) return true;
