@@ -83,6 +83,7 @@ test('a cell is read by the formulas whose references hold it', () => {
       B10: 'SUM(B2:B9)+B5',
       C2: '<f t="shared" ref="C2:C100" si="0">A2*$E$1</f>',
       C3: '<f t="shared" si="0"/>',
+      C5: '<f t="shared" ref="C5:C6" si="1">$F$12</f>',
     },
     Two: { A1: "One!B5+SUM('One:Two'!Z9)" },
   });
@@ -94,6 +95,7 @@ test('a cell is read by the formulas whose references hold it', () => {
   assert.equal(readers(index, 0, 2, 5), '');
   assert.equal(readers(index, 1, 9, 26), '1A1');
   assert.equal(index.asked(0, 10, 2).formula?.text, 'SUM(B2:B9)+B5');
+  assert.deepEqual([index.asked(0, 2, 3).formula?.t, index.asked(0, 5, 3).formula?.t], ['shared', 'normal']);
   assert.equal(index.readersIn(0, { top: 1, left: 1, bottom: 9, right: 16_384 }).readers.length, 6);
   assert.equal(readers(index, 7, 1, 1), '');
 });

@@ -509,6 +509,11 @@ export function buildReads(
         reads.filledAreas.add(formula.area);
       }
     }
+    // One whose copies are all gone is a formula like any other.
+    for (const { master, box } of groups.values()) {
+      if (master === null || box.top !== box.bottom || box.left !== box.right) continue;
+      reads.formulas.set(cellKey(master.row, master.col), { ...master, t: 'normal' });
+    }
     // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
     for (const formula of bare) {
       if (reads.filledAreas.over(own(formula)).length === 0)
