@@ -3,7 +3,7 @@
  * the index of the keyboard's jumps. All of it is made when first asked for and kept up from then on: after a change only
  * the rows that read differently are read again.
  */
-import { CellGrid, MAX_COL } from '../../xlsx/calc/grid.ts';
+import { CellGrid } from '../../xlsx/calc/grid.ts';
 import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { LiveValues, StoredOptions, StoredValue } from '../../xlsx/calc/types.ts';
 import { REL } from '../../xlsx/read/arrays.ts';
@@ -12,6 +12,7 @@ import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
 import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
+import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { rulesOf } from '../../xlsx/tools/entryrules.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
@@ -24,6 +25,8 @@ import type { PreparedView } from './types.ts';
 const MOST_CELLS = 30_000;
 /** A block of more rows is gone through without keeping them. */
 const FEW_ROWS = 1000;
+
+export const EVERY_CELL: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
 const NO_CELLS: readonly CellRecord[] = [];
 

@@ -10,7 +10,7 @@ import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord } from '../../xlsx/read/types.ts';
 import { namesIn } from '../../xlsx/tools/names.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
-import { cellsAt, isFilled, type SheetCells } from './cells.ts';
+import { cellsAt, EVERY_CELL, isFilled, type SheetCells } from './cells.ts';
 import { calcOf, todayOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
@@ -148,8 +148,6 @@ export function traceOf(prep: PreparedView, index: number, ref: string, which: '
   }
   return { ok: true, formula: own !== null, cells: found, other };
 }
-
-const EVERY_CELL: Area = { top: 1, left: 1, bottom: 1_048_576, right: 16_384 };
 
 /** What a formula of a sheet reads on a target; a sheet's own name is found before the workbook's. */
 function readerOfNames({ book }: PreparedView): (formula: string, sheet: number, target: string) => TraceReads {

@@ -15,7 +15,7 @@ import { findTag } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
 import { readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
-import { cellsAt, isFilled, type SheetCells } from './cells.ts';
+import { cellsAt, EVERY_CELL, isFilled, type SheetCells } from './cells.ts';
 import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
@@ -184,7 +184,7 @@ export function find(
   for (const { index, name, state } of prep.book.sheets) {
     const cells = state === 'visible' ? cellsAt(prep, index) : null;
     if (cells === null) continue;
-    for (const cell of cells.block({ top: 1, left: 1, bottom: 1_048_576, right: 16_384 })) {
+    for (const cell of cells.block(EVERY_CELL)) {
       const text = prep.reader.display(cells.sheet, cell)?.text ?? '';
       if (!text.toLowerCase().includes(wanted)) continue;
       if (hits.length >= limit) return { hits, more: true };

@@ -6,7 +6,7 @@ import { parse, walk } from '../formula/parser.ts';
 import type { FormulaNode, ParseAnswer } from '../formula/types.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
-import { MAX_COL, MAX_ROW } from './grid.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { CalcFormula, CalcState, FormulaMemo, TextMemo } from './types.ts';
 
 export const newTextMemo = (): TextMemo => ({

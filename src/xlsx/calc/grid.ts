@@ -8,9 +8,7 @@
 import type { PlainValue, SheetKey } from '../formula/types.ts';
 import { firstFrom } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
-
-export const MAX_ROW = 1_048_576;
-export const MAX_COL = 16_384;
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 
 const BITS = 6;
 const HEIGHT = 1 << BITS;

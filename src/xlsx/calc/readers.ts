@@ -18,8 +18,8 @@ import type {
 } from '../formula/types.ts';
 import { holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { filedSpill, isFileDynamic, offsetOf, treeOf } from './formulas.ts';
-import { MAX_COL, MAX_ROW } from './grid.ts';
 import { filedAsStopped } from './model.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';

@@ -8,8 +8,8 @@ import type { ArrayValue, ErrorValue, EvalContext, FormulaValue, PlainValue } fr
 import { BLANK, err, isError, isLambda, MISSING, NA, num, tallOf, Unsupported } from '../formula/values.ts';
 import { holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { areaText, filedSpill, olderBlock, severalCells } from './formulas.ts';
-import { MAX_COL, MAX_ROW } from './grid.ts';
 import { formulaAt } from './model.ts';
 import { leftBySpill } from './readers.ts';
 import { sheetOf } from './scan.ts';

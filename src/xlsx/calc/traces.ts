@@ -3,10 +3,10 @@
  * names it uses. What is decided while it calculates (OFFSET, INDIRECT) is not followed.
  */
 import { parse } from '../formula/parser.ts';
-import { MAX_COL, MAX_ROW } from '../formula/references.ts';
 import type { FormulaNode, RefNode, SheetSpan } from '../formula/types.ts';
 import { holds } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { chainOf } from './chains.ts';
 
 export { MAX_COL, MAX_ROW };

@@ -9,6 +9,8 @@
  * Every node worked out takes a step off the working out's budget, and how many stand inside each other is counted:
  * a workbook's LAMBDA that calls itself without end, or one that nests without end, ends in a refusal.
  */
+
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import {
   compare,
   compareText,
@@ -27,7 +29,6 @@ import {
 import { over, plus, times } from './excelmath.ts';
 import { EXCEL_NAMES } from './excelnames.ts';
 import { power } from './power.ts';
-import { MAX_COL, MAX_ROW } from './references.ts';
 import { structuredArea } from './structured.ts';
 import type {
   ArrayValue,
@@ -499,11 +500,6 @@ export function mapArray(
 
 /** How a file writes a field of a data type, A2.Price: no function that anybody types. */
 const DATA_TYPE_FIELD = '_FV';
-
-/** A function call's value. */
-export function callFunction(node: FnNode, context: EvalContext): FormulaValue {
-  return evaluate(node, context);
-}
 
 /** A function of Excel's, or a name of the workbook that holds a LAMBDA. */
 function called(node: FnNode, context: EvalContext): FormulaValue {

@@ -9,9 +9,10 @@ import { holds } from '../read/areas.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { OpenedBook } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { AreaIndex } from './areaindex.ts';
 import { Recent } from './recent.ts';
-import { MAX_COL, MAX_ROW, parseFormula } from './references.ts';
+import { parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
 import { namesOf, objectsOf, refText } from './tables.ts';
 import type {

@@ -8,6 +8,7 @@
  * The readers of one reference, one prefix and one bracket group serve the parser too, so that there is one idea of
  * what Sheet1!A1:B2 means. Each reads at an offset and never copies the text.
  */
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { EXCEL_NAMES } from './excelnames.ts';
 import type {
   FormulaScan,
@@ -21,9 +22,6 @@ import type {
   SheetSpan,
   WrittenArea,
 } from './types.ts';
-
-export const MAX_ROW = 1_048_576;
-export const MAX_COL = 16_384;
 
 /** More brackets inside each other than any formula of Excel's has; past it a text is not read. */
 export const MAX_NESTING = 256;

@@ -6,11 +6,12 @@
  * has been asked before. A text with nothing to change comes back as the same string.
  */
 
-import { MAX_COL, MAX_ROW, parseFormula } from '../formula/references.ts';
+import { parseFormula } from '../formula/references.ts';
 import type { FixedEdges, RefKind, ScannedRef, SheetSpan } from '../formula/types.ts';
 import { covers, meets } from '../read/areas.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { FormulaRewrite, LineChange } from './types.ts';
 
 /** Whether a reference with this sheet prefix (null for none) points at the sheet that changes. */

@@ -5,6 +5,7 @@
 import { compare } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError, orNull } from '../../formula/values.ts';
+import { MAX_COL, MAX_ROW } from '../../read/view.ts';
 import type { ColourRule, ColourRules, DxfLook, LaidBorder, LaidFont, RuleContext, RuleLook } from '../types.ts';
 import { barFor, iconFor, scaleColour } from './draw.ts';
 import { readDxfs } from './dxfs.ts';
@@ -12,9 +13,6 @@ import { keyOf, type RuleFigures, statsOf } from './figures.ts';
 import { readRules } from './read.ts';
 
 export { readDxfs, readRules, scaleColour };
-
-const MAX_ROWS = 1_048_576;
-const MAX_COLS = 16_384;
 
 /** The kinds that draw something of their own and need no format. */
 const DRAWN: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar', 'iconSet']);
@@ -27,7 +25,7 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
   const tests = rules.map(rule => testOf(rule, context));
   return { rules, forRows };
 
-  function forRows(first: number, last: number, lastCol = MAX_COLS): ReadonlyMap<string, RuleLook> {
+  function forRows(first: number, last: number, lastCol = MAX_COL): ReadonlyMap<string, RuleLook> {
     const looks = new Map<string, Laid>();
     const stopped = new Set<number>();
     for (const [place, rule] of rules.entries()) {
@@ -35,11 +33,11 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
       const test = tests[place]!;
       if (test === NEVER || (format === undefined && !DRAWN.has(rule.type))) continue;
       for (const area of rule.areas) {
-        const bottom = Math.min(last, area.bottom, MAX_ROWS);
+        const bottom = Math.min(last, area.bottom, MAX_ROW);
         const right = Math.min(area.right, lastCol);
         for (let row = Math.max(first, area.top); row <= bottom; row++) {
           for (let col = area.left; col <= right; col++) {
-            const cell = row * MAX_COLS + col;
+            const cell = row * MAX_COL + col;
             if (stopped.has(cell)) continue;
             const value = valueAt(context, row, col);
             const answer = value === null ? false : test(value, row, col);

@@ -5,9 +5,8 @@
  * text. An approximate one is Excel's halving of a list in order; over a list that is not, the answer hangs on the steps
  * of Excel's own halving, and the formula is refused.
  */
-import { colName } from '../../read/view.ts';
+import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { parse } from '../parser.ts';
-import { MAX_COL, MAX_ROW } from '../references.ts';
 import type {
   DefineFunction,
   ErrorValue,

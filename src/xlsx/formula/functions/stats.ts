@@ -5,6 +5,7 @@
  * A list is added up in one of two ways, and which one is part of a function's answer: as SUM does it (`sumOf`), or
  * plainly (`plainSum`).
  */
+import { MAX_COL, MAX_ROW } from '../../read/view.ts';
 import type {
   DefineFunction,
   ErrorValue,
@@ -433,7 +434,7 @@ function overOneCriterion(f: ListAnswer): WorksheetFunction {
         bottom: start.top + area.bottom - area.top,
         right: start.left + area.right - area.left,
       };
-      if (target.bottom > 1_048_576 || target.right > 16_384)
+      if (target.bottom > MAX_ROW || target.right > MAX_COL)
         throw new Unsupported("a range to add up that runs past the sheet's last row or column");
     }
     return forCriteria([askedPair(area, criterion!, h)], h, pairs => {
