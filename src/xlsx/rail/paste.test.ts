@@ -48,6 +48,25 @@ test('a paste is one change that gives back what it went over', () => {
   assert.deepEqual([...rail.parts()], []);
 });
 
+test('dates of the strict dialect and damaged numbers are copied and moved as they show', () => {
+  const rail = madeRail({
+    One: {
+      A1: { xml: '<c r="A1" s="1" t="d"><v>2024-01-15</v></c>' },
+      B1: { xml: '<c r="B1"><v>abc</v></c>' },
+      C1: { xml: '<c r="C1" t="s"/>' },
+    },
+  });
+  assert.deepEqual(
+    ['A1', 'B1', 'C1'].map(ref => held(rail, ref)),
+    [45306, 'abc', null],
+  );
+  assert.ok(moved(rail, 'A1:C1', 'A5').ok);
+  assert.match(
+    cellsOfPart(rail)!,
+    /<c r="A5" s="1"><v>45306<\/v><\/c><c r="B5" t="inlineStr"><is><t>abc<\/t><\/is><\/c><\/row>/,
+  );
+});
+
 test('what cannot be pasted is refused in a sentence, and nothing of it stands', () => {
   const rail = madeRail(
     { One: { A1: 1, B5: ['=A1', 1] } },
