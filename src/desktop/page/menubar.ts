@@ -32,7 +32,10 @@ export function makeMenuBar(surface: Surface): MenuBar {
   const bar = make('div', 'bar');
   bar.setAttribute('role', 'menubar');
   const scrim = make('div', 'scrim');
-  root.append(bar);
+  // The focus stays in the page, so a screen reader is told in words what is chosen here.
+  const spoken = make('div', 'spoken');
+  spoken.setAttribute('role', 'status');
+  root.append(bar, spoken);
   let menu: MenuView = [];
   const levels: Level[] = [];
   let openTop = -1;
@@ -51,6 +54,7 @@ export function makeMenuBar(surface: Surface): MenuBar {
     scrim.remove();
     bar.children[openTop]?.classList.remove('open');
     openTop = -1;
+    spoken.textContent = '';
   };
 
   const choose = (path: readonly number[], entry: MenuEntryView) => {
@@ -64,6 +68,10 @@ export function makeMenuBar(surface: Surface): MenuBar {
     level.chosen = index;
     level.rows[index]?.classList.add('on');
     level.rows[index]?.scrollIntoView({ block: 'nearest' });
+    const entry = level.entries[index];
+    if (entry && entry.kind !== 'separator') {
+      spoken.textContent = `${entry.label}${entry.kind === 'submenu' ? ', submenu' : ''}`;
+    }
   };
 
   const openLevel = (entries: MenuView, path: readonly number[], beside: DOMRect, below: boolean) => {

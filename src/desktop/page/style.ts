@@ -27,6 +27,7 @@ export const STYLE = `
   .top:hover { background: #e8edf1; }
   .top.open { background: var(--tint); color: var(--accent); }
 
+  .spoken { position: fixed; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
   .scrim { position: fixed; inset: 0; z-index: 2147483645; }
   .popup {
     position: fixed; z-index: 2147483647; min-width: 220px; max-height: calc(100vh - ${MENU_HEIGHT + 8}px); overflow-y: auto;

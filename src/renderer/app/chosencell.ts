@@ -99,6 +99,11 @@ function showInBar(detail: CellDetail | null): void {
   bar.classList.toggle('cv-ghost', detail?.ghost === true);
 }
 
+/** The cells are drawn for the eye: a screen reader is told in words which is chosen. */
+function speak({ rangeRef, ref }: GridSelection, detail: CellDetail | null): void {
+  $('cell-spoken').textContent = `${rangeRef || ref}: ${detail?.shown || 'empty'}`;
+}
+
 /** False while a sheet is being shown: of the cells it announces until it stands only the last is anybody's choice. */
 let standing = false;
 let announced: GridSelection | null = null;
@@ -144,6 +149,7 @@ export function describe(chosen: GridSelection): void {
     if (!typing) {
       showWords(detail);
       showPickArrow(detail);
+      speak(chosen, detail);
     }
     showRulePrompt(detail?.prompt);
   });
