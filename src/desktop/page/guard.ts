@@ -83,10 +83,10 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
 
   /**
    * In a text box the browser cuts, copies, pastes and selects at once. The menu's way round by the program would come
-   * after the letters typed next.
+   * after the letters typed next. For a key that the page presses by itself the browser does nothing.
    */
-  const isBoxesOwn = ({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent, target: EventTarget | null) =>
-    ctrlKey && !altKey && !shiftKey && /^[acvx]$/i.test(key) && isTextBox(target);
+  const isBoxesOwn = ({ key, ctrlKey, altKey, shiftKey, isTrusted }: KeyboardEvent, target: EventTarget | null) =>
+    isTrusted && ctrlKey && !altKey && !shiftKey && /^[acvx]$/i.test(key) && isTextBox(target);
 
   const isAltLetter = (event: KeyboardEvent) =>
     event.altKey && !event.ctrlKey && !event.getModifierState('AltGraph') && /^[a-z]$/i.test(event.key);

@@ -14,6 +14,8 @@ let holder: object | null = null;
 
 const NAMED = /^(?:Enter|Tab|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
 
+const MODIFIER = /^(?:Control|Alt|AltGraph|Shift|Meta|CapsLock)$/;
+
 const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
   ['ArrowLeft', ['backward', 'character']],
   ['ArrowRight', ['forward', 'character']],
@@ -22,11 +24,13 @@ const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
 ]);
 
 /** Presses a key on what has the keyboard now. In a text box the browser does nothing for a key made by a script. */
-function press({ key, code, shiftKey, ctrlKey }: KeyboardEvent): void {
+function press({ key, code, shiftKey, ctrlKey, altKey }: KeyboardEvent): void {
   const target = document.activeElement ?? document.body;
-  const again = new KeyboardEvent('keydown', { key, code, shiftKey, ctrlKey, bubbles: true, cancelable: true });
-  if (!target.dispatchEvent(again) || !target.matches('textarea, input')) return;
-  if (key.length === 1) document.execCommand('insertText', false, key);
+  const again = new KeyboardEvent('keydown', { key, code, shiftKey, ctrlKey, altKey, bubbles: true, cancelable: true });
+  const isBox = target.matches('textarea, input');
+  if (isBox && ctrlKey && key === 'a') document.execCommand('selectAll');
+  else if (!target.dispatchEvent(again) || !isBox || ctrlKey || altKey) return;
+  else if (key.length === 1) document.execCommand('insertText', false, key);
   else if (key === 'Backspace') document.execCommand('delete');
   else if (key === 'Delete') document.execCommand('forwardDelete');
   else if (CARET.has(key)) getSelection()?.modify(shiftKey ? 'extend' : 'move', ...CARET.get(key)!);
@@ -55,11 +59,8 @@ export function holdKeys(): Hold {
   };
 }
 
-/** Not one that types today's date or the time. */
 const isCommand = (event: KeyboardEvent): boolean =>
-  (event.ctrlKey || event.altKey || event.metaKey) &&
-  !event.getModifierState('AltGraph') &&
-  !(event.ctrlKey && !event.altKey && /^[;:]$/.test(event.key));
+  (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
 
 /**
  * A key of the application menu comes back to the page by way of the main process. Whatever is typed after it waits until
@@ -67,7 +68,7 @@ const isCommand = (event: KeyboardEvent): boolean =>
  */
 function waitForMenu(event: KeyboardEvent): void {
   const { book } = state;
-  const isMenuKey = isCommand(event) ? !/^(?:Control|Alt|Shift|Meta)$/.test(event.key) : /^F\d+$/.test(event.key);
+  const isMenuKey = isCommand(event) ? !MODIFIER.test(event.key) : /^F\d+$/.test(event.key);
   if (!isMenuKey || event.defaultPrevented || book === null || !gridFocused() || !answers('calcMode')) return;
   const hold = holdKeys();
   // The menu hears of the key after every listener of the page.
@@ -86,7 +87,9 @@ export function listenAhead(): void {
         waiting = [];
         return;
       }
-      if (isCommand(event) || event.isComposing || (event.key.length !== 1 && !NAMED.test(event.key))) return;
+      const types = !isCommand(event) && (event.key.length === 1 || NAMED.test(event.key));
+      // A command goes at once, but never before what was typed before it.
+      if (event.isComposing || MODIFIER.test(event.key) || !(types || waiting.length > 0)) return;
       event.preventDefault();
       event.stopPropagation();
       waiting.push(event);
