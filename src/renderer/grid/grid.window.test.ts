@@ -421,6 +421,10 @@ test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl
   assert.deepEqual(await page.run(heads), ['1', '2', '8', '9']);
   await driver.click(...((await at(2, 2)) as [number, number]));
   assert.equal(await page.run('grid.selected().ref'), 'B2');
+  // Unpinned, no cell of the main part moves.
+  await page.run('grid.relayout({ ...sheetView, layout: { ...sheetView.layout, frozen: null } })');
+  await page.drawn();
+  assert.deepEqual(await page.run(heads), ['6', '7', '8', '9']);
 
   await page.show(sheet({ layout: { split: { x: 0, y: 100, first, main: first } } }));
   await wheel(1);

@@ -186,6 +186,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     const scrolled = [screen.scrollX(), screen.scrollY()] as const;
     const corner = cornerNow();
     const stamp = partsStamp();
+    const lead = [geometry.leadW(), geometry.leadH()] as const;
     const { zoom } = state;
     const said = JSON.stringify(selecting.carried());
 
@@ -205,7 +206,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     const parted = stamp !== partsStamp();
     if (parted) state.activePart = null;
     if (parted && (state.frozenRows > 0 || state.frozenCols > 0 || state.split !== null)) parting.scrollToSaved();
-    else if (parted || zoom !== state.zoom) backTo(corner, state.zoom / zoom);
+    // One view again: the cells stay where they are on screen, and what was pinned beside them with them.
+    else if (parted) backTo({ ...corner, dx: corner.dx - lead[0], dy: corner.dy - lead[1] }, state.zoom / zoom);
+    else if (zoom !== state.zoom) backTo(corner, state.zoom / zoom);
     else screen.scrollTo(...scrolled);
     state.pending = new Map();
     if (said !== JSON.stringify(selecting.carried())) selecting.announce();
