@@ -193,11 +193,16 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
   }
 }
 
-/** One change to the rows of a block that show: told as the change of each piece, over the whole block. */
+/** One change made of a change to each piece: told as theirs, over all of them. */
 function piecesRow(session: SessionState, tabs: Tabs, id: number): Row {
-  const pieces = (session.rail?.membersOf(id) ?? []).flatMap(entry =>
-    entry.kind === 'clear' || entry.kind === 'format' ? entry : [],
-  );
+  const members = session.rail?.membersOf(id) ?? [];
+  const widths = members.flatMap(entry => (entry.kind === 'width' ? entry : []));
+  if (widths[0]) {
+    const cols = widths.map(({ col }) => col);
+    const ref = `${colName(Math.min(...cols))}:${colName(Math.max(...cols))}`;
+    return { ...rowOf(session, tabs, widths[0]), ref, col: Math.min(...cols), placed: true };
+  }
+  const pieces = members.flatMap(entry => (entry.kind === 'clear' || entry.kind === 'format' ? entry : []));
   const [last] = pieces;
   const first = pieces.at(-1);
   if (!first || !last) return book('Changed where rows show');

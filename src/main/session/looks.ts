@@ -121,7 +121,12 @@ export function lookMembers(session: SessionState) {
         const why = rail.checkWidth(key, col, chars);
         if (why !== null) return refused(why);
       }
-      for (const col of columns) rail.width(key, col, chars);
+      const each = (): { readonly ok: true } => {
+        for (const col of columns) rail.width(key, col, chars);
+        return { ok: true };
+      };
+      if (columns.length === 1) each();
+      else rail.together(null, each);
       return done(session, { widths: true as const });
     },
 
@@ -157,7 +162,10 @@ export function lookMembers(session: SessionState) {
     fitCols: (index: number, range: string) =>
       ended(
         session,
-        onBlock(index, range, (rail, key, { left, right }) => rail.colsFit(key, left, right)),
+        onBlock(index, range, (rail, key, { left, right }) => {
+          const fit = () => rail.colsFit(key, left, right);
+          return left === right ? fit() : rail.together(null, fit);
+        }),
         { relayout: true, widths: true },
       ),
 

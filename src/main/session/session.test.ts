@@ -58,6 +58,24 @@ test('what is shown after a change is what reading it all again would show', t =
   }
 });
 
+test('columns made wide or fitted together are one change, with one Undo', t => {
+  const styles =
+    '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Aptos Narrow"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+  const sheets = { A: { A1: 'Rent', B1: 'Food', C1: 'Heating' } };
+  const session = madeSession(t, sheets, { parts: { 'xl/styles.xml': styles } });
+  const listed = () => session.changes().map(({ ref, what }) => `${ref} ${what}`);
+  session.width(0, 2, 2, 9);
+  session.width(0, 1, 3, 20);
+  assert.deepEqual(listed(), ['A:C 20 characters wide']);
+  session.undo(newest(session));
+  assert.deepEqual(listed(), ['B:B 9 characters wide']);
+  assert.equal(session.redo().ok, true);
+  session.fitCols(0, 'A1:C1');
+  assert.equal(listed()[0], 'A:C Fitted to what it holds');
+  while (session.changes().length > 0) assert.equal(session.undo(newest(session)).ok, true);
+  assert.equal(session.rail?.parts().size, 0);
+});
+
 test('7 typed into a cell that shows per cents is 7%', t => {
   const session = madeSession(t, { One: { A1: 1, B1: ['=A1*200', 200] } });
   for (const [typed, a, b] of [
