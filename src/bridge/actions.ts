@@ -176,7 +176,6 @@ export const ACTIONS = {
   'find-next': stands('find'),
   'find-prev': stands('find'),
   'find-close': stands('find'),
-  'go-cell': stands(),
   'open-link': stands('openLink'),
   about: stands('about'),
   'close-about': stands('about'),

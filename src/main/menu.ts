@@ -98,7 +98,6 @@ export function template({
       item('Comment…', 'comment-open', 'Ctrl+Shift+F2'),
       LINE,
       item('Find…', 'find', 'Ctrl+F'),
-      item('Go to a cell…', 'go-cell', 'Ctrl+G'),
     ]),
     menu('Add', [
       item('Picture…', 'picture-in'),

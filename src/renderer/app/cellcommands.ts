@@ -2,7 +2,7 @@
  * Commands on the chosen cells: copied, pasted, moved, filled, emptied, joined, made larger. The clipboard is the main
  * process's; the page never touches it.
  */
-import type { Area, BookId, Copying, PasteWay, RowsChange } from '../../bridge/types.ts';
+import type { Area, Copying, PasteWay, RowsChange } from '../../bridge/types.ts';
 import { colName } from '../grid/geometry.ts';
 import type { FillRequest, MoveRequest } from '../grid/types.ts';
 import { answers, qor } from './bridge.ts';
@@ -91,38 +91,6 @@ const dragCells = ({ from, to, copy }: MoveRequest): Promise<void> =>
 
 const fillOut = ({ from, to }: FillRequest): Promise<void> =>
   dragged(to, (book, sheet) => qor.autofill(book, sheet, blockRefOf(from), blockRefOf(to)));
-
-/**
- * The last row that two quick presses on the fill handle fill: over what stands directly under the block as far as it goes,
- * else as far down as the filled cells beside it, and over nothing that stands there.
- */
-async function endOfFill(book: BookId, sheet: number, { left, bottom, right }: Area): Promise<number> {
-  const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);
-  const below = await Promise.all(
-    cols.map(async col => {
-      const [cell, next] = await Promise.all([
-        qor.cell(book, sheet, `${colName(col)}${bottom + 1}`),
-        qor.jump(book, sheet, bottom, col, 'down'),
-      ]);
-      return { filled: Boolean(cell?.formula || cell?.shown), next: next?.row ?? bottom };
-    }),
-  );
-  const filled = below.filter(one => one.filled);
-  if (filled.length > 0) return Math.min(...filled.map(({ next }) => next));
-  const around = await qor.region(book, sheet, bottom, left);
-  return Math.min(around?.bottom ?? bottom, ...below.map(({ next }) => next - 1));
-}
-
-async function fillDownBeside(): Promise<void> {
-  const { book, sheet, sheetView } = state;
-  if (book === null || sheet === null || sheetView === null || !formattable()) return;
-  const { top, left, bottom, right, whole } = gridOf().range();
-  if (whole !== null) return;
-  const still = shownNow('selection');
-  const from = { top, left, bottom, right };
-  const end = await endOfFill(book.bookId, sheet, from);
-  if (still() && end > bottom) await fillOut({ from, to: { ...from, bottom: end } });
-}
 
 const fillCells = (dir: 'down' | 'right') => () =>
   change(({ book, sheet, block }) => qor.fill(book, sheet, block.ref, dir), 'Those cells could not be filled.');
@@ -296,9 +264,5 @@ export const cellsFeature: Feature = {
   starts: () => {
     listenToClipboard();
     $('grid').addEventListener('mouseup', () => void putLook());
-    // The handle is drawn anew at each press, so that the browser never sees a double click on it.
-    $('grid').addEventListener('mouseup', ({ button, detail, target }) => {
-      if (button === 0 && detail === 2 && (target as Element).closest('.g-fill-handle')) void fillDownBeside();
-    });
   },
 };

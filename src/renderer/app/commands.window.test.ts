@@ -113,7 +113,7 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await says('Every change has been taken back.');
 });
 
-test('two quick presses fill a list down, an edge sizes its own column, and Undo goes to where it was', async () => {
+test('a long fill stays where the work is, an edge sizes its own column, and Undo goes to where it was', async () => {
   const { pressCell, write, keys, key, press, run } = hands;
   await pressCell(1, 1);
   await write('7');
@@ -121,14 +121,6 @@ test('two quick presses fill a list down, an edge sizes its own column, and Undo
   await run('__calvora.grid.chooseBlock({ top: 1, left: 1, bottom: 90, right: 1 }, { row: 1, col: 1 })');
   await key('d', { ctrl: true });
   await changes(2);
-  await pressCell(1, 2);
-  await write('=A1*2');
-  await keys('Enter');
-  await changes(3);
-  await pressCell(1, 2);
-  await hands.until(`document.getElementById('cellbar-text').textContent === '=A1*2'`);
-  await press('.g-fill-handle', { clicks: 2 });
-  await hands.until(`__calvora.grid.drawnText().B3 === '14' && __calvora.range.name === 'B1:B90'`);
   assert.ok((await hands.cellAt(1, 2))[1] > 0, 'the person stays where the work is');
 
   await run(`__calvora.grid.chooseWhole('rows', 2, 2)`);
@@ -145,29 +137,13 @@ test('two quick presses fill a list down, an edge sizes its own column, and Undo
   await pressCell(2, 4);
   await write('9');
   await keys('Enter');
-  await changes(6);
+  await changes(4);
   await press('.cv-tab[data-index="1"]');
   await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
   await key('z', { ctrl: true });
   await hands.until(`__calvora.sheet === 0 && __calvora.range?.name === 'D2'`);
   program.window.send('qor:menu-action', { action: 'undo-all' });
   await says('Every change has been taken back.');
-});
-
-test('keys known from Excel put in a date and a time, and set formats', async () => {
-  const { key, keys, pressCell, until } = hands;
-  await pressCell(6, 4);
-  const now = new Date();
-  await key(';', { ctrl: true });
-  await keys('Enter');
-  await key(':', { ctrl: true, shift: true });
-  await keys('Enter', 'ArrowUp', 'ArrowUp');
-  const shows = (text: string) => until(`document.getElementById('cellbar-text').textContent.startsWith('${text}')`);
-  await shows(now.toLocaleDateString('en-US'));
-  await keys('ArrowDown');
-  await shows(String(now.getHours() % 12 || 12));
-  await key('5', { ctrl: true, shift: true });
-  await until(`/%$/.test(__calvora.grid.drawnText().D7)`);
 });
 
 test('Find goes round its places, and Escape gives the keyboard back', async () => {

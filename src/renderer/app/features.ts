@@ -6,14 +6,12 @@ import { passwordsFeature } from '../windows/passwords.ts';
 import { aboutFeature } from './about.ts';
 import { cellsFeature } from './cellcommands.ts';
 import { chosenFeature } from './chosencell.ts';
-import { excelKeysFeature } from './excelkeys.ts';
 import { findFeature } from './find.ts';
 import { formatFeature } from './formatbar.ts';
 import { galleryFeature } from './gallery.ts';
 import { linesFeature } from './linesmenu.ts';
 import { linksFeature } from './links.ts';
 import { menusFeature } from './menus.ts';
-import { nameBoxFeature } from './namebox.ts';
 import { outlineFeature } from './outline.ts';
 import { pageMapFeature } from './pagemap.ts';
 import { pickFeature } from './picklist.ts';
@@ -59,8 +57,6 @@ export const FEATURES: readonly Feature[] = [
   savingFeature,
   undoFeature,
   findFeature,
-  nameBoxFeature,
-  excelKeysFeature,
   linksFeature,
   aboutFeature,
 ];

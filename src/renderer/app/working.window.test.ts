@@ -45,11 +45,12 @@ test('a refusal is there to be read, and what was typed on goes nowhere', async 
   assert.equal(await shown('edit-note-text'), null);
 
   // Typed before anybody has said that the cell takes nothing: the bar shows what the cell holds again.
-  await hands.run(`(() => {
+  const typed = await hands.run(`(() => {
     __calvora.grid.select(1, 1);
     document.getElementById('grid').dispatchEvent(new KeyboardEvent('keydown', { key: '9', bubbles: true, cancelable: true }));
+    return __calvora.typing.text;
   })()`);
-  assert.equal(await hands.run('__calvora.typing.text'), '9');
+  assert.equal(typed, '9');
   await told();
   await hands.until(`document.getElementById('cellbar-text').textContent === 'Total'`);
 
@@ -87,30 +88,6 @@ test('a sheet is where it was left, in its file and here', async () => {
   assert.deepEqual([await chosen(), await active()], [block, `D${row + 5}`]);
   assert.equal((await corner()).row, row);
   await hands.key('Home', { ctrl: true });
-});
-
-test('a cell is gone to by its name, on this sheet or another', async () => {
-  const { key, keys, write, press, shown } = hands;
-  await show(0);
-  const go = async (name: string) => {
-    await key('g', { ctrl: true });
-    await write(name);
-    await keys('Enter');
-  };
-  await go('b90000');
-  await choosing('B90000');
-  await go('Left!$C$3:B2');
-  await hands.until('__calvora.sheet === 2');
-  await choosing('B2:C3');
-  await press('#cellbar-ref');
-  await write('Lost!A1');
-  await keys('Enter');
-  await told();
-  assert.equal(await shown('edit-note-text'), 'There is no sheet called “Lost” to go to.');
-  await keys('Escape', 'ArrowDown');
-  await choosing('B3');
-  await show(0);
-  await key('Home', { ctrl: true });
 });
 
 test('pasted cells are chosen, and a refused name is let go by working on', async () => {
