@@ -273,11 +273,12 @@ test('a command waits for what was typed before it, and the keys after it for th
   const { driver } = program.window;
   await hands.pressCell(5, 1);
   const typed = ['1', 'Enter', '2', 'Enter', '3', 'Enter'].map(key => ({ key }));
-  const gone = [{ key: 'g', ctrl: true }, ...['b', '9', 'Enter', '4', 'Enter'].map(key => ({ key }))];
-  await Promise.all([...typed, ...gone].map(key => driver.press(key)));
-  await hands.until(`__calvora.grid.drawnText().B9 === '4'`);
+  const sought = [{ key: 'f', ctrl: true }, ...['o', 'l', 'd'].map(key => ({ key }))];
+  await Promise.all([...typed, ...sought].map(key => driver.press(key)));
+  await hands.until(`document.getElementById('find-input').value === 'old'`);
   const texts = await hands.run<Record<string, string>>('__calvora.grid.drawnText()');
   assert.deepEqual([texts['A5'], texts['A6'], texts['A7'], texts['A8']], ['1', '2', '3', undefined]);
+  await hands.keys('Escape');
 });
 
 test('what is pasted and chosen in a box comes before the letters typed next', async () => {
