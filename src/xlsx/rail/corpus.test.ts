@@ -27,8 +27,10 @@ import type {
   ScannedSheet,
 } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
+import { renamedFormula } from '../save/cells.ts';
 import { openRail, type Rail } from './index.ts';
 import { cellKey } from './kinds.ts';
+import { renamesNow } from './plan.ts';
 import type { CellValue, EntryValue } from './types.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
@@ -138,7 +140,9 @@ function assertReads(rail: Rail, reading: Reading, parts: PartsMap): void {
       if (!byRow.has(row)) byRow.set(row, at === undefined ? [] : cellsOf(sheet.text, sheet.rows[at]!));
       const cell = byRow.get(row)?.find(one => one.col === col);
       if (value.kind === 'f') {
-        assert.equal(cell?.f, value.text, `${part} ${ref} holds its formula`);
+        // A renamed sheet has its new name in what was typed before.
+        const right = renamedFormula(value.text, cell?.f ?? '', renamesNow(rail.state));
+        assert.ok(right, `${part} ${ref} holds its formula ${value.text}, not ${cell?.f}`);
         const answer = answers.get(cellKey(key, row, col));
         if (answer) assert.equal(plain(reading.heldIn(cell, sheet)), plain(answer), `${part} ${ref} shows its answer`);
       } else {

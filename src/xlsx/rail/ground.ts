@@ -16,7 +16,7 @@ import { placeKey } from './kinds.ts';
 import { emptyFormat } from './replaylines.ts';
 import { kept, stands } from './state.ts';
 import { formatsNow, type TypedCells } from './styled.ts';
-import type { ClearedCell, PlaceKey, RailState, Replay, Styled, StyledCell, StyleNeed } from './types.ts';
+import type { ClearedCell, PlaceKey, RailState, Replay, Styled, StyledCell, StyleNeed, ValueEntry } from './types.ts';
 
 /** From so many formatted and typed cells on, a sheet is written with them once. */
 const MANY_CELLS = 2_000;
@@ -24,12 +24,59 @@ const MANY_CELLS = 2_000;
 const PER_ROW = 16_385;
 export const at = (row: number, col: number): number => col + row * PER_ROW;
 
-/** What was written, by place. No place is in two of them. */
+/**
+ * What was written into cells of one kind. Nearly all of them come to what a rule makes of what stood there, which is kept
+ * anyway: only the others are remembered.
+ */
+class WrittenCells<C> {
+  readonly #stood: ReadonlyMap<PlaceKey, C>;
+  readonly #rule: (cell: C) => ReplayEdit | null;
+  readonly #others = new Map<PlaceKey, ReplayEdit | null>();
+  #size = 0;
+
+  constructor(stood: ReadonlyMap<PlaceKey, C>, rule: (cell: C) => ReplayEdit | null) {
+    this.#stood = stood;
+    this.#rule = rule;
+  }
+
+  get size(): number {
+    return this.#size;
+  }
+
+  add(key: PlaceKey, edit: ReplayEdit | null): void {
+    if (edit) this.#size++;
+    if (!same(edit, this.#byRule(key))) this.#others.set(key, edit);
+  }
+
+  /** What was written at a place that one of these cells had then; null for nothing. */
+  get(key: PlaceKey): ReplayEdit | null {
+    const other = this.#others.get(key);
+    return other === undefined ? this.#byRule(key) : other;
+  }
+
+  has(key: PlaceKey): boolean {
+    return this.get(key) !== null;
+  }
+
+  #byRule(key: PlaceKey): ReplayEdit | null {
+    const cell = this.#stood.get(key);
+    return cell === undefined ? null : this.#rule(cell);
+  }
+}
+
+/** Typed cells hide emptied ones, and both hide formatted ones: they are asked in that order. */
 type Written = {
-  readonly formats: ReadonlyMap<number, ReplayEdit>;
-  readonly clears: ReadonlyMap<number, ReplayEdit>;
-  readonly typed: ReadonlyMap<number, ReplayEdit>;
+  readonly formats: WrittenCells<StyledCell>;
+  readonly clears: WrittenCells<ClearedCell>;
+  readonly typed: WrittenCells<ValueEntry>;
 };
+
+/** A value in the format that its place has in the file. */
+const plainlyTyped = ({ row, col, value, exists, originalS, need }: ValueEntry): ReplayEdit | null =>
+  value.kind === 'f' ? null : { row, col, s: exists ? (originalS ?? 0) : need.base, value };
+
+/** A cell that goes with its value. */
+const plainlyEmptied = ({ row, col, s }: ClearedCell): ReplayEdit => ({ row, col, s, emptied: true, drop: true });
 
 export type KeptGround = WrittenRows & {
   readonly base: string;
@@ -60,16 +107,23 @@ export type CellsHere = {
   /** Also cells typed into since. */
   readonly cleared: readonly ClearedCell[];
   readonly typed: TypedCells;
-  /** The part's typed cells: those that have stood for long, and those typed since, some of them over others. */
-  readonly below: readonly StyledCell[];
+  /** The values that have stood for long, on every part and on this one. */
+  readonly values: ReadonlyMap<PlaceKey, ValueEntry>;
+  readonly below: readonly ValueEntry[];
+  /** The part's cells typed into since, some of them over others. */
   readonly since: readonly StyledCell[];
   /** The areas joined here: every cell in one keeps a cell element. */
   readonly joined: readonly Area[];
 };
 
-/** Those that were not typed over since. */
-export const standingOf = ({ upper }: TypedCells, below: readonly StyledCell[]): readonly StyledCell[] =>
-  upper.size === 0 ? below : below.filter(({ part, row, col }) => !upper.has(placeKey(part, row, col)));
+/** Those that were not typed over since, as they look. */
+export function* standingOf({ lower, upper }: TypedCells, below: readonly ValueEntry[]): Generator<StyledCell> {
+  for (const { part, row, col } of below) {
+    const key = placeKey(part, row, col);
+    const cell = upper.has(key) ? undefined : lower.get(key);
+    if (cell) yield cell;
+  }
+}
 
 /** The cell format a styled cell ends with. */
 export function formatOf({ indexOf }: Replay, { changes, need, exists, originalS, base: own }: StyledCell): number {
@@ -122,8 +176,11 @@ const same = (a: ReplayEdit | null | undefined, b: ReplayEdit | null | undefined
   a === b || (!!a && !!b && a.s === b.s && a.value === b.value && a.emptied === b.emptied && a.drop === b.drop);
 
 /** Whether the ground has a typed cell as it is now. */
-export const hasTyped = ({ written }: Pick<KeptGround, 'written'>, edit: ReplayEdit | null): boolean =>
-  edit !== null && same(written.typed.get(at(edit.row, edit.col)), edit);
+export const hasTyped = (
+  { written }: Pick<KeptGround, 'written'>,
+  cell: StyledCell,
+  edit: ReplayEdit | null,
+): boolean => edit !== null && same(written.typed.get(placeOf(cell)), edit);
 
 /** By part. Held to what each was written from, so it is right whatever is tried. */
 const groundsKept = kept([], () => new Map<string, KeptGround>());
@@ -137,42 +194,48 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   if (known && stillGround(rail, replay, part, known, here)) return known;
 
   const text = base(rail, part);
-  const written = {
-    formats: new Map<number, ReplayEdit>(),
-    clears: new Map<number, ReplayEdit>(),
-    typed: new Map<number, ReplayEdit>(),
-  };
-  const { formats, clears, typed } = written;
   const numbers = new Map<StyleNeed, number>();
   const note = ({ changes, need }: StyledCell): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
   };
+  const plainlyFormatted = ({ row, col, changes, need }: StyledCell): ReplayEdit | null =>
+    changes ? { row, col, s: numbers.get(need) ?? 0, styleOnly: true } : null;
+  const formats = new WrittenCells(formatsNow(rail).cells, plainlyFormatted);
+  const clears = new WrittenCells(rail.ask.emptied(rail), plainlyEmptied);
+  const typed = new WrittenCells(here.values, plainlyTyped);
+  const edits: ReplayEdit[] = [];
+  const write = <C>(into: WrittenCells<C>, cell: StyledCell | ClearedCell, edit: ReplayEdit | null): void => {
+    into.add(placeOf(cell), edit);
+    if (edit) edits.push(edit);
+  };
   for (const cell of typedOf(here)) {
     note(cell);
-    const edit = typedEdit(rail, replay, here.joined, cell);
-    if (edit) typed.set(placeOf(cell), edit);
+    write(typed, cell, typedEdit(rail, replay, here.joined, cell));
   }
   for (const cell of here.cleared) {
-    if (!typed.has(placeOf(cell))) clears.set(placeOf(cell), clearEdit(rail, replay, here.joined, cell));
+    if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
   }
   for (const cell of here.formatted) {
     note(cell);
-    if (typed.has(placeOf(cell)) || clears.has(placeOf(cell))) continue;
-    const edit = formatEdit(rail, replay, cell);
-    if (edit) formats.set(placeOf(cell), edit);
+    const place = placeOf(cell);
+    if (!typed.has(place) && !clears.has(place)) write(formats, cell, formatEdit(rail, replay, cell));
   }
-  const edits = [formats, clears, typed].flatMap(some => [...some.values()]);
   const ground = rowsWritten(text, scanOf(rail, part), edits);
   if (!ground) return null;
-  const rest = here.below.filter(({ value }) => value?.value.kind === 'f' || value?.hadFormula);
+  const rest = [
+    ...standingOf(
+      here.typed,
+      here.below.filter(({ value, hadFormula }) => value.kind === 'f' || hadFormula),
+    ),
+  ];
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, written, seen };
+  const made = { ...ground, base: text, written: { formats, clears, typed }, seen };
   grounds.set(part, made);
   return made;
 }
 
-const placeOf = ({ row, col }: CellPlace): number => at(row, col);
+const placeOf = ({ part, row, col }: CellPlace & { readonly part: string }): PlaceKey => placeKey(part, row, col);
 
 /** What the ground is held to at every replay. */
 const standsOn = (rail: RailState, here: CellsHere): Pick<Seen, 'formats' | 'emptied' | 'below' | 'joins'> => ({
@@ -183,7 +246,10 @@ const standsOn = (rail: RailState, here: CellsHere): Pick<Seen, 'formats' | 'emp
 });
 
 /** Every typed cell once. */
-const typedOf = ({ typed, below, since }: CellsHere): readonly StyledCell[] => [...standingOf(typed, below), ...since];
+function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {
+  yield* standingOf(typed, below);
+  yield* since;
+}
 
 const joinsOf = ({ joined }: CellsHere): string => joined.map(areaRef).join();
 
@@ -231,11 +297,14 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
     return !same(clearEdit(rail, replay, here.joined, cell), before);
   });
   let fresh = reformatted.length + cleared.length;
+  const rest: StyledCell[] = [];
   for (const cell of typedOf(here)) {
     note(cell);
     if (typed.has(placeOf(cell))) found.typed++;
     const edit = typedEdit(rail, replay, here.joined, cell);
-    if (edit && !hasTyped(ground, edit)) fresh++;
+    const written = hasTyped(ground, cell, edit);
+    if ((!written || cell.value?.hadFormula) && !here.typed.upper.has(placeOf(cell))) rest.push(cell);
+    if (edit && !written) fresh++;
     if (fresh >= MANY_CELLS) return null;
   }
   const whole = found.formats === formats.size && found.clears === clears.size && found.typed === typed.size;
@@ -245,9 +314,7 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
     numbers,
     reformatted,
     cleared,
-    rest: here.below.filter(
-      cell => cell.value?.hadFormula || !hasTyped(ground, typedEdit(rail, replay, here.joined, cell)),
-    ),
+    rest,
     since: here.since.filter(cell => typed.has(placeOf(cell))),
   };
 }

@@ -45,6 +45,50 @@ export class Without<K, V> implements ReadonlyMap<K, V> {
   }
 }
 
+/** A map whose values are made from those of another each time they are asked for. */
+export class Derived<K, A, B> implements ReadonlyMap<K, B> {
+  readonly #from: ReadonlyMap<K, A>;
+  readonly #make: (value: A) => B;
+
+  constructor(from: ReadonlyMap<K, A>, make: (value: A) => B) {
+    this.#from = from;
+    this.#make = make;
+  }
+
+  get size(): number {
+    return this.#from.size;
+  }
+
+  get(key: K): B | undefined {
+    const value = this.#from.get(key);
+    return value === undefined ? undefined : this.#make(value);
+  }
+
+  has(key: K): boolean {
+    return this.#from.has(key);
+  }
+
+  *entries(): MapIterator<[K, B]> {
+    for (const [key, value] of this.#from) yield [key, this.#make(value)];
+  }
+
+  keys(): MapIterator<K> {
+    return this.#from.keys();
+  }
+
+  *values(): MapIterator<B> {
+    for (const value of this.#from.values()) yield this.#make(value);
+  }
+
+  [Symbol.iterator](): MapIterator<[K, B]> {
+    return this.entries();
+  }
+
+  forEach(visit: (value: B, key: K, map: ReadonlyMap<K, B>) => void): void {
+    for (const [key, value] of this.entries()) visit(value, key, this);
+  }
+}
+
 /**
  * A map lying over another: what stands in both is read from the upper one. The lower one may be large and is never
  * copied, so that a typed value costs the same however many cells are formatted.

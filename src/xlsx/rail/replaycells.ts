@@ -32,9 +32,19 @@ import {
   whatIfMade,
 } from './recalc.ts';
 import { emptyFormat } from './replaylines.ts';
-import { original, standing, stands } from './state.ts';
+import { layersOf, original, standing, stands } from './state.ts';
 import { cellsOfFormats, formatsNow, typedCells } from './styled.ts';
-import type { AnswerValue, CellKey, FormulaText, PlaceKey, RailState, Replay, SheetKey, StyledCell } from './types.ts';
+import type {
+  AnswerValue,
+  CellKey,
+  FormulaText,
+  PlaceKey,
+  RailState,
+  Replay,
+  SheetKey,
+  StyledCell,
+  ValueEntry,
+} from './types.ts';
 import { fromCalc } from './words.ts';
 
 export function writeCells(rail: RailState, replay: Replay): void {
@@ -90,7 +100,8 @@ class CellEdits {
   styled(): void {
     const rail = this.#rail;
     const typed = typedCells(this.#replay.styled);
-    const [below, since] = [partsOf(typed.lower), partsOf(typed.upper)];
+    const values = layersOf(rail, 'value').ground as ReadonlyMap<PlaceKey, ValueEntry>;
+    const [below, since] = [partsOf(values), partsOf(typed.upper)];
     const formatted = cellsOfFormats(formatsNow(rail)).byPart;
     const emptied = partsOf(rail.ask.emptied(rail));
     for (const part of new Set([...formatted.keys(), ...emptied.keys(), ...below.keys(), ...since.keys()])) {
@@ -98,6 +109,7 @@ class CellEdits {
         formatted: formatted.get(part) ?? [],
         cleared: emptied.get(part) ?? [],
         typed,
+        values,
         below: below.get(part) ?? [],
         since: since.get(part) ?? [],
         joined: this.#joined.get(part) ?? [],
@@ -115,7 +127,10 @@ class CellEdits {
       for (const cell of here.cleared) {
         if ((cell.formula || cell.inArray) && untyped(cell)) this.#remove(cell.sheet, cell.ref);
       }
-      for (const cell of standingOf(typed, ground?.seen.rest ?? here.below)) this.#typed(cell, here, ground);
+      const { upper } = typed;
+      for (const cell of ground?.seen.rest ?? standingOf(typed, here.below)) {
+        if (!upper.has(placeKey(part, cell.row, cell.col))) this.#typed(cell, here, ground);
+      }
       for (const cell of here.since) this.#typed(cell, here, ground);
     }
   }
@@ -125,7 +140,7 @@ class CellEdits {
     if (!value) return;
     if (value.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
     const edit = typedEdit(this.#rail, this.#replay, joined, cell);
-    if (ground && hasTyped(ground, edit)) return;
+    if (ground && hasTyped(ground, cell, edit)) return;
     if (edit) this.#put(part, edit);
     else if (value.value.kind === 'f') {
       this.#put(part, { row, col, s: formatOf(this.#replay, cell), value: this.#formula(cell, value.value) });

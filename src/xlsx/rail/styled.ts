@@ -24,7 +24,7 @@ import {
   withAttribute,
   withBorder,
 } from './looks.ts';
-import { Overlay } from './overlay.ts';
+import { Derived, Overlay } from './overlay.ts';
 import { changedRuns, type Run, runAt } from './runs.ts';
 import { kept, keptByGround, layersOf, standing } from './state.ts';
 import type {
@@ -428,7 +428,7 @@ type Formatted = {
   readonly laying: Laying;
   readonly settle: (need: StyleNeed) => { readonly need: StyleNeed; readonly sets: boolean };
   readonly styled: Styled;
-  /** The cells typed into that have stood for long, as they came out over these formats. */
+  /** The cells typed into that have stood for long, as they come out over these formats: made when asked for. */
   readonly typed: { ground: ReadonlyMap<EntryKey, ValueEntry>; cells: TypedGround };
   /** The same for those typed into since. */
   readonly typedSince: Map<ValueEntry, StyledCell>;
@@ -543,20 +543,18 @@ export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'shee
   const { ground, over } = layersOf(rail, 'value');
   if (ground.size + over.size === 0) return formats.styled;
   const { typed, typedSince } = formats;
-  const typedOver = (entries: ReadonlyMap<EntryKey, ValueEntry>): Map<PlaceKey, StyledCell> => {
-    const cells = new Map<PlaceKey, StyledCell>();
-    for (const entry of entries.values()) {
-      const key = placeKey(entry.part, entry.row, entry.col);
-      const before = typed.cells.get(key);
-      const known = before?.value === entry ? before : (typedSince.get(entry) ?? typedNow(formats, entry));
-      if (entries === over) typedSince.set(entry, known);
-      cells.set(key, known);
-    }
-    return cells;
-  };
-  if (typed.ground !== ground) Object.assign(typed, { ground, cells: typedOver(ground) });
+  if (typed.ground !== ground) {
+    const values = ground as ReadonlyMap<PlaceKey, ValueEntry>;
+    Object.assign(typed, { ground, cells: new Derived(values, entry => typedNow(formats, entry)) });
+  }
   if (typedSince.size > 2 * over.size + 1000) typedSince.clear();
-  const cells = new Overlay(typed.cells, typedOver(over));
+  const since = new Map<PlaceKey, StyledCell>();
+  for (const entry of over.values()) {
+    const cell = typedSince.get(entry) ?? typedNow(formats, entry);
+    typedSince.set(entry, cell);
+    since.set(placeKey(entry.part, entry.row, entry.col), cell);
+  }
+  const cells = new Overlay(typed.cells, since);
   return { ...formats.styled, cells: new Overlay(formats.styled.cells, cells) };
 });
 
