@@ -51,6 +51,16 @@ test('what a sheet change would break refuses it, in a sentence', () => {
       /^The formula in A!A1 uses SHEETS, which counts the sheets/,
     ],
     [
+      { A: sheet(cell('A1', 'B!A1') + cell('A2', '_xlfn.FORMULATEXT(A1)')), B: sheet() },
+      rail => rail.renameSheet(1, 'x'),
+      /^The formula in A!A2 uses FORMULATEXT, which shows a formula as it is written\. Renaming/,
+    ],
+    [
+      { A: sheet(cell('A1', 'B!A1')), B: sheet(cell('A1', '_xlfn.FORMULATEXT(A2)')) },
+      rail => rail.renameSheet(1, 'x'),
+      null,
+    ],
+    [
       { A: sheet(), B: sheet() },
       rail => rail.renameSheet(1, 'x'),
       /^A shape in this workbook/,

@@ -21,6 +21,7 @@ import {
   namesSheet,
   readerProblem,
   runChanged,
+  showsNaming,
   typedAt,
   typedNaming,
   whereOf,
@@ -196,6 +197,10 @@ function renameProblem(rail: RailState, was: string): string | null {
   }
   if (pkg.names().some(name => showsCell(pkg, name))) {
     return 'A shape in this workbook shows the text of a cell, by name. Renaming sheets with one is not built yet.';
+  }
+  const showing = showsNaming(rail, was);
+  if (showing) {
+    return `The formula in ${whereOf(rail, showing)} uses FORMULATEXT, which shows a formula as it is written. Renaming a sheet could change its answer, and this app does not recalculate it. Rename sheets in this workbook in Excel.`;
   }
   const typeOf = contentTypesOf(pkg);
   const elsewhere = mentionedElsewhere(rail, was, typeOf);

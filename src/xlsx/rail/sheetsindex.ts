@@ -118,6 +118,25 @@ const scanNames = ({ prefixes }: FormulaScan, name: string): boolean =>
       !external && sheet !== null && (sameName(sheet.from, name) || (sheet.to !== null && sameName(sheet.to, name))),
   );
 
+/** The first formula that shows others as they are written, where one on a sheet it looks at names this sheet. */
+export function showsNaming(rail: RailState, name: string): BookFormula | null {
+  const formulas = allFormulas(rail);
+  const showing = formulas.filter(({ text }) => /\bFORMULATEXT\(/i.test(text));
+  if (showing.length === 0) return null;
+  const naming = new Set<SheetKey>();
+  for (const formula of formulas) {
+    if (formula.where.kind === 'sheet' && formulaNames(formula, name)) naming.add(formula.where.sheet);
+  }
+  const looksAt = ({ where, parsed }: BookFormula): boolean => {
+    if (parsed.names.length > 0 || parsed.tables.length > 0 || where.kind !== 'sheet') return naming.size > 0;
+    return parsed.refs.some(({ sheet }) => {
+      const there = sheet === null ? where.sheet : rail.book.sheets.find(one => sameName(one.name, sheet.from))?.index;
+      return there !== undefined && naming.has(there);
+    });
+  };
+  return showing.find(looksAt) ?? null;
+}
+
 /** The first formula typed on another sheet that names this one. */
 export const typedNaming = (rail: RailState, name: string, except: string | null): ValueEntry | null =>
   inOrder(rail, 'value').find(
