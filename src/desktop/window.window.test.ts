@@ -248,6 +248,17 @@ test('a picker walks folders, takes a typed name and asks before it replaces a f
   await window.driver.press({ key: 'Enter' });
   assert.equal(await opened, join(folder, 'files', 'inner', 'Old.xlsx'));
 
+  // With the keyboard alone: a folder by its name, then a file in it.
+  const typed = window.showOpenPicker({ title: 'Open', buttonLabel: 'Open', folder: join(folder, 'files'), filters });
+  await window.driver.dialog();
+  await pause(50);
+  await window.driver.type('inner');
+  await window.driver.press({ key: 'Enter' });
+  await pause(100);
+  await window.driver.type('Old');
+  await window.driver.press({ key: 'Enter' });
+  assert.equal(await typed, join(folder, 'files', 'inner', 'Old.xlsx'));
+
   const defaultPath = join(folder, 'files', 'inner', 'New.xlsx');
   const saved = window.showSavePicker({ title: 'Save', buttonLabel: 'Save', defaultPath, filters });
   await window.driver.dialog();

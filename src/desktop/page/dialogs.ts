@@ -101,6 +101,8 @@ export function makeDialogs(surface: Surface): Dialogs {
     let folder = first;
     let rows: HTMLElement[] = [];
     let chosen = -1;
+    /** The name typed is on its way: when a folder comes back, it was that folder's. */
+    let isTaken = false;
 
     const trail = make('div', 'trail');
     const places = make('div', 'places');
@@ -110,6 +112,8 @@ export function makeDialogs(surface: Surface): Dialogs {
     const name = make('input', '');
     name.value = picker.name;
     name.setAttribute('aria-label', 'File name');
+    name.setAttribute('role', 'combobox');
+    name.setAttribute('aria-expanded', 'true');
     const filter = make('select', '');
     for (const kind of picker.filters) filter.append(make('option', '', kind.label));
     const problem = make('div', 'problem');
@@ -119,8 +123,9 @@ export function makeDialogs(surface: Surface): Dialogs {
     const take = () => {
       // A folder chosen in the list is gone into, unless a name has been typed since.
       const row = folder.rows[chosen];
-      if (row?.isFolder) go(row.name);
-      else tell({ kind: 'name', id, name: name.value, filter: filter.selectedIndex });
+      if (row?.isFolder) return go(row.name);
+      isTaken = true;
+      tell({ kind: 'name', id, name: name.value, filter: filter.selectedIndex });
     };
     const cancel = () => tell({ kind: 'cancel', id });
     const openRow = (row: FileRow) => {
@@ -133,6 +138,8 @@ export function makeDialogs(surface: Surface): Dialogs {
       chosen = index;
       rows[index]?.classList.add('on');
       rows[index]?.scrollIntoView({ block: 'nearest' });
+      // The row is read out wherever the keyboard is.
+      for (const box of [name, files]) box.ariaActiveDescendantElement = rows[index] ?? null;
       const row = folder.rows[index];
       if (row && !row.isFolder) name.value = row.name;
       problem.textContent = '';
@@ -142,8 +149,12 @@ export function makeDialogs(surface: Surface): Dialogs {
       folder = next;
       chosen = -1;
       problem.textContent = '';
+      if (isTaken) name.value = picker.name;
+      isTaken = false;
       const link = (className: string, place: { label: string; folder: string }) => {
         const element = make('div', className, place.label);
+        element.tabIndex = 0;
+        element.setAttribute('role', 'button');
         element.addEventListener('click', () => go(place.folder));
         return element;
       };
@@ -159,6 +170,8 @@ export function makeDialogs(surface: Surface): Dialogs {
         element.addEventListener('dblclick', () => openRow(row));
         return element;
       });
+      // The link that was pressed is gone.
+      if (root.activeElement === null) name.focus();
       const nothing = next.problem ?? (rows.length ? null : 'Nothing here to choose.');
       files.replaceChildren(...(nothing ? [make('div', 'empty', nothing)] : rows));
       files.scrollTop = 0;
@@ -181,24 +194,27 @@ export function makeDialogs(surface: Surface): Dialogs {
     const press = (event: KeyboardEvent) => {
       const active = root.activeElement;
       if (event.key === 'Escape') return cancel();
+      const last = rows.length - 1;
+      const to = {
+        ArrowDown: Math.min(chosen + 1, last),
+        ArrowUp: Math.max(chosen - 1, 0),
+        PageDown: Math.min(chosen + 10, last),
+        PageUp: Math.max(chosen - 10, 0),
+        ...(active === files ? { Home: 0, End: last } : {}),
+      }[event.key];
+      if (to !== undefined && (active === files || active === name)) {
+        event.preventDefault();
+        return mark(to);
+      }
+      if (active?.matches('.step, .place') && (event.key === 'Enter' || event.key === ' ')) {
+        event.preventDefault();
+        return (active as HTMLElement).click();
+      }
       if (active === files) {
-        const last = rows.length - 1;
-        const to = {
-          ArrowDown: Math.min(chosen + 1, last),
-          ArrowUp: Math.max(chosen - 1, 0),
-          Home: 0,
-          End: last,
-          PageDown: Math.min(chosen + 10, last),
-          PageUp: Math.max(chosen - 10, 0),
-        }[event.key];
-        if (to !== undefined) {
+        if (event.key === 'Enter') {
           event.preventDefault();
-          return mark(to);
-        }
-        const row = folder.rows[chosen];
-        if (event.key === 'Enter' && row) {
-          event.preventDefault();
-          return openRow(row);
+          const row = folder.rows[chosen];
+          return row ? openRow(row) : take();
         }
         if (event.key === 'Backspace') return go('..');
         if (event.key.length === 1 && !event.ctrlKey && !event.altKey) {
@@ -213,17 +229,16 @@ export function makeDialogs(surface: Surface): Dialogs {
       if (active !== filter) pressButtons(event, buttons, 0);
     };
     const showProblem = (text: string) => {
+      isTaken = false;
       problem.textContent = text;
       name.focus();
       name.select();
     };
     open({ id, dialog, press, showFolder, showProblem }, picker.title);
-    if (picker.saves) {
-      name.focus();
-      // The name without its ending, ready to be typed over.
-      const dot = name.value.lastIndexOf('.');
-      name.setSelectionRange(0, dot > 0 ? dot : name.value.length);
-    } else files.focus();
+    name.focus();
+    // The name without its ending, ready to be typed over.
+    const dot = name.value.lastIndexOf('.');
+    name.setSelectionRange(0, dot > 0 ? dot : name.value.length);
   };
 
   return {

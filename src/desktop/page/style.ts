@@ -60,7 +60,7 @@ export const STYLE = `
   button:hover { background: #f0f4f7; }
   button.default { background: var(--accent); border-color: var(--accent); color: #fff; }
   button.default:hover { background: #0c667f; }
-  button:focus-visible, input:focus-visible, select:focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
+  button:focus-visible, input:focus-visible, select:focus-visible, .step:focus-visible, .place:focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
 
   .box { width: min(460px, calc(100vw - 32px)); }
   .body { display: flex; gap: 14px; padding: 12px 20px 20px 16px; }
@@ -85,6 +85,7 @@ export const STYLE = `
   .place:hover { background: #eef2f5; }
   .place.on { background: var(--tint); color: var(--accent); }
   .files { flex: 1; padding: 8px; overflow-y: auto; outline: none; }
+  .files:focus-visible { box-shadow: inset 0 0 0 2px var(--accent); }
   .file { display: grid; grid-template-columns: 20px 1fr 130px 70px; gap: 8px; padding: 4px 8px; border-radius: 5px; white-space: nowrap; }
   .file:hover { background: #f3f6f8; }
   .file.on { background: var(--tint); }
