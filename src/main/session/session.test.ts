@@ -98,6 +98,18 @@ test('a row whose lines nobody fitted is laid out anew as they change', t => {
   assert.deepEqual([high(), session.changes()[0]?.heights], [40, true]);
   assert.partialDeepStrictEqual(session.type(0, 'A1', 'one\ntwo\nthree'), { relayout: true });
   assert.equal(high(), 60);
+
+  // Rows that are fitted here say so, and are no sign that Excel wrote the others.
+  const names = 'xmlns:x14ac="http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac"';
+  const empty = `<worksheet ${names}><sheetFormatPr defaultRowHeight="15"/><sheetData/></worksheet>`;
+  const other = madeSession(t, { One: empty }, { options: { dpr: 1 } });
+  for (const ref of ['A1', 'A5']) {
+    other.type(0, ref, 'Title');
+    other.format(0, ref, 'fontSize', 20);
+  }
+  other.type(0, 'A3', 'one\ntwo');
+  const view = sheetView(other.prep, 0);
+  assert.deepEqual(view.ok && view.layout.rows.map(([row]) => row), [1, 3, 5]);
 });
 
 test('Redo makes the very change again, wherever its sheet stands now', t => {

@@ -65,8 +65,11 @@ const isMarked = ({ text }: ReaderSheet, row: RowEntry): boolean =>
 
 function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
   const { rows, reread, text, format, data } = sheet;
-  const opened = rows.find(row => row.own === null);
-  const some = opened !== undefined && isMarked(sheet, opened) ? reread : rows;
+  // Excel marks all rows or none, and says how wide each is; one that was made and fitted here is marked alone.
+  const first = rows.find(row => row.own === null);
+  const byExcel =
+    first !== undefined && isMarked(sheet, first) && text.slice(first.tag, first.start).includes('spans=');
+  const some = byExcel ? reread : rows;
   const found = some.filter(row => row.height === null && !row.hidden && !row.empty && !isMarked(sheet, row));
   // A usual height that was set by hand holds for every row without another.
   const fixed =
