@@ -34,7 +34,11 @@ test('text from the clipboard is read back as it is written', () => {
 
 test('a copied block arrives as a table with its looks', () => {
   const html = htmlOf([
-    [{ text: 'a & b', bold: true, color: '#FF0000' }, { text: '<i>\r\n"', right: true }, { text: 'x' }],
+    [
+      { text: 'a & b', typed: null, look: { bold: true, color: '#FF0000' } },
+      { text: '<i>\r\n"', typed: null, look: { right: true } },
+      { text: 'x', typed: null, look: {} },
+    ],
   ]);
   assert.equal(
     html,

@@ -6,8 +6,13 @@
 /** One cell of a copied block as other programs take it. */
 export type CopyCell = {
   readonly text: string;
-  /** What holds the same value when it is typed; missing where the shown text does. */
-  readonly typed?: string;
+  /** What holds the same value when it is typed; null where the shown text does. */
+  readonly typed: string | null;
+  /** Cells that look alike share one. */
+  readonly look: CopyLook;
+};
+
+export type CopyLook = {
   readonly bold?: boolean;
   readonly italic?: boolean;
   readonly underline?: boolean;
@@ -35,7 +40,7 @@ const escaped = (text: string): string =>
     ? text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
     : text;
 
-function styleOf({ bold, italic, underline, color, fill, right }: CopyCell): string {
+function styleOf({ bold, italic, underline, color, fill, right }: CopyLook): string {
   const styles = [
     bold && 'font-weight:bold',
     italic && 'font-style:italic',
@@ -47,10 +52,16 @@ function styleOf({ bold, italic, underline, color, fill, right }: CopyCell): str
   return styles.length === 0 ? '' : ` style="${styles.join(';')}"`;
 }
 
-const cellHtml = (cell: CopyCell): string => `<td${styleOf(cell)}>${escaped(cell.text).replace(/\r?\n/g, '<br>')}</td>`;
-
-export const htmlOf = (rows: readonly (readonly CopyCell[])[]): string =>
-  `<html><body><table>${rows.map(row => `<tr>${row.map(cellHtml).join('')}</tr>`).join('')}</table></body></html>`;
+export function htmlOf(rows: readonly (readonly CopyCell[])[]): string {
+  const tags = new Map<CopyLook, string>();
+  const cellHtml = ({ text, look }: CopyCell): string => {
+    const tag = tags.get(look) ?? `<td${styleOf(look)}>`;
+    tags.set(look, tag);
+    return `${tag}${escaped(text).replace(/\r?\n/g, '<br>')}</td>`;
+  };
+  const lines = rows.map(row => `<tr>${row.map(cellHtml).join('')}</tr>`);
+  return `<html><body><table>${lines.join('')}</table></body></html>`;
+}
 
 // ---- Text read back ---------------------------------------------------------------------------------------------------------
 

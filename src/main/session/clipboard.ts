@@ -82,8 +82,10 @@ function copy(
   }
   const rows = pieces.flatMap(piece => copyBlock(session.prep, index, piece));
   const text = textOf(rows.map(row => row.map(cell => cell.text)));
-  const typed = textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text)));
-  handedOut = typed === text ? null : { text: asLines(text), typed };
+  const exact = rows.some(row => row.some(cell => cell.typed !== null));
+  handedOut = exact
+    ? { text: asLines(text), typed: textOf(rows.map(row => row.map(cell => cell.typed ?? cell.text))) }
+    : null;
   session.copied = { key, area, cut, text, whole, ...(pieces.length > 1 ? { pieces } : {}) };
   return { ok: true, text, html: htmlOf(rows), copying: { sheet: index, area, cut } };
 }

@@ -17,7 +17,7 @@ import { readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, EVERY_CELL, isFilled, type SheetCells } from './cells.ts';
 import { typedFor } from './typedfor.ts';
-import type { BlockCell, CopyCell, PreparedView } from './types.ts';
+import type { BlockCell, CopyCell, CopyLook, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
 
 // ---- The keyboard's jumps ---------------------------------------------------------------------------------------------
@@ -141,7 +141,7 @@ function showsDay({ reader }: PreparedView, style: number): boolean {
 /** The most cells one copy hands to other programs. */
 export const MAX_COPY_CELLS = 200_000;
 
-const EMPTY: CopyCell = { text: '' };
+const EMPTY: CopyCell = { text: '', typed: null, look: {} };
 
 /** A block row by row as other programs take it from the clipboard. */
 export function copyBlock(prep: PreparedView, index: number, area: Area): readonly (readonly CopyCell[])[] {
@@ -149,24 +149,27 @@ export function copyBlock(prep: PreparedView, index: number, area: Area): readon
   const grid = Array.from({ length: bottom - top + 1 }, () => Array.from({ length: right - left + 1 }, () => EMPTY));
   const cells = cellsAt(prep, index);
   if (cells === null) return grid;
+  /** By format, for numbers and for the rest. */
+  const looks = { number: new Map<number, CopyLook>(), other: new Map<number, CopyLook>() };
   for (const cell of cells.block(area)) {
-    const { font, fill, align } = lookOf(prep, cell);
     const shown = prep.reader.display(cells.sheet, cell);
-    const { horizontal } = align;
+    const known = looks[shown?.kind === 'number' ? 'number' : 'other'];
+    const look = known.get(cell.s) ?? copyLook(lookOf(prep, cell), shown?.kind === 'number');
+    known.set(cell.s, look);
     const typed = shown === null ? null : typedFor(prep, cell, shown);
-    (grid[cell.row - top] as CopyCell[])[cell.col - left] = {
-      text: shown?.text ?? '',
-      ...(typed === null ? {} : { typed }),
-      bold: font.bold,
-      italic: font.italic,
-      underline: font.underline !== null,
-      color: font.color.toUpperCase() === '#000000' ? null : font.color,
-      fill,
-      right: horizontal === 'right' || (horizontal === 'general' && shown?.kind === 'number'),
-    };
+    (grid[cell.row - top] as CopyCell[])[cell.col - left] = { text: shown?.text ?? '', typed, look };
   }
   return grid;
 }
+
+const copyLook = ({ font, fill, align: { horizontal } }: Look, number: boolean): CopyLook => ({
+  bold: font.bold,
+  italic: font.italic,
+  underline: font.underline !== null,
+  color: font.color.toUpperCase() === '#000000' ? null : font.color,
+  fill,
+  right: horizontal === 'right' || (horizontal === 'general' && number),
+});
 
 // ---- Finding ------------------------------------------------------------------------------------------------------------
 

@@ -101,4 +101,4 @@ export type BlockCell = {
   readonly look: string;
 };
 
-export type { CopyCell } from '../clipboard.ts';
+export type { CopyCell, CopyLook } from '../clipboard.ts';

@@ -198,7 +198,7 @@ export function drawScientific(
 // ---------------------------------------------------------------- General
 
 /** How many characters General takes in a column wide enough, a minus sign not counted. */
-const GENERAL_ROOM = 11;
+export const GENERAL_ROOM = 11;
 
 /**
  * A number in General, or null when not even its shortest form fits. `limit` is the characters it may take, a minus

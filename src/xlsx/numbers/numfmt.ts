@@ -8,7 +8,7 @@
 import { fromNumber } from './decimal.ts';
 import { drawDate } from './drawdate.ts';
 import { drawFraction } from './drawfraction.ts';
-import { drawNumber, drawScientific, emit, general, hashes, MAX_SHOWN, shown } from './drawnumber.ts';
+import { drawNumber, drawScientific, emit, GENERAL_ROOM, general, hashes, MAX_SHOWN, shown } from './drawnumber.ts';
 import { analyse, pickNumberSection, splitSections, tokenize } from './formatcode.ts';
 import type {
   CellWidth,
@@ -198,6 +198,8 @@ function formatNumber(
   width: CellWidth | null,
 ): ShownValue {
   if (!Number.isFinite(value)) return plain(String(value));
+  const few = compiled.code === 'General' ? fewDigits(value, locale ?? EN_US) : null;
+  if (few !== null && (width === null || width.measure(few) <= width.avail)) return plain(few);
   const { section, signed, none } = pickNumberSection(compiled, value);
   if (none) return hashes(null);
   const words = locale ?? EN_US;
@@ -219,6 +221,13 @@ function formatNumber(
     default:
       return formatGeneral(minus ? exact : magnitude, section, words, width);
   }
+}
+
+/** A number that General shows as it is, which most are; null for any other. */
+function fewDigits(value: number, { decimal }: Locale): string | null {
+  const text = String(value);
+  if (text.length > GENERAL_ROOM || text.includes('e')) return null;
+  return decimal === '.' ? text : text.replace('.', decimal);
 }
 
 const nothing = () => '';

@@ -188,12 +188,17 @@ export function meantInPercent(input: string, code: string, locale?: Partial<Typ
 
 const DIGITS = /^(\d[\d,]*)?(?:(\.)(\d*))?(?:[eE]([+-]?\d+))?$/;
 
+/** As most numbers are typed, with nothing about them to be read. */
+const FEW_DIGITS = /^-?\d{1,9}(?:\.\d{1,6})?$/;
+const PLAIN_NUMBER = { numFmtId: null, exponent: false, family: 'number', euro: null } as const;
+
 /** A text read as a number, or null when it is none. */
 export function numberOf(
   text: string,
   locale?: Partial<TypingLocale> | null,
   { csv = false }: { readonly csv?: boolean | undefined } = {},
 ): NumberReading | null {
+  if (FEW_DIGITS.test(text)) return { ...PLAIN_NUMBER, value: Number(text) + 0, point: text.includes('.') };
   const currency = locale?.currency || '£';
   let rest = text.trim();
   let negative = false;
