@@ -1,5 +1,6 @@
 /** Sheets made for a grid that stands without a session. */
 import type { Cell, ChartAnswer, Look, PictureAnswer, RowCells, SheetLayout } from '../src/bridge/types.ts';
+import { PLAIN_LOOK } from '../src/renderer/grid/rows.ts';
 
 export type GridSheet = {
   readonly view: SheetLayout;
@@ -12,20 +13,8 @@ export type GridSheet = {
 };
 
 const plainLook = (changes: Partial<Look> = {}): Look => ({
-  font: {
-    name: 'Calibri',
-    size: 11,
-    bold: false,
-    italic: false,
-    underline: null,
-    strike: false,
-    color: '#000000',
-    vertAlign: null,
-  },
-  fill: null,
-  border: { left: null, right: null, top: null, bottom: null },
-  align: { horizontal: 'general', vertical: 'bottom', wrap: false, indent: 0, rotation: 0, shrink: false },
-  tick: false,
+  ...PLAIN_LOOK,
+  font: { ...PLAIN_LOOK.font, name: 'Calibri' },
   ...changes,
 });
 

@@ -4,6 +4,7 @@
  */
 import { ACTIONS, type ActionName, isOffered } from '../../bridge/actions.ts';
 import { answers } from './bridge.ts';
+import { say } from './elements.ts';
 import type { ActionData, Carried, Feature } from './types.ts';
 
 const carried = new Map<string, Carried>();
@@ -24,10 +25,18 @@ export function carryOut(features: readonly Feature[], closesList: () => void): 
 export const offered = (name: string): boolean =>
   name in ACTIONS && carried.has(name) && isOffered(name as ActionName, answers);
 
+const FAULT = 'This app went wrong while doing that. Look whether it was done before you go on.';
+
 /** Resolves when the action's work is done. A name nobody carries out does nothing. */
 export async function act(action: string, data: ActionData = {}): Promise<void> {
   if (data['fromList'] !== undefined) closeList();
-  await carried.get(action)?.(data);
+  try {
+    await carried.get(action)?.(data);
+  } catch (error) {
+    // Nobody who pressed Save may take silence for success.
+    say('refusal', FAULT);
+    throw error;
+  }
 }
 
 /**

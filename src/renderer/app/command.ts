@@ -74,7 +74,7 @@ export async function applied<Answer extends Answered>(
   failed = 'That could not be done.',
 ): Promise<Extract<Answer, ChangeMade> | null> {
   const still = shownNow('book');
-  const answer = await ask();
+  const answer = await ask().catch(() => null);
   if (!still()) return null;
   if (!answer?.ok) {
     // Nothing is said when the person answered a question of the main process with Cancel.

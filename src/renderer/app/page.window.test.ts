@@ -44,6 +44,9 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
       ],
       openRecent: handle => opens[String(handle)]!,
       pinWorkbook: () => ({ pinned: true }),
+      forgetWorkbook: () => {
+        throw new Error('a fault of our own');
+      },
       unlock: (_handle, password) => {
         tries += 1;
         if (password !== 'open') return { ...locked, reason: 'That is not the password for this workbook.' };
@@ -74,6 +77,11 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
   await page.until(`document.getElementById('unlock').hidden`);
   assert.equal(await page.text('#refusal'), 'Secret.xlsx: This workbook could not be read.');
   assert.equal(tries, 2);
+
+  await page.press('.refusal-line button');
+  assert.equal(await page.run(`document.getElementById('refusal').hidden`), true);
+  await page.press('#recent [data-action="forget"]');
+  await page.until(`document.getElementById('refusal').textContent.startsWith('This app went wrong')`);
 });
 
 test('the tabs are reached by the keyboard, tucked away and kept so', async t => {

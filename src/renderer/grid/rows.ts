@@ -4,7 +4,8 @@ import type { Cell, GridState, Look } from './types.ts';
 /** The rows of one request: more make an answer too slow to cross while a person scrolls. */
 export const BLOCK = 128;
 
-const PLAIN: Look = {
+/** The look of a cell that no file says anything of. */
+export const PLAIN_LOOK: Look = {
   font: {
     name: null,
     size: 11,
@@ -89,7 +90,7 @@ export function makeRows(state: GridState, schedule: () => void) {
   }
 
   const lookFor = (style: Cell[1]): Look =>
-    typeof style === 'object' ? style : (state.looks[style] ?? state.looks[0] ?? PLAIN);
+    typeof style === 'object' ? style : (state.looks[style] ?? state.looks[0] ?? PLAIN_LOOK);
 
   /** What is drawn at a place: the loaded cell, else an empty one in the format its row or column has. */
   function drawnCell(row: number, col: number): Cell | null {
