@@ -126,7 +126,7 @@ describe('a package', () => {
       { name: 'a.xml', bytes: bytesOf('1') },
       { name: 'b.xml', bytes: bytesOf('2') },
     ]).map(byte => (byte === 'b'.charCodeAt(0) ? 'a'.charCodeAt(0) : byte));
-    const bomb = newArchive([{ name: 'a.xml', bytes: new Uint8Array(65 * 1024 * 1024) }]);
+    const blank = (name: string) => newArchive([{ name, bytes: new Uint8Array(9 * 1024 * 1024) }]);
     const cases: readonly [string, Uint8Array, string][] = [
       ['an old compound file', ole(), 'OLE_COMPOUND_FILE'],
       ['nothing', new Uint8Array(0), 'NOT_A_PACKAGE'],
@@ -139,9 +139,10 @@ describe('a package', () => {
       ['two entries of one name', doubled, 'DUPLICATE_ENTRY'],
       ['a wrong checksum', patched(bytes, central + 16, 1, 2, 3, 4), 'DAMAGED'],
       ['a wrong length', patched(bytes, central + 24, 9), 'DAMAGED'],
-      ['a small file that unpacks to a huge one', bomb, 'TOO_LARGE'],
+      ['a small file that unpacks to a huge one', blank('a.xml'), 'TOO_LARGE'],
     ];
     for (const [name, file, code] of cases) assert.equal(refusal(file), code, name);
+    assert.ok(OpcPackage.open(blank('picture.bmp')).has('picture.bmp'));
   });
 
   test('names a caller who asks for what is not there', () => {

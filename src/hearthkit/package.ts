@@ -58,9 +58,14 @@ const MAX_PART = 511 * MIB;
 const MAX_TOTAL = 2048 * MIB;
 /** Deflate cannot shrink further than this, whatever the content. */
 const MOST_SHRUNK = 1040;
-/** Markup shrinks thirtyfold, rarely a hundredfold; past this a large part was made to hurt. */
+/**
+ * Markup shrinks thirtyfold, rarely a hundredfold; past this a large part was made to hurt, and so was a package that is
+ * large in all. An empty picture shrinks as much, but it is not read element by element.
+ */
 const SUSPECT_RATIO = 300;
 const SUSPECT_FROM = 64 * MIB;
+const SUSPECT_MARKUP_FROM = 8 * MIB;
+const SUSPECT_TOTAL_FROM = 256 * MIB;
 /** How much of what the opening check inflated is kept for whoever reads it next. */
 const KEEP_AT_MOST = 256 * MIB;
 
@@ -379,13 +384,13 @@ function checkContents(
   isKnown: (entry: OpenedEntry) => boolean,
 ): Map<Entry, WeakRef<Uint8Array>> {
   let total = 0;
-  for (const { size, packed, method } of entries) {
+  for (const { name, size, packed, method } of entries) {
     total += size;
+    const suspect = /\.(?:xml|rels|vml)$/i.test(name) ? SUSPECT_MARKUP_FROM : SUSPECT_FROM;
     if (method === STORED ? size !== packed : size > packed * MOST_SHRUNK) refuse('DAMAGED');
-    if (size > MAX_PART || total > MAX_TOTAL || (size > SUSPECT_FROM && size > packed * SUSPECT_RATIO)) {
-      refuse('TOO_LARGE');
-    }
+    if (size > MAX_PART || total > MAX_TOTAL || (size > suspect && size > packed * SUSPECT_RATIO)) refuse('TOO_LARGE');
   }
+  if (total > SUSPECT_TOTAL_FROM && total > bytes.length * SUSPECT_RATIO) refuse('TOO_LARGE');
   const inflated = new Map<Entry, WeakRef<Uint8Array>>();
   let kept = 0;
   for (const entry of entries) {

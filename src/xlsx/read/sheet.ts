@@ -15,6 +15,7 @@ import {
   findTagsAmong,
   flagAttr,
   isOn,
+  items,
   numberAttr,
   numberIn,
   prefixedAttr,
@@ -35,7 +36,7 @@ import type {
   TagRecord,
   ViewFacts,
 } from './types.ts';
-import { cellOf, colName, paneOf, readTabColor, selectionOf } from './view.ts';
+import { cellOf, colName, MAX_COL, MAX_ROW, paneOf, readTabColor, selectionOf } from './view.ts';
 
 export { colName } from './view.ts';
 
@@ -120,7 +121,7 @@ function scanHead(text: string, to: number): Head {
     views: viewFacts(text, to),
     format: formatOf(findTag(text, 'sheetFormatPr', 0, to)),
     outline: { summaryBelow: isOn(attr(outline, 'summaryBelow')), summaryRight: isOn(attr(outline, 'summaryRight')) },
-    cols: findTags(text, 'col', 0, to).map(columnOf),
+    cols: items(text, 'col', 0, to, MAX_COL).map(({ tag }) => columnOf(tag)),
   };
 }
 
@@ -262,7 +263,8 @@ function scanRows(
   const open = `<${prefixed(prefix, 'row')}`;
   const close = `</${prefixed(prefix, 'row')}>`;
   let last = before;
-  for (let at = text.indexOf(open, from); at >= 0 && at < to; at = text.indexOf(open, at)) {
+  // A sheet has no more rows than this, whatever a hostile file lists.
+  for (let at = text.indexOf(open, from); at >= 0 && at < to && rows.length < MAX_ROW; at = text.indexOf(open, at)) {
     const tag = endsName(text.charCodeAt(at + open.length)) ? readTag(text, at) : null;
     if (tag === null) {
       at += open.length;
@@ -451,7 +453,11 @@ export function cellsOf(text: string, row: RowEntry): CellRecord[] {
   const open = `<${name}`;
   const close = `</${name}>`;
   let col = 0;
-  for (let at = source.indexOf(open, row.start); at >= 0 && at < row.end; at = source.indexOf(open, at)) {
+  for (
+    let at = source.indexOf(open, row.start);
+    at >= 0 && at < row.end && cells.length < MAX_COL;
+    at = source.indexOf(open, at)
+  ) {
     const tag = plainTag(source, at, open) ?? anyTag(source, at, open);
     if (tag === null) {
       at += open.length;

@@ -19,6 +19,9 @@ import type {
 
 export { elements, region } from './tags.ts';
 
+/** More formats, fonts, fills or borders than any workbook of Excel's has. A file that lists more is made to hurt. */
+const MOST = 65_536;
+
 /** Ids below this are Excel's own. */
 const FIRST_OWN_FORMAT = 164;
 
@@ -38,7 +41,7 @@ const DEFAULT_FORMAT: CellFormat = {
 export function readStyles(text: string): StyleFacts {
   const listed = <T>(list: string, item: string, read: (text: string, element: Region) => T): T[] => {
     const found = region(text, list);
-    return found === null ? [] : items(text, item, found.start, found.end).map(element => read(text, element));
+    return found === null ? [] : items(text, item, found.start, found.end, MOST).map(element => read(text, element));
   };
   const xfs = listed('cellXfs', 'xf', readXf);
   const palette = region(text, 'indexedColors');

@@ -241,9 +241,15 @@ export function elements(text: string, local: string, from = 0, to = text.length
  * The items of a list: elements of a local name, none of them inside another. Whoever reads each item's content so reads
  * no stretch twice, whatever a damaged file left unclosed.
  */
-export function items(text: string, local: string, from = 0, to = text.length): Region[] {
+export function items(
+  text: string,
+  local: string,
+  from = 0,
+  to = text.length,
+  most = Number.POSITIVE_INFINITY,
+): Region[] {
   const found: Region[] = [];
-  for (let tag = findTag(text, local, from, to); tag !== null; ) {
+  for (let tag = findTag(text, local, from, to); tag !== null && found.length < most; ) {
     const item = regionOf(text, tag, to);
     found.push(item);
     tag = findTag(text, local, item.end, to);

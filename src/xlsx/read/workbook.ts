@@ -181,16 +181,21 @@ export function resolveTarget(sourceEntry: string, target: string): string | nul
   return steps.join('/');
 }
 
-/** The entry a name stands for. Letter case does not count in part names, and some programs mix it. */
-function entryFor(pkg: PartSource, name: string): string {
-  if (name === '' || pkg.has(name)) return name;
-  const wanted = name.toLowerCase();
-  return pkg.names?.().find(entry => entry.toLowerCase() === wanted) ?? name;
+/** Says which entry a name stands for. Letter case does not count in part names, and some programs mix it. */
+function entriesOf(pkg: PartSource): (name: string) => string {
+  let byLower: Map<string, string> | null = null;
+  return name => {
+    if (name === '' || pkg.has(name)) return name;
+    // Of two that differ in case alone the first counts.
+    byLower ??= new Map((pkg.names?.() ?? []).map(entry => [entry.toLowerCase(), entry] as const).reverse());
+    return byLower.get(name.toLowerCase()) ?? name;
+  };
 }
 
 /** What a part relates to, by id, in the file's order; the package's own relationships for ''. */
 export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
   const rels = new Map<string, Relationship>();
+  const entryFor = entriesOf(pkg);
   for (const tag of findTags(partText(pkg, relsFor(sourceEntry)), 'Relationship')) {
     const id = attr(tag, 'Id');
     if (id === null) continue;
@@ -198,7 +203,7 @@ export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
     const target = attr(tag, 'Target') ?? '';
     rels.set(id, {
       type: attr(tag, 'Type') ?? '',
-      target: external ? target : entryFor(pkg, resolveTarget(sourceEntry, target) ?? ''),
+      target: external ? target : entryFor(resolveTarget(sourceEntry, target) ?? ''),
       external,
     });
   }
