@@ -142,6 +142,14 @@ test('a long fill stays where the work is, an edge sizes its own column, and Und
   await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
   await key('z', { ctrl: true });
   await hands.until(`__calvora.sheet === 0 && __calvora.range?.name === 'D2'`);
+  // What is seen to come back leaves the person where they are.
+  await run('__calvora.grid.select(300, 1)');
+  await key(' ', { ctrl: true });
+  await key('b', { ctrl: true });
+  await changes(4);
+  await key('z', { ctrl: true });
+  await changes(3);
+  assert.ok((await hands.cellAt(300, 1))[1] > 0);
   program.window.send('qor:menu-action', { action: 'undo-all' });
   await says('Every change has been taken back.');
 });

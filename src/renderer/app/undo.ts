@@ -1,6 +1,7 @@
 /** Taking changes back and doing them again; a text box has its own undoing while the keyboard is in it. */
 
 import type { ChangeRecord } from '../../bridge/types.ts';
+import { holds } from '../grid/selection.ts';
 import { applyChange } from './apply.ts';
 import { qor } from './bridge.ts';
 import { inSight } from './cellarea.ts';
@@ -12,6 +13,7 @@ import { focusGrid, gridOf } from './sheetgrid.ts';
 import { showSheet } from './sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature } from './types.ts';
+import { areaOf } from './words.ts';
 
 /** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
 function boxDoes(what: 'undo' | 'redo'): boolean {
@@ -29,9 +31,21 @@ async function undoOne(id: number): Promise<boolean> {
 /** Goes to where something was taken back or done again, if that is out of sight: it would look as if nothing happened. */
 async function showPlace({ sheet, ref, row, col }: ChangeRecord): Promise<void> {
   if (!ref || sheet === null || state.book?.sheets[sheet]?.state !== 'visible') return;
-  const [top, left] = [row || 1, col || 1];
-  const box = state.sheet === sheet && state.sheetView !== null ? gridOf().cellBox(top, left) : null;
-  if (box === null || !inSight(box)) await showCell(sheet, top, left);
+  // Whole rows and columns go on past the screen: their sheet is place enough.
+  if (/^(?:[A-Z]+:[A-Z]+|\d+:\d+)$/.test(ref)) {
+    if (state.sheet !== sheet) await showSheet(sheet);
+    return;
+  }
+  const place = { row: row || 1, col: col || 1 };
+  if (state.sheet === sheet && state.sheetView !== null) {
+    const grid = gridOf();
+    const chosen = grid.selected();
+    const area = areaOf(ref);
+    const near = area && holds(area, chosen.row, chosen.col) ? chosen : place;
+    const box = grid.cellBox(near.row, near.col);
+    if (box && inSight(box)) return;
+  }
+  await showCell(sheet, place.row, place.col);
 }
 
 /** Whether a sheet went just now that no change on the list stands for; true until anything else is done. */
