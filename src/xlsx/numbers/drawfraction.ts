@@ -32,10 +32,12 @@ export function bestFraction(x: number, max: number): [number, number] {
   return den === 0 ? [Math.round(x), 1] : [num, den];
 }
 
-export function drawFraction(section: FractionSection, magnitude: Decimal, minus: boolean, locale: Locale): ShownValue {
-  const { tokens, intDigits, numDigits, denDigits, fixedDen } = section;
-  const hasWhole = intDigits.length > 0;
+/** A value as a fraction to be written, the whole number apart where the format has places for one. */
+type Fraction = { readonly whole: bigint; readonly numerator: bigint; readonly denominator: bigint };
 
+/** Null for a value that the format cannot show. */
+function fractionOf({ intDigits, denDigits, fixedDen }: FractionSection, magnitude: Decimal): Fraction | null {
+  const hasWhole = intDigits.length > 0;
   let whole = 0n;
   let rest = magnitude;
   if (hasWhole) {
@@ -48,7 +50,7 @@ export function drawFraction(section: FractionSection, magnitude: Decimal, minus
   if (fixedDen !== null) {
     numerator = scaleToInteger(rest, fixedDen);
     denominator = BigInt(fixedDen);
-    if (!hasWhole && numerator > MAX_NUMERATOR) return hashes(section.color);
+    if (!hasWhole && numerator > MAX_NUMERATOR) return null;
   } else {
     // Fifteen digits of the largest doubles round up past the last one.
     const value = Math.min(Number(`${rest.m}e${-rest.s}`), Number.MAX_VALUE);
@@ -61,10 +63,18 @@ export function drawFraction(section: FractionSection, magnitude: Decimal, minus
     numerator = 0n;
   }
   if (hasWhole && numerator === 0n && fixedDen === null) denominator = 0n;
+  return { whole, numerator, denominator };
+}
+
+export function drawFraction(section: FractionSection, magnitude: Decimal, minus: boolean, locale: Locale): ShownValue {
+  const fraction = fractionOf(section, magnitude);
+  if (fraction === null) return hashes(section.color);
+  const { whole, numerator, denominator } = fraction;
+  const { tokens, intDigits, numDigits, denDigits, fixedDen } = section;
 
   const placesOf = (positions: readonly number[]) => positions.map(at => (tokens[at] as { readonly v: string }).v);
   const numPlaces = placesOf(numDigits);
-  const blank = hasWhole && numerator === 0n && !numPlaces.includes('0');
+  const blank = intDigits.length > 0 && numerator === 0n && !numPlaces.includes('0');
   const gone = blank && numPlaces.every(place => place === '#');
 
   const texts = placeInteger(

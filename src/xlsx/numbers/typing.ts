@@ -192,14 +192,19 @@ const DIGITS = /^(\d[\d,]*)?(?:(\.)(\d*))?(?:[eE]([+-]?\d+))?$/;
 const FEW_DIGITS = /^-?\d{1,9}(?:\.\d{1,6})?$/;
 const PLAIN_NUMBER = { numFmtId: null, exponent: false, family: 'number', euro: null } as const;
 
-/** A text read as a number, or null when it is none. */
-export function numberOf(
-  text: string,
-  locale?: Partial<TypingLocale> | null,
-  { csv = false }: { readonly csv?: boolean | undefined } = {},
-): NumberReading | null {
-  if (FEW_DIGITS.test(text)) return { ...PLAIN_NUMBER, value: Number(text) + 0, point: text.includes('.') };
-  const currency = locale?.currency || '£';
+/** What stands around a typed number's digits. */
+type Dressed = {
+  /** The number itself: digits, separators, a point, an exponent. */
+  readonly digits: string;
+  readonly negative: boolean;
+  readonly percent: boolean;
+  /** It has the computer's money sign. */
+  readonly money: boolean;
+  readonly euro: 'before' | 'after' | null;
+};
+
+/** Takes signs, brackets, money and per cent off a text; null where no number is dressed so. */
+function undressed(text: string, currency: string, csv: boolean): Dressed | null {
   let rest = text.trim();
   let negative = false;
   if (rest.startsWith('(') && rest.endsWith(')')) {
@@ -212,7 +217,7 @@ export function numberOf(
   } else if (rest.startsWith('+')) rest = rest.slice(1);
 
   const money = rest.startsWith(currency);
-  let euro: 'before' | 'after' | null = null;
+  let euro: Dressed['euro'] = null;
   if (!money && rest.startsWith('€')) euro = 'before';
   if (money || euro) {
     rest = rest.slice(money ? currency.length : 1);
@@ -238,9 +243,29 @@ export function numberOf(
     rest = rest.slice(0, -1).replace(/\s$/, '');
   }
   if (percent && (money || (csv && euro))) return null;
+  return { digits: rest, negative, percent, money, euro };
+}
 
-  const found = DIGITS.exec(rest);
-  if (!found) return null;
+/** The format that each family of typed numbers takes: without a point, and with one. */
+const TAKEN = {
+  scientific: [11, 11],
+  currency: [6, 8],
+  percent: [9, 10],
+  grouped: [3, 4],
+  number: [null, null],
+} as const;
+
+/** A text read as a number, or null when it is none. */
+export function numberOf(
+  text: string,
+  locale?: Partial<TypingLocale> | null,
+  { csv = false }: { readonly csv?: boolean | undefined } = {},
+): NumberReading | null {
+  if (FEW_DIGITS.test(text)) return { ...PLAIN_NUMBER, value: Number(text) + 0, point: text.includes('.') };
+  const dressed = undressed(text, locale?.currency || '£', csv);
+  const found = dressed === null ? null : DIGITS.exec(dressed.digits);
+  if (dressed === null || found === null) return null;
+  const { negative, percent, money, euro } = dressed;
   const [, int = '', point, frac = '', exponent] = found;
   if (int === '' && frac === '') return null;
   const grouped = int.includes(',');
@@ -256,16 +281,9 @@ export function numberOf(
   }
 
   const family = scientific ? 'scientific' : money ? 'currency' : percent ? 'percent' : grouped ? 'grouped' : 'number';
-  const [whole, decimals] = {
-    scientific: [11, 11],
-    currency: [6, 8],
-    percent: [9, 10],
-    grouped: [3, 4],
-    number: [null, null],
-  }[family] as [number | null, number | null];
   return {
     value: negative && value !== 0 ? -value : value,
-    numFmtId: point ? decimals : whole,
+    numFmtId: TAKEN[family][point ? 1 : 0],
     exponent: scientific,
     family,
     euro,
