@@ -138,6 +138,11 @@ export interface DesktopWindow {
    * that was refused) keeps the window open without a question. So does a box or picker still on the screen.
    */
   setCloseQuestion(mayClose: () => Promise<boolean>): void;
+  /**
+   * Leaves the text box being typed into, as a click elsewhere would, and waits for what the page asks for then. False when
+   * that was refused.
+   */
+  leaveBox(): Promise<boolean>;
   /** Asks as a person's close would; answers whether the window closed. */
   close(): Promise<boolean>;
   /** Closes without a question. Resolves when the engine has ended. */

@@ -451,6 +451,7 @@ async function furnish(
     setCloseQuestion: mayClose => {
       question = mayClose;
     },
+    leaveBox: async () => destroyed || (await leaveBox()) !== 'refused',
     close,
     destroy,
     setMenu: next => {

@@ -270,6 +270,8 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     async launched(launch: Launch): Promise<void> {
       if (window === null || window.destroyed) return;
       await window.focus();
+      // What is being typed belongs to the workbook on the screen, which a refused text keeps there.
+      if (intentFromArgv(launch.argv) !== null && !(await window.leaveBox())) return;
       await openFromArgv(launch);
     },
 

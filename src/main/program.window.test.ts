@@ -3,6 +3,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { handsOn } from '../../test/hands.ts';
 import { type DrivenProgram, makeFolders, startProgram } from '../../test/program.ts';
 import type { BookView, ChangeAnswer, OpenAnswer, SaveAnswer, StartRow, WaitingRow } from '../bridge/types.ts';
 import { newWorkbook } from '../xlsx/files/blank.ts';
@@ -217,6 +218,16 @@ test('a second launch hands its workbook to the running program', async () => {
   const book = await opened();
   assert.deepEqual([book.opened, book.label, book.folder], [true, 'Handed over.xlsx', pathOf('sent')]);
   assert.equal(await code, 0);
+
+  // What is being typed when the next one comes belongs to the workbook on the screen.
+  const { until, pressCell, write } = handsOn(program.window.driver);
+  await until(`__calvora.book?.label === 'Handed over.xlsx' && __calvora.sheetView`);
+  await pressCell(1, 1);
+  await write('kept');
+  await assert.rejects(startProgram(folders, { args: [put('Next.xlsx')] }), /another one runs/);
+  assert.equal((await program.answer('Cancel')).message, 'Save your changes to Handed over.xlsx?');
+  assert.equal(await cell(book), 'kept');
+  await program.page(`qor.undoAll(${book.bookId})`);
 });
 
 test('a page that broke down is shown the open workbook again, its changes with it', async () => {
