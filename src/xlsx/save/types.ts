@@ -231,22 +231,24 @@ export type FittedRow = {
 
 export type EmptiedCell = { readonly row: number };
 
+export type RecalculatedCell = { readonly row: number; readonly value: AnswerValue; readonly table: boolean };
+
+/** The first cell of a what-if table has the f element, exactly as Excel writes it. */
+export type WhatIfCell = { readonly result: AnswerValue | null; readonly f: string | null };
+
 /** What the standing changes ask of one sheet. Cells are keyed as "B2", rows and columns by number. */
 export type SheetWants = {
   readonly values: ReadonlyMap<string, ValueEntry>;
   readonly looks: ReadonlyMap<string, StyledCell>;
   readonly emptied: ReadonlyMap<string, EmptiedCell>;
   /** The file's formulas that come to something else now. */
-  readonly recalculated: ReadonlyMap<
-    string,
-    { readonly row: number; readonly value: AnswerValue; readonly table: boolean }
-  >;
+  readonly recalculated: ReadonlyMap<string, RecalculatedCell>;
   /** What each formula typed here comes to. */
   readonly answers: ReadonlyMap<string, AnswerValue>;
   /** The cells that typed formulas spill into. */
   readonly spilled: ReadonlyMap<string, AnswerValue>;
-  /** The cells of what-if tables made here; the first one's f element exactly as Excel writes it. */
-  readonly whatIf: ReadonlyMap<string, { readonly result: AnswerValue | null; readonly f: string | null }>;
+  /** The cells of what-if tables made here. */
+  readonly whatIf: ReadonlyMap<string, WhatIfCell>;
 
   readonly widths: ReadonlyMap<number, WidthEntry>;
   /** Runs of whole columns formatted alike, in order; rows likewise. */
