@@ -60,31 +60,34 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
     drawn.set(entry.r, sent);
   }
 
-  if (laid !== null) {
-    for (const [row, places] of laid) {
-      const known = cells.row(row);
-      const format = cells.entry(row)?.style ?? null;
-      const sent = drawn.get(row) ?? [];
-      for (const col of places.keys()) {
-        if (cellIn(known, col) === null) {
-          sent.push(lookAlone(col, styleOf(row, col, format ?? cells.columnFormat(col))));
-        }
-      }
-      drawn.set(
-        row,
-        sent.sort((a, b) => a[0] - b[0]),
-      );
-    }
-  }
-
   for (const { row, col } of warningsIn(prep, cells, from, to)) {
     const sent = drawn.get(row);
     const at = sent?.findIndex(cell => cell[0] === col) ?? -1;
     const cell = sent?.[at];
     if (sent !== undefined && cell !== undefined) sent[at] = [...cell.slice(0, 8), true] as unknown as Cell;
   }
-  const rows = [...drawn];
-  return laid === null ? rows : rows.sort((a, b) => a[0] - b[0]);
+  return laid === null ? [...drawn] : withEmptyPlaces(drawn, laid, cells, styleOf);
+}
+
+/** The rows with the places that have no cell of their own, but something laid over them. */
+function withEmptyPlaces(
+  drawn: Map<number, Cell[]>,
+  laid: LaidPlaces,
+  cells: SheetCells,
+  styleOf: (row: number, col: number, format: number) => number | DrawnLook,
+): RowCells {
+  for (const [row, places] of laid) {
+    const known = cells.row(row);
+    const format = cells.entry(row)?.style ?? null;
+    const sent = drawn.get(row) ?? [];
+    for (const col of places.keys()) {
+      if (cellIn(known, col) !== null) continue;
+      sent.push(lookAlone(col, styleOf(row, col, format ?? cells.columnFormat(col))));
+    }
+    sent.sort((a, b) => a[0] - b[0]);
+    drawn.set(row, sent);
+  }
+  return [...drawn].sort((a, b) => a[0] - b[0]);
 }
 
 const lookAlone = (col: number, style: number | DrawnLook): Cell => [col, style, '', 'blank', null, -1, '', false];

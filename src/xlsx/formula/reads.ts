@@ -455,6 +455,41 @@ const own = (formula: FormulaRecord): Area => ({
   right: formula.col,
 });
 
+/** Keeps a sheet's formulas by where they stand, and answers its shared ones. */
+function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): ReadonlyMap<string | null, Shared> {
+  const groups = new Map<string | null, Shared>();
+  const bare: FormulaRecord[] = [];
+  const keep = (formula: FormulaRecord) => reads.formulas.set(cellKey(formula.row, formula.col), formula);
+  for (const formula of formulas) {
+    if (formula.t === 'normal' && formula.text === '') bare.push(formula);
+    else keep(formula);
+    if (formula.t === 'shared') {
+      const group = groups.get(formula.si) ?? { master: null, box: own(formula) };
+      group.box = around(group.box, own(formula));
+      if (formula.text !== '') group.master = formula;
+      groups.set(formula.si, group);
+    } else if ((formula.t === 'array' || formula.t === 'dataTable') && formula.area !== null) {
+      reads.filled.push({ kind: formula.t, area: formula.area, by: formula });
+      reads.filledAreas.add(formula.area);
+    }
+  }
+  // One whose copies are all gone is a formula like any other.
+  for (const { master, box } of groups.values()) {
+    if (master !== null && box.top === box.bottom && box.left === box.right) keep({ ...master, t: 'normal' });
+  }
+  // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
+  for (const formula of bare) if (reads.filledAreas.over(own(formula)).length === 0) keep(formula);
+  return groups;
+}
+
+/** How far from its written cell a formula's copies stand. */
+function shiftOf(formula: FormulaRecord, group: Shared | undefined): Shift {
+  if (group === undefined) return NO_SHIFT;
+  const { top, left, bottom, right } = formula.area === null ? group.box : around(group.box, formula.area);
+  const { row, col } = formula;
+  return { top: top - row, left: left - col, bottom: bottom - row, right: right - col };
+}
+
 /**
  * Reads every formula of the workbook, which takes one pass over its sheets. The index describes the texts it was given
  * and never changes: whoever keeps it drops it when rows, columns or formulas move. `found` is given by callers that have
@@ -495,32 +530,7 @@ export function buildReads(
     const reads = sheets.get(index)!;
     const { formulas, unplaced } = found(index);
     if (unplaced) widen(index, { sheet: index, ref: '', row: 0, col: 0 }, 'unplaced');
-    const groups = new Map<string | null, Shared>();
-    const bare: FormulaRecord[] = [];
-    for (const formula of formulas) {
-      if (formula.t === 'normal' && formula.text === '') bare.push(formula);
-      else reads.formulas.set(cellKey(formula.row, formula.col), formula);
-      if (formula.t === 'shared') {
-        const group = groups.get(formula.si) ?? { master: null, box: own(formula) };
-        group.box = around(group.box, own(formula));
-        if (formula.text !== '') group.master = formula;
-        groups.set(formula.si, group);
-      } else if ((formula.t === 'array' || formula.t === 'dataTable') && formula.area !== null) {
-        reads.filled.push({ kind: formula.t, area: formula.area, by: formula });
-        reads.filledAreas.add(formula.area);
-      }
-    }
-    // One whose copies are all gone is a formula like any other.
-    for (const { master, box } of groups.values()) {
-      if (master === null || box.top !== box.bottom || box.left !== box.right) continue;
-      reads.formulas.set(cellKey(master.row, master.col), { ...master, t: 'normal' });
-    }
-    // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
-    for (const formula of bare) {
-      if (reads.filledAreas.over(own(formula)).length === 0)
-        reads.formulas.set(cellKey(formula.row, formula.col), formula);
-    }
-
+    const groups = keepFormulas(reads, formulas);
     for (const formula of formulas) {
       const by: Reader = { sheet: index, ref: formula.ref, row: formula.row, col: formula.col };
       if (formula.t === 'dataTable') {
@@ -534,22 +544,13 @@ export function buildReads(
         record(index, { top, left: left - 1, bottom, right: left - 1 }, by);
         continue;
       }
-      let shift = NO_SHIFT;
-      if (formula.t === 'shared') {
-        const group = groups.get(formula.si)!;
-        if (formula.text === '') {
-          if (group.master === null) widen(null, by, 'unreadable');
-          continue;
-        }
-        const spread = formula.area === null ? group.box : around(group.box, formula.area);
-        shift = {
-          top: spread.top - formula.row,
-          left: spread.left - formula.col,
-          bottom: spread.bottom - formula.row,
-          right: spread.right - formula.col,
-        };
+      const group = formula.t === 'shared' ? groups.get(formula.si) : undefined;
+      if (formula.text === '') {
+        // A copy is read with its master.
+        if (group?.master === null) widen(null, by, 'unreadable');
+        continue;
       }
-      if (formula.text === '') continue;
+      const shift = shiftOf(formula, group);
       const { blocks, whole } = readings.ofFormula(formula.text, index, formula.row, formula.col, shift);
       for (const block of blocks) record(block.sheet, block, by);
       for (const { sheet, why } of whole) widen(sheet, by, why);
