@@ -57,6 +57,12 @@ const OPEN = 40;
 const BRACKET = 91;
 const HASH = 35;
 const BANG = 33;
+const QUOTATION = 34;
+const CLOSE = 41;
+const COMMA = 44;
+const POINT = 46;
+const SEMICOLON = 59;
+const BRACE = 123;
 
 const LETTER = 1;
 const DIGIT = 2;
@@ -343,147 +349,143 @@ function constantEnd(text: string, from: number): number {
 
 /** Everything a formula's stored text may read. Nothing counts as the empty text; never raises. */
 export function parseFormula(stored: unknown): FormulaScan {
-  const text = stored === null || stored === undefined ? '' : String(stored);
-  const refs: ScannedRef[] = [];
-  const names: ScannedName[] = [];
-  const tables: ScannedTable[] = [];
-  const dynamic: RunTimeRef[] = [];
-  const prefixes: ScannedPrefix[] = [];
-  const open: OpenBracket[] = [];
-  let rangeOp = false;
-  const answer = (bad: boolean): FormulaScan => ({ refs, names, tables, dynamic, prefixes, rangeOp, bad });
+  return new Scanner(stored === null || stored === undefined ? '' : String(stored)).scan();
+}
 
-  /** False when an OFFSET names more than anybody writes: its text counts as unreadable. */
-  const noteBase = (base: OffsetBase): boolean => {
-    for (const bracket of open) {
-      if (bracket.fn === 'OFFSET' && bracket.arg === 0 && bracket.base.push(base) > MAX_BASES) return false;
-    }
-    return true;
-  };
+/** Reads a text piece by piece. Each reader answers where its piece ends; -1 for a text that cannot be read. */
+class Scanner {
+  readonly #text: string;
+  readonly #refs: ScannedRef[] = [];
+  readonly #names: ScannedName[] = [];
+  readonly #tables: ScannedTable[] = [];
+  readonly #dynamic: RunTimeRef[] = [];
+  readonly #prefixes: ScannedPrefix[] = [];
+  readonly #open: OpenBracket[] = [];
+  #rangeOp = false;
 
-  let at = 0;
-  while (at < text.length) {
-    const code = text.charCodeAt(at);
-    if (isSpace(code)) {
-      at++;
-      continue;
-    }
-    if (code === 34 || code === 123) {
-      at = code === 34 ? stringEnd(text, at) : constantEnd(text, at);
-      if (at < 0) return answer(true);
-      continue;
-    }
-    if (code === HASH) {
-      const length = errorAt(text, at);
-      if (length === 0) return answer(true);
-      at += length;
-      continue;
-    }
-    if (code === OPEN) {
-      if (open.length >= MAX_NESTING) return answer(true);
-      open.push({ fn: null, arg: 0, base: [] });
-      at++;
-      continue;
-    }
-    if (code === 41) {
-      const bracket = open.pop();
-      if (bracket === undefined) return answer(true);
-      if (bracket.fn === 'OFFSET') dynamic.push({ fn: 'OFFSET', base: bracket.base });
-      at++;
-      continue;
-    }
-    if (code === 44 || code === 59) {
-      const bracket = open.at(-1);
-      if (bracket !== undefined) bracket.arg++;
-      at++;
-      continue;
-    }
-    if (code === COLON) {
-      rangeOp = true;
-      at++;
-      continue;
-    }
-    if (code === BRACKET && !otherBookAt(text, at)) {
-      const length = bracketAt(text, at);
-      if (length < 0) return answer(true);
-      tables.push({ table: null, spec: text.slice(at, at + length) });
-      if (!noteBase({ kind: 'table', table: null })) return answer(true);
-      at += length;
-      continue;
-    }
+  constructor(text: string) {
+    this.#text = text;
+  }
 
+  scan(): FormulaScan {
+    const text = this.#text;
+    let at = 0;
+    while (at >= 0 && at < text.length) at = isSpace(text.charCodeAt(at)) ? at + 1 : this.#piece(at);
+    return {
+      refs: this.#refs,
+      names: this.#names,
+      tables: this.#tables,
+      dynamic: this.#dynamic,
+      prefixes: this.#prefixes,
+      rangeOp: this.#rangeOp,
+      bad: at < 0 || this.#open.length > 0,
+    };
+  }
+
+  #piece(at: number): number {
+    const text = this.#text;
+    switch (text.charCodeAt(at)) {
+      case QUOTATION:
+        return stringEnd(text, at);
+      case BRACE:
+        return constantEnd(text, at);
+      case HASH:
+        return after(errorAt(text, at), at);
+      case OPEN:
+        return this.#opened(null, at + 1);
+      case CLOSE: {
+        const bracket = this.#open.pop();
+        if (bracket?.fn === 'OFFSET') this.#dynamic.push({ fn: 'OFFSET', base: bracket.base });
+        return bracket === undefined ? -1 : at + 1;
+      }
+      case COMMA:
+      case SEMICOLON: {
+        const bracket = this.#open.at(-1);
+        if (bracket !== undefined) bracket.arg++;
+        return at + 1;
+      }
+      case COLON:
+        this.#rangeOp = true;
+        return at + 1;
+      case BRACKET:
+        return otherBookAt(text, at) ? this.#operand(at) : this.#tableRead(null, at);
+      default:
+        return this.#operand(at);
+    }
+  }
+
+  /** A reference, a number, a name, a function's or a table's; else an operator. */
+  #operand(at: number): number {
+    const text = this.#text;
     const prefix = prefixAt(text, at);
-    if (prefix === null) return answer(true);
+    if (prefix === null) return -1;
     const { sheet, external, used } = prefix;
-    if (used > 0) prefixes.push({ sheet, external, at, used });
+    if (used > 0) this.#prefixes.push({ sheet, external, at, used });
     const from = at + used;
-    if (used > 0 && text.charCodeAt(from) === HASH) {
-      const length = errorAt(text, from);
-      if (length === 0) return answer(true);
-      at = from + length;
-      continue;
-    }
+    if (used > 0 && text.charCodeAt(from) === HASH) return after(errorAt(text, from), from);
+
     const area = areaAt(text, from);
     if (area !== null) {
-      refs.push({
-        kind: area.kind,
-        top: area.top,
-        left: area.left,
-        bottom: area.bottom,
-        right: area.right,
-        abs: area.abs,
-        spill: area.spill,
+      const { kind, top, left, bottom, right, abs, spill, len } = area;
+      this.#refs.push({
+        kind,
+        top,
+        left,
+        bottom,
+        right,
+        abs,
+        spill,
         sheet,
         external,
         at,
-        len: used + area.len,
+        len: used + len,
         prefixLen: used,
       });
-      if (!external && !noteBase({ kind: 'ref', sheet })) return answer(true);
-      at = from + area.len;
-      continue;
+      return external || this.#isBase({ kind: 'ref', sheet }) ? from + len : -1;
     }
-    if (used === 0 && (code === 46 || (code >= 48 && code <= 57))) {
-      const length = numberAt(text, at);
-      if (length === 0) return answer(true);
-      at += length;
-      continue;
-    }
+    const code = text.charCodeAt(at);
+    if (used === 0 && (code === POINT || (code >= 48 && code <= 57))) return after(numberAt(text, at), at);
     const end = runEnd(text, from);
-    if (end > from) {
-      const word = text.slice(from, end);
-      const after = text.charCodeAt(end);
-      if (used === 0 && after === OPEN) {
-        if (open.length >= MAX_NESTING) return answer(true);
-        const fn = functionName(word);
-        open.push({ fn, arg: 0, base: [] });
-        if (fn === 'INDIRECT') dynamic.push({ fn, base: [] });
-        if (!EXCEL_NAMES.has(fn) && !isParamWord(word)) names.push({ name: word, sheet: null });
-        at = end + 1;
-        continue;
-      }
-      if (after === BRACKET) {
-        const length = bracketAt(text, end);
-        if (length < 0) return answer(true);
-        if (!external) {
-          tables.push({ table: word, spec: text.slice(end, end + length) });
-          if (!noteBase({ kind: 'table', table: word })) return answer(true);
-        }
-        at = end + length;
-        continue;
-      }
-      at = end;
-      if (used === 0 && (isTrueOrFalse(word) || isParamWord(word))) continue;
-      if (external) continue;
-      names.push({ name: word, sheet });
-      if (!noteBase({ kind: 'name', name: word, sheet })) return answer(true);
-      continue;
-    }
-    if (used === 0 && OPERATORS.includes(text[at]!)) {
-      at++;
-      continue;
-    }
-    return answer(true);
+    if (end > from) return this.#word(text.slice(from, end), end, prefix);
+    return used === 0 && OPERATORS.includes(text[at]!) ? at + 1 : -1;
   }
-  return answer(open.length > 0);
+
+  /** `end` is where the word ends. */
+  #word(word: string, end: number, { sheet, external, used }: PrefixAt): number {
+    const next = this.#text.charCodeAt(end);
+    if (used === 0 && next === OPEN) {
+      const fn = functionName(word);
+      if (fn === 'INDIRECT') this.#dynamic.push({ fn, base: [] });
+      if (!EXCEL_NAMES.has(fn) && !isParamWord(word)) this.#names.push({ name: word, sheet: null });
+      return this.#opened(fn, end + 1);
+    }
+    if (next === BRACKET) return external ? after(bracketAt(this.#text, end), end) : this.#tableRead(word, end);
+    if (external || (used === 0 && (isTrueOrFalse(word) || isParamWord(word)))) return end;
+    this.#names.push({ name: word, sheet });
+    return this.#isBase({ kind: 'name', name: word, sheet }) ? end : -1;
+  }
+
+  #tableRead(table: string | null, at: number): number {
+    const length = bracketAt(this.#text, at);
+    if (length < 0) return -1;
+    this.#tables.push({ table, spec: this.#text.slice(at, at + length) });
+    return this.#isBase({ kind: 'table', table }) ? at + length : -1;
+  }
+
+  #opened(fn: string | null, next: number): number {
+    if (this.#open.length >= MAX_NESTING) return -1;
+    this.#open.push({ fn, arg: 0, base: [] });
+    return next;
+  }
+
+  /** Notes what OFFSET may start from. False when one names more than anybody writes: its text counts as unreadable. */
+  #isBase(base: OffsetBase): boolean {
+    for (const bracket of this.#open) {
+      if (bracket.fn === 'OFFSET' && bracket.arg === 0 && bracket.base.push(base) > MAX_BASES) return false;
+    }
+    return true;
+  }
 }
+
+/** Where a piece of a length ends; -1 for none of any. */
+const after = (length: number, at: number): number => (length > 0 ? at + length : -1);
