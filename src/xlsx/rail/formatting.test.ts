@@ -270,6 +270,7 @@ test('a hidden column comes back where no width can be written, unless it needs 
 test('lines put in keep the width and the format they took, whatever their neighbour is given after', () => {
   const rail = madeRail({ A: { A1: 1 } });
   rail.width(0, 3, 20);
+  rail.rowsChange(0, 3, 3, { height: 30 });
   typeInto(rail, 'B3', '5%');
   assert.equal(said(rail.shiftLines(0, { axis: 'col', at: 4, count: 1, insert: true })), 'done');
   assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 4, count: 1, insert: true })), 'done');
@@ -280,6 +281,10 @@ test('lines put in keep the width and the format they took, whatever their neigh
     /<cols><col min="3" max="3" width="30\.\d+" customWidth="1"\/><col min="4" max="4" width="20\.\d+" customWidth="1"\/>/,
   );
   assert.deepEqual([rail.numberFormatAt(0, 3, 2).id, rail.numberFormatAt(0, 4, 2).id], [14, 9]);
+  assert.deepEqual(
+    [3, 4, 5].map(row => rail.rowsOf(SHEET).get(row)?.height),
+    [30, 30, undefined],
+  );
   assertSound(rail);
 });
 

@@ -125,8 +125,10 @@ function movedOn(entry: RailEntry, change: LineChange): RailEntry {
       return { ...entry, area, areas, ref: refAfter(entry.ref, entry.area, area) };
     }
     case 'rows': {
-      const span = own === 'row' ? moveSpan(entry.top, entry.bottom, change) : null;
-      return span ? { ...entry, top: span[0], bottom: span[1], ref: areaRef(rows(...span)) } : entry;
+      const was = rows(entry.top, entry.bottom);
+      // A row put in takes the height of the one above it, but is never hidden like it.
+      const now = own === 'row' ? (entry.hidden === undefined ? growArea : moveArea)(was, change) : null;
+      return now ? { ...entry, top: now.top, bottom: now.bottom, ref: areaRef(now) } : entry;
     }
     case 'cols': {
       const span = own === 'col' ? moveSpan(entry.left, entry.right, change) : null;

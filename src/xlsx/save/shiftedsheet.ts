@@ -75,11 +75,17 @@ function columnProblems({ was, now, change }: ShiftedSides): string[] {
   const [oldAt, newAt] = [spanAt(before), spanAt(after)];
   const same = (old: ColumnSpan | null, got: ColumnSpan | null, except: readonly string[]): boolean =>
     old === null || got === null ? old === got : sameAttrs(old.attrs, got.attrs, except);
+  /** Like its neighbour but for the hiding, and a standard column beside one that is stored without a width. */
+  const fresh = (got: ColumnSpan | null): boolean => {
+    const beside = oldAt(at - 1);
+    const bare = isTrue(beside?.attrs.get('hidden') ?? null) && Number(beside?.attrs.get('width')) === 0;
+    return same(bare ? null : beside, got, ['min', 'max', 'hidden']) && !isTrue(got?.attrs.get('hidden') ?? null);
+  };
   for (const col of [...points].filter(point => point >= 1 && point <= MAX_COL).sort((a, b) => a - b)) {
     const got = newAt(col);
     const right =
       axis === 'col' && insert && isNew(col, change)
-        ? same(oldAt(at - 1), got, ['min', 'max', 'hidden']) && !isTrue(got?.attrs.get('hidden') ?? null)
+        ? fresh(got)
         : same(oldAt(axis === 'col' ? unmoveIndex(col, change) : col), got, ['min', 'max']);
     if (!right) problems.push(`column ${colName(col)} is not as the change leaves it`);
   }

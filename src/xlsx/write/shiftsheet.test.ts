@@ -117,6 +117,12 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
       cols(4, 1),
       '<cols><col min="2" max="3" width="9" hidden="1"/><col min="4" max="4" width="9"/><col min="5" max="6" width="9" hidden="1"/></cols>',
     ],
+    // Stored without a width, it has none to give.
+    [
+      '<cols><col min="2" max="5" width="0" hidden="1" customWidth="1"/></cols>',
+      cols(6, 1),
+      '<cols><col min="2" max="5" width="0" hidden="1" customWidth="1"/></cols>',
+    ],
   ];
   check(head, part => sheet('', { head: part }));
 

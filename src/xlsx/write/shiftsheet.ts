@@ -339,8 +339,10 @@ function columnSplices(text: string, end: number, change: LineChange): readonly 
         const ranged = tagWithAttr(tagWithAttr(markup, 'min', String(from), []), 'max', String(to), []);
         return hidden ? ranged : tagWithAttr(ranged, 'hidden', null, []);
       };
+      // A hidden column of the standard width is stored with none: the new one is a standard column, too.
+      const fresh = Number(tag.attrs.get('width')) === 0 ? '' : over(at, at + count - 1, false);
       const rest = max >= at ? over(at + count, span[1], true) : '';
-      own.push({ ...whole, insert: over(min, at - 1, true) + over(at, at + count - 1, false) + rest });
+      own.push({ ...whole, insert: over(min, at - 1, true) + fresh + rest });
     }
     // Excel refuses a column list with nothing in it.
     if (tags.length > 0 && left === 0) splices.push({ at: list.start, end: close!.end, insert: '' });
