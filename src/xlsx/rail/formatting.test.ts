@@ -347,13 +347,10 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   assert.equal(said(bold(plain, 'A1')), 'done', 'and no later format is refused for it');
   const scale =
     "How wide Excel lays text out depends on the screen's scaling, and at 100% that has not been measured yet";
-  assert.equal(
-    said(plain.colsFit(0, 2, 2)),
-    `${scale}, so column B is not fitted here. Drag its edge to the width you want.`,
-  );
+  assert.equal(said(plain.colsFit(0, 2, 2)), `${scale}, so column B is not fitted here.`);
   assert.equal(
     said(format(plain, 'B1', 'wrap', true)),
-    `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here. Set its height yourself first (Sheet tab).`,
+    `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here.`,
   );
   assert.equal(said(format(plain, 'A1', 'wrap', true)), 'done', 'a number stands on one line, wrapped or not');
   assert.equal(said(plain.rowsChange(0, 1, 1, { height: 30 })), 'done');
@@ -378,7 +375,7 @@ test('a font that nobody measured refuses a heavy line only where the row has no
   const text = withStyles('<sheetData><row r="4" ht="12.75"><c r="B4"><v>1</v></c></row></sheetData>');
   const rail = madeRail({ A: text }, { parts: { 'xl/styles.xml': styles } });
   const line = () => said(format(rail, 'B4:D4', 'border', 'bottom:thick:auto'));
-  assert.match(line(), /^Row 4 has text in Courier .* Set its height yourself first \(Sheet tab\)\.$/);
+  assert.match(line(), /^Row 4 has text in Courier .* cannot be worked out here\.$/);
   assert.equal(said(rail.rowsChange(0, 3, 5, { height: 16.5 })), 'done');
   assert.equal(line(), 'done');
   assert.match(cellsOfPart(rail)!, /<row r="4" ht="16\.5" customHeight="1" thickBot="1"/);

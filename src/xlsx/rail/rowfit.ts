@@ -347,8 +347,6 @@ function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Spa
   return spans;
 }
 
-const SET_IT = 'Set its height yourself first (Sheet tab).';
-
 type Sized = {
   /** The row has a height of its own. */
   readonly keeps: boolean;
@@ -362,15 +360,15 @@ function refit(rail: RailState, row: number, { keeps, fitted }: Sized, now: Fit,
   // Only how deep its text hangs is not known then, and that stays as the file says it.
   if (font !== undefined && keeps) return { fit: { ht: null, dyText: null, top: now.top, bottom: now.bottom } };
   if (font !== undefined) {
-    const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here. ${SET_IT}`;
+    const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here.`;
     return { problem };
   }
   if (now.wraps === 'scale') {
-    const problem = `${scaleWords(rail.dpr)}. Row ${row} has text that wraps or is turned, so its new height cannot be worked out here. ${SET_IT}`;
+    const problem = `${scaleWords(rail.dpr)}. Row ${row} has text that wraps or is turned, so its new height cannot be worked out here.`;
     return { problem };
   }
   if (now.wraps !== null) {
-    const problem = `Row ${row} has text that wraps or is turned in a way whose height Excel was not asked about (a number, a joined cell, a slant, or a line right at the edge of its column), so its new height cannot be worked out here. ${SET_IT}`;
+    const problem = `Row ${row} has text that wraps or is turned in a way whose height Excel was not asked about (a number, a joined cell, a slant, or a line right at the edge of its column), so its new height cannot be worked out here.`;
     return { problem };
   }
   const { ht, dyText, top, bottom }: RowFit = rowHeight(now, { dpi: dpiOf(rail.dpr) });

@@ -208,9 +208,6 @@ export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: n
   return { ok: true, entry: first, removed: false };
 }
 
-/** What a person can do instead. */
-const DRAG_IT = 'Drag its edge to the width you want.';
-
 type TextPixels = { readonly ok: true; readonly widest: ReadonlyMap<number, number> };
 
 /** The device pixels that each column's text needs, or the first thing in one that cannot be fitted to. */
@@ -229,19 +226,16 @@ function textPixels(rail: RailState, part: string, area: Area): TextPixels | Ref
     if (value.kind !== 's') {
       problems.set(
         col,
-        `Column ${letters} holds a number (${refOf(row, col)}), and fitting a column to numbers is not built yet. ${DRAG_IT}`,
+        `Column ${letters} holds a number (${refOf(row, col)}), and fitting a column to numbers is not built yet.`,
       );
     } else if (wrap || rotation) {
-      problems.set(
-        col,
-        `${refOf(row, col)}'s text wraps or is turned, and fitting a column to that is not built yet. ${DRAG_IT}`,
-      );
+      problems.set(col, `${refOf(row, col)}'s text wraps or is turned, and fitting a column to that is not built yet.`);
     } else if (px === null && onlyScaleUnmeasured(font, rail.dpr)) {
-      problems.set(col, `${scaleWords(rail.dpr)}, so column ${letters} is not fitted here. ${DRAG_IT}`);
+      problems.set(col, `${scaleWords(rail.dpr)}, so column ${letters} is not fitted here.`);
     } else if (px === null) {
       problems.set(
         col,
-        `${refOf(row, col)} has text in ${fontWords(font)} or a character Excel was not asked the width of, so its column is not fitted here. ${DRAG_IT}`,
+        `${refOf(row, col)} has text in ${fontWords(font)} or a character Excel was not asked the width of, so its column is not fitted here.`,
       );
     } else widest.set(col, Math.max(widest.get(col) ?? 0, px));
   };
