@@ -14,20 +14,22 @@ export type Answerer = {
 type Handler = (...sent: readonly unknown[]) => unknown;
 
 function answererOver(rows: Readonly<Record<string, Operation<never>>>, handlers: object): Answerer {
-  const byChannel = new Map<string, { readonly handler: Handler; readonly takes: number }>();
+  const byChannel = new Map<string, { readonly handler: Handler; readonly row: Operation<never> }>();
   const standing: string[] = [];
   for (const [name, row] of Object.entries(rows)) {
     const handler = (handlers as Readonly<Record<string, Handler | undefined>>)[name];
     if (handler === undefined) continue;
     standing.push(name);
-    byChannel.set(row.channel, { handler, takes: row.rules.length });
+    byChannel.set(row.channel, { handler, row });
   }
   return {
     standing,
     answer(channel, sent) {
       const found = byChannel.get(channel);
       if (found === undefined) throw new Error(`bridge: nothing answers ${channel}`);
-      return found.handler(...sent.slice(0, found.takes));
+      const { handler, row } = found;
+      const answer = handler(...sent.slice(0, row.rules.length));
+      return row.short === undefined ? answer : row.short.packed(answer);
     },
   };
 }

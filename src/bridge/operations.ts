@@ -32,6 +32,7 @@ import {
   wholeOr0,
   yesNo,
 } from './coerce.ts';
+import { openedRows, packedRows } from './rows.ts';
 import type {
   AboutInfo,
   Area,
@@ -145,6 +146,8 @@ export type Operation<Given extends readonly unknown[] = readonly never[], Answe
   readonly channel: string;
   /** One rule an argument, in the order they cross; what is passed beyond them is not sent. */
   readonly rules: readonly Coercion[];
+  /** For an answer that crosses in a shorter form than either end works with. */
+  readonly short?: { packed(answer: Answer): Answer; opened(answer: Answer): Answer };
   /** Carries the types and is never there when the program runs. */
   readonly types?: (...given: Given) => Answer;
 };
@@ -183,7 +186,10 @@ export const OPERATIONS = {
 
   // What the page draws, typing and the formula tools
   sheet: asks<[...OnSheet, dpr: number], SheetLayout | SheetRefusal>('sheet', id, index, numberOr1),
-  rows: asks<[...OnSheet, first: number, last: number], RowCells>('rows', id, index, numberOr1, numberOr1),
+  rows: {
+    ...asks<[...OnSheet, first: number, last: number], RowCells>('rows', id, index, numberOr1, numberOr1),
+    short: { packed: packedRows, opened: openedRows },
+  },
   picture: asks<[...OnSheet, n: number], PictureAnswer>('picture', id, index, numberOr0),
   chart: asks<[...OnSheet, n: number, w: number, h: number], ChartAnswer>(
     'chart',

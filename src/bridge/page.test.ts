@@ -16,7 +16,7 @@ function fakeChannel() {
   const channel: PageChannel = {
     ask: async (name, args) => {
       sent.push({ channel: name, args: JSON.parse(JSON.stringify(args)) as unknown[] });
-      return { ok: false, why: 'That workbook is no longer open.' };
+      return name === 'qor:rows' ? [] : { ok: false, why: 'That workbook is no longer open.' };
     },
     tell: (name, args) => {
       sent.push({ channel: name, args });

@@ -27,7 +27,10 @@ const coerced = (row: Operation<never>, given: readonly unknown[]): readonly unk
 function askers(rows: Rows, standing: readonly string[], channel: PageChannel): Record<string, unknown> {
   const object: Record<string, unknown> = {};
   for (const [name, row] of Object.entries(rows)) {
-    if (standing.includes(name)) object[name] = (...given: unknown[]) => channel.ask(row.channel, coerced(row, given));
+    if (!standing.includes(name)) continue;
+    const { short } = row;
+    const ask = (...given: unknown[]) => channel.ask(row.channel, coerced(row, given));
+    object[name] = short === undefined ? ask : async (...given: unknown[]) => short.opened(await ask(...given));
   }
   return object;
 }

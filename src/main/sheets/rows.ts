@@ -215,10 +215,22 @@ function withoutBeatenLines(
   };
 }
 
+/** What a table's looks come to over the workbook's, by format. A table's looks are made anew with either. */
+const tabledLooks = new WeakMap<TableLook, Map<number, Look>>();
+
+function tabledLook(looks: readonly Look[], format: number, table: TableLook): Look {
+  let known = tabledLooks.get(table);
+  if (known === undefined) tabledLooks.set(table, (known = new Map()));
+  let look = known.get(format);
+  if (look === undefined) {
+    const plain = looks[0] as Look;
+    known.set(format, (look = tabled(looks[format] ?? plain, table, plain)));
+  }
+  return look;
+}
+
 function drawnLook({ looks }: PreparedView, format: number, { table, rule, spark }: Laid): DrawnLook {
-  const plain = looks[0] as Look;
-  let look: DrawnLook = looks[format] ?? plain;
-  if (table !== undefined) look = tabled(look, table, plain);
+  let look: DrawnLook = table === undefined ? (looks[format] ?? (looks[0] as Look)) : tabledLook(looks, format, table);
   if (rule !== undefined) look = ruledLook(look, rule);
   return spark === undefined ? look : { ...look, spark };
 }
