@@ -363,11 +363,7 @@ function operand(reading: Reading, at: number): number {
   if (prefix.used === 0 && /[.\d]/.test(text[from]!)) return number(reading, from);
 
   const end = runEnd(text, from);
-  if (end === from) {
-    // As formulas are written where the comma is the decimal sign.
-    const hint = text[at] === ';' ? ' Put a comma between values.' : '';
-    throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.${hint}`);
-  }
+  if (end === from) throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
   const word = text.slice(from, end);
   if (prefix.used === 0 && text[end] === '(') {
     out.push(`${calledName(word, context)}(`);
