@@ -286,6 +286,9 @@ test('every part of the window is reached from the cells by the keyboard alone',
   assert.equal(await page.run('document.activeElement.id'), 'tab-cells');
   await page.key('Escape');
   assert.equal(await page.run(inCells), true);
+  await page.run(`document.getElementById('fmt-font').focus()`);
+  await page.key('Escape');
+  assert.equal(await page.run(inCells), true, 'from a list too');
   await page.key('F6', { shift: true });
   await page.key('Tab');
   await page.run(`document.getElementById('fmt-lines').focus()`);

@@ -48,7 +48,7 @@ export const regionsFeature: Feature = {
     }
     if (state.sheetView === null) return false;
     // Whatever else Escape closes, it closes too.
-    const control = from?.closest('button')?.closest('.bar, .cv-bars, .cv-foot, #changes');
+    const control = from?.closest('button, select')?.closest('.bar, .cv-bars, .cv-foot, #changes');
     if (event.key === 'Escape' && control && state.menu === null && state.tabMenu === null) focusGrid();
     return false;
   },
