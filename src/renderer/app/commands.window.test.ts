@@ -113,45 +113,14 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await says('Every change has been taken back.');
 });
 
-test('a long fill stays where the work is, an edge sizes its own column, and Undo goes to where it was', async () => {
-  const { pressCell, write, keys, key, press, run } = hands;
-  await pressCell(1, 1);
-  await write('7');
-  await keys('Enter');
-  await run('__calvora.grid.chooseBlock({ top: 1, left: 1, bottom: 90, right: 1 }, { row: 1, col: 1 })');
-  await key('d', { ctrl: true });
-  await changes(2);
-  assert.ok((await hands.cellAt(1, 2))[1] > 0, 'the person stays where the work is');
-
+test("a column's edge sizes that column alone while rows are chosen", async () => {
+  const { run } = hands;
   await run(`__calvora.grid.chooseWhole('rows', 2, 2)`);
   const [x] = await hands.cellAt(1, 3);
   const { width } = await run<{ width: number }>('__calvora.grid.cellBox(1, 3)');
   const head = await run<number>(`document.getElementById('grid').getBoundingClientRect().top + 10`);
   await hands.pressAt([x + width / 2, head], { clicks: 2 });
   await says('There is no text in column C to fit it to.');
-
-  await press('#sheet-add');
-  await hands.until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
-  await press('.cv-tab[data-index="0"]');
-  await hands.until('__calvora.sheet === 0 && __calvora.sheetView');
-  await pressCell(2, 4);
-  await write('9');
-  await keys('Enter');
-  await changes(4);
-  await press('.cv-tab[data-index="1"]');
-  await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
-  await key('z', { ctrl: true });
-  await hands.until(`__calvora.sheet === 0 && __calvora.range?.name === 'D2'`);
-  // What is seen to come back leaves the person where they are.
-  await run('__calvora.grid.select(300, 1)');
-  await key(' ', { ctrl: true });
-  await key('b', { ctrl: true });
-  await changes(4);
-  await key('z', { ctrl: true });
-  await changes(3);
-  assert.ok((await hands.cellAt(300, 1))[1] > 0);
-  program.window.send('qor:menu-action', { action: 'undo-all' });
-  await says('Every change has been taken back.');
 });
 
 test('Find goes round its places, and Escape gives the keyboard back', async () => {

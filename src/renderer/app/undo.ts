@@ -1,10 +1,7 @@
 /** Taking changes back and doing them again; a text box has its own undoing while the keyboard is in it. */
 
-import type { ChangeRecord } from '../../bridge/types.ts';
-import { holds } from '../grid/selection.ts';
 import { applyChange } from './apply.ts';
 import { qor } from './bridge.ts';
-import { inSight } from './cellarea.ts';
 import { applied } from './command.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
@@ -13,7 +10,6 @@ import { focusGrid, gridOf } from './sheetgrid.ts';
 import { showSheet } from './sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature } from './types.ts';
-import { areaOf } from './words.ts';
 
 /** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
 function boxDoes(what: 'undo' | 'redo'): boolean {
@@ -22,30 +18,10 @@ function boxDoes(what: 'undo' | 'redo'): boolean {
   return true;
 }
 
-async function undoOne(id: number): Promise<boolean> {
+async function undoOne(id: number): Promise<void> {
   const { book } = state;
-  if (book === null || !(await readyForCommand()) || state.book !== book) return false;
-  return (await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.')) !== null;
-}
-
-/** Goes to where something was taken back or done again, if that is out of sight: it would look as if nothing happened. */
-async function showPlace({ sheet, ref, row, col }: ChangeRecord): Promise<void> {
-  if (!ref || sheet === null || state.book?.sheets[sheet]?.state !== 'visible') return;
-  // Whole rows and columns go on past the screen: their sheet is place enough.
-  if (/^(?:[A-Z]+:[A-Z]+|\d+:\d+)$/.test(ref)) {
-    if (state.sheet !== sheet) await showSheet(sheet);
-    return;
-  }
-  const place = { row: row || 1, col: col || 1 };
-  if (state.sheet === sheet && state.sheetView !== null) {
-    const grid = gridOf();
-    const chosen = grid.selected();
-    const area = areaOf(ref);
-    const near = area && holds(area, chosen.row, chosen.col) ? chosen : place;
-    const box = grid.cellBox(near.row, near.col);
-    if (box && inSight(box)) return;
-  }
-  await showCell(sheet, place.row, place.col);
+  if (book === null || !(await readyForCommand()) || state.book !== book) return;
+  await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.');
 }
 
 /** Whether a sheet went just now that no change on the list stands for; true until anything else is done. */
@@ -72,9 +48,8 @@ async function undo(): Promise<void> {
   if (wentUnlisted && !(await readyForCommand())) return;
   if (wentUnlisted) return redo();
   const [newest] = state.changes;
-  if (newest) {
-    if (await undoOne(newest.id)) await showPlace(newest);
-  } else note('There is nothing to undo.');
+  if (newest) await undoOne(newest.id);
+  else note('There is nothing to undo.');
 }
 
 async function undoAll(): Promise<void> {
@@ -89,14 +64,10 @@ async function redo(): Promise<void> {
   const { book } = state;
   if (book === null) return;
   const still = shownNow('book');
-  const before = state.changes[0]?.id;
   const answer = await qor.redo(book.bookId);
   if (!still()) return;
   note(answer.ok ? null : answer.why);
-  if (!answer.ok) return;
-  applyChange(answer as ChangeMade);
-  const [newest] = state.changes;
-  if (newest && newest.id !== before) await showPlace(newest);
+  if (answer.ok) applyChange(answer as ChangeMade);
 }
 
 /** Shows a cell without giving it the keyboard. */
@@ -121,7 +92,7 @@ export const undoFeature: Feature = {
   actions: {
     undo: oneByOne('undo', undo),
     redo: oneByOne('redo', redo),
-    'undo-one': async ({ id }) => void (await undoOne(Number(id))),
+    'undo-one': ({ id }) => undoOne(Number(id)),
     'undo-all': undoAll,
     'go-change': ({ sheet, row, col }) => goTo(Number(sheet), Number(row) || 1, Number(col) || 1),
   },

@@ -396,17 +396,6 @@ test('what scrolling left on screen is what a fresh drawing shows', async () => 
   assert.deepEqual(JSON.parse(String(left)), JSON.parse(String(await page.run(drawn))));
 });
 
-test('a heading chooses its own column under a title joined over all of them', async () => {
-  await page.show(sheet({ layout: { merges: [[1, 1, 1, 9]] } }));
-  const [x, y] = (await at(5, 3)) as [number, number];
-  const top = Number(await page.run('document.querySelector(".g-colhead").getBoundingClientRect().top'));
-  await page.window.driver.click(x, top + 5);
-  assert.equal(await page.run('grid.range().name'), 'C:C');
-  await page.window.driver.click(x, y);
-  await grid('select(1, 3)');
-  assert.equal(await page.run('grid.range().ref'), 'A1:I1');
-});
-
 test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl', async () => {
   const first = { row: 1, col: 1 };
   const { driver } = page.window;

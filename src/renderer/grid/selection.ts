@@ -1,7 +1,6 @@
 /**
- * What is chosen: an active cell, and a block round it that takes in every merged area it touches, or whole lines. The
- * block is never stored, only its corners and whether it is whole; where the keyboard's jumps land is the main process's
- * answer.
+ * What is chosen: an active cell, and a block round it that takes in every merged area it touches. The block is never
+ * stored, only its corners and whether it is whole; where the keyboard's jumps land is the main process's answer.
  */
 import type { Direction } from '../../bridge/types.ts';
 import { colName, type Geometry, MAX_COL, MAX_ROW, refAt, type Screen } from './geometry.ts';
@@ -85,14 +84,15 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     const { anchor, far, whole } = state;
     const allRows = whole === 'cols' || whole === 'all';
     const allCols = whole === 'rows' || whole === 'all';
-    const block = {
-      top: allRows ? 1 : Math.min(anchor.row, far.row),
-      left: allCols ? 1 : Math.min(anchor.col, far.col),
-      bottom: allRows ? MAX_ROW : Math.max(anchor.row, far.row),
-      right: allCols ? MAX_COL : Math.max(anchor.col, far.col),
-    };
-    // Whole lines are those whose headings were chosen: a title joined over all columns would hide or delete them all.
-    return whole === null ? grownOver(block, state.merges) : block;
+    return grownOver(
+      {
+        top: allRows ? 1 : Math.min(anchor.row, far.row),
+        left: allCols ? 1 : Math.min(anchor.col, far.col),
+        bottom: allRows ? MAX_ROW : Math.max(anchor.row, far.row),
+        right: allCols ? MAX_COL : Math.max(anchor.col, far.col),
+      },
+      state.merges,
+    );
   }
 
   /** The active cell's merged area, or the cell itself. */

@@ -240,20 +240,6 @@ test('widths, heights, and rows and columns hidden', () => {
   assertSound(rail);
 });
 
-test('a column is emptied and formatted alone, whatever is joined across it', () => {
-  const merged = '<mergeCells count="1"><mergeCell ref="A1:C1"/></mergeCells>';
-  const rail = madeRail({ A: { A1: 'Title', A2: 1, B2: 2, C2: 3 } }, { after: { A: merged } });
-  assert.equal(said(clear(rail, 'B:B')), 'done');
-  assert.equal(said(bold(rail, 'B:B')), 'done');
-  assert.deepEqual(
-    rail.list().map(entry => entry.ref),
-    ['B:B', 'B:B'],
-  );
-  assert.match(cellsOfPart(rail)!, /<v>Title<.*<v>1<.*<v>3</);
-  assert.doesNotMatch(cellsOfPart(rail)!, /<v>2</);
-  assertSound(rail);
-});
-
 test('a hidden column comes back where no width can be written, unless it needs one', () => {
   const text =
     '<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="20" hidden="1" customWidth="1"/><col min="4" max="4" width="0" hidden="1" customWidth="1"/></cols><sheetData/></worksheet>';

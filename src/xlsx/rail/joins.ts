@@ -38,12 +38,8 @@ export const mergesNow: (rail: RailState, part: string) => readonly Area[] = kep
   },
 );
 
-/**
- * A block grown over the joined areas it meets, again and again, as Excel's selection grows. Whole rows and columns stay as
- * they were chosen: a title joined over all columns would have them all emptied or formatted with one.
- */
+/** A block grown over the joined areas it meets, again and again, as Excel's selection grows. */
 export function withMerges(rail: RailState, part: string, block: Area): Area {
-  if (wholeKind(block)) return block;
   const areas = rail.ask.mergesNow(rail, part);
   let grown = block;
   for (let before: Area | null = null; before !== grown; ) {
