@@ -5,6 +5,7 @@ import { answers, qor } from './bridge.ts';
 import { $ } from './elements.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
+import { typingBox } from './typingbox.ts';
 
 let grid: Grid | null = null;
 let options: GridOptions = {};
@@ -30,8 +31,11 @@ export function gridOf(): Grid {
   return grid;
 }
 
-/** Gives the keyboard to the cells. */
-export const focusGrid = (): void => $('grid').focus({ preventScroll: true });
+/** Gives the keyboard to the cells, or to what is being typed into one of them. */
+export function focusGrid(): void {
+  const isTyping = state.editing !== null && !state.editing.committing;
+  (isTyping ? typingBox() : $('grid')).focus({ preventScroll: true });
+}
 
 /** Whether the keyboard is in the cells. */
 export const gridFocused = (): boolean => $('grid').contains(document.activeElement);

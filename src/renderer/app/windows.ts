@@ -3,6 +3,7 @@
  * menu's keys neither.
  */
 import { $ } from './elements.ts';
+import { focusGrid } from './sheetgrid.ts';
 
 const isModal = (window: Element): boolean => window.ariaModal === 'true';
 
@@ -45,10 +46,12 @@ export function showWindow(id: string, focus?: string): void {
 
 /** The keyboard goes back to where it was, if it is still in the window. */
 export function hideWindow(id: string): void {
-  const held = $(id).contains(document.activeElement);
+  // A press beside the window leaves the keyboard with nothing.
+  const held = document.activeElement === document.body || $(id).contains(document.activeElement);
   $(id).hidden = true;
   freeTheRest();
   const back = before.get(id);
   before.delete(id);
-  if (held && back instanceof HTMLElement) back.focus();
+  if (held && back?.id === 'grid') focusGrid();
+  else if (held && back instanceof HTMLElement) back.focus();
 }

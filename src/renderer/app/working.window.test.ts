@@ -153,6 +153,12 @@ test('a refused text takes the keyboard back from a menu opened over it', async 
     await hands.until(`${menus} === ',,true' && document.activeElement.id === 'cell-editor'`);
     assert.equal(await run('__calvora.typing.text'), '=1+');
   }
+  // A window over it gives the keyboard back to it.
+  program.window.send('qor:menu-action', { action: 'about' });
+  await hands.until(`document.activeElement.id === 'close-about'`);
+  await hands.pressAt([100, 300]);
+  await keys('Escape');
+  await hands.until(`document.activeElement.id === 'cell-editor'`);
   await keys('Escape');
 });
 
