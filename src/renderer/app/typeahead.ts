@@ -23,13 +23,20 @@ const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
   ['End', ['forward', 'lineboundary']],
 ]);
 
+const isCommand = (event: KeyboardEvent): boolean =>
+  (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+
 /** Presses a key on what has the keyboard now. In a text box the browser does nothing for a key made by a script. */
-function press({ key, code, shiftKey, ctrlKey, altKey }: KeyboardEvent): void {
+function press(event: KeyboardEvent): void {
+  const { key, code, shiftKey } = event;
+  // AltGr counts as Ctrl and Alt, and writes a character all the same.
+  const isHeld = isCommand(event);
+  const held = { shiftKey, ctrlKey: isHeld && event.ctrlKey, altKey: isHeld && event.altKey };
   const target = document.activeElement ?? document.body;
-  const again = new KeyboardEvent('keydown', { key, code, shiftKey, ctrlKey, altKey, bubbles: true, cancelable: true });
+  const again = new KeyboardEvent('keydown', { key, code, ...held, bubbles: true, cancelable: true });
   const isBox = target.matches('textarea, input');
-  if (isBox && ctrlKey && key === 'a') document.execCommand('selectAll');
-  else if (!target.dispatchEvent(again) || !isBox || ctrlKey || altKey) return;
+  if (isBox && held.ctrlKey && key === 'a') document.execCommand('selectAll');
+  else if (!target.dispatchEvent(again) || !isBox || isHeld) return;
   else if (key.length === 1) document.execCommand('insertText', false, key);
   else if (key === 'Backspace') document.execCommand('delete');
   else if (key === 'Delete') document.execCommand('forwardDelete');
@@ -58,9 +65,6 @@ export function holdKeys(): Hold {
     },
   };
 }
-
-const isCommand = (event: KeyboardEvent): boolean =>
-  (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
 
 /**
  * A key of the application menu comes back to the page by way of the main process. Whatever is typed after it waits until

@@ -242,6 +242,9 @@ test('what is typed and pressed while a value is on its way waits for it', async
   await slow.pressCell(5, 1);
   await slow.write('1');
   await slow.keys('Enter');
+  await slow.run(`void document.activeElement.dispatchEvent(new KeyboardEvent('keydown', {
+    key: 'ł', ctrlKey: true, altKey: true, modifierAltGraph: true, bubbles: true, cancelable: true,
+  }))`);
   await slow.write('23');
   await slow.keys('Enter');
   page.window.send('qor:menu-action', { action: 'save' });
@@ -250,7 +253,7 @@ test('what is typed and pressed while a value is on its way waits for it', async
   assert.deepEqual(asked('save'), []);
   letIn[0]!();
   await arrived(2);
-  assert.deepEqual(asked('type').at(-1), ['A6', '23']);
+  assert.deepEqual(asked('type').at(-1), ['A6', 'ł23'], 'AltGr writes a letter');
   assert.deepEqual(asked('save'), []);
   letIn[1]!();
   await slow.until(`document.getElementById('edit-note-text').textContent === 'Saved.'`);
