@@ -1,7 +1,8 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
 import type { CalcResult } from '../calc/types.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { cellXfsOf, signature } from '../write/styles.ts';
+import { signature } from '../write/splice.ts';
+import { cellXfsOf } from '../write/stylelists.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../write/types.ts';
 import { areaRef, eachCellOf, inArea, meets, sameArea } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';

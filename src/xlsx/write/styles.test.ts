@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { borderVariant, fontVariant, protectedInner, replayStyles } from './styles.ts';
+import { borderVariant, fontVariant, protectedInner } from './styleparts.ts';
+import { replayStyles } from './styles.ts';
 import type { StyleNeed } from './types.ts';
 
 const FONT = '<font><sz val="11"/><color theme="1"/><name val="Calibri"/><family val="2"/><scheme val="minor"/></font>';

@@ -1,0 +1,245 @@
+/**
+ * A stylesheet's lists: its cell formats, fonts, fills, borders and styles, each only ever added to. What a text has is read
+ * once; what a replay adds is kept apart from it.
+ */
+import { findTag, findTags, readTag } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
+import { closeOf, endOf } from './elements.ts';
+import { attrValueSpan, prefixOf, signature, withColon, xfMarkup } from './splice.ts';
+import { fontVariant } from './styleparts.ts';
+import type { Splice } from './types.ts';
+
+export type StyleItem = { readonly start: number; readonly end: number; readonly text: string };
+
+export type StyleList = {
+  readonly tag: TagRecord;
+  /** The offset of the list's end tag. */
+  readonly close: number;
+  readonly items: readonly StyleItem[];
+};
+
+/** The first list of that name with its items as written; null when it is missing, closes on itself or never closes. */
+export function listOf(text: string, local: string, item: string): StyleList | null {
+  const tag = findTag(text, local);
+  const close = tag && !tag.empty ? closeOf(text, tag) : null;
+  if (!tag || !close) return null;
+  const items = findTags(text, item, tag.end, close.at).map(found => {
+    const end = endOf(text, found);
+    return { start: found.start, end, text: text.slice(found.start, end) };
+  });
+  return { tag, close: close.at, items };
+}
+
+export type FormatItem = {
+  readonly start: number;
+  readonly end: number;
+  readonly tag: TagRecord;
+  /** "" for a format that closes on itself. */
+  readonly inner: string;
+};
+
+/** The cell formats; null when there are none, or the list or one of them lacks its end. */
+export function cellXfsOf(
+  text: string,
+): { readonly tag: TagRecord; readonly close: number; readonly items: readonly FormatItem[] } | null {
+  const list = findTag(text, 'cellXfs');
+  const listClose = list && !list.empty ? closeOf(text, list) : null;
+  if (!list || !listClose) return null;
+  const items: FormatItem[] = [];
+  for (const tag of findTags(text, 'xf', list.end, listClose.at)) {
+    const close = closeOf(text, tag);
+    if (!close || close.end > listClose.at) return null;
+    items.push({ start: tag.start, end: close.end, tag, inner: text.slice(tag.end, close.at) });
+  }
+  return items.length === 0 ? null : { tag: list, close: listClose.at, items };
+}
+
+/** Each cell format's exact markup, in order; none without a stylesheet. */
+export const xfTexts = (text: string | null): readonly string[] =>
+  cellXfsOf(text ?? '')?.items.map(({ start, end }) => (text ?? '').slice(start, end)) ?? [];
+
+/** What a stylesheet has, read once for all the replays that begin with its text. */
+export type Stylesheet = {
+  readonly text: string;
+  readonly formats: NonNullable<ReturnType<typeof cellXfsOf>>;
+  /** The first cell format of each signature. */
+  readonly marks: ReadonlyMap<string, number>;
+  /** The ids of its number formats. */
+  readonly codes: readonly number[];
+  readonly fonts: KnownItems | null;
+  readonly fills: KnownItems | null;
+  readonly borders: KnownItems | null;
+  readonly styleFormats: KnownItems | null;
+};
+
+/** A list, and the place of the first item with each text. */
+type KnownItems = StyleList & { readonly places: ReadonlyMap<string, number> };
+
+/** The stylesheet of the last replay: the open workbook's, until another is opened. */
+let lastRead: Stylesheet | null = null;
+
+export function stylesheetOf(text: string): Stylesheet {
+  if (lastRead?.text === text) return lastRead;
+  const formats = cellXfsOf(text);
+  if (!formats) throw new Error('edit: this stylesheet has no cell formats to add to');
+  lastRead = {
+    text,
+    formats,
+    marks: firstPlaces(formats.items.map(({ tag, inner }) => signature(tag.attrs, inner))),
+    codes: findTags(text, 'numFmt').map(tag => Number(tag.attrs.get('numFmtId'))),
+    fonts: knownItems(text, 'fonts', 'font'),
+    fills: knownItems(text, 'fills', 'fill'),
+    borders: knownItems(text, 'borders', 'border'),
+    styleFormats: knownItems(text, 'cellStyleXfs', 'xf'),
+  };
+  return lastRead;
+}
+
+function knownItems(text: string, local: string, item: string): KnownItems | null {
+  const list = listOf(text, local, item);
+  return list === null || list.items.length === 0
+    ? null
+    : { ...list, places: firstPlaces(list.items.map(one => one.text)) };
+}
+
+function firstPlaces(texts: readonly string[]): ReadonlyMap<string, number> {
+  const places = new Map<string, number>();
+  for (const [place, text] of texts.entries()) if (!places.has(text)) places.set(text, place);
+  return places;
+}
+
+/** A list that is only added to. */
+class Items {
+  readonly list: KnownItems;
+  readonly #newPlaces = new Map<string, number>();
+  readonly added: string[] = [];
+
+  constructor(list: KnownItems) {
+    this.list = list;
+  }
+
+  get length(): number {
+    return this.list.items.length + this.added.length;
+  }
+
+  at(index: number): string | null {
+    return this.list.items[index]?.text ?? this.added[index - this.list.items.length] ?? null;
+  }
+
+  /** The place of the first item with this very text, put at the end when there is none. */
+  placeOf(text: string): number {
+    const place = this.list.places.get(text) ?? this.#newPlaces.get(text) ?? this.length;
+    if (place === this.length) {
+      this.#newPlaces.set(text, place);
+      this.added.push(text);
+    }
+    return place;
+  }
+
+  /** The place of an item changed: its own where the change changes nothing. */
+  variant(index: number, change: (text: string) => string): number {
+    const own = this.at(index);
+    const old = own ?? this.at(0) ?? '';
+    const now = change(old);
+    return own !== null && now === old ? index : this.placeOf(now);
+  }
+}
+
+type HyperlinkStyle = { readonly fontId: number; readonly xfId: number };
+
+export type OpenSheet = {
+  readonly prefix: string;
+  readonly fonts: Items | null;
+  readonly fills: Items | null;
+  readonly borders: Items | null;
+  /** The Hyperlink cell style, made the first time it is asked for. */
+  readonly hyperlink: () => HyperlinkStyle;
+  readonly splices: () => Splice[];
+};
+
+export function openSheet(read: Stylesheet): OpenSheet {
+  const { text } = read;
+  const prefix = prefixOf(findTag(text, 'styleSheet')?.name ?? '');
+  const p = withColon(prefix);
+  const added = (list: KnownItems | null) => list && new Items(list);
+  const fonts = added(read.fonts);
+  const fills = added(read.fills);
+  const borders = added(read.borders);
+  const styleFormats = added(read.styleFormats);
+  const styles = listOf(text, 'cellStyles', 'cellStyle');
+  const placed: Splice[] = [];
+  let made: HyperlinkStyle | null = null;
+
+  function makeHyperlink(): HyperlinkStyle {
+    if (!styleFormats || !styles || !fonts) {
+      throw new Error('edit: this stylesheet has no cell styles to add the Hyperlink style to');
+    }
+    const tags = findTags(text, 'cellStyle', styles.tag.end, styles.close);
+    const own = tags.find(tag => tag.attrs.get('builtinId') === '8');
+    if (own) {
+      const xfId = Number(own.attrs.get('xfId') ?? 0) || 0;
+      const format = styleFormats.at(xfId);
+      if (format === null) throw new Error('edit: the Hyperlink style points at a style format that is not there');
+      return { xfId, fontId: Number(readTag(format, 0)?.attrs.get('fontId') ?? 0) || 0 };
+    }
+    const fontId = fonts.variant(0, font => fontVariant(font, { underline: true, theme: 10 }, prefix));
+    const first = readTag(styleFormats.at(0)!, 0)!;
+    const attrs = new Map(first.attrs).set('fontId', String(fontId));
+    for (const name of ['NumberFormat', 'Fill', 'Border', 'Alignment', 'Protection']) attrs.set(`apply${name}`, '0');
+    // A style of its own, even where an unnamed one reads the same.
+    const xfId = styleFormats.length;
+    styleFormats.added.push(xfMarkup(first.name, attrs, ''));
+
+    const next = tags.find(tag => (tag.attrs.get('name') ?? '').toLowerCase() > 'hyperlink');
+    const at = next?.start ?? styles.close;
+    placed.push({ at, end: at, insert: `<${p}cellStyle name="Hyperlink" xfId="${xfId}" builtinId="8"/>` });
+    placed.push(...countSplice(text, styles.tag, tags.length + 1));
+    return { fontId, xfId };
+  }
+
+  return {
+    prefix,
+    fonts,
+    fills,
+    borders,
+    hyperlink: () => (made ??= makeHyperlink()),
+    splices: () => [
+      ...placed,
+      ...[fonts, fills, borders, styleFormats].flatMap(one =>
+        one === null ? [] : listSplices(text, one.list.tag, one.list.close, one.list.items.length, one.added),
+      ),
+    ],
+  };
+}
+
+export function listSplices(
+  text: string,
+  tag: TagRecord,
+  close: number,
+  had: number,
+  added: readonly string[],
+): readonly Splice[] {
+  if (added.length === 0) return [];
+  return [...countSplice(text, tag, had + added.length), { at: close, end: close, insert: added.join('') }];
+}
+
+/** A list's `count`, where it has one. */
+function countSplice(text: string, tag: TagRecord, count: number): readonly Splice[] {
+  const span = attrValueSpan(text, tag.start, tag.end, 'count');
+  return span ? [{ at: span[0], end: span[1], insert: String(count) }] : [];
+}
+
+export function codeSplices(text: string, codes: readonly string[], prefix: string): readonly Splice[] {
+  if (codes.length === 0) return [];
+  const list = findTag(text, 'numFmts');
+  if (list && !list.empty) {
+    const close = closeOf(text, list)?.at ?? list.end;
+    return listSplices(text, list, close, findTags(text, 'numFmt', list.end, close).length, codes);
+  }
+  const name = `${withColon(prefix)}numFmts`;
+  const insert = `<${name} count="${codes.length}">${codes.join('')}</${name}>`;
+  if (list) return [{ at: list.start, end: list.end, insert }];
+  const root = findTag(text, 'styleSheet');
+  if (!root || root.empty) throw new Error('edit: this stylesheet has no root to add a number format to');
+  return [{ at: root.end, end: root.end, insert }];
+}
