@@ -87,6 +87,15 @@ test('reading ends at the first line that is torn or strange', () => {
   }
 });
 
+test('a journal says that it stopped also where a full disk tore its last line', () => {
+  const dir = dataFolder();
+  const journal = opened(dir, typing(1), typing(2));
+  const path = join(dir, FOLDER, `${journal.id}.jsonl`);
+  fs.truncateSync(path, fs.statSync(path).size - 5);
+  journal.stop();
+  assert.partialDeepStrictEqual(readJournal(dir, journal.id), { lines: [typing(1)], stopped: true });
+});
+
 test('only a run that stopped leaves work to offer, and it waits through clean ends', () => {
   const dir = dataFolder();
   assert.equal(startedRunning(dir), false);

@@ -157,7 +157,8 @@ export function openJournal(
     stop: () => {
       if (off) return;
       off = true;
-      if (started) attempt(() => fs.appendFileSync(files.lines, lineText({ stopped: true })));
+      // On a line of its own also where a full disk tore the last one.
+      if (started) attempt(() => fs.appendFileSync(files.lines, `\n${lineText({ stopped: true })}`));
     },
     clear: () => {
       off = true;
@@ -217,15 +218,16 @@ export function readJournal(
   }
   let header: JournalHeader | null = null;
   const lines: JournalLine[] = [];
+  let torn = false;
   for (const line of text.split('\n')) {
     if (line.trim() === '') continue;
     const record = recordIn(line);
-    if (record === null) break;
     if (header === null) {
-      if (record['v'] !== LINE_VERSION || !isPath(record['path'])) return null;
+      if (record?.['v'] !== LINE_VERSION || !isPath(record['path'])) return null;
       header = record as unknown as JournalHeader;
-    } else if (record['stopped']) return { id, header, lines, base, stopped: true };
-    else lines.push(record as unknown as JournalLine);
+    } else if (record?.['stopped']) return { id, header, lines, base, stopped: true };
+    else if (record === null) torn = true;
+    else if (!torn) lines.push(record as unknown as JournalLine);
   }
   return header === null ? null : { id, header, lines, base, stopped: false };
 }
