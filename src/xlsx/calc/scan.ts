@@ -76,10 +76,10 @@ export function putRow(
   options: StoredOptions,
 ): void {
   const source = row.own ?? text;
-  const plain = plainCells(source, row, ({ col, type, from, to }) => {
-    if (from < 0) return;
-    const value = plainValue(source, type, from, to, options.strings);
-    if (value !== BLANK) grids.values.put(row.r, col, value);
+  const plain = plainCells(source, row, cell => {
+    if (cell.from < 0 && !cell.formula) return;
+    const value = plainValue(source, cell, options.strings);
+    if (value !== BLANK) grids.values.put(row.r, cell.col, value);
   });
   if (!plain) putValues(grids, cellsOf(text, row), text, options);
 }

@@ -1,6 +1,7 @@
 /** What a file keeps in a cell, as a value; when two values are the same; and how a refusal writes one. */
 import { BLANK, err } from '../formula/values.ts';
 import { numberOf } from '../read/cellvalue.ts';
+import type { PlainCell } from '../read/plaincells.ts';
 import { textIn, unescapeX } from '../read/strings.ts';
 import { decodeText } from '../read/tags.ts';
 import type { CellRecord } from '../read/types.ts';
@@ -37,18 +38,17 @@ export function cellValue(
   }
 }
 
-/** A value whose type and value text say all of it; `source` holds the text between two places. */
+/** What a cell read without a record holds; `source` is the text it stands in. */
 export function plainValue(
   source: string,
-  type: string,
-  from: number,
-  to: number,
+  { type, formula, from, to }: PlainCell,
   strings: readonly string[] | undefined,
 ): StoredValue {
   const whole = type === 'n' || type === 's' ? wholeNumber(source, from, to) : -1;
   if (whole >= 0) return type === 'n' ? whole : (strings?.[whole] ?? BLANK);
   PLAIN.t = type === 'inlineStr' ? 'str' : type;
-  PLAIN.v = decodeText(source.slice(from, to));
+  PLAIN.f = formula ? '' : null;
+  PLAIN.v = from < 0 ? null : decodeText(source.slice(from, to));
   return cellValue(PLAIN, source, { strings });
 }
 

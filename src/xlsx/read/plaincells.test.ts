@@ -47,6 +47,10 @@ test('plain cells are read without records, every other row is left to be read w
       '<c r="A1" t="inlineStr"><is><t>a &amp; b</t></is></c><c r="B1" t="inlineStr"><is><t></t></is></c><c r="C1" t="inlineStr"/>',
       ['1 0 inlineStr a & b filled', '2 0 inlineStr  filled', '3 0 inlineStr -'],
     ],
+    [
+      '<c r="A1"><f>B1</f><v></v></c><c r="B1"><f>A1</f></c><c r="C1"></c>',
+      ['1 0 n  filled', '2 0 n - filled', '3 0 n -'],
+    ],
     ['', []],
     // Rich errors, cells without an address, text in runs, other attributes, quotes or markup: read whole.
     ['<c r="A1" t="e" vm="1"><v>#VALUE!</v></c>', null],
@@ -54,7 +58,6 @@ test('plain cells are read without records, every other row is left to be read w
     ['<c r="A1" t="inlineStr"><is><r><t>x</t></r></is></c>', null],
     ['<c r="A1"><v>1</v></c><c s="1" r="B1"><v>2</v></c>', null],
     ['<c r="A1" t=\'s\'><v>1</v></c>', null],
-    ['<c r="A1"><f>B1</f><v></v></c>', null],
     ['<c r="A1"><v><![CDATA[1]]></v></c>', null],
     ['<c r="A1"><f ref="<v>">1</f><v>2</v></c>', null],
     ['<c r="A1"><f a=">">1</f><v>2</v></c>', null],

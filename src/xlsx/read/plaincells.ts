@@ -60,9 +60,9 @@ function readCell(source: string, start: number, cell: PlainCell): number {
   if (source.charCodeAt(at + 1) === F) {
     cell.formula = true;
     at = pastFormula(source, at);
-    // A formula without its result is no empty cell.
-    if (at < 0 || (cell.type === 'n' && /^<v(?:\/>|><)/.test(source.slice(at, at + 4)))) return -1;
+    if (at < 0) return -1;
   }
+  if (source.charCodeAt(at + 1) === SLASH) return source.startsWith('</c>', at) ? at + 4 : -1;
   if (source.charCodeAt(at + 2) === SLASH) {
     cell.from = cell.to = at;
     return source.startsWith('<v/></c>', at) ? at + 8 : -1;
