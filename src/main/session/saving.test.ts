@@ -160,7 +160,7 @@ test('a text file whose changes were all taken back stays as somebody wrote it',
   session.type(0, 'A1', '7');
   session.save();
   session.undoAll();
-  assert.deepEqual([session.save().saved, readFileSync(session.path, 'latin1')], [true, '1.5,tea\r\n']);
+  assert.deepEqual([session.save().saved, readFileSync(session.path, 'latin1')], [true, text]);
 });
 
 test('a text copy is of the sheet asked for', t => {

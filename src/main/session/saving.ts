@@ -63,6 +63,10 @@ function sealed({ lock: held }: SessionState, bytes: Uint8Array): Uint8Array | n
 const textOf = ({ prep }: SessionState, sheet: number, kind: TextKindKey): Uint8Array =>
   textBytes(sheetLines(prep.reader, sheet), kind);
 
+/** With every change taken back the file is what somebody wrote, its "1.50" included; null while one stands. */
+const textAsOpened = ({ rail, options }: SessionState, kind: TextKindKey): Uint8Array | null =>
+  rail?.state.entries.size === 0 && options.text?.kind === kind ? options.text.disk : null;
+
 /** The position of the sheet to write; the first when it is none. */
 const sheetAt = ({ prep }: SessionState, sheet: unknown): number =>
   Number.isInteger(sheet) && prep.book.sheets[sheet as number] !== undefined ? (sheet as number) : 0;
@@ -95,7 +99,7 @@ function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number): 
   if (workbookBytes(session) === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
   const answer = saveText({
     filePath: session.path,
-    bytes: textOf(session, sheet, kind),
+    bytes: textAsOpened(session, kind) ?? textOf(session, sheet, kind),
     fingerprint: session.fingerprint,
   });
   session.fingerprint = answer.fingerprint;
