@@ -11,7 +11,16 @@
 import type { PlainValue, SheetArea } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { readersIn, readersOf } from './readers.ts';
-import type { CalcFormula, CalcState, FormulaMemo, Outcome, RowsOverlay, SheetCell, ValueInput } from './types.ts';
+import type {
+  CalcFormula,
+  CalcState,
+  FormulaMemo,
+  Outcome,
+  RowsOverlay,
+  SheetCell,
+  ValueInput,
+  ValueInputs,
+} from './types.ts';
 
 export type LastRun = {
   readonly inputs: Inputs;
@@ -28,13 +37,13 @@ type InputsByCell = ReadonlyMap<string, PlainValue | FormulaMemo>;
 
 export type Inputs = {
   /** The values that the others were typed over. */
-  readonly ground: readonly ValueInput[];
+  readonly ground: ValueInputs;
   readonly typed: InputsByCell;
 };
 
 type Typed = { readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] };
 
-export const inputsOf = ({ values, formulas }: Typed, ground: readonly ValueInput[]): Inputs => ({
+export const inputsOf = ({ values, formulas }: Typed, ground: ValueInputs): Inputs => ({
   ground,
   typed: new Map<string, PlainValue | FormulaMemo>([
     ...byCell(values),
@@ -42,8 +51,8 @@ export const inputsOf = ({ values, formulas }: Typed, ground: readonly ValueInpu
   ]),
 });
 
-const byCell = (values: readonly ValueInput[]) =>
-  values.map(({ sheet, row, col, value }) => [`${sheet}:${row}:${col}`, value] as const);
+const byCell = (values: ValueInputs) =>
+  Array.from(values, ({ sheet, row, col, value }) => [`${sheet}:${row}:${col}`, value] as const);
 
 const allOf = ({ ground, typed }: Inputs): InputsByCell =>
   ground.length === 0 ? typed : new Map<string, PlainValue | FormulaMemo>([...byCell(ground), ...typed]);

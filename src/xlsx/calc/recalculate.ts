@@ -37,6 +37,7 @@ import type {
   StoredValue,
   TypedInput,
   ValueInput,
+  ValueInputs,
 } from './types.ts';
 
 const PASSES = 4;
@@ -102,11 +103,11 @@ export function recalculateOnce(
 }
 
 /** All of them as typed together: each cell once. */
-function typedOver(under: readonly ValueInput[], typed: readonly TypedInput[]): readonly TypedInput[] {
+function typedOver(under: ValueInputs, typed: readonly TypedInput[]): readonly TypedInput[] {
   if (under.length === 0) return typed;
   const over = new SheetGrids<true>();
   for (const { sheet, row, col } of typed) over.set(sheet, row, col, true);
-  return [...under.filter(({ sheet, row, col }) => over.get(sheet, row, col) !== true), ...typed];
+  return [...[...under].filter(({ sheet, row, col }) => over.get(sheet, row, col) !== true), ...typed];
 }
 
 function recalculateOver(
@@ -139,13 +140,13 @@ type Ground = LaidGround & { readonly laid: NonNullable<LaidGround['laid']> };
  * The values that others are typed over, laid over the file once. Null where they must be typed with the others: a what-if
  * table works everything out again with its own cells, and a spill of the file that was typed over leaves cells empty.
  */
-function groundOf(state: CalcState, inputs: readonly ValueInput[], typed: readonly TypedInput[]): Ground | null {
+function groundOf(state: CalcState, inputs: ValueInputs, typed: readonly TypedInput[]): Ground | null {
   if (state.ground?.inputs !== inputs) state.ground = laidOver(state, FILE_ALONE, () => laidGround(state, inputs));
   const { laid } = state.ground;
   return laid === null || typed.some(input => 'whatIf' in input) ? null : { ...state.ground, laid };
 }
 
-function laidGround(state: CalcState, inputs: readonly ValueInput[]): LaidGround {
+function laidGround(state: CalcState, inputs: ValueInputs): LaidGround {
   const { values, gone } = laidWith();
   const readers = new Set<CalcFormula>();
   const apart = state.sheets.every(({ index }) => !sheetOf(state, index)?.whatIfs.length);

@@ -199,6 +199,8 @@ export type CalcRefusal = { readonly ok: false; readonly why: string; readonly f
 /** One typed cell. */
 export type TypedInput = ValueInput | FormulaInput | WhatIfInput;
 export type ValueInput = SheetCell & { readonly value: PlainValue };
+/** Many values, which may be made only as they are gone through. */
+export type ValueInputs = Iterable<ValueInput> & { readonly length: number };
 export type FormulaInput = SheetCell & {
   /** As a file stores it, without the leading "=". */
   readonly formula: string;
@@ -261,7 +263,7 @@ export type RecalcOptions = {
    * Typed values that lie under `typed`. The very same list from one call to the next is laid over the file only once, so
    * that a value typed among a hundred thousand others costs no more than one typed alone.
    */
-  readonly ground?: readonly ValueInput[] | undefined;
+  readonly ground?: ValueInputs | undefined;
 };
 
 export type Calculator = {
@@ -332,7 +334,7 @@ export type Laid = {
 
 /** A list of typed values laid over the file, for as long as the same list is given. */
 export type LaidGround = {
-  readonly inputs: readonly ValueInput[];
+  readonly inputs: ValueInputs;
   /** Null where the list cannot be laid apart: then its values are typed like all others. */
   readonly laid: Pick<Laid, 'values' | 'gone'> | null;
   /** The file's formulas that read one of its cells, each once. */

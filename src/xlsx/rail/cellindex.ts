@@ -89,14 +89,18 @@ function indexOf(rail: RailState, part: string): CellIndex {
   return index;
 }
 
-/** So many rows are read as records rather than by the index. */
+/** So many rows are read as records, which are kept, rather than by the index. */
 const FEW_ROWS = 300;
+/** An index is made only for more than this share of a sheet's rows. */
+const SMALL_SHARE = 1 / 4;
 
 /** Visits the cells that a part has in an area, row by row; it ends early where the visitor answers true. */
 export function eachFileCell(rail: RailState, part: string, area: Area, visit: (cell: FileCell) => unknown): void {
   const { top, left, bottom, right } = area;
-  if (bottom - top < FEW_ROWS && wholeKind(area) !== 'cols') {
-    const scan = scanOf(rail, part);
+  const scan = scanOf(rail, part);
+  const few = bottom - top < FEW_ROWS;
+  const share = indexes.has(scan) ? 0 : scan.rows.length * SMALL_SHARE;
+  if (wholeKind(area) !== 'cols' && (few || bottom - top < share)) {
     const text = base(rail, part);
     const memo = rowsMemo(rail, part);
     for (let at = rowAt(scan, top).index; at < scan.rows.length; at++) {
@@ -104,7 +108,7 @@ export function eachFileCell(rail: RailState, part: string, area: Area, visit: (
       if (!row || row.r > bottom) return;
       if (row.empty) continue;
       const cells = memo.get(row.r) ?? cellsOf(text, row);
-      memo.set(row.r, cells);
+      if (few) memo.set(row.r, cells);
       for (const cell of cells) {
         if (cell.col < left || cell.col > right) continue;
         if (visit({ row: row.r, col: cell.col, s: cell.s, marks: marksOf(rail, text, cell) }) === true) return;

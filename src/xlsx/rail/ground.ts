@@ -11,7 +11,7 @@ import type { Area, CellPlace } from '../read/types.ts';
 import { rowsWritten } from '../write/sheet.ts';
 import type { ReplayEdit, WrittenRows } from '../write/types.ts';
 import { areaRef, inArea } from './areas.ts';
-import { base, scanOf } from './frame.ts';
+import { base, rowsMemo, scanOf } from './frame.ts';
 import { placeKey } from './kinds.ts';
 import { emptyFormat } from './replaylines.ts';
 import { kept, stands } from './state.ts';
@@ -91,6 +91,7 @@ type Seen = {
   /** The typed cells that had stood for long, on every part. */
   readonly below: ReadonlyMap<PlaceKey, StyledCell>;
   readonly joins: string;
+  readonly count: number;
   /** The numbers that the looks had in the stylesheet. */
   readonly numbers: ReadonlyMap<StyleNeed, number>;
   /** Cells that come to something else than the ground has: formatted, emptied, and typed long ago. */
@@ -149,7 +150,7 @@ export function emptyEdit(
   s: number,
 ): ReplayEdit {
   const drop = !joined.some(area => inArea({ row, col }, area)) && s === emptyFormat(rail, replay, part, row, col);
-  return { row, col, s, emptied: true, ...(drop ? { drop } : {}) };
+  return drop ? { row, col, s, emptied: true, drop } : { row, col, s, emptied: true };
 }
 
 /** What emptying makes of a cell. */
@@ -187,8 +188,7 @@ const groundsKept = kept([], () => new Map<string, KeptGround>());
 
 /** A part's ground; null where the cells are few, or something finds its way by the text in the frame. */
 export function groundOf(rail: RailState, replay: Replay, part: string, here: CellsHere): KeptGround | null {
-  const cells = here.formatted.length + here.cleared.length + here.below.length + here.since.length;
-  if (cells < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge')) return null;
+  if (countOf(here) < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge')) return null;
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
   if (known && stillGround(rail, replay, part, known, here)) return known;
@@ -220,7 +220,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     const place = placeOf(cell);
     if (!typed.has(place) && !clears.has(place)) write(formats, cell, formatEdit(rail, replay, cell));
   }
-  const ground = rowsWritten(text, scanOf(rail, part), edits);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, rowsMemo(rail, part));
   if (!ground) return null;
   const rest = [
     ...standingOf(
@@ -238,12 +238,20 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
 const placeOf = ({ part, row, col }: CellPlace & { readonly part: string }): PlaceKey => placeKey(part, row, col);
 
 /** What the ground is held to at every replay. */
-const standsOn = (rail: RailState, here: CellsHere): Pick<Seen, 'formats' | 'emptied' | 'below' | 'joins'> => ({
+const standsOn = (
+  rail: RailState,
+  here: CellsHere,
+): Pick<Seen, 'formats' | 'emptied' | 'below' | 'joins' | 'count'> => ({
   formats: formatsNow(rail),
   emptied: rail.ask.emptied(rail),
   below: here.typed.lower,
   joins: joinsOf(here),
+  count: countOf(here),
 });
+
+/** Cells changed on the part, some of them in several ways. */
+const countOf = ({ formatted, cleared, below, since }: CellsHere): number =>
+  formatted.length + cleared.length + below.length + since.length;
 
 /** Every typed cell once. */
 function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {
@@ -255,9 +263,9 @@ const joinsOf = ({ joined }: CellsHere): string => joined.map(areaRef).join();
 
 function stillGround(rail: RailState, replay: Replay, part: string, known: KeptGround, here: CellsHere): boolean {
   if (known.base !== base(rail, part)) return false;
-  const { formats, emptied, below, joins, numbers, since, rest } = known.seen;
+  const { formats, emptied, below, joins, numbers, since, count } = known.seen;
   // So many more than before: there is no need to look at each.
-  if (here.below.length + here.since.length - rest.length - known.written.typed.size >= 2 * MANY_CELLS) return false;
+  if (countOf(here) - count >= 2 * MANY_CELLS) return false;
   const unchanged =
     formats === formatsNow(rail) &&
     emptied === rail.ask.emptied(rail) &&

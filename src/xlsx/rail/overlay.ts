@@ -13,7 +13,9 @@ export class Without<K, V> implements ReadonlyMap<K, V> {
   }
 
   get size(): number {
-    return [...this.keys()].length;
+    let size = 0;
+    for (const key of this.#all.keys()) if (!this.#taken.has(key)) size++;
+    return size;
   }
 
   get(key: K): V | undefined {

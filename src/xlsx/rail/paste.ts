@@ -147,8 +147,6 @@ export class Members {
   readonly #formats: Styled;
   readonly #values: ValueEntry[] = [];
   readonly #looks: CellLook[] = [];
-  /** By look: whether it says nothing but the cell format it begins with. */
-  readonly #plain = new Map<StyleNeed, boolean>();
 
   /** For the members of the change that an id leads. */
   constructor(rail: RailState, group: number) {
@@ -176,9 +174,7 @@ export class Members {
     const { cells, cols, rows } = this.#formats;
     if (look.base !== need.base || gives(need) || (prev && gives(prev.need))) return false;
     if (cols.has(part) || rows.has(part) || cells.has(placeKey(part, row, col))) return false;
-    const known = this.#plain.get(look) ?? saysNothing(look);
-    this.#plain.set(look, known);
-    return known;
+    return saysNothing(look);
   }
 
   /** Neighbours that look alike have one entry for all of them: a large block that was copied has few looks. */
@@ -291,9 +287,16 @@ function gather(
   return why === null ? null : refuse(why);
 }
 
-/** Nothing but the cell format it begins with. */
-export const saysNothing = (need: StyleNeed): boolean =>
-  Object.entries(need).every(([name, value]) => name === 'base' || value === null || value === undefined);
+const plainLooks = new WeakMap<StyleNeed, boolean>();
+
+/** Nothing but the cell format it begins with. Many cells share a look. */
+export function saysNothing(need: StyleNeed): boolean {
+  const plain =
+    plainLooks.get(need) ??
+    Object.entries(need).every(([name, value]) => name === 'base' || value === null || value === undefined);
+  plainLooks.set(need, plain);
+  return plain;
+}
 
 type AlikeBlock = { readonly sheet: SheetKey; readonly part: string; area: Area; readonly look: StyleNeed };
 

@@ -4,7 +4,15 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
-import type { CalcFormula, CalcResult, Calculator, SheetCell, TypedInput, ValueInput } from '../calc/types.ts';
+import type {
+  CalcFormula,
+  CalcResult,
+  Calculator,
+  SheetCell,
+  TypedInput,
+  ValueInput,
+  ValueInputs,
+} from '../calc/types.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
@@ -13,6 +21,7 @@ import { inArea, refOf } from './areas.ts';
 import { calcNow, calculator, cellOf, frame } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
+import { Without } from './overlay.ts';
 import { entryAt, inOrder, kept, keptByGround, keptFor, layersOf, standing, stands } from './state.ts';
 import type {
   AnswerValue,
@@ -78,36 +87,41 @@ function inputsOf(entries: Iterable<ValueEntry>, replaced: ReadonlyMap<EntryKey,
 
 /** The values that stood before the last changes, as the very list that the calculator was given then. */
 const valuesOfGround = keptByGround((ground: ReadonlyMap<EntryKey, ValueEntry>) => {
-  const values: ValueInput[] = [];
-  const formulas: ValueEntry[] = [];
-  for (const entry of ground.values()) {
-    const { sheet, row, col, value } = entry;
-    if (value.kind === 'f') formulas.push(entry);
-    else values.push({ sheet, row, col, value: toCalc(value) });
-  }
+  const formulas = [...ground.values()].filter(({ value }) => value.kind === 'f');
+  const values = madeLate(ground.size - formulas.length, function* () {
+    for (const { sheet, row, col, value } of ground.values()) {
+      if (value.kind !== 'f') yield { sheet, row, col, value: toCalc(value) };
+    }
+  });
   return { values, formulas };
+});
+
+/** Values that are made as they are gone through: nothing is kept of a hundred thousand but what stands anyway. */
+const madeLate = (length: number, each: () => Iterator<ValueInput>): ValueInputs => ({
+  length,
+  [Symbol.iterator]: each,
 });
 
 type EmptiedGround = {
   readonly emptied: ReadonlyMap<PlaceKey, ClearedCell>;
-  readonly values: readonly ValueInput[];
-  readonly all: readonly ValueInput[];
+  readonly values: ValueInputs;
+  readonly all: ValueInputs;
 };
 
 const lastEmptiedGround = kept([], (): { last: EmptiedGround | null } => ({ last: null }));
 
 /** The emptied cells with those values, again the very same list for as long as both stay. */
-function withEmptied(
-  rail: RailState,
-  ground: ReadonlyMap<EntryKey, ValueEntry>,
-  values: readonly ValueInput[],
-): readonly ValueInput[] {
+function withEmptied(rail: RailState, ground: ReadonlyMap<EntryKey, ValueEntry>, values: ValueInputs): ValueInputs {
   const emptied = rail.ask.emptied(rail);
   if (emptied.size === 0) return values;
   const holder = lastEmptiedGround(rail);
   if (holder.last?.emptied !== emptied || holder.last.values !== values) {
-    const cells = [...emptied.values()].filter(({ part, row, col }) => !ground.has(placeKey(part, row, col)));
-    holder.last = { emptied, values, all: [...cells.map(emptyInput), ...values] };
+    const left = new Without<EntryKey, ClearedCell>(emptied, ground);
+    const all = madeLate(left.size + values.length, function* () {
+      for (const cell of left.values()) yield emptyInput(cell);
+      yield* values;
+    });
+    holder.last = { emptied, values, all };
   }
   return holder.last.all;
 }
@@ -121,7 +135,7 @@ function whatIfInputs(rail: RailState): TypedInput[] {
 }
 
 /** Works out what the inputs reach; `ground` are values that lie under them. */
-function worked(rail: RailState, inputs: readonly TypedInput[], ground: readonly ValueInput[] = []): Recalculation {
+function worked(rail: RailState, inputs: readonly TypedInput[], ground: ValueInputs = []): Recalculation {
   const { calc, forced: moving } = calcNow(rail);
   // A formula that was typed over or emptied is no longer there to be worked out.
   const rows = rail.ask.rowsOverlay(rail);

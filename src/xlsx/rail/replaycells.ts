@@ -77,9 +77,20 @@ const byPart = new WeakMap<object, ReadonlyMap<string, readonly unknown[]>>();
 function partsOf<C extends { readonly part: string }>(
   cells: ReadonlyMap<PlaceKey, C>,
 ): ReadonlyMap<string, readonly C[]> {
-  const known = byPart.get(cells) ?? Map.groupBy(cells.values(), cell => cell.part);
-  byPart.set(cells, known);
-  return known as ReadonlyMap<string, readonly C[]>;
+  const known = byPart.get(cells) as ReadonlyMap<string, readonly C[]> | undefined;
+  if (known) return known;
+  const parts = new Map<string, C[]>();
+  let [part, list]: [string | null, C[]] = [null, []];
+  for (const cell of cells.values()) {
+    if (cell.part !== part) {
+      part = cell.part;
+      list = parts.get(part) ?? [];
+      parts.set(part, list);
+    }
+    list.push(cell);
+  }
+  byPart.set(cells, parts);
+  return parts;
 }
 
 /** One replay's edits as they are gathered; a later one for a cell takes the earlier one's place. */

@@ -166,12 +166,9 @@ export function typedEntry(
   const wrap = wraps ? prev?.need.wrap === true : breaks;
   // An apostrophe or a number format that typing once gave the cell stays with it.
   const carried = prev && !rail.ask.numberFormatSetSince(rail, sheet, row, col, prev.id) ? prev.need.numFmtId : null;
-  const need = {
-    base: styleFrom,
-    numFmtId: read.numFmtId ?? carried,
-    quotePrefix: read.quotePrefix || prev?.need.quotePrefix ? (true as const) : null,
-    ...(wrap ? { wrap } : {}),
-  };
+  const numFmtId = read.numFmtId ?? carried;
+  const quotePrefix = read.quotePrefix || prev?.need.quotePrefix ? (true as const) : null;
+  const need = needOf(styleFrom, numFmtId, quotePrefix, wrap);
   const format = formatAt(rail, styleFrom);
   const styleChanges =
     wrap ||
@@ -209,6 +206,18 @@ export function typedEntry(
 }
 
 const isFormula = (input: string): boolean => input.length > 1 && input.startsWith('=');
+
+/** What typing gives the look of most cells: nothing. They share it. */
+const plainNeeds = new Map<number, ValueEntry['need']>();
+
+function needOf(base: number, numFmtId: number | null, quotePrefix: true | null, wrap: boolean): ValueEntry['need'] {
+  if (numFmtId !== null || quotePrefix !== null || wrap) {
+    return { base, numFmtId, quotePrefix, ...(wrap ? { wrap } : {}) };
+  }
+  const need = plainNeeds.get(base) ?? { base, numFmtId, quotePrefix };
+  plainNeeds.set(base, need);
+  return need;
+}
 
 type ReadInput = {
   readonly ok: true;

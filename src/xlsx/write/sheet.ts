@@ -13,7 +13,7 @@ import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { cellMarkup, emptyCell, formulaCellMarkup, restyle } from './cell.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
-import { around, boxOf, dimensionSplice, rowAt, spansOver } from './place.ts';
+import { around, boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
 import { tagWith, topLevelFrom } from './sheetxml.ts';
 import {
   afterName,
@@ -69,9 +69,14 @@ export function replaySheet(
  * Rows written ahead with edits that stand for long, so that each change after them costs what it costs on a sheet without
  * them. Every row that there was stays among them, for more is to be written into them.
  */
-export function rowsWritten(opened: string, scanned: ScannedSheet, edits: readonly ReplayEdit[]): WrittenRows | null {
+export function rowsWritten(
+  opened: string,
+  scanned: ScannedSheet,
+  edits: readonly ReplayEdit[],
+  read: RowMemo | null = null,
+): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
-  const { splices, added } = rowSplices(text, scan, { kept: null, stay: true }, edits, NONE, NONE);
+  const { splices, added } = rowSplices(text, scan, { kept: null, stay: true, read }, edits, NONE, NONE);
   const spans = wholeRows(scan, text, inOrder(splices));
   const now = rescanSheet(scan, text, spans);
   return now && { text, scan, spans, now, added: boxOf(added) };
@@ -273,6 +278,8 @@ type RowsDone = {
   readonly kept: KeptRows | null;
   /** Rows stay that are left with nothing: more is to be written into them, and they keep their attributes for it. */
   readonly stay: boolean;
+  /** Cells of rows that were read before. */
+  readonly read?: RowMemo | null;
 };
 
 /**
@@ -285,7 +292,8 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
   const known = rows.kept?.get(row.r);
   if (known && sameEdits(known.edits, edits) && sameOwn(known.own, own)) return known;
   const made = { splices: [], added: [], edits, own };
-  changedRow(text, row, edits, own, rows.stay, made.splices, made.added);
+  const cells = edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsOf(text, row));
+  changedRow(text, row, cells, edits, own, rows.stay, made.splices, made.added);
   rows.kept?.set(row.r, made);
   return made;
 }
@@ -312,13 +320,13 @@ function sameOwn(a: RowOwn, b: RowOwn): boolean {
 function changedRow(
   text: string,
   row: RowEntry,
+  cells: readonly CellRecord[],
   edits: readonly ReplayEdit[],
   own: RowOwn,
   stays: boolean,
   splices: Splice[],
   added: Place[],
 ): void {
-  const cells = edits.length === 0 ? [] : cellsOf(text, row);
   const byColumn = new Map<number, CellRecord>();
   for (const cell of cells) if (!byColumn.has(cell.col)) byColumn.set(cell.col, cell);
 
