@@ -32,13 +32,23 @@ const F = 0x66;
 
 const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
 
+export const newPlainCell = (): PlainCell => ({
+  col: 0,
+  s: 0,
+  type: 'n',
+  formula: false,
+  marked: false,
+  from: -1,
+  to: -1,
+});
+
 /**
  * Visits a row's cells, handing out the same record each time. False for a row that has to be read whole; some of its
  * cells were visited then, each as `cellsOf` reads it too. `source` is the text that the row's offsets count in.
  */
 export function plainCells(source: string, row: RowEntry, visit: (cell: PlainCell) => void): boolean {
   if (row.empty) return true;
-  const cell: PlainCell = { col: 0, s: 0, type: 'n', formula: false, marked: false, from: -1, to: -1 };
+  const cell = newPlainCell();
   let at = row.start;
   while (at < row.end) {
     at = readCell(source, at, cell);
@@ -50,7 +60,7 @@ export function plainCells(source: string, row: RowEntry, visit: (cell: PlainCel
 
 /** Reads the cell that begins at `at` and answers where it ends; -1 for one not written plainly. */
 function readCell(source: string, start: number, cell: PlainCell): number {
-  let at = readTag(source, start, cell);
+  let at = readPlainTag(source, start, '<c', cell);
   cell.formula = false;
   cell.from = cell.to = -1;
   if (at < 0) return -1;
@@ -70,10 +80,13 @@ function readCell(source: string, start: number, cell: PlainCell): number {
   return readValue(source, at, '<v', '</v></c>', cell);
 }
 
-/** Reads a cell's address, format and type, and answers where its attributes end. */
-function readTag(source: string, start: number, cell: PlainCell): number {
-  if (!source.startsWith('<c r="', start)) return -1;
-  const letters = start + 6;
+/** What follows a cell's name. */
+export const ADDRESS = ' r="';
+
+/** Reads a cell's address, format and type, and answers where its attributes end; `open` is how the tag begins. */
+export function readPlainTag(source: string, start: number, open: string, cell: PlainCell): number {
+  const letters = start + open.length + ADDRESS.length;
+  if (!source.startsWith(open, start) || !source.startsWith(ADDRESS, start + open.length)) return -1;
   let at = letters;
   let code = source.charCodeAt(at);
   for (cell.col = 0; code >= 0x41 && code <= 0x5a; code = source.charCodeAt(++at)) {

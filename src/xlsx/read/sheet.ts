@@ -5,6 +5,7 @@
  * Rows and cells are found by their literal names, with the prefix that `sheetData` carries. What stands before and
  * after the cells is searched by local name, apart from them.
  */
+import { ADDRESS, newPlainCell, readPlainTag } from './plaincells.ts';
 import {
   attr,
   closeOf,
@@ -499,43 +500,22 @@ type CellTag = Pick<CellRecord, 'attrs' | 's' | 't' | 'end'> & {
 };
 
 const NO_ATTRS: ReadonlyMap<string, string> = new Map();
-const KINDS = ['s', 'str', 'b', 'e', 'n', 'inlineStr'] as const;
 
 /** A start tag with no more than address, format and kind, as Excel writes nearly every one; else null. */
 function plainTag(text: string, from: number, open: string): CellTag | null {
-  let at = from + open.length;
-  if (!text.startsWith(' r="', at)) return null;
-  const first = at + 4;
-  let col = 0;
-  for (at = first; at < first + 3; at++) {
-    const letter = text.charCodeAt(at) - 0x40;
-    if (!(letter >= 1 && letter <= 26)) break;
-    col = col * 26 + letter;
-  }
-  const digits = at;
-  while (isDigit(text.charCodeAt(at))) at++;
-  if (col === 0 || at === digits || text.charCodeAt(at) !== QUOTE) return null;
-  const ref = text.slice(first, at++);
-  let s = 0;
-  if (text.startsWith(' s="', at)) {
-    for (at += 4; isDigit(text.charCodeAt(at)); at++) s = s * 10 + text.charCodeAt(at) - 0x30;
-    if (text.charCodeAt(at++) !== QUOTE) return null;
-  }
-  let t = 'n';
-  if (text.startsWith(' t="', at)) {
-    const end = text.indexOf('"', at + 4);
-    const kind = KINDS.find(one => one.length === end - at - 4 && text.startsWith(one, at + 4));
-    if (kind === undefined) return null;
-    t = kind;
-    at = end + 1;
-  }
+  const at = readPlainTag(text, from, open, plain);
+  if (at < 0 || plain.marked) return null;
+  const { col, s, type } = plain;
   const empty = text.charCodeAt(at) === SLASH;
-  if (empty) at++;
-  return text.charCodeAt(at) === GT ? { ref, col, attrs: NO_ATTRS, s, t, end: at + 1, empty } : null;
+  const end = empty ? at + 1 : at;
+  if (text.charCodeAt(end) !== GT) return null;
+  const first = from + open.length + ADDRESS.length;
+  return { ref: text.slice(first, text.indexOf('"', first)), col, attrs: NO_ATTRS, s, t: type, end: end + 1, empty };
 }
 
-const [QUOTE, SLASH, GT] = [0x22, 0x2f, 0x3e];
-const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
+/** Written over by each tag that is read. */
+const plain = newPlainCell();
+const [SLASH, GT] = [0x2f, 0x3e];
 
 const TOLD_APART: ReadonlySet<string> = new Set(['r', 's', 't']);
 
