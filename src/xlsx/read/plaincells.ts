@@ -64,7 +64,7 @@ function readCell(source: string, start: number, cell: PlainCell): number {
   cell.formula = false;
   cell.from = cell.to = -1;
   if (at < 0) return -1;
-  if (source.charCodeAt(at) === SLASH) return at + 2;
+  if (source.charCodeAt(at) === SLASH) return source.charCodeAt(at + 1) === GT ? at + 2 : -1;
   if (source.charCodeAt(at++) !== GT) return -1;
   if (cell.type === 'inlineStr') return readText(source, at, cell);
   if (source.charCodeAt(at + 1) === F) {
