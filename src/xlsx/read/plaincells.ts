@@ -25,6 +25,7 @@ export const isPlainFilled = ({ type, formula, from, to }: PlainCell): boolean =
   formula || to > from || (type === 'inlineStr' && from >= 0);
 
 const QUOTE = 0x22;
+const LT = 0x3c;
 const GT = 0x3e;
 const SLASH = 0x2f;
 const SPACE = 0x20;
@@ -149,7 +150,7 @@ function pastFormula(source: string, from: number): number {
   const tag = source.indexOf('>', from);
   const next = source.indexOf('<', from + 1);
   // An attribute may hold a ">": no plain one has more than letters, digits and marks of a reference.
-  if (tag < 0 || (next >= 0 && next < tag)) return -1;
+  if (source.charCodeAt(from) !== LT || tag < 0 || (next >= 0 && next < tag)) return -1;
   if (tag > from + 2 && !PLAIN_TAG.test(source.slice(from + 2, tag))) return -1;
   if (source.charCodeAt(tag - 1) === SLASH) return tag + 1;
   return source.startsWith('</f>', next) ? next + 4 : -1;
