@@ -13,6 +13,7 @@ import type { SheetKey } from '../../xlsx/read/types.ts';
 import { supplied } from './calls.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
 import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState } from './types.ts';
+import { takenOut } from './view.ts';
 
 // ---- What a call made -------------------------------------------------------------------------------------------------------
 
@@ -63,6 +64,18 @@ const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
       return [{ key: sheet, axis, at: first, count, insert }];
     });
 
+/** Calls that go on from what stands: a tab moved from where it is, a decimal place more than there are. */
+const GOES_ON: ReadonlySet<string> = new Set(['moveSheet', 'decimals']);
+
+/** The remembered calls of that name whose changes stand. */
+const standingCalls = ({ rail }: SessionState, memory: ReadonlyMap<number, RememberedCall>, name: string) =>
+  rail === null || !GOES_ON.has(name)
+    ? []
+    : listed(rail.state).flatMap(({ id }) => {
+        const call = memory.get(id);
+        return call?.name === name ? [call] : [];
+      });
+
 /** Makes a change and remembers, under each entry it puts on the list, how to make it again. */
 export function remembered<Answer extends Made | Refusal>(
   session: SessionState,
@@ -80,16 +93,19 @@ export function remembered<Answer extends Made | Refusal>(
   });
   const ground = shiftsOf(session.rail);
   const before = new Set(session.prep.book.sheets.map(({ key }) => key));
+  const stood = standingCalls(session, memory, name);
   const answer = change();
   if (!answer.ok) return answer;
   const changes = madeSince(session, since).map(({ id }) => id);
   if (changes.length === 0) return answer;
+  const stand = new Set(standingCalls(session, memory, name));
   const call: RememberedCall = {
     name,
     given,
     outside: session.outside.taken.slice(taken),
     copied: name === 'paste' ? copied : null,
     tabs,
+    basis: stood.filter(one => !stand.has(one)),
     ground,
     made: {
       changes,
@@ -216,13 +232,11 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     return { ...made, show: positionOf(session, taken.key) };
   };
 
-  const redo = (): SessionAnswer => {
-    if ('gone' in (session.redoStack.at(-1) ?? {})) {
-      const answer = session.call('bringBack');
-      return answer.ok ? answer : refused(`That cannot be done again: ${answer.why}`);
+  const makeAgain = (call: RememberedCall): SessionAnswer => {
+    for (const one of call.basis) {
+      const answer = makeAgain(one);
+      if (!answer.ok) return answer;
     }
-    const call = session.redoStack.pop() as RememberedCall | undefined;
-    if (!call) return refused('There is nothing to redo.');
     const given = translated(session, call);
     if (typeof given === 'string') return refused(`That cannot be done again: ${given}`);
     const since = newestId(session);
@@ -241,6 +255,19 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     } finally {
       session.redoing = false;
     }
+  };
+
+  const redo = (): SessionAnswer => {
+    if ('gone' in (session.redoStack.at(-1) ?? {})) {
+      const answer = session.call('bringBack');
+      return answer.ok ? answer : refused(`That cannot be done again: ${answer.why}`);
+    }
+    const call = session.redoStack.pop() as RememberedCall | undefined;
+    if (!call) return refused('There is nothing to redo.');
+    const before = session.rail?.keep();
+    const answer = makeAgain(call);
+    if (!answer.ok && before && call.basis.length > 0) takenOut(session, before);
+    return answer;
   };
 
   return { undo, undoAll, redo, bringBack };

@@ -6,7 +6,6 @@
  * the journal: what is there stays true, and nothing after it pretends to be.
  */
 import { isAbsolute } from 'node:path';
-import type { KeptEntries } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { FormatRefused } from '../../xlsx/write/styles.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
@@ -15,7 +14,7 @@ import { madeSince, newestId } from './history.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { refused } from './steps.ts';
 import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
-import { refresh } from './view.ts';
+import { takenOut } from './view.ts';
 
 /**
  * Makes a call and writes it down once it has worked. This is the outermost step of every change, so it is also where one
@@ -47,14 +46,6 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   const line = lineOf(name, given);
   if (line === null || !journal.write(withMade(session, line, since))) journal.stop();
   return answer;
-}
-
-/** What stood before, standing again, and the view with it. */
-function takenOut(session: SessionState, before: KeptEntries): void {
-  if (session.rail === null) return;
-  session.rail.putBack(before);
-  session.handNote = null;
-  refresh(session);
 }
 
 function withMade(session: SessionState, line: CallLine, since: number): CallLine {

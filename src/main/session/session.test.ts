@@ -135,6 +135,22 @@ test('Redo makes the very change again, wherever its sheet stands now', t => {
   assert.equal(shown(session, 'A5'), '');
 });
 
+test('Redo makes again all that went on from one another as one change', t => {
+  const session = madeSession(t, { A: { A1: 1.23456 }, B: {}, C: {}, D: {} });
+  const order = () => session.sheetList().map(({ name }) => name.slice(0, 1));
+  session.moveSheet(0, 2);
+  session.moveSheet(0, 3);
+  session.undo(newest(session));
+  assert.deepEqual(order(), ['A', 'B', 'C', 'D']);
+  assert.equal(why(session.redo()), null);
+  assert.deepEqual(order(), ['C', 'A', 'D', 'B']);
+
+  for (let place = 0; place < 3; place++) session.decimals(1, 'A1:A1', 'A1', 1);
+  session.undo(newest(session));
+  assert.equal(why(session.redo()), null);
+  assert.deepEqual([shown(session, 'A1', 1), session.changes().length], ['1.23456000', 2]);
+});
+
 test('Redo finds a sheet that it made again under another name of its own', t => {
   const session = madeSession(t, { One: { A1: 1 } });
   session.addSheet(0);

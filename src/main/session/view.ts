@@ -6,6 +6,7 @@
  * on showing answers from before: they are laid in here and never reach a file.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
+import type { KeptEntries } from '../../xlsx/rail/types.ts';
 import type { ChangedPart, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
 import { partsChanged, prepare } from '../sheets/index.ts';
 import { settleHand } from './byhand.ts';
@@ -68,6 +69,14 @@ export function refresh(session: SessionState): Refreshed {
     partsChanged(prep, touched);
   }
   return { styles, sheets };
+}
+
+/** What stood before, standing again, and the view with it. */
+export function takenOut(session: SessionState, before: KeptEntries): void {
+  if (session.rail === null) return;
+  session.rail.putBack(before);
+  session.handNote = null;
+  refresh(session);
 }
 
 /** The parts that read otherwise now, those back at their opened bytes included. */
