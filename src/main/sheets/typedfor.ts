@@ -1,6 +1,6 @@
 /** What to type to get a cell's very value, where the text it shows gives another. */
 import type { TypedCellFormat } from '../../xlsx/numbers/types.ts';
-import { categoryOf, interpret } from '../../xlsx/numbers/typing.ts';
+import { categoryOf, interpret, isPlainNumber } from '../../xlsx/numbers/typing.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { CellRecord, ShownCell } from '../../xlsx/read/types.ts';
@@ -21,6 +21,7 @@ export function typedFor(prep: PreparedView, cell: CellRecord, { text, kind }: S
     const typed = read(text);
     return text === '' || (typed.refused === undefined && typed.kind === 's' && typed.v === text) ? null : `'${text}`;
   }
+  if (kind === 'number' && text === cell.v && isPlainNumber(text)) return null;
   const value = kind === 'number' ? numberOf(cell, prep.book.date1904) : null;
   if (value === null) return null;
   const exact = Number(value.toPrecision(15));

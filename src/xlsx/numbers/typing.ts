@@ -188,8 +188,9 @@ export function meantInPercent(input: string, code: string, locale?: Partial<Typ
 
 const DIGITS = /^(\d[\d,]*)?(?:(\.)(\d*))?(?:[eE]([+-]?\d+))?$/;
 
-/** As most numbers are typed, with nothing about them to be read. */
 const FEW_DIGITS = /^-?\d{1,9}(?:\.\d{1,6})?$/;
+/** As most numbers are typed: nothing about them is to be read but their digits. */
+export const isPlainNumber = (text: string): boolean => FEW_DIGITS.test(text);
 const PLAIN_NUMBER = { numFmtId: null, exponent: false, family: 'number', euro: null } as const;
 
 /** What stands around a typed number's digits. */
@@ -261,7 +262,7 @@ export function numberOf(
   locale?: Partial<TypingLocale> | null,
   { csv = false }: { readonly csv?: boolean | undefined } = {},
 ): NumberReading | null {
-  if (FEW_DIGITS.test(text)) return { ...PLAIN_NUMBER, value: Number(text) + 0, point: text.includes('.') };
+  if (isPlainNumber(text)) return { ...PLAIN_NUMBER, value: Number(text) + 0, point: text.includes('.') };
   const dressed = undressed(text, locale?.currency || '£', csv);
   const found = dressed === null ? null : DIGITS.exec(dressed.digits);
   if (dressed === null || found === null) return null;

@@ -19,7 +19,7 @@ import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
-import { entryAt, keep, nextId, original, put, putBack, putEach, readOnlyProblem, refuse } from './state.ts';
+import { entryAt, keep, nextId, original, put, putBack, putValues, readOnlyProblem, refuse } from './state.ts';
 import { formatsNow } from './styled.ts';
 import type {
   EntryValue,
@@ -179,7 +179,7 @@ export class Members {
 
   /** Neighbours that look alike have one entry for all of them: a large block that was copied has few looks. */
   put(): void {
-    putEach(this.#rail, 'value', this.#values);
+    putValues(this.#rail, this.#values);
     const wrapped = this.#values.filter(({ need }) => need.wrap);
     if (wrapped.length > 0) settleWraps(this.#rail, wrapped.map(keyOfEntry));
     for (const { sheet, part, area, look } of alikeBlocks(this.#looks)) {

@@ -10,6 +10,7 @@ import { decodedSheet, readWorkbook } from '../read/reader.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
+import { Entries } from './entries.ts';
 import { factsOf, KINDS, keyOfEntry } from './kinds.ts';
 import { Layered } from './layered.ts';
 import type {
@@ -18,7 +19,6 @@ import type {
   Feed,
   KeptAnswer,
   KeptEntries,
-  KindFacts,
   OpenedPart,
   Questions,
   RailEntry,
@@ -28,13 +28,14 @@ import type {
   RailState,
   Refusal,
   Revisions,
+  ValueEntry,
 } from './types.ts';
 
 type Writable = { -readonly [K in 'seq' | 'ticks' | 'entries' | 'byKind' | 'revisions' | 'caches']: RailState[K] };
-type EntryMap = Layered<EntryKey, RailEntry>;
-type KindMaps = Map<RailKind, EntryMap>;
+type KindMaps = Map<RailKind, Layered<EntryKey, RailEntry>>;
 
 const writable = (rail: RailState): Writable => rail;
+const allOf = (rail: RailState): Entries => rail.entries as Entries;
 const ALL: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
 
 export function newState(
@@ -45,6 +46,7 @@ export function newState(
 ): RailState {
   const rels = readRels(book.pkg, book.workbookPart);
   const originals = new Map<string, OpenedPart>();
+  const entries = new Entries();
   const styles = [...rels.values()].find(
     rel => rel.type.endsWith('/styles') && !rel.external && book.pkg.has(rel.target),
   );
@@ -59,8 +61,8 @@ export function newState(
     dpr: options.dpr ?? 1,
     features,
     ask: Object.assign({}, fileAnswers, ...features.map(feature => feature.answers)),
-    entries: new Layered<EntryKey, RailEntry>(),
-    byKind: new Map(),
+    entries,
+    byKind: kindsOf(entries),
     seq: 0,
     revisions: { values: 0, looks: 0, sheets: 0, frame: 0, rest: 0 },
     ticks: 0,
@@ -97,32 +99,25 @@ export function nextId(rail: RailState): number {
 export function put(rail: RailState, entry: RailEntry): RailEntry | null {
   const key = keyOfEntry(entry);
   const before = rail.entries.get(key) ?? null;
-  (rail.entries as EntryMap).set(key, entry);
-  mapOf(rail, entry.kind).set(key, entry);
+  allOf(rail).set(key, entry);
+  if (entry.kind !== 'value') mapOf(rail, entry.kind).set(key, entry);
   raise(rail, factsOf(entry).feeds);
   return before;
 }
 
-/** Puts many entries of one kind in; what they feed is told once, after the last. */
-export function putEach<K extends RailKind>(rail: RailState, kind: K, entries: readonly EntryOf<K>[]): void {
-  if (entries.length === 0) return;
-  const all = rail.entries as EntryMap;
-  const ofKind = mapOf(rail, kind);
-  const { key: keyOf, feeds } = KINDS[kind] as KindFacts<EntryOf<K>>;
-  for (const entry of entries) {
-    const key = keyOf(entry);
-    all.set(key, entry);
-    ofKind.set(key, entry);
-  }
-  raise(rail, feeds);
+/** Puts many values in; what they feed is told once, after the last. */
+export function putValues(rail: RailState, values: readonly ValueEntry[]): void {
+  const { cells } = allOf(rail);
+  for (const entry of values) cells.set(KINDS.value.key(entry), entry);
+  if (values.length > 0) raise(rail, KINDS.value.feeds);
 }
 
 /** Takes away what stands under a key and answers it. */
 export function drop(rail: RailState, key: EntryKey): RailEntry | null {
   const entry = rail.entries.get(key);
   if (!entry) return null;
-  (rail.entries as EntryMap).delete(key);
-  mapOf(rail, entry.kind).delete(key);
+  allOf(rail).delete(key);
+  if (entry.kind !== 'value') mapOf(rail, entry.kind).delete(key);
   raise(rail, factsOf(entry).feeds);
   return entry;
 }
@@ -220,16 +215,29 @@ const listedOfGround = keptByGround(listedOf);
 
 /** The changes that stand, the newest first: the entries that are no member of another. */
 export function listed(rail: RailState): readonly RailEntry[] {
-  const { ground, over } = (rail.entries as EntryMap).layers();
-  const before = listedOfGround(ground).filter(([key]) => !over.has(key));
-  return [...before, ...listedOf(over)].map(([, entry]) => entry).sort((a, b) => b.id - a.id);
+  const { cells, rest } = allOf(rail);
+  const found = [rest, cells].flatMap(map => {
+    const { ground, over } = map.layers();
+    return [...listedOfGround(ground).filter(([key]) => !over.has(key)), ...listedOf(over)];
+  });
+  return found.map(([, entry]) => entry).sort((a, b) => b.id - a.id);
 }
 
-function mapOf(rail: RailState, kind: RailKind): EntryMap {
+function mapOf(rail: RailState, kind: RailKind): Layered<EntryKey, RailEntry> {
   const kinds = rail.byKind as KindMaps;
   const map = kinds.get(kind) ?? new Layered<EntryKey, RailEntry>();
   if (!kinds.has(kind)) kinds.set(kind, map);
   return map;
+}
+
+/** Entries by kind. The values' map is the very one that they lie in. */
+function kindsOf({ cells, rest }: Entries): KindMaps {
+  const kinds: KindMaps = new Map([['value', cells]]);
+  for (const [key, entry] of rest) {
+    const map = kinds.get(entry.kind) ?? new Layered<EntryKey, RailEntry>();
+    kinds.set(entry.kind, map.set(key, entry));
+  }
+  return kinds;
 }
 
 // ---- Revisions and what is kept for them ------------------------------------------------------------------------------
@@ -290,22 +298,16 @@ export function keptFor<A extends string | number, T>(
 // ---- Putting everything back ------------------------------------------------------------------------------------------
 
 /** What stands now, to be given to `putBack`. */
-export const keep = (rail: RailState): KeptEntries => (rail.entries as EntryMap).copy();
+export const keep = (rail: RailState): KeptEntries => allOf(rail).copy();
 
 /** The entries that stand in one and not in the other; a large part of both is mostly the same and is not gone through. */
 export const standingOnlyIn = (entries: KeptEntries, other: KeptEntries): RailEntry[] =>
-  (entries instanceof Layered ? entries : new Layered(entries)).notIn(other);
+  Entries.from(entries).notIn(Entries.from(other));
 
 /** Everything as it was kept; nothing else stands then. */
 export function putBack(rail: RailState, entries: KeptEntries): void {
-  const byKind: KindMaps = new Map();
-  for (const [key, entry] of entries) {
-    const map = byKind.get(entry.kind) ?? new Layered<EntryKey, RailEntry>();
-    byKind.set(entry.kind, map.set(key, entry));
-  }
-  const rest = writable(rail);
-  rest.entries = entries instanceof Layered ? entries.copy() : new Layered(entries);
-  rest.byKind = byKind;
+  const back = Entries.from(entries).copy();
+  Object.assign(writable(rail), { entries: back, byKind: kindsOf(back) });
   raise(rail, ALL);
 }
 
@@ -313,9 +315,12 @@ export function putBack(rail: RailState, entries: KeptEntries): void {
 export function trial<T>(rail: RailState, attempt: () => T): T {
   const { entries, byKind, revisions, caches } = rail;
   const tried = writable(rail);
-  tried.entries = (entries as EntryMap).copy();
-  tried.byKind = new Map([...(byKind as KindMaps)].map(([kind, map]) => [kind, map.copy()]));
-  tried.caches = new Map(caches);
+  const copy = allOf(rail).copy();
+  const kinds = Array.from(
+    byKind as KindMaps,
+    ([kind, map]) => [kind, kind === 'value' ? copy.cells : map.copy()] as const,
+  );
+  Object.assign(tried, { entries: copy, byKind: new Map(kinds), caches: new Map(caches) });
   try {
     return attempt();
   } finally {

@@ -1033,7 +1033,7 @@ export type RailState = {
   /** The features' answers, the file's where no feature has one. */
   readonly ask: Questions;
 
-  /** Everything standing now, in the order it was put in ("the rail's order"); and the same by kind. */
+  /** Everything standing now, in the order it was put in ("the rail's order"), values after the rest; and the same by kind. */
   readonly entries: ReadonlyMap<EntryKey, RailEntry>;
   readonly byKind: ReadonlyMap<RailKind, ReadonlyMap<EntryKey, RailEntry>>;
   /** The last id given. Never goes back. */

@@ -1,0 +1,80 @@
+/**
+ * Everything that stands on a rail, by its key and in the order it was put in, the values after all else. They have a map of
+ * their own, which is also the one that is asked for values alone: there may be a hundred thousand of them.
+ */
+import { Layered } from './layered.ts';
+import type { EntryKey, RailEntry, ValueEntry } from './types.ts';
+
+export class Entries implements ReadonlyMap<EntryKey, RailEntry> {
+  readonly cells: Layered<EntryKey, ValueEntry>;
+  readonly rest: Layered<EntryKey, RailEntry>;
+
+  constructor(cells = new Layered<EntryKey, ValueEntry>(), rest = new Layered<EntryKey, RailEntry>()) {
+    this.cells = cells;
+    this.rest = rest;
+  }
+
+  static from(entries: ReadonlyMap<EntryKey, RailEntry>): Entries {
+    if (entries instanceof Entries) return entries;
+    const made = new Entries();
+    for (const [key, entry] of entries) made.set(key, entry);
+    return made;
+  }
+
+  /** Only a value is kept under a number. */
+  #of(key: EntryKey): Layered<EntryKey, RailEntry> {
+    return typeof key === 'number' ? this.cells : this.rest;
+  }
+
+  get size(): number {
+    return this.cells.size + this.rest.size;
+  }
+
+  get(key: EntryKey): RailEntry | undefined {
+    return this.#of(key).get(key);
+  }
+
+  has(key: EntryKey): boolean {
+    return this.#of(key).has(key);
+  }
+
+  set(key: EntryKey, entry: RailEntry): this {
+    this.#of(key).set(key, entry);
+    return this;
+  }
+
+  delete(key: EntryKey): boolean {
+    return this.#of(key).delete(key);
+  }
+
+  /** The same entries, to be changed on their own. */
+  copy(): Entries {
+    return new Entries(this.cells.copy(), this.rest.copy());
+  }
+
+  /** The entries that others do not hold under the same key. */
+  notIn(other: Entries): RailEntry[] {
+    return [...this.rest.notIn(other.rest), ...this.cells.notIn(other.cells)];
+  }
+
+  *entries(): MapIterator<[EntryKey, RailEntry]> {
+    yield* this.rest.entries();
+    yield* this.cells.entries();
+  }
+
+  *keys(): MapIterator<EntryKey> {
+    for (const [key] of this.entries()) yield key;
+  }
+
+  *values(): MapIterator<RailEntry> {
+    for (const [, entry] of this.entries()) yield entry;
+  }
+
+  [Symbol.iterator](): MapIterator<[EntryKey, RailEntry]> {
+    return this.entries();
+  }
+
+  forEach(visit: (entry: RailEntry, key: EntryKey, map: ReadonlyMap<EntryKey, RailEntry>) => void): void {
+    for (const [key, entry] of this.entries()) visit(entry, key, this);
+  }
+}
