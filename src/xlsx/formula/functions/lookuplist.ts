@@ -302,35 +302,9 @@ export function inOrder(list: List, direction: Direction, h: FunctionHelper): nu
   return count;
 }
 
-/**
- * Where a halving ends, whatever its steps, when all items of the value's kind are below it: at the last of them. People
- * find the last number of a column so, among empty cells, words and errors. Null for any other list; one of nothing but
- * numbers, or texts, is meant to be in order.
- */
-function lastBelow(list: List, value: PlainValue, h: FunctionHelper): number | null {
-  let last = -1;
-  let mixed = false;
-  const notBelow = seek(list, true, h, (item, place) => {
-    if (item === BLANK || !sameKind(item, value)) {
-      mixed = true;
-      return false;
-    }
-    if (last < 0) last = place;
-    return order(item, value, h) >= 0;
-  });
-  return mixed && notBelow < 0 ? last : null;
-}
-
 /** Excel's halving of a list in order: the last item at or below the value (descending: the first of the last at or above). */
 export function halving(list: List, value: PlainValue, direction: Direction, h: FunctionHelper): number {
-  let count: number;
-  try {
-    count = inOrder(list, direction, h);
-  } catch (refusal) {
-    const last = direction === 'ascending' && isRefusal(refusal) ? lastBelow(list, value, h) : null;
-    if (last === null) throw refusal;
-    return last;
-  }
+  const count = inOrder(list, direction, h);
   const side = direction === 'ascending' ? 1 : -1;
   let low = 0;
   let high = count - 1;
