@@ -43,7 +43,8 @@ export type PointedBlock =
 export type Typing = {
   /** How the keys work: `type` lets the arrows finish the cell, `edit` moves them in the text. */
   kind: 'type' | 'edit';
-  readonly sheet: number;
+  /** The tab position of the cell's sheet. */
+  sheet: number;
   readonly ref: string;
   readonly row: number;
   readonly col: number;

@@ -30,7 +30,7 @@ import {
   showMode,
   sizeEditor,
 } from './typedtext.ts';
-import type { Feature, PointedBlock, ShownBook, Typing } from './types.ts';
+import type { ChangeMade, Feature, PointedBlock, ShownBook, Typing } from './types.ts';
 import { inBar, isTypingBox, overCell, typeInto, typingBox } from './typingbox.ts';
 
 /** How an editor opens, besides its text. */
@@ -197,7 +197,8 @@ export function closeEditor(): void {
 
 /** Back to the cell typed into, and on from it; a person who has gone elsewhere since stays there. */
 async function leaveCell({ sheet, row, col }: Typing, dr: number, dc: number, within: boolean): Promise<void> {
-  if (state.sheet !== sheet) await showSheet(sheet, { keep: { row, col } });
+  const isVisible = state.book?.sheets[sheet]?.state === 'visible';
+  if (state.sheet !== sheet && isVisible) await showSheet(sheet, { keep: { row, col } });
   if (state.sheet !== sheet || state.sheetView === null) return;
   const grid = gridOf();
   const at = grid.selected();
@@ -440,8 +441,29 @@ function keepCaret(event: MouseEvent): void {
   if (state.editing !== null && onBar && target.matches('.g-scroll, .g-lead-scroll')) event.preventDefault();
 }
 
+/** Typing begun while the sheets change stays with its sheet, wherever that goes; it ends with one that is deleted. */
+function followSheets({ sheets }: ChangeMade): void {
+  const { editing, book } = state;
+  if (editing === null || book === null || !Array.isArray(sheets)) return;
+  const at = sheets.findIndex(({ id }) => id === book.sheets[editing.sheet]?.id);
+  if (at < 0) closeEditor();
+  else editing.sheet = at;
+}
+
+/** The sheet is on screen, its own or another that came under the typing: that goes on in the bar. */
+function followShown(): void {
+  const { editing, sheet } = state;
+  if (editing !== null && editing.sheet !== sheet && !editing.inBar) {
+    const { selectionStart, selectionEnd } = typingBox();
+    moveToBar(selectionStart, selectionEnd);
+    sizeEditor();
+    formulaChanged();
+  }
+  placeEditor();
+}
+
 export const typingFeature: Feature = {
-  follows: { beforeCommand, bookLeft: closeEditor, laidOut: placeEditor },
+  follows: { beforeCommand, bookLeft: closeEditor, answered: followSheets, laidOut: followShown },
   grid: {
     onEdit: request => void (request.kind === 'clear' ? emptyCells() : editRequested(request)),
     onPoint: pointedAt,

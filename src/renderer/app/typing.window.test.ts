@@ -227,6 +227,10 @@ test('what is typed and pressed while a value is on its way waits for it', async
         return own.type!(...sent);
       },
       save: () => ({ saved: true, says: 'Saved.', dirty: false }),
+      sheetState: async (...sent) => {
+        await new Promise<void>(resolve => letIn.push(resolve));
+        return own.sheetState!(...sent);
+      },
     }),
   });
   t.after(page.close);
@@ -269,6 +273,22 @@ test('what is typed and pressed while a value is on its way waits for it', async
   letIn[0]!();
   await slow.until('__calvora.changes.length === 3');
   await slow.until(`__calvora.grid.drawnText().A8 === '99'`);
+
+  // Begun before another sheet is shown, typing goes on in the bar, for its own cell.
+  letIn = [];
+  page.window.send('qor:menu-action', { action: 'sheet-hide' });
+  await arrived(1);
+  await slow.pressCell(9, 1);
+  await slow.write('x');
+  letIn[0]!();
+  await slow.until(`__calvora.sheet === 1 && document.activeElement.id === 'cellbar-input'`);
+  await slow.write('y');
+  await slow.keys('Enter');
+  await arrived(2);
+  assert.deepEqual(page.asked.findLast(([name]) => name === 'type')?.slice(2, 5), [0, 'A9', 'xy']);
+  letIn[1]!();
+  await slow.until('!__calvora.editing');
+  assert.equal(await slow.run('__calvora.sheet'), 1, 'the hidden sheet stays hidden');
 });
 
 test('a command waits for what was typed before it, and the keys after it for the command', async () => {
