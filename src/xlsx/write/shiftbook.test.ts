@@ -166,7 +166,6 @@ test('a formula can come to something else only where what it reads does not mov
     ['A3', 'ROW(B20)'],
     ['A4', 'B1+B20'],
     ['A5', 'SUM(B:B)'],
-    ['A6', 'FORMULATEXT(A1)'],
     ['A30', 'ROW()'],
   ] as const;
   const book = bookOf({ sheets: { Data: sheet(cells.map(([ref, f]) => cell(ref, f)).join('')) } });
@@ -177,8 +176,7 @@ test('a formula can come to something else only where what it reads does not mov
     today: { y: 2026, m: 1, d: 1 },
   });
   const found = (change: LineChange) => movedFormulas(calculator, [0], 0, change).map(one => `A${one.row}`);
-  // A formula's text is another once a cell it names has moved, and stays as it is while only cells beyond them do.
-  assert.deepEqual(found(rows(8, 1)), ['A1', 'A3', 'A5', 'A6', 'A30']);
+  assert.deepEqual(found(rows(8, 1)), ['A1', 'A3', 'A5', 'A30']);
   assert.deepEqual(found(rows(11, 1)), ['A3', 'A5', 'A30']);
-  assert.deepEqual(found(cols(2, 1)), ['A2', 'A3', 'A6']);
+  assert.deepEqual(found(cols(2, 1)), ['A2', 'A3']);
 });

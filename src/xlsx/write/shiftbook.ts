@@ -204,6 +204,8 @@ export function chainShifted(text: string, sheetId: number, change: LineChange):
 
 // ---- Formulas whose answers can move ----
 
+const ASKS_WHERE: readonly string[] = ['ROW', 'COLUMN', 'FORMULATEXT'];
+
 /**
  * The formulas of some sheets to which a change can give another answer, where they stand before it: those that read a block which does
  * not move as a whole, and those that ask where something is that moves. Whoever reads them is found from them.
@@ -227,29 +229,14 @@ function canMove(calculator: Calculator, formula: CalcFormula, target: SheetKey,
   const reads = calculator.readsOf(formula).filter(area => area.sheet === target);
   if (!reads.every(area => movesWhole(area, change))) return true;
   if (formula.sheet === target && partsSpill(formula, reads, change)) return true;
-  const asks = calculator.functionsOf(formula);
-  if (asks.has('FORMULATEXT') && mayRewrite(calculator, calculator.readsOf(formula), target, change)) return true;
-  if (!asks.has('ROW') && !asks.has('COLUMN')) return false;
+  const asks = ASKS_WHERE.filter(name => calculator.functionsOf(formula).has(name));
+  if (asks.length === 0) return false;
   const line = change.axis === 'row' ? formula.row : formula.col;
   return (
+    asks.includes('FORMULATEXT') ||
     (formula.sheet === target && moveIndex(line, change) !== line) ||
     reads.some(area => moveSpan(...linesOf(area, change), change)?.[0] !== linesOf(area, change)[0])
   );
-}
-
-/** A formula in one of these cells may be written otherwise afterwards: it names cells at the change or beyond it. */
-function mayRewrite(
-  calculator: Calculator,
-  areas: readonly SheetArea[],
-  target: SheetKey,
-  change: LineChange,
-): boolean {
-  return areas.some(({ sheet, top, left, bottom, right }) => {
-    if (top !== bottom || left !== right) return true;
-    const formula = calculator.formulaAt(sheet, top, left);
-    const named = formula === null ? [] : calculator.readsOf(formula);
-    return named.some(area => area.sheet === target && linesOf(area, change)[1] >= change.at);
-  });
 }
 
 /** The change comes between a dynamic array and the first cells that it fills, or is kept from. */
