@@ -338,7 +338,6 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
     said(format(plain, 'B1', 'wrap', true)),
     `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here.`,
   );
-  assert.equal(said(format(plain, 'A1', 'wrap', true)), 'done', 'a number stands on one line, wrapped or not');
   assert.equal(said(plain.rowsChange(0, 1, 1, { height: 30 })), 'done');
   assert.equal(said(format(plain, 'B1', 'wrap', true)), 'done');
   assert.match(cellsOfPart(plain)!, /<row r="1"[^>]* ht="30" customHeight="1"/);

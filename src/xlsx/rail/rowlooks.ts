@@ -200,8 +200,6 @@ function heldBy(
   if (!wrap && rotation === 0) return { filled: false, text: null };
   const now = state !== null;
   const value = heldValue(rail, part, row, col, cell, now ? (made?.value ?? null) : null, now);
-  // Excel breaks texts only: a number stands on one line, wrapped or not.
-  if (value.kind === 'n' && rotation === 0) return { filled: false, text: null };
   return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null };
 }
 
