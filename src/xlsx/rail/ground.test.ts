@@ -39,20 +39,32 @@ test('a sheet with thousands of cells pasted is written as it stands after any c
     () => rail.format(0, { top: 1, bottom: 1_048_576, left: 1 + below(9), right: 9 }, 'fill', 'FFFF00'),
     () => rail.paste(0, 1 + below(9), 1 + below(9), block()),
     () => {
+      const [top, left] = [1 + below(20), 1 + below(20)];
+      const from = { top, left, bottom: top + below(40), right: left + below(40) };
+      return rail.move(0, from, 1 + below(30), 1 + below(30));
+    },
+    () => {
+      const sums = Array.from({ length: 50 }, () =>
+        Array.from({ length: 20 }, () => ({ input: `=SUM(A1:B${2 + below(9)})` })),
+      );
+      return rail.paste(0, 1, 40, sums);
+    },
+    () => {
       const list = rail.list().filter(entry => entry.group === undefined);
       const { id } = list[below(list.length)] ?? { id: 0 };
       return rail.undoProblem(id) === null && rail.undo(id);
     },
   ];
   assert.ok(rail.paste(0, 1, 1, block()).ok);
-  for (let step = 0; step < 20; step++) {
+  for (let step = 0; step < 40; step++) {
     steps[below(steps.length)]?.();
     const values = written(rail);
     for (let look = 0; look < 200; look++) {
       const [row, col] = [1 + below(62), 1 + below(62)];
       const cell = rail.contentAt(0, row, col);
-      if (cell.why !== undefined || cell.value.kind === 'f') continue;
-      assert.equal(values.get(`${row}:${col}`) ?? '', String(cell.value.v ?? ''), `step ${step}, ${row}:${col}`);
+      if (cell.why === undefined) {
+        assert.equal(values.get(`${row}:${col}`) ?? '', String(cell.shown.v ?? ''), `step ${step}, ${row}:${col}`);
+      }
     }
     assertFormatting(rail, rail.parts());
   }

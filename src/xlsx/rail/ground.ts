@@ -8,15 +8,25 @@
  */
 
 import type { Area, CellPlace } from '../read/types.ts';
-import { rowsWritten } from '../write/sheet.ts';
-import type { ReplayEdit, WrittenRows } from '../write/types.ts';
+import { alike, rowsWritten } from '../write/sheet.ts';
+import type { ReplayEdit, WrittenRows, WrittenValue } from '../write/types.ts';
 import { areaRef, inArea } from './areas.ts';
 import { base, rowsMemo, scanOf } from './frame.ts';
 import { placeKey } from './kinds.ts';
 import { emptyFormat } from './replaylines.ts';
 import { kept, stands } from './state.ts';
 import { formatsNow, type TypedCells } from './styled.ts';
-import type { ClearedCell, PlaceKey, RailState, Replay, Styled, StyledCell, StyleNeed, ValueEntry } from './types.ts';
+import type {
+  ClearedCell,
+  FormulaText,
+  PlaceKey,
+  RailState,
+  Replay,
+  Styled,
+  StyledCell,
+  StyleNeed,
+  ValueEntry,
+} from './types.ts';
 
 /** From so many formatted and typed cells on, a sheet is written with them once. */
 const MANY_CELLS = 2_000;
@@ -94,7 +104,9 @@ type Seen = {
   readonly count: number;
   /** The numbers that the looks had in the stylesheet. */
   readonly numbers: ReadonlyMap<StyleNeed, number>;
-  /** Cells that come to something else than the ground has: formatted, emptied, and typed long ago. */
+  /**
+   * Cells that come to something else than the ground has, or may at any time: formatted, emptied, and typed long ago.
+   */
   readonly reformatted: readonly StyledCell[];
   readonly cleared: readonly ClearedCell[];
   readonly rest: readonly StyledCell[];
@@ -115,6 +127,8 @@ export type CellsHere = {
   readonly since: readonly StyledCell[];
   /** The areas joined here: every cell in one keeps a cell element. */
   readonly joined: readonly Area[];
+  /** A typed formula with its answer. */
+  readonly formula: (cell: StyledCell, formula: FormulaText) => WrittenValue;
 };
 
 /** Those that were not typed over since, as they look. */
@@ -159,22 +173,22 @@ export function clearEdit(rail: RailState, replay: Replay, joined: readonly Area
   return emptyEdit(rail, replay, joined, cell, styled?.changes ? replay.indexOf(styled.need) : cell.s);
 }
 
-/** What typing makes of a cell; null for a formula, whose answer may change with anything. */
-export function typedEdit(
-  rail: RailState,
-  replay: Replay,
-  joined: readonly Area[],
-  cell: StyledCell,
-): ReplayEdit | null {
+/** What typing makes of a cell. */
+export function typedEdit(rail: RailState, replay: Replay, here: CellsHere, cell: StyledCell): ReplayEdit | null {
   const { row, col } = cell;
   const value = cell.value?.value;
-  if (!value || value.kind === 'f') return null;
+  if (!value) return null;
   const s = formatOf(replay, cell);
-  return value.kind === 'blank' ? emptyEdit(rail, replay, joined, cell, s) : { row, col, s, value };
+  if (value.kind === 'f') return { row, col, s, value: here.formula(cell, value) };
+  return value.kind === 'blank' ? emptyEdit(rail, replay, here.joined, cell, s) : { row, col, s, value };
 }
 
-const same = (a: ReplayEdit | null | undefined, b: ReplayEdit | null | undefined): boolean =>
-  a === b || (!!a && !!b && a.s === b.s && a.value === b.value && a.emptied === b.emptied && a.drop === b.drop);
+const same = (a: ReplayEdit | null, b: ReplayEdit | null): boolean =>
+  a === b || (!!a && !!b && a.s === b.s && a.emptied === b.emptied && a.drop === b.drop && sameValue(a.value, b.value));
+
+/** A formula is written anew each time it is asked for, since its answer may change with anything. */
+const sameValue = (a: ReplayEdit['value'], b: ReplayEdit['value']): boolean =>
+  a === b || (a?.kind === 'f' && alike(a, b));
 
 /** Whether the ground has a typed cell as it is now. */
 export const hasTyped = (
@@ -210,7 +224,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   };
   for (const cell of typedOf(here)) {
     note(cell);
-    write(typed, cell, typedEdit(rail, replay, here.joined, cell));
+    write(typed, cell, typedEdit(rail, replay, here, cell));
   }
   for (const cell of here.cleared) {
     if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
@@ -289,6 +303,18 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
   };
   const found = { formats: 0, clears: 0, typed: 0 };
 
+  let fresh = 0;
+  const rest: StyledCell[] = [];
+  for (const cell of typedOf(here)) {
+    note(cell);
+    if (typed.has(placeOf(cell))) found.typed++;
+    const edit = typedEdit(rail, replay, here, cell);
+    const written = hasTyped(ground, cell, edit);
+    const again = !written || cell.value?.hadFormula || cell.value?.value.kind === 'f';
+    if (again && !here.typed.upper.has(placeOf(cell))) rest.push(cell);
+    if (edit && !written) fresh++;
+    if (fresh >= MANY_CELLS) return null;
+  }
   const reformatted = here.formatted.filter(cell => {
     note(cell);
     // What was emptied or typed there is counted with those.
@@ -304,17 +330,7 @@ function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'writt
     if (before) found.clears++;
     return !same(clearEdit(rail, replay, here.joined, cell), before);
   });
-  let fresh = reformatted.length + cleared.length;
-  const rest: StyledCell[] = [];
-  for (const cell of typedOf(here)) {
-    note(cell);
-    if (typed.has(placeOf(cell))) found.typed++;
-    const edit = typedEdit(rail, replay, here.joined, cell);
-    const written = hasTyped(ground, cell, edit);
-    if ((!written || cell.value?.hadFormula) && !here.typed.upper.has(placeOf(cell))) rest.push(cell);
-    if (edit && !written) fresh++;
-    if (fresh >= MANY_CELLS) return null;
-  }
+  fresh += reformatted.length + cleared.length;
   const whole = found.formats === formats.size && found.clears === clears.size && found.typed === typed.size;
   if (!whole || fresh >= MANY_CELLS) return null;
   return {

@@ -20,7 +20,7 @@ import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
 import { entryAt, keep, nextId, original, put, putBack, putValues, readOnlyProblem, refuse } from './state.ts';
-import { formatsNow } from './styled.ts';
+import { formatsNow, givesLook } from './styled.ts';
 import type {
   EntryValue,
   PasteEntry,
@@ -170,9 +170,10 @@ export class Members {
    * Whether a look says nothing: the cell looks so in the file, and no standing change gave it another. Most of a large
    * block that is copied or moved is such.
    */
-  #looksSo({ part, row, col, need }: Omit<ValueEntry, 'id'>, prev: ValueEntry | null, look: StyleNeed): boolean {
+  #looksSo(entry: Omit<ValueEntry, 'id'>, prev: ValueEntry | null, look: StyleNeed): boolean {
+    const { part, row, col } = entry;
     const { cells, cols, rows } = this.#formats;
-    if (look.base !== need.base || gives(need) || (prev && gives(prev.need))) return false;
+    if (look.base !== entry.need.base || givesLook(entry) || (prev && givesLook(prev))) return false;
     if (cols.has(part) || rows.has(part) || cells.has(placeKey(part, row, col))) return false;
     return saysNothing(look);
   }
@@ -188,10 +189,6 @@ export class Members {
     }
   }
 }
-
-/** Whether typing gave a cell's look anything. */
-const gives = ({ numFmtId, quotePrefix, wrap }: ValueEntry['need']): boolean =>
-  numFmtId !== null || quotePrefix !== null || wrap === true;
 
 /** Puts rows of items in at a cell; an item that is null leaves its cell alone. */
 export function paste(

@@ -125,6 +125,7 @@ class CellEdits {
         below: below.get(part) ?? [],
         since: since.get(part) ?? [],
         joined: this.#joined.get(part) ?? [],
+        formula: (cell, formula) => this.#formula(cell, formula),
       };
       const ground = groundOf(rail, this.#replay, part, here);
       if (ground) this.#replay.grounds.set(part, ground);
@@ -147,16 +148,11 @@ class CellEdits {
     }
   }
 
-  #typed(cell: StyledCell, { joined }: CellsHere, ground: KeptGround | null): void {
-    const { sheet, part, row, col, value } = cell;
-    if (!value) return;
-    if (value.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
-    const edit = typedEdit(this.#rail, this.#replay, joined, cell);
-    if (ground && hasTyped(ground, cell, edit)) return;
-    if (edit) this.#put(part, edit);
-    else if (value.value.kind === 'f') {
-      this.#put(part, { row, col, s: formatOf(this.#replay, cell), value: this.#formula(cell, value.value) });
-    }
+  #typed(cell: StyledCell, here: CellsHere, ground: KeptGround | null): void {
+    const { sheet, part, value } = cell;
+    if (value?.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
+    const edit = typedEdit(this.#rail, this.#replay, here, cell);
+    if (edit && !(ground && hasTyped(ground, cell, edit))) this.#put(part, edit);
   }
 
   /** The format of a cell that no entry may have touched: its own, else what its place shows. */

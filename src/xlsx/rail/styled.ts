@@ -545,7 +545,9 @@ export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'shee
   const { typed, typedSince } = formats;
   if (typed.ground !== ground) {
     const values = ground as ReadonlyMap<PlaceKey, ValueEntry>;
-    Object.assign(typed, { ground, cells: new Derived(values, entry => typedNow(formats, entry)) });
+    const cells = new Derived(values, (entry: ValueEntry) => typedNow(formats, entry));
+    needsBelow.set(cells, needsOf(looksGiven(formats, values)));
+    Object.assign(typed, { ground, cells });
   }
   if (typedSince.size > 2 * over.size + 1000) typedSince.clear();
   const since = new Map<PlaceKey, StyledCell>();
@@ -576,21 +578,31 @@ export function typedNeeds({ lower, upper }: TypedCells): ReadonlySet<StyleNeed>
   if (replacesLook({ lower, upper })) {
     for (const [key, cell] of lower) if (cell.changes && !upper.has(key)) needs.add(cell.need);
   } else {
-    const known = needsBelow.get(lower) ?? needsOf(lower);
-    needsBelow.set(lower, known);
-    for (const need of known) needs.add(need);
+    for (const need of needsBelow.get(lower) ?? []) needs.add(need);
   }
   for (const cell of upper.values()) if (cell.changes) needs.add(cell.need);
   return needs;
 }
 
+/** What `typedNeeds` finds in the typed cells that have stood for long. */
 const needsBelow = new WeakMap<TypedGround, ReadonlySet<StyleNeed>>();
 
-function needsOf(cells: TypedGround): ReadonlySet<StyleNeed> {
+function needsOf(cells: Iterable<StyledCell>): ReadonlySet<StyleNeed> {
   const needs = new Set<StyleNeed>();
-  for (const { changes, need } of cells.values()) if (changes) needs.add(need);
+  for (const { changes, need } of cells) if (changes) needs.add(need);
   return needs;
 }
+
+/** The typed cells that may look otherwise than in the file: on most sheets that were pasted into, none. */
+function* looksGiven(formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry>): Generator<StyledCell> {
+  for (const entry of values.values()) {
+    if (formats.laying.parts.has(entry.part) || givesLook(entry)) yield typedNow(formats, entry);
+  }
+}
+
+/** Whether typing gave a cell's look anything. */
+export const givesLook = ({ need: { numFmtId, quotePrefix, wrap } }: Pick<ValueEntry, 'need'>): boolean =>
+  numFmtId !== null || quotePrefix !== null || wrap === true;
 
 /** Whether a cell whose look needed a cell format was typed into again. */
 function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): boolean {

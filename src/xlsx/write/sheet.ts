@@ -302,7 +302,7 @@ const sameEdits = (a: readonly ReplayEdit[], b: readonly ReplayEdit[]): boolean 
   a.length === b.length && a.every((edit, i) => alike(edit, b[i]));
 
 /** Whether two records say the same, whatever they are made of. */
-function alike(a: unknown, b: unknown): boolean {
+export function alike(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false;
   const names = Object.keys(a);
