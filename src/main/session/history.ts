@@ -7,10 +7,11 @@
  * tabs stand, and where its cells may have moved it is refused rather than made on the wrong ones.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { listed } from '../../xlsx/rail/state.ts';
+import { listed, standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
 import { supplied } from './calls.ts';
+import { NOTHING_STANDS } from './standing.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
 import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState } from './types.ts';
 import { takenOut } from './view.ts';
@@ -55,6 +56,11 @@ function put(value: unknown, [first, ...rest]: Path, to: unknown): unknown {
   return copy;
 }
 
+/** Changes of the sheets themselves: where rows and columns stand is nothing to them. */
+const NO_CELLS: ReadonlySet<string> = new Set(
+  'addSheet copySheet moveSheet renameSheet deleteSheet sheetState setCalcMode setDetails'.split(' '),
+);
+
 const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
   [...(rail?.state.byKind.get('shift')?.values() ?? [])]
     .sort((a, b) => a.id - b.id)
@@ -64,17 +70,27 @@ const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
       return [{ key: sheet, axis, at: first, count, insert }];
     });
 
-/** Calls that go on from what stands: a tab moved from where it is, a decimal place more than there are. */
-const GOES_ON: ReadonlySet<string> = new Set(['moveSheet', 'decimals']);
+/**
+ * Calls that go on from what stands: a tab moved from where it is, a decimal place more than there are, 7.5 typed into a
+ * cell that shows per cents.
+ */
+const GOES_ON: ReadonlySet<string> = new Set(['moveSheet', 'decimals', 'type']);
 
-/** The remembered calls of that name whose changes stand. */
-const standingCalls = ({ rail }: SessionState, memory: ReadonlyMap<number, RememberedCall>, name: string) =>
-  rail === null || !GOES_ON.has(name)
-    ? []
-    : listed(rail.state).flatMap(({ id }) => {
-        const call = memory.get(id);
-        return call?.name === name ? [call] : [];
-      });
+/** The calls of that name whose changes this one took the place of. */
+function basisOf(
+  { rail }: SessionState,
+  before: KeptEntries,
+  memory: ReadonlyMap<number, RememberedCall>,
+  name: string,
+): readonly RememberedCall[] {
+  if (rail === null || !GOES_ON.has(name)) return [];
+  return standingOnlyIn(before, rail.state.entries).flatMap(entry => {
+    // A typed value that gave its cell no look leaves nothing to go on from.
+    if (entry.kind === 'value' && !entry.styleChanges) return [];
+    const call = memory.get(entry.id);
+    return call?.name === name ? [call] : [];
+  });
+}
 
 /** Makes a change and remembers, under each entry it puts on the list, how to make it again. */
 export function remembered<Answer extends Made | Refusal>(
@@ -93,19 +109,18 @@ export function remembered<Answer extends Made | Refusal>(
   });
   const ground = shiftsOf(session.rail);
   const before = new Set(session.prep.book.sheets.map(({ key }) => key));
-  const stood = standingCalls(session, memory, name);
+  const stood = session.rail?.keep() ?? NOTHING_STANDS.entries;
   const answer = change();
   if (!answer.ok) return answer;
   const changes = madeSince(session, since).map(({ id }) => id);
   if (changes.length === 0) return answer;
-  const stand = new Set(standingCalls(session, memory, name));
   const call: RememberedCall = {
     name,
     given,
     outside: session.outside.taken.slice(taken),
     copied: name === 'paste' ? copied : null,
     tabs,
-    basis: stood.filter(one => !stand.has(one)),
+    basis: basisOf(session, stood, memory, name),
     ground,
     made: {
       changes,
@@ -143,7 +158,7 @@ const thingKey = (key: SheetKey, thing: unknown): string => `${key}:${thing}`;
 function translated(session: SessionState, { name, given, tabs, ground }: RememberedCall): readonly unknown[] | string {
   const { again, rail } = session;
   const was = ground.map(({ key, ...change }) => ({ key: latest(again.sheets, key), ...change }));
-  if (JSON.stringify(was) !== JSON.stringify(shiftsOf(rail))) {
+  if (!NO_CELLS.has(name) && JSON.stringify(was) !== JSON.stringify(shiftsOf(rail))) {
     return 'Rows or columns were put in or taken out since, so its cells may stand elsewhere now.';
   }
   // A name made here is known by the change that made it.

@@ -149,6 +149,18 @@ test('Redo makes again all that went on from one another as one change', t => {
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
   assert.deepEqual([shown(session, 'A1', 1), session.changes().length], ['1.23456000', 2]);
+
+  session.type(0, 'A1', '12%');
+  session.type(0, 'A1', '7.5');
+  session.undo(newest(session));
+  assert.equal(why(session.redo()), null);
+  assert.equal(shown(session, 'A1', 0), '8%');
+
+  // Where rows stand is nothing to a tab.
+  session.shiftLines(0, 'row', 5, 1, true);
+  session.moveSheet(0, 1);
+  session.undo(newest(session));
+  assert.equal(why(session.redo()), null);
 });
 
 test('Redo finds a sheet that it made again under another name of its own', t => {
