@@ -196,17 +196,23 @@ test('edits over rows written ahead come to what they come to over the written t
     const opened = below(9) === 0 ? sheet('', head).replace('<sheetData></sheetData>', '<sheetData/>') : text;
     const written = rowsWritten(opened, scanSheet(opened), some(1 + below(60)));
     assert.ok(written);
-    const ahead = applySplices(written.text, sheetSplices(written.text, written.scan, [], null, null, written), 'test');
+    const dimension = sheetSplices(written.text, written.scan, [], null, null, written).filter(
+      ({ at }) => at < written.scan.data.start,
+    );
+    // Every row stays for what is written over it, and goes when that leaves it with nothing.
+    const ahead = applySplices(written.text, [...dimension, ...written.spans], 'test');
     const numbered = (of: string): number[] => scanSheet(of).rows.map(({ r }) => r);
     assert.deepEqual(
       numbered(opened).filter(number => !numbered(ahead).includes(number)),
       [],
     );
+    const withoutBare = (of: string): string =>
+      of.replace(/<row r="(\d+)"[^>]*><\/row>/g, (row, number) => (written.bare.has(Number(number)) ? '' : row));
     const lines = below(2) === 0 ? { cols: new Map([[2, 1]]), defaultWidth: 9, rows: new Map([[50, 2]]) } : null;
     for (const later of [some(1 + below(9)), some(1 + below(9))]) {
       const splices = sheetSplices(written.text, written.scan, later, null, lines, written);
       const now = applySplices(written.text, splices, 'test');
-      assert.equal(now, replay(ahead, later, lines ?? undefined));
+      assert.equal(now, withoutBare(replay(ahead, later, lines ?? undefined)));
       const among = splices.filter(({ at }) => at >= written.scan.data.start);
       const read: readonly RowEntry[] = rescanSheet(written.scan, written.text, among)?.rows ?? [];
       assert.deepEqual(cellsIn(written.text, read), cellsIn(now, scanSheet(now).rows));

@@ -60,14 +60,14 @@ export function replaySheet(
 ): string {
   return spliced(
     text,
-    splicesOf(text, scan, { kept: null, stay: false }, edits, widths, lines),
+    splicesOf(text, scan, { kept: null, bare: null }, edits, widths, lines),
     'edit: two splices overlap — refusing to write a part',
   );
 }
 
 /**
  * Rows written ahead with edits that stand for long, so that each change after them costs what it costs on a sheet without
- * them. Every row that there was stays among them, for more is to be written into them.
+ * them.
  */
 export function rowsWritten(
   opened: string,
@@ -76,10 +76,11 @@ export function rowsWritten(
   read: RowMemo | null = null,
 ): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
-  const { splices, added } = rowSplices(text, scan, { kept: null, stay: true, read }, edits, NONE, NONE);
+  const bare = new Set<number>();
+  const { splices, added } = rowSplices(text, scan, { kept: null, bare, read }, edits, NONE, NONE);
   const spans = wholeRows(scan, text, inOrder(splices));
   const now = rescanSheet(scan, text, spans);
-  return now && { text, scan, spans, now, added: boxOf(added) };
+  return now && { text, scan, spans, now, added: boxOf(added), bare };
 }
 
 const NONE: ReadonlyMap<number, never> = new Map<number, never>();
@@ -109,7 +110,7 @@ export function sheetSplices(
   const now = written?.now ?? scan;
   const rows = rowsKept.get(now) ?? new Map<number, KeptRow>();
   rowsKept.set(now, rows);
-  return splicesOf(text, scan, { kept: rows, stay: false }, edits, widths, lines, written);
+  return splicesOf(text, scan, { kept: rows, bare: null }, edits, widths, lines, written);
 }
 
 function splicesOf(
@@ -216,14 +217,17 @@ class ChangesAhead {
     return list;
   }
 
-  /** Every span as it now reads. One without changes, or with those of last time, is the very same record. */
+  /** Every span as it now reads. One with the changes of last time is the very same record. */
   spans(): Splice[] {
-    return this.#written.spans.map(span => {
-      const inside = this.#inside.get(span);
-      if (!inside) return span;
+    const { spans, scan, bare } = this.#written;
+    return spans.map(span => {
+      const inside = this.#inside.get(span) ?? [];
       const known = changedSpans.get(span);
       if (known && sameSplices(known.inside, inside)) return known.now;
-      const now = changedRows(span, this.#written.scan.prefix, inOrder([...inside]));
+      const changed = (row: RowEntry): boolean => inside.some(({ at, end }) => end > row.tag && at <= row.end);
+      const left = (span.rows ?? []).filter(row => bare.has(row.r) && !changed(row));
+      const all = inOrder([...inside, ...left.map(row => withoutRow(span.insert, row))]);
+      const now = all.length === 0 ? span : changedRows(span, scan.prefix, all);
       changedSpans.set(span, { inside, now });
       return now;
     });
@@ -276,8 +280,11 @@ type KeptRows = Map<number, KeptRow>;
 
 type RowsDone = {
   readonly kept: KeptRows | null;
-  /** Rows stay that are left with nothing: more is to be written into them, and they keep their attributes for it. */
-  readonly stay: boolean;
+  /**
+   * Takes the rows left with nothing that stay: more may be written into them, and they keep their attributes for it. Null
+   * where they go.
+   */
+  readonly bare: Set<number> | null;
   /** Cells of rows that were read before. */
   readonly read?: RowMemo | null;
 };
@@ -293,7 +300,7 @@ function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly 
   if (known && sameEdits(known.edits, edits) && sameOwn(known.own, own)) return known;
   const made = { splices: [], added: [], edits, own };
   const cells = edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsOf(text, row));
-  changedRow(text, row, cells, edits, own, rows.stay, made.splices, made.added);
+  changedRow(text, row, cells, edits, own, rows.bare, made.splices, made.added);
   rows.kept?.set(row.r, made);
   return made;
 }
@@ -323,7 +330,7 @@ function changedRow(
   cells: readonly CellRecord[],
   edits: readonly ReplayEdit[],
   own: RowOwn,
-  stays: boolean,
+  bare: Set<number> | null,
   splices: Splice[],
   added: Place[],
 ): void {
@@ -365,14 +372,20 @@ function changedRow(
     return;
   }
   // A row left with no cells and nothing of its own goes.
-  if (!stays && columns.length === 0 && own.style === null && gone > 0 && gone === cells.length && plainRow(tag)) {
-    const end = text.indexOf('>', row.end) + 1;
-    splices.push({ at: row.tag, end, insert: '' });
-    return;
+  if (columns.length === 0 && own.style === null && gone > 0 && gone === cells.length && plainRow(tag)) {
+    if (bare === null) {
+      splices.push(withoutRow(text, row));
+      return;
+    }
+    bare.add(row.r);
   }
   if (tag !== old) splices.push({ at: row.tag, end: row.start, insert: tag });
   for (const splice of joined(inRow)) splices.push(splice);
 }
+
+const withoutRow = (text: string, row: RowEntry): Splice => {
+  return { at: row.tag, end: text.indexOf('>', row.end) + 1, insert: '' };
+};
 
 /**
  * Cells that stand side by side are replaced as one span: a block of many is so a few spans a row. Each span's text is

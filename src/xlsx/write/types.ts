@@ -124,6 +124,8 @@ export type WrittenRows = {
   readonly now: ScannedSheet;
   /** The block that their new cells lie in. */
   readonly added: Area | null;
+  /** Rows left with nothing. They are among the spans, for more may be written into them, and go when nothing is. */
+  readonly bare: ReadonlySet<number>;
 };
 
 /** What changes about whole rows and columns of a sheet. Columns and rows are counted from 1. */
