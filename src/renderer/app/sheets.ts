@@ -7,6 +7,7 @@ import { $, say } from './elements.ts';
 import { tell, tellInTurn } from './followers.ts';
 import { focusGrid, gridNow, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
+import { holdKeys } from './typeahead.ts';
 import type { ChangeMade, Feature, ShownBook } from './types.ts';
 import { plural } from './words.ts';
 
@@ -84,15 +85,28 @@ function showMissing(why: string): void {
   tell('sheetMissing');
 }
 
-/** Shows the sheet at a tab position; `keep` is the cell to choose on it. */
-export async function showSheet(
-  index: number,
-  { keep = null }: { readonly keep?: { readonly row: number; readonly col: number } | null } = {},
-): Promise<void> {
+type Keeping = { readonly keep?: { readonly row: number; readonly col: number } | null };
+
+/** Shows the sheet at a tab position; `keep` is the cell to choose on it. What is typed meanwhile is typed there. */
+export async function showSheet(index: number, { keep = null }: Keeping = {}): Promise<void> {
   const { book } = state;
   if (book === null) return;
   const turn = ++asked;
   const latest = () => turn === asked && state.book === book;
+  const changes = state.sheet !== null && (state.sheet !== index || state.sheetView === null);
+  const hold = changes && state.editing === null ? holdKeys() : null;
+  try {
+    await bringUp(book, index, keep, latest);
+  } finally {
+    // Only after whoever asked for the sheet has chosen a cell on it.
+    setTimeout(() => {
+      if (state.sheetView !== null) hold?.replay();
+      else if (latest() || state.book !== book) hold?.drop();
+    });
+  }
+}
+
+async function bringUp(book: ShownBook, index: number, keep: Keeping['keep'], latest: () => boolean): Promise<void> {
   await tellInTurn('sheetLeft', latest, index);
   if (!latest()) return;
   rememberPlace();

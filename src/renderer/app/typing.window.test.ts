@@ -291,6 +291,20 @@ test('what is typed and pressed while a value is on its way waits for it', async
   assert.equal(await slow.run('__calvora.sheet'), 1, 'the hidden sheet stays hidden');
 });
 
+test('what is typed while another sheet is being shown is typed there', async () => {
+  await open();
+  const { driver } = program.window;
+  await hands.pressCell(6, 1);
+  const keys = ['4', '2', 'Enter'].map(key => ({ key }));
+  await Promise.all([{ key: 'PageDown', ctrl: true }, ...keys].map(key => driver.press(key)));
+  await hands.until('__calvora.changes.length === 1');
+  assert.deepEqual(await hands.run('[__calvora.sheet, __calvora.changes[0].sheet, __calvora.changes[0].now]'), [
+    1,
+    1,
+    '42',
+  ]);
+});
+
 test('a command waits for what was typed before it, and the keys after it for the command', async () => {
   await open();
   const { driver } = program.window;
