@@ -3,7 +3,7 @@
  * it. Where it stands is the caller's.
  */
 import { el, place, px } from './elements.ts';
-import { type Geometry, INDENT, PAD } from './geometry.ts';
+import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { barNode, iconNode, mixWhite, showsTick, sparkNode, tickNode, tickRect } from './marks.ts';
 import type { Span } from './overflow.ts';
 import type { Rows } from './rows.ts';
@@ -15,14 +15,58 @@ const MOST_MODELS = 5_000;
 /** An angle as the file has it (0 to 90 up, 91 to 180 down, 255 letters under each other) in degrees up. */
 const degreesUp = (rotation: number): number => (rotation > 90 ? 90 - rotation : rotation);
 const STACKED = 255;
+/** Placings whose line stands in its box by itself; the others need the browser's flexible boxes, which cost twice as much. */
+const LINED: ReadonlySet<string> = new Set(['left', 'center', 'right']);
 /** Turned texts whose lines run straight up or down. */
 const UPRIGHT: ReadonlySet<number> = new Set([90, 180, STACKED]);
 
-/** Where something stands in its strip, which gives it the height. */
-export type Place = { readonly left: number; readonly width: number; readonly height: number };
+/** A cell, and where it stands in its strip, which gives it the height. */
+export type Spot = {
+  readonly row: number;
+  readonly col: number;
+  readonly left: number;
+  readonly width: number;
+  readonly height: number;
+};
 
 /** The colours of a box's last pixels; '' is the gridlines', null draws none. */
 export type Lines = { readonly right: string | null; readonly bottom: string | null; readonly corner: string };
+
+/** What was drawn for a cell, and may be moved to another. */
+type Drawn = { readonly node: HTMLElement; row: number; col: number; left: number; width: number };
+
+export type DrawnBox = Drawn &
+  Lines & {
+    readonly fill: string | null;
+    readonly cell: Cell | null;
+    /** It shows more than a fill and lines, and serves no other cell. */
+    readonly marked: boolean;
+  };
+
+/** How a text is set in its box. */
+type Setting = {
+  readonly look: Look;
+  readonly h: string;
+  readonly classes: string;
+  readonly colour: string | null;
+  /** The room left free on each side. */
+  readonly before: number;
+  readonly after: number;
+  /** How far down a single line stands that fits its box; null where the browser is to place the lines. */
+  readonly top: number | null;
+};
+
+export type DrawnText = Drawn & {
+  cell: Cell;
+  /** The first and last column it covers. */
+  from: number;
+  to: number;
+  /** Null when there is more in the box than words, and it serves no other cell. */
+  readonly setting: Setting | null;
+};
+
+export const sameCell = (a: Cell | null, b: Cell | null): boolean =>
+  a === b || (a !== null && b !== null && a.length === b.length && a.every((value, i) => value === b[i]));
 
 export type BoxTools = { readonly geometry: Geometry; readonly rows: Rows; readonly text: Texts };
 
@@ -40,9 +84,6 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
    */
   let models = new Map<string, HTMLElement>();
   let modelsFor = -1;
-  /** The model of every element that differs from it in its reference and words alone. */
-  const plain = new WeakMap<HTMLElement, string>();
-
   function copied(model: string, make: () => HTMLElement): HTMLElement {
     if (modelsFor !== state.drawn || models.size > MOST_MODELS) {
       models = new Map();
@@ -53,45 +94,62 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     return made.cloneNode(false) as HTMLElement;
   }
 
+  /** Gives what was drawn for one cell to another that looks the same. */
+  function moveTo(drawn: Drawn, { row, col, left, width }: Spot): void {
+    const { node } = drawn;
+    if (drawn.row !== row || drawn.col !== col) node.setAttribute('data-ref', refAt(row, col));
+    if (drawn.left !== left) node.style.marginLeft = px(left);
+    if (drawn.width !== width) node.style.width = px(width);
+    drawn.row = row;
+    drawn.col = col;
+    drawn.left = left;
+    drawn.width = width;
+  }
+
+  const standsAt = (drawn: Drawn, { row, col, left, width }: Spot): boolean =>
+    drawn.row === row && drawn.col === col && drawn.left === left && drawn.width === width;
+
   // --- Boxes --------------------------------------------------------------------------------------------------------
 
   /**
    * A cell's or merged area's box. Its right and bottom pixels are the gridlines, in the colour of the fill that begins
-   * there; null draws none. The pixel where they meet has a colour of its own.
+   * there; null draws none. The pixel where they meet has a colour of its own. One drawn before serves again if it can.
    */
-  function position(
-    cell: Cell | null,
-    { left, width, height }: Place,
-    { right, bottom, corner }: Lines,
-    ref: string,
-    before: HTMLElement | null,
-  ): HTMLElement {
+  function position(cell: Cell | null, at: Spot, lines: Lines, before: DrawnBox | null): DrawnBox {
+    const { row, col, left, width, height } = at;
+    const { right, bottom, corner } = lines;
     const fill = fillOf(cell);
-    const model = `${left} ${width} ${right} ${bottom} ${corner} ${fill}`;
-    const marked = isMarked(cell, ref);
-    if (!marked && before !== null && plain.get(before) === model) {
-      before.setAttribute('data-ref', ref);
+    const marked = isMarked(cell, row, col);
+    if (
+      before !== null &&
+      before.marked === marked &&
+      before.fill === fill &&
+      before.right === right &&
+      before.bottom === bottom &&
+      before.corner === corner &&
+      (!marked || (standsAt(before, at) && sameCell(before.cell, cell)))
+    ) {
+      moveTo(before, at);
       return before;
     }
-    const node = copied(model, () => {
+    const node = copied(`${left} ${width} ${right} ${bottom} ${corner} ${fill}`, () => {
       const made = el('div', 'g-cell');
       const { style } = made;
       style.marginLeft = px(left);
       style.width = px(width);
       if (fill !== null) style.backgroundColor = fill;
-      drawLines(made, { right, bottom, corner });
+      drawLines(made, lines);
       return made;
     });
+    const ref = refAt(row, col);
     node.setAttribute('data-ref', ref);
-    if (!marked) {
-      plain.set(node, model);
-      return node;
+    if (marked) {
+      node.classList.add('g-marked');
+      if (state.notes.has(ref)) node.append(el('div', 'g-note'));
+      if (state.threads.has(ref)) node.append(el('div', 'g-thread'));
+      if (cell !== null) decorate(node, cell, width, height);
     }
-    node.classList.add('g-marked');
-    if (state.notes.has(ref)) node.append(el('div', 'g-note'));
-    if (state.threads.has(ref)) node.append(el('div', 'g-thread'));
-    if (cell !== null) decorate(node, cell, width, height);
-    return node;
+    return { node, row, col, left, width, right, bottom, corner, fill, cell, marked };
   }
 
   /** Two borders would share the pixel where they meet; there one of them is a shadow, which gives way to the other. */
@@ -145,23 +203,22 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
   const numbers = new WeakMap<Look, number>();
   let numbered = 0;
 
-  type Placing = {
-    readonly look: Look;
-    readonly h: string;
-    readonly classes: string;
-    readonly colour: string | null;
-    /** The room left free on each side. */
-    readonly before: number;
-    readonly after: number;
-  };
-
-  const modelOf = ({ look, h, classes, colour, before, after }: Placing, { left, width }: Place): string => {
+  const numberOf = (look: Look): number => {
     let number = numbers.get(look);
     if (number === undefined) numbers.set(look, (number = ++numbered));
-    return `${number} ${h}${classes} ${colour} ${before} ${after} ${left} ${width}`;
+    return number;
   };
 
-  function textNode({ look, h, classes, colour, before, after }: Placing, { left, width }: Place): HTMLElement {
+  const sameSetting = (a: Setting, b: Setting): boolean =>
+    a.look === b.look &&
+    a.h === b.h &&
+    a.classes === b.classes &&
+    a.colour === b.colour &&
+    a.before === b.before &&
+    a.after === b.after &&
+    a.top === b.top;
+
+  function textNode({ look, h, classes, colour, before, after, top }: Setting, { left, width }: Spot): HTMLElement {
     const made = el('div', `g-txt${classes}`);
     made.dataset['h'] = h;
     made.dataset['v'] = look.align.vertical;
@@ -169,12 +226,12 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     style.marginLeft = px(left);
     style.width = px(width);
     style.font = fontFor(look);
-    const { height, shift } = lineFor(look);
+    const { height } = lineFor(look);
     style.lineHeight = px(height);
-    // Moved by its padding a text is still cut where its row ends; one standing on the row's end has none below it.
-    const share = look.align.vertical === 'bottom' ? 0 : look.align.vertical === 'center' ? 2 : 1;
-    if (shift > 0 && share > 0) style.paddingTop = px(share * shift);
-    else if (shift !== 0) style.marginTop = px(shift);
+    const { margin, padding } = downOf(look);
+    if (margin !== 0) style.marginTop = px(margin);
+    if (top !== null) style.paddingTop = `${top}px`;
+    else if (padding !== 0) style.paddingTop = px(padding);
     style.color = colour || look.font.color || '#000000';
     if (before !== PAD) style.paddingLeft = px(before);
     if (after !== PAD) style.paddingRight = px(after);
@@ -184,6 +241,36 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
       if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
     }
     return made;
+  }
+
+  /**
+   * What moves a text's lines down to where Excel has them. Moved by its padding a text is still cut where its row ends;
+   * one standing on the row's end has none below it.
+   */
+  function downOf(look: Look): { readonly margin: number; readonly padding: number } {
+    const { shift } = lineFor(look);
+    const share = look.align.vertical === 'bottom' ? 0 : look.align.vertical === 'center' ? 2 : 1;
+    return shift > 0 && share > 0 ? { margin: 0, padding: share * shift } : { margin: shift, padding: 0 };
+  }
+
+  /** The last height each look was asked for: a sheet's rows are mostly alike. */
+  let tops = new WeakMap<Look, { readonly height: number; readonly top: number }>();
+  let topsFor = -1;
+  /** Where a single line begins in a box of that height, counted in 64ths of a pixel as the browser does. */
+  function topOf(look: Look, height: number): number {
+    if (topsFor !== state.drawn) {
+      tops = new WeakMap();
+      topsFor = state.drawn;
+    }
+    const known = tops.get(look);
+    if (known?.height === height) return known.top;
+    const padding = Math.trunc(downOf(look).padding * 64);
+    const room = Math.trunc(height * 64) - padding - Math.trunc(lineFor(look).height * 64);
+    const { vertical } = look.align;
+    const above = vertical === 'bottom' ? room : vertical === 'center' ? Math.trunc(room / 2) : 0;
+    const top = (padding + above) / 64;
+    tops.set(look, { height, top });
+    return top;
   }
 
   /** A run inside a text box: what is turned or narrowed keeps its box to be cut by. */
@@ -219,21 +306,13 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     node.append(inner);
   }
 
-  /** What stands in a box surely fits it: one line of so many pixels, in a row tall enough. */
-  const fits = (look: Look, width: number, room: number, height: number): boolean =>
-    width <= room && z((look.font.size * 4) / 3) * 1.2 < height;
-
-  function textBox(
-    cell: Cell,
-    place: Place,
-    merged: boolean,
-    span: Span | null,
-    ref: string,
-    before: HTMLElement | null,
-  ): HTMLElement | null {
+  /** A cell's text as Excel places it, or null where a tick box stands for it. One drawn before serves again if it can. */
+  function textBox(cell: Cell, at: Spot, span: Span | null, before: DrawnText | null): DrawnText | null {
     const [, style, value, kind, colour, fillAt, fillChar, hashes] = cell;
-    if (showsTick(cell, lookFor)) return null;
+    const { row, col, left, width, height } = at;
+    if (before !== null && standsAt(before, at) && sameCell(before.cell, cell)) return before;
     const look = lookFor(style);
+    if (look.tick && showsTick(cell, lookFor)) return null;
     const { align } = look;
     const formula = kind === 'formula';
     const own = align.horizontal;
@@ -248,77 +327,82 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     const indent = icon ? z(18) : formula ? 0 : z(align.indent * INDENT);
     // Made smaller, a text keeps the breaks it has at 100%.
     const pad = wraps ? Math.min(PAD, z(PAD)) : PAD;
-    const room = place.width - 2 * pad - indent;
+    const room = width - 2 * pad - indent;
     const toRight = h === 'right';
 
-    const words = wraps ? value : value.replace(/\r?\n/g, ' ');
+    const words = wraps || !value.includes('\n') ? value : value.replace(/\r?\n/g, ' ');
     const rough = wraps || hashes || fillAt >= 0 ? Number.POSITIVE_INFINITY : roughWidth(words, look);
     const turns = align.rotation !== 0 && !formula && !hashes && fillAt < 0;
     const slants = turns && !UPRIGHT.has(align.rotation);
-    const cut = !slants && !fits(look, rough, room, place.height);
-    const placing: Placing = {
+    const fits = rough <= room && z((look.font.size * 4) / 3) * 1.2 < height;
+    // It stays centred on its own cell, however far it may run to either side.
+    const runsOver = span !== null && own === 'center' && span.from !== span.to;
+    const top = fits && !turns && !runsOver && LINED.has(h) ? topOf(look, height) : null;
+    const lined = top !== null && top >= 0;
+    const setting: Setting = {
       look,
       h: hashes ? 'center' : h,
-      classes: `${merged ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${cut ? ' g-cut' : ''}`,
+      classes: `${span === null ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${fits || slants ? '' : ' g-cut'}${lined ? ' g-line' : ''}`,
       colour,
       before: toRight ? pad : pad + indent,
       after: toRight ? pad + indent : pad,
+      top: lined ? top : null,
     };
-    const model = modelOf(placing, place);
+    const drawn = { row, col, left, width, cell, from: span?.from ?? col, to: span?.to ?? col };
     const make = (): HTMLElement => {
-      const node = copied(model, () => textNode(placing, place));
-      node.setAttribute('data-ref', ref);
+      const { h, classes, before, after } = setting;
+      const model = `${numberOf(look)} ${h}${classes} ${colour} ${before} ${after} ${setting.top} ${left} ${width}`;
+      const node = copied(model, () => textNode(setting, at));
+      node.setAttribute('data-ref', refAt(row, col));
       return node;
     };
-    /** Nothing but words in the box: one drawn for another cell serves again. */
-    const simply = (text: string): HTMLElement => {
-      if (before !== null && plain.get(before) === model) {
-        before.setAttribute('data-ref', ref);
-        (before.firstChild as Text).data = text;
-        return before;
+    const simply = (text: string): DrawnText => {
+      if (before?.setting && sameSetting(before.setting, setting)) {
+        moveTo(before, at);
+        (before.node.firstChild as Text).data = text;
+        return Object.assign(before, drawn);
       }
       const node = make();
       node.append(text);
-      plain.set(node, model);
-      return node;
+      return { ...drawn, node, setting };
+    };
+    /** A box with something of its own in it. */
+    const specially = (fill: (node: HTMLElement) => void): DrawnText => {
+      const node = make();
+      fill(node);
+      return { ...drawn, node, setting: null };
     };
 
     if (hashes) return simply('#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look))))));
     if (fillAt >= 0) {
-      const node = make();
-      node.classList.add('g-fillrow');
-      const filled = el('span', 'g-fill');
-      filled.textContent = fillChar === ' ' || fillChar === '' ? '' : fillChar.repeat(256);
-      node.append(run(value.slice(0, fillAt)), filled, run(value.slice(fillAt)));
-      return node;
+      return specially(node => {
+        node.classList.add('g-fillrow');
+        const filled = el('span', 'g-fill');
+        filled.textContent = fillChar === ' ' || fillChar === '' ? '' : fillChar.repeat(256);
+        node.append(run(value.slice(0, fillAt)), filled, run(value.slice(fillAt)));
+      });
     }
-    if (turns) {
-      const node = make();
-      turned(node, words, look, h, place.width, place.height);
-      return node;
-    }
+    if (turns) return specially(node => turned(node, words, look, h, width, height));
     if (h === 'fill') {
       const times = Math.floor(room / Math.max(1, measureText(value, look)));
       return simply(value.repeat(Math.max(1, Math.min(times, 1000))));
     }
     const measured = kind === 'number' && room > 0 && rough > room ? measureText(words, look) : 0;
     if (measured > room) {
-      const node = make();
-      const inner = run(words);
-      inner.style.transform = `scaleX(${Math.round((room / measured) * 1e4) / 1e4})`;
-      inner.style.transformOrigin = `${toRight || h === 'center' ? h : 'left'} center`;
-      node.append(inner);
-      return node;
+      return specially(node => {
+        const inner = run(words);
+        inner.style.transform = `scaleX(${Math.round((room / measured) * 1e4) / 1e4})`;
+        inner.style.transformOrigin = `${toRight || h === 'center' ? h : 'left'} center`;
+        node.append(inner);
+      });
     }
-    if (span !== null && own === 'center' && span.from !== span.to) {
-      // It stays centred on its own cell, however far it may run to either side, and ends where a full cell begins.
-      const node = make();
-      node.classList.add('g-cut');
-      const inner = run(words);
-      const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
-      inner.style.transform = `translateX(${px(middle)})`;
-      node.append(inner);
-      return node;
+    if (runsOver) {
+      return specially(node => {
+        const inner = run(words);
+        const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
+        inner.style.transform = `translateX(${px(middle)})`;
+        node.append(inner);
+      });
     }
     return simply(words);
   }
@@ -340,9 +424,9 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
   }
 
   /** A cell that shows more than a fill, lines and words. */
-  const isMarked = (cell: Cell | null, ref: string): boolean =>
-    (state.notes.size > 0 && state.notes.has(ref)) ||
-    (state.threads.size > 0 && state.threads.has(ref)) ||
+  const isMarked = (cell: Cell | null, row: number, col: number): boolean =>
+    (state.notes.size > 0 && state.notes.has(refAt(row, col))) ||
+    (state.threads.size > 0 && state.threads.has(refAt(row, col))) ||
     (cell !== null && (typeof cell[1] === 'object' || lookFor(cell[1]).tick));
 
   // --- Tick boxes ---------------------------------------------------------------------------------------------------

@@ -86,6 +86,7 @@ test('two cells share one border, a merged area has none inside', () => {
     row: 1,
     next: 2,
     columns: [1, 2, 3, 4],
+    hasLead: false,
     isFirst: false,
     borders: [1, 2, 3, 4].map(col => borders.get(col) ?? null),
     under: [null, null, null, null],

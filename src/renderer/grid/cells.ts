@@ -4,8 +4,8 @@
  * outlast their first row. A pane's layers, back to front: the sheet, which scrolling only moves (boxes with their fills
  * and gridlines, the cells' own borders, the texts), the things on it, the page map, what is chosen.
  */
-import type { Boxes } from './boxes.ts';
-import { type Edge, edgesOf, pathsOf } from './edges.ts';
+import type { Boxes, DrawnBox, DrawnText, Spot } from './boxes.ts';
+import { type EdgePath, edgesOf, pathsOf } from './edges.ts';
 import { el, fill, px, svg } from './elements.ts';
 import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { warnMark } from './marks.ts';
@@ -14,18 +14,9 @@ import { firstFrom, type Rows } from './rows.ts';
 import type { Texts } from './text.ts';
 import type { Area, Cell, GridState } from './types.ts';
 
-/** Something drawn for one cell, and what it was drawn from. */
-type Drawn = {
-  readonly row: number;
-  readonly cell: Cell | null;
-  readonly a: string | number | null;
-  readonly b: string | number | null;
-  readonly c: string | null;
-  readonly node: HTMLElement;
-};
-
 type Strip = {
   /** What it was built from; the next row's cells decide the edge between the two. */
+  row: number;
   cells: readonly Cell[] | null;
   next: readonly Cell[] | null;
   c0: number;
@@ -33,18 +24,26 @@ type Strip = {
   readonly boxes: HTMLElement;
   readonly edges: SVGSVGElement;
   readonly texts: HTMLElement;
-  grounds: SVGSVGElement | null;
-  /** By column: a text's is its own cell's; a warning's is that number negated. */
-  readonly boxAt: Map<number, Drawn>;
-  readonly textAt: Map<number, Drawn>;
-  /** By their look: few drawings, however many lines. */
-  readonly edgeAt: Map<string, SVGPathElement>;
+  grounds: Drawing | null;
+  /** By column; a text's is its own cell's. */
+  readonly boxAt: Map<number, DrawnBox>;
+  readonly textAt: Map<number, DrawnText>;
+  readonly warningAt: Map<number, { readonly node: HTMLElement }>;
+  /** By the columns drawn together; null where none of them has a border. */
+  readonly edgeAt: Map<number, Drawing | null>;
 };
 
-/** The rectangles of a cell that has no box: its fill and its gridlines. */
-type Ground = { readonly fill: string; readonly right: string; readonly bottom: string };
+/** Lines and rectangles by their look: few paths, however many of them. */
+type Drawing = {
+  readonly node: SVGGElement;
+  readonly paths: Map<string, { readonly node: SVGPathElement; d: string }>;
+};
 
-const rectangle = (x: number, y: number, w: number, h: number): string => `M${x} ${y}h${w}v${h}h${-w}z`;
+/**
+ * The borders of so many columns are drawn together, always the same ones: while a sheet is scrolled across, they stay as
+ * they are, the dashes too.
+ */
+const TOGETHER = 32;
 
 export type PaneView = {
   readonly node: HTMLElement;
@@ -56,16 +55,15 @@ export type PaneView = {
   readonly objects: HTMLElement;
   /** By row, and by merged area. */
   readonly strips: Map<number | Area, Strip>;
-  /** By a row's height, then by column: rows of one height share them. */
-  readonly grounds: Map<number, Ground[]>;
+  /** What is the same for every row: the columns whose borders are drawn together, and those that came into sight. */
+  readonly together: Map<number, readonly number[]>;
+  came: { readonly from: number; readonly to: number; readonly columns: readonly number[] };
   /** The place of the sheet the strips count from: before them all, and near them. */
   baseX: number;
   baseY: number;
   drawn: number;
   c0: number;
   c1: number;
-  /** The columns from c0 to c1 that show, and the one after them: its fill and border reach in. */
-  columns: readonly number[];
 };
 
 export function paneView(node: HTMLElement): PaneView {
@@ -82,13 +80,13 @@ export function paneView(node: HTMLElement): PaneView {
     texts,
     objects: el('div', 'g-objects'),
     strips: new Map(),
-    grounds: new Map(),
+    together: new Map(),
+    came: { from: 0, to: 0, columns: [] },
     baseX: 0,
     baseY: 0,
     drawn: -1,
     c0: 0,
     c1: 0,
-    columns: [],
   };
 }
 
@@ -96,7 +94,7 @@ export function emptyPane(pane: PaneView): void {
   if (pane.drawn === -1) return;
   pane.drawn = -1;
   pane.strips.clear();
-  pane.grounds.clear();
+  pane.together.clear();
   for (const layer of [pane.boxes, pane.edges, pane.texts, pane.objects, pane.node]) layer.replaceChildren();
 }
 
@@ -113,12 +111,7 @@ export type CellTools = {
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
 };
 
-const NOWHERE = { from: 0, to: -1 };
-
 const blank = (col: number, style: Cell[1]): Cell => [col, style, '', 'blank', null, -1, '', false];
-
-const sameCell = (a: Cell | null, b: Cell | null): boolean =>
-  a === b || (a !== null && b !== null && a.length === b.length && a.every((value, i) => value === b[i]));
 
 export type Cells = ReturnType<typeof makeCells>;
 
@@ -129,6 +122,10 @@ export function makeCells(state: GridState, tools: CellTools) {
   const { measureText, roughWidth } = text;
   const { position, textBox, fillOf } = boxes;
 
+  /** On whole device pixels, as the browser draws it in the end. */
+  const sharp = (length: number): number => Math.round(length * scale) / scale;
+  /** The screen's, asked for once a pane: the browser takes its time to answer. */
+  let scale = 1;
   const widthOf = (col: number): number => X(col + 1) - X(col);
   const heightOf = (row: number): number => Y(row + 1) - Y(row);
   /** With very many cells on screen, those with nothing but a fill and lines have no box. */
@@ -160,6 +157,7 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   function newStrip(pane: PaneView): Strip {
     const strip = {
+      row: 0,
       cells: null,
       next: null,
       c0: 0,
@@ -170,6 +168,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       grounds: null,
       boxAt: new Map(),
       textAt: new Map(),
+      warningAt: new Map(),
       edgeAt: new Map(),
     };
     pane.boxes.append(strip.boxes);
@@ -183,211 +182,288 @@ export function makeCells(state: GridState, tools: CellTools) {
     boxes.style.height = texts.style.height = px(height);
   }
 
-  /**
-   * Draws something for one cell, unless it stands there already. What was drawn in its place before is handed on, for a
-   * row scrolled out of sight is drawn again as one that came into it.
-   */
-  function keep(
-    from: Map<number, Drawn>,
-    key: number,
-    drawn: Omit<Drawn, 'node'>,
-    layer: HTMLElement,
-    make: (before: HTMLElement | null) => HTMLElement | null,
-  ): void {
-    const before = from.get(key);
-    const { row, cell, a, b, c } = drawn;
-    if (before !== undefined && before.row === row && before.a === a && before.b === b && before.c === c) {
-      if (sameCell(before.cell, cell)) return;
-    }
-    const node = make(before?.node ?? null);
-    if (node !== before?.node) {
-      before?.node.remove();
-      if (node !== null) layer.append(node);
-    }
-    if (node === null) from.delete(key);
-    else from.set(key, { row, cell, a, b, c, node });
-  }
-
   /** Brings a row's strip up to date with its cells and the pane's columns. */
   function drawRow(pane: PaneView, strip: Strip, row: number, next: number, isFirst: boolean): void {
-    const { c0, c1, columns, baseX } = pane;
+    const { c0, c1 } = pane;
     const cells = rows.cellsOfRow(row);
-    const isSame = strip.cells === cells && strip.next === rows.cellsOfRow(next);
-    const standing = isSame ? { from: strip.c0, to: strip.c1 } : NOWHERE;
-    const height = heightOf(row);
+    const under = rows.cellsOfRow(next);
+    const isSame = strip.row === row && strip.cells === cells && strip.next === under;
+    leave(strip, pane);
+    const [from, to] = isSame && !plainly ? comeIn(strip, pane) : [c0, c1];
+    if (from <= to) drawColumns(pane, strip, { row, next, from, to });
+    drawEdges(pane, strip, { row, next, isFirst, isSame });
+    if (strip.edges.firstChild !== null && !strip.edges.isConnected) pane.edges.append(strip.edges);
+    if (strip.textAt.size + strip.warningAt.size > 0 && !strip.texts.isConnected) pane.texts.append(strip.texts);
+    strip.row = row;
+    strip.cells = cells;
+    strip.next = under;
+    strip.c0 = c0;
+    strip.c1 = c1;
+  }
+
+  /** Takes away what stands in columns that went out of sight. */
+  function leave({ boxAt, textAt, warningAt, ...strip }: Strip, { c0, c1 }: PaneView): void {
+    if (strip.c0 >= c0 && strip.c1 <= c1) return;
+    for (const col of boxAt.keys()) if (col < c0 || col > c1) forget(boxAt, col);
+    for (const col of warningAt.keys()) if (col < c0 || col > c1) forget(warningAt, col);
+    for (const [col, { from, to }] of textAt) if (to < c0 || from > c1) forget(textAt, col);
+  }
+
+  /** The columns that a row whose cells stand as drawn has not shown yet. What is drawn for one depends on no other's. */
+  function comeIn(strip: Strip, { c0, c1 }: PaneView): readonly [from: number, to: number] {
+    if (c0 >= strip.c0 && c0 <= strip.c1) return [strip.c1 + 1, c1];
+    if (c1 <= strip.c1 && c1 >= strip.c0) return [c0, strip.c0 - 1];
+    return [c0, c1];
+  }
+
+  function columnsIn(pane: PaneView, from: number, to: number): readonly number[] {
+    if (pane.came.from !== from || pane.came.to !== to) {
+      const columns = [...geometry.colsShown(from, to), geometry.colAfter(to)];
+      pane.came = { from, to, columns };
+    }
+    return pane.came.columns;
+  }
+
+  type Place = { readonly row: number; readonly next: number; readonly from: number; readonly to: number };
+  function drawColumns(pane: PaneView, strip: Strip, { row, next, from, to }: Place): void {
+    const columns = columnsIn(pane, from, to);
     const shown = shownIn(row, columns);
     const below = shownIn(next, columns);
-    const isMerged = (r: number, c: number): boolean => state.mergeAt(r, c) !== null;
-    const { spans, inside } = overflowSpans(row, cells ?? [], c0, c1, {
+    const { spans, inside } = overflowSpans(row, rows.cellsOfRow(row) ?? [], from, to, {
       lookFor,
       measureText,
       roughWidth,
       widthOf,
-      isMerged,
+      isMerged: (r, c) => state.mergeAt(r, c) !== null,
       lastCol: state.nCols,
       padding: 2 * PAD,
       indent: z(INDENT),
     });
-
     const grounds = makeGrounds();
-    drawBoxes(pane, strip, { row, height, standing, shown, below, inside, grounds });
-    drawTexts(pane, strip, { row, height, standing, shown, spans, grounds });
-    if (plainly) drawGrounds(strip, grounds.paths);
-
-    const borderOf = (cell: Cell | null) => (cell === null ? null : lookFor(cell[1]).border);
-    const edges = edgesOf({
-      row,
-      next,
-      columns,
-      isFirst,
-      borders: shown.map(borderOf),
-      under: below.map(borderOf),
-      mergeAt: state.mergeAt,
-      left: col => X(col) - baseX,
-      height,
-      dpr: dpr(),
-    });
-    drawEdges(strip, edges);
-
-    if (strip.edgeAt.size > 0 && !strip.edges.isConnected) pane.edges.append(strip.edges);
-    if (strip.textAt.size > 0 && !strip.texts.isConnected) pane.texts.append(strip.texts);
-    Object.assign(strip, { cells, next: rows.cellsOfRow(next), c0, c1 });
+    const drawn = { row, height: heightOf(row), from, to, columns, shown, grounds };
+    drawBoxes(pane, strip, { ...drawn, below, inside });
+    drawWarnings(pane, strip, drawn);
+    drawTexts(pane, strip, { ...drawn, spans });
+    if (plainly) drawGrounds(strip, grounds.all());
   }
 
-  /** Rectangles gathered by their colour; '' is the gridlines'. */
+  /** A row's rectangles gathered by their colour, '' being the gridlines'. Those that touch side by side are one. */
   function makeGrounds() {
+    type Run = { readonly colour: string; readonly x: number; readonly h: number; end: number };
     const paths = new Map<string, string>();
-    const add = (colour: string, path: string): void => {
-      paths.set(colour, (paths.get(colour) ?? '') + path);
+    /** What may go on yet, by how far down it stands. */
+    const runs = new Map<number, Run>();
+    const end = ({ colour, x, h, end }: Run, y: number): void => {
+      paths.set(colour, `${paths.get(colour)}M${x} ${y}h${end - x}v${h}h${x - end}z`);
     };
-    return { paths, add };
+    return {
+      add(colour: string, x: number, y: number, w: number, h: number): void {
+        const run = runs.get(y);
+        if (run !== undefined && run.colour === colour && run.end === x && run.h === h) {
+          run.end += w;
+          return;
+        }
+        if (run !== undefined) end(run, y);
+        if (!paths.has(colour)) paths.set(colour, '');
+        runs.set(y, { colour, x, h, end: x + w });
+      },
+      all(): ReadonlyMap<string, string> {
+        for (const [y, run] of runs) end(run, y);
+        return paths;
+      },
+    };
   }
 
   type RowDrawn = {
     readonly row: number;
     readonly height: number;
-    /** The columns whose cells and neighbours are those that were drawn: only new columns came beside them. */
-    readonly standing: { readonly from: number; readonly to: number };
-    /** What the row shows in each of the pane's columns. */
+    /** The columns to draw: those that show, and the one after them, whose fill and border reach in. */
+    readonly from: number;
+    readonly to: number;
+    readonly columns: readonly number[];
+    /** What the row shows in each of them. */
     readonly shown: readonly (Cell | null)[];
     readonly grounds: ReturnType<typeof makeGrounds>;
   };
 
   type RowBoxes = RowDrawn & { readonly below: readonly (Cell | null)[]; readonly inside: ReadonlySet<number> };
-  function drawBoxes(pane: PaneView, strip: Strip, drawn: RowBoxes): void {
-    const { row, height, standing, shown, below, inside, grounds } = drawn;
-    const { c0, c1, columns, baseX } = pane;
+  function drawBoxes({ baseX }: PaneView, strip: Strip, drawn: RowBoxes): void {
+    const { row, height, columns, shown, below, inside, grounds } = drawn;
     const { gridlines } = state.view!.layout;
-    const hair = Math.max(1, Math.floor(dpr())) / dpr();
-    let known = pane.grounds.get(height);
-    if (known === undefined) pane.grounds.set(height, (known = []));
-    for (const col of strip.boxAt.keys()) if (col < c0 || col > c1) forget(strip.boxAt, col);
-    for (const [i, col] of columns.entries()) {
-      if (col > c1) break;
-      if (!plainly && col >= standing.from && col <= standing.to) continue;
+    const hair = Math.max(1, Math.floor(scale)) / scale;
+    for (let i = 0; i < columns.length - 1; i++) {
+      const col = columns[i]!;
       if (state.mergeAt(row, col) !== null) {
         forget(strip.boxAt, col);
         continue;
       }
-      const ref = refAt(row, col);
       const cell = shown[i]!;
       const fill = fillOf(cell);
       // A gridline gives way to the fill that begins at it.
       const lines = gridlines && fill === null;
       const right = lines && !inside.has(col) ? (fillOf(shown[i + 1] ?? null) ?? '') : null;
       const bottom = lines ? (fillOf(below[i]!) ?? '') : null;
-      const corner = fillOf(below[i + 1] ?? null) ?? (bottom || right || '');
       const left = X(col) - baseX;
       const width = widthOf(col);
-      if (plainly && !boxes.isMarked(cell, ref)) {
+      if (plainly && !boxes.isMarked(cell, row, col)) {
         forget(strip.boxAt, col);
-        known[col] ??= {
-          fill: rectangle(left, 0, width, height),
-          right: rectangle(left + width - hair, 0, hair, height),
-          bottom: rectangle(left, height - hair, width, hair),
-        };
-        const ground = known[col];
-        if (fill !== null) grounds.add(fill, ground.fill);
-        if (right !== null) grounds.add(right, ground.right);
-        if (bottom !== null) grounds.add(bottom, ground.bottom);
-      } else {
-        keep(strip.boxAt, col, { row, cell, a: right, b: bottom, c: corner }, strip.boxes, before =>
-          position(cell, { left, width, height }, { right, bottom, corner }, ref, before),
-        );
+        if (fill !== null) grounds.add(fill, left, 0, width, height);
+        if (right !== null) grounds.add(right, left + width - hair, 0, hair, height);
+        if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
+        continue;
       }
+      const corner = fillOf(below[i + 1] ?? null) ?? (bottom || right || '');
+      const before = strip.boxAt.get(col) ?? null;
+      const box = position(cell, { row, col, left, width, height }, { right, bottom, corner }, before);
+      replace(strip.boxes, before, box);
+      strip.boxAt.set(col, box);
+    }
+  }
+
+  /** The green triangles of cells that an error check warns about. */
+  function drawWarnings(
+    { baseX }: PaneView,
+    { warningAt, texts }: Strip,
+    { row, from, to, columns, shown }: RowDrawn,
+  ): void {
+    for (const col of warningAt.keys()) if (col >= from && col <= to) forget(warningAt, col);
+    for (let i = 0; i < columns.length - 1; i++) {
+      const col = columns[i]!;
+      if (!shown[i]?.[8] || state.mergeAt(row, col) !== null) continue;
+      const node = warnMark(X(col) - baseX, refAt(row, col), z);
+      texts.append(node);
+      warningAt.set(col, { node });
     }
   }
 
   type RowTexts = RowDrawn & { readonly spans: readonly Span[] };
-  function drawTexts(pane: PaneView, strip: Strip, { row, height, standing, shown, spans, grounds }: RowTexts): void {
-    const { c1, baseX } = pane;
+  function drawTexts({ baseX }: PaneView, strip: Strip, { row, height, from, to, spans, grounds }: RowTexts): void {
+    const { textAt } = strip;
     const drawn = new Set<number>();
-    for (const cell of shown) {
-      if (!cell?.[8] || cell[0] > c1 || state.mergeAt(row, cell[0]) !== null) continue;
-      const [col] = cell;
-      if (X(col + 1) === X(col)) continue;
-      drawn.add(-col);
-      keep(strip.textAt, -col, { row, cell: null, a: null, b: null, c: null }, strip.texts, () =>
-        warnMark(X(col) - baseX, refAt(row, col), z),
-      );
-    }
     for (const span of spans) {
-      const { cell, from, to, origin } = span;
-      if (!strokes && origin >= standing.from && origin <= standing.to && strip.textAt.has(origin)) {
-        drawn.add(origin);
-        continue;
-      }
-      const left = X(from) - baseX;
-      const width = X(to + 1) - X(from);
+      const { cell, origin } = span;
+      const left = X(span.from) - baseX;
+      const width = X(span.to + 1) - X(span.from);
       if (strokes) {
         const stroke = boxes.strokeOf(cell, width);
-        grounds.add(stroke.colour, rectangle(left + stroke.x, height * 0.35, stroke.width, height * 0.35));
+        const x = sharp(left + stroke.x);
+        const end = sharp(left + stroke.x + stroke.width);
+        const y = sharp(height * 0.35);
+        if (end > x) grounds.add(stroke.colour, x, y, end - x, sharp(height * 0.7) - y);
         continue;
       }
+      const before = textAt.get(origin) ?? null;
+      const text = textBox(cell, { row, col: origin, left, width, height }, span, before);
+      if (text === null) continue;
+      replace(strip.texts, before, text);
+      textAt.set(origin, text);
       drawn.add(origin);
-      keep(strip.textAt, origin, { row, cell, a: from, b: to, c: null }, strip.texts, before =>
-        textBox(cell, { left, width, height }, false, span, refAt(row, origin), before),
-      );
     }
-    for (const key of strip.textAt.keys()) if (!drawn.has(key)) forget(strip.textAt, key);
+    for (const [col, text] of textAt) {
+      if (text.to >= from && text.from <= to && !drawn.has(col)) forget(textAt, col);
+    }
   }
 
-  function forget(from: Map<number, Drawn>, key: number): void {
-    from.get(key)?.node.remove();
-    from.delete(key);
+  type Kept = { readonly node: Element };
+  function replace(layer: Element, before: Kept | null, { node }: Kept): void {
+    if (node === before?.node) return;
+    before?.node.remove();
+    layer.append(node);
+  }
+  function forget(drawn: Map<number, Kept | null>, col: number): void {
+    drawn.get(col)?.node.remove();
+    drawn.delete(col);
   }
 
-  /** A row's fills and gridlines in one drawing, where its plain cells have no boxes; '' is the gridlines' colour. */
+  /** A row's fills and gridlines in one drawing, where its plain cells have no boxes. */
   function drawGrounds(strip: Strip, grounds: ReadonlyMap<string, string>): void {
-    strip.grounds ??= svg('svg', { class: 'g-borders' });
-    const paths = [...grounds].map(([colour, d]) =>
-      svg('path', colour === '' ? { class: 'g-gridlines', d } : { fill: colour, d }),
-    );
-    strip.grounds.replaceChildren(...paths);
-    if (!strip.grounds.isConnected) strip.boxes.prepend(strip.grounds);
+    const paths = new Map([...grounds].map(([colour, d]) => [colour, { colour, dash: null, width: 0, d }]));
+    strip.grounds = drawPaths(strip.grounds, paths);
+    if (strip.grounds === null || strip.grounds.node.parentNode !== null) return;
+    const layer = svg('svg', { class: 'g-borders' });
+    layer.append(strip.grounds.node);
+    strip.boxes.prepend(layer);
   }
 
-  function drawEdges(strip: Strip, edges: readonly Edge[]): void {
-    if (edges.length === 0 && strip.edgeAt.size === 0) return;
-    const paths = pathsOf(edges);
-    // A row drawn again keeps the order of a fresh one: where lines of two colours cross, the later one is seen.
-    let place = strip.edges.firstElementChild;
-    for (const [key, { colour, dash, width, d }] of paths) {
-      let node = strip.edgeAt.get(key);
-      if (node === undefined) {
-        const pen = { fill: 'none', stroke: colour, 'stroke-width': width, 'stroke-dasharray': dash };
-        node = svg('path', dash === null ? { fill: colour } : pen);
-        strip.edgeAt.set(key, node);
+  type RowEdges = { readonly row: number; readonly next: number; readonly isFirst: boolean; readonly isSame: boolean };
+  function drawEdges(pane: PaneView, strip: Strip, { row, next, isFirst, isSame }: RowEdges): void {
+    const first = Math.floor((pane.c0 - 1) / TOGETHER);
+    const last = Math.floor((pane.c1 - 1) / TOGETHER);
+    const { edgeAt } = strip;
+    for (const at of edgeAt.keys()) if (at < first || at > last) forget(edgeAt, at);
+    let after: SVGGElement | null = null;
+    for (let at = last; at >= first; at--) {
+      let part = edgeAt.get(at);
+      if (!isSame || part === undefined) {
+        part = drawPaths(part ?? null, borderPaths(pane, at, { row, next, isFirst }));
+        if (part?.node.parentNode === null) strip.edges.insertBefore(part.node, after);
+        edgeAt.set(at, part);
       }
-      if (node === place) place = place.nextElementSibling;
-      else strip.edges.insertBefore(node, place);
-      if (node.getAttribute('d') !== d) node.setAttribute('d', d);
+      if (part !== null) after = part.node;
     }
-    for (const [key, node] of strip.edgeAt) {
-      if (paths.has(key)) continue;
-      node.remove();
-      strip.edgeAt.delete(key);
+  }
+
+  function borderPaths(pane: PaneView, at: number, { row, next, isFirst }: Omit<RowEdges, 'isSame'>) {
+    const columns = columnsTogether(pane, at);
+    const bordersIn = (line: number) =>
+      shownIn(line, columns).map(cell => (cell === null ? null : lookFor(cell[1]).border));
+    const edges = edgesOf({
+      row,
+      next,
+      columns,
+      hasLead: columns[0]! <= at * TOGETHER,
+      isFirst,
+      borders: bordersIn(row),
+      under: bordersIn(next),
+      mergeAt: state.mergeAt,
+      left: col => X(col) - pane.baseX,
+      height: heightOf(row),
+      dpr: scale,
+    });
+    return pathsOf(edges);
+  }
+
+  /** The columns of one part that show, with one before and one after them, which share their borders. */
+  function columnsTogether({ together }: PaneView, at: number): readonly number[] {
+    let columns = together.get(at);
+    if (columns === undefined) {
+      const first = at * TOGETHER + 1;
+      const last = Math.min(first + TOGETHER - 1, state.nCols);
+      const lead = X(first) > X(1) ? [geometry.colAt(X(first) - 0.1)] : [];
+      columns = [...lead, ...geometry.colsShown(first, last), geometry.colAfter(last)];
+      together.set(at, columns);
     }
+    return columns;
+  }
+
+  function drawPaths(before: Drawing | null, wanted: ReadonlyMap<string, EdgePath>): Drawing | null {
+    if (wanted.size === 0) {
+      before?.node.remove();
+      return null;
+    }
+    const part = before ?? { node: svg('g'), paths: new Map() };
+    const { node, paths } = part;
+    // A row drawn again keeps the order of a fresh one: where lines of two colours cross, the later one is seen.
+    let place = node.firstElementChild;
+    for (const [key, { colour, dash, width, d }] of wanted) {
+      let path = paths.get(key);
+      if (path === undefined) {
+        const pen = { fill: 'none', stroke: colour, 'stroke-width': width, 'stroke-dasharray': dash };
+        const filled = colour === '' ? { class: 'g-gridlines' } : { fill: colour };
+        path = { node: svg('path', dash === null ? filled : pen), d: '' };
+        paths.set(key, path);
+      }
+      if (place !== null && path.node === place) place = place.nextElementSibling;
+      else node.insertBefore(path.node, place);
+      if (path.d !== d) path.node.setAttribute('d', d);
+      path.d = d;
+    }
+    for (const [key, path] of paths) {
+      if (wanted.has(key)) continue;
+      path.node.remove();
+      paths.delete(key);
+    }
+    return part;
   }
 
   function drawMerged(pane: PaneView, strip: Strip, area: Area, height: number): void {
@@ -395,17 +471,19 @@ export function makeCells(state: GridState, tools: CellTools) {
     const width = X(area.right + 1) - X(area.left);
     const cell = rows.drawnCell(area.top, area.left);
     const line = state.view!.layout.gridlines && fillOf(cell) === null ? '' : null;
-    const ref = refAt(area.top, area.left);
-    const place = { left, width, height };
-    keep(strip.boxAt, area.left, { row: area.top, cell, a: line, b: line, c: null }, strip.boxes, before =>
-      position(cell, place, { right: line, bottom: line, corner: '' }, ref, before),
-    );
-    if (width > 0 && cell !== null && (cell[2] !== '' || cell[7])) {
-      keep(strip.textAt, area.left, { row: area.top, cell, a: null, b: null, c: null }, strip.texts, before =>
-        textBox(cell, place, true, null, ref, before),
-      );
-    } else {
+    const at: Spot = { row: area.top, col: area.left, left, width, height };
+    const boxBefore = strip.boxAt.get(area.left) ?? null;
+    const box = position(cell, at, { right: line, bottom: line, corner: '' }, boxBefore);
+    replace(strip.boxes, boxBefore, box);
+    strip.boxAt.set(area.left, box);
+    const textBefore = strip.textAt.get(area.left) ?? null;
+    const shows = width > 0 && cell !== null && (cell[2] !== '' || cell[7]);
+    const text = shows ? textBox(cell, at, null, textBefore) : null;
+    if (text === null) {
       forget(strip.textAt, area.left);
+    } else {
+      replace(strip.texts, textBefore, text);
+      strip.textAt.set(area.left, text);
     }
     if (strip.textAt.size > 0 && !strip.texts.isConnected) pane.texts.append(strip.texts);
     strip.cells = rows.cellsOfRow(area.top);
@@ -431,11 +509,10 @@ export function makeCells(state: GridState, tools: CellTools) {
         strip = old === undefined ? newStrip(pane) : strips.get(old)!;
         if (old !== undefined) strips.delete(old);
         strips.set(row, strip);
-        strip.c1 = -1;
         stand(pane, strip, row, heightOf(row));
       }
-      const current = strip.cells === rows.cellsOfRow(row) && strip.next === rows.cellsOfRow(next);
-      if (!current || strip.c0 !== c0 || strip.c1 !== c1) drawRow(pane, strip, row, next, row === firstShown);
+      const isSame = strip.row === row && strip.cells === rows.cellsOfRow(row) && strip.next === rows.cellsOfRow(next);
+      if (!isSame || strip.c0 !== c0 || strip.c1 !== c1) drawRow(pane, strip, row, next, row === firstShown);
     }
     for (const row of gone) drop(strips, row);
   }
@@ -471,19 +548,20 @@ export function makeCells(state: GridState, tools: CellTools) {
     const strays = (at: number, base: number): boolean => at < base || at > base + 4 * FAR;
     if (pane.drawn !== state.drawn || strays(X(c0), pane.baseX) || strays(Y(r0), pane.baseY)) {
       emptyPane(pane);
-      Object.assign(pane, { drawn: state.drawn, baseX: X(c0) - FAR, baseY: Y(r0) - FAR });
+      const came = { from: 0, to: 0, columns: [] };
+      Object.assign(pane, { drawn: state.drawn, baseX: X(c0) - FAR, baseY: Y(r0) - FAR, came });
+      // As far as strips may count or the sheet goes: a layer that changes its size is painted anew as a whole.
+      pane.sheet.style.width = px(Math.min(X(state.nCols + 1) - pane.baseX, 5 * FAR));
+      pane.sheet.style.height = px(Math.min(Y(state.nRows + 1) - pane.baseY, 5 * FAR));
     }
     pane.c0 = c0;
     pane.c1 = c1;
-    pane.columns = [...geometry.colsShown(c0, c1), geometry.colAfter(c1)];
+    scale = dpr();
 
     drawRows(pane, r0, r1);
     drawAreas(pane, r0, r1);
 
-    const { style } = pane.sheet;
-    style.width = px(X(c1 + 1) - pane.baseX);
-    style.height = px(Y(r1 + 1) - pane.baseY);
-    style.transform = `translate(${px(pane.baseX - ox)}, ${px(pane.baseY - oy)})`;
+    pane.sheet.style.transform = `translate(${px(pane.baseX - ox)}, ${px(pane.baseY - oy)})`;
     if (main) fill(pane.objects, tools.heldBoxes(ox, oy));
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;
     const h = Number.parseFloat(pane.node.style.height) || Number.POSITIVE_INFINITY;

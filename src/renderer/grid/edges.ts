@@ -25,8 +25,10 @@ export type EdgeRow = {
   readonly row: number;
   /** The next row that shows. */
   readonly next: number;
-  /** The columns that show, in order, and one after them whose left border is drawn here. */
+  /** The columns that show, in order: those drawn, with one after them whose left border is drawn here. */
   readonly columns: readonly number[];
+  /** A column stands before them that is not drawn, only looked at: lines meet and go on there. */
+  readonly hasLead: boolean;
   /** No row above it draws its upper edge. */
   readonly isFirst: boolean;
   /** The borders in these columns, of the row and of the next. */
@@ -51,11 +53,12 @@ const same = (a: Line | null, b: Line | null): boolean =>
   a === b || (a !== null && b !== null && a.width === b.width && a.line === b.line && a.color === b.color);
 
 export function edgesOf(given: EdgeRow): readonly Edge[] {
-  const { row, next, columns, isFirst, borders, under, mergeAt, left, height, dpr } = given;
+  const { row, next, columns, hasLead, isFirst, borders, under, mergeAt, left, height, dpr } = given;
   const has = (border: Border): boolean =>
     border !== null && (border.left ?? border.right ?? border.top ?? border.bottom) !== null;
+  const start = hasLead ? 1 : 0;
   const count = columns.length - 1;
-  if (count < 1 || (!borders.some(has) && !under.some(has))) return [];
+  if (count <= start || (!borders.some(has) && !under.some(has))) return [];
 
   /** A line's thickness as the screen draws it: whole device pixels, rounded down. */
   const thick = (line: Line): number => Math.max(1, Math.floor(line.width * dpr)) / dpr;
@@ -73,14 +76,16 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
 
   const edges: Edge[] = [];
   const across = (lineOf: (i: number) => Line | null, topOf: (line: Line) => number): void => {
-    for (let i = 0; i < count; ) {
+    for (let i = start; i < count; ) {
       const line = lineOf(i);
       let end = i + 1;
       while (end < count && same(lineOf(end), line)) end++;
       if (line !== null) {
         // From where the lines down at its start begin, so that corners close.
         const corner = i === 0 ? [] : [between(row, borders, i - 1), between(next, under, i - 1)];
-        const from = left(columns[i]!) - Math.max(hair, ...corner.map(met => (met ? thick(met) - past(met) : 0)));
+        const goesOn = i === start && hasLead && same(lineOf(0), line);
+        const before = goesOn ? 0 : Math.max(hair, ...corner.map(met => (met ? thick(met) - past(met) : 0)));
+        const from = left(columns[i]!) - before;
         const length = left(columns[end - 1]! + 1) - from;
         edges.push({ left: from, top: topOf(line), length, down: false, thick: thick(line), line });
       }
@@ -88,7 +93,7 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
     }
   };
 
-  for (let i = 0; i < count; i++) {
+  for (let i = start; i < count; i++) {
     const line = between(row, borders, i);
     if (line === null) continue;
     const place = left(columns[i]! + 1) - thick(line) + past(line);

@@ -45,7 +45,8 @@ export function colName(n: number): string {
   return name;
 }
 
-export const refAt = (row: number, col: number): string => colName(col) + row;
+const letters: string[] = [];
+export const refAt = (row: number, col: number): string => (letters[col] ??= colName(col)) + row;
 
 /** The line whose span holds a place, never a hidden one; the first or last line for a place outside them. */
 export function itemAt(starts: Float64Array, px: number, n: number): number {
