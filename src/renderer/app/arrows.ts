@@ -10,9 +10,18 @@ function acrossLines(controls: readonly HTMLElement[], from: HTMLElement, way: 1
   return controls.filter(control => control.offsetTop === line).reduce((a, b) => (away(b) < away(a) ? b : a));
 }
 
+/** Tab goes round inside a menu that is open: past its end lies a control that nobody was looking at. */
+function tabRound(menu: HTMLElement, event: KeyboardEvent): void {
+  const controls = [...menu.querySelectorAll<HTMLElement>(`${CONTROLS}, input, select`)];
+  const at = controls.indexOf(event.target as HTMLElement);
+  event.preventDefault();
+  controls.at(event.shiftKey ? at - 1 : (at + 1) % controls.length)?.focus();
+}
+
 export function arrowKeys(menu: HTMLElement): void {
   menu.addEventListener('keydown', event => {
     const from = event.target as HTMLElement;
+    if (event.key === 'Tab' && menu.matches('.cv-pop')) tabRound(menu, event);
     if (from.tagName !== 'BUTTON' || event.ctrlKey || event.altKey) return;
     const controls = [...menu.querySelectorAll<HTMLElement>(CONTROLS)];
     const at = controls.indexOf(from);

@@ -99,6 +99,8 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await pressCell(2, 2);
   await key('-', { ctrl: true });
   assert.equal(await run('__calvora.linesMenu'), 'cell');
+  await key('Tab', { shift: true });
+  assert.equal(await run('document.activeElement.textContent'), 'Column width…', 'the keyboard goes round in the menu');
   await pick('lines-menu', 'Insert a column to the left');
   await hands.until(`__calvora.grid.drawnText().C2 === 'here'`);
   assert.equal(await run('__calvora.linesMenu'), null);
