@@ -16,7 +16,7 @@ import { sheetRef } from './words.ts';
  * sentence, or null.
  */
 export function broughtBackWrongly(rail: RailState, change: readonly RailEntry[]): () => string | null {
-  const since = Math.min(...change.map(entry => entry.id));
+  const since = change.reduce((oldest, { id }) => Math.min(oldest, id), Number.POSITIVE_INFINITY);
   const own = new Set(change);
   const moves = inOrder(rail, 'paste').flatMap(entry => {
     const move = entry.id > since && !own.has(entry) ? moveOf(entry) : null;
