@@ -10,10 +10,10 @@ import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord } from '../../xlsx/read/types.ts';
 import { namesIn } from '../../xlsx/tools/names.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
-import { cellsAt, EVERY_CELL, isFilled, type SheetCells } from './cells.ts';
+import { cellIn, cellsAt, EVERY_CELL, isFilled, type SheetCells } from './cells.ts';
 import { calcOf, todayOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
-import type { PreparedView } from './types.ts';
+import type { PreparedView, WarnedRow } from './types.ts';
 import { heldValue } from './values.ts';
 
 const NOT_A_CELL = { ok: false, why: 'That is not a cell.' } as const;
@@ -32,23 +32,53 @@ export function errorChecksOf(prep: PreparedView, index: number): readonly Error
   return list;
 }
 
-/** The warnings of some rows. A cell outside them is read when one of theirs is compared with it. */
+/** Rows whose warnings are kept: some screens. */
+const MOST_WARNED = 2000;
+
+/** The warnings of some rows. Those of a row are kept for as long as all that they were worked out from is the same. */
 export function warningsIn(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
-  const known = prep.kept.checks.get(cells.sheet.info.index);
+  const { index } = cells.sheet.info;
+  const known = prep.kept.checks.get(index);
   if (known?.rows === cells.sheet.rows) return known.list.filter(({ row }) => row >= first && row <= last);
-  return warned(prep, cells, first, last);
+  let rows = prep.kept.warned.get(index);
+  if (rows === undefined || rows.size > MOST_WARNED) prep.kept.warned.set(index, (rows = new Map()));
+  const kit = kitOver(prep, cells);
+  const found: ErrorCheck[] = [];
+  for (const entry of cells.entries(first, last)) {
+    let row = rows.get(entry.r);
+    if (row === undefined || !stands(row, cells)) {
+      const checked = new CheckedRows(prep, cells);
+      const own = cells.row(entry.r);
+      checked.rows.set(entry.r, own);
+      for (const cell of own) checked.take(cell);
+      const list = checksOf(checked, kit);
+      rows.set(entry.r, (row = { list, rows: checked.rows, copies: checked.copies }));
+    }
+    found.push(...row.list);
+  }
+  return found;
 }
+
+const stands = ({ rows, copies }: WarnedRow, cells: SheetCells): boolean => {
+  for (const [row, read] of rows) if (cells.row(row) !== read) return false;
+  for (const [cell, formula] of copies) if (cells.formulas.own(cell) !== formula) return false;
+  return true;
+};
 
 function warned(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
   const checked = new CheckedRows(prep, cells);
   for (const cell of cells.block({ top: first, left: 1, bottom: last, right: Number.POSITIVE_INFINITY })) {
-    if (isFilled(cell)) checked.set(`${cell.row}:${cell.col}`, checked.read(cell));
+    checked.take(cell);
   }
   return checksOf(checked, kitOver(prep, cells));
 }
 
 /** The cells to be checked; any other is read when it is asked for. */
 class CheckedRows extends Map<string, CheckedCell> {
+  /** The rows looked into, as they were then. */
+  readonly rows = new Map<number, readonly CellRecord[]>();
+  /** The formulas of cells that do not write theirs out: what stands in other rows decides them. */
+  readonly copies = new Map<CellRecord, string | null>();
   readonly #prep: PreparedView;
   readonly #cells: SheetCells;
   readonly #others = new Map<string, CheckedCell | undefined>();
@@ -59,21 +89,27 @@ class CheckedRows extends Map<string, CheckedCell> {
     this.#cells = cells;
   }
 
-  read(cell: CellRecord): CheckedCell {
+  /** Puts a cell among those to be checked. */
+  take(cell: CellRecord): void {
+    if (isFilled(cell)) this.set(`${cell.row}:${cell.col}`, this.#read(cell));
+  }
+
+  #read(cell: CellRecord): CheckedCell {
     const format = this.#prep.reader.styles.xfs[cell.s];
-    return {
-      value: heldValue(this.#prep, this.#cells, cell),
-      formula: this.#cells.formulas.own(cell),
-      locked: format?.locked !== false,
-    };
+    const formula = this.#cells.formulas.own(cell);
+    if (!cell.f) this.copies.set(cell, formula);
+    return { value: heldValue(this.#prep, this.#cells, cell), formula, locked: format?.locked !== false };
   }
 
   override get(key: string): CheckedCell | undefined {
     const known = super.get(key);
     if (known !== undefined || this.#others.has(key)) return known ?? this.#others.get(key);
     const colon = key.indexOf(':');
-    const cell = this.#cells.at(Number(key.slice(0, colon)), Number(key.slice(colon + 1)));
-    const found = cell === null ? undefined : this.read(cell);
+    const row = Number(key.slice(0, colon));
+    const cells = this.#cells.row(row);
+    this.rows.set(row, cells);
+    const cell = cellIn(cells, Number(key.slice(colon + 1)));
+    const found = cell === null ? undefined : this.#read(cell);
     this.#others.set(key, found);
     return found;
   }

@@ -35,6 +35,8 @@ export class SheetFormulas {
   #changed: Blocks | null = null;
   /** A copy's formula, once worked out. Valid until the next change. */
   #own = new WeakMap<CellRecord, { readonly text: string | null }>();
+  /** The same with what it was copied from: valid for as long as that is still what the copy goes by. */
+  readonly #copies = new WeakMap<CellRecord, { readonly master: BlockFormula; readonly text: string | null }>();
 
   constructor(cells: SheetCells) {
     this.#cells = cells;
@@ -69,8 +71,13 @@ export class SheetFormulas {
     const si = /\ssi\s*=\s*["'](\d+)["']/.exec(markup)?.[1];
     const master = si === undefined ? null : this.#master(si, cell.row);
     if (master === null) return null;
-    const { text, bad } = translateFormula(master.text, cell.row - master.row, cell.col - master.col);
-    return bad ? null : text;
+    let copy = this.#copies.get(cell);
+    if (copy?.master !== master) {
+      const { text, bad } = translateFormula(master.text, cell.row - master.row, cell.col - master.col);
+      copy = { master, text: bad ? null : text };
+      this.#copies.set(cell, copy);
+    }
+    return copy.text;
   }
 
   /** The array formula of the older kind whose block holds a place, its first cell included. */

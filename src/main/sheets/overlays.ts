@@ -3,7 +3,7 @@
  * stands as it is, and the looks they come to.
  */
 import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
-import { makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
+import { CONSTANT, makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
 import type { ColourRule, ColourRules, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
@@ -32,8 +32,6 @@ export function rulesOf(prep: PreparedView, index: number, cells: SheetCells): C
 /** Nothing that the rules read changed since they were made. */
 const standsStill = ({ areas, text, stamp }: KeptRules, cells: SheetCells): boolean =>
   areas !== null && cells.sheet.text === text && cells.stampOf(areas) === stamp;
-
-const CONSTANT = /^(-?[\d.]+|"[^"]*")$/;
 
 /** Its cells' values decide it, and no formula. */
 const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolean =>

@@ -72,6 +72,7 @@ const nothingKept = (before?: Kept): Kept => ({
   tabs: new Map(),
   cells: before?.cells ?? new Map(),
   checks: new Map(),
+  warned: new Map(),
 });
 
 /** Takes in a change: the names of the parts that read differently now, one that went back to how it was included. */
@@ -91,12 +92,14 @@ export function partsChanged(prep: PreparedView, touched: Iterable<string>): voi
   const sheets = book.sheets.filter(({ part }) => part !== null && parts.has(part));
   for (const { index } of sheets) reader.forget(index);
   for (const { index } of sheets) refit(prep, index);
-  if (parts.size > sheets.length) kept.objects = null;
+  if (parts.size > sheets.length) {
+    kept.objects = null;
+    kept.tables.clear();
+  }
   kept.calc = null;
   for (const [index, { areas }] of kept.rules) {
     if (areas === null || parts.size > sheets.length) kept.rules.delete(index);
   }
-  kept.tables.clear();
   kept.sparks.clear();
 }
 

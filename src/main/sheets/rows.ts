@@ -209,11 +209,19 @@ function withoutBeatenLines(
     return other !== null && looks[other.s]?.border[facing] != null;
   }).map(([side]) => side as string);
   if (beaten.length === 0) return look;
-  return {
-    ...look,
-    border: Object.fromEntries(Object.entries(look.border).filter(([side]) => !beaten.includes(side))),
-  };
+  let known = beatenLooks.get(look);
+  if (known === undefined) beatenLooks.set(look, (known = new Map()));
+  const sides = beaten.join(' ');
+  let left = known.get(sides);
+  if (left === undefined) {
+    const border = Object.fromEntries(Object.entries(look.border).filter(([side]) => !beaten.includes(side)));
+    known.set(sides, (left = { ...look, border }));
+  }
+  return left;
 }
+
+/** A table's looks without some of their lines, by these. */
+const beatenLooks = new WeakMap<TableLook, Map<string, TableLook>>();
 
 /** What a table's looks come to over the workbook's, by format. A table's looks are made anew with either. */
 const tabledLooks = new WeakMap<TableLook, Map<number, Look>>();
@@ -229,9 +237,20 @@ function tabledLook(looks: readonly Look[], format: number, table: TableLook): L
   return look;
 }
 
+/** What the looks of colour rules come to over others. Most cells under rules have one of a few, each the same record. */
+const ruledLooks = new WeakMap<RuleLook, Map<Look, DrawnLook>>();
+
+function withRule(base: Look, rule: RuleLook): DrawnLook {
+  let known = ruledLooks.get(rule);
+  if (known === undefined) ruledLooks.set(rule, (known = new Map()));
+  let look = known.get(base);
+  if (look === undefined) known.set(base, (look = ruledLook(base, rule)));
+  return look;
+}
+
 function drawnLook({ looks }: PreparedView, format: number, { table, rule, spark }: Laid): DrawnLook {
-  let look: DrawnLook = table === undefined ? (looks[format] ?? (looks[0] as Look)) : tabledLook(looks, format, table);
-  if (rule !== undefined) look = ruledLook(look, rule);
+  const own = table === undefined ? (looks[format] ?? (looks[0] as Look)) : tabledLook(looks, format, table);
+  const look = rule === undefined ? own : withRule(own, rule);
   return spark === undefined ? look : { ...look, spark };
 }
 

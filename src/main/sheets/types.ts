@@ -12,6 +12,7 @@ import type { PivotRecord, TableRecord } from '../../xlsx/formula/types.ts';
 import type { PlainCellValue, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import type {
   Area,
+  CellRecord,
   Look,
   PackageRichState,
   ReadableBook,
@@ -57,9 +58,10 @@ export type SheetGeometry = {
 
 /** What was worked out from the workbook as it stood. Only `prepare` and `partsChanged` empty it. */
 export type Kept = {
-  /** Valid until any part changes, as are the colour rules, tables and sparklines by tab position. */
+  /** Valid until any part changes, as are the colour rules and sparklines by tab position. */
   calc: Calculator | null;
   readonly rules: Map<number, KeptRules>;
+  /** Until a part other than a sheet's changes, as are `objects`. */
   readonly tables: Map<number, readonly DrawnTable[]>;
   readonly sparks: Map<number, ReadonlyMap<string, SparkDraw>>;
   /** The tables and summary tables of every sheet, until a part other than a sheet's changes. */
@@ -74,6 +76,15 @@ export type Kept = {
   readonly cells: Map<string, SheetCells>;
   /** A sheet's error checks, by tab position, with the rows they were made from. */
   readonly checks: Map<number, { readonly rows: readonly RowEntry[]; readonly list: readonly ErrorCheck[] }>;
+  /** By tab position and row. */
+  readonly warned: Map<number, Map<number, WarnedRow>>;
+};
+
+/** A row's error checks, with all that they were worked out from. */
+export type WarnedRow = {
+  readonly list: readonly ErrorCheck[];
+  readonly rows: ReadonlyMap<number, readonly CellRecord[]>;
+  readonly copies: ReadonlyMap<CellRecord, string | null>;
 };
 
 export type KeptRules = {

@@ -23,10 +23,12 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
   if (rules.length === 0) return null;
   const formats = readDxfs(stylesText, context);
   const tests = rules.map(rule => testOf(rule, context));
+  const own = rules.map(rule => ownLook(formats[rule.dxfId ?? -1]));
+  const laid = laying();
   return { rules, forRows };
 
   function forRows(first: number, last: number, lastCol = MAX_COL): ReadonlyMap<string, RuleLook> {
-    const looks = new Map<string, Laid>();
+    const looks = new Map<string, RuleLook>();
     const stopped = new Set<number>();
     for (const [place, rule] of rules.entries()) {
       const format = formats[rule.dxfId ?? -1];
@@ -43,9 +45,9 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
             const answer = value === null ? false : test(value, row, col);
             if (answer === false) continue;
             const key = `${row}:${col}`;
-            let look = looks.get(key);
-            if (look === undefined) looks.set(key, (look = { font: {}, border: {} }));
-            lay(look, answer === true ? ownLook(format) : answer);
+            const over = looks.get(key);
+            if (answer === true) looks.set(key, over === undefined ? own[place]! : laid(over, own[place]!));
+            else looks.set(key, under(over ?? NO_LOOK, answer));
             if (rule.stopIfTrue) stopped.add(cell);
           }
         }
@@ -61,24 +63,33 @@ const valueAt = ({ model, sheet }: RuleContext, row: number, col: number): Plain
 
 // ---- Looks laid over each other -------------------------------------------------------------------------------------
 
-/** A look while higher rules have left parts of it open. */
-type Laid = { -readonly [key in keyof RuleLook]: RuleLook[key] };
+const NO_LOOK: RuleLook = { font: {}, border: {} };
 
-const ownLook = (format: DxfLook | undefined): Partial<RuleLook> => ({
+const ownLook = (format: DxfLook | undefined): RuleLook => ({
   font: format?.font ?? {},
   border: format?.border ?? {},
   ...(format?.fill != null && { fill: format.fill }),
   ...(format?.numFmt != null && { numFmt: format.numFmt }),
 });
 
-function lay(look: Laid, under: Partial<RuleLook>): void {
-  look.font = { ...under.font, ...look.font } satisfies LaidFont;
-  look.border = { ...under.border, ...look.border } satisfies LaidBorder;
-  if (under.fill !== undefined) look.fill ??= under.fill;
-  if (under.numFmt !== undefined) look.numFmt ??= under.numFmt;
-  if (under.bar !== undefined) look.bar ??= under.bar;
-  if (under.icon !== undefined) look.icon ??= under.icon;
-  if (under.hideValue !== undefined) look.hideValue ??= under.hideValue;
+/** A look with a lower rule's under it, which fills what the higher ones left open. */
+const under = (look: RuleLook, lower: Partial<RuleLook>): RuleLook => ({
+  ...lower,
+  ...look,
+  font: { ...lower.font, ...look.font } satisfies LaidFont,
+  border: { ...lower.border, ...look.border } satisfies LaidBorder,
+});
+
+/** The same for the rules' own formats: where the same rules hold, cells have the very same look. */
+function laying(): (look: RuleLook, lower: RuleLook) => RuleLook {
+  const known = new WeakMap<RuleLook, Map<RuleLook, RuleLook>>();
+  return (look, lower) => {
+    let over = known.get(look);
+    if (over === undefined) known.set(look, (over = new Map()));
+    let both = over.get(lower);
+    if (both === undefined) over.set(lower, (both = under(look, lower)));
+    return both;
+  };
 }
 
 // ---- Whether a rule holds -------------------------------------------------------------------------------------------
@@ -89,6 +100,9 @@ type Test = (value: PlainValue, row: number, col: number) => Answer;
 
 const NEVER: Test = () => false;
 
+/** A formula that is a number or a text, and so comes to the same at every cell. */
+export const CONSTANT = /^(-?[\d.]+|"[^"]*")$/;
+
 /** A rule's test. Its figures are worked out the first time a cell asks for them, and kept. */
 function testOf(rule: ColourRule, context: RuleContext): Test {
   let figures: RuleFigures | null | undefined;
@@ -98,10 +112,17 @@ function testOf(rule: ColourRule, context: RuleContext): Test {
       if (figures === undefined) figures = statsOf(rule, context);
       return figures !== null && test(value, figures);
     };
+  const constants = new Map<number, PlainValue | null>();
   /** The value of one of the rule's formulas at a cell; null where it has none or it cannot be worked out. */
   const formulaAt = (place: number, row: number, col: number): PlainValue | null => {
     const text = rule.formulas[place];
-    return text === undefined ? null : context.evaluateRule(text, row, col, rule.anchor);
+    if (text === undefined) return null;
+    let value = constants.get(place);
+    if (value === undefined) {
+      value = context.evaluateRule(text, row, col, rule.anchor);
+      if (CONSTANT.test(text)) constants.set(place, value);
+    }
+    return value;
   };
   const truth: Test = (_, row, col) => {
     const value = formulaAt(0, row, col);
