@@ -24,7 +24,7 @@ import { filedAsStopped } from './model.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';
 import { sheetOf } from './scan.ts';
-import type { CalcFormula, CalcState, RowRead } from './types.ts';
+import type { CalcFormula, CalcState, NameReads, RowRead } from './types.ts';
 
 const WHOLE: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
@@ -293,7 +293,38 @@ class Reads {
     // A name whose cells move with where it is used may mean any cell of the sheets it names.
     if (definition.relative) this.#wholeSheets([context.sheet]);
     const tree = definition.parsed.ast;
-    this.#enter(tree, { sheet, dr: 0, dc: 0, whole: definition.relative, tree });
+    const inner = { sheet, dr: 0, dc: 0, whole: definition.relative, tree };
+    const known = this.#nameReads(entered, inner);
+    if (known === null) {
+      this.#enter(tree, inner);
+      return;
+    }
+    for (const area of known.found) this.#found.push(area);
+    if (known.ranged) this.#ranged = true;
+    if (known.bound) this.#bound = true;
+    if (known.picks) this.#picks = true;
+  }
+
+  /**
+   * What a name reads, with every name it leads to. It is found once, since formulas by the thousand use the same names;
+   * null where it depends on the formula's own cell.
+   */
+  #nameReads(entered: string, context: Context): NameReads | null {
+    const { nameReads } = this.#state;
+    let known = nameReads.get(entered);
+    if (known === undefined) {
+      // While it is being found, names that lead back to it follow it themselves.
+      nameReads.set(entered, null);
+      const own = new Reads(this.#state, this.#formula);
+      own.#names.add(entered);
+      own.#enter(context.tree, context);
+      const { placed } = own;
+      // Names that share others bring the very same areas.
+      const found = [...new Set(own.#found)];
+      known = placed ? null : { found, ranged: own.#ranged, bound: own.#bound, picks: own.#picks };
+      nameReads.set(entered, known);
+    }
+    return known;
   }
 }
 

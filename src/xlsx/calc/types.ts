@@ -161,6 +161,14 @@ export type TextMemo = {
   reads: readonly (SheetArea | RowRead)[] | null | undefined;
 };
 
+/** What a defined name reads. The flags say how its formula's own areas are to be widened by it. */
+export type NameReads = {
+  readonly found: readonly (SheetArea | RowRead)[];
+  readonly ranged: boolean;
+  readonly bound: boolean;
+  readonly picks: boolean;
+};
+
 /** A reference into a table that names other cells from every row. */
 export type RowRead = { readonly table: TableRecord; readonly spec: string };
 
@@ -418,6 +426,8 @@ export type CalcState = {
   /** Kept for the calculator's life: sheets scanned, names read, typed formulas by kind, cell and text, readers. */
   readonly scans: Map<SheetKey, CalcSheet | null>;
   readonly namesRead: Map<DefinedName, ModelName>;
+  /** By name, where it is defined and the sheet it is read for; null for one whose cells depend on the formula's own. */
+  readonly nameReads: Map<string, NameReads | null>;
   readonly typedMemos: Map<string, FormulaMemo>;
   readonly siftsAsFiled: Map<SheetKey, boolean>;
   readers: ReaderIndex | null;
