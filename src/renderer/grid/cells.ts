@@ -55,8 +55,10 @@ export type PaneView = {
   readonly objects: HTMLElement;
   /** By row, and by merged area. */
   readonly strips: Map<number | Area, Strip>;
-  /** What is the same for every row: the columns whose borders are drawn together, and those that came into sight. */
+  /** The columns whose borders are drawn together, by part, and the parts on screen from the last to the first. */
   readonly together: Map<number, readonly number[]>;
+  parts: readonly number[];
+  /** The columns last drawn: the same for every row that scrolled across. */
   came: { readonly from: number; readonly to: number; readonly columns: readonly number[] };
   /** The place of the sheet the strips count from: before them all, and near them. */
   baseX: number;
@@ -81,6 +83,7 @@ export function paneView(node: HTMLElement): PaneView {
     objects: el('div', 'g-objects'),
     strips: new Map(),
     together: new Map(),
+    parts: [],
     came: { from: 0, to: 0, columns: [] },
     baseX: 0,
     baseY: 0,
@@ -387,12 +390,10 @@ export function makeCells(state: GridState, tools: CellTools) {
 
   type RowEdges = { readonly row: number; readonly next: number; readonly isFirst: boolean; readonly isSame: boolean };
   function drawEdges(pane: PaneView, strip: Strip, { row, next, isFirst, isSame }: RowEdges): void {
-    const first = Math.floor((pane.c0 - 1) / TOGETHER);
-    const last = Math.floor((pane.c1 - 1) / TOGETHER);
     const { edgeAt } = strip;
-    for (const at of edgeAt.keys()) if (at < first || at > last) forget(edgeAt, at);
+    for (const at of edgeAt.keys()) if (!pane.parts.includes(at)) forget(edgeAt, at);
     let after: SVGGElement | null = null;
-    for (let at = last; at >= first; at--) {
+    for (const at of pane.parts) {
       let part = edgeAt.get(at);
       if (!isSame || part === undefined) {
         part = drawPaths(part ?? null, borderPaths(pane, at, { row, next, isFirst }));
@@ -556,6 +557,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     }
     pane.c0 = c0;
     pane.c1 = c1;
+    pane.parts = [...new Set(geometry.colsShown(c0, c1).map(col => Math.floor((col - 1) / TOGETHER)))].reverse();
     scale = dpr();
 
     drawRows(pane, r0, r1);

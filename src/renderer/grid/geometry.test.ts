@@ -28,6 +28,13 @@ test('the sheet is drawn past its cells, its objects, its saved place and the wi
   }
 });
 
+test('lines smaller than usual fill the window all the same, unless the rest is hidden', () => {
+  const narrow = gridState(viewOf({ cols: [[1, 16_384, 20, false]] }), { width: 1300 });
+  assert.ok(narrow.geometry.X(narrow.state.nCols + 1) >= 1300);
+  const hidden = gridState(viewOf({ cols: [[5, 16_384, 0, true]] }), { width: 1300 });
+  assert.equal(hidden.state.nCols, 24);
+});
+
 test('pins end where the sheet does', () => {
   const frozen = { rows: 10, cols: 0, first: { row: MAX_ROW - 6, col: 1 } };
   const { state } = gridState(viewOf({ frozen, maxRow: MAX_ROW }));

@@ -179,6 +179,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
     state.nCols = Math.min(MAX_COL, Math.max(layout.maxCol + 8, objCol + 8, screenCols, farCol + screenCols));
     state.nRows = Math.min(MAX_ROW, Math.max(layout.maxRow + 40, objRow + 40, screenRows, farRow + screenRows));
     sums();
+    fillFrom(farRow, farCol);
 
     state.pinTop = frozen?.first?.row ?? 1;
     state.pinLeft = frozen?.first?.col ?? 1;
@@ -221,6 +222,27 @@ export function makeGeometry(state: GridState, screen: Screen) {
     if (col > state.nCols) state.nCols = Math.min(MAX_COL, col + 8);
     sums();
     return true;
+  }
+
+  /**
+   * Draws the sheet far enough to fill the window with that cell in its corner, when its lines are smaller than the usual
+   * ones; answers whether it grew. Where the rest is hidden, the sheet ends.
+   */
+  function fillFrom(row: number, col: number): boolean {
+    const { layout } = state.view!;
+    const lastFor = (room: number, n: number, most: number, sizeOf: (line: number) => number): number => {
+      let line = n;
+      let left = room;
+      while (left > 0 && line < most) left -= zl(sizeOf(++line));
+      return left > 0 ? n : line;
+    };
+    const right = X(col) + screen.hostWidth() - X(state.nCols + 1);
+    const below = Y(row) + screen.hostHeight() - Y(state.nRows + 1);
+    const usual = usualRow(layout);
+    return grow(
+      usual === 0 ? row : lastFor(below, state.nRows, MAX_ROW, line => state.rowH.get(line) ?? usual),
+      lastFor(right, state.nCols, MAX_COL, line => state.colW.get(line) ?? layout.defaultColPx),
+    );
   }
 
   const room = (): Room => {
@@ -302,6 +324,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
     Y,
     geometry,
     grow,
+    fillFrom,
     room,
     leadW,
     leadH,

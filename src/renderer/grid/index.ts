@@ -201,6 +201,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     const farRow = whole === 'cols' || whole === 'all' ? 1 : Math.max(anchor.row, far.row);
     const farCol = whole === 'rows' || whole === 'all' ? 1 : Math.max(anchor.col, far.col);
     geometry.grow(Math.max(sel.row, farRow), Math.max(sel.col, farCol));
+    geometry.fillFrom(corner.row, corner.col);
     layoutPanes();
 
     const parted = stamp !== partsStamp();
@@ -222,6 +223,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     state.view = { ...view, layout: { ...view.layout, zoom: percent || 100 } };
     geometry.geometry(state.view);
     geometry.grow(Math.max(sel.row, far.row, corner.row), Math.max(sel.col, far.col, corner.col));
+    geometry.fillFrom(corner.row, corner.col);
     layoutPanes();
     backTo(corner, state.zoom / zoom);
     schedule();
@@ -377,23 +379,16 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   });
   listenToKeys(host, pressKey);
   parting.listen();
-  /** A larger window shows lines that were not drawn for the smaller one. */
-  function fillWindow(): void {
-    const { nRows, nCols, view } = state;
-    const right = geometry.mainX() + screen.width() - X(nCols + 1);
-    const below = geometry.mainY() + screen.height() - Y(nRows + 1);
-    const lines = (room: number, usual: number): number => Math.max(0, Math.ceil(room / geometry.z(usual)));
-    const { defaultColPx, defaultRowPx } = view!.layout;
-    if (geometry.grow(nRows + lines(below, defaultRowPx), nCols + lines(right, defaultColPx))) layoutPanes();
-  }
   let scale = screen.dpr();
   new ResizeObserver(() => {
     if (state.view === null) return;
     // On a screen of another scale every line is rounded anew.
     if (scale !== screen.dpr()) geometry.sums();
     scale = screen.dpr();
+    // A larger window shows lines that were not drawn for the smaller one.
+    const { row, col } = cornerNow();
+    geometry.fillFrom(row, col);
     layoutPanes();
-    fillWindow();
     schedule();
   }).observe(host, { box: 'device-pixel-content-box' });
 
