@@ -25,7 +25,9 @@ import { operationsOf, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
 import type { Shell } from './operations/types.ts';
 import { intentFromArgv, officeUserName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
+import { createQuiet } from './quiet.ts';
 import { forget, setPinned } from './recents.ts';
+import { readAhead } from './session/ahead.ts';
 import type { Session } from './session/index.ts';
 import { keepJournal, putBack } from './session/putback.ts';
 import { openStore } from './store.ts';
@@ -210,6 +212,10 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     });
   };
 
+  const quiet = createQuiet(function* () {
+    for (const session of books.values()) yield* readAhead(session);
+  }, report);
+
   // ---- A launch -------------------------------------------------------------------------------------------------------------------
 
   /** Opens what a launch asks for and tells the page. `folder` is where a relative path counts from. */
@@ -241,6 +247,8 @@ export function createProgram({ places, version, report }: ProgramOptions) {
         } catch (error) {
           report(error);
           throw error;
+        } finally {
+          quiet.disturb();
         }
       }),
 
@@ -280,6 +288,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
      * outside), the journals and the mark of a run stay, and the next start offers the work.
      */
     quit(agreed: boolean): void {
+      quiet.end();
       if (agreed) {
         for (const session of books.values()) letGo(session);
         if (data !== null) stoppedCleanly(data);

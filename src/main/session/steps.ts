@@ -53,10 +53,14 @@ export const cellAt = (ref: unknown): { readonly row: number; readonly col: numb
 
 // ---- The rail -----------------------------------------------------------------------------------------------------------------
 
-/** The workbook's rail, opened when something first asks for it: a workbook only looked at never has one. */
+/** The workbook's rail, taken up when something first asks for it: a workbook only looked at never has one. */
 export function railOf(session: SessionState): Rail {
-  const { book, options, today, prep } = session;
-  session.rail ??= openRail(book, {
+  session.rail ??= session.railAhead ?? openedRail(session);
+  return session.rail;
+}
+
+export const openedRail = ({ book, options, today, prep }: SessionState): Rail =>
+  openRail(book, {
     locale: options.locale,
     typing: options.typing ?? null,
     codeFor: options.codeFor,
@@ -65,8 +69,6 @@ export function railOf(session: SessionState): Rail {
     printer: options.printer ?? null,
     reader: prep.reader,
   });
-  return session.rail;
-}
 
 // ---- The end of a change ----------------------------------------------------------------------------------------------------------
 

@@ -107,6 +107,8 @@ export type SessionState = {
   prep: PreparedView;
   /** Null until something asks for it. `railOf` opens it. */
   rail: Rail | null;
+  /** The rail that `railOf` will take up, where the workbook was read ahead. */
+  railAhead: Rail | null;
   /** The parts the rail changes, as last laid over the opened ones. */
   readonly overlay: { parts: PartsMap };
   /** The changes that the file on the disk has. */

@@ -12,7 +12,7 @@ import { functionsOf } from './formulas.ts';
 import { formulaAt, modelOver } from './model.ts';
 import { sheetNames, tableNames } from './names.ts';
 import { workPiece } from './pieces.ts';
-import { arraysOver, readersOf, readsOf, whatIfAt } from './readers.ts';
+import { arraysOver, readAhead, readersOf, readsOf, whatIfAt } from './readers.ts';
 import { recalculate } from './recalculate.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
@@ -40,6 +40,7 @@ export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
     readsOf: formula => readsOf(state, formula),
+    readAhead: () => readAhead(state),
     functionsOf,
     namesReached: formula => namesReached(state, formula),
     model: state.model,

@@ -541,6 +541,22 @@ function typedReaders(state: CalcState): ReaderIndex {
   return state.laid.readers;
 }
 
+/** Formulas looked at in one step. */
+const STEP = 500;
+
+/** Finds in short steps what each formula reads, so that whoever asks for readers later does not wait for it. */
+export function* readAhead(state: CalcState): Generator<void, void, void> {
+  for (const { index } of state.sheets) {
+    let at = 0;
+    for (const formula of sheetOf(state, index)?.formulas.values() ?? []) {
+      if (at++ % STEP === 0) yield;
+      readsOf(state, formula);
+    }
+  }
+  yield;
+  fileReaders(state);
+}
+
 /** Every formula of the file, sheet by sheet. */
 export function fileFormulas(state: CalcState): readonly CalcFormula[] {
   const formulas: CalcFormula[] = [];

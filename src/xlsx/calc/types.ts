@@ -307,6 +307,8 @@ export type Calculator = {
   formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
   readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
   readsOf(formula: CalcFormula): readonly SheetArea[];
+  /** Finds the readers of every cell in short steps, before somebody waits for them. */
+  readAhead(): Generator<void, void, void>;
   functionsOf(formula: CalcFormula): ReadonlySet<string>;
   /** In lower case; "*" stands for every name. */
   namesReached(formula: CalcFormula): ReadonlySet<string>;

@@ -490,16 +490,28 @@ function shiftOf(formula: FormulaRecord, group: Shared | undefined): Shift {
   return { top: top - row, left: left - col, bottom: bottom - row, right: right - col };
 }
 
+type ReadBook = Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>;
+
 /**
  * Reads every formula of the workbook, which takes one pass over its sheets. The index describes the texts it was given
- * and never changes: whoever keeps it drops it when rows, columns or formulas move. `found` is given by callers that have
- * a sheet's formulas already.
+ * and never changes: whoever keeps it drops it when rows, columns or formulas move.
  */
-export function buildReads(
-  book: Pick<OpenedBook, 'sheets' | 'workbookPart' | 'pkg'>,
-  sheetText: (index: number) => string,
-  found: (index: number) => SheetFormulas = index => formulasIn(sheetText(index)),
-): ReadsIndex {
+export function buildReads(book: ReadBook, sheetText: (index: number) => string): ReadsIndex {
+  const steps = readingSteps(book, index => formulasIn(sheetText(index)));
+  for (;;) {
+    const step = steps.next();
+    if (step.done === true) return step.value;
+  }
+}
+
+/** Formulas read in one step. */
+const STEP = 500;
+
+/** The same in steps of a few milliseconds, over formulas that are found already; the last one answers the index. */
+export function* readingSteps(
+  book: ReadBook,
+  found: (index: number) => SheetFormulas,
+): Generator<void, ReadsIndex, void> {
   const { tables, pivots } = objectsOf(book);
   const names = namesOf(book);
   const readings = new Readings(
@@ -531,7 +543,8 @@ export function buildReads(
     const { formulas, unplaced } = found(index);
     if (unplaced) widen(index, { sheet: index, ref: '', row: 0, col: 0 }, 'unplaced');
     const groups = keepFormulas(reads, formulas);
-    for (const formula of formulas) {
+    for (const [at, formula] of formulas.entries()) {
+      if (at % STEP === 0) yield;
       const by: Reader = { sheet: index, ref: formula.ref, row: formula.row, col: formula.col };
       if (formula.t === 'dataTable') {
         const { area } = formula;

@@ -8,7 +8,7 @@
 import { buildCalc } from '../calc/index.ts';
 import type { AddedSheet, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
 import { digitWidth } from '../display/digits.ts';
-import { buildReads, formulasIn, type SheetFormulas } from '../formula/reads.ts';
+import { formulasIn, readingSteps, type SheetFormulas } from '../formula/reads.ts';
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
@@ -167,20 +167,53 @@ export function formulasOf(rail: RailState, part: string, text: string): SheetFo
 
 // ---- Who reads what -----------------------------------------------------------------------------------------------------
 
-const readsByTexts = kept([], () => new WeakMap<PartTexts, ReadsIndex>());
+type Reading = { readonly steps: Generator<void, ReadsIndex, void>; index: ReadsIndex | null };
+
+const readingByTexts = kept([], () => new WeakMap<PartTexts, Reading>());
+
+function readingOf(rail: RailState): Reading {
+  const { texts, view } = frame(rail);
+  const known = readingByTexts(rail).get(texts);
+  if (known) return known;
+  const steps = readingSteps(view, at => {
+    const part = rail.book.sheets[at]?.part ?? '';
+    return formulasOf(rail, part, part === '' ? '' : base(rail, part));
+  });
+  const reading: Reading = { steps, index: null };
+  readingByTexts(rail).set(texts, reading);
+  return reading;
+}
 
 /** Who reads which cell, in the frame. Kept for as long as the frame's texts. */
 export function readsIndex(rail: RailState): ReadsIndex {
-  const { texts, view } = frame(rail);
-  const known = readsByTexts(rail).get(texts);
-  if (known) return known;
-  const textOf = (at: number): string => {
-    const part = rail.book.sheets[at]?.part;
-    return part ? base(rail, part) : '';
-  };
-  const index = buildReads(view, textOf, at => formulasOf(rail, rail.book.sheets[at]?.part ?? '', textOf(at)));
-  readsByTexts(rail).set(texts, index);
-  return index;
+  const reading = readingOf(rail);
+  while (reading.index === null) readOn(reading);
+  return reading.index;
+}
+
+function readOn(reading: Reading): void {
+  const step = reading.steps.next();
+  if (step.done === true) reading.index = step.value;
+}
+
+/**
+ * Reads what the first change has to know of the workbook's formulas, in short steps. A change that comes before the end
+ * waits for the rest alone.
+ */
+export function* readAhead(rail: RailState): Generator<void, void, void> {
+  for (const { part, type } of rail.book.sheets) {
+    if (part === null || type !== 'worksheet') continue;
+    const text = base(rail, part);
+    yield;
+    formulasOf(rail, part, text);
+    yield;
+  }
+  const reading = readingOf(rail);
+  while (reading.index === null) {
+    readOn(reading);
+    yield;
+  }
+  yield* calcNow(rail).calc.readAhead();
 }
 
 // ---- Calculators --------------------------------------------------------------------------------------------------------

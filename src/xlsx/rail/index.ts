@@ -11,7 +11,7 @@ import { ANSWERS } from './answers.ts';
 import { bringBack, type GoneSheet, goneSince } from './bringback.ts';
 import { check } from './checks.ts';
 import { formattingFeatures, formattingMembers } from './formatting.ts';
-import { base, frame, richOfFile } from './frame.ts';
+import { base, frame, readAhead, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
 import { linesFeature, linesMembers } from './lines.ts';
 import {
@@ -120,6 +120,7 @@ const railMembers = (rail: RailState) => ({
   parts: (options?: { readonly held?: ReadonlyMap<CellKey, AnswerValue> | null }) => parts(rail, options),
   sheetsNow: () => sheetsNow(rail),
   sheetInfo: (key: SheetKey) => sheetInfo(rail, key),
+  readAhead: () => readAhead(rail),
   frameSteps: () => frame(rail).steps,
   original: (part: string) => original(rail, part).text,
   base: (part: string) => base(rail, part),
