@@ -69,7 +69,7 @@ function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
   const first = rows.find(row => row.own === null);
   const byExcel =
     first !== undefined && isMarked(sheet, first) && text.slice(first.tag, first.start).includes('spans=');
-  const some = byExcel ? reread : rows;
+  const some = byExcel ? reread.flat() : rows;
   const found = some.filter(row => row.height === null && !row.hidden && !row.empty && !isMarked(sheet, row));
   // A usual height that was set by hand holds for every row without another.
   const fixed =

@@ -133,22 +133,18 @@ export class SheetFormulas {
   #changedBlocks(): Blocks {
     if (this.#changed === null) {
       this.#changed = new Blocks();
-      const { reread } = this.#cells.sheet;
-      for (let at = 0, next = 0; at < reread.length; at = next) {
-        const first = reread[at] as RowEntry;
-        while (reread[next]?.own === first.own) next++;
-        for (const formula of this.#blocksOf(first, reread[next - 1] as RowEntry)) this.#changed.add(formula);
+      for (const rows of this.#cells.sheet.reread) {
+        for (const formula of this.#blocksOf(rows)) this.#changed.add(formula);
       }
     }
     return this.#changed;
   }
 
   /** What stands in rows that share a text of their own. */
-  #blocksOf(first: RowEntry, last: RowEntry): readonly BlockFormula[] {
-    const known = changedBlocks.get(first);
-    if (known?.last === last) return known.blocks;
-    const blocks = [...this.#walk(first.own as string, first.start, last.end)];
-    changedBlocks.set(first, { last, blocks });
+  #blocksOf(rows: readonly RowEntry[]): readonly BlockFormula[] {
+    const [first, last] = [rows[0] as RowEntry, rows.at(-1) as RowEntry];
+    const blocks = changedBlocks.get(rows) ?? [...this.#walk(first.own as string, first.start, last.end)];
+    changedBlocks.set(rows, blocks);
     return blocks;
   }
 
@@ -191,8 +187,8 @@ export class SheetFormulas {
   }
 }
 
-/** By the first of rows that share a text: most of what changed is the same from one change to the next. */
-const changedBlocks = new WeakMap<RowEntry, { readonly last: RowEntry; readonly blocks: readonly BlockFormula[] }>();
+/** By rows that share a text: most of what changed is the same from one change to the next. */
+const changedBlocks = new WeakMap<readonly RowEntry[], readonly BlockFormula[]>();
 
 /** Only a formula with a block names one. */
 const REF = ' ref=';

@@ -159,7 +159,7 @@ describe('a sheet read again after a change', () => {
       assert.equal(after.dimension, scanned.dimension);
       assert.equal(after.ascending, scanned.ascending);
       assert.deepEqual(
-        after.reread,
+        after.reread.flat(),
         after.rows.filter(row => row.own !== null),
       );
       assert.equal(

@@ -331,7 +331,7 @@ function* stretchesOf({ prefix, rows }: ScannedSheet, splices: readonly Splice[]
 /**
  * The scan of a sheet whose text changed only among its cells, made from the scan of the text before: rows that no
  * splice touches keep their records, a touched row is read again from a text of its own. Null when the change reaches
- * further, and the whole text has to be scanned. `text` is what `sheet` was scanned from.
+ * further, and the whole text has to be scanned. `text` is what `sheet` was scanned from, as `scanSheet` does.
  */
 export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly Splice[]): ScannedSheet | null {
   const { data, prefix } = sheet;
@@ -341,29 +341,43 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
   const dimension = head.length === 0 ? sheet.dimension : changedDimension(sheet, text, head);
   if (dimension === undefined) return null;
 
-  // Whole runs of untouched rows, taken over in one piece each.
+  // Whole runs of untouched rows, taken over in one piece each, and those between them with a text of their own.
   const runs: (readonly RowEntry[])[] = [];
-  const reread: RowEntry[] = [];
+  const reread: (readonly RowEntry[])[] = [];
+  let ascending = true;
   let kept = 0;
   for (const { first, next, from, to, splices: inside } of stretchesOf(sheet, inRows)) {
     if (sheet.rows[next]?.explicit === false) return null;
     if (first > kept) runs.push(sheet.rows.slice(kept, first));
-    const read = inside[0]?.rows ?? readAgain(pieceOf(text, from, to, inside), prefix, runs.at(-1)?.at(-1)?.r);
-    if (read.length > 0) runs.push(read);
-    for (const row of read) reread.push(row);
+    let read = inside[0]?.rows;
+    if (read === undefined) {
+      read = readAgain(pieceOf(text, from, to, inside), prefix, runs.at(-1)?.at(-1)?.r);
+      ascending &&= isAscending(read);
+    }
+    if (read.length > 0) {
+      runs.push(read);
+      reread.push(read);
+    }
     kept = next;
   }
   runs.push(sheet.rows.slice(kept));
-  // `concat` copies a run at once where `flat` walks its rows, but takes only so many.
-  const rows = runs.length <= 1000 ? ([] as RowEntry[]).concat(...runs) : runs.flat();
+  const rows = together(runs);
   return {
     ...sheet,
     dimension,
     rows,
-    // Untouched runs rise in themselves, so only where runs meet, and within what was read, could the order break.
-    ascending: sheet.ascending ? isAscending(runs.flatMap(ends)) && isAscending(reread) : isAscending(rows),
-    reread: sheet.reread.length === 0 ? reread : rows.filter(row => row.own !== null),
+    // Runs rise in themselves, so only where they meet could the order break.
+    ascending: sheet.ascending ? ascending && isAscending(runs.flatMap(ends)) : isAscending(rows),
+    reread,
   };
+}
+
+/** All runs in one list. It may be a hundred thousand rows at each key press, which `flat` walks many times slower. */
+function together(runs: readonly (readonly RowEntry[])[]): readonly RowEntry[] {
+  const all = new Array<RowEntry>(runs.reduce((sum, run) => sum + run.length, 0));
+  let at = 0;
+  for (const run of runs) for (const row of run) all[at++] = row;
+  return all;
 }
 
 /** Rows that have a text of their own; `before` is the number of the row before them. */

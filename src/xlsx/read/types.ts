@@ -271,8 +271,8 @@ export type ScannedSheet = {
   readonly rows: readonly RowEntry[];
   /** In the part their numbers rise, as Excel writes them. The reader hands rows on in their order anyway. */
   readonly ascending: boolean;
-  /** Those among them that have a text of their own. */
-  readonly reread: readonly RowEntry[];
+  /** Those among them that have a text of their own, by that text. */
+  readonly reread: readonly (readonly RowEntry[])[];
   readonly merges: readonly Area[];
   readonly hyperlinks: readonly SheetLink[];
   /** Relationship ids. */
