@@ -184,7 +184,7 @@ test('a run of zoom steps is one change, pins hold, and Save keeps it all', asyn
   const { press, pressCell, run } = hands;
   const before = await run<number>('__calvora.changes.length');
   for (let step = 0; step < 5; step++) await press('#zoom-box [data-action="zoom-in"]');
-  assert.equal(await hands.shown('zoom-value'), '150%');
+  await hands.until(`document.getElementById('zoom-value').textContent === '150%'`);
   await changes(before + 1);
   await press('#zoom-value');
   await changes(before);
