@@ -39,11 +39,14 @@ export function listenToPage(features: readonly Feature[]): void {
   document.addEventListener('mousedown', event => {
     for (const feature of features) feature.pressed?.(event.target as Element);
   });
-  // Cut, Copy, Paste and Select all act on what has the keyboard, so pressing them must not take it.
+  // Cut, Copy, Paste and Select all act on what has the keyboard, so pressing them must not take it; nor must a press
+  // beside a window that keeps everything else out of reach.
   document.addEventListener(
     'mousedown',
     event => {
-      if ((event.target as Element).closest('[data-keep-focus]')) event.preventDefault();
+      const target = event.target as Element;
+      const isBeside = isModalShown() && target.closest('.cv-window-in') === null;
+      if (isBeside || target.closest('[data-keep-focus]')) event.preventDefault();
     },
     true,
   );

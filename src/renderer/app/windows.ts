@@ -46,7 +46,7 @@ export function showWindow(id: string, focus?: string): void {
 
 /** The keyboard goes back to where it was, if it is still in the window. */
 export function hideWindow(id: string): void {
-  // A press beside the window leaves the keyboard with nothing.
+  // Tab past the window's last control leaves the keyboard with nothing.
   const held = document.activeElement === document.body || $(id).contains(document.activeElement);
   $(id).hidden = true;
   freeTheRest();

@@ -157,7 +157,8 @@ test('a refused text takes the keyboard back from a menu opened over it', async 
   program.window.send('qor:menu-action', { action: 'about' });
   await hands.until(`document.activeElement.id === 'close-about'`);
   await hands.pressAt([100, 300]);
-  await keys('Escape');
+  assert.equal(await run('document.activeElement.id'), 'close-about', 'a press beside the window is none');
+  await keys('Tab', 'Escape');
   await hands.until(`document.activeElement.id === 'cell-editor'`);
   await keys('Escape');
 });
