@@ -97,7 +97,7 @@ class CheckedRows extends Map<string, CheckedCell> {
   #read(cell: CellRecord): CheckedCell {
     const format = this.#prep.reader.styles.xfs[cell.s];
     const formula = this.#cells.formulas.own(cell);
-    if (!cell.f) this.copies.set(cell, formula);
+    if (cell.f === '' || (cell.f === null && formula !== null)) this.copies.set(cell, formula);
     return { value: heldValue(this.#prep, this.#cells, cell), formula, locked: format?.locked !== false };
   }
 

@@ -6,8 +6,9 @@
  * has been asked before. A text with nothing to change comes back as the same string.
  */
 
+import { Recent } from '../formula/recent.ts';
 import { parseFormula } from '../formula/references.ts';
-import type { FixedEdges, RefKind, ScannedRef, SheetSpan } from '../formula/types.ts';
+import type { FixedEdges, FormulaScan, RefKind, ScannedRef, SheetSpan } from '../formula/types.ts';
 import { covers, meets } from '../read/areas.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
@@ -148,9 +149,18 @@ type Replacement = { readonly text: string; readonly whole?: boolean; readonly l
 
 const untouched = (text: string, bad: boolean): FormulaRewrite => ({ text, changed: false, bad, lost: false });
 
+/** The latest texts as scanned, valid for ever: one formula is read from many cells, and compared with its neighbours'. */
+const scans = new Recent<FormulaScan>();
+
+function scanned(text: string): FormulaScan {
+  let scan = scans.get(text);
+  if (scan === undefined) scans.set(text, (scan = parseFormula(text)));
+  return scan;
+}
+
 /** The formula with its references replaced, those into other workbooks left out. */
 function rewrite(text: string, replace: (ref: ScannedRef) => Replacement): FormulaRewrite {
-  const scan = parseFormula(text);
+  const scan = scanned(text);
   if (scan.bad) return untouched(text, true);
   let now = '';
   let cursor = 0;
@@ -186,7 +196,7 @@ export function translateFormula(
   dr: number,
   dc: number,
 ): { readonly text: string; readonly bad: boolean } {
-  if (dr === 0 && dc === 0) return { text, bad: parseFormula(text).bad };
+  if (dr === 0 && dc === 0) return { text, bad: scanned(text).bad };
   const { text: now, bad } = rewrite(text, ref => {
     const { abs, kind } = ref;
     const rows = kind === 'cols' ? 0 : dr;
