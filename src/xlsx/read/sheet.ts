@@ -462,7 +462,8 @@ function changedDimension(sheet: ScannedSheet, text: string, splices: readonly S
 export function cellsOf(text: string, row: RowEntry): CellRecord[] {
   const source = row.own ?? text;
   const cells: CellRecord[] = [];
-  if (row.empty) return cells;
+  // In a row without cells, the next one in the sheet may be a hundred thousand rows away.
+  if (row.empty || source.indexOf('<', row.start) >= row.end) return cells;
   // The row's own tag says which prefix its cells carry.
   const name = source.slice(row.tag + 1, source.indexOf('row', row.tag)) + 'c';
   const open = `<${name}`;

@@ -86,8 +86,7 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
     if (old !== undefined) before.push(old);
     after.push(row);
   }
-  before.push(...wasScan.rows.slice(at));
-  return { before, after };
+  return { before: [...before, ...wasScan.rows.slice(at)], after };
 }
 
 const rising = (rows: readonly RowEntry[]): boolean => rows.every((row, at) => at === 0 || row.r > rows[at - 1]!.r);
