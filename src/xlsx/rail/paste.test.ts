@@ -178,6 +178,42 @@ test('cells cut and pasted take every formula that reads them along', () => {
   assert.equal(held(shifted, 'A1', 1), '=One!B3');
 });
 
+test('what moved cells leave behind is one emptied block, which goes with the move whatever came after it', () => {
+  const rail = madeRail({ One: { A1: 1, B1: 2, A2: 3, B2: ['=A1*2', 2] } });
+  typeInto(rail, 'A2', '30');
+  const answer = moved(rail, 'A1:B2', 'B2');
+  assert.ok(answer.ok);
+  const members = rail.list().filter(entry => entry.group === answer.entry.id);
+  assert.deepEqual(members.map(entry => `${entry.kind} ${entry.ref}`).sort(), [
+    'clear A1:B2',
+    ...['A2', 'B2', 'B3', 'C2', 'C3'].map(ref => `value ${ref}`),
+  ]);
+  const all = (): unknown[] => ['A1', 'B1', 'A2', 'B2', 'C2', 'B3', 'C3'].map(ref => held(rail, ref));
+  const landed = [null, null, null, 1, 2, 30, '=B2*2'];
+  assert.deepEqual(all(), landed);
+
+  // Typed where a cell was, and taken back: the cell does not come again.
+  typeInto(rail, 'A1', '7');
+  rail.undo(rail.list()[0]!.id);
+  assert.deepEqual(all(), landed);
+
+  // Emptied again with a larger block: what that took away comes back with it.
+  const over = rail.clear(0, parseRange('A1:C3')!);
+  assert.ok(over.ok && over.entry);
+  assert.deepEqual(all(), [null, null, null, null, null, null, null]);
+  rail.undo(over.entry.id);
+  assert.deepEqual(all(), landed);
+
+  // The move taken back under it.
+  assert.ok(rail.clear(0, parseRange('A1:C3')!).ok && rail.undo(answer.entry.id));
+  const left = rail.list().filter(entry => entry.kind === 'clear');
+  assert.equal(left.length, 1);
+  rail.undo(left[0]!.id);
+  assert.deepEqual(all(), [1, 2, 30, '=A1*2', null, null, null]);
+  rail.undoAll();
+  assert.deepEqual([...rail.parts()], []);
+});
+
 test('cells moved onto another sheet are read there', () => {
   const rail = madeRail({
     One: { A2: 2, A3: ['=B1', 5], B1: 5, C1: ['=SUM(A2:A6)', 7], C2: ['=A2', 2], C3: ['=SUM(E1:E9)', 0], E5: 1 },
