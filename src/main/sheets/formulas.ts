@@ -179,10 +179,13 @@ export class SheetFormulas {
       const cellAt = stretch.lastIndexOf(`<${name}c`, start);
       const cell = cellAt < 0 ? null : readTag(stretch, cellAt);
       if (cell === null) continue;
+      const dynamic = attr(cell, 'cm') !== null;
+      // One that fills no other cell is nobody's but its own cell's. A sheet may have a hundred thousand of them.
+      if (dynamic && attr(tag, 't') === 'array' && attr(tag, 'ref')?.includes(':') !== true) continue;
       const close = tag.empty ? -1 : stretch.indexOf(`</${name}f`, tag.end);
       const markup = stretch.slice(cellAt, close < 0 ? tag.end : close);
       const [record] = formulasIn(`<${name}sheetData>${markup}</${name}f></${name}sheetData>`).formulas;
-      if (record !== undefined) yield { ...record, dynamic: attr(cell, 'cm') !== null };
+      if (record !== undefined) yield { ...record, dynamic };
     }
   }
 }
