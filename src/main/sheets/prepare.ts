@@ -60,7 +60,7 @@ export function prepare(
   return view;
 }
 
-/** The cells of each part stay: they compare themselves with what the reader has now. */
+/** What is kept by part stays: a part's cells compare themselves with what the reader has now. */
 const nothingKept = (before?: Kept): Kept => ({
   calc: null,
   rules: new Map(),
@@ -69,7 +69,7 @@ const nothingKept = (before?: Kept): Kept => ({
   objects: null,
   formats: null,
   rich: before?.rich ?? { state: null },
-  tabs: new Map(),
+  tabs: before?.tabs ?? new Map(),
   cells: before?.cells ?? new Map(),
   checks: new Map(),
   warned: new Map(),

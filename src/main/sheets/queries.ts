@@ -204,13 +204,12 @@ export function tabColourOf(prep: PreparedView, index: number): string | null {
   const { book, reader, theme, kept } = prep;
   const info = book.sheets[index];
   if (info === undefined || info.part === null || info.type !== 'worksheet') return null;
-  let colour = kept.tabs.get(info.part);
-  if (colour === undefined) {
-    const tab = readTabColor(findTag(headOf(book.pkg, info.part), 'tabColor')?.attrs ?? null);
-    colour = tab === null ? null : resolveColor(tab, { theme, indexed: reader.styles.indexed });
-    kept.tabs.set(info.part, colour);
+  let tab = kept.tabs.get(info.part);
+  if (tab === undefined) {
+    tab = readTabColor(findTag(headOf(book.pkg, info.part), 'tabColor')?.attrs ?? null);
+    kept.tabs.set(info.part, tab);
   }
-  return colour;
+  return tab === null ? null : resolveColor(tab, { theme, indexed: reader.styles.indexed });
 }
 
 const CELLS = 'sheetData';

@@ -19,6 +19,7 @@ import type {
   Reader,
   ReaderSheet,
   RowEntry,
+  TabColour,
   ThemeFacts,
 } from '../../xlsx/read/types.ts';
 import type { SheetCells } from './cells.ts';
@@ -70,8 +71,8 @@ export type Kept = {
   formats: { readonly dxfs: readonly DxfLook[]; readonly custom: CustomStyles } | null;
   /** Errors kept as rich values. */
   readonly rich: { state: PackageRichState | null };
-  /** By part, until that part changes. */
-  readonly tabs: Map<string, string | null>;
+  /** The colour that each part gives its tab, until that part changes. */
+  readonly tabs: Map<string, TabColour | null>;
   /** By part; each compares itself with the sheet's rows and reads again only those that changed. */
   readonly cells: Map<string, SheetCells>;
   /** A sheet's error checks, by tab position, with the rows they were made from. */
