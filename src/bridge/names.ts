@@ -1,7 +1,7 @@
 /**
  * The names by which the page's elements are found: by the page itself, by its style sheet, and by the checks that drive
- * the window as a person would. They are part of the page's interface and change only together with those checks. Lists,
- * so that a check can walk them; the types keep a misspelt name from compiling.
+ * the window as a person would. They are part of the page's interface and change only together with those checks.
+ * Their types keep a misspelt name from compiling.
  */
 
 const BARS = [
@@ -279,40 +279,6 @@ export const ELEMENT_IDS = [
 
 export type ElementId = (typeof ELEMENT_IDS)[number];
 
-/** The class names of the page around the sheet. */
-export const PAGE_CLASSES = [
-  'bar',
-  'mark',
-  'cv-bars',
-  'is-tucked',
-  'cv-format',
-  'cv-ribbon-panel',
-  'cv-ribbon-tuck',
-  'ribbon-tab',
-  'cv-tool',
-  'cv-tool-sep',
-  'cv-tool-swatch',
-  'cv-swatch',
-  'cv-palette-theme',
-  'cv-palette-standard',
-  'cv-row',
-  'cv-row-open',
-  'cv-row-label',
-  'cv-row-where',
-  'cv-change',
-  'cv-painted',
-  'cv-words-ref',
-  'cv-sift-arrow',
-  'cv-foot',
-  'cv-tab',
-  'cv-tab-on',
-  'cv-tab-add',
-  'cv-tab-painted',
-  'cv-tab-menu-item',
-] as const;
-
-export type PageClass = (typeof PAGE_CLASSES)[number];
-
 /** The class names of what the grid draws. */
 export const GRID_CLASSES = [
   'g-main',
@@ -344,50 +310,3 @@ export const GRID_CLASSES = [
 ] as const;
 
 export type GridClass = (typeof GRID_CLASSES)[number];
-
-/**
- * The data values that carry meaning, as `dataset` names them. `action` makes an element a control; the others are the
- * action's own data.
- */
-export const DATA_NAMES = [
-  'action',
-  'keepFocus',
-  'ref',
-  'index',
-  'tab',
-  'tone',
-  'handle',
-  'pinned',
-  'id',
-  'which',
-  'category',
-  'design',
-  'list',
-  'fromList',
-  'hex',
-  'to',
-  'axis',
-  'at',
-  'count',
-  'insert',
-  'level',
-  'sheet',
-  'row',
-  'col',
-  'item',
-  'none',
-  'rgb',
-  'theme',
-  'tint',
-  'sifted',
-  'char',
-  'code',
-  'key',
-  'name',
-  'macro',
-  'module',
-  'k',
-  'i',
-] as const;
-
-export type DataName = (typeof DATA_NAMES)[number];
