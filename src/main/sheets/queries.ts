@@ -10,12 +10,13 @@ import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
+import { cellsOf, colName } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
-import { findTag } from '../../xlsx/read/tags.ts';
+import { decodeText, findTag } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
-import { readTabColor } from '../../xlsx/read/view.ts';
+import { MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
-import { cellsAt, EVERY_CELL, isFilled, type SheetCells } from './cells.ts';
+import { cellsAt, isFilled, type SheetCells } from './cells.ts';
 import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, CopyLook, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
@@ -187,14 +188,48 @@ export function find(
   for (const { index, name, state } of prep.book.sheets) {
     const cells = state === 'visible' ? cellsAt(prep, index) : null;
     if (cells === null) continue;
-    for (const cell of cells.block(EVERY_CELL)) {
-      const text = prep.reader.display(cells.sheet, cell)?.text ?? '';
-      if (!text.toLowerCase().includes(wanted)) continue;
-      if (hits.length >= limit) return { hits, more: true };
-      hits.push({ sheet: index, sheetName: name, ref: cell.ref, row: cell.row, col: cell.col, text });
+    for (const entry of cells.entries(1, MAX_ROW)) {
+      for (const cell of valuesIn(cells.sheet.text, entry)) {
+        const text = prep.reader.display(cells.sheet, cell)?.text ?? '';
+        if (!text.toLowerCase().includes(wanted)) continue;
+        if (hits.length >= limit) return { hits, more: true };
+        const { row, col } = cell;
+        hits.push({ sheet: index, sheetName: name, ref: cell.ref || `${colName(col)}${row}`, row, col, text });
+      }
     }
   }
   return { hits, more: false };
+}
+
+const NO_ATTRS: ReadonlyMap<string, string> = new Map();
+
+/** A row's cells with what they hold. Where they are written plainly their formulas are passed over, and `ref` is empty. */
+function valuesIn(text: string, entry: RowEntry): readonly CellRecord[] {
+  const source = entry.own ?? text;
+  const { r: row, own } = entry;
+  const found: CellRecord[] = [];
+  const read = plainCells(source, entry, ({ col, s, type, from, to }) => {
+    if (from < 0) return;
+    const inline = type === 'inlineStr';
+    const v = inline ? null : decodeText(source.slice(from, to));
+    const is = inline ? ([source.lastIndexOf('<is>', from) + 4, to + 4] as const) : null;
+    found.push({
+      ref: '',
+      col,
+      row,
+      explicit: true,
+      attrs: NO_ATTRS,
+      s,
+      t: type,
+      v,
+      f: null,
+      is,
+      start: 0,
+      end: 0,
+      own,
+    });
+  });
+  return read ? found : cellsOf(text, entry);
 }
 
 // ---- Tabs ---------------------------------------------------------------------------------------------------------------
