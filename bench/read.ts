@@ -3,7 +3,7 @@ import { inflateRawSync } from 'node:zlib';
 import { OpcPackage } from '../src/hearthkit/package.ts';
 import { sheetLayout } from '../src/xlsx/read/geometry.ts';
 import { readWorkbook } from '../src/xlsx/read/reader.ts';
-import { parseRange } from '../src/xlsx/read/sheet.ts';
+import { cellsOf, parseRange, scanSheet } from '../src/xlsx/read/sheet.ts';
 import { ledger, openedBook, packed, ROWS } from './ledger.ts';
 import { compared, type Measure } from './measure.ts';
 
@@ -14,6 +14,9 @@ const entries = directory.names().map(name => {
   const at = Buffer.from(bytes).indexOf(name) + name.length;
   return { data: bytes.subarray(at), size: directory.read(name).length };
 });
+
+const rowsWithout = Array.from({ length: 100_000 }, (_, at) => `<row r="${at + 1}" ht="20"></row>`).join('');
+const emptyRows = `<worksheet><sheetData>${rowsWithout}</sheetData></worksheet>`;
 
 export const measures: readonly Measure[] = [
   {
@@ -31,6 +34,16 @@ export const measures: readonly Measure[] = [
           inflateRawSync(data, { chunkSize: Math.max(64, size + 1) }).toString('utf8');
         }
       },
+    }),
+  },
+  {
+    what: 'the cells of 100,000 rows that have none',
+    beside: 'finding the rows',
+    promised: { times: 3 },
+    measure: compared(5, {
+      before: () => scanSheet(emptyRows),
+      work: ({ rows }) => rows.every(row => cellsOf(emptyRows, row).length === 0),
+      unavoidable: () => scanSheet(emptyRows),
     }),
   },
 ];
