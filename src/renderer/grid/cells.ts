@@ -5,7 +5,7 @@
  * and gridlines, the cells' own borders, the texts), the things on it, the page map, what is chosen.
  */
 import type { Boxes, DrawnBox, DrawnText, Spot } from './boxes.ts';
-import { type EdgePath, edgesOf, pathsOf } from './edges.ts';
+import { type EdgePath, edgesOf, pathsOf, upright } from './edges.ts';
 import { el, fill, px, svg } from './elements.ts';
 import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { warnMark } from './marks.ts';
@@ -270,6 +270,10 @@ export function makeCells(state: GridState, tools: CellTools) {
         if (!paths.has(colour)) paths.set(colour, '');
         runs.set(y, { colour, x, h, end: x + w });
       },
+      /** One line down the row. */
+      line(colour: string, x: number, w: number, h: number): void {
+        paths.set(colour, (paths.get(colour) ?? '') + upright(x, w, h));
+      },
       all(): ReadonlyMap<string, string> {
         for (const [y, run] of runs) end(run, y);
         return paths;
@@ -311,7 +315,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       if (plainly && !boxes.isMarked(cell, row, col)) {
         forget(strip.boxAt, col);
         if (fill !== null) grounds.add(fill, left, 0, width, height);
-        if (right !== null) grounds.add(right, left + width - hair, 0, hair, height);
+        if (right !== null) grounds.line(right, left + width - hair, hair, height);
         if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
         continue;
       }

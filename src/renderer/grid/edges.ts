@@ -117,6 +117,29 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
   return edges;
 }
 
+const MOST_KEPT = 50_000;
+let uprights = new Map<number, Map<number, string>>();
+let kept = 0;
+/**
+ * A line down a whole row, a few pixels wide. Rows of one height have the same ones, thousands at a small zoom: each is
+ * written once.
+ */
+export function upright(x: number, width: number, height: number): string {
+  if (kept > MOST_KEPT) {
+    uprights = new Map();
+    kept = 0;
+  }
+  let known = uprights.get(height);
+  if (known === undefined) uprights.set(height, (known = new Map()));
+  const key = x * 64 + width;
+  let path = known.get(key);
+  if (path === undefined) {
+    known.set(key, (path = `M${x} 0h${width}v${height}h${-width}z`));
+    kept++;
+  }
+  return path;
+}
+
 const DASHES = { dotted: [1, 1], dashed: [3, 1] } as const;
 
 /** The drawings of a row's edges, few however many there are. */
@@ -132,9 +155,7 @@ export function pathsOf(edges: readonly Edge[]): ReadonlyMap<string, EdgePath> {
     if (kind === 'solid' || kind === 'double') {
       const path = pathFor(colour, { colour, dash: null, width: 0 });
       const rect = (at: number, size: number): string =>
-        down
-          ? `M${left + at} ${top}h${size}v${length}h${-size}z`
-          : `M${left} ${top + at}h${length}v${size}h${-length}z`;
+        down ? upright(left + at, size, length) : `M${left} ${top + at}h${length}v${size}h${-length}z`;
       const third = thick / 3;
       path.d += kind === 'solid' ? rect(0, thick) : rect(0, third) + rect(thick - third, third);
     } else {
