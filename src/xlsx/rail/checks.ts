@@ -10,8 +10,9 @@ import { editable } from '../write/place.ts';
 import { areaRef, covers, inArea, MAX_COL, MAX_ROW, refOf } from './areas.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, sheetInfo } from './identity.ts';
-import { keptFor, original, readOnlyProblem } from './state.ts';
-import type { OlderBlock, RailState, SheetKey } from './types.ts';
+import { cellKey } from './kinds.ts';
+import { kept, keptFor, original, readOnlyProblem } from './state.ts';
+import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
 export type CellQuestion = {
@@ -100,14 +101,30 @@ export function cellProblem(
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
   if (asked.reach && (said === null ? hasFormulas(rail, part) : said.readerCount > 0)) {
-    const { calc, forced } = calcNow(rail);
-    const reached = calc.affected([{ sheet, row, col }], forced);
-    if (!reached.ok) return `${reached.why}. It depends on ${ref}, so ${ref} is left as it is.`;
+    const why = reachProblem(rail, sheet, row, col);
+    if (why !== null) return `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
   }
   if (asked.lockedCell !== false && facts.protected && rail.ask.lockedCell(rail, part, row, col)) {
     return CELL_LOCKED;
   }
   return null;
+}
+
+/** Asked when a cell's editor opens, and again when its value is entered: by then nothing has changed as a rule. */
+const reachProblems = kept(['values', 'frame', 'sheets'], () => new Map<CellKey, string | null>());
+
+/** What keeps a formula that the cell reaches from being worked out. */
+function reachProblem(rail: RailState, sheet: SheetKey, row: number, col: number): string | null {
+  const known = reachProblems(rail);
+  const key = cellKey(sheet, row, col);
+  let why = known.get(key);
+  if (why === undefined) {
+    const { calc, forced } = calcNow(rail);
+    const reached = calc.affected([{ sheet, row, col }], forced);
+    why = reached.ok ? null : reached.why;
+    known.set(key, why);
+  }
+  return why;
 }
 
 // ---- The sheet ----------------------------------------------------------------------------------------------------------
