@@ -1,6 +1,7 @@
 /**
  * Undo is subtraction: a change is taken back by dropping its entry, and the parts are replayed without it. Nothing else
- * refers to an entry, so changes go back in any order; only rows and columns keep Excel's.
+ * refers to an entry, so changes go back in any order; only rows and columns keep Excel's, and what cells moved or joined
+ * since have passed by waits for those (`outofturn.ts`).
  *
  * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
  * leader's id as `group` and what stood under their key as `under`.
