@@ -58,8 +58,11 @@ export class CellChecks {
 
   /** Why a cell cannot be given another look alone. */
   look(row: number, col: number): Refusal | null {
-    const problem = cellProblem(this.#rail, this.#sheet, row, col, { ...this.#asked, content: false });
-    return problem === null ? null : this.#refused(problem);
+    const asked = { ...this.#asked, lockedCell: false, content: false };
+    const problem = cellProblem(this.#rail, this.#sheet, row, col, asked);
+    if (problem !== null) return this.#refused(problem);
+    this.#reach(row, col);
+    return null;
   }
 
   #reach(row: number, col: number): void {

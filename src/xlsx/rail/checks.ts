@@ -24,7 +24,7 @@ export type CellQuestion = {
   readonly reach?: boolean;
   /** False leaves out the lock. */
   readonly lockedCell?: boolean;
-  /** False: only the cell's look changes; whoever asks sees to the lock. */
+  /** False: only the cell's look changes. */
   readonly content?: boolean;
   /** The editor is being opened on the cell. */
   readonly opening?: boolean;
@@ -88,11 +88,9 @@ export function cellProblem(
     return `${ref} holds something this app does not change yet (a value with extra data attached).`;
   }
 
-  const said = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : null;
-  // A look goes where formatting goes: the cell keeps what it holds, and nobody who reads it is concerned.
-  if (asked.content === false) return said?.pivot ? objectProblem(ref, said) : null;
-  const block = olderBlockAt(rail, part, row, col);
+  const block = asked.content === false ? null : olderBlockAt(rail, part, row, col);
   const cut = block && !wholly(block, asked) ? cutsBlock(ref, block) : null;
+  const said = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : null;
   const own = said ?? ownFormula(rail, part, row, col);
   const problem =
     formulaProblem(rail, part, ref, own, found.cell) ??

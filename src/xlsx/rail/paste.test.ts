@@ -111,20 +111,19 @@ test("another program's text is read as typing reads it, a copied look goes whol
   assert.match(cellsOfPart(rail) ?? '', /<f>A1\*2<\/f><v>1<\/v>/);
 });
 
-test('a look is copied wherever a format may be given, whatever the cells hold and whoever reads them', () => {
-  const cells = {
-    A2: 1,
-    A3: 2,
-    B2: { xml: '<c r="B2"><f t="shared" ref="B2:B3" si="0">A2*2</f><v>2</v></c>' },
-    B3: { xml: '<c r="B3"><f t="shared" si="0"/><v>4</v></c>' },
-    C2: ['IRR(A2:A3)', 1],
-  } as const;
-  const looks: PasteItem[] = [{ look: { base: 1 } }, { look: { base: 1 } }];
-  const rail = madeRail({ One: cells });
-  assert.equal(why(rail.paste(0, 2, 1, [looks, looks], { how: 'formats' })), null);
-  assert.match(cellsOfPart(rail)!, /<c r="B3" s="1"><f t="shared" si="0"\/><v>4<\/v><\/c>/);
-  const reader = madeRail({ One: { ...cells, D2: ['CELL("format",A2)', 'G'] } });
-  assert.match(why(reader.paste(0, 2, 1, [looks], { how: 'formats' }))!, /uses CELL, which reads how cells look/);
+test('a cell that cannot be typed into for what it holds or reaches takes no copied look either', () => {
+  const rail = madeRail({
+    One: {
+      A2: 1,
+      B2: { xml: '<c r="B2"><f t="shared" ref="B2:B3" si="0">D2*2</f><v>0</v></c>' },
+      B3: { xml: '<c r="B3"><f t="shared" si="0"/><v>0</v></c>' },
+      C2: ['IRR(A2:A3)', 1],
+    },
+  });
+  const looksAt = (col: number) => why(rail.paste(0, 2, col, [[{ look: { base: 1 } }]], { how: 'formats' }));
+  assert.match(looksAt(1)!, /^One!C2 uses IRR, .*It depends on A2, so A2 is left as it is\.$/);
+  assert.match(looksAt(2)!, /^B2 is one of a run of formulas Excel keeps as one/);
+  assert.equal(looksAt(5), null);
 });
 
 test('a copied row gives its height, and one without any is not put over one that has it', () => {

@@ -9,7 +9,7 @@ import { areaRef, oneCell, refOf } from './areas.ts';
 import { CellChecks } from './cellchecks.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
 import { lookOf } from './contents.ts';
-import { sheetFormatProblem, stylesProblem } from './formatchecks.ts';
+import { stylesProblem } from './formatchecks.ts';
 import { scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { tableProblem } from './joins.ts';
@@ -252,8 +252,7 @@ function gather(
   const checks = new CellChecks(rail, sheet, area);
   const part = sheetInfo(rail, sheet)?.part as string;
   // A link asks the lock whether links may be put on.
-  const asks = how === 'link' || how === 'unlink' ? null : 'looks';
-  let looksProblem: string | null | undefined;
+  const looksLocked = how === 'link' || how === 'unlink' ? null : rail.ask.lockStops(rail, sheet, 'looks', null);
   const noStyles = stylesProblem(rail);
   for (const [down, items] of cells.entries()) {
     for (const [across, item] of items.entries()) {
@@ -262,10 +261,7 @@ function gather(
       const [row, col] = [area.top + down, area.left + across];
       const holds = value !== undefined || input !== undefined;
       if (!holds && look === null) continue;
-      if (!holds) {
-        if (looksProblem === undefined) looksProblem = sheetFormatProblem(rail, sheet, asks);
-        if (looksProblem) return refuse(looksProblem);
-      }
+      if (!holds && looksLocked) return refuse(looksLocked);
       // A workbook whose formats cannot be added to takes only what looks as the cell does.
       if (look && noStyles && keyOfNeed(look) !== keyOfNeed(lookOf(rail, sheet, row, col))) return refuse(noStyles);
       const newLook = noStyles ? null : look;
