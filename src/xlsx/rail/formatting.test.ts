@@ -334,13 +334,10 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   const scale =
     "How wide Excel lays text out depends on the screen's scaling, and at 100% that has not been measured yet";
   assert.equal(said(plain.colsFit(0, 2, 2)), `${scale}, so column B is not fitted here.`);
-  assert.equal(
-    said(format(plain, 'B1', 'wrap', true)),
-    `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here.`,
-  );
+  const unknown = `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here.`;
+  assert.equal(said(format(plain, 'B1', 'wrap', true)), unknown);
   assert.equal(said(plain.rowsChange(0, 1, 1, { height: 30 })), 'done');
-  assert.equal(said(format(plain, 'B1', 'wrap', true)), 'done');
-  assert.match(cellsOfPart(plain)!, /<row r="1"[^>]* ht="30" customHeight="1"/);
+  assert.equal(said(format(plain, 'B1', 'wrap', true)), unknown, 'nor where the row has a height of its own');
 
   // Excel fits a row without a height as it opens the file.
   for (const n of [2, 4]) {
@@ -352,19 +349,6 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
     assert.doesNotMatch(cellsOfPart(plain)!, new RegExp(`<row r="${n}"[^>]*(?: ht=|dyDescent)`));
   }
   assertSound(plain);
-});
-
-test('a font that nobody measured refuses a heavy line only where the row has no height of its own', () => {
-  const styles =
-    '<styleSheet><fonts count="1"><font><sz val="10"/><name val="Courier"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
-  const text = withStyles('<sheetData><row r="4" ht="12.75"><c r="B4"><v>1</v></c></row></sheetData>');
-  const rail = madeRail({ A: text }, { parts: { 'xl/styles.xml': styles } });
-  const line = () => said(format(rail, 'B4:D4', 'border', 'bottom:thick:auto'));
-  assert.match(line(), /^Row 4 has text in Courier .* cannot be worked out here\.$/);
-  assert.equal(said(rail.rowsChange(0, 3, 5, { height: 16.5 })), 'done');
-  assert.equal(line(), 'done');
-  assert.match(cellsOfPart(rail)!, /<row r="4" ht="16\.5" customHeight="1" thickBot="1"/);
-  assertSound(rail);
 });
 
 test("a sheet's lock says what it lets through", () => {

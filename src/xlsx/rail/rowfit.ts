@@ -72,8 +72,7 @@ type Fit = {
   readonly key: string;
 };
 
-/** `keeps`: the row has a height of its own, so that wrapped and turned text do not count. */
-function fitOf(ground: Ground, row: number, share: Share, keeps: boolean): Fit {
+function fitOf(ground: Ground, row: number, share: Share): Fit {
   const { rail } = ground;
   const { looks, columns } = looksOf(ground, row);
   const rises: number[] = [];
@@ -88,12 +87,11 @@ function fitOf(ground: Ground, row: number, share: Share, keeps: boolean): Fit {
       continue;
     }
     const [rise, fall] = risefall;
-    if (!filled || (keeps && !rotation)) {
+    if (!filled) {
       rises.push(rise);
       falls.push(fall);
       continue;
     }
-    if (keeps) continue;
     if (text === null || joined || (wrap && rotation)) {
       wraps = 'unmeasured';
     } else if (wrap) {
@@ -228,15 +226,11 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
       const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
       const known = memo.rows.get(key);
       if (known?.typed === stamp) return known.now;
-      const own = rowAt(scanOf(rail, part), row).row?.customHeight === true;
-      const keeps = sized.get(row)?.custom ?? own;
-      const fitNow = fitOf(now, row, shares[0], keeps);
+      const fitNow = fitOf(now, row, shares[0]);
       const answer =
         fitNow.wraps !== null && fitNow.unknown.length === 0 && isNeverFitted(rail, part, row)
           ? null
-          : refit(rail, row, { keeps, fitted: sized.get(row)?.fit === true }, fitNow, () =>
-              fitOf(file, row, shares[1], own),
-            );
+          : refit(rail, row, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1]));
       memo.rows.set(key, { typed: stamp, now: answer });
       return answer;
     };
@@ -347,18 +341,9 @@ function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Spa
   return spans;
 }
 
-type Sized = {
-  /** The row has a height of its own. */
-  readonly keeps: boolean;
-  /** It was asked to fit its text. */
-  readonly fitted: boolean;
-};
-
-function refit(rail: RailState, row: number, { keeps, fitted }: Sized, now: Fit, file: () => Fit): Refitted | null {
+function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: () => Fit): Refitted | null {
   if (!fitted && now.key === file().key) return null;
   const [font] = now.unknown;
-  // Only how deep its text hangs is not known then, and that stays as the file says it.
-  if (font !== undefined && keeps) return { fit: { ht: null, dyText: null, top: now.top, bottom: now.bottom } };
   if (font !== undefined) {
     const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here.`;
     return { problem };
