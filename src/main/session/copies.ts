@@ -159,7 +159,8 @@ function copiedPieces(
     const at = sized(top + cells.length, left, heightOf(piece), width);
     const made = copiedCells(session, rail, to, at, way, targetKey);
     if (!made.ok) return made;
-    cells.push(...made.cells);
+    // One by one: a call takes only so many arguments.
+    for (const row of made.cells) cells.push(row);
     merges.push(...made.merges);
   }
   return { ok: true, cells, merges, lines: [], area: sized(top, left, height, width) };
