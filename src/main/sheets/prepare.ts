@@ -50,6 +50,7 @@ export function prepare(
     kept: nothingKept(before?.kept),
   };
   if (before !== null) {
+    if (locksAlike(before, view)) for (const [index, rows] of before.kept.warned) view.kept.warned.set(index, rows);
     const rooms = new Map(Array.from(before.geometry, ([index, room]) => [before.book.sheets[index]?.part, room]));
     for (const { index, part } of book.sheets) {
       const room = part === null ? undefined : rooms.get(part);
@@ -58,6 +59,11 @@ export function prepare(
     partsChanged(view, touched);
   }
   return view;
+}
+
+/** Whether the formats that both have lock the same cells: the rest of a format has no part in a cell's warnings. */
+function locksAlike({ reader: { styles: before } }: PreparedView, { reader: { styles } }: PreparedView): boolean {
+  return styles.xfs.every(({ locked }, at) => before.xfs[at] === undefined || before.xfs[at].locked === locked);
 }
 
 /** What is kept by part stays: a part's cells compare themselves with what the reader has now. */

@@ -10,10 +10,11 @@ import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
+import { decodedSheet } from '../../xlsx/read/reader.ts';
 import { cellsOf, colName } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { decodeText, findTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord, Look, RowEntry } from '../../xlsx/read/types.ts';
 import { MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
@@ -241,7 +242,7 @@ export function tabColourOf(prep: PreparedView, index: number): string | null {
   if (info === undefined || info.part === null || info.type !== 'worksheet') return null;
   let tab = kept.tabs.get(info.part);
   if (tab === undefined) {
-    tab = readTabColor(findTag(headOf(book.pkg, info.part), 'tabColor')?.attrs ?? null);
+    tab = readTabColor(findTag(headOf(prep, info.part), 'tabColor')?.attrs ?? null);
     kept.tabs.set(info.part, tab);
   }
   return tab === null ? null : resolveColor(tab, { theme, indexed: reader.styles.indexed });
@@ -250,20 +251,21 @@ export function tabColourOf(prep: PreparedView, index: number): string | null {
 const CELLS = 'sheetData';
 
 /** What stands before a sheet's cells. Every tab is asked for at once, so their cells are not even decoded for it. */
-function headOf(pkg: PackageView, part: string): string {
+function headOf({ book: { pkg }, reader }: PreparedView, part: string): string {
   const changed = pkg.changed?.(part) ?? null;
   if (changed !== null && changed.base !== null) {
     const end = changed.base.indexOf(CELLS);
     const inHead = changed.splices.filter(splice => end < 0 || splice.end <= end);
     return applySplices(end < 0 ? changed.base : changed.base.slice(0, end), inHead);
   }
-  const bytes = changed === null && pkg.has(part) ? pkg.read(part) : null;
+  const opened = changed === null ? decodedSheet(reader, part) : null;
+  const bytes = changed === null && opened === null && pkg.has(part) ? pkg.read(part) : null;
   for (let size = 1 << 14; bytes !== null && size < bytes.length; size *= 8) {
     const head = textOf(bytes.subarray(0, size));
     const end = head.indexOf(CELLS);
     if (end >= 0) return head.slice(0, end);
   }
-  const text = changed?.text() ?? textOf(bytes);
+  const text = changed?.text() ?? opened?.text ?? textOf(bytes);
   const end = text.indexOf(CELLS);
   return end < 0 ? text : text.slice(0, end);
 }
