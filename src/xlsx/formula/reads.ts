@@ -586,12 +586,18 @@ export function* readingSteps(
       const [block] = reads.filledAreas.over(cell);
       const filled = block === undefined ? undefined : reads.filled[block]!;
       const table = tables.find(each => each.sheet === sheet && holds(each.area, row, col));
+      const formula = reads.formulas.get(cellKey(row, col)) ?? null;
+      const pivot = pivots.find(each => each.sheet === sheet && holds(each.area, row, col)) ?? null;
+      const readBy = reads.readAreas.over(cell);
+      const whole = wholeOf(reads);
+      // So it is with nearly every cell that a large change asks about.
+      if (!formula && !filled && !table && !pivot && !whole && readBy.length === 0) return NOTHING;
       const found: Reader[] = [];
       const limit = options?.limit ?? 3;
       let readerCount = 0;
       let last: Reader | null = null;
       // All the blocks of one formula were recorded one after another.
-      for (const id of reads.readAreas.over(cell)) {
+      for (const id of readBy) {
         const by = reads.readers[id]!;
         if (by === last) continue;
         last = by;
@@ -599,13 +605,13 @@ export function* readingSteps(
         if (found.length < limit) found.push(by);
       }
       return {
-        formula: reads.formulas.get(cellKey(row, col)) ?? null,
+        formula,
         area: filled === undefined ? null : { ...filled.area, kind: filled.kind, by: filled.by },
         table: table === undefined ? null : placed(table, row),
-        pivot: pivots.find(each => each.sheet === sheet && holds(each.area, row, col)) ?? null,
+        pivot,
         readers: found,
         readerCount,
-        whole: wholeOf(reads),
+        whole,
       };
     },
 

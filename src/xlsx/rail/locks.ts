@@ -9,7 +9,7 @@ import { sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { formatAt } from './looks.ts';
 import { runAt } from './runs.ts';
-import { entryAt, inOrder, keptFor, original } from './state.ts';
+import { entryAt, inOrder, keptFor, original, stands } from './state.ts';
 import { columnNeeds, needAt, rowNeeds } from './styled.ts';
 import type { LockedAct, RailState, SheetKey, StyleNeed } from './types.ts';
 
@@ -26,7 +26,7 @@ const fileBookLock: (rail: RailState, part: string) => BookLock = keptFor([], (r
 
 /** The lock that a standing entry gives the sheet of a part. */
 export const lockOfPart = (rail: RailState, part: string): SheetLock | null =>
-  inOrder(rail, 'lock').find(entry => entry.part === part)?.now ?? null;
+  stands(rail, 'lock') ? (inOrder(rail, 'lock').find(entry => entry.part === part)?.now ?? null) : null;
 
 export function lockNow(rail: RailState, sheet: SheetKey): SheetLock {
   const part = sheetInfo(rail, sheet)?.part ?? null;

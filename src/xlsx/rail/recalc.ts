@@ -392,6 +392,7 @@ export function whatIfMadeAt(
   row: number,
   col: number,
 ): { readonly entry: WhatIfEntry; readonly anchor: CellPlace } | null {
+  if (!stands(rail, 'whatif')) return null;
   const entry = inOrder(rail, 'whatif').find(one => one.sheet === sheet && inArea({ row, col }, one.body));
   return entry ? { entry, anchor: { row: entry.body.top, col: entry.body.left } } : null;
 }

@@ -7,7 +7,7 @@ import { areaText } from '../read/areas.ts';
 import { firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, readTag } from '../read/tags.ts';
-import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
+import type { Area, CellRecord, ColumnEntry, RowEntry, ScannedSheet } from '../read/types.ts';
 import { innerOf } from './elements.ts';
 import { afterName, attrValueSpan, escapeText, spliced, tagWithAttr, tagWithNew } from './splice.ts';
 import type { CellFinding, Splice } from './types.ts';
@@ -60,23 +60,33 @@ export function rowAt(
 /** The cells of rows already read, by row number, kept by a caller that asks about many cells of the same rows. */
 export type RowMemo = Map<number, readonly CellRecord[]>;
 
+const ROWS_KEPT = 1000;
+
 /** What the file has at a place, and the format that a value typed there starts from. */
 export function cellAt(text: string, scan: ScannedSheet, row: number, col: number, memo?: RowMemo | null): CellFinding {
   const found = rowAt(scan, row).row;
-  const column = scan.cols.find(one => one.min <= col && col <= one.max)?.style ?? 0;
+  const column = columnStyle(scan.cols, col);
   if (found === null) return { exists: false, cell: null, styleFrom: column, row: null, problem: null };
 
   let cells = memo?.get(row);
   if (!cells) {
     cells = cellsOf(text, found);
+    // Cells are asked about row by row, as a rule: a large block would leave records of all its cells behind.
+    if (memo && memo.size >= ROWS_KEPT) memo.clear();
     memo?.set(row, cells);
   }
-  if (cells.some(one => !one.explicit)) {
-    return { exists: false, cell: null, styleFrom: 0, row: found, problem: UNNAMED_CELLS };
+  let cell: CellRecord | null = null;
+  for (const one of cells) {
+    if (!one.explicit) return { exists: false, cell: null, styleFrom: 0, row: found, problem: UNNAMED_CELLS };
+    if (one.col === col) cell ??= one;
   }
-  const cell = cells.find(one => one.col === col) ?? null;
   const styleFrom = cell !== null ? cell.s : (found.style ?? column);
   return { exists: cell !== null, cell, styleFrom, row: found, problem: null };
+}
+
+function columnStyle(cols: readonly ColumnEntry[], col: number): number {
+  for (const { min, max, style } of cols) if (min <= col && col <= max) return style;
+  return 0;
 }
 
 // ---- The dimension and the row hints ----
