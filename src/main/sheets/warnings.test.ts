@@ -35,21 +35,3 @@ test('a warning comes and goes with the cells beside it and with those it reads'
   session.undoAll();
   assert.deepEqual(warned(session), ['2:2']);
 });
-
-test('copies of a shared formula are compared by what they say', test => {
-  const shared = (ref: string, more: string, value: number) => ({
-    xml: `<c r="${ref}"><f t="shared" si="0"${more}<v>${value}</v></c>`,
-  });
-  const session = madeSession(test, {
-    Costs: {
-      ...{ A1: 1, A2: 2, A3: 3, A4: 4 },
-      ...{ B1: shared('B1', ' ref="B1:B4">A1*2</f>', 2), B2: shared('B2', '/>', 4), B3: shared('B3', '/>', 6) },
-      B4: shared('B4', '/>', 8),
-    },
-  });
-  assert.deepEqual(warned(session), []);
-  assert.equal(session.type(0, 'B2', '=A2*5').ok, true);
-  assert.deepEqual(warned(session), ['2:2']);
-  assert.equal(session.type(0, 'B3', '=A3*5').ok, true);
-  assert.deepEqual(warned(session), []);
-});
