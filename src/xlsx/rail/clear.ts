@@ -70,13 +70,15 @@ export function emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell> {
     return last.cells;
   }
   const cells = new Map<PlaceKey, ClearedCell>();
-  for (const { sheet, part, area } of clears) {
+  for (const { sheet, part, area, gone } of clears) {
     const blocks = fileOlderBlocks(rail, part);
+    // Cells that moved away leave nothing, not even a place that only had a look. What Delete empties notes what went.
+    const moved = gone === undefined;
     eachFileCell(rail, part, area, ({ row, col, s, marks }) => {
-      if (!(marks & HOLDS)) return;
+      if (!moved && !(marks & HOLDS)) return;
       const formula = (marks & FORMULA) !== 0;
       const inArray = !formula && blocks.some(block => inArea({ row, col }, block.area));
-      const cell = { sheet, part, row, col, ref: refOf(row, col), s, formula };
+      const cell = { sheet, part, row, col, s, formula };
       cells.set(placeKey(part, row, col), inArray ? { ...cell, inArray } : cell);
     });
   }

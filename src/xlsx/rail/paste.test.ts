@@ -213,6 +213,12 @@ test('what moved cells leave behind is one emptied block, which goes with the mo
   assert.deepEqual([...rail.parts()], []);
 });
 
+test('a cell that only had a look goes with the cells moved', () => {
+  const rail = madeRail({ One: { A1: 1, B1: { xml: '<c r="B1" s="1"/>' }, C1: 2 } });
+  assert.ok(moved(rail, 'A1:B1', 'A5').ok);
+  assert.match(cellsOfPart(rail)!, /^<row r="1"><c r="C1"><v>2<\/v><\/c><\/row><row r="5">.*<c r="B5" s="1"\/>/);
+});
+
 test('cells moved onto another sheet are read there', () => {
   const rail = madeRail({
     One: { A2: 2, A3: ['=B1', 5], B1: 5, C1: ['=SUM(A2:A6)', 7], C2: ['=A2', 2], C3: ['=SUM(E1:E9)', 0], E5: 1 },
