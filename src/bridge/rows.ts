@@ -5,7 +5,11 @@
  */
 import type { Cell, DrawnLook, RowCells } from './types.ts';
 
-const restyled = (cell: Cell, style: Cell[1]): Cell => [cell[0], style, ...cell.slice(2)] as unknown as Cell;
+function restyled(cell: Cell, style: Cell[1]): Cell {
+  const other = cell.slice();
+  other[1] = style;
+  return other as unknown as Cell;
+}
 
 const mapped = (rows: RowCells, turn: (cell: Cell) => Cell): RowCells =>
   rows.map(([row, cells]) => [row, cells.map(turn)]);
