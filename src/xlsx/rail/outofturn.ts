@@ -2,13 +2,14 @@
  * What a change taken back before newer ones would bring back wrongly. Cells cut, or joined, since then were cut and joined
  * without it: a formula would read the places that its cells have left, a value would lie under joined cells unseen.
  */
-import { areaRef, eachCellOf, refOf, sameArea } from './areas.ts';
+import type { Area, CellPlace } from '../read/types.ts';
+import { areaRef, eachCellOf, inArea, refOf, sameArea } from './areas.ts';
 import { contentAt } from './contents.ts';
 import { calcSheetName, sheetInfo } from './identity.ts';
 import { keyOfEntry } from './kinds.ts';
 import { type CellMove, type RewrittenCell, rewritesFor } from './moved.ts';
 import { inOrder } from './state.ts';
-import type { CellKey, PasteEntry, RailEntry, RailState } from './types.ts';
+import type { CellKey, MergeEntry, PasteEntry, RailEntry, RailState, UnmergeEntry } from './types.ts';
 import { sheetRef } from './words.ts';
 
 /**
@@ -50,25 +51,43 @@ function readersOfLeft(rail: RailState, move: CellMove): ReadonlyMap<CellKey, Re
   return rewrites.ok ? rewrites.staying : new Map();
 }
 
+/** A value that would lie under joined cells: one that comes back under newer ones, or one typed where older ones come back. */
 function coveredCell(rail: RailState, change: readonly RailEntry[], since: number): string | null {
-  const joined = [
-    ...inOrder(rail, 'merge').filter(entry => entry.id > since),
-    ...change.filter(entry => entry.kind === 'unmerge'),
-  ];
-  for (const { sheet, part, areas } of joined) {
-    if (!sheetInfo(rail, sheet)) continue;
-    for (const area of rail.ask.mergesNow(rail, part)) {
-      if (!areas.some(one => sameArea(one, area))) continue;
-      let covered: string | null = null;
-      eachCellOf(area, (row, col) => {
-        if (covered !== null || (row === area.top && col === area.left)) return;
-        const held = contentAt(rail, sheet, row, col);
-        if (held.why !== undefined || held.value.kind !== 'blank') covered = refOf(row, col);
-      });
-      if (covered !== null) {
-        return `${covered} would hold something that nobody sees under the joined cells ${areaRef(area)}. So this change cannot be taken back here.`;
-      }
+  const newer = inOrder(rail, 'merge').filter(entry => entry.id > since);
+  const separated = change.filter(entry => entry.kind === 'unmerge');
+  return coveredIn(rail, newer, heldUnder) ?? coveredIn(rail, separated, typedUnder);
+}
+
+function coveredIn(
+  rail: RailState,
+  entries: readonly (MergeEntry | UnmergeEntry)[],
+  under: (rail: RailState, entry: MergeEntry | UnmergeEntry, area: Area) => string | null,
+): string | null {
+  for (const entry of entries) {
+    if (!sheetInfo(rail, entry.sheet)) continue;
+    for (const area of rail.ask.mergesNow(rail, entry.part)) {
+      const covered = entry.areas.some(one => sameArea(one, area)) ? under(rail, entry, area) : null;
+      if (covered === null) continue;
+      return `${covered} would hold something that nobody sees under the joined cells ${areaRef(area)}. So this change cannot be taken back here.`;
     }
   }
   return null;
 }
+
+const isFirst = ({ row, col }: CellPlace, { top, left }: Area): boolean => row === top && col === left;
+
+function heldUnder(rail: RailState, { sheet }: MergeEntry | UnmergeEntry, area: Area): string | null {
+  let covered: string | null = null;
+  eachCellOf(area, (row, col) => {
+    if (covered !== null || isFirst({ row, col }, area)) return;
+    const held = contentAt(rail, sheet, row, col);
+    if (held.why !== undefined || held.value.kind !== 'blank') covered = refOf(row, col);
+  });
+  return covered;
+}
+
+/** What the file itself keeps under its joined cells has always been there. */
+const typedUnder = (rail: RailState, { part }: MergeEntry | UnmergeEntry, area: Area): string | null =>
+  inOrder(rail, 'value').find(
+    entry => entry.part === part && entry.value.kind !== 'blank' && inArea(entry, area) && !isFirst(entry, area),
+  )?.ref ?? null;

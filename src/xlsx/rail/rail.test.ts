@@ -264,6 +264,14 @@ test('a change taken back out of turn brings nothing back that newer ones passed
   }
 });
 
+test('what the file keeps under its joined cells does not hold back that they are joined again', () => {
+  const after = { Data: '<mergeCells count="1"><mergeCell ref="A1:B1"/></mergeCells>' };
+  const rail = madeRail({ Data: { A1: 1, B1: 2 } }, { after });
+  const separated = rail.separate(0, { top: 1, left: 1, bottom: 1, right: 2 });
+  assert.ok(separated.ok && separated.entry);
+  assert.equal(rail.undoProblem(separated.entry.id), null);
+});
+
 test("a macro's run is one change", () => {
   const rail = madeRail({ Data: { A1: 1, A2: 2, A3: 3 } });
   typeInto(rail, 'A1', '10');
