@@ -9,6 +9,7 @@ import type { RailState, StyledCell, StyleNeed } from '../src/xlsx/rail/types.ts
 import { cellsOf, scanSheet } from '../src/xlsx/read/sheet.ts';
 import { readStyles } from '../src/xlsx/read/styles.ts';
 import type { PartsMap, ScannedSheet } from '../src/xlsx/read/types.ts';
+import { cellRef } from '../src/xlsx/read/view.ts';
 import { rowAt } from '../src/xlsx/write/place.ts';
 
 const ATTRIBUTES = [
@@ -80,7 +81,8 @@ export function assertFormatting(rail: Rail, parts: PartsMap): void {
     assertLines(rail, part, scan);
     assertView(rail, part, scan);
   }
-  for (const { part, row, col, ref } of rail.clearedCells().slice(0, COMPARED)) {
+  for (const { part, row, col } of rail.clearedCells().slice(0, COMPARED)) {
+    const ref = cellRef(row, col);
     const text = parts.get(part)?.text();
     if (text === undefined || rail.spilledCells(part).has(ref)) continue;
     const entry = rowAt(scanSheet(text), row).row;

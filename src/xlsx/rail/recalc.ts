@@ -356,7 +356,7 @@ export function removedFormulas(
   const cleared = [...rail.ask.clearedNow(rail).values()].filter(cell => cell.formula || cell.inArray);
   return [...typed, ...cleared]
     .filter(({ sheet }) => !isAdded(sheet))
-    .map(({ sheet, part, ref }) => ({ sheet, part, ref }));
+    .map(({ sheet, part, row, col }) => ({ sheet, part, ref: refOf(row, col) }));
 }
 
 // ---- What-if tables made here -----------------------------------------------------------------------------------------------------

@@ -695,7 +695,6 @@ export type ClearedCell = {
   readonly part: string;
   readonly row: number;
   readonly col: number;
-  readonly ref: string;
   /** The cell's format, which it keeps. */
   readonly s: number;
   readonly formula: boolean;
