@@ -5,6 +5,8 @@
 import { ACTIONS, type ActionName, isOffered } from '../../bridge/actions.ts';
 import { answers } from './bridge.ts';
 import { say } from './elements.ts';
+import { note } from './note.ts';
+import { state } from './state.ts';
 import type { ActionData, Carried, Feature } from './types.ts';
 
 const carried = new Map<string, Carried>();
@@ -34,7 +36,8 @@ export async function act(action: string, data: ActionData = {}): Promise<void> 
     await carried.get(action)?.(data);
   } catch (error) {
     // Nobody who pressed Save may take silence for success.
-    say('refusal', FAULT);
+    if (state.book === null) say('refusal', FAULT);
+    else note(FAULT, { tone: 'refused' });
     throw error;
   }
 }

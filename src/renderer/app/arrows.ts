@@ -18,10 +18,6 @@ function tabRound(menu: HTMLElement, event: KeyboardEvent): void {
   controls.at(event.shiftKey ? at - 1 : (at + 1) % controls.length)?.focus();
 }
 
-/** The keys that mean a right-click on what has the keyboard. */
-export const opensMenu = ({ key, shiftKey }: KeyboardEvent): boolean =>
-  key === 'ContextMenu' || (key === 'F10' && shiftKey);
-
 export function arrowKeys(menu: HTMLElement): void {
   menu.addEventListener('keydown', event => {
     const from = event.target as HTMLElement;

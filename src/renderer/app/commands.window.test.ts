@@ -101,9 +101,6 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   assert.equal(await run('__calvora.linesMenu'), 'cell');
   await key('Tab', { shift: true });
   assert.equal(await run('document.activeElement.textContent'), 'Column width…', 'the keyboard goes round in the menu');
-  await keys('Escape');
-  await key('F10', { shift: true });
-  assert.equal(await run('__calvora.linesMenu'), 'cell', 'as a right-click does');
   await pick('lines-menu', 'Insert a column to the left');
   await hands.until(`__calvora.grid.drawnText().C2 === 'here'`);
   assert.equal(await run('__calvora.linesMenu'), null);

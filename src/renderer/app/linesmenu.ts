@@ -2,7 +2,7 @@
 import type { Axis } from '../../bridge/types.ts';
 import type { ContextRequest, KeyRequest } from '../grid/types.ts';
 import { offered } from './actions.ts';
-import { arrowKeys, opensMenu } from './arrows.ts';
+import { arrowKeys } from './arrows.ts';
 import { qor } from './bridge.ts';
 import { chosenBox, inWindow } from './cellarea.ts';
 import { change } from './command.ts';
@@ -10,7 +10,7 @@ import { $, button, el, icon } from './elements.ts';
 import { closeMenu } from './menus.ts';
 import { note } from './note.ts';
 import { openPickMenu } from './picklist.ts';
-import { focusGrid, gridFocused, gridOf } from './sheetgrid.ts';
+import { focusGrid, gridOf } from './sheetgrid.ts';
 import { MAX_COL, MAX_ROW, state } from './state.ts';
 import { closeTabMenu } from './tabmenu.ts';
 import { showNext } from './tabs.ts';
@@ -124,14 +124,6 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
 
 // --- Keys the grid hands on ----------------------------------------------------------------------------------------
 
-/** Beside the chosen cell; in the sheet's corner while that is out of sight. */
-function openAtCell(on: ContextRequest['on'], block: ContextRequest['block']): void {
-  const box = chosenBox();
-  const { left, top } = $('grid').getBoundingClientRect();
-  const { right, bottom } = box ? inWindow(box) : { right: left, bottom: top };
-  openLinesMenu({ on, block, x: right, y: bottom });
-}
-
 function keyRequested(request: KeyRequest): void {
   if (request.kind === 'pick') {
     openPickMenu();
@@ -142,8 +134,13 @@ function keyRequested(request: KeyRequest): void {
     const insert = kind === 'insert';
     if (whole === 'rows') void shiftLines('row', block.top, block.bottom - block.top + 1, insert);
     else if (whole === 'cols') void shiftLines('col', block.left, block.right - block.left + 1, insert);
-    // Rows or columns? The person picks.
-    else if (whole === null) openAtCell('cell', block);
+    else if (whole === null) {
+      // Rows or columns? The person picks, beside the cell.
+      const box = chosenBox();
+      const { right, bottom } = box ? inWindow(box) : { right: 0, bottom: 0 };
+      const corner = $('grid').getBoundingClientRect();
+      openLinesMenu({ on: 'cell', block, x: box ? right : corner.left, y: box ? bottom : corner.top });
+    }
   }
 }
 
@@ -158,13 +155,6 @@ export const linesFeature: Feature = {
   },
   grid: { onContext: openLinesMenu, onKey: keyRequested },
   follows: { bookLeft: closeLinesMenu, sheetLeft: closeLinesMenu, typingRefused: closeLinesMenu },
-  wholeKey: event => {
-    if (!opensMenu(event) || !gridFocused() || state.sheetView === null) return false;
-    event.preventDefault();
-    const block = gridOf().range();
-    openAtCell(block.whole === 'rows' ? 'row' : block.whole === 'cols' ? 'col' : 'cell', block);
-    return true;
-  },
   keys: {
     linesMenu: event => {
       if (event.key !== 'Escape' || state.linesMenu === null) return;

@@ -78,8 +78,6 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
   assert.equal(await page.text('#refusal'), 'Secret.xlsx: This workbook could not be read.');
   assert.equal(tries, 2);
 
-  await page.press('.refusal-line button');
-  assert.equal(await page.run(`document.getElementById('refusal').hidden`), true);
   await page.press('#recent [data-action="forget"]');
   await page.until(`document.getElementById('refusal').textContent.startsWith('This app went wrong')`);
 });

@@ -1,7 +1,7 @@
 /** The sheet tabs at the foot: one line that scrolls sideways, each tab renamed where it stands. */
 import { offered } from './actions.ts';
 import { applyChange } from './apply.ts';
-import { arrowKeys, opensMenu } from './arrows.ts';
+import { arrowKeys } from './arrows.ts';
 import { qor } from './bridge.ts';
 import { changeable } from './command.ts';
 import { $, button, el, icon } from './elements.ts';
@@ -237,12 +237,6 @@ function listenToTabs(): void {
   });
   region.addEventListener('contextmenu', event => {
     const tab = tabAt(event);
-    if (!tab) return;
-    event.preventDefault();
-    openTabMenu(Number(tab.dataset['index']), tab);
-  });
-  region.addEventListener('keydown', event => {
-    const tab = opensMenu(event) ? tabAt(event) : null;
     if (!tab) return;
     event.preventDefault();
     openTabMenu(Number(tab.dataset['index']), tab);

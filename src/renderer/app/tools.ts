@@ -7,7 +7,6 @@ import { showState, toggleChanges } from './changes.ts';
 import { applied, change, chosenForChange } from './command.ts';
 import { closeMenu, openMenu, VAT_RATE, vatRate } from './menus.ts';
 import { note } from './note.ts';
-import { showRefusal } from './opening.ts';
 import { remember } from './remembered.ts';
 import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
@@ -150,9 +149,8 @@ export const toolsFeature: Feature = {
     },
     'note-close': ({ which }) => {
       // The Note window's Close carries the same name, and closes that window.
-      if (which === 'line') note(null);
-      else if (which === 'refusal') showRefusal();
-      else return;
+      if (which !== 'line') return;
+      note(null);
       focusGrid();
     },
   },
