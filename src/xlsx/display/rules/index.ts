@@ -24,7 +24,7 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
   const formats = readDxfs(stylesText, context);
   const tests = rules.map(rule => testOf(rule, context));
   const own = rules.map(rule => ownLook(formats[rule.dxfId ?? -1]));
-  const laid = laying();
+  const laid = laying(own);
   return { rules, forRows };
 
   function forRows(first: number, last: number, lastCol = MAX_COL): ReadonlyMap<string, RuleLook> {
@@ -76,18 +76,23 @@ const ownLook = (format: DxfLook | undefined): RuleLook => ({
 const under = (look: RuleLook, lower: Partial<RuleLook>): RuleLook => ({
   ...lower,
   ...look,
-  font: { ...lower.font, ...look.font } satisfies LaidFont,
-  border: { ...lower.border, ...look.border } satisfies LaidBorder,
+  font: lower.font === undefined ? look.font : ({ ...lower.font, ...look.font } satisfies LaidFont),
+  border: lower.border === undefined ? look.border : ({ ...lower.border, ...look.border } satisfies LaidBorder),
 });
 
 /** The same for the rules' own formats: where the same rules hold, cells have the very same look. */
-function laying(): (look: RuleLook, lower: RuleLook) => RuleLook {
-  const known = new WeakMap<RuleLook, Map<RuleLook, RuleLook>>();
+function laying(own: readonly RuleLook[]): (look: RuleLook, lower: RuleLook) => RuleLook {
+  const known = new Map(own.map(look => [look, new Map<RuleLook, RuleLook>()]));
   return (look, lower) => {
-    let over = known.get(look);
-    if (over === undefined) known.set(look, (over = new Map()));
+    // What a scale or a bar drew is this cell's alone.
+    const over = known.get(look);
+    if (over === undefined) return under(look, lower);
     let both = over.get(lower);
-    if (both === undefined) over.set(lower, (both = under(look, lower)));
+    if (both === undefined) {
+      both = under(look, lower);
+      over.set(lower, both);
+      known.set(both, new Map());
+    }
     return both;
   };
 }
