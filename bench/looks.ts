@@ -24,6 +24,13 @@ const within = (what: string, change: () => SessionAnswer): Measure => ({
   }),
 });
 
+const typing = () => ({
+  took: middle(
+    Array.from({ length: 20 }, (_, at) => timed(() => answered(session, () => session.type(0, 'C20000', `${at}`)))),
+  ),
+  unavoidable: timed(() => scanSheet(text)),
+});
+
 export const measures: readonly Measure[] = [
   within('a whole column filled with a colour', () => session.format(0, COLUMN, 'fill', 'FFFF00')),
   within('a whole column at 14 points', () => session.format(0, COLUMN, 'fontSize', 14)),
@@ -41,11 +48,18 @@ export const measures: readonly Measure[] = [
     what: 'a value typed after that',
     beside: 'walking the text once',
     promised: { ms: 50 },
-    measure: () => ({
-      took: middle(
-        Array.from({ length: 20 }, (_, at) => timed(() => answered(session, () => session.type(0, 'C20000', `${at}`)))),
-      ),
-      unavoidable: timed(() => scanSheet(text)),
-    }),
+    measure: typing,
+  },
+  {
+    what: 'a value typed after 10,000 formulas pasted',
+    beside: 'walking the text once',
+    promised: null,
+    measure: () => {
+      must(session.undoAll());
+      answered(session, () => session.type(0, 'L1', '=SUM(A1:I1)'));
+      const copied = must(session.copy(0, 'L1'));
+      answered(session, () => session.paste(0, 'L1:L10000', { text: copied.text }));
+      return typing();
+    },
   },
 ];
