@@ -231,7 +231,14 @@ export function separate(
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
   if (areas.length === 0) return { ok: true, entry: null, area };
+  const before = keep(rail);
   const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
   put(rail, entry);
+  // A spill that the joined cells stopped goes on.
+  const worked = recalculation(rail);
+  if (!worked.ok) {
+    putBack(rail, before);
+    return refuse(`${worked.why}. So nothing is separated.`);
+  }
   return { ok: true, entry, area };
 }

@@ -114,6 +114,23 @@ test('a spill of the file is worked out again when something comes into its way,
   }
 });
 
+test('cells are separated beside a spill that cannot be worked out, and not over it', () => {
+  const file = madeRail({ Data: {} });
+  typeInto(file, 'A1', '=SEQUENCE(3)');
+  const separated = (joined: string): string => {
+    const parts = [...file.parts()].map(([name, part]) => {
+      const text = part!.text().replace('SEQUENCE(3)', 'RANDARRAY(3)');
+      return [name, text.replace('</sheetData>', `$&<mergeCells><mergeCell ref="${joined}"/></mergeCells>`)];
+    });
+    const rail = madeRail({ Data: {} }, { parts: Object.fromEntries(parts) });
+    const answer = said(rail.separate(0, { top: 1, left: 1, bottom: 9, right: 9 }));
+    assert.equal(rail.parts().size, answer === 'done' ? 1 : 0);
+    return answer;
+  };
+  assert.equal(separated('C1:D1'), 'done');
+  assert.match(separated('A2:B2'), /^Data!A1 uses RANDARRAY.*\. So nothing is separated\.$/);
+});
+
 test('an array formula over a block changes only as a whole', () => {
   const rail = madeRail({ Data: { A1: 2, A2: 3, E5: 'taken' } });
   const over = (ref: string, input: string, area: readonly [number, number, number, number]): string => {

@@ -173,7 +173,9 @@ function whatTableLacks(value: PlainValue): string | null {
 /** The file's dynamic arrays where cells were joined or separated: joined cells stop a spill. */
 const arraysJoined = kept<readonly CalcFormula[]>(['rest', 'frame', 'sheets'], rail => {
   if (!stands(rail, 'merge', 'unmerge')) return [];
-  const blocks = inOrder(rail, 'merge', 'unmerge').map(({ sheet, area }) => ({ ...area, sheet }));
+  const blocks = inOrder(rail, 'merge', 'unmerge').flatMap(({ sheet, areas }) =>
+    areas.map(area => ({ ...area, sheet })),
+  );
   return calcNow(rail).calc.arraysOver(blocks);
 });
 
