@@ -67,6 +67,31 @@ test('what a formula reads is enough, and no more than it must be', () => {
   }
 });
 
+test('names that lead to each other or to themselves read all that any of them names', () => {
+  const call = (name: string): string => `${name}(_xlpm.x-1)`;
+  const lambda = (first: string, then: string): string => `_xlfn.LAMBDA(_xlpm.x,IF(_xlpm.x=0,Main!${first},${then}))`;
+  const calc = madeCalc(
+    { Main: { K1: ['Ping(3)', 0], K2: ['Pong(3)', 0], K3: ['SUM(Found(2))', 0] } },
+    {
+      names: {
+        Ping: lambda('$A$1', call('Pong')),
+        Pong: lambda('$B$1', call('Ping')),
+        // The cells tested are what it answers itself.
+        Found: lambda('$C$1:$C$3', `SUMIF(${call('Found')},1,Main!$D$1)`),
+      },
+    },
+  );
+  const readersOf = (ref: string) => calc.readersOf(0, cell(ref).row, cell(ref).col).map(formula => formula.ref);
+  assert.deepEqual(
+    [readersOf('A1'), readersOf('B1')],
+    [
+      ['K1', 'K2'],
+      ['K1', 'K2'],
+    ],
+  );
+  assert.deepEqual([readersOf('C3'), readersOf('D1'), readersOf('D3')], [['K3'], ['K3'], ['K3']]);
+});
+
 test('a copy of a shared formula reads the cells as far away as it stands', () => {
   const copy = (ref: string, markup: string) => ({ xml: `<c r="${ref}">${markup}<v>0</v></c>` });
   const calc = madeCalc({

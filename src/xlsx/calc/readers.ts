@@ -91,6 +91,12 @@ class Reads {
   readonly #formula: CalcFormula;
   #found: (SheetArea | RowRead)[] = [];
   #names = new Set<string>();
+  /** The names being followed, each used by the one before it. */
+  #following: readonly string[] = [];
+  /** Names that were being followed when this part of a tree was looked at by itself. */
+  #around: readonly string[] = [];
+  /** One of those came up again: a LAMBDA that gives its own answer to a SUMIF. */
+  #circled = false;
   #ranged = false;
   /** A SUMIF is given cells by a LET or LAMBDA name, which may stand for any cells of the formula. */
   #bound = false;
@@ -250,9 +256,11 @@ class Reads {
   /** What a part of the tree reads by itself. */
   #inside(node: FormulaNode, context: Context): readonly SheetArea[] {
     const inner = new Reads(this.#state, this.#formula);
+    inner.#around = [...this.#around, ...this.#following];
     inner.#enter(node, context);
     const areas = inner.#areas();
     if (inner.placed) this.placed = true;
+    if (inner.#circled) this.#bound = true;
     return areas;
   }
 
@@ -285,6 +293,10 @@ class Reads {
     const sheet = definition.scope === -1 ? context.sheet : definition.scope;
     const entered = `${definition.scope}:${sheet}:${name.toLowerCase()}`;
     if (this.#names.has(entered)) return;
+    if (this.#around.includes(entered)) {
+      this.#circled = true;
+      return;
+    }
     this.#names.add(entered);
     if (!definition.parsed.ok) {
       this.#everything();
@@ -296,7 +308,10 @@ class Reads {
     const inner = { sheet, dr: 0, dc: 0, whole: definition.relative, tree };
     const known = this.#nameReads(entered, inner);
     if (known === null) {
+      const following = this.#following;
+      this.#following = [...following, entered];
       this.#enter(tree, inner);
+      this.#following = following;
       return;
     }
     for (const area of known.found) this.#found.push(area);
@@ -317,11 +332,13 @@ class Reads {
       nameReads.set(entered, null);
       const own = new Reads(this.#state, this.#formula);
       own.#names.add(entered);
+      own.#around = this.#around;
+      own.#following = [entered];
       own.#enter(context.tree, context);
-      const { placed } = own;
+      const partly = own.placed || own.#circled;
       // Names that share others bring the very same areas.
       const found = [...new Set(own.#found)];
-      known = placed ? null : { found, ranged: own.#ranged, bound: own.#bound, picks: own.#picks };
+      known = partly ? null : { found, ranged: own.#ranged, bound: own.#bound, picks: own.#picks };
       nameReads.set(entered, known);
     }
     return known;
