@@ -205,8 +205,9 @@ export function makeCells(state: GridState, tools: CellTools) {
   }
 
   /** Takes away what stands in columns that went out of sight. */
-  function leave({ boxAt, textAt, warningAt, ...strip }: Strip, { c0, c1 }: PaneView): void {
+  function leave(strip: Strip, { c0, c1 }: PaneView): void {
     if (strip.c0 >= c0 && strip.c1 <= c1) return;
+    const { boxAt, textAt, warningAt } = strip;
     for (const col of boxAt.keys()) if (col < c0 || col > c1) forget(boxAt, col);
     for (const col of warningAt.keys()) if (col < c0 || col > c1) forget(warningAt, col);
     for (const [col, { from, to }] of textAt) if (to < c0 || from > c1) forget(textAt, col);
@@ -227,8 +228,8 @@ export function makeCells(state: GridState, tools: CellTools) {
     return pane.came.columns;
   }
 
-  type Place = { readonly row: number; readonly next: number; readonly from: number; readonly to: number };
-  function drawColumns(pane: PaneView, strip: Strip, { row, next, from, to }: Place): void {
+  type RowPart = { readonly row: number; readonly next: number; readonly from: number; readonly to: number };
+  function drawColumns(pane: PaneView, strip: Strip, { row, next, from, to }: RowPart): void {
     const columns = columnsIn(pane, from, to);
     const shown = shownIn(row, columns);
     const below = shownIn(next, columns);
