@@ -203,8 +203,10 @@ function readOn(reading: Reading): void {
 export function* readAhead(rail: RailState): Generator<void, void, void> {
   for (const { part, type } of rail.book.sheets) {
     if (part === null || type !== 'worksheet') continue;
-    const text = base(rail, part);
+    // The reader decodes it, since whoever shows the sheet needs it there.
+    readerSheet(rail, part);
     yield;
+    const text = base(rail, part);
     formulasOf(rail, part, text);
     yield;
   }
