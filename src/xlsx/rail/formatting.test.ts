@@ -240,17 +240,22 @@ test('widths, heights, and rows and columns hidden', () => {
   assertSound(rail);
 });
 
-test('a hidden column comes back where no width can be written, unless it needs one', () => {
+test('hidden columns come back without a change to those beside them, where the standard width is known', () => {
   const text =
     '<worksheet><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="20" hidden="1" customWidth="1"/><col min="4" max="4" width="0" hidden="1" customWidth="1"/></cols><sheetData/></worksheet>';
-  const rail = madeRail({ A: text }, { options: { dpr: 1.25 } });
-  const cols = () => /<cols>.*<\/cols>/.exec(rail.parts().get(SHEET)?.text() ?? text)![0];
-  const opened = cols();
-  assert.equal(said(rail.colsChange(0, 1, 1, { hidden: true })), 'done');
-  assert.equal(said(rail.colsChange(0, 1, 3, { hidden: false })), 'done');
-  assert.equal(cols(), opened.replace(' hidden="1"', ''), 'A is as it was, and B has its own width');
-  assert.match(said(rail.colsChange(0, 2, 4, { hidden: false })), /^Excel stores a column's width .* at 125%/);
-  assertSound(rail);
+  const shown = (dpr: number) => {
+    const rail = madeRail({ A: text }, { options: { dpr } });
+    const answer = said(rail.colsChange(0, 1, 5, { hidden: false }));
+    assertSound(rail);
+    return [answer, /<cols>.*<\/cols>/.exec(rail.parts().get(SHEET)?.text() ?? '')?.[0]] as const;
+  };
+  const [done, cols] = shown(1.5);
+  assert.equal(done, 'done');
+  assert.match(
+    cols!,
+    /^<cols><col min="2" max="2" width="20" customWidth="1"\/><col min="4" max="4" width="[89]\.\d+" customWidth="1"\/><\/cols>$/,
+  );
+  assert.match(shown(1.25)[0], /^Excel stores a column's width .* at 125%/);
 });
 
 test('lines put in keep the width and the format they took, whatever their neighbour is given after', () => {

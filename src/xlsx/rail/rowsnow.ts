@@ -77,9 +77,6 @@ export function fileCol(scan: ScannedSheet, col: number): ColState {
   };
 }
 
-/** Hidden columns of the standard width are stored with none. */
-export const hasWidth = ({ width }: Pick<ColState, 'width'>): boolean => width !== null && width > 0;
-
 type Columns = {
   readonly all: ReadonlyMap<number, ColState>;
   /** Those that a hiding or showing stands on. */
@@ -95,11 +92,10 @@ const columns: (rail: RailState, part: string) => Columns = keptFor(['rest', 'fr
     const now = at(col);
     if (now.hidden === hidden) return;
     touched.add(col);
-    const own = hasWidth(now) ? now.width : null;
+    // Hidden columns of the standard width are stored with none.
+    const own = now.width !== null && now.width > 0 ? now.width : null;
     const width = own ?? (hidden ? 0 : rail.ask.defaultWidthOf(rail, part));
-    // Hidden only here, and of a standard width nobody can write: it is again as the file has it.
-    if (width === null) touched.delete(col);
-    all.set(col, { ...now, width, custom: width !== null, hidden });
+    all.set(col, { ...now, width, custom: true, hidden });
   };
   for (const entry of standing(rail, 'cols', 'width', 'outline')) {
     if (entry.part !== part) continue;

@@ -13,7 +13,7 @@ import { cellKey, placeKey } from './kinds.ts';
 import { recalculation, typedAnswers } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
 import { fontWords, heightLookOf } from './rowlooks.ts';
-import { colNow, fileCol, hasWidth, rowNow } from './rowsnow.ts';
+import { colNow, fileCol, rowNow } from './rowsnow.ts';
 import { allFormulas, whereOf } from './sheetsindex.ts';
 import { drop, entryAt, nextId, put, refuse } from './state.ts';
 import { colNeed, needAt, rowNeed } from './styled.ts';
@@ -154,17 +154,9 @@ export function colsChange(
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   let same = true;
-  /** A column comes back at the standard width, which has to be written for it. */
-  let standard = false;
-  const scan = scanOf(rail, part);
-  for (let col = left; col <= right; col++) {
-    const now = colNow(rail, part, col);
-    if (now.hidden === hidden) continue;
-    same = false;
-    standard ||= !hidden && !hasWidth(now) && fileCol(scan, col).hidden;
-  }
+  for (let col = left; col <= right && same; col++) same = colNow(rail, part, col).hidden === hidden;
   if (same) return { ok: true, entry: null, removed: false };
-  if (standard && defaultWidthOf(rail, part) === null) {
+  if (!hidden && defaultWidthOf(rail, part) === null) {
     return refuse(
       widthProblem(standardFont(rail), rail.dpr) ??
         "This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not shown here.",
