@@ -151,9 +151,10 @@ function pastFormula(source: string, from: number): number {
   const next = source.indexOf('<', from + 1);
   // An attribute may hold a ">": no plain one has more than letters, digits and marks of a reference.
   if (source.charCodeAt(from) !== LT || tag < 0 || (next >= 0 && next < tag)) return -1;
-  if (tag > from + 2 && !PLAIN_TAG.test(source.slice(from + 2, tag))) return -1;
+  if (tag > from + 2 && !PLAIN_FORMULA.test(source.slice(from + 2, tag))) return -1;
   if (source.charCodeAt(tag - 1) === SLASH) return tag + 1;
   return source.startsWith('</f>', next) ? next + 4 : -1;
 }
 
-const PLAIN_TAG = /^(?: \w+="[\w:]*")*\/?$/;
+/** What a formula's tag says after its name, as Excel writes it. */
+export const PLAIN_FORMULA = /^(?: \w+="[\w:]*")*\/?$/;

@@ -5,7 +5,7 @@
  * Rows and cells are found by their literal names, with the prefix that `sheetData` carries. What stands before and
  * after the cells is searched by local name, apart from them.
  */
-import { ADDRESS, newPlainCell, readPlainTag } from './plaincells.ts';
+import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaincells.ts';
 import {
   attr,
   closeOf,
@@ -561,11 +561,18 @@ const NO_CONTENT: CellContent = { v: null, f: null, is: null, end: 0 };
 function plainContent(text: string, from: number, close: string): CellContent | null {
   let f: string | null = null;
   let at = from;
-  if (text.startsWith('<f>', at)) {
-    const end = text.indexOf('<', at + 3);
-    if (!text.startsWith('</f>', end)) return null;
-    f = decodeText(text.slice(at + 3, end));
-    at = end + 4;
+  if (text.startsWith('<f', at)) {
+    const tag = text.indexOf('>', at);
+    if (tag < 0 || !PLAIN_FORMULA.test(text.slice(at + 2, tag))) return null;
+    if (text.charCodeAt(tag - 1) === SLASH) {
+      f = '';
+      at = tag + 1;
+    } else {
+      const end = text.indexOf('<', tag);
+      if (!text.startsWith('</f>', end)) return null;
+      f = decodeText(text.slice(tag + 1, end));
+      at = end + 4;
+    }
   }
   if (!text.startsWith('<v>', at)) return null;
   const end = text.indexOf('<', at + 3);
