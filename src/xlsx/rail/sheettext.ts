@@ -97,7 +97,7 @@ export class SheetText implements SheetDraft {
       return;
     }
     this.around = renamed(this.around);
-    const own = this.#cells.map(splice => ({ ...splice, insert: renamed(splice.insert) }));
+    const own = this.#cells.map(({ at, end, insert }) => ({ at, end, insert: renamed(insert) }));
     const { start, end } = this.#rows;
     const others: Splice[] = [];
     let next = 0;
