@@ -3,13 +3,15 @@
  * their own, which is also the one that is asked for values alone: there may be a hundred thousand of them.
  */
 import { Layered } from './layered.ts';
+import { MapView } from './mapview.ts';
 import type { EntryKey, RailEntry, ValueEntry } from './types.ts';
 
-export class Entries implements ReadonlyMap<EntryKey, RailEntry> {
+export class Entries extends MapView<EntryKey, RailEntry> {
   readonly cells: Layered<EntryKey, ValueEntry>;
   readonly rest: Layered<EntryKey, RailEntry>;
 
   constructor(cells = new Layered<EntryKey, ValueEntry>(), rest = new Layered<EntryKey, RailEntry>()) {
+    super();
     this.cells = cells;
     this.rest = rest;
   }
@@ -60,21 +62,5 @@ export class Entries implements ReadonlyMap<EntryKey, RailEntry> {
   *entries(): MapIterator<[EntryKey, RailEntry]> {
     yield* this.rest.entries();
     yield* this.cells.entries();
-  }
-
-  *keys(): MapIterator<EntryKey> {
-    for (const [key] of this.entries()) yield key;
-  }
-
-  *values(): MapIterator<RailEntry> {
-    for (const [, entry] of this.entries()) yield entry;
-  }
-
-  [Symbol.iterator](): MapIterator<[EntryKey, RailEntry]> {
-    return this.entries();
-  }
-
-  forEach(visit: (entry: RailEntry, key: EntryKey, map: ReadonlyMap<EntryKey, RailEntry>) => void): void {
-    for (const [key, entry] of this.entries()) visit(entry, key, this);
   }
 }

@@ -1,3 +1,5 @@
+import { MapView } from './mapview.ts';
+
 /**
  * A map that can be kept as it stands for next to nothing. What was put in long ago is a ground that nobody changes any
  * more, shared by all who keep the map; what changed since lies over it. So with a hundred thousand cells pasted, keeping
@@ -5,7 +7,7 @@
  *
  * It holds its keys in the order of a plain map.
  */
-export class Layered<K, V> implements ReadonlyMap<K, V> {
+export class Layered<K, V> extends MapView<K, V> {
   #ground: ReadonlyMap<K, V>;
   /** What was put in since, also under keys of the ground. */
   #over: Map<K, V>;
@@ -14,6 +16,7 @@ export class Layered<K, V> implements ReadonlyMap<K, V> {
   #size: number;
 
   constructor(entries: Iterable<readonly [K, V]> = []) {
+    super();
     this.#ground = new Map();
     this.#over = new Map(entries);
     this.#gone = new Set();
@@ -105,22 +108,6 @@ export class Layered<K, V> implements ReadonlyMap<K, V> {
       yield over === undefined ? entry : [key, over];
     }
     for (const entry of this.#over) if (!this.#ground.has(entry[0]) || this.#gone.has(entry[0])) yield entry;
-  }
-
-  *keys(): MapIterator<K> {
-    for (const [key] of this.entries()) yield key;
-  }
-
-  *values(): MapIterator<V> {
-    for (const [, value] of this.entries()) yield value;
-  }
-
-  [Symbol.iterator](): MapIterator<[K, V]> {
-    return this.entries();
-  }
-
-  forEach(visit: (value: V, key: K, map: ReadonlyMap<K, V>) => void): void {
-    for (const [key, value] of this.entries()) visit(value, key, this);
   }
 }
 

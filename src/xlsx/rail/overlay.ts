@@ -1,13 +1,15 @@
 /**
  * Maps seen through others, so that a large one is neither copied nor gone through for what lies over it.
  */
+import { MapView } from './mapview.ts';
 
 /** A map without the keys of another, which may still change. */
-export class Without<K, V> implements ReadonlyMap<K, V> {
+export class Without<K, V> extends MapView<K, V> {
   readonly #all: ReadonlyMap<K, V>;
   readonly #taken: ReadonlyMap<K, unknown>;
 
   constructor(all: ReadonlyMap<K, V>, taken: ReadonlyMap<K, unknown>) {
+    super();
     this.#all = all;
     this.#taken = taken;
   }
@@ -29,30 +31,15 @@ export class Without<K, V> implements ReadonlyMap<K, V> {
   *entries(): MapIterator<[K, V]> {
     for (const entry of this.#all) if (!this.#taken.has(entry[0])) yield entry;
   }
-
-  *keys(): MapIterator<K> {
-    for (const [key] of this.entries()) yield key;
-  }
-
-  *values(): MapIterator<V> {
-    for (const [, value] of this.entries()) yield value;
-  }
-
-  [Symbol.iterator](): MapIterator<[K, V]> {
-    return this.entries();
-  }
-
-  forEach(visit: (value: V, key: K, map: ReadonlyMap<K, V>) => void): void {
-    for (const [key, value] of this.entries()) visit(value, key, this);
-  }
 }
 
 /** A map whose values are made from those of another each time they are asked for. */
-export class Derived<K, A, B> implements ReadonlyMap<K, B> {
+export class Derived<K, A, B> extends MapView<K, B> {
   readonly #from: ReadonlyMap<K, A>;
   readonly #make: (value: A) => B;
 
   constructor(from: ReadonlyMap<K, A>, make: (value: A) => B) {
+    super();
     this.#from = from;
     this.#make = make;
   }
@@ -74,20 +61,12 @@ export class Derived<K, A, B> implements ReadonlyMap<K, B> {
     for (const [key, value] of this.#from) yield [key, this.#make(value)];
   }
 
-  keys(): MapIterator<K> {
+  override keys(): MapIterator<K> {
     return this.#from.keys();
   }
 
-  *values(): MapIterator<B> {
+  override *values(): MapIterator<B> {
     for (const value of this.#from.values()) yield this.#make(value);
-  }
-
-  [Symbol.iterator](): MapIterator<[K, B]> {
-    return this.entries();
-  }
-
-  forEach(visit: (value: B, key: K, map: ReadonlyMap<K, B>) => void): void {
-    for (const [key, value] of this.entries()) visit(value, key, this);
   }
 }
 
@@ -95,11 +74,12 @@ export class Derived<K, A, B> implements ReadonlyMap<K, B> {
  * A map lying over another: what stands in both is read from the upper one. The lower one may be large and is never
  * copied, so that a typed value costs the same however many cells are formatted.
  */
-export class Overlay<K, V> implements ReadonlyMap<K, V> {
+export class Overlay<K, V> extends MapView<K, V> {
   readonly lower: ReadonlyMap<K, V>;
   readonly upper: ReadonlyMap<K, V>;
 
   constructor(lower: ReadonlyMap<K, V>, upper: ReadonlyMap<K, V>) {
+    super();
     this.lower = lower;
     this.upper = upper;
   }
@@ -121,21 +101,5 @@ export class Overlay<K, V> implements ReadonlyMap<K, V> {
   *entries(): MapIterator<[K, V]> {
     for (const entry of this.lower) if (!this.upper.has(entry[0])) yield entry;
     yield* this.upper;
-  }
-
-  *keys(): MapIterator<K> {
-    for (const [key] of this.entries()) yield key;
-  }
-
-  *values(): MapIterator<V> {
-    for (const [, value] of this.entries()) yield value;
-  }
-
-  [Symbol.iterator](): MapIterator<[K, V]> {
-    return this.entries();
-  }
-
-  forEach(visit: (value: V, key: K, map: ReadonlyMap<K, V>) => void): void {
-    for (const [key, value] of this.entries()) visit(value, key, this);
   }
 }
