@@ -7,7 +7,7 @@ import { objectsOf } from '../formula/tables.ts';
 import { defaultStoredWidth, widthProblem } from '../read/geometry.ts';
 import type { Area, StandardFont } from '../read/types.ts';
 import { namesIn } from '../tools/names.ts';
-import { colsProblem } from '../write/sheet.ts';
+import { colsProblem } from '../write/columns.ts';
 import { cellsIn, eachCellOf, meets, refOf, wholeKind } from './areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from './cellindex.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD, sheetFacts } from './checks.ts';

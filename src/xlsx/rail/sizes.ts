@@ -3,7 +3,7 @@ import { fittedPx, onlyScaleUnmeasured, scaleWords } from '../display/textwidth.
 import { colPx, deviceDigit, widthProblem } from '../read/geometry.ts';
 import type { Area } from '../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
-import { colsProblem } from '../write/sheet.ts';
+import { colsProblem } from '../write/columns.ts';
 import { areaRef, inArea, refOf } from './areas.ts';
 import { eachFileCell, HOLDS } from './cellindex.ts';
 import { defaultWidthOf, sheetFormatProblem, standardFont } from './formatchecks.ts';

@@ -1,7 +1,7 @@
 /** A column's width in whole characters (Excel's Column Width box). */
 import { storedWidth, widthProblem } from '../read/geometry.ts';
 import { colName, MAX_COL } from '../read/view.ts';
-import { colsProblem } from '../write/sheet.ts';
+import { colsProblem } from '../write/columns.ts';
 import { sheetFormatProblem, standardFont } from './formatchecks.ts';
 import { base, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';

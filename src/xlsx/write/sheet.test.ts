@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cellsOf, rescanSheet, scanSheet } from '../read/sheet.ts';
 import type { RowEntry } from '../read/types.ts';
-import { colsProblem, colsSplice, mergesSplice, replaySheet, rowsWritten, sheetSplices } from './sheet.ts';
+import { colsProblem, colsSplice } from './columns.ts';
+import { mergesSplice, replaySheet, rowsWritten, sheetSplices } from './sheet.ts';
 import { applySplices } from './splice.ts';
 import type { CellValue, ReplayEdit, ReplayLines, Splice } from './types.ts';
 
