@@ -335,14 +335,14 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     const turns = align.rotation !== 0 && !formula && !hashes && fillAt < 0;
     const slants = turns && !UPRIGHT.has(align.rotation);
     const fits = rough <= room && z((look.font.size * 4) / 3) * 1.2 < height;
-    // It stays centred on its own cell, however far it may run to either side.
+    // It stays centred on its own cell, however far it may run to either side, and ends where a full cell begins.
     const runsOver = span !== null && own === 'center' && span.from !== span.to;
     const top = fits && !turns && !runsOver && LINED.has(h) ? topOf(look, height) : null;
     const lined = top !== null && top >= 0;
     const setting: Setting = {
       look,
       h: hashes ? 'center' : h,
-      classes: `${span === null ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${fits || slants ? '' : ' g-cut'}${lined ? ' g-line' : ''}`,
+      classes: `${span === null ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${(fits && !runsOver) || slants ? '' : ' g-cut'}${lined ? ' g-line' : ''}`,
       colour,
       before: toRight ? pad : pad + indent,
       after: toRight ? pad + indent : pad,

@@ -327,7 +327,7 @@ test('letters stand where Excel puts them in their row, and lines as far apart',
 test('centred words run over the empty side alone', async () => {
   const [look] = filledSheet({ rows: 1, cols: 1, cell: () => null }).looks as readonly [Look];
   const looks = [look, { ...look, align: { ...look.align, horizontal: 'center' } }];
-  const row = [cell(2, 0, 'Full', 'text'), cell(3, 1, 'Words wider than this', 'text')];
+  const row = [cell(2, 0, 'Full', 'text'), cell(3, 1, 'Wider words', 'text')];
   await page.show(sheet({ looks, cell: (r, col) => (r === 1 ? (row.find(one => one[0] === col) ?? null) : null) }));
   const seen = await page.run(`(() => {
     const text = document.querySelector('.g-txt[data-ref="C1"]');
