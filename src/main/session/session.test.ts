@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
-import { madeSession, shown } from '../../../test/session.ts';
+import { madeSession, sessionOver, shown } from '../../../test/session.ts';
 import type { PartsMap } from '../../xlsx/read/types.ts';
 import { prepare, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
@@ -110,6 +111,19 @@ test('a row whose lines nobody fitted is laid out anew as they change', t => {
   other.type(0, 'A3', 'one\ntwo');
   const view = sheetView(other.prep, 0);
   assert.deepEqual(view.ok && view.layout.rows.map(([row]) => row), [1, 3, 5]);
+
+  // Nor are rows that Excel wrote a sign that it wrote those saved here since.
+  const row = '<row r="1" spans="1:1" x14ac:dyDescent="0.25"><c r="A1"><v>1</v></c></row>';
+  const excels = madeSession(t, { One: empty.replace('<sheetData/>', `<sheetData>${row}</sheetData>`) });
+  excels.type(0, 'A3', 'one\ntwo');
+  assert.equal(excels.save().saved, true);
+  const saved = sessionOver(excels.path, new Uint8Array(readFileSync(excels.path)));
+  const heights = [excels, saved].map(({ prep }) => {
+    const shown = sheetView(prep, 0);
+    return shown.ok ? shown.layout.rows : [];
+  });
+  assert.deepEqual(heights[1], heights[0]);
+  assert.deepEqual(heights[1]?.map(([at]) => at), [3]);
 });
 
 test('Redo makes the very change again, wherever its sheet stands now', t => {

@@ -60,17 +60,28 @@ export function fitsRow(prep: PreparedView, index: number, row: number, col: num
 }
 
 /** Excel marks each row it writes with its text's descent; such a row is as high as it says. */
-const isMarked = ({ text }: ReaderSheet, row: RowEntry): boolean =>
-  (row.own ?? text).slice(row.tag, row.start).includes('dyDescent');
+const MARK = 'dyDescent';
 
+const isMarked = ({ text }: ReaderSheet, row: RowEntry): boolean =>
+  (row.own ?? text).slice(row.tag, row.start).includes(MARK);
+
+/** Rows that neither Excel nor this app gave a height: also those written here into a workbook of Excel's, once saved. */
 function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
-  const { rows, reread, text, format, data } = sheet;
-  // Excel marks all rows or none, and says how wide each is; one that was made and fitted here is marked alone.
-  const first = rows.find(row => row.own === null);
-  const byExcel =
-    first !== undefined && isMarked(sheet, first) && text.slice(first.tag, first.start).includes('spans=');
-  const some = byExcel ? reread.flat() : rows;
-  const found = some.filter(row => row.height === null && !row.hidden && !row.empty && !isMarked(sheet, row));
+  const { rows, text, format, data } = sheet;
+  // The next mark of the text is looked for once, not for each of a hundred thousand rows.
+  let mark = -1;
+  const markedInText = ({ tag, start }: RowEntry): boolean => {
+    if (mark < tag) mark = text.indexOf(MARK, tag);
+    if (mark < 0) mark = text.length;
+    return mark < start;
+  };
+  const found = rows.filter(
+    row =>
+      row.height === null &&
+      !row.hidden &&
+      !row.empty &&
+      !(row.own === null ? markedInText(row) : isMarked(sheet, row)),
+  );
   // A usual height that was set by hand holds for every row without another.
   const fixed =
     found.length > 0 && format.present && flagAttr(findTag(text, 'sheetFormatPr', 0, data.start), 'customHeight');
