@@ -123,7 +123,10 @@ test('a row whose lines nobody fitted is laid out anew as they change', t => {
     return shown.ok ? shown.layout.rows : [];
   });
   assert.deepEqual(heights[1], heights[0]);
-  assert.deepEqual(heights[1]?.map(([at]) => at), [3]);
+  assert.deepEqual(
+    heights[1]?.map(([at]) => at),
+    [3],
+  );
 });
 
 test('Redo makes the very change again, wherever its sheet stands now', t => {
