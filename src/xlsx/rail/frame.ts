@@ -92,8 +92,10 @@ export const inFrame = (rail: RailState, part: string): boolean => frame(rail).t
 export const base = (rail: RailState, part: string): string => baseOf(rail, part) ?? '';
 
 /** The same, null for a part that a change took away. */
-export function baseOf(rail: RailState, part: string): string | null {
-  const text = frame(rail).texts.get(part);
+export const baseOf = (rail: RailState, part: string): string | null => textAmong(rail, frame(rail).texts, part);
+
+function textAmong(rail: RailState, texts: PartTexts, part: string): string | null {
+  const text = texts.get(part);
   return text === undefined ? original(rail, part).text : text;
 }
 
@@ -175,9 +177,10 @@ function readingOf(rail: RailState): Reading {
   const { texts, view } = frame(rail);
   const known = readingByTexts(rail).get(texts);
   if (known) return known;
+  // Rows may be put in between two steps: what is read then still is the text it began with.
   const steps = readingSteps(view, at => {
     const part = rail.book.sheets[at]?.part ?? '';
-    return formulasOf(rail, part, part === '' ? '' : base(rail, part));
+    return formulasOf(rail, part, part === '' ? '' : (textAmong(rail, texts, part) ?? ''));
   });
   const reading: Reading = { steps, index: null };
   readingByTexts(rail).set(texts, reading);

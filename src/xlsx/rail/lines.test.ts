@@ -206,3 +206,16 @@ test('each kind of entry goes where its cells go, and gives inserted lines what 
     }
   }
 });
+
+test('rows put in while formulas are read ahead leave no wrong word of who reads a cell', () => {
+  const many = Object.fromEntries(Array.from({ length: 600 }, (_, at) => [`C${at + 1}`, ['=1+1', 2] as const]));
+  for (let steps = 0; steps < 9; steps++) {
+    const rail = madeRail({ One: { A1: 1, ...many }, Two: { A2: ['=NOW()+One!A1', 3] } });
+    const ahead = rail.readAhead();
+    for (let step = 0; step < steps; step++) ahead.next();
+    assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true })), 'done');
+    Array.from(ahead);
+    assert.equal(rail.undo(rail.list()[0]!.id), true);
+    assert.match(rail.check(0, 1, 1) ?? '', /^Two!A2 uses NOW/, `after ${steps} steps`);
+  }
+});
