@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes } from '../../../test/package.ts';
+import { madeRail, said } from '../../../test/rail.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { openRail, type Rail } from './index.ts';
 import { placeKey } from './kinds.ts';
