@@ -72,12 +72,12 @@ const FACES: readonly (readonly [name: string, face: Face])[] = [
   ['Arial Narrow', { installed: true, ...like('LiberationSansNarrow-Regular.ttf') }],
   ['Times New Roman', { installed: true, ...like('LiberationSerif-Regular.ttf'), lower: { plain: 0.25 } }],
   ['Courier New', { installed: true, ...like('LiberationMono-Regular.ttf') }],
-  // No free font has their measures; the descents are their makers' own, in 2048ths of the em.
+  // No free font has their measures; the descents are their makers' own, in 2048ths of the em. Segoe UI is not among them:
+  // its letters rise above the em, and every stored row in it is higher than the rule has it.
   ['Georgia', { installed: true, descent: 449 / 2048, lineGap: 0 }],
   ['Verdana', { installed: true, descent: 430 / 2048, lineGap: 0 }],
   ['Tahoma', { installed: true, descent: 423 / 2048, lineGap: 0 }],
   ['Trebuchet MS', { installed: true, descent: 455 / 2048, lineGap: 0 }],
-  ['Segoe UI', { installed: true, descent: 514 / 2048, lineGap: 0 }],
 ];
 
 /** The pair of a look at an em of so many pixels. */

@@ -125,6 +125,8 @@ test('text rises and falls as measured, scaled to the screen', () => {
       [null, { name: 'Comic Sans MS' }],
       [null, { name: 'toString' }],
       [null, { name: null }],
+      // Rows in it that Excel fitted are three pixels higher than the other fonts' rule has them.
+      [null, { name: 'Segoe UI' }],
     ];
   for (const [pair, look, dpr] of cases) {
     assert.deepEqual(riseFall(font(look), dpr === undefined ? {} : { dpr }), pair, JSON.stringify(look));
