@@ -169,7 +169,11 @@ export function formulasOf(rail: RailState, part: string, text: string): SheetFo
 
 // ---- Who reads what -----------------------------------------------------------------------------------------------------
 
-type Reading = { readonly steps: Generator<void, ReadsIndex, void>; index: ReadsIndex | null };
+type Reading = {
+  readonly begin: () => Generator<void, ReadsIndex, void>;
+  steps: Generator<void, ReadsIndex, void>;
+  index: ReadsIndex | null;
+};
 
 const readingByTexts = kept([], () => new WeakMap<PartTexts, Reading>());
 
@@ -178,11 +182,12 @@ function readingOf(rail: RailState): Reading {
   const known = readingByTexts(rail).get(texts);
   if (known) return known;
   // Rows may be put in between two steps: what is read then still is the text it began with.
-  const steps = readingSteps(view, at => {
-    const part = rail.book.sheets[at]?.part ?? '';
-    return formulasOf(rail, part, part === '' ? '' : (textAmong(rail, texts, part) ?? ''));
-  });
-  const reading: Reading = { steps, index: null };
+  const begin = () =>
+    readingSteps(view, at => {
+      const part = rail.book.sheets[at]?.part ?? '';
+      return formulasOf(rail, part, part === '' ? '' : (textAmong(rail, texts, part) ?? ''));
+    });
+  const reading: Reading = { begin, steps: begin(), index: null };
   readingByTexts(rail).set(texts, reading);
   return reading;
 }
@@ -195,8 +200,14 @@ export function readsIndex(rail: RailState): ReadsIndex {
 }
 
 function readOn(reading: Reading): void {
-  const step = reading.steps.next();
-  if (step.done === true) reading.index = step.value;
+  try {
+    const step = reading.steps.next();
+    if (step.done === true) reading.index = step.value;
+  } catch (error) {
+    // Steps that failed once would end without an answer from then on: whoever asks next is to meet the fault itself.
+    reading.steps = reading.begin();
+    throw error;
+  }
 }
 
 /**
