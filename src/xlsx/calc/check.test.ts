@@ -121,27 +121,6 @@ test('what a change reaches comes after what it reads, and a loop is refused', (
   assert.throws(() => calc.affected([], [cell('A1')]), /^Error: calc: /);
 });
 
-test('another answer does not reach a formula that asks for the text of the one it reads', () => {
-  const calc = madeCalc({
-    S: {
-      A1: 1,
-      B1: ['=A1*2', 2],
-      C1: ['=IF(ISFORMULA(B1),FORMULATEXT(B1),"")', '=A1*2'],
-      A2: 1,
-      B2: ['=A2*2', 2],
-      C2: ['=FORMULATEXT(B2)&B2', '=A2*22'],
-    },
-  });
-  const reached = (ref: string, forced?: string) => {
-    const answer = calc.affected([cell(ref)], forced === undefined ? [] : [cell(forced)]);
-    return answer.ok ? answer.order.map(formula => formula.ref).join(' ') : answer.why;
-  };
-  assert.equal(reached('A1'), 'B1');
-  assert.equal(reached('B1'), 'S!C1 uses ISFORMULA, not built yet');
-  assert.equal(reached('A1', 'B1'), 'S!C1 uses ISFORMULA, not built yet');
-  assert.equal(reached('A2'), 'S!C2 uses FORMULATEXT, not built yet');
-});
-
 test('hidden rows reach the subtotals over them, one inside a name too', () => {
   const calc = madeCalc(
     {

@@ -12,7 +12,6 @@ import { colName } from '../read/sheet.ts';
 import type { Area, RichError } from '../read/types.ts';
 import {
   areaText,
-  asksForText,
   filedSpill,
   functionsIn,
   functionsOf,
@@ -360,8 +359,6 @@ export function reach(
     if (formula === null) throw new Error(`calc: no formula at ${sheet}:${row}:${col} to work out`);
     if (walk.placeOf(formula) === -1) join(state, formula, walk.take(formula), list, add);
   }
-  /** Places from here on are of formulas that stay as they are, whatever they come to. */
-  const kept = walk.formulas.length;
   for (const reader of read) {
     if (walk.placeOf(reader) !== -1 || !stands(state, reader)) continue;
     const place = walk.take(reader);
@@ -377,7 +374,6 @@ export function reach(
     const readers =
       own !== null ? readersOf(state, own.sheet, own.row, own.col) : readersIn(state, block!.sheet, block!.block);
     for (const reader of readers) {
-      if (own !== null && from >= kept && asksForText(state, reader)) continue;
       const before = walk.placeOf(reader);
       // One of the file reads the cells in its spill's way; one typed in names those it reads, and closes a loop.
       if (block?.spill === true && before === from && !reader.typed) continue;

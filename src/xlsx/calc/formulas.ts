@@ -13,7 +13,6 @@ export const newTextMemo = (): TextMemo => ({
   parsed: null,
   functions: null,
   unworkable: undefined,
-  asksText: undefined,
   refs: undefined,
   reads: undefined,
 });
@@ -54,36 +53,6 @@ export function functionsIn(tree: FormulaNode): ReadonlySet<string> {
     if (node.t === 'fn') found.add(node.name);
   });
   return found.size === 0 ? NONE : found;
-}
-
-/**
- * What a formula comes to hangs on the formulas that stand in the cells it names, and not on their answers: it calls
- * FORMULATEXT or ISFORMULA on them, and nothing else in it can read a cell.
- */
-export function asksForText(state: CalcState, formula: CalcFormula): boolean {
-  const { said } = (formula.master ?? formula).memo;
-  if (said.asksText === undefined) {
-    const parsed = treeOf(formula);
-    said.asksText = parsed.ok && readsTextAlone(parsed.ast, state.functions);
-  }
-  return said.asksText;
-}
-
-const ASK_TEXT = new Set(['FORMULATEXT', 'ISFORMULA']);
-const READ_NOTHING = new Set(['num', 'str', 'bool', 'err', 'missing', 'array', 'op', 'neg', 'pos', 'pct']);
-
-function readsTextAlone(tree: FormulaNode, functions: CalcState['functions']): boolean {
-  let asked = 0;
-  let named = 0;
-  let other = false;
-  walk(tree, node => {
-    if (node.t === 'ref') named++;
-    else if (node.t === 'fn') {
-      if (ASK_TEXT.has(node.name) && node.args[0]?.t === 'ref') asked++;
-      else if (!functions.has(node.name) || node.name === 'INDIRECT') other = true;
-    } else if (!READ_NOTHING.has(node.t)) other = true;
-  });
-  return asked > 0 && asked === named && !other;
 }
 
 export function subtotals(functions: ReadonlySet<string>): boolean {

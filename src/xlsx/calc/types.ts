@@ -153,8 +153,6 @@ export type TextMemo = {
   functions: ReadonlySet<string> | null;
   /** Why its tree can never be worked out; undefined before it was asked (check). */
   unworkable: string | null | undefined;
-  /** It asks for the formulas of cells, never for what they come to; undefined before it was asked (formulas). */
-  asksText: boolean | undefined;
   /** The references of a tree that reads nothing else, so that a shared copy only moves them; null for any other. */
   refs: readonly RefNode[] | null | undefined;
   /** What it reads from any cell of its sheet; null where more than the row counts (readers). */
