@@ -123,6 +123,6 @@ export function totals(reports: readonly BookReport[], most: number, withFunctio
     '',
     `${counted(opened.length)} of ${many(reports.length, 'workbook')} opened. Of ${many(allOf(all), 'formula')}, ${share(all)} reproduced, ${counted(all.refused)} refused with a reason, ${counted(all.known)} whose stored answer is known not to be final, ${counted(all.different)} different.`,
     changeLine(reports),
-    `${counted(good.length)} of ${counted(changed.length)} changed workbooks were saved, opened again with their changes and undone to the same bytes; ${counted(checked)} held to the published schemas.`,
+    `${counted(good.length)} of ${counted(changed.length)} changed workbooks were saved, opened again with their changes and undone to the same bytes${checked > 0 ? `; ${counted(checked)} held to the published schemas` : ''}.`,
   ].join('\n');
 }
