@@ -62,4 +62,6 @@ test('the last cell counts formats but not rows without cells', () => {
     '<row r="5"><c><v>1</v></c></row><row r="9"/><row r="12" s="1" customFormat="1"></row></sheetData></worksheet>';
   assert.deepEqual(lastCell(text, scanSheet(text)), { row: 5, col: 4 });
   assert.deepEqual(lastCell('<worksheet/>', scanSheet('<worksheet/>')), { row: 1, col: 1 });
+  const mixed = '<worksheet><sheetData><row r="2"><c r="B2"/><c s="3" r="F2"/></row></sheetData></worksheet>';
+  assert.deepEqual(lastCell(mixed, scanSheet(mixed)), { row: 2, col: 6 }, 'one typed beside cells of another program');
 });

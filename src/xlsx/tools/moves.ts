@@ -159,8 +159,9 @@ export function lastCell(text: string, scan: Pick<ScannedSheet, 'rows'>): CellPl
 function lastCol(text: string, row: RowEntry): number {
   if (row.empty) return 0;
   const source = row.own ?? text;
-  const at = source.lastIndexOf('<c r="', row.end);
-  const end = at < row.start ? -1 : source.indexOf('"', at + 6);
+  // Cells that another program wrote may stand beside those written here, and begin otherwise.
+  const at = source.lastIndexOf('<c', row.end);
+  const end = at < row.start || !source.startsWith('<c r="', at) ? -1 : source.indexOf('"', at + 6);
   const place = end < 0 ? null : parseRef(source.slice(at + 6, end));
   return place?.col ?? cellsOf(text, row).reduce((most, cell) => Math.max(most, cell.col), 0);
 }
