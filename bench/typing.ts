@@ -3,6 +3,7 @@
  * does not touch is not done again, so each stays below walking the text once.
  */
 import type { Session } from '../src/main/session/index.ts';
+import { sheetRows } from '../src/main/sheets/index.ts';
 import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
@@ -14,6 +15,8 @@ const typed = (session: Session, row: number, value: number, sheet = 0): number 
 function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
   const text = ledger({ totals });
   const session = openedSession(packed({ Ledger: text }));
+  // Whoever types sees the sheet.
+  sheetRows(session.prep, 0, 1, 60);
   const unavoidable = (): number =>
     Math.min(
       timed(() => scanSheet(text)),
