@@ -4,6 +4,7 @@
  * person does not see is written over.
  */
 import { wholeKind } from '../../xlsx/rail/areas.ts';
+import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { areaWords, positionOf, type Refused, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
@@ -14,7 +15,8 @@ const MOST_PIECES = 300;
 /** The pieces of a block that show; the block itself where no filter keeps back any of its rows. */
 export function piecesOf(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
   const rows = session.prep.reader.sheet(positionOf(session, key))?.rows ?? [];
-  const hides = rows.some(({ r, hidden }) => hidden && r >= area.top && r <= area.bottom);
+  const near = rows.slice(firstRowFrom(rows, area.top), firstRowFrom(rows, area.bottom + 1));
+  const hides = near.some(({ hidden }) => hidden);
   const pieces = hides ? railOf(session).shownPieces(key, area) : [area];
   return pieces.length === 0 ? [area] : pieces;
 }

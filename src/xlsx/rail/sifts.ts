@@ -98,9 +98,11 @@ export function shownPieces(rail: RailState, sheet: SheetKey, area: Area): reado
   const part = partOfSheet(rail, sheet);
   if (part === null || siftedBlocks(rail, part, true, name => base(rail, name)).length === 0) return [area];
   const now = rail.ask.rowsNow(rail, part);
-  const known = new Map(scanOf(rail, part).rows.map(row => [row.r, row.hidden]));
-  for (const [row, { hidden }] of now) if (hidden !== undefined) known.set(row, hidden);
-  const hidden = [...known].flatMap(([row, is]) => (is && row >= area.top && row <= area.bottom ? row : []));
+  const inside = (row: number): boolean => row >= area.top && row <= area.bottom;
+  const rows = scanOf(rail, part).rows.filter(({ r }) => inside(r));
+  const known = new Map(rows.map(row => [row.r, row.hidden]));
+  for (const [row, { hidden }] of now) if (hidden !== undefined && inside(row)) known.set(row, hidden);
+  const hidden = [...known].flatMap(([row, is]) => (is ? row : []));
   const pieces: Area[] = [];
   let top = area.top;
   for (const row of [...hidden.sort((a, b) => a - b), area.bottom + 1]) {
