@@ -12,7 +12,7 @@ import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
 import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
-import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
+import { MAX_COL } from '../../xlsx/read/view.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { rulesOf } from '../../xlsx/tools/entryrules.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
@@ -25,8 +25,6 @@ import type { PreparedView } from './types.ts';
 const MOST_CELLS = 30_000;
 /** A block of more rows is gone through without keeping them. */
 const FEW_ROWS = 1000;
-
-export const EVERY_CELL: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
 const NO_CELLS: readonly CellRecord[] = [];
 

@@ -9,6 +9,7 @@ import { digitWidth } from '../../xlsx/display/digits.ts';
 import { cellWidth } from '../../xlsx/display/fit.ts';
 import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
+import { holds } from '../../xlsx/read/areas.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
@@ -37,12 +38,7 @@ export function fittedRows(
       const look = prep.looks[cell.s];
       if (!look?.align.wrap || look.align.rotation !== 0) continue;
       // Excel fits no row to joined cells.
-      if (
-        sheet.merges.some(
-          one => one.top <= row.r && row.r <= one.bottom && one.left <= cell.col && cell.col <= one.right,
-        )
-      )
-        continue;
+      if (sheet.merges.some(area => holds(area, row.r, cell.col))) continue;
       const value = heldValue(prep, cells, cell);
       if (value.kind === 's') px = Math.max(px, heightOf(value.v, look.font, geometry.colPx(cell.col), geometry.dpr));
     }

@@ -1,6 +1,7 @@
 /** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
 import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
 import { digitWidth } from '../../xlsx/display/digits.ts';
+import { holds } from '../../xlsx/read/areas.ts';
 import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout } from '../../xlsx/read/geometry.ts';
 import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
@@ -81,9 +82,8 @@ function chosenOn({ views: { pane, selections } }: ReaderSheet): SheetLayout['ch
   const saved = selections.find(selection => selection.pane === part);
   const named = parseRef(saved?.activeCell ?? null);
   const { row, col } = named && isOnSheet(named) ? named : { row: 1, col: 1 };
-  const holds = ({ top, left, bottom, right }: Area) =>
-    top <= row && row <= bottom && left <= col && col <= right && isOnSheet({ row: bottom, col: right });
-  const block = areasOf(saved?.sqref ?? '').find(holds) ?? { top: row, left: col, bottom: row, right: col };
+  const isRound = (area: Area) => holds(area, row, col) && isOnSheet({ row: area.bottom, col: area.right });
+  const block = areasOf(saved?.sqref ?? '').find(isRound) ?? { top: row, left: col, bottom: row, right: col };
   return { block, active: { row, col } };
 }
 

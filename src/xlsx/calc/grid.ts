@@ -6,6 +6,7 @@
  * Outside this folder a cell of a sheet is known by one number, column + row × 16,385; `get` and `has` take that.
  */
 import type { PlainValue, SheetKey } from '../formula/types.ts';
+import { EVERY_CELL } from '../read/areas.ts';
 import { firstFrom } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -125,7 +126,7 @@ export class CellGrid<T> {
   /** Every cell, row by row. */
   values(): T[] {
     const all: T[] = [];
-    this.each({ top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL }, (_row, _col, value) => {
+    this.each(EVERY_CELL, (_row, _col, value) => {
       all.push(value);
     });
     return all;

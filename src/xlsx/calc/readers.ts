@@ -16,7 +16,7 @@ import type {
   StructNode,
   TableRecord,
 } from '../formula/types.ts';
-import { holds, meets } from '../read/areas.ts';
+import { EVERY_CELL, holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { filedSpill, isFileDynamic, offsetOf, treeOf } from './formulas.ts';
@@ -25,8 +25,6 @@ import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';
 import { sheetOf } from './scan.ts';
 import type { CalcFormula, CalcState, NameReads, RowRead } from './types.ts';
-
-const WHOLE: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
 /** The areas a formula may read, repeats allowed; the same list again for the same formula. */
 export function readsOf(state: CalcState, formula: CalcFormula): readonly SheetArea[] {
@@ -159,7 +157,7 @@ class Reads {
   }
 
   #wholeSheets(sheets: readonly SheetKey[]): void {
-    for (const sheet of sheets) this.#found.push({ ...WHOLE, sheet });
+    for (const sheet of sheets) this.#found.push({ ...EVERY_CELL, sheet });
   }
 
   #reference(node: RefNode, context: Context): void {
@@ -420,7 +418,7 @@ function sheetsOf(state: CalcState, span: SheetSpan | null, own: SheetKey): read
 function everySheet(state: CalcState): readonly SheetArea[] {
   return state.sheets
     .filter(sheet => sheet.type === 'worksheet' && sheet.part !== null)
-    .map(sheet => ({ ...WHOLE, sheet: sheet.index }));
+    .map(sheet => ({ ...EVERY_CELL, sheet: sheet.index }));
 }
 
 /**

@@ -22,6 +22,7 @@ import {
   stringEnd,
 } from '../formula/references.ts';
 import type { FnNode, FormulaNode, RefNode } from '../formula/types.ts';
+import { fitsMarkup } from '../numbers/markup.ts';
 
 export type FormulaContext = {
   readonly sheets: readonly {
@@ -74,9 +75,6 @@ const WORKSHEET_FUTURE: ReadonlySet<string> = words('FILTER PY SORT');
 const MOST_CHARACTERS = 8192;
 const MOST_IN_TEXT = 255;
 const MOST_CALLS = 64;
-
-/** Characters a part's markup cannot hold. A cell's text has escapes for them, a formula has none. */
-const NO_MARKUP = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/;
 
 /** Why a typed formula is refused; never leaves this module. */
 class Refused extends Error {
@@ -132,7 +130,7 @@ function written(typed: string, context: FormulaContext): string {
   }
   if (typed.length > MOST_CHARACTERS)
     throw new Refused('A formula can be at most 8,192 characters long — Excel would not take this one.', 'unreadable');
-  if (NO_MARKUP.test(text) || !text.isWellFormed()) {
+  if (!fitsMarkup(text)) {
     const why =
       'This formula holds a character that no workbook can keep in a formula. CHAR or UNICHAR can stand for it.';
     throw new Refused(why, 'unreadable');

@@ -6,6 +6,7 @@
  * format. What it refuses, and what is not known of it, is refused here in a sentence.
  */
 import { splitSections } from './formatcode.ts';
+import { fitsMarkup } from './markup.ts';
 import { BUILTIN_EN_US } from './numfmt.ts';
 import type { CodeAnswer, WrittenCode } from './types.ts';
 
@@ -47,9 +48,6 @@ function refuse(why: string): never {
 const COLOURS: ReadonlyMap<string, string> = new Map(
   ['Black', 'Blue', 'Cyan', 'Green', 'Magenta', 'Red', 'White', 'Yellow'].map(name => [name.toLowerCase(), name]),
 );
-
-/** Characters the stylesheet's markup cannot hold. */
-const NO_MARKUP = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/;
 
 /** Written after a backslash when typed bare, and those that are so only among date letters. */
 const ESCAPED = new Set(" -+()$!^&'~{}<>=|€°");
@@ -111,8 +109,7 @@ function builtinBySaying(builtins: ReadonlyMap<number, string>, currency: string
 const CLOSED = /^(?:"[^"]*"|\[[^\]]*\]?|[\\_*].?|[^"])*/s;
 
 function written(code: string, currency: string): string {
-  if (NO_MARKUP.test(code) || !code.isWellFormed())
-    refuse('A code cannot have a character in it that no workbook can hold.');
+  if (!fitsMarkup(code)) refuse('A code cannot have a character in it that no workbook can hold.');
   if (CLOSED.exec(code)![0].length < code.length) refuse('A quote is not closed: every " needs one after it.');
   const sections = splitSections(code);
   if (sections.length > 4) refuse('A code has at most four sections: positive; negative; zero; text.');

@@ -4,6 +4,7 @@
  * that pastes have, with an entry for every cell written and one for the block left behind.
  */
 import type { Today } from '../numbers/types.ts';
+import { EVERY_CELL } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { areaRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from './areas.ts';
 import { besideCells } from './beside.ts';
@@ -131,14 +132,13 @@ function gather(rail: RailState, members: Members, move: CellMove, today: Today 
   const staying = [...rewrites.staying.values()].filter(
     cell => !(cell.sheet === target && inArea(cell, landed)) && !(cell.sheet === source && inArea(cell, from)),
   );
-  const anywhere = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
   const steps = [
     { sheet: target, area: landed, by: [dr, dc] as const, written: cells },
     ...Array.from(
       Map.groupBy(staying, cell => cell.sheet),
       ([sheet, readers]) => ({
         sheet,
-        area: anywhere,
+        area: EVERY_CELL,
         by: [0, 0] as const,
         written: readers.map(({ row, col, value }) => ({ row, col, value, look: null })),
       }),

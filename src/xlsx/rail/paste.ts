@@ -344,8 +344,8 @@ function putSize(
 }
 
 /**
- * Puts a leader in, which has its id, then its members; what stands must still work out, and where `heights` is asked every row must still
- * have a height. Else everything is as it was, and the sentence ends in what became of the cells.
+ * Puts a leader in, which has its id, then its members; what stands must still work out, and where `heights` is asked
+ * every row must still have a height. Else everything is as it was, and the sentence ends in what became of the cells.
  */
 export function allOrNothing(
   rail: RailState,

@@ -8,9 +8,10 @@
 import { dpiOf, rowHeight, TABLE } from '../display/heights.ts';
 import { fittedPx, onlyScaleUnmeasured, scaleWords, slantPx, wrapLines } from '../display/textwidth.ts';
 import type { RowFit, TextFont } from '../display/types.ts';
+import { EVERY_CELL } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
-import { MAX_COL, MAX_ROW, wholeKind } from './areas.ts';
+import { MAX_ROW, wholeKind } from './areas.ts';
 import { eachFileCell, HOLDS, TEXT } from './cellindex.ts';
 import { base, scanOf } from './frame.ts';
 import { placeKey } from './kinds.ts';
@@ -416,8 +417,7 @@ function descents(rail: RailState, part: string): ReadonlyMap<number, Refitted> 
     before.set(row, was);
     after.set(row, is);
   };
-  const all = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
-  eachFileCell(rail, part, all, cell => {
+  eachFileCell(rail, part, EVERY_CELL, cell => {
     if (cell.row !== row) {
       finish();
       row = cell.row;

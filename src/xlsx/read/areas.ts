@@ -1,6 +1,8 @@
 /** Blocks of cells: how they lie to each other, and how they are written. */
 import type { Area } from './types.ts';
-import { cellRef } from './view.ts';
+import { cellRef, MAX_COL, MAX_ROW } from './view.ts';
+
+export const EVERY_CELL: Area = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
 export const holds = ({ top, left, bottom, right }: Area, row: number, col: number): boolean =>
   row >= top && row <= bottom && col >= left && col <= right;
