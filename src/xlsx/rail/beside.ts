@@ -8,7 +8,7 @@ import { areasNamed } from '../tools/links.ts';
 import { innerOf } from '../write/elements.ts';
 import { afterCells, areasOf } from '../write/shiftsheet.ts';
 import { areaRef, meets, oneCell } from './areas.ts';
-import { rulesNow } from './entryrules.ts';
+import { rulesNow } from './features/entryrules.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { entryAt, inOrder } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';

@@ -1,11 +1,11 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
-import { bookLockReadBack, sheetLockReadBack } from './locks.ts';
+import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
+import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
 import { shiftReadBack } from './shiftcheck.ts';
 import type { ReadBack } from './types.ts';
-import { viewReadBack } from './view.ts';
 
 /** Cells, whole rows and columns, and joined areas: read back on every sheet, whatever else changed there. */
 const cellsReadBack: ReadBack = {

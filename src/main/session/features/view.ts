@@ -4,15 +4,15 @@
  *
  * Every value here comes from the page and is read member by member.
  */
-import type { TabPalette, ViewState } from '../../bridge/types.ts';
-import type { ViewAspect, ViewNow } from '../../xlsx/rail/view.ts';
-import { resolveColor } from '../../xlsx/read/looks.ts';
-import { pin, pinSplit, single, split } from '../../xlsx/read/panes.ts';
-import type { CellPlace, PaneSetting, TabColour } from '../../xlsx/read/types.ts';
-import { cellRef, keptTint, MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
-import { COLOURS } from '../formats.ts';
-import { done, keyAt, NO_SHEET, railOf, readOnlyNo, refused } from './steps.ts';
-import type { Refusal, SessionAnswer, SessionState } from './types.ts';
+import type { TabPalette, ViewState } from '../../../bridge/types.ts';
+import type { ViewAspect, ViewNow } from '../../../xlsx/rail/features/view.ts';
+import { resolveColor } from '../../../xlsx/read/looks.ts';
+import { pin, pinSplit, single, split } from '../../../xlsx/read/panes.ts';
+import type { CellPlace, PaneSetting, TabColour } from '../../../xlsx/read/types.ts';
+import { cellRef, keptTint, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { COLOURS } from '../../formats.ts';
+import { done, keyAt, NO_SHEET, railOf, readOnlyNo, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 
 type Sent = Readonly<Record<string, unknown>>;
 

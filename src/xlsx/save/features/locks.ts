@@ -1,10 +1,10 @@
 /** The locks on a sheet and on the workbook's tabs, read back as they were set here. */
-import { inOrder, standing } from '../rail/state.ts';
-import { readBookLock, readSheetLock } from '../tools/locks.ts';
-import type { BookLock, SheetLock } from '../tools/types.ts';
-import { withElement } from '../write/sheetxml.ts';
-import { sansBookLock } from './text.ts';
-import type { ReadBack, SheetClaims } from './types.ts';
+import { inOrder, standing } from '../../rail/state.ts';
+import { readBookLock, readSheetLock } from '../../tools/locks.ts';
+import type { BookLock, SheetLock } from '../../tools/types.ts';
+import { withElement } from '../../write/sheetxml.ts';
+import { sansBookLock } from '../text.ts';
+import type { ReadBack, SheetClaims } from '../types.ts';
 
 /** A lock that is off has no password, whatever it says. */
 const hashText = ({ on, hash }: Pick<SheetLock, 'on' | 'hash'>): string => JSON.stringify(on ? hash : null);

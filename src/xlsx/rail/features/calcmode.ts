@@ -1,8 +1,8 @@
 /** Whether the workbook is worked out by hand or as one goes: a setting of the workbook part that changes no answer. */
-import { type CalcMode, modeOf, withMode } from '../calc/calcmode.ts';
-import { putText, textNow } from './replayparts.ts';
-import { drop, entryAt, kept, nextId, original, put, readOnlyProblem, refuse } from './state.ts';
-import type { RailFeature, RailResult, RailState } from './types.ts';
+import { type CalcMode, modeOf, withMode } from '../../calc/calcmode.ts';
+import { putText, textNow } from '../replayparts.ts';
+import { drop, entryAt, kept, nextId, original, put, readOnlyProblem, refuse } from '../state.ts';
+import type { RailFeature, RailResult, RailState } from '../types.ts';
 
 const KEY = 'cm';
 

@@ -2,17 +2,17 @@
  * Rows hidden and sifted, as SUBTOTAL and AGGREGATE must know them: on a sheet where a sift keeps something back Excel
  * counts every hidden row as sifted, however it was hidden and wherever it is.
  */
-import { objectsOf } from '../formula/tables.ts';
-import type { Area, ScannedSheet } from '../read/types.ts';
-import { keepsBack, readAutoFilter } from '../tools/sift.ts';
-import type { SiftColumn, TablePlace } from '../tools/types.ts';
-import { cellTableOf } from '../write/elements.ts';
-import { rowAt } from '../write/place.ts';
-import { topLevelFrom } from '../write/sheetxml.ts';
-import { base, scanOf } from './frame.ts';
-import { partOfSheet } from './identity.ts';
-import { entryAt, inOrder, kept, original, stands } from './state.ts';
-import type { RailState, RowsNow, SheetKey, SiftEntry } from './types.ts';
+import { objectsOf } from '../../formula/tables.ts';
+import type { Area, ScannedSheet } from '../../read/types.ts';
+import { keepsBack, readAutoFilter } from '../../tools/sift.ts';
+import type { SiftColumn, TablePlace } from '../../tools/types.ts';
+import { cellTableOf } from '../../write/elements.ts';
+import { rowAt } from '../../write/place.ts';
+import { topLevelFrom } from '../../write/sheetxml.ts';
+import { base, scanOf } from '../frame.ts';
+import { partOfSheet } from '../identity.ts';
+import { entryAt, inOrder, kept, original, stands } from '../state.ts';
+import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 
 // ---- Tables and sifts -------------------------------------------------------------------------------------------------------
 

@@ -1,17 +1,17 @@
 /** Which sheets, and whether the workbook's tabs, are locked now, and what a locked sheet lets through. */
 
-import type { Area } from '../read/types.ts';
-import { NO_LOCK, readBookLock, readSheetLock } from '../tools/locks.ts';
-import type { Allowance, BookLock, SheetLock } from '../tools/types.ts';
-import { cellsIn, inArea } from './areas.ts';
-import { eachFileCell } from './cellindex.ts';
-import { sheetInfo } from './identity.ts';
-import { placeKey } from './kinds.ts';
-import { formatAt } from './looks.ts';
-import { runAt } from './runs.ts';
-import { entryAt, inOrder, keptFor, original, stands } from './state.ts';
-import { columnNeeds, needAt, rowNeeds } from './styled.ts';
-import type { LockedAct, RailState, SheetKey, StyleNeed } from './types.ts';
+import type { Area } from '../../read/types.ts';
+import { NO_LOCK, readBookLock, readSheetLock } from '../../tools/locks.ts';
+import type { Allowance, BookLock, SheetLock } from '../../tools/types.ts';
+import { cellsIn, inArea } from '../areas.ts';
+import { eachFileCell } from '../cellindex.ts';
+import { sheetInfo } from '../identity.ts';
+import { placeKey } from '../kinds.ts';
+import { formatAt } from '../looks.ts';
+import { runAt } from '../runs.ts';
+import { entryAt, inOrder, keptFor, original, stands } from '../state.ts';
+import { columnNeeds, needAt, rowNeeds } from '../styled.ts';
+import type { LockedAct, RailState, SheetKey, StyleNeed } from '../types.ts';
 
 // ---- The locks now ----------------------------------------------------------------------------------------------------------
 

@@ -2,15 +2,15 @@
  * How a sheet is shown, read back: its zoom, page map, gridlines, headings, formulas, panes and the colour of its tab, as
  * the standing changes say and otherwise as they were.
  */
-import { printer, type ViewNow, viewed, viewNow } from '../rail/view.ts';
-import { panesXml } from '../read/panes.ts';
-import { scanSheet } from '../read/sheet.ts';
-import * as tags from '../read/tags.ts';
-import type { SavedView } from '../read/types.ts';
-import { readView } from '../read/view.ts';
-import { cellsEnd, PAPER_ELEMENTS } from './skeleton.ts';
-import { childrenIn, endOf, foundAt, innerOf, without } from './text.ts';
-import type { ReadBack, SheetClaims } from './types.ts';
+import { printer, type ViewNow, viewed, viewNow } from '../../rail/features/view.ts';
+import { panesXml } from '../../read/panes.ts';
+import { scanSheet } from '../../read/sheet.ts';
+import * as tags from '../../read/tags.ts';
+import type { SavedView } from '../../read/types.ts';
+import { readView } from '../../read/view.ts';
+import { cellsEnd, PAPER_ELEMENTS } from '../skeleton.ts';
+import { childrenIn, endOf, foundAt, innerOf, without } from '../text.ts';
+import type { ReadBack, SheetClaims } from '../types.ts';
 
 /** The attributes of a view that are read back one by one. */
 const OWN: ReadonlySet<string> = new Set([

@@ -1,13 +1,13 @@
 /** How a sheet is shown, read back: what the changes write passes, and each thing wrong in a view is named. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertNamed } from '../../../test/faults.ts';
-import { bookBytes } from '../../../test/package.ts';
-import { openRail } from '../rail/index.ts';
-import { textPart } from '../read/parts.ts';
-import { openWorkbook } from '../read/workbook.ts';
-import { buildFile } from './build.ts';
-import { verify } from './verify.ts';
+import { assertNamed } from '../../../../test/faults.ts';
+import { bookBytes } from '../../../../test/package.ts';
+import { openRail } from '../../rail/index.ts';
+import { textPart } from '../../read/parts.ts';
+import { openWorkbook } from '../../read/workbook.ts';
+import { buildFile } from '../build.ts';
+import { verify } from '../verify.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 

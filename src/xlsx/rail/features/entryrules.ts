@@ -2,11 +2,11 @@
  * What a cell's entry rule says to what is typed into it: it goes in, it is refused, or the person is asked first, as
  * Excel's alert does. Only typing is held to the rules.
  */
-import type { FormulaInput, ValueInput } from '../calc/types.ts';
-import { numberText } from '../formula/coerce.ts';
-import type { PlainValue } from '../formula/types.ts';
-import { isBlank, isError } from '../formula/values.ts';
-import { EN_US } from '../numbers/numfmt.ts';
+import type { FormulaInput, ValueInput } from '../../calc/types.ts';
+import { numberText } from '../../formula/coerce.ts';
+import type { PlainValue } from '../../formula/types.ts';
+import { isBlank, isError } from '../../formula/values.ts';
+import { EN_US } from '../../numbers/numfmt.ts';
 import {
   acceptRule,
   type Bounds,
@@ -16,14 +16,14 @@ import {
   NUMERIC,
   plainNumber,
   rulesOf,
-} from '../tools/entryrules.ts';
-import type { CellRule, EntryRule, ListItems, RuleOperator, RuleType } from '../tools/types.ts';
-import { refOf } from './areas.ts';
-import { base, calcNow, scanOf } from './frame.ts';
-import { cellKey } from './kinds.ts';
-import { entryAt, inOrder, keptFor } from './state.ts';
-import type { CellValue, EntryValue, RailState, RuleAnswer, SheetKey } from './types.ts';
-import { fromCalc, toCalc } from './words.ts';
+} from '../../tools/entryrules.ts';
+import type { CellRule, EntryRule, ListItems, RuleOperator, RuleType } from '../../tools/types.ts';
+import { refOf } from '../areas.ts';
+import { base, calcNow, scanOf } from '../frame.ts';
+import { cellKey } from '../kinds.ts';
+import { entryAt, inOrder, keptFor } from '../state.ts';
+import type { CellValue, EntryValue, RailState, RuleAnswer, SheetKey } from '../types.ts';
+import { fromCalc, toCalc } from '../words.ts';
 
 // ---- The rules now ----------------------------------------------------------------------------------------------------------
 

@@ -2,19 +2,18 @@
  * How a sheet is shown when the workbook is opened: zoom, page map, gridlines, headings, formulas, pinned or split panes,
  * and the tab's colour. Each is one entry a sheet holding the newest value; the file's own value is no entry at all.
  */
-import { colPx, defaultColPx, rowPx } from '../read/geometry.ts';
-import { panesXml, placed, rescaleSplit, rezoomedPanes, type WindowPlace } from '../read/panes.ts';
-import type { PaneSetting, ViewFacts } from '../read/types.ts';
-import { SHEET_VIEW_ORDER, tabColorXml, ZOOM_MAX, ZOOM_MIN, zoomAttrs } from '../read/view.ts';
-import { rowAt } from '../write/place.ts';
-import { elementText, withElement, withSheetView, withTabColor } from '../write/sheetxml.ts';
-import { MAX_COL, MAX_ROW } from './areas.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
-import { scanOf, standardDigit } from './frame.ts';
-import { sheetInfo } from './identity.ts';
-import { KINDS } from './kinds.ts';
-import { TABS_LOCKED } from './locks.ts';
-import { drop, inOrder, kept, nextId, original, put, refuse, standsOn } from './state.ts';
+import { colPx, defaultColPx, rowPx } from '../../read/geometry.ts';
+import { panesXml, placed, rescaleSplit, rezoomedPanes, type WindowPlace } from '../../read/panes.ts';
+import type { PaneSetting, ViewFacts } from '../../read/types.ts';
+import { SHEET_VIEW_ORDER, tabColorXml, ZOOM_MAX, ZOOM_MIN, zoomAttrs } from '../../read/view.ts';
+import { rowAt } from '../../write/place.ts';
+import { elementText, withElement, withSheetView, withTabColor } from '../../write/sheetxml.ts';
+import { MAX_COL, MAX_ROW } from '../areas.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { scanOf, standardDigit } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { KINDS } from '../kinds.ts';
+import { drop, inOrder, kept, nextId, original, put, refuse, standsOn } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -26,7 +25,8 @@ import type {
   SheetKey,
   ViewEntry,
   ViewValues,
-} from './types.ts';
+} from '../types.ts';
+import { TABS_LOCKED } from './locks.ts';
 
 export type ViewAspect = keyof ViewValues;
 

@@ -1,7 +1,7 @@
 /** What holds for the workbook as a whole: how it works things out. */
-import { KINDS } from '../../xlsx/tools/textfile.ts';
-import { ended, railOf, readOnlyNo, refused } from './steps.ts';
-import type { SessionAnswer, SessionState } from './types.ts';
+import { KINDS } from '../../../xlsx/tools/textfile.ts';
+import { ended, railOf, readOnlyNo, refused } from '../steps.ts';
+import type { SessionAnswer, SessionState } from '../types.ts';
 
 export const bookMembers = (session: SessionState) => ({
   /** By hand, or as a person goes. */
