@@ -3,9 +3,10 @@
  * the oldest first, and the formulas found whose answers it can move.
  */
 import type { Calculator, SheetCell } from '../calc/types.ts';
+import type { BookSheet } from '../read/types.ts';
 import { moveIndex, unmoveIndex } from '../write/refshift.ts';
 import { movedFormulas, shiftWorkbook } from '../write/shiftbook.ts';
-import { targetOf } from './identity.ts';
+import { addedEntries, targetOf } from './identity.ts';
 import { kept, original, scanOfText, standing } from './state.ts';
 import type {
   BookView,
@@ -14,6 +15,7 @@ import type {
   LineChange,
   PartTexts,
   RailState,
+  SheetAddEntry,
   SheetKey,
   ShiftEntry,
   ShiftedFrame,
@@ -41,7 +43,10 @@ export function shiftedFrame(
   const known = stages(rail);
   const standingNow = standing(rail, 'shift');
   let stage = AS_OPENED;
-  let path = '';
+  // A copy begins as its sheet was opened, so every change holds for what it reads, also one made before it.
+  let path = `${copies(rail)
+    .map(({ part }) => part)
+    .join()}:`;
   for (const entry of standingNow) {
     path += `${entry.id},`;
     const next = known.get(path) ?? stageAfter(rail, stage, entry, viewOf, calcOver);
@@ -69,12 +74,15 @@ function stageAfter(
   const target = targetOf(rail, sheet);
   const view = viewOf(rail, before);
   // No formula of the file reads a sheet added here, but a copy has formulas of its own.
-  const reading = target.orig === null ? [sheet] : view.sheets.map(({ index }) => index);
+  const reading =
+    target.orig === null
+      ? [sheet]
+      : [...view.sheets.map(({ index }) => index), ...copies(rail).map(copy => copy.sheet)];
   const moving = movedFormulas(calcOver(rail, view, before), reading, sheet, change);
   const found = [...earlier, ...moving.map((now): FoundFormula => ({ now, opened: asOpened(now, steps) }))];
   const text = before.get(target.part);
   const scan = text ? scanOfText(rail, target.part, text) : original(rail, target.part).scan;
-  const texts = new Map([...before, ...shiftWorkbook({ book: view, sheet: target, scan }, change)]);
+  const texts = new Map([...before, ...shiftWorkbook({ book: withCopies(rail, view), sheet: target, scan }, change)]);
   return {
     texts,
     steps: [...steps, { c: change, target, texts, sheet }],
@@ -85,6 +93,27 @@ function stageAfter(
     }),
   };
 }
+
+const copies = (rail: RailState): readonly SheetAddEntry[] =>
+  addedEntries(rail).filter(entry => entry.copyOf !== undefined);
+
+/** The book with the sheets copied here among its own: their formulas read what those of the file do. */
+export const withCopies = <B extends { readonly sheets: readonly BookSheet[] }>(rail: RailState, book: B): B => ({
+  ...book,
+  sheets: [
+    ...book.sheets,
+    ...copies(rail).map(
+      ({ born: name, part, sheetId }): BookSheet => ({
+        index: -1,
+        name,
+        sheetId,
+        state: 'visible',
+        part,
+        type: 'worksheet',
+      }),
+    ),
+  ],
+});
 
 /** Where a cell goes with the lines; null when they take it away. */
 function moved(cell: SheetCell, change: LineChange): SheetCell | null {

@@ -1,13 +1,17 @@
 /**
- * The 36 kinds of entry: the key each is kept under, what taking it back does, whether it moves with rows and columns,
- * and what a change of it feeds.
+ * The 36 kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
+ * and what becomes of it with its cells. A new kind that leaves one of these out does not compile.
  */
+import * as beside from './placedbeside.ts';
+import { apart, ofSheet } from './placedbeside.ts';
+import * as cells from './placedcells.ts';
 import type {
   CellKey,
   EntryKey,
   EntryOf,
   Feed,
   KindFacts,
+  Placed,
   PlaceKey,
   RailEntry,
   RailKind,
@@ -56,11 +60,11 @@ const PAPER_KEYS: { readonly [A in EntryOf<'paper'>['aspect']]: string } = {
   breaks: 'pb',
 };
 
-type Given<E extends RailEntry> = Pick<KindFacts<E>, 'key'> & Partial<KindFacts<E>>;
+/** Where it stands is always said; the rest only where it differs from most kinds. */
+type Given<E extends RailEntry> = Pick<KindFacts<E>, 'key'> & Placed<E> & Partial<KindFacts<E>>;
 
 const fixed = <K extends RailKind>(facts: Given<EntryOf<K>>): KindFacts<EntryOf<K>> => ({
   undo: 'goes',
-  moves: false,
   structural: false,
   feeds: ['rest'],
   ...facts,
@@ -82,51 +86,58 @@ const byCell =
 const EVERYTHING: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
 
 export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
-  value: fixed<'value'>({ key: e => placeKey(e.part, e.row, e.col), moves: true, feeds: ['values', 'looks'] }),
-  format: fixed<'format'>({ key: byId('f'), moves: true, feeds: ['looks'] }),
-  width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, moves: true }),
-  clear: fixed<'clear'>({ key: byId('c'), undo: 'members', moves: true, feeds: ['values', 'looks'] }),
-  paste: fixed<'paste'>({ key: byId('p'), undo: 'members', moves: true }),
-  merge: fixed<'merge'>({ key: byId('m'), moves: true, feeds: ['values', 'looks', 'rest'] }),
-  unmerge: fixed<'unmerge'>({ key: byId('u'), moves: true, feeds: ['values', 'looks', 'rest'] }),
-  rows: fixed<'rows'>({ key: byId('r'), moves: true, feeds: ['values', 'rest'] }),
-  cols: fixed<'cols'>({ key: byId('k'), moves: true }),
-  outline: fixed<'outline'>({ key: byId('o'), moves: true, feeds: ['values', 'rest'] }),
-  sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, feeds: ['values', 'rest'] }),
-  rules: fixed<'rules'>({ key: e => `ru:${e.part}` }),
-  subtotals: fixed<'subtotals'>({ key: byId('st'), undo: 'own', structural: true }),
-  shift: fixed<'shift'>({ key: byId('sh'), undo: 'own', structural: true, feeds: EVERYTHING }),
-  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', structural: true, feeds: ['sheets'] }),
-  'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), structural: true, feeds: ['sheets'] }),
+  value: fixed<'value'>({ key: e => placeKey(e.part, e.row, e.col), feeds: ['values', 'looks'], ...cells.value }),
+  format: fixed<'format'>({ key: byId('f'), feeds: ['looks'], ...cells.format }),
+  width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, ...cells.width }),
+  clear: fixed<'clear'>({ key: byId('c'), undo: 'members', feeds: ['values', 'looks'], ...cells.clear }),
+  paste: fixed<'paste'>({ key: byId('p'), undo: 'members', ...cells.paste }),
+  merge: fixed<'merge'>({ key: byId('m'), feeds: ['values', 'looks', 'rest'], ...cells.merge }),
+  unmerge: fixed<'unmerge'>({ key: byId('u'), feeds: ['values', 'looks', 'rest'], ...cells.unmerge }),
+  rows: fixed<'rows'>({ key: byId('r'), feeds: ['values', 'rest'], ...cells.heights }),
+  cols: fixed<'cols'>({ key: byId('k'), ...cells.cols }),
+  outline: fixed<'outline'>({ key: byId('o'), feeds: ['values', 'rest'], ...cells.outline }),
+  sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, feeds: ['values', 'rest'], ...beside.sift }),
+  rules: fixed<'rules'>({ key: e => `ru:${e.part}`, ...beside.rules }),
+  subtotals: fixed<'subtotals'>({ key: byId('st'), undo: 'own', structural: true, ...beside.subtotals }),
+  shift: fixed<'shift'>({ key: byId('sh'), undo: 'own', structural: true, feeds: EVERYTHING, ...cells.shift }),
+  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', structural: true, feeds: ['sheets'], ...apart }),
+  'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), structural: true, feeds: ['sheets'], ...apart }),
   'sheet-add': fixed<'sheet-add'>({
     key: bySheet('sa'),
     undo: 'own',
     structural: true,
     feeds: ['sheets', 'values', 'looks'],
+    ...apart,
   }),
-  'sheet-delete': fixed<'sheet-delete'>({ key: bySheet('sd'), structural: true, feeds: ['sheets', 'values'] }),
-  'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), structural: true, feeds: ['sheets'] }),
-  together: fixed<'together'>({ key: byId('tg'), undo: 'own' }),
-  vba: fixed<'vba'>({ key: byId('vba') }),
-  details: fixed<'details'>({ key: e => `dt:${e.field}` }),
-  name: fixed<'name'>({ key: e => e.key, undo: 'under', feeds: ['values', 'frame', 'rest'] }),
-  calcmode: fixed<'calcmode'>({ key: () => 'cm' }),
+  'sheet-delete': fixed<'sheet-delete'>({
+    key: bySheet('sd'),
+    structural: true,
+    feeds: ['sheets', 'values'],
+    ...apart,
+  }),
+  'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), structural: true, feeds: ['sheets'], ...apart }),
+  together: fixed<'together'>({ key: byId('tg'), undo: 'own', ...apart }),
+  vba: fixed<'vba'>({ key: byId('vba'), ...apart }),
+  details: fixed<'details'>({ key: e => `dt:${e.field}`, ...apart }),
+  name: fixed<'name'>({ key: e => e.key, undo: 'under', feeds: ['values', 'frame', 'rest'], ...beside.name }),
+  calcmode: fixed<'calcmode'>({ key: () => 'cm', ...apart }),
   whatif: fixed<'whatif'>({
     key: e => `wi:${e.sheet}:${e.body.top}:${e.body.left}`,
     feeds: ['values', 'looks'],
+    ...beside.whatif,
   }),
-  scenarios: fixed<'scenarios'>({ key: bySheet('sc'), undo: 'under' }),
-  'scenarios-shown': fixed<'scenarios-shown'>({ key: bySheet('scs') }),
-  link: fixed<'link'>({ key: byCell('lk') }),
-  note: fixed<'note'>({ key: byCell('nt'), undo: 'under' }),
-  thread: fixed<'thread'>({ key: byCell('tc'), undo: 'under' }),
-  thing: fixed<'thing'>({ key: e => `th:${e.sheet}:${e.oid}`, undo: 'under' }),
+  scenarios: fixed<'scenarios'>({ key: bySheet('sc'), undo: 'under', ...beside.scenarios }),
+  'scenarios-shown': fixed<'scenarios-shown'>({ key: bySheet('scs'), ...ofSheet }),
+  link: fixed<'link'>({ key: byCell('lk'), ...beside.link }),
+  note: fixed<'note'>({ key: byCell('nt'), undo: 'under', ...beside.note }),
+  thread: fixed<'thread'>({ key: byCell('tc'), undo: 'under', ...beside.thread }),
+  thing: fixed<'thing'>({ key: e => `th:${e.sheet}:${e.oid}`, undo: 'under', ...beside.thing }),
   // A link's key has an address after a second colon, a lock's has none.
-  lock: fixed<'lock'>({ key: bySheet('lk'), undo: 'under' }),
-  'book-lock': fixed<'book-lock'>({ key: () => 'bl', undo: 'under' }),
-  summary: fixed<'summary'>({ key: bySheet('sm') }),
-  view: fixed<'view'>({ key: e => `${VIEW_KEYS[e.aspect]}:${e.part}` }),
-  paper: fixed<'paper'>({ key: e => `${PAPER_KEYS[e.aspect]}:${e.part}` }),
+  lock: fixed<'lock'>({ key: bySheet('lk'), undo: 'under', ...ofSheet }),
+  'book-lock': fixed<'book-lock'>({ key: () => 'bl', undo: 'under', ...apart }),
+  summary: fixed<'summary'>({ key: bySheet('sm'), ...beside.summary }),
+  view: fixed<'view'>({ key: e => `${VIEW_KEYS[e.aspect]}:${e.part}`, ...beside.view }),
+  paper: fixed<'paper'>({ key: e => `${PAPER_KEYS[e.aspect]}:${e.part}`, ...beside.paper }),
 };
 
 /** What is fixed about an entry's kind, for a caller that does not know which kind it has. */
@@ -137,7 +148,5 @@ export const keyOfEntry = (entry: RailEntry): EntryKey => factsOf(entry).key(ent
 const kindsThat = (holds: (facts: KindFacts<never>) => boolean): readonly RailKind[] =>
   (Object.keys(KINDS) as RailKind[]).filter(kind => holds(KINDS[kind] as KindFacts<never>));
 
-/** The kinds that stand on cells, rows or columns and move with them. */
-export const PLACED: readonly RailKind[] = kindsThat(facts => facts.moves);
 /** The kinds that change rows, columns or sheets. */
 export const STRUCTURAL: readonly RailKind[] = kindsThat(facts => facts.structural);

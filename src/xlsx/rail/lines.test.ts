@@ -4,10 +4,10 @@ import { test } from 'node:test';
 import { bookBytes } from '../../../test/package.ts';
 import { madeRail, said } from '../../../test/rail.ts';
 import { openWorkbook } from '../read/workbook.ts';
+import { copiedEntries } from './copied.ts';
 import { openRail, type Rail } from './index.ts';
-import { placeKey } from './kinds.ts';
+import { keyOfEntry, placeKey } from './kinds.ts';
 import { movedEntry } from './linesmoved.ts';
-import { put } from './state.ts';
 import type { LineChange, RailEntry, RailResult } from './types.ts';
 
 const row = (r: number, cells: string) => `<row r="${r}">${cells}</row>`;
@@ -110,48 +110,6 @@ test('rows and columns go back newest first, also where one formula reads two sh
   assert.deepEqual(refs(one), ['2!A1=A!B5+B!A1']);
 });
 
-test('a change that standing changes cannot follow is refused and leaves them as they were', () => {
-  const cases: readonly (readonly [(one: Rail) => unknown, LineChange, RegExp])[] = [
-    [
-      one => one.type(0, 3, 2, '7'),
-      rows(3, 1, false),
-      /^There are changes standing in row 3 of "A" \(B3\)\. Undo them first, then delete\.$/,
-    ],
-    [one => one.type(0, 1_048_576, 2, '7'), rows(3, 1), /^There are changes standing at the end of "A" \(B1048576\)/],
-    [one => one.type(2, 1, 1, '=A!B5'), rows(5, 1, false), /^The formula typed in C!A1 reads cells this would delete/],
-    [one => one.type(2, 1, 1, '=A!B5'), rows(0, 1), /^Those are not rows on this sheet\.$/],
-    [
-      one => put(one.state, { ...ON_A, kind: 'view', aspect: 'panes', value: null } as unknown as RailEntry),
-      rows(3, 1),
-      /^"A" has changes from when its panes were set here, which do not move with inserted or deleted rows yet/,
-    ],
-    [
-      one => put(one.state, { ...ON_A, kind: 'link', now: null } as unknown as RailEntry),
-      cols(3, 1),
-      /^Links were changed on this sheet since the workbook was saved/,
-    ],
-    [
-      one =>
-        put(one.state, {
-          ...ON_A,
-          kind: 'rules',
-          sheet: 2,
-          part: 'xl/worksheets/sheet3.xml',
-          rules: [{ formula1: 'A!$B$1:$B$5', formula2: null }],
-        } as unknown as RailEntry),
-      rows(3, 1),
-      /^"C" has changes from when entry rules were changed here/,
-    ],
-  ];
-  for (const [stands, change, sentence] of cases) {
-    const one = rail();
-    stands(one);
-    const before = one.list();
-    assert.match(String(why(one.shiftLines(0, change))), sentence);
-    assert.deepEqual(one.list(), before);
-  }
-});
-
 const ON_A = { id: 1, sheet: 0, part: 'xl/worksheets/sheet1.xml', ref: 'B3' };
 
 test('each kind of entry goes where its cells go, and gives inserted lines what Excel would', () => {
@@ -198,7 +156,8 @@ test('each kind of entry goes where its cells go, and gives inserted lines what 
     [{ ...block, kind: 'clear', gone: new Map([[placeKey(ON_A.part, 3, 2), value]]) }, rows(1, 1), { ref: 'B3:C4' }],
   ];
   for (const [entry, change, expected] of cases) {
-    const now = movedEntry(entry as RailEntry, 0, change, text => text) as unknown as { [key: string]: unknown };
+    const lines = { change, sheet: 0, here: true, onSheet: () => false, nameOf: () => 'A' } as const;
+    const now = movedEntry(entry as RailEntry, () => lines) as unknown as { [key: string]: unknown };
     for (const [name, wanted] of Object.entries(expected))
       assert.deepEqual(now[name], wanted, `${JSON.stringify(entry)} ${name}`);
     if ('gone' in entry) {
@@ -219,4 +178,25 @@ test('rows put in while formulas are read ahead leave no wrong word of who reads
     assert.equal(rail.undo(rail.list()[0]!.id), true);
     assert.match(rail.check(0, 1, 1) ?? '', /^Two!A2 uses NOW/, `after ${steps} steps`);
   }
+});
+
+test('what stands on a sheet goes onto a copy of it under ids of its own, in the same order', () => {
+  const one = rail();
+  assert.ok(one.type(0, 3, 2, '5%').ok);
+  assert.equal(why(one.shiftLines(0, rows(4, 1))), null);
+  assert.ok(one.type(0, 3, 2, '=A!B5+C!A1').ok);
+  assert.ok(one.type(2, 3, 2, 'elsewhere').ok);
+  const to = { sheet: 'n1', part: 'xl/worksheets/sheet9.xml' } as const;
+  const copied = copiedEntries(one.state, 0, { ...to, formulaOf: text => text.replace('A!', 'Copy!') });
+  assert.deepEqual(
+    copied.map(entry => [entry.kind, entry.sheet, entry.part, entry.kind === 'value' ? entry.value : null]),
+    [
+      ['shift', 'n1', to.part, null],
+      ['value', 'n1', to.part, { kind: 'f', text: 'Copy!B5+C!A1' }],
+    ],
+  );
+  const [shift, value] = copied;
+  const from = value?.kind === 'value' ? value.copies?.[0]?.from?.id : null;
+  assert.ok(from && shift && from < shift.id && shift.id < value!.id);
+  assert.equal(keyOfEntry(value!), placeKey(to.part, 3, 2));
 });

@@ -4,37 +4,35 @@
  * back.
  */
 
-import { areaOfLines, axisEnd, cutsThrough, linesOf, overlaps, shiftFormula } from '../write/refshift.ts';
-import { changeWords, naming, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts';
-import { areaRef, MAX_COL, MAX_ROW, refOf, wholeKind } from './areas.ts';
+import { areaOfLines, linesOf } from '../write/refshift.ts';
+import { changeWords, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts';
+import type { BookFormula } from '../write/shiftgate.ts';
+import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from './checks.ts';
-import { frame, olderBlocks, scanOf } from './frame.ts';
-import { shiftedFrame } from './framesteps.ts';
-import { isAdded, sheetInfo, targetOf } from './identity.ts';
-import { keyOfEntry, PLACED } from './kinds.ts';
-import { areasOfEntry, type FormulaOf, movedEntry } from './linesmoved.ts';
+import { frame, scanOf } from './frame.ts';
+import { shiftedFrame, withCopies } from './framesteps.ts';
+import { sheetInfo, targetOf } from './identity.ts';
+import { factsOf, keyOfEntry } from './kinds.ts';
+import { entryBefore, type KeptThere, type Meets, meeting, movedEntry, noteMoved } from './linesmoved.ts';
+import { areaOrNext } from './placedcells.ts';
 import { recalculation } from './recalc.ts';
-import { NAMES_CHANGED, ruleNaming } from './sheets.ts';
-import { allFormulas, formulaNames, namesSheet, whereOf } from './sheetsindex.ts';
-import { drop, inOrder, nextId, original, put, readOnlyProblem, refuse, standing, stands, standsOn } from './state.ts';
+import { allFormulas, whereOf } from './sheetsindex.ts';
+import { drop, nextId, original, put, putValues, readOnlyProblem, refuse, standing } from './state.ts';
 import type {
   EntryKey,
   LineChange,
+  MovedEntry,
   RailEntry,
   RailFeature,
-  RailKind,
   RailResult,
   RailState,
   Recalculation,
-  SheetInfo,
   SheetKey,
   ShiftEntry,
   SubtotalsEntry,
+  ValueEntry,
 } from './types.ts';
-import { membersOf, takeBackMember } from './undo.ts';
-import { sheetRef } from './words.ts';
-
-const placedKinds: ReadonlySet<RailKind> = new Set(PLACED);
+import { membersOf, putBackGone, takeBackMember } from './undo.ts';
 
 /** "So row 5 is left as it is." */
 const leftAs = (change: LineChange): string =>
@@ -58,17 +56,16 @@ export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked): R
   };
   const problem = shiftCheck(rail, key, change);
   if (problem) return refuse(problem);
-  const made = shiftApply(rail, key, change);
-  if ('why' in made) return refuse(made.why);
+  const entry = shiftApply(rail, key, change);
   let worked: Recalculation | null = null;
   try {
     worked = recalculation(rail);
   } finally {
     // Also after a fault: nothing could be shown or saved with the change standing.
-    if (!worked?.ok) takeBackShift(rail, made.entry);
+    if (!worked?.ok) takeBackShift(rail, entry);
   }
   if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(change)}.`);
-  return { ok: true, entry: made.entry, recalculated: worked.count };
+  return { ok: true, entry, recalculated: worked.count };
 }
 
 // ---- Whether it can be made ---------------------------------------------------------------------------------------------------
@@ -76,8 +73,6 @@ export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked): R
 export type ShiftOptions = {
   /** Check that every part the change writes can be written back; a batch asks it once. */
   readonly parts?: boolean;
-  /** The batch whose own entries already stand on the sheet. */
-  readonly group?: number | null;
 };
 
 /** Why rows or columns cannot be inserted or deleted, in one sentence, or null. */
@@ -85,14 +80,10 @@ export function shiftCheck(
   rail: RailState,
   key: SheetKey,
   change: LineChange,
-  { parts = true, group = null }: ShiftOptions = {},
+  { parts = true }: ShiftOptions = {},
 ): string | null {
   const info = sheetInfo(rail, key);
-  const early =
-    (info?.part && besideChanged(rail, info.part)) ||
-    (info && lockProblem(rail, key, change)) ||
-    readOnlyProblem(rail) ||
-    (stands(rail, 'name') ? NAMES_CHANGED : null);
+  const early = (info && lockProblem(rail, key, change)) || readOnlyProblem(rail);
   if (early) return early;
   if (!info) return NO_SUCH_SHEET;
   const { part, name } = info;
@@ -101,38 +92,19 @@ export function shiftCheck(
   }
   if (rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
-  const sheet = targetOf(rail, key);
-  const formulas = allFormulas(rail);
   const context = {
-    book: frame(rail).view,
-    sheet,
-    formulas,
-    whereOf: (formula: (typeof formulas)[number]) => whereOf(rail, formula),
+    book: withCopies(rail, frame(rail).view),
+    sheet: targetOf(rail, key),
+    formulas: allFormulas(rail),
+    whereOf: (formula: BookFormula) => whereOf(rail, formula),
     lockAsked: true,
     scan: scanOf(rail, part),
   };
   return (
     shiftProblem(context, change) ??
-    copyProblem(rail, key, name) ??
-    unmovedProblem(rail, { ...info, part }, change, group) ??
-    blockProblem(rail, part, change) ??
-    placedProblem(rail, part, name, change) ??
+    standingProblem(rail, key, change) ??
     (parts ? writtenProblem(rail, key, change) : null)
   );
-}
-
-const BESIDE: readonly (readonly [RailKind, string])[] = [
-  ['link', 'Links'],
-  ['note', 'Notes'],
-  ['thread', 'Comments'],
-  ['thing', 'Pictures or shapes'],
-];
-
-function besideChanged(rail: RailState, part: string): string | null {
-  const found = BESIDE.find(([kind]) => standsOn(rail, part, kind));
-  return found
-    ? `${found[1]} were changed on this sheet since the workbook was saved. Save it first, then put rows or columns in or take them out.`
-    : null;
 }
 
 function lockProblem(rail: RailState, key: SheetKey, change: LineChange): string | null {
@@ -142,96 +114,12 @@ function lockProblem(rail: RailState, key: SheetKey, change: LineChange): string
   return rail.ask.lockStops(rail, key, act, areaOfLines(change));
 }
 
-/** A copy made here has its formulas from the sheet as opened, and nothing moves what they read elsewhere. */
-function copyProblem(rail: RailState, key: SheetKey, name: string): string | null {
-  const { name: written } = targetOf(rail, key);
-  const reader = allFormulas(rail).find(
-    formula =>
-      formula.where.kind === 'sheet' &&
-      isAdded(formula.where.sheet) &&
-      formula.where.sheet !== key &&
-      formulaNames(formula, written),
-  );
-  return reader
-    ? `The formula in ${whereOf(rail, reader)} is on a copy made since this workbook was saved, and reads "${name}". Save the workbook first, then change its rows or columns.`
-    : null;
-}
-
-/** What a change of the sheet was that does not move with lines, in words; null for one that does. */
-function unmoved(entry: RailEntry): string | null {
-  switch (entry.kind) {
-    case 'rules':
-      return 'entry rules were changed';
-    case 'sift':
-      return 'it was sifted';
-    case 'paste':
-      // Only a sort's note that the sheet itself keeps is moved.
-      return entry.how === 'sort' && entry.sortState?.where !== 'sheet' ? 'it was sorted' : null;
-    case 'whatif':
-      return 'a what-if table was made';
-    case 'scenarios':
-    case 'scenarios-shown':
-      return 'its saved cases were changed';
-    case 'view':
-      return entry.aspect === 'panes' ? 'its panes were set' : null;
-    default:
-      return null;
-  }
-}
-
-const UNMOVED_PAPER = new Map([
-  ['breaks', 'its page breaks were set'],
-  ['area', 'its print area was set'],
-  ['titles', 'what repeats on every page was set'],
-]);
-
-function unmovedProblem(
-  rail: RailState,
-  { key, name, part }: SheetInfo & { readonly part: string },
-  change: LineChange,
-  group: number | null,
-): string | null {
-  const sentence = (sheet: string, what: string): string =>
-    `"${sheet}" has changes from when ${what} here, which do not move with inserted or deleted ${change.axis === 'row' ? 'rows' : 'columns'} yet. Undo them first, or save and open the workbook again.`;
+/** What was made here refuses the lines that the file's own of its kind would. */
+function standingProblem(rail: RailState, key: SheetKey, change: LineChange): string | null {
+  const meets = meeting(rail, key, change);
   for (const entry of rail.entries.values()) {
-    if (entry.part !== part || (group !== null && (entry.group === group || entry.id === group))) continue;
-    const what = unmoved(entry);
-    if (what) return sentence(name, what);
-  }
-  for (const entry of inOrder(rail, 'paper')) {
-    const what = entry.part === part ? UNMOVED_PAPER.get(entry.aspect) : undefined;
-    if (what) return sentence(name, what);
-  }
-  const rule = ruleNaming(rail, targetOf(rail, key).name, part);
-  if (rule !== null) return sentence(rule, 'entry rules were changed');
-  const summary = inOrder(rail, 'summary').find(entry => entry.list.sheet === key);
-  return summary ? sentence(name, 'a summary table was made of its cells') : null;
-}
-
-/** An array formula of the older kind typed here, which the change would cut through. */
-function blockProblem(rail: RailState, part: string, change: LineChange): string | null {
-  const cut = olderBlocks(rail, part).find(({ typed, area }) => typed && cutsThrough(area, change));
-  return cut
-    ? `The array formula in ${refOf(cut.row, cut.col)} covers ${areaRef(cut.area)}, and this change would cut through it. Excel refuses to change part of an array.`
-    : null;
-}
-
-/** Entries whose cells the change would delete, or push off the sheet. */
-function placedProblem(rail: RailState, part: string, name: string, change: LineChange): string | null {
-  const rows = change.axis === 'row';
-  for (const entry of rail.entries.values()) {
-    if (entry.part !== part || !placedKinds.has(entry.kind)) continue;
-    if (rows ? entry.kind === 'width' || entry.kind === 'cols' : entry.kind === 'rows') continue;
-    for (const area of areasOfEntry(entry)) {
-      const whole = area.kind ?? wholeKind(area);
-      if (whole === 'sheet' || whole === (rows ? 'cols' : 'rows')) continue;
-      if (change.insert && linesOf(area, change)[1] > axisEnd(change) - change.count) {
-        return `There are changes standing at the end of "${name}" (${entry.ref}) that would be pushed off it. Undo them first.`;
-      }
-      if (!change.insert && overlaps(area, change)) {
-        return `There are changes standing in ${changeWords(change)} of "${name}" (${entry.ref}). Undo them first, then delete.`;
-      }
-    }
+    const problem = factsOf(entry).refuses(entry, meets(entry));
+    if (problem) return problem;
   }
   return null;
 }
@@ -245,7 +133,7 @@ function writtenProblem(rail: RailState, key: SheetKey, change: LineChange): str
   const odd = pkg.names().filter(part => MOVED_PARTS.test(part) && !original(rail, part).roundTrips);
   // Working the change out for every part is only worth it where one could refuse it.
   if (odd.length === 0) return null;
-  const written = shiftWorkbook({ book: frame(rail).view, sheet: targetOf(rail, key) }, change);
+  const written = shiftWorkbook({ book: withCopies(rail, frame(rail).view), sheet: targetOf(rail, key) }, change);
   return odd.some(part => written.has(part))
     ? `Part of this workbook that changing ${changeWords(change)} would rewrite is stored in a way this app cannot write back exactly as it was, so it is left as it is.`
     : null;
@@ -253,93 +141,93 @@ function writtenProblem(rail: RailState, key: SheetKey, change: LineChange): str
 
 // ---- Making it ------------------------------------------------------------------------------------------------------------------
 
-/** What the formulas typed here become, by the text they had and the sheet they stand on; or why one cannot follow. */
-function typedFormulas(rail: RailState, key: SheetKey, change: LineChange): FormulaOf | { readonly why: string } {
-  const names = naming(targetOf(rail, key).name);
-  const shifted = (text: string, sheet: SheetKey) =>
-    shiftFormula(text, change, prefix => (prefix === null ? sheet === key : names(prefix)));
-  for (const { sheet, ref, value } of inOrder(rail, 'value')) {
-    if (value.kind !== 'f') continue;
-    const { bad, lost } = shifted(value.text, sheet);
-    const where = `${sheetRef(sheetInfo(rail, sheet)?.name ?? '')}!${ref}`;
-    if (bad) return { why: `The formula typed in ${where} could not be read again, so ${leftAs(change)}.` };
-    if (lost) {
-      return {
-        why: `The formula typed in ${where} reads cells this would delete — it would read #REF!. Change it or undo it first.`,
-      };
-    }
-  }
-  return (text, sheet) => shifted(text, sheet).text;
-}
-
 /**
- * Makes the entry and moves the sheet's entries with their cells. Nothing is worked out yet: a batch does that once, at
- * its end. `extra` goes on the entry.
+ * Makes the entry and moves what stands with its cells. Nothing is worked out yet: a batch does that once, at its end.
+ * `extra` goes on the entry.
  */
 export function shiftApply(
   rail: RailState,
   key: SheetKey,
   change: LineChange,
   extra: { readonly group?: number } = {},
-): { readonly entry: ShiftEntry } | { readonly why: string } {
-  const formulaOf = typedFormulas(rail, key, change);
-  if (typeof formulaOf !== 'function') return formulaOf;
-  const before = new Map<EntryKey, RailEntry>();
-  const moved = new Map<RailEntry, RailEntry>();
-  const standing: RailEntry[] = [];
-  for (const [at, entry] of rail.entries) {
-    const now = movedEntry(entry, key, change, formulaOf);
-    const placed = entry.sheet === key && placedKinds.has(entry.kind);
-    if (!placed && now === entry) continue;
-    before.set(at, entry);
-    standing.push(now);
-    noteMoved(moved, now, entry);
+): ShiftEntry {
+  const { changed, there } = afterLines(rail, meeting(rail, key, change), change);
+  const moved = new Map<number, MovedEntry>();
+  const gone = new Map<EntryKey, RailEntry>();
+  for (const [at, { was, now }] of changed) {
+    if (now) noteMoved(moved, was, now);
+    else gone.set(at, was);
   }
-  const { part } = targetOf(rail, key);
   const lines = areaOfLines(change);
-  const ref = areaRef(
-    change.axis === 'row' ? { ...lines, left: 1, right: MAX_COL } : { ...lines, top: 1, bottom: MAX_ROW },
-  );
   const entry: ShiftEntry = {
     ...change,
     id: nextId(rail),
     kind: 'shift',
     sheet: key,
-    part,
-    ref,
-    before,
+    part: targetOf(rail, key).part,
+    ref: areaRef(change.axis === 'row' ? { ...lines, left: 1, right: MAX_COL } : { ...lines, top: 1, bottom: MAX_ROW }),
     moved,
+    gone,
+    there,
     ...extra,
   };
-  for (const at of before.keys()) drop(rail, at);
-  for (const one of standing) put(rail, one);
+  replaced(rail, changed);
   put(rail, entry);
-  return { entry };
+  return entry;
 }
 
-/** Notes how an entry was before it moved, and the entries that it keeps to be put back. */
-function noteMoved(moved: Map<RailEntry, RailEntry>, now: RailEntry, was: RailEntry): void {
-  moved.set(now, was);
-  if (now.under && was.under) noteMoved(moved, now.under, was.under);
-  const [gone, wasGone] = [now, was].map(one => (one.kind === 'clear' || one.kind === 'together' ? one.gone : null));
-  if (!gone || !wasGone) return;
-  const byId = new Map(Array.from(wasGone.values(), one => [one.id, one]));
-  for (const one of gone.values()) noteMoved(moved, one, byId.get(one.id) ?? one);
+type Changed = ReadonlyMap<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>;
+
+/** Every standing entry that the lines change, by its key. */
+function afterLines(
+  rail: RailState,
+  meets: Meets,
+  change: LineChange,
+): { readonly changed: Changed; readonly there: KeptThere } {
+  const changed = new Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>();
+  const there: KeptThere = new Map();
+  const led = new Set<number>();
+  for (const [at, was] of rail.entries) {
+    const now = movedEntry(was, meets, there);
+    if (now !== null && was.group !== undefined) led.add(was.group);
+    if (now !== was) changed.set(at, { was, now });
+  }
+  // A change of several entries stays on the list for as long as any of them stands.
+  for (const [at, { was, now }] of changed) {
+    if (now !== null || was.kind !== 'paste' || !led.has(was.id)) continue;
+    const area = areaOrNext(was.area, change);
+    changed.set(at, { was, now: { ...was, area, ref: areaRef(area) } });
+  }
+  return { changed, there };
+}
+
+/** Puts entries in the place of others; those that keep their keys keep their places in the rail's order. */
+function replaced(rail: RailState, changed: Changed): void {
+  const values: ValueEntry[] = [];
+  for (const [at, { now }] of changed) if (now === null || keyOfEntry(now) !== at) drop(rail, at);
+  for (const { now } of changed.values()) {
+    if (now?.kind === 'value') values.push(now);
+    else if (now) put(rail, now);
+  }
+  putValues(rail, values);
 }
 
 // ---- Taking it back ---------------------------------------------------------------------------------------------------------------
 
-/** The entries that the change moved and that still stand, or stand again, go back to where they were. */
-function takeBackShift(rail: RailState, { moved, ...entry }: ShiftEntry): void {
-  const back: RailEntry[] = [];
-  for (const [at, one] of [...rail.entries]) {
-    const was = moved.get(one);
-    if (!was) continue;
-    drop(rail, at);
-    back.push(was);
+/** What the change moved goes back to where it was, and what it took away comes back. */
+function takeBackShift(rail: RailState, entry: ShiftEntry): void {
+  const changed = new Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry }>();
+  drop(rail, keyOfEntry(entry));
+  for (const [at, was] of rail.entries) {
+    const now = entryBefore(was, entry.moved);
+    if (now !== was) changed.set(at, { was, now });
   }
-  for (const one of back) put(rail, one);
-  drop(rail, `sh:${entry.id}`);
+  replaced(rail, changed);
+  if (entry.gone) putBackGone(rail, entry.gone);
+  if (entry.there.size === 0) return;
+  // Entries that were to be put back with a change that was itself taken back meanwhile.
+  const standingNow = new Set(Array.from(rail.entries.values(), ({ id }) => id));
+  for (const [id, kept] of entry.there) if (!standingNow.has(id)) putBackGone(rail, kept);
 }
 
 /** A change of many totals, with the rows it put in or took out. */
@@ -351,52 +239,47 @@ export function takeBackGroup(rail: RailState, leader: SubtotalsEntry): void {
   drop(rail, keyOfEntry(leader));
 }
 
-/** Kinds that stand on a sheet's lines without moving with them; a newer one keeps an older shift where it is. */
-const STANDS_ON_LINES: ReadonlySet<RailKind> = new Set<RailKind>([
-  ...PLACED,
-  'shift',
-  'subtotals',
-  'rules',
-  'sift',
-  'whatif',
-  'scenarios',
-  'scenarios-shown',
-  'link',
-  'note',
-  'thread',
-  'thing',
-  'summary',
-]);
-
-const onLines = (entry: RailEntry): boolean =>
-  STANDS_ON_LINES.has(entry.kind) ||
-  (entry.kind === 'paper' && UNMOVED_PAPER.has(entry.aspect)) ||
-  (entry.kind === 'view' && entry.aspect === 'panes');
-
 const newestFirst = (name: string): string =>
   `There are changes made on "${name}" since this one. Take those back first — newest first, as in Excel.`;
 
 const nameNow = (rail: RailState, sheet: SheetKey): string =>
   sheetInfo(rail, sheet)?.name ?? targetOf(rail, sheet).name;
 
+/** Rows and columns go back newest first: not before what was made since on the lines that they moved, or reads those. */
 function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
-  const { name } = targetOf(rail, entry.sheet);
-  const reads = (text: string | null): boolean => text !== null && namesSheet(text, name);
-  const newer = [...rail.entries.values()].filter(one => one.id > entry.id);
-  const stays = newer.some(one => {
-    if (one.part === entry.part) return onLines(one);
-    if (one.kind === 'value') return one.value.kind === 'f' && reads(one.value.text);
-    if (one.kind === 'rules') return one.rules.some(rule => reads(rule.formula1) || reads(rule.formula2));
-    return one.kind === 'summary' && one.list.sheet === entry.sheet;
-  });
-  if (stays) return newestFirst(nameNow(rail, entry.sheet));
-  // A formula that a newer change on another sheet rewrote as well would go back to before both.
-  const moved = new Set([...entry.before.values()].map(one => one.id));
-  const later = standing(rail, 'shift').find(
-    one => one.id > entry.id && [...one.before.values()].some(was => moved.has(was.id)),
-  );
+  const { axis, at, count, insert, sheet } = entry;
+  const back = meeting(rail, sheet, { axis, at, count, insert: !insert });
+  for (const one of rail.entries.values()) {
+    if (one.id > entry.id && (standsPast(one, entry) || reads(one, back))) return newestFirst(nameNow(rail, sheet));
+  }
+  // What a newer change on another sheet rewrote as well would go back to before both.
+  const later = standing(rail, 'shift').find(one => one.id > entry.id && sharesWith(rail, entry, one));
   return later ? newestFirst(nameNow(rail, later.sheet)) : null;
 }
+
+/** Whether an entry stands on the first of a change's lines or past it. */
+const standsPast = (one: RailEntry, { sheet, axis, at }: ShiftEntry): boolean =>
+  one.sheet === sheet &&
+  factsOf(one)
+    .areas(one)
+    .some(area => area.kind !== (axis === 'row' ? 'cols' : 'rows') && linesOf(area, { axis })[1] >= at);
+
+/** Whether an entry reads lines that would move, wherever it stands. */
+function reads(one: RailEntry, back: Meets): boolean {
+  const lines = { ...back(one), here: false };
+  const facts = factsOf(one);
+  return facts.moved(one, lines) !== one || facts.refuses(one, lines) !== null;
+}
+
+function sharesWith(rail: RailState, entry: ShiftEntry, later: ShiftEntry): boolean {
+  for (const id of entry.moved.keys()) if (later.moved.has(id)) return true;
+  const meets = meeting(rail, later.sheet, later);
+  return [entry.gone ?? NOTHING, ...entry.there.values()].some(kept =>
+    [...kept.values()].some(one => movedEntry(one, meets) !== one),
+  );
+}
+
+const NOTHING: ReadonlyMap<EntryKey, RailEntry> = new Map();
 
 function totalsBackProblem(rail: RailState, entry: SubtotalsEntry): string | null {
   const newer = [...rail.entries.values()].some(

@@ -178,11 +178,9 @@ test('a copy names itself, is worked out anew, and never takes the tab in front'
   assert.ok(rail.shiftLines(copy.key, { axis: 'row', at: 2, count: 1, insert: false }).ok);
   assert.match(textOf(rail, part), /<f>'Data \(2\)'!#REF!\*Other!A1\+#REF!<\/f><v>#REF!<\/v>/);
 
-  // What a copy reads cannot move beneath it, nor be copied once it moved.
-  assert.match(
-    String(why(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true }))),
-    /is on a copy made since/,
-  );
+  // What it reads moves beneath it as beneath any sheet.
+  assert.equal(why(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true })), null);
+  assert.match(textOf(rail, part), /<f>'Data \(2\)'!#REF!\*Other!A2\+#REF!<\/f>/);
   rail.undoAll();
   assert.ok(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true }).ok);
   assert.match(String(why(rail.copySheet(0, 0))), /^Rows or columns that "Data" reads were put in or taken out/);

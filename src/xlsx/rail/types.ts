@@ -8,7 +8,7 @@
 
 import type { CalcMode } from '../calc/calcmode.ts';
 import type { CalcResult, Calculator, CellKey, RowsOverlay, SheetCell } from '../calc/types.ts';
-import type { WhatIfSettings } from '../formula/types.ts';
+import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
 import type {
   Area,
@@ -158,6 +158,8 @@ type Common = {
   readonly group?: number;
   /** What stood under the same key before, where taking this entry back puts it back. */
   readonly under?: RailEntry | null;
+  /** The entries it took away or left blank, by their keys, as they stood: taking it back puts them back. */
+  readonly gone?: ReadonlyMap<EntryKey, RailEntry>;
 };
 
 /** An entry standing on one sheet. */
@@ -259,12 +261,8 @@ export type WidthEntry = OnSheet<'width'> & {
   readonly copies?: readonly (Area & { readonly width?: number })[];
 };
 
-/** A block emptied. What it empties is worked out from the file's cells there. */
-export type ClearEntry = OnSheet<'clear'> & {
-  readonly area: Block;
-  /** The entries it took away or blanked, by their keys, as they stood: undo puts them back. */
-  readonly gone?: ReadonlyMap<EntryKey, RailEntry>;
-};
+/** A block emptied. What it empties is worked out from the file's cells there. One that cells moved from has no `gone`. */
+export type ClearEntry = OnSheet<'clear'> & { readonly area: Block };
 
 /** Which change a `paste` entry leads. */
 export type PasteHow = string;
@@ -345,14 +343,22 @@ export type SubtotalsEntry = OnSheet<'subtotals'> & {
   readonly made: Area;
 };
 
-/** Rows or columns inserted or deleted. */
+/** Rows or columns inserted or deleted. What stood on deleted ones alone is in `gone`. */
 export type ShiftEntry = OnSheet<'shift'> &
   LineChange & {
-    /** Every entry it moved or rewrote, by key, as it stood. */
-    readonly before: ReadonlyMap<EntryKey, RailEntry>;
-    /** What those became, and the entries kept within them to be put back, each to how it was. */
-    readonly moved: ReadonlyMap<RailEntry, RailEntry>;
+    /** Every entry it moved or rewrote, those kept within others included, by id. */
+    readonly moved: ReadonlyMap<number, MovedEntry>;
+    /** What entries that stay had kept on deleted lines to be put back there, by the ids of those that kept it. */
+    readonly there: ReadonlyMap<number, ReadonlyMap<EntryKey, RailEntry>>;
   };
+
+/** An entry as it was before rows or columns moved it, and as they left it. */
+export type MovedEntry = {
+  readonly was: RailEntry;
+  readonly now: RailEntry;
+  /** The same entry as it is kept elsewhere: emptying a typed cell leaves it blank under its id. */
+  readonly other: MovedEntry | null;
+};
 
 export type SheetOrderEntry = OnBook<'sheet-order'> & { readonly order: readonly SheetKey[] };
 export type SheetNameEntry = OnSheet<'sheet-name'> & { readonly from: string; readonly to: string };
@@ -383,7 +389,6 @@ export type SheetStateEntry = Omit<OnSheet<'sheet-state'>, 'part'> & {
 export type TogetherEntry = OnBook<'together'> & {
   /** Null for the pieces of a block: they say what was done, and where. */
   readonly words: string | null;
-  /** Every entry the change took away. */
   readonly gone: ReadonlyMap<EntryKey, RailEntry>;
   /** How many ids were given out while it ran, its own included. */
   readonly made: number;
@@ -569,11 +574,47 @@ export type KindFacts<E extends RailEntry> = {
    * under them; or the feature that makes the kind says (`own`).
    */
   readonly undo: 'goes' | 'under' | 'members' | 'own';
-  /** It stands on cells, rows or columns and moves with them when lines are inserted or deleted. */
-  readonly moves: boolean;
   /** It changes rows, columns or sheets: names cannot change beside it. */
   readonly structural: boolean;
   readonly feeds: readonly Feed[];
+} & Placed<E>;
+
+/** Where entries of a kind stand, and what becomes of one when its cells move or its sheet is copied. */
+export type Placed<E extends RailEntry> = {
+  /** The cells, rows and columns of its own sheet that it stands on; none for one that stays whatever becomes of them. */
+  readonly areas: (entry: E) => readonly Block[];
+  /**
+   * What it is once rows or columns were inserted or deleted, on its own sheet or on one that its formulas read: the very
+   * entry where nothing of it changes, null where nothing of it is left. What is kept in it to be put back is seen to by
+   * the caller.
+   */
+  readonly moved: (entry: E, lines: LinesMoved) => E | null;
+  /** Why they cannot be inserted or deleted with it standing: the sentence that the file's own of its kind gives. */
+  readonly refuses: (entry: E, lines: LinesMoved) => string | null;
+  /** What it is on a copy of its sheet; null for one that does not go onto a copy. It belongs to no change there yet. */
+  readonly copied: (entry: E, copy: SheetCopied) => E | null;
+};
+
+/** Rows or columns inserted or deleted, as an entry meets them. */
+export type LinesMoved = {
+  readonly change: LineChange;
+  readonly sheet: SheetKey;
+  /** The entry stands on that sheet. */
+  readonly here: boolean;
+  /** Whether a reference with this prefix (null for none) in the entry's formulas points at that sheet. */
+  readonly onSheet: (prefix: SheetSpan | null) => boolean;
+  /** A sheet's present name, for sentences. */
+  readonly nameOf: (sheet: SheetKey) => string;
+};
+
+/** A copy of a sheet, as an entry of the copied sheet meets it. */
+export type SheetCopied = {
+  readonly sheet: SheetKey;
+  readonly part: string;
+  /** The copy's id for one of the copied sheet's: they rise as those do. */
+  readonly idOf: (id: number) => number;
+  /** A formula with the copied sheet's own name made the copy's. */
+  readonly formulaOf: (text: string) => string;
 };
 
 // ---- Sheets and the frame -------------------------------------------------------------------------------------------

@@ -127,7 +127,7 @@ function takeBackMembers(rail: RailState, leader: RailEntry): void {
  * What a change took away, or left blank under its old id, comes back where nothing took its place since; a member only
  * while the change it belonged to stands.
  */
-function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
+export function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
   const stillStands = standingOnce(rail);
   for (const [key, entry] of gone) {
     const now = rail.entries.get(key);

@@ -7,6 +7,7 @@
  */
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { frame } from '../rail/frame.ts';
+import { withCopies } from '../rail/framesteps.ts';
 import { sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types.ts';
@@ -133,6 +134,8 @@ function stepProblems(rail: RailState, opened: Side, readBacks: readonly ReadBac
   const added = sheetsNow(rail).flatMap(({ added: fresh, part }) => (fresh && part !== null ? [part] : []));
   const parts = [...new Set([...opened.names(), ...added])];
   const typeOf = contentTypesOf(opened.book.pkg);
+  // The formulas of a copied sheet read what those of the file do.
+  const book = withCopies(rail, opened.book);
   const textIn =
     (texts: PartTexts | undefined) =>
     (part: string): string | null => {
@@ -144,7 +147,7 @@ function stepProblems(rail: RailState, opened: Side, readBacks: readonly ReadBac
   return steps.flatMap(({ c, target, texts }, at) => {
     if (foundRight.has(texts)) return [];
     const step = {
-      book: opened.book,
+      book,
       parts,
       c,
       target,

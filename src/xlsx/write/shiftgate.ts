@@ -39,7 +39,29 @@ import {
 } from './shiftparts.ts';
 import { anchoredProblem } from './shiftrules.ts';
 import { afterCells } from './shiftsheet.ts';
+import {
+  arrayCut,
+  cellsPushed,
+  elementStays,
+  filteredGone,
+  filterGone,
+  formulaUnread,
+  nameMoves,
+  nameUnread,
+  noteBoxPushed,
+  noteGone,
+  notePushed,
+  PIVOT_STAYS,
+  panesCut,
+  readingPushed,
+  ruleParts,
+  thingsStay,
+  threadsStay,
+  whatIfStays,
+} from './shiftwords.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
+
+export { changeWords, startUpper } from './shiftwords.ts';
 
 /** The workbook as a change finds it; its sheets are those it was opened with. */
 export type ShiftBook = {
@@ -74,13 +96,6 @@ export type ShiftContext = {
 /** How many lines one change may insert: each is written out. */
 export const MAX_INSERT = { row: 1000, col: 256 } as const;
 
-/** "row 5", "rows 5 to 6", "column C", "columns C to D". */
-export function changeWords(change: LineChange): string {
-  const line = (n: number): string => (change.axis === 'row' ? String(n) : colName(n));
-  const noun = change.axis === 'row' ? 'row' : 'column';
-  return change.count === 1 ? `${noun} ${line(change.at)}` : `${noun}s ${line(change.at)} to ${line(lastLine(change))}`;
-}
-
 /** The test for references that name a sheet, and no run of sheets. */
 export const naming =
   (name: string): OnSheet =>
@@ -92,8 +107,6 @@ export const ownOrNaming = (name: string): OnSheet => {
   const names = naming(name);
   return sheet => sheet === null || names(sheet);
 };
-
-export const startUpper = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
 
 // ---- Functions called ----
 
@@ -198,10 +211,7 @@ function sizeProblem(change: LineChange, lines: string): string | null {
 }
 
 const NOT_MOVED: readonly (readonly [RegExp, string])[] = [
-  [
-    /^xl\/(?:pivotTables|pivotCache)\//,
-    'This workbook has a PivotTable, which reads cells by where they are. Inserting or deleting rows and columns with one in it is not built yet.',
-  ],
+  [/^xl\/(?:pivotTables|pivotCache)\//, PIVOT_STAYS],
   [
     /^xl\/(?:slicers|slicerCaches|timelines|timelineCaches)\//,
     'This workbook has a slicer or a timeline. Inserting or deleting rows and columns with one in it is not built yet.',
@@ -279,20 +289,12 @@ function nameProblem({ book, sheet }: ShiftContext, S: string): string | null {
     const scan = parseFormula(formula);
     if (scan.bad) {
       if (!mentions(formula, sheet.name)) continue;
-      return (
-        `The name ${name} is written in a way this app cannot read, and may refer to ${S}. ` +
-        'Insert or delete rows and columns in this workbook in Excel.'
-      );
+      return nameUnread(S, name);
     }
     const fixed = scan.refs.every(({ external, sheet: prefix, abs }) => {
       return external || (prefix !== null && abs.top && abs.bottom && abs.left && abs.right);
     });
-    if (!fixed) {
-      return (
-        `The name ${name} refers to cells that move with where it is used, which this app cannot follow. ` +
-        'Insert or delete rows and columns in this workbook in Excel.'
-      );
-    }
+    if (!fixed) return nameMoves(name);
   }
   return null;
 }
@@ -314,12 +316,8 @@ const isProtected: Step = ({ text, tail, S, lockAsked }) => {
 };
 
 const holdsThings: Step = ({ parts, S }) => {
-  if (parts.drawing) {
-    return `${S} has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.`;
-  }
-  if (parts.threads) {
-    return `${S} has threaded comments. Inserting or deleting rows and columns with them on it is not built yet.`;
-  }
+  if (parts.drawing) return thingsStay(S);
+  if (parts.threads) return threadsStay(S);
   const [other] = parts.others;
   return other === undefined
     ? null
@@ -341,9 +339,7 @@ const UNMOVED_ELEMENTS = new Map([
 const holdsElements: Step = ({ text, tail, S }) => {
   const present = new Set(findTagsAmong(text, new Set(UNMOVED_ELEMENTS.keys()), tail).map(tag => tag.local));
   for (const [local, what] of UNMOVED_ELEMENTS) {
-    if (present.has(local)) {
-      return `${S} has ${what}, which this app does not move. Insert or delete rows and columns on it in Excel.`;
-    }
+    if (present.has(local)) return elementStays(S, what);
   }
   return null;
 };
@@ -372,15 +368,13 @@ const notesStay: Step = ({ book, parts, change, S }) => {
     const to = moveIndex(line + 1, change);
     const cell = `${colName(col + 1)}${row + 1}`;
     if (to === null) {
-      if (change.insert) return `The note in ${cell} would be pushed off the end of ${S}. Move the note first.`;
+      if (change.insert) return notePushed(S, cell);
       continue;
     }
     if (!anchor) continue;
     const by = to - 1 - line;
     const corners = rows ? [anchor.numbers[2]!, anchor.numbers[6]!] : [anchor.numbers[0]!, anchor.numbers[4]!];
-    if (corners.some(corner => corner + by < 0 || corner + by > axisEnd(change) - 1)) {
-      return `The note in ${cell} would have its box pushed off ${S}. Move the note first.`;
-    }
+    if (corners.some(corner => corner + by < 0 || corner + by > axisEnd(change) - 1)) return noteBoxPushed(S, cell);
   }
   return null;
 };
@@ -394,25 +388,20 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
         if (!named) {
           return `Row ${row.r} of ${S} was written without cell addresses, so its cells cannot be moved. Insert or delete columns on it in Excel.`;
         }
-        if (digits - letters === 3 && colNumber(text.slice(letters, digits)) > last) return pushed(S);
+        if (digits - letters === 3 && colNumber(text.slice(letters, digits)) > last) return cellsPushed(S);
       }
     }
     return null;
   }
-  return change.insert && (scan.rows.at(-1)?.r ?? 0) > axisEnd(change) - change.count ? pushed(S) : null;
+  return change.insert && (scan.rows.at(-1)?.r ?? 0) > axisEnd(change) - change.count ? cellsPushed(S) : null;
 };
-
-const pushed = (S: string): string =>
-  `There are cells at the end of ${S} that would be pushed off the end of ${S}. Excel refuses this too.`;
 
 const panesStay: Step = ({ text, scan, change, S }) => {
   if (change.insert) return null;
   const pane = findTag(text, 'pane', 0, scan.data.start);
   if (!pane?.attrs.get('state')?.includes('frozen')) return null;
   const frozen = Number(pane.attrs.get(change.axis === 'row' ? 'ySplit' : 'xSplit') ?? 0) || 0;
-  return change.at <= frozen
-    ? `${startUpper(changeWords(change))} is part of what is frozen on ${S}. Unfreeze the panes first.`
-    : null;
+  return change.at <= frozen ? panesCut(S, change) : null;
 };
 
 /** Cells worked out together: what-if tables, spills, array formulas; and formulas shared in a way Excel never writes. */
@@ -420,16 +409,14 @@ const arraysStay: Step = ({ text, scan, change, S }) => {
   const formulas = cellFormulas(text, scan);
   for (const formula of formulas) {
     const t = formula.tag.attrs.get('t');
-    if (t === 'dataTable') {
-      return `${S} has a what-if data table, which Excel works out from cells by where they are. Inserting or deleting rows and columns on it is not built yet.`;
-    }
+    if (t === 'dataTable') return whatIfStays(S);
     const area = t === 'array' ? parseRange(formula.tag.attrs.get('ref') ?? '') : null;
     if (!area || !cutsThrough(area, change)) continue;
     const { cell, row, col } = placed(text, scan, formula);
     const at = `${colName(col)}${row}`;
     return cell.attrs.has('cm')
       ? `The formula in ${at} spills over ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`
-      : `The array formula in ${at} covers ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`;
+      : arrayCut(at, area);
   }
   const odd = sharedProblem(formulas);
   if (odd === null) return null;
@@ -457,9 +444,7 @@ const filtersStay: Step = ({ text, tail, change, S }) => {
   ] as const) {
     for (const tag of findTags(text, local, tail)) {
       const area = parseRange(tag.attrs.get('ref') ?? '');
-      if (area && !moveArea(area, change)) {
-        return `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it in Excel first.`;
-      }
+      if (area && !moveArea(area, change)) return filterGone(S, change, what);
     }
   }
   return change.axis === 'col' ? filteredColumn(text, tail, change, S) : null;
@@ -471,7 +456,7 @@ function filteredColumn(text: string, tail: number, change: LineChange, S: strin
     if (!area || filter.empty) continue;
     for (const column of findTags(text, 'filterColumn', filter.end, closeOf(text, filter)?.at)) {
       const col = area.left + Number(column.attrs.get('colId') ?? 0);
-      if (moveIndex(col, change) === null) return `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
+      if (moveIndex(col, change) === null) return filteredGone(S, col);
     }
   }
   return null;
@@ -482,8 +467,7 @@ const notesLeft: Step = ({ book, parts, change }) => {
   for (const comment of findTags(partText(book.pkg, parts.notes), 'comment')) {
     const area = parseRange(comment.attrs.get('ref') ?? '');
     if (!area || moveArea(area, change)) continue;
-    const line = change.axis === 'row' ? 'row' : 'column';
-    return `${areaText(area)} has a note. Deleting a ${line} with a note in it is not built yet — delete the note first.`;
+    return noteGone(areaText(area), change);
   }
   return null;
 };
@@ -513,7 +497,7 @@ const rulesHold: Step = subject => {
 };
 
 const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: string }, sheet: string): string =>
-  `The ${what} on ${sheet}!${sqref.trim().split(/\s+/)[0]} reads other cells in a way that would change from cell to cell after this, which one rule cannot say. Change it in Excel first.`;
+  ruleParts(what, `${sheet}!${sqref.trim().split(/\s+/)[0]}`);
 
 const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 
@@ -569,9 +553,7 @@ const endStays: Step = subject => {
       formulaParts(book).some(part =>
         formulaElements(partText(book.pkg, part), FORMULAS).some(formula => lost(formula.text, names)),
       ));
-  return loses
-    ? `A formula reads cells at the end of ${S} that this would push off the sheet. Excel will not push cells off a sheet either.`
-    : null;
+  return loses ? readingPushed(S) : null;
 };
 
 /** The parts beside the worksheets that hold formulas. */
@@ -586,7 +568,7 @@ const allRead: Step = ({ formulas, sheet, whereOf, S }) => {
     const { where } = formula;
     const own = where.kind === 'sheet' && where.sheet === sheet.orig;
     if (own || mentions(formula.text, sheet.name)) {
-      return `The formula in ${whereOf(formula)} is written in a way this app cannot read, and may refer to ${S}. Insert or delete rows and columns in Excel.`;
+      return formulaUnread(S, whereOf(formula));
     }
   }
   return null;

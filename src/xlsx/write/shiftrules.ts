@@ -10,10 +10,10 @@ import { parseRange } from '../read/sheet.ts';
 import { decodeText, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
-import { anchoredHolds, growArea, moveArea, type OnSheet } from './refshift.ts';
+import { anchoredHolds, growArea, moveArea, type OnSheet, shiftFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { anchoredText, formulaElements } from './shiftformulas.ts';
-import { attrValueSpan, valueAt } from './splice.ts';
+import { applySplices, attrValueSpan, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 // ---- Lists of cells ----
@@ -111,9 +111,8 @@ export function anchoredSplices(
   const sqref = movedSqref(item.sqref.text, change, growArea);
   if (!areas[0] || !first || sqref === null) return null;
   const splices: Splice[] = [];
-  const put = ({ from, to, text: was, quoted }: Held, now: string): void => {
-    if (now !== was)
-      splices.push({ at: from, end: to, insert: quoted ? valueAt(text, from, now) : encodeFormula(now) });
+  const put = (held: Held, now: string): void => {
+    if (now !== held.text) splices.push(spliceOf(text, held, now));
   };
   put(item.sqref, sqref);
   for (const formula of item.formulas) {
@@ -121,6 +120,37 @@ export function anchoredSplices(
   }
   return splices;
 }
+
+/**
+ * One rule or dropdown as its own markup, moved; null when none of its cells is left. `here`: it is on the sheet that
+ * changes, and its cells move too.
+ */
+export function movedItem(text: string, change: LineChange, onSheet: OnSheet, here: boolean): string | null {
+  const [tag] = findTagsAmong(text, ITEMS);
+  const item = tag ? anchoredItem(text, tag) : null;
+  if (item === null) return text;
+  if (here && areasOf(item.sqref.text).length > 0) {
+    const splices = anchoredSplices(text, item, change, onSheet);
+    return splices && applySplices(text, splices, 'rule');
+  }
+  return withFormulas(text, formula => shiftFormula(formula, change, onSheet).text);
+}
+
+/** One rule's or dropdown's markup with its formulas replaced. */
+export function withFormulas(text: string, now: (formula: string) => string): string {
+  const [tag] = findTagsAmong(text, ITEMS);
+  const splices = (tag ? (anchoredItem(text, tag)?.formulas ?? []) : []).flatMap(formula => {
+    const written = now(formula.text);
+    return written === formula.text ? [] : [spliceOf(text, formula, written)];
+  });
+  return applySplices(text, splices, 'rule');
+}
+
+const spliceOf = (text: string, { from, to, quoted }: Held, now: string): Splice => ({
+  at: from,
+  end: to,
+  insert: quoted ? valueAt(text, from, now) : encodeFormula(now),
+});
 
 export type AnchoredProblem = {
   readonly what: AnchoredItem['what'];

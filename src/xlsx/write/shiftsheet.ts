@@ -41,7 +41,7 @@ import { applySplices, attrValueSpan, opened, tagWithAttr, valueAt } from './spl
 import type { LineChange } from './types.ts';
 
 export { anchoredProblem } from './shiftrules.ts';
-export { areasOf, moveRuleArea, sqrefOf };
+export { areasOf, movedSqref, moveRuleArea, sqrefOf };
 
 /**
  * Where everything after the cells begins; 0 for a sheet without any. `inCells` may name a place known to lie among them.
@@ -277,7 +277,7 @@ function headSplices(text: string, scan: ScannedSheet, change: LineChange): read
 }
 
 /** A cell's new place; a cell that went is followed by the one that took its place. */
-function followed(ref: string, change: LineChange): string | null {
+export function followed(ref: string, change: LineChange): string | null {
   const cell = parseRef(ref);
   if (!cell) return null;
   const at = Math.min(change.at, axisEnd(change));

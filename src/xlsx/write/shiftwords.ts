@@ -1,0 +1,81 @@
+/**
+ * What refuses rows and columns, in words: the same whether the file has it or it was made here. `S` is the sheet's
+ * present name in quotation marks.
+ */
+import { areaText } from '../read/areas.ts';
+import { colName } from '../read/sheet.ts';
+import type { Area } from '../read/types.ts';
+import { lastLine } from './refshift.ts';
+import type { LineChange } from './types.ts';
+
+export const startUpper = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
+
+/** "row 5", "rows 5 to 6", "column C", "columns C to D". */
+export function changeWords(change: LineChange): string {
+  const line = (n: number): string => (change.axis === 'row' ? String(n) : colName(n));
+  const noun = change.axis === 'row' ? 'row' : 'column';
+  return change.count === 1 ? `${noun} ${line(change.at)}` : `${noun}s ${line(change.at)} to ${line(lastLine(change))}`;
+}
+
+// ---- What does not move ----
+
+export const PIVOT_STAYS =
+  'This workbook has a PivotTable, which reads cells by where they are. Inserting or deleting rows and columns with one in it is not built yet.';
+
+export const thingsStay = (S: string): string =>
+  `${S} has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.`;
+
+export const threadsStay = (S: string): string =>
+  `${S} has threaded comments. Inserting or deleting rows and columns with them on it is not built yet.`;
+
+export const whatIfStays = (S: string): string =>
+  `${S} has a what-if data table, which Excel works out from cells by where they are. Inserting or deleting rows and columns on it is not built yet.`;
+
+/** `what` as in "what-if scenarios". */
+export const elementStays = (S: string, what: string): string =>
+  `${S} has ${what}, which this app does not move. Insert or delete rows and columns on it in Excel.`;
+
+// ---- What the change would cut, take away or push off ----
+
+export const cellsPushed = (S: string): string =>
+  `There are cells at the end of ${S} that would be pushed off the end of ${S}. Excel refuses this too.`;
+
+export const readingPushed = (S: string): string =>
+  `A formula reads cells at the end of ${S} that this would push off the sheet. Excel will not push cells off a sheet either.`;
+
+export const arrayCut = (at: string, area: Area): string =>
+  `The array formula in ${at} covers ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`;
+
+export const panesCut = (S: string, change: LineChange): string =>
+  `${startUpper(changeWords(change))} is part of what is frozen on ${S}. Unfreeze the panes first.`;
+
+/** `what` is "filter" or "sort". */
+export const filterGone = (S: string, change: LineChange, what: string): string =>
+  `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it in Excel first.`;
+
+export const filteredGone = (S: string, col: number): string =>
+  `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
+
+export const noteGone = (at: string, { axis }: LineChange): string =>
+  `${at} has a note. Deleting a ${axis === 'row' ? 'row' : 'column'} with a note in it is not built yet — delete the note first.`;
+
+export const notePushed = (S: string, at: string): string =>
+  `The note in ${at} would be pushed off the end of ${S}. Move the note first.`;
+
+export const noteBoxPushed = (S: string, at: string): string =>
+  `The note in ${at} would have its box pushed off ${S}. Move the note first.`;
+
+// ---- What cannot be written anew ----
+
+/** `what` is "rule" or "dropdown", `at` its sheet and first block. */
+export const ruleParts = (what: string, at: string): string =>
+  `The ${what} on ${at} reads other cells in a way that would change from cell to cell after this, which one rule cannot say. Change it in Excel first.`;
+
+export const formulaUnread = (S: string, at: string): string =>
+  `The formula in ${at} is written in a way this app cannot read, and may refer to ${S}. Insert or delete rows and columns in Excel.`;
+
+export const nameUnread = (S: string, name: string): string =>
+  `The name ${name} is written in a way this app cannot read, and may refer to ${S}. Insert or delete rows and columns in this workbook in Excel.`;
+
+export const nameMoves = (name: string): string =>
+  `The name ${name} refers to cells that move with where it is used, which this app cannot follow. Insert or delete rows and columns in this workbook in Excel.`;
