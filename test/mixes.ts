@@ -5,7 +5,7 @@
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { PasteItem } from '../src/xlsx/rail/paste.ts';
 import type { RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
-import { cellsOf } from '../src/xlsx/read/sheet.ts';
+import { cellsOf, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
@@ -155,6 +155,22 @@ function copiedRows(
 const wholeLines = (block: Area, random: Random): Area =>
   random.below(2) === 0 ? { ...block, top: 1, bottom: 1_048_576 } : { ...block, left: 1, right: 16_384 };
 
+/** Rows or columns, as often as not where something was changed before. */
+const LINES: MixStep = {
+  name: 'rows and columns',
+  weight: 6,
+  make: (rail, random) => {
+    const changed = rail.list().filter(entry => entry.sheet !== null && parseRef(entry.ref.split(':')[0]!));
+    const entry = changed.length > 0 && random.below(2) === 0 ? random.pick(changed) : null;
+    const sheet = worksheets(rail).find(({ key }) => key === entry?.sheet) ?? random.pick(worksheets(rail));
+    if (!sheet) return null;
+    const { row, col } = (entry && parseRef(entry.ref.split(':')[0]!)) ?? somewhere(rail, sheet, random);
+    const axis = random.pick(['row', 'col']);
+    const at = Math.max(1, (axis === 'row' ? row : col) - random.below(2));
+    return rail.shiftLines(sheet.key, { axis, at, count: 1 + random.below(3), insert: random.below(2) === 0 });
+  },
+};
+
 const MIX_STEPS: readonly MixStep[] = [
   {
     name: 'type',
@@ -190,17 +206,18 @@ const MIX_STEPS: readonly MixStep[] = [
       }
     },
   },
+  LINES,
   {
-    name: 'rows and columns',
+    name: 'taken back',
     weight: 4,
     make: (rail, random) => {
-      const sheets = worksheets(rail);
-      if (sheets.length === 0) return null;
-      const sheet = random.pick(sheets);
-      const { row, col } = somewhere(rail, sheet, random);
-      const axis = random.pick(['row', 'col']);
-      const at = axis === 'row' ? row : col;
-      return rail.shiftLines(sheet.key, { axis, at, count: 1 + random.below(3), insert: random.below(3) > 0 });
+      const changes = rail.list().filter(entry => entry.group === undefined);
+      if (changes.length === 0) return null;
+      const { id } = random.pick(changes);
+      const why = rail.undoProblem(id);
+      if (why !== null) return { ok: false, why };
+      rail.undo(id);
+      return { ok: true, entry: null };
     },
   },
   {
@@ -291,6 +308,12 @@ const MIX_STEPS: readonly MixStep[] = [
     weight: 3,
     make: onBlock((rail, sheet, _, random) => rail.viewChange(sheet.key, ...random.pick(VIEWS))),
   },
+];
+
+/** The steps of one mix: any of them, and at last rows and columns under all that stands by then. */
+export const mixSteps = (random: Random, count: number): readonly MixStep[] => [
+  ...Array.from({ length: count }, () => mixStep(random)),
+  ...Array.from({ length: 4 }, () => LINES),
 ];
 
 /** One of the steps, by their weights. */

@@ -21,6 +21,7 @@ import type { RowMemo } from '../write/place.ts';
 import { cellAt, rowAt } from '../write/place.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
+import { asOpened } from './framesteps.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { inOrder, kept, keptFor, original, scanOfText, stands } from './state.ts';
@@ -39,9 +40,9 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
   let calcTexts = texts;
   if (stands(rail, 'name')) {
     const { workbookPart } = rail.book;
-    const { text, readers } = rail.ask.namesChanged(rail, original(rail, workbookPart).text);
+    const { text, readers } = rail.ask.namesChanged(rail, textAmong(rail, texts, workbookPart) ?? '');
     calcTexts = new Map([...texts, [workbookPart, text]]);
-    found.push(...readers.map(cell => ({ now: cell, opened: cell })));
+    found.push(...readers.map(cell => ({ now: cell, opened: asOpened(cell, shifted?.steps ?? []) })));
   }
   return {
     texts,

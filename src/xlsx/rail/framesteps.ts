@@ -16,23 +16,17 @@ import type {
   PartTexts,
   RailState,
   SheetAddEntry,
-  SheetKey,
   ShiftEntry,
   ShiftedFrame,
 } from './types.ts';
 
-/** The workbook after one change and all before it. */
-type Stage = Omit<ShiftedFrame, 'steps'> & {
-  readonly steps: readonly (FrameStep & { readonly sheet: SheetKey })[];
-};
-
-const AS_OPENED: Stage = { texts: new Map(), steps: [], found: [] };
+const AS_OPENED: ShiftedFrame = { texts: new Map(), steps: [], found: [] };
 
 /**
  * The stages reached, by the ids of the changes that led there. A change never alters once it stands, so one more row
  * costs one stage, and taking it back none.
  */
-const stages = kept([], () => new Map<string, Stage>());
+const stages = kept([], () => new Map<string, ShiftedFrame>());
 const STAGES_KEPT = 16;
 
 export function shiftedFrame(
@@ -65,11 +59,11 @@ export function shiftedFrame(
 
 function stageAfter(
   rail: RailState,
-  { texts: before, steps, found: earlier }: Stage,
+  { texts: before, steps, found: earlier }: ShiftedFrame,
   { sheet, axis, at, count, insert }: ShiftEntry,
   viewOf: (rail: RailState, texts: PartTexts) => BookView,
   calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator,
-): Stage {
+): ShiftedFrame {
   const change: LineChange = { axis, at, count, insert };
   const target = targetOf(rail, sheet);
   const view = viewOf(rail, before);
@@ -123,7 +117,7 @@ function moved(cell: SheetCell, change: LineChange): SheetCell | null {
 }
 
 /** Where a cell stood in the file: moved back through every step on its sheet, the newest first. */
-function asOpened(cell: SheetCell, steps: readonly (FrameStep & { readonly sheet: SheetKey })[]): SheetCell {
+export function asOpened(cell: SheetCell, steps: readonly FrameStep[]): SheetCell {
   let at = cell;
   for (const { c, sheet } of steps.toReversed()) {
     if (sheet !== at.sheet) continue;

@@ -3,12 +3,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes } from '../../../test/package.ts';
 import { madeRail, said } from '../../../test/rail.ts';
+import { pin, single } from '../read/panes.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { copiedEntries } from './copied.ts';
 import { openRail, type Rail } from './index.ts';
 import { keyOfEntry, placeKey } from './kinds.ts';
-import { movedEntry } from './linesmoved.ts';
-import type { LineChange, RailEntry, RailResult } from './types.ts';
+import type { LineChange, RailResult } from './types.ts';
 
 const row = (r: number, cells: string) => `<row r="${r}">${cells}</row>`;
 const sheet = (cells: string) =>
@@ -110,61 +110,156 @@ test('rows and columns go back newest first, also where one formula reads two sh
   assert.deepEqual(refs(one), ['2!A1=A!B5+B!A1']);
 });
 
-const ON_A = { id: 1, sheet: 0, part: 'xl/worksheets/sheet1.xml', ref: 'B3' };
+test('a typed row is deleted with what stands in it, and comes back with it', () => {
+  const one = rail();
+  for (const [at, text] of ['1', '=B6*2', '3'].entries()) assert.ok(one.type(0, 6 + at, 2 + (at % 2), text).ok);
+  assert.ok(one.format(0, { top: 6, left: 2, bottom: 8, right: 2 }, 'numFmt', 10).ok);
+  assert.ok(one.type(2, 1, 1, '=A!C7+A!B5').ok);
+  const [before, parts] = [one.list(), sheetTexts(one)];
 
-test('each kind of entry goes where its cells go, and gives inserted lines what Excel would', () => {
-  const area = (top: number, left: number, bottom: number, right: number) => ({ top, left, bottom, right });
-  const value = {
-    ...ON_A,
-    kind: 'value',
-    row: 3,
-    col: 2,
-    value: { kind: 'n', v: 1 },
-    need: { base: 0, numFmtId: 9, quotePrefix: null },
-  };
-  const block = { ...ON_A, area: area(2, 2, 3, 3), ref: 'B2:C3' };
-  const cases: readonly (readonly [object, LineChange, object])[] = [
-    [value, rows(4, 2), { row: 3, ref: 'B3', copies: [area(4, 2, 5, 2)] }],
-    [value, rows(3, 2), { row: 5, ref: 'B5', copies: undefined }],
-    [{ ...value, copies: [area(4, 2, 5, 2)] }, rows(6, 1), { copies: [area(4, 2, 6, 2)] }],
-    [{ ...block, kind: 'format' }, rows(4, 2), { area: area(2, 2, 5, 3), ref: 'B2:C5' }],
-    [{ ...block, kind: 'clear' }, rows(4, 2), { area: area(2, 2, 3, 3), ref: 'B2:C3' }],
-    [{ ...block, kind: 'merge', areas: [area(2, 2, 2, 3)] }, cols(2, 1), { areas: [area(2, 3, 2, 4)], ref: 'C2:D3' }],
-    [
-      { ...ON_A, kind: 'width', col: 3, ref: 'C:C' },
-      cols(4, 1),
-      { col: 3, copies: [{ ...area(1, 4, 1_048_576, 4), kind: 'cols' }] },
-    ],
-    [{ ...ON_A, kind: 'width', col: 3, ref: 'C:C' }, cols(3, 1), { col: 4, ref: 'D:D' }],
-    [{ ...ON_A, kind: 'rows', top: 5, bottom: 7, ref: '5:7' }, rows(6, 1), { top: 5, bottom: 8, ref: '5:8' }],
-    [
-      {
-        ...ON_A,
-        kind: 'outline',
-        axis: 'row',
-        lines: new Map([
-          [2, { level: 1 }],
-          [3, { level: 1 }],
-        ]),
-        first: 2,
-        ref: '2:3',
-      },
-      rows(4, 1),
-      { first: 2, ref: '2:4' },
-    ],
-    // What emptying took away is put back where its cell is by then.
-    [{ ...block, kind: 'clear', gone: new Map([[placeKey(ON_A.part, 3, 2), value]]) }, rows(1, 1), { ref: 'B3:C4' }],
+  const shift = one.shiftLines(0, rows(6, 1, false));
+  assert.equal(why(shift), null);
+  assert.deepEqual(refs(one), ['0!B7', '0!C6=#REF!*2', '2!A1=A!C6+A!B5']);
+  assert.match(sheetTexts(one)[0]!, /<c r="C6"[^>]*><f>#REF!\*2<\/f><v>#REF!<\/v>/);
+  assert.match(sheetTexts(one)[2]!, /<v>#REF!<\/v>/);
+  assert.equal(why(one.shiftLines(0, rows(6, 2, false))), null);
+  assert.deepEqual(refs(one), ['2!A1=A!#REF!+A!B5']);
+  assert.deepEqual(
+    one.list().filter(({ kind }) => kind === 'format'),
+    [],
+  );
+
+  for (const entry of one.list().filter(({ kind }) => kind === 'shift')) {
+    assert.equal(one.undoProblem(entry.id), null);
+    one.undo(entry.id);
+  }
+  assert.deepEqual(one.list(), before);
+  assert.deepEqual(sheetTexts(one), parts);
+});
+
+const sheetTexts = (one: Rail): readonly (string | undefined)[] => {
+  const parts = one.parts();
+  return [1, 2, 3].map(at => parts.get(`xl/worksheets/sheet${at}.xml`)?.text());
+};
+
+test('a change and the deletion of some of its cells are taken back in either order', () => {
+  const cell = (v: string) => ({ value: { kind: 's', v } as const });
+  const made: readonly (readonly [string, (one: Rail) => RailResult | ReturnType<Rail['clear']>])[] = [
+    ['a paste', one => one.paste(0, 4, 2, [[cell('a')], [cell('b')], [cell('c')]])],
+    ['an emptying', one => one.clear(0, { top: 3, left: 2, bottom: 6, right: 2 })],
+    ['cells moved there', one => one.move(0, { top: 4, left: 2, bottom: 6, right: 2 }, 5, 4)],
+    ['cells joined', one => one.join(0, { top: 5, left: 2, bottom: 6, right: 3 })],
+    ['a look', one => one.format(0, { top: 4, left: 1, bottom: 5, right: 3 }, 'numFmt', 10)],
   ];
-  for (const [entry, change, expected] of cases) {
-    const lines = { change, sheet: 0, here: true, onSheet: () => false, nameOf: () => 'A' } as const;
-    const now = movedEntry(entry as RailEntry, () => lines) as unknown as { [key: string]: unknown };
-    for (const [name, wanted] of Object.entries(expected))
-      assert.deepEqual(now[name], wanted, `${JSON.stringify(entry)} ${name}`);
-    if ('gone' in entry) {
-      const gone = now['gone'] as Map<unknown, unknown>;
-      assert.deepEqual([...gone.keys()], [placeKey(ON_A.part, 4, 2)]);
+  for (const [what, make] of made) {
+    for (const deleted of [rows(5, 1, false), rows(4, 3, false), cols(2, 1, false), rows(6, 4, false)]) {
+      const one = rail();
+      for (const [row, text] of [
+        [4, 'four'],
+        [6, '=B5+1'],
+      ] as const) {
+        assert.ok(one.type(0, row, 2, text).ok);
+      }
+      const plain = sheetTexts(one);
+      const change = make(one);
+      assert.ok(change.ok && change.entry, what);
+      const changed = sheetTexts(one);
+      const shift = one.shiftLines(0, deleted);
+      const where = `${what}, ${deleted.axis} ${deleted.at}`;
+      assert.equal(why(shift), null, where);
+      const keep = one.keep();
+
+      one.undo(idOf(shift));
+      assert.deepEqual(sheetTexts(one), changed, `${where}: the lines first`);
+      one.undo(change.entry.id);
+      assert.deepEqual(sheetTexts(one), plain, where);
+
+      one.putBack(keep);
+      // Gone with its cells, it comes back with them.
+      if (!one.list().some(({ id }) => id === change.entry?.id)) continue;
+      one.undo(change.entry.id);
+      assert.equal(one.undoProblem(idOf(shift)), null, where);
+      one.undo(idOf(shift));
+      assert.deepEqual(sheetTexts(one), plain, `${where}: the lines last`);
     }
   }
+});
+
+test('lines put in beside a typed cell keep the look they took when it is deleted', () => {
+  const one = rail();
+  assert.ok(one.type(0, 7, 2, '5%').ok);
+  assert.equal(why(one.shiftLines(0, rows(8, 2))), null);
+  for (const typed of [false, true]) {
+    if (typed) assert.ok(one.type(0, 8, 2, '7').ok);
+    const before = one.list();
+    const looks = () => [7, 8, 9].map(row => one.numberFormatAt(0, row, 2).code);
+    assert.deepEqual(looks(), ['0%', '0%', '0%']);
+    const shift = one.shiftLines(0, rows(7, 1, false));
+    assert.equal(why(shift), null);
+    assert.deepEqual(looks(), ['0%', '0%', 'General'], typed ? 'typed over' : 'left empty');
+    one.undo(idOf(shift));
+    assert.deepEqual(one.list(), before);
+  }
+});
+
+test('lines go back before newer changes that do not stand on them or read them', () => {
+  const cases: readonly (readonly [(one: Rail) => RailResult, boolean])[] = [
+    [one => one.type(0, 2, 2, '1'), true],
+    [one => one.type(0, 2, 2, '=B1'), true],
+    [one => one.type(0, 2, 2, '=B6'), false],
+    [one => one.type(0, 6, 2, '1'), false],
+    [one => one.type(2, 9, 2, '=A!B2'), true],
+    [one => one.type(2, 9, 2, '=A!B6'), false],
+    [one => one.format(0, { top: 1, left: 3, bottom: 1_048_576, right: 3 }, 'numFmt', 10), true],
+    [one => one.shiftLines(0, cols(9, 1)), false],
+    [one => one.shiftLines(1, rows(1, 1)), true],
+  ];
+  for (const insert of [true, false]) {
+    for (const [at, [newer, goes]] of cases.entries()) {
+      const one = rail();
+      const shift = one.shiftLines(0, rows(4, 1, insert));
+      const change = newer(one);
+      assert.equal(why(change), null);
+      assert.equal(one.undoProblem(idOf(shift)) === null, goes, `case ${at}`);
+      if (!goes) continue;
+      one.undo(idOf(shift));
+      one.undo(idOf(change));
+      assert.equal(one.parts().size, 0);
+    }
+  }
+});
+
+test('what an emptying took away goes back where it was, in whatever order', () => {
+  const one = rail();
+  assert.ok(one.type(2, 3, 1, '=A!B5').ok);
+  const typed = sheetTexts(one);
+  const shift = one.shiftLines(0, rows(2, 1));
+  const emptied = one.clear(2, { top: 3, left: 1, bottom: 3, right: 1 });
+  assert.ok(emptied.ok && emptied.entry);
+  assert.equal(one.undoProblem(idOf(shift)), null);
+  one.undo(idOf(shift));
+  one.undo(emptied.entry.id);
+  assert.deepEqual(sheetTexts(one), typed);
+});
+
+test('pins set here move and refuse like the file’s own, and rows unpinned here can be deleted', () => {
+  const pinned =
+    '<worksheet><sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft"/></sheetView></sheetViews><sheetData/></worksheet>';
+  const one = madeRail({ A: pinned });
+  const refused = '"A". Unfreeze the panes first.';
+  assert.ok(said(one.shiftLines(0, rows(1, 1, false))).endsWith(refused));
+  const chosen = { active: { row: 3, col: 1 }, sqref: 'A3' };
+  const unpinned = one.viewChange(0, 'panes', single(chosen));
+  const shift = one.shiftLines(0, rows(1, 1, false));
+  assert.equal(why(shift), null);
+  assert.match(String(one.undoProblem(idOf(unpinned))), /newest first/);
+
+  assert.ok(
+    one.viewChange(0, 'panes', pin({ ...chosen, how: 'here', top: 1, left: 1, visible: { rows: 9, cols: 9 } })).ok,
+  );
+  assert.ok(said(one.shiftLines(0, rows(2, 1, false))).endsWith(refused));
+  assert.equal(why(one.shiftLines(0, rows(2, 2))), null);
+  assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
 });
 
 test('rows put in while formulas are read ahead leave no wrong word of who reads a cell', () => {

@@ -8,16 +8,17 @@ import { areaOfLines, linesOf } from '../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts';
 import type { BookFormula } from '../write/shiftgate.ts';
 import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from './checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { frame, scanOf } from './frame.ts';
 import { shiftedFrame, withCopies } from './framesteps.ts';
 import { sheetInfo, targetOf } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
+import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import { entryBefore, type KeptThere, type Meets, meeting, movedEntry, noteMoved } from './linesmoved.ts';
 import { areaOrNext } from './placedcells.ts';
 import { recalculation } from './recalc.ts';
 import { allFormulas, whereOf } from './sheetsindex.ts';
-import { drop, nextId, original, put, putValues, readOnlyProblem, refuse, standing } from './state.ts';
+import { drop, inOrder, nextId, original, put, putValues, readOnlyProblem, refuse, standing } from './state.ts';
 import type {
   EntryKey,
   LineChange,
@@ -33,6 +34,7 @@ import type {
   ValueEntry,
 } from './types.ts';
 import { membersOf, putBackGone, takeBackMember } from './undo.ts';
+import { newestFirst } from './words.ts';
 
 /** "So row 5 is left as it is." */
 const leftAs = (change: LineChange): string =>
@@ -90,7 +92,6 @@ export function shiftCheck(
   if (part === null || info.type !== 'worksheet') {
     return `"${name}" is not a sheet of cells, so it has no rows or columns to change.`;
   }
-  if (rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const context = {
     book: withCopies(rail, frame(rail).view),
@@ -98,6 +99,7 @@ export function shiftCheck(
     formulas: allFormulas(rail),
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
     lockAsked: true,
+    panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     scan: scanOf(rail, part),
   };
   return (
@@ -154,8 +156,13 @@ export function shiftApply(
   const { changed, there } = afterLines(rail, meeting(rail, key, change), change);
   const moved = new Map<number, MovedEntry>();
   const gone = new Map<EntryKey, RailEntry>();
+  const beside: LeftBeside[] = [];
   for (const [at, { was, now }] of changed) {
-    if (now) noteMoved(moved, was, now);
+    const left = leftBeside(was, now, change);
+    if (left) {
+      beside.push(left);
+      changed.set(at, { was, now: null });
+    } else if (now) noteMoved(moved, was, now);
     else gone.set(at, was);
   }
   const lines = areaOfLines(change);
@@ -173,10 +180,17 @@ export function shiftApply(
   };
   replaced(rail, changed);
   put(rail, entry);
+  for (const left of beside) {
+    const settled = settleBeside(rail, left);
+    const note = settled && moved.get(settled.for.id);
+    if (note?.now === settled?.for) moved.set(settled!.for.id, { ...note!, now: settled!.entry });
+    else if (settled) noteMoved(moved, settled.for, settled.entry);
+    if (settled?.for !== left.was) gone.set(keyOfEntry(left.was), left.was);
+  }
   return entry;
 }
 
-type Changed = ReadonlyMap<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>;
+type Changed = Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>;
 
 /** Every standing entry that the lines change, by its key. */
 function afterLines(
@@ -184,7 +198,7 @@ function afterLines(
   meets: Meets,
   change: LineChange,
 ): { readonly changed: Changed; readonly there: KeptThere } {
-  const changed = new Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>();
+  const changed: Changed = new Map();
   const there: KeptThere = new Map();
   const led = new Set<number>();
   for (const [at, was] of rail.entries) {
@@ -216,7 +230,7 @@ function replaced(rail: RailState, changed: Changed): void {
 
 /** What the change moved goes back to where it was, and what it took away comes back. */
 function takeBackShift(rail: RailState, entry: ShiftEntry): void {
-  const changed = new Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry }>();
+  const changed: Changed = new Map();
   drop(rail, keyOfEntry(entry));
   for (const [at, was] of rail.entries) {
     const now = entryBefore(was, entry.moved);
@@ -238,9 +252,6 @@ export function takeBackGroup(rail: RailState, leader: SubtotalsEntry): void {
   for (const [at, entry] of [...rail.entries]) if (entry.group === leader.id) drop(rail, at);
   drop(rail, keyOfEntry(leader));
 }
-
-const newestFirst = (name: string): string =>
-  `There are changes made on "${name}" since this one. Take those back first — newest first, as in Excel.`;
 
 const nameNow = (rail: RailState, sheet: SheetKey): string =>
   sheetInfo(rail, sheet)?.name ?? targetOf(rail, sheet).name;

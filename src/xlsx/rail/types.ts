@@ -648,7 +648,12 @@ export type OpenedPart = {
 export type PartTexts = ReadonlyMap<string, string | null>;
 
 /** One standing row or column change, with every part it and the earlier ones changed as it left them. */
-export type FrameStep = { readonly c: LineChange; readonly target: ShiftTarget; readonly texts: PartTexts };
+export type FrameStep = {
+  readonly sheet: SheetKey;
+  readonly c: LineChange;
+  readonly target: ShiftTarget;
+  readonly texts: PartTexts;
+};
 
 /** A book read through changed texts. */
 export type BookView = Omit<OpenedBook, 'pkg'> & { readonly pkg: PackageView };

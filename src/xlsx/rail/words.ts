@@ -17,6 +17,10 @@ export function listOf(names: readonly string[], total: number): string {
 export const sheetRef = (name: string): string =>
   /^[A-Za-z_][A-Za-z0-9_.]*$/.test(name) && !/^[A-Za-z]{1,3}\d+$/.test(name) ? name : `'${name.replaceAll("'", "''")}'`;
 
+/** Why a change cannot be taken back before those made on a sheet since. */
+export const newestFirst = (name: string): string =>
+  `There are changes made on "${name}" since this one. Take those back first — newest first, as in Excel.`;
+
 /** A cell's value as the calculator holds it. */
 export function toCalc(value: CellValue): PlainValue {
   if (value.kind === 'e') return err(value.v);

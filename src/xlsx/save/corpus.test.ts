@@ -9,7 +9,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { mixStep, randomFrom } from '../../../test/mixes.ts';
+import { mixSteps, randomFrom } from '../../../test/mixes.ts';
 import { corpusTest, packageChecker } from '../../../test/shared.ts';
 import { openRail, type Rail } from '../rail/index.ts';
 import { renamesNow } from '../rail/plan.ts';
@@ -72,9 +72,9 @@ corpusTest('what any mix of changes writes into real workbooks passes the check'
     assert.ok(book.ok, file.name);
     const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 });
     const random = randomFrom(SEED * 1000 + at);
-    for (let step = 0; step < STEPS; step++) {
+    for (const { make } of mixSteps(random, STEPS)) {
       const before = rail.keep();
-      const answer = mixStep(random).make(rail, random);
+      const answer = make(rail, random);
       if (rail.list().some(entry => !known.has(entry.kind))) rail.putBack(before);
       else if (answer?.ok && answer.entry) steps++;
     }

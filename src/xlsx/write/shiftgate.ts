@@ -89,6 +89,8 @@ export type ShiftContext = {
   readonly whereOf: (formula: BookFormula) => string;
   /** The caller has asked the sheet's lock as it now stands, so what the file says of it no longer counts. */
   readonly lockAsked?: boolean;
+  /** Panes were set here in place of the file's, which no longer show. */
+  readonly panesSet?: boolean;
   /** The scan of the sheet's text, where the caller has it. */
   readonly scan?: ScannedSheet;
 };
@@ -396,8 +398,8 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
   return change.insert && (scan.rows.at(-1)?.r ?? 0) > axisEnd(change) - change.count ? cellsPushed(S) : null;
 };
 
-const panesStay: Step = ({ text, scan, change, S }) => {
-  if (change.insert) return null;
+const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
+  if (change.insert || panesSet) return null;
   const pane = findTag(text, 'pane', 0, scan.data.start);
   if (!pane?.attrs.get('state')?.includes('frozen')) return null;
   const frozen = Number(pane.attrs.get(change.axis === 'row' ? 'ySplit' : 'xSplit') ?? 0) || 0;

@@ -26,6 +26,7 @@ import type {
   ViewEntry,
   ViewValues,
 } from '../types.ts';
+import { newestFirst } from '../words.ts';
 import { TABS_LOCKED } from './locks.ts';
 
 export type ViewAspect = keyof ViewValues;
@@ -251,7 +252,15 @@ export const printer = kept<PrinterPaper>([], rail => {
   return { paperSize: size, orientation: said?.orientation === 'landscape' ? 'landscape' : 'portrait' };
 });
 
+/** Rows or columns that the file's own panes hold in place were deleted while others stood in their place. */
+function panesBack(rail: RailState, { aspect, part, sheet }: ViewEntry): string | null {
+  const { pane } = scanOf(rail, part).views;
+  const held = pane?.state?.includes('frozen') ? [pane.xSplit, pane.ySplit] : [];
+  return aspect === 'panes' && held.includes(0) ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
+}
+
 export const viewFeature: RailFeature = {
+  undoProblem: { view: panesBack },
   steps: {
     touched: (rail, replay) => {
       for (const { part } of inOrder(rail, 'view')) replay.touched.add(part);
