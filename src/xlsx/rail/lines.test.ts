@@ -1,7 +1,7 @@
 /** Rows and columns put in and taken out while other changes stand: they go with their cells, and come back with them. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { bookBytes } from '../../../test/package.ts';
+import { bookBytes, relsXml } from '../../../test/package.ts';
 import { madeRail, said } from '../../../test/rail.ts';
 import { pin, single } from '../read/panes.ts';
 import { openWorkbook } from '../read/workbook.ts';
@@ -211,12 +211,13 @@ test('lines go back before newer changes that do not stand on them or read them'
     [one => one.type(2, 9, 2, '=A!B2'), true],
     [one => one.type(2, 9, 2, '=A!B6'), false],
     [one => one.format(0, { top: 1, left: 3, bottom: 1_048_576, right: 3 }, 'numFmt', 10), true],
+    [one => one.width(0, 2, 20), true],
     [one => one.shiftLines(0, cols(9, 1)), false],
     [one => one.shiftLines(1, rows(1, 1)), true],
   ];
   for (const insert of [true, false]) {
     for (const [at, [newer, goes]] of cases.entries()) {
-      const one = rail();
+      const one = madeRail({ A: { B1: 1, B5: 5 }, B: {}, C: {} });
       const shift = one.shiftLines(0, rows(4, 1, insert));
       const change = newer(one);
       assert.equal(why(change), null);
@@ -260,6 +261,25 @@ test('pins set here move and refuse like the file’s own, and rows unpinned her
   assert.ok(said(one.shiftLines(0, rows(2, 1, false))).endsWith(refused));
   assert.equal(why(one.shiftLines(0, rows(2, 2))), null);
   assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
+});
+
+test('a table is known where rows and columns have moved it', () => {
+  const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+  const one = madeRail(
+    { A: { A1: 'Name', A2: 'x' } },
+    {
+      parts: {
+        '[Content_Types].xml': `<Types><Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/><Override PartName="/xl/tables/table1.xml" ContentType="${type}.table+xml"/></Types>`,
+        'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['rId1', 'table', '../tables/table1.xml']]),
+        'xl/tables/table1.xml':
+          '<table id="1" name="T" displayName="T" ref="A1:A2"><autoFilter ref="A1:A2"/><tableColumns count="1"><tableColumn id="1" name="Name"/></tableColumns></table>',
+      },
+    },
+  );
+  assert.equal(why(one.shiftLines(0, rows(1, 3))), null);
+  const part = 'xl/worksheets/sheet1.xml';
+  assert.deepEqual(one.tablesOn(part)[0]?.area, { top: 4, left: 1, bottom: 5, right: 1 });
+  assert.deepEqual(one.siftNow(part, 'xl/tables/table1.xml')?.area, { top: 4, left: 1, bottom: 5, right: 1 });
 });
 
 test('rows put in while formulas are read ahead leave no wrong word of who reads a cell', () => {

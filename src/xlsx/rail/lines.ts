@@ -14,7 +14,7 @@ import { shiftedFrame, withCopies } from './framesteps.ts';
 import { sheetInfo, targetOf } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
-import { entryBefore, type KeptThere, type Meets, meeting, movedEntry, noteMoved } from './linesmoved.ts';
+import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, nothingFound } from './linesmoved.ts';
 import { areaOrNext } from './placedcells.ts';
 import { recalculation } from './recalc.ts';
 import { allFormulas, whereOf } from './sheetsindex.ts';
@@ -153,7 +153,8 @@ export function shiftApply(
   change: LineChange,
   extra: { readonly group?: number } = {},
 ): ShiftEntry {
-  const { changed, there } = afterLines(rail, meeting(rail, key, change), change);
+  const found = nothingFound();
+  const changed = afterLines(rail, meeting(rail, key, change), change, found);
   const moved = new Map<number, MovedEntry>();
   const gone = new Map<EntryKey, RailEntry>();
   const beside: LeftBeside[] = [];
@@ -175,7 +176,7 @@ export function shiftApply(
     ref: areaRef(change.axis === 'row' ? { ...lines, left: 1, right: MAX_COL } : { ...lines, top: 1, bottom: MAX_ROW }),
     moved,
     gone,
-    there,
+    there: found.there,
     ...extra,
   };
   replaced(rail, changed);
@@ -193,26 +194,19 @@ export function shiftApply(
 type Changed = Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>;
 
 /** Every standing entry that the lines change, by its key. */
-function afterLines(
-  rail: RailState,
-  meets: Meets,
-  change: LineChange,
-): { readonly changed: Changed; readonly there: KeptThere } {
+function afterLines(rail: RailState, meets: Meets, change: LineChange, found: Found): Changed {
   const changed: Changed = new Map();
-  const there: KeptThere = new Map();
-  const led = new Set<number>();
   for (const [at, was] of rail.entries) {
-    const now = movedEntry(was, meets, there);
-    if (now !== null && was.group !== undefined) led.add(was.group);
+    const now = movedEntry(was, meets, found);
     if (now !== was) changed.set(at, { was, now });
   }
-  // A change of several entries stays on the list for as long as any of them stands.
+  // A change of several entries stays on the list for as long as anything of it is left.
   for (const [at, { was, now }] of changed) {
-    if (now !== null || was.kind !== 'paste' || !led.has(was.id)) continue;
+    if (now !== null || was.kind !== 'paste' || !found.leaders.has(was.id)) continue;
     const area = areaOrNext(was.area, change);
     changed.set(at, { was, now: { ...was, area, ref: areaRef(area) } });
   }
-  return { changed, there };
+  return changed;
 }
 
 /** Puts entries in the place of others; those that keep their keys keep their places in the rail's order. */

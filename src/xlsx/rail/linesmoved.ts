@@ -20,16 +20,28 @@ export function meeting(rail: RailState, sheet: SheetKey, change: LineChange): M
   return entry => (entry.sheet === sheet ? here : elsewhere);
 }
 
-/** What entries that stay had kept on deleted lines to be put back there, by their ids. */
-export type KeptThere = Map<number, Map<EntryKey, RailEntry>>;
+/** What is found on the way through the entries. */
+export type Found = {
+  /** What entries that stay had kept on deleted lines to be put back there, by their ids. */
+  readonly there: Map<number, Map<EntryKey, RailEntry>>;
+  /** The leaders of changes of which something is left, standing or kept to be put back. */
+  readonly leaders: Set<number>;
+};
+
+export const nothingFound = (): Found => ({ there: new Map(), leaders: new Set() });
 
 /** An entry after the change: the very entry when nothing of it changes, null when nothing of it is left. */
-export function movedEntry(entry: RailEntry, meets: Meets, there: KeptThere = new Map()): RailEntry | null {
+export function movedEntry(entry: RailEntry, meets: Meets, found = nothingFound()): RailEntry | null {
   const own = factsOf(entry).moved(entry, meets(entry));
-  // What rows and columns took away is as it was before them, and comes back when they are as they were.
-  if (own === null || entry.kind === 'shift') return own;
-  const under = own.under ? movedEntry(own.under, meets, there) : own.under;
-  const gone = own.gone && movedKept(entry.id, own.gone, meets, there);
+  if (own === null) return null;
+  if (own.group !== undefined) found.leaders.add(own.group);
+  if (own.kind === 'shift') {
+    // What rows and columns took away is as it was before them, and comes back when they are as they were.
+    for (const { group } of own.gone?.values() ?? []) if (group !== undefined) found.leaders.add(group);
+    return own;
+  }
+  const under = own.under ? movedEntry(own.under, meets, found) : own.under;
+  const gone = own.gone && movedKept(entry.id, own.gone, meets, found);
   return kept(own, under, gone);
 }
 
@@ -44,15 +56,15 @@ function movedKept(
   id: number,
   gone: ReadonlyMap<EntryKey, RailEntry>,
   meets: Meets,
-  there: KeptThere,
+  found: Found,
 ): ReadonlyMap<EntryKey, RailEntry> {
   const moved = new Map<EntryKey, RailEntry>();
   let changed = false;
   for (const [at, entry] of gone) {
-    const now = movedEntry(entry, meets, there);
+    const now = movedEntry(entry, meets, found);
     changed ||= now !== entry;
     if (now !== null) moved.set(now === entry ? at : keyOfEntry(now), now);
-    else there.set(id, (there.get(id) ?? new Map()).set(at, entry));
+    else found.there.set(id, (found.there.get(id) ?? new Map()).set(at, entry));
   }
   return changed ? moved : gone;
 }

@@ -2,23 +2,23 @@
  * Rows hidden and sifted, as SUBTOTAL and AGGREGATE must know them: on a sheet where a sift keeps something back Excel
  * counts every hidden row as sifted, however it was hidden and wherever it is.
  */
-import { objectsOf } from '../../formula/tables.ts';
 import type { Area, ScannedSheet } from '../../read/types.ts';
 import { keepsBack, readAutoFilter } from '../../tools/sift.ts';
 import type { SiftColumn, TablePlace } from '../../tools/types.ts';
 import { cellTableOf } from '../../write/elements.ts';
 import { rowAt } from '../../write/place.ts';
 import { topLevelFrom } from '../../write/sheetxml.ts';
+import { objectsNow } from '../formatchecks.ts';
 import { base, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
-import { entryAt, inOrder, kept, original, stands } from '../state.ts';
+import { entryAt, inOrder, kept, stands } from '../state.ts';
 import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 
 // ---- Tables and sifts -------------------------------------------------------------------------------------------------------
 
-const fileTables = kept([], rail => {
+const allTables = kept(['frame', 'sheets'], rail => {
   const tables = new Map<string, TablePlace[]>();
-  for (const { sheet, part, name, displayName, area, headerRows } of objectsOf(rail.book).tables) {
+  for (const { sheet, part, name, displayName, area, headerRows } of objectsNow(rail).tables) {
     const on = rail.book.sheets[sheet]?.part ?? '';
     const list = tables.get(on) ?? [];
     list.push({ part, sheet, name: displayName || name, area, header: headerRows > 0 });
@@ -27,8 +27,8 @@ const fileTables = kept([], rail => {
   return tables;
 });
 
-/** The tables on a sheet as opened, in the order of its relationships. */
-export const tablesOn = (rail: RailState, part: string): readonly TablePlace[] => fileTables(rail).get(part) ?? [];
+/** The tables on a sheet where they now stand, in the order of its relationships. */
+export const tablesOn = (rail: RailState, part: string): readonly TablePlace[] => allTables(rail).get(part) ?? [];
 
 export type SiftState = {
   readonly area: Area;
@@ -51,8 +51,7 @@ export function siftNow(rail: RailState, part: string, target: string | null): S
     const { area, columns, head, sortState, off } = entry;
     return { area, columns, head, sortState, off, target, entry };
   }
-  const textOf = (name: string): string => (name === target ? original(rail, name).text : base(rail, name));
-  const file = siftIn(textOf, part, target, scanOf(rail, part));
+  const file = siftIn(name => base(rail, name), part, target, scanOf(rail, part));
   if (!file?.area) return null;
   const { area, head, sortState } = file;
   const columns = file.columns.map(column => ({ ...column, unchanged: true }));
