@@ -130,7 +130,7 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
       sortState: { where: 'sheet', data: { ref: 'C2:D3', keys: [{ ref: 'D2:D3', descending: true }] } },
     },
   ],
-  [on('shift', { ...rows(3, 1), moved: new Map(), there: new Map() }), rows(1, 1), {}],
+  [on('shift', { ...rows(3, 1), gone: new Map(), moved: new Map(), there: new Map() }), rows(1, 1), {}],
   [
     on('subtotals', { area: area(2, 2, 9, 4), made: area(2, 2, 12, 4), by: 2, cols: [4], ref: 'B2:D9' }),
     cols(3, 1),

@@ -18,7 +18,19 @@ import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, no
 import { areaOrNext } from './placedcells.ts';
 import { recalculation } from './recalc.ts';
 import { allFormulas, whereOf } from './sheetsindex.ts';
-import { drop, inOrder, nextId, original, put, putValues, readOnlyProblem, refuse, standing } from './state.ts';
+import {
+  drop,
+  inOrder,
+  keep,
+  nextId,
+  original,
+  put,
+  putBack,
+  putValues,
+  readOnlyProblem,
+  refuse,
+  standing,
+} from './state.ts';
 import type {
   EntryKey,
   LineChange,
@@ -58,13 +70,14 @@ export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked): R
   };
   const problem = shiftCheck(rail, key, change);
   if (problem) return refuse(problem);
+  const before = keep(rail);
   const entry = shiftApply(rail, key, change);
   let worked: Recalculation | null = null;
   try {
     worked = recalculation(rail);
   } finally {
     // Also after a fault: nothing could be shown or saved with the change standing.
-    if (!worked?.ok) takeBackShift(rail, entry);
+    if (!worked?.ok) putBack(rail, before);
   }
   if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(change)}.`);
   return { ok: true, entry, recalculated: worked.count };
@@ -183,9 +196,7 @@ export function shiftApply(
   put(rail, entry);
   for (const left of beside) {
     const settled = settleBeside(rail, left);
-    const note = settled && moved.get(settled.for.id);
-    if (note?.now === settled?.for) moved.set(settled!.for.id, { ...note!, now: settled!.entry });
-    else if (settled) noteMoved(moved, settled.for, settled.entry);
+    if (settled) noteMoved(moved, settled.for, settled.entry);
     if (settled?.for !== left.was) gone.set(keyOfEntry(left.was), left.was);
   }
   return entry;
@@ -231,7 +242,7 @@ function takeBackShift(rail: RailState, entry: ShiftEntry): void {
     if (now !== was) changed.set(at, { was, now });
   }
   replaced(rail, changed);
-  if (entry.gone) putBackGone(rail, entry.gone);
+  putBackGone(rail, entry.gone);
   if (entry.there.size === 0) return;
   // Entries that were to be put back with a change that was itself taken back meanwhile.
   const standingNow = new Set(Array.from(rail.entries.values(), ({ id }) => id));
@@ -279,12 +290,10 @@ function reads(one: RailEntry, back: Meets): boolean {
 function sharesWith(rail: RailState, entry: ShiftEntry, later: ShiftEntry): boolean {
   for (const id of entry.moved.keys()) if (later.moved.has(id)) return true;
   const meets = meeting(rail, later.sheet, later);
-  return [entry.gone ?? NOTHING, ...entry.there.values()].some(kept =>
+  return [entry.gone, ...entry.there.values()].some(kept =>
     [...kept.values()].some(one => movedEntry(one, meets) !== one),
   );
 }
-
-const NOTHING: ReadonlyMap<EntryKey, RailEntry> = new Map();
 
 function totalsBackProblem(rail: RailState, entry: SubtotalsEntry): string | null {
   const newer = [...rail.entries.values()].some(

@@ -37,7 +37,7 @@ export function movedEntry(entry: RailEntry, meets: Meets, found = nothingFound(
   if (own.group !== undefined) found.leaders.add(own.group);
   if (own.kind === 'shift') {
     // What rows and columns took away is as it was before them, and comes back when they are as they were.
-    for (const { group } of own.gone?.values() ?? []) if (group !== undefined) found.leaders.add(group);
+    for (const { group } of own.gone.values()) if (group !== undefined) found.leaders.add(group);
     return own;
   }
   const under = own.under ? movedEntry(own.under, meets, found) : own.under;
@@ -74,7 +74,9 @@ function movedKept(
 /** Notes how an entry was before it moved, and the entries that it keeps to be put back. */
 export function noteMoved(moved: Map<number, MovedEntry>, was: RailEntry, now: RailEntry): void {
   if (was === now) return;
-  moved.set(was.id, { was, now, other: moved.get(was.id) ?? null });
+  const known = moved.get(was.id) ?? null;
+  // It may change once more before the lines stand.
+  moved.set(was.id, known?.now === was ? { ...known, now } : { was, now, other: known });
   if (was.under && now.under) noteMoved(moved, was.under, now.under);
   if (!was.gone || !now.gone || was.gone === now.gone) return;
   const byId = new Map(Array.from(now.gone.values(), one => [one.id, one]));

@@ -377,5 +377,5 @@ export const shift: Placed<EntryOf<'shift'>> = {
   areas: () => [WHOLE_SHEET],
   moved: entry => entry,
   refuses: refusesNothing,
-  copied: (entry, copy) => ({ ...onCopy(entry, copy), moved: new Map(), there: new Map() }),
+  copied: (entry, copy) => ({ ...onCopy(entry, copy), gone: new Map(), moved: new Map(), there: new Map() }),
 };

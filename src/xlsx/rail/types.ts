@@ -343,9 +343,11 @@ export type SubtotalsEntry = OnSheet<'subtotals'> & {
   readonly made: Area;
 };
 
-/** Rows or columns inserted or deleted. What stood on deleted ones alone is in `gone`. */
+/** Rows or columns inserted or deleted. */
 export type ShiftEntry = OnSheet<'shift'> &
   LineChange & {
+    /** What stood on deleted ones alone. */
+    readonly gone: ReadonlyMap<EntryKey, RailEntry>;
     /** Every entry it moved or rewrote, those kept within others included, by id. */
     readonly moved: ReadonlyMap<number, MovedEntry>;
     /** What entries that stay had kept on deleted lines to be put back there, by the ids of those that kept it. */
