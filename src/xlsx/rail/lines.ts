@@ -1,7 +1,7 @@
 /**
  * Whole rows and columns inserted and deleted. Such a change moves the ground that every other entry stands on: the frame
- * writes the parts anew by it, and the entries standing on its sheet move with their cells. Taking it back moves them
- * back.
+ * writes the parts anew by it, and what stands goes where its cells go. What stood on deleted lines alone is kept in the
+ * change. Taking it back moves everything back and puts that in its place again.
  */
 
 import { areaOfLines, linesOf } from '../write/refshift.ts';
