@@ -167,6 +167,7 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
   [link, gone(rows(3, 1)), null],
   [note, cols(1, 2), { col: 4, ref: 'D3', now: box(4, 6) }],
   [{ ...note, now: null }, gone(rows(3, 1)), null],
+  [on('thread', { row: 3, col: 2, now: null }), rows(1, 1), { row: 4, ref: 'B4', now: null }],
   [pins, rows(2, 1), { value: panes(3, 'B6', 'B6:C7') }],
   [paper('area', [area(2, 2, 9, 3)]), gone(rows(1, 2)), { value: [area(1, 2, 7, 3)] }],
   [paper('area', [area(2, 2, 9, 3)]), gone(rows(1, 9)), { value: null }],

@@ -220,17 +220,24 @@ export const link: Placed<EntryOf<'link'>> = {
 /** Where the corners of a note's box stand among its anchor's numbers, on each axis. */
 const CORNERS = { row: [2, 6], col: [0, 4] } as const;
 
+/** An entry of one cell where that went, the very entry where it stays. */
+function withCell<E extends EntryOf<'note'> | EntryOf<'thread'>>(entry: E, { here, change }: LinesMoved): E | null {
+  const byRows = change.axis === 'row';
+  const line = byRows ? entry.row : entry.col;
+  const to = here ? moveIndex(line, change) : line;
+  if (to === null || to === line) return to === null ? null : entry;
+  const [row, col] = byRows ? [to, entry.col] : [entry.row, to];
+  return { ...entry, row, col, ref: refOf(row, col) };
+}
+
 export const note: Placed<EntryOf<'note'>> = {
   areas: entry => [oneCell(entry.row, entry.col)],
-  moved: (entry, { here, change }) => {
-    const line = change.axis === 'row' ? entry.row : entry.col;
-    const to = here ? moveIndex(line, change) : line;
-    if (to === null) return null;
-    if (to === line) return entry;
-    const [row, col] = change.axis === 'row' ? [to, entry.col] : [entry.row, to];
-    const { now } = entry;
-    const box = now?.box && boxAfter(now.box, change, to - line);
-    return { ...entry, row, col, ref: refOf(row, col), now: now && { ...now, box: box ?? now.box } };
+  moved: (entry, lines) => {
+    const moved = withCell(entry, lines);
+    const box = entry.now?.box;
+    if (moved === null || moved === entry || !moved.now || !box) return moved;
+    const by = moved.row - entry.row + (moved.col - entry.col);
+    return { ...moved, now: { ...moved.now, box: boxAfter(box, lines.change, by) } };
   },
   refuses: ({ row, col, now }, lines) => {
     const { here, change } = lines;
@@ -255,6 +262,7 @@ function boxAfter(box: NoteBox, { axis }: LineChange, by: number): NoteBox {
 export const thread: Placed<EntryOf<'thread'>> = {
   ...apart,
   areas: entry => [oneCell(entry.row, entry.col)],
+  moved: withCell,
   refuses: ({ now }, lines) => (lines.here && now ? threadsStay(quoted(lines)) : null),
 };
 
