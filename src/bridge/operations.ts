@@ -61,6 +61,7 @@ import type {
   FormatPair,
   FormatProperty,
   FormatValue,
+  FunctionHelp,
   JournalId,
   LinkView,
   ListInfo,
@@ -216,6 +217,7 @@ export const OPERATIONS = {
     flat,
   ),
   steps: asks<OnCell, StepsAnswer>('steps', id, index, text),
+  functionHelp: asks<[], readonly FunctionHelp[]>('function-help'),
   errorChecks: asks<OnSheet, { ok: true; list: readonly ErrorCheck[] } | Refusal>('error-checks', id, index),
   trace: asks<[...OnCell, which: 'reads' | 'readBy'], TraceAnswer>('trace', id, index, text, either('readBy', 'reads')),
   type: asks<[...OnCell, text: string, options?: { readonly array?: string } | null], Changed | Declined>(

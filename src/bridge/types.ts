@@ -8,6 +8,7 @@
  */
 import type { FormulaStep, FormulaWords } from '../xlsx/calc/types.ts';
 import type { BarDrawing, IconChoice, SparkDraw } from '../xlsx/display/types.ts';
+import type { FunctionHelp } from '../xlsx/formula/types.ts';
 import type {
   Area,
   BookKind,
@@ -30,6 +31,7 @@ export type {
   Direction,
   FormulaStep,
   FormulaWords,
+  FunctionHelp,
   HeldObject,
   IconChoice,
   LayoutFacts,

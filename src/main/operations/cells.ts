@@ -1,6 +1,7 @@
 /** Typing, looks, sizes, joined cells, rows and columns, the list of changes, and how things are worked out. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { FormatPair, Refusal } from '../../bridge/types.ts';
+import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import type { Session } from '../session/index.ts';
 import {
   blockIn,
@@ -45,6 +46,7 @@ export function cellHandlers(shell: Shell) {
   };
 
   return {
+    functionHelp: () => FUNCTION_HELP,
     checkCell: (id, index, ref) => {
       const on = bookAndSheet(shell, id, index);
       const cell = cellIn(ref);

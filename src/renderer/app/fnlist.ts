@@ -1,10 +1,14 @@
 /** The functions whose names begin with the word being typed, and the arguments of the function the caret is in. */
+import type { FunctionHelp } from '../../bridge/types.ts';
+import { answers, qor } from './bridge.ts';
 import { placeUnder } from './cellarea.ts';
 import { $, el } from './elements.ts';
-import { FUNCTION_HELP, FUNCTION_NAMES } from './fnhelp.ts';
 import { argAt, hintParts, wordAt } from './formula.ts';
 import { state } from './state.ts';
 import { typeInto, typingBox } from './typingbox.ts';
+
+/** By name, in the order the list shows them. Asked for as the page starts, long before a formula can be typed. */
+let known: ReadonlyMap<string, FunctionHelp> = new Map();
 
 export function hideFunctionHelp(): void {
   $('fn-pop').hidden = true;
@@ -22,7 +26,7 @@ function drawList(): void {
     return item;
   });
   $('fn-list').replaceChildren(...items);
-  $('fn-about').textContent = FUNCTION_HELP.get(names[at]!)![1];
+  $('fn-about').textContent = known.get(names[at]!)!.does;
   $('fn-pop').hidden = false;
   placeUnder($('fn-pop'), typingBox().getBoundingClientRect());
   items[at]!.scrollIntoView({ block: 'nearest' });
@@ -31,10 +35,10 @@ function drawList(): void {
 function showHint(text: string, caret: number): void {
   const hint = $('fn-hint');
   const found = argAt(text, caret);
-  const help = found && FUNCTION_HELP.get(found.name);
+  const help = found && known.get(found.name);
   hint.hidden = !help;
   if (!found || !help) return;
-  const parts = hintParts(help[0], found.arg).flatMap(({ text: words, now }, at) => [
+  const parts = hintParts(help.args, found.arg).flatMap(({ text: words, now }, at) => [
     at > 0 ? ', ' : '',
     now ? el('b', null, words) : words,
   ]);
@@ -50,11 +54,11 @@ export function showFunctionHelp(): void {
   const caret = box.selectionStart === box.selectionEnd && !box.hidden ? box.selectionStart : -1;
   const typed = caret < 0 ? null : wordAt(box.value, caret);
   // A function that has its bracket is not being chosen.
-  const stands = typed && box.value[caret] === '(' && FUNCTION_HELP.has(typed.word.toUpperCase());
+  const stands = typed && box.value[caret] === '(' && known.has(typed.word.toUpperCase());
   const word = stands ? null : typed;
   if (word?.start !== editing.listShut) editing.listShut = null;
   const begins = word?.word.toUpperCase();
-  const names = begins && editing.listShut === null ? FUNCTION_NAMES.filter(name => name.startsWith(begins)) : [];
+  const names = begins && editing.listShut === null ? [...known.keys()].filter(name => name.startsWith(begins)) : [];
   if (word && names.length > 0) {
     const { list } = editing;
     const same = list?.start === word.start ? names.indexOf(list.names[list.at]!) : 0;
@@ -99,6 +103,11 @@ export function listKey(key: string): boolean {
 }
 
 export function listenToList(): void {
+  if (answers('functionHelp')) {
+    void qor.functionHelp().then(list => {
+      known = new Map(list.map(help => [help.name, help]));
+    });
+  }
   // The box keeps the keyboard, and its list.
   $('fn-pop').addEventListener('mousedown', event => event.preventDefault());
   $('fn-list').addEventListener('click', event => {

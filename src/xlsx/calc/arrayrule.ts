@@ -3,6 +3,7 @@
  * range met by the cell's own row or column) could come out differently. The rule looks at the formula's tree alone:
  * which functions are called, what each argument is, and whether an operator meets more than one value.
  */
+import { FACTS } from '../formula/functions/index.ts';
 import type { FnNode, FormulaNode, NameNode, RefNode } from '../formula/types.ts';
 import { chainOf } from './chains.ts';
 
@@ -15,61 +16,6 @@ export type ArrayQuestions = {
   /** The call's name is no worksheet function but a LAMBDA of the workbook's. */
   readonly named?: (node: FnNode) => boolean;
 };
-
-const words = (text: string): readonly string[] => text.trim().split(/\s+/);
-
-/** Excel always keeps a formula calling one of these as an array formula. */
-const ALWAYS = new Set(words('IFS SWITCH LAMBDA MAP REDUCE SCAN BYROW BYCOL MAKEARRAY'));
-
-/** A call to one of these is many values wherever it stands, even when its list holds one. */
-const LISTS = new Set(
-  words(`SEQUENCE SORT SORTBY FILTER UNIQUE ANCHORARRAY VSTACK HSTACK TOCOL TOROW WRAPROWS WRAPCOLS CHOOSECOLS
-    CHOOSEROWS TAKE DROP EXPAND TEXTSPLIT`),
-);
-
-type Position = (argument: number) => boolean;
-
-const every: Position = () => true;
-const only =
-  (...positions: readonly number[]): Position =>
-  argument =>
-    positions.includes(argument);
-
-const POSITIONS: readonly (readonly [Position, string])[] = [
-  [
-    every,
-    `ABS SIGN INT SQRT EXP LN LOG10 LOG POWER MOD QUOTIENT ROUND ROUNDUP ROUNDDOWN TRUNC EVEN ODD FACT COMBIN CEILING
-    FLOOR MROUND RADIANS DEGREES SIN COS TAN ATAN ATAN2 ASIN ACOS SINH COSH TANH ASINH ACOSH ATANH LEN LEFT RIGHT MID
-    UPPER LOWER PROPER TRIM CLEAN SUBSTITUTE REPLACE FIND SEARCH REPT EXACT CHAR CODE UNICHAR UNICODE T VALUE
-    CONCATENATE TEXT FIXED ISBLANK ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISERROR ISERR ISNA ISEVEN ISODD ERROR.TYPE N
-    DATE TIME YEAR MONTH DAY HOUR MINUTE SECOND WEEKDAY EDATE EOMONTH DAYS DATEDIF DATEVALUE TIMEVALUE WEEKNUM
-    ISOWEEKNUM DAYS360 NOT IFERROR IFNA ADDRESS INDIRECT ROMAN ARABIC BASE DECIMAL DEC2BIN DEC2OCT DEC2HEX BIN2DEC
-    BIN2OCT BIN2HEX OCT2DEC OCT2BIN OCT2HEX HEX2DEC HEX2BIN HEX2OCT BITAND BITOR BITXOR BITLSHIFT BITRSHIFT DELTA
-    GESTEP ENCODEURL SLN SYD DDB DB EFFECT NOMINAL RRI PDURATION DOLLARDE DOLLARFR YEARFRAC CEILING.MATH FLOOR.MATH
-    CEILING.PRECISE FLOOR.PRECISE ISO.CEILING PERMUT PERMUTATIONA FACTDOUBLE`,
-  ],
-  [only(1), 'IF LOOKUP CHOOSE SUBTOTAL'],
-  [
-    only(2),
-    `LARGE SMALL PERCENTILE PERCENTILE.INC PERCENTILE.EXC QUARTILE QUARTILE.INC QUARTILE.EXC COUNTIF SUMIF AVERAGEIF
-    ARRAYTOTEXT`,
-  ],
-  [only(1, 2), 'TEXTJOIN NETWORKDAYS WORKDAY VALUETOTEXT'],
-  [only(1, 3), 'RANK RANK.EQ RANK.AVG MATCH'],
-  [only(1, 2, 3), 'NETWORKDAYS.INTL WORKDAY.INTL'],
-  [only(1, 3, 4), 'VLOOKUP HLOOKUP XMATCH'],
-  [only(1, 5, 6), 'XLOOKUP'],
-  [only(2, 3, 4), 'INDEX'],
-  [only(2, 3, 4, 5), 'OFFSET'],
-  [only(1, 3, 4, 5, 6), 'TEXTBEFORE TEXTAFTER'],
-  [argument => argument % 2 === 0, 'COUNTIFS'],
-  [argument => argument >= 3 && argument % 2 === 1, 'SUMIFS AVERAGEIFS MAXIFS MINIFS'],
-];
-
-/** By function, which arguments (counted from 1) take one value. A function not here has none that does. */
-export const ONE: ReadonlyMap<string, Position> = new Map(
-  POSITIONS.flatMap(([position, names]) => words(names).map(name => [name, position] as const)),
-);
 
 /** Null when Excel writes the formula plain. */
 export function arrayKind(tree: FormulaNode, questions: ArrayQuestions = {}): ArrayKind | null {
@@ -176,7 +122,7 @@ class Rule {
           ? 'COLUMN of many columns hands back a list of values'
           : null;
       case 'INDEX': {
-        const list = first?.t === 'array' || (first?.t === 'fn' && LISTS.has(first.name));
+        const list = first?.t === 'array' || (first?.t === 'fn' && isList(first.name));
         return list && (node.args.length < 3 || zeroPlace(node))
           ? 'INDEX of a list may hand back a whole row of it'
           : null;
@@ -186,7 +132,7 @@ class Rule {
       case 'ANCHORARRAY':
         return 'a spill (#) is a list of values';
       default:
-        return LISTS.has(node.name) ? `${node.name} hands back a list of values` : null;
+        return isList(node.name) ? `${node.name} hands back a list of values` : null;
     }
   }
 
@@ -224,13 +170,12 @@ class Rule {
 
   #ownCall(node: FnNode, given: Given): string | null {
     const { name } = node;
-    if (ALWAYS.has(name)) return `uses ${name}, which Excel always keeps as an array formula`;
+    if (FACTS.get(name)?.array === 'always') return `uses ${name}, which Excel always keeps as an array formula`;
     if (this.#named(node))
       return `calls ${name}, a LAMBDA of the workbook's, which Excel always keeps as an array formula`;
-    const list = LISTS.has(name) ? null : this.#listed(node, given);
+    const list = isList(name) ? null : this.#listed(node, given);
     if (list !== null) return `works on many cells at once (an array): ${list}`;
-    const one = ONE.get(name);
-    if (one !== undefined && node.args.some((argument, i) => one(i + 1) && this.#many(argument, given))) {
+    if (node.args.some((argument, i) => takesOne(name, i + 1) && this.#many(argument, given))) {
       return `gives ${name} many values where it takes one (an array)`;
     }
     return null;
@@ -272,6 +217,15 @@ class Rule {
     }
     return null;
   }
+}
+
+const isList = (name: string): boolean => FACTS.get(name)?.array === 'list';
+
+/** Whether an argument, counted from 1, takes one value. */
+function takesOne(name: string, argument: number): boolean {
+  const one = FACTS.get(name)?.one;
+  if (one === undefined || one === 'all') return one === 'all';
+  return typeof one === 'function' ? one(argument) : one.includes(argument);
 }
 
 function severalIn(ref: RefNode): boolean {

@@ -1,4 +1,5 @@
 /** The functions whose calls are said in a way of their own, each over its arguments; the others have a phrase each. */
+import { FACTS } from '../formula/functions/index.ts';
 import type { BinaryOp, FnNode, FormulaNode } from '../formula/types.ts';
 import {
   bindingOf,
@@ -45,8 +46,8 @@ export function literalOf(node: FormulaNode | undefined): number | null {
   }
 }
 
-/** `say` answers null where the call has not that form. */
-type Special = { readonly word?: string; readonly say: (call: Call, node: FnNode) => Said | null };
+/** Answers null where the call has not that form. */
+type Special = (call: Call, node: FnNode) => Said | null;
 
 const OPPOSITES: { readonly [op in BinaryOp]?: string } = {
   '=': ' is not ',
@@ -57,25 +58,10 @@ const OPPOSITES: { readonly [op in BinaryOp]?: string } = {
   '<=': ' is more than ',
 };
 
-const OPPOSITE_PHRASES = new Map([
-  ['ISBLANK', '{1} is not empty'],
-  ['ISNUMBER', '{1} is not a number'],
-  ['ISTEXT', '{1} is not text'],
-  ['ISNONTEXT', '{1} is text'],
-  ['ISLOGICAL', '{1} is not TRUE or FALSE'],
-  ['ISERROR', '{1} is not an error'],
-  ['ISNA', '{1} is not #N/A'],
-  ['ISEVEN', '{1} is not even'],
-  ['ISODD', '{1} is not odd'],
-  ['ISREF', '{1} is not a reference'],
-  ['ISFORMULA', '{1} holds no formula'],
-  ['EXACT', '{1} and {2} are not exactly the same'],
-]);
-
 function not(call: Call): Said | null {
   const test = call.args[0];
   if (test?.t === 'fn') {
-    const phrase = OPPOSITE_PHRASES.get(test.name);
+    const phrase = FACTS.get(test.name)?.opposite;
     return phrase === undefined ? null : call.again(test).fill(phrase);
   }
   if (test?.t !== 'op') return null;
@@ -288,43 +274,37 @@ const lookup = (call: Call): Said =>
   say(call.fill(call.given(3) ? 'the value of {3} where {2} is {1}' : 'the value for {1} in {2}'), NEAREST_BELOW);
 
 export const SPECIAL: ReadonlyMap<string, Special> = new Map<string, Special>([
-  ['TABLE', { say: whatIf }],
-  ['IF', { word: 'a choice', say: choice }],
-  ['IFS', { word: 'a choice', say: choice }],
-  ['SWITCH', { word: 'a choice', say: switched }],
-  ['CHOOSE', { word: 'a choice', say: nth }],
-  ['NOT', { say: not }],
-  ['AND', { word: 'a test', say: allOf(' and ') }],
-  ['OR', { word: 'a test', say: allOf(' or ') }],
-  ['XOR', { word: 'a test', say: either }],
-  ['INDEX', { say: index }],
-  ['LET', { say: named }],
-  ['LAMBDA', { say: lambda }],
-  ['LEFT', { word: 'some text', say: ofCharacters('first') }],
-  ['RIGHT', { word: 'some text', say: ofCharacters('last') }],
-  ['ROUND', { word: 'a rounded number', say: rounded('rounded') }],
-  ['ROUNDUP', { word: 'a rounded number', say: rounded('rounded up') }],
-  ['ROUNDDOWN', { word: 'a rounded number', say: rounded('rounded down') }],
-  ['LARGE', { word: 'a ranked value', say: ranked('largest') }],
-  ['SMALL', { word: 'a ranked value', say: ranked('smallest') }],
-  ['PERCENTILE', { word: 'a percentile', say: percentile }],
-  ['PERCENTILE.INC', { word: 'a percentile', say: percentile }],
-  ['PERCENTILE.EXC', { word: 'a percentile', say: percentile }],
-  ['SUBTOTAL', { word: 'a subtotal', say: subtotal }],
-  ['SUMIF', { word: 'a total', say: ofMatching('the total of') }],
-  ['AVERAGEIF', { word: 'an average', say: ofMatching('the average of') }],
-  [
-    'VLOOKUP',
-    { word: 'a looked-up value', say: looked('the value in column {3} of {2}, on the row whose first column is {1}') },
-  ],
-  [
-    'HLOOKUP',
-    { word: 'a looked-up value', say: looked('the value in row {3} of {2}, on the column whose top row is {1}') },
-  ],
-  ['LOOKUP', { word: 'a looked-up value', say: lookup }],
-  ['XLOOKUP', { word: 'a looked-up value', say: xlookup }],
-  ['MATCH', { word: 'a position', say: call => say(call.fill('where {1} sits in {2}'), matchWay(call.args[2])) }],
-  ['EDATE', { word: 'a date', say: monthsAway }],
-  ['EOMONTH', { word: 'a date', say: monthsAway }],
-  ['DATEDIF', { word: 'a length of time', say: timeBetween }],
+  ['TABLE', whatIf],
+  ['IF', choice],
+  ['IFS', choice],
+  ['SWITCH', switched],
+  ['CHOOSE', nth],
+  ['NOT', not],
+  ['AND', allOf(' and ')],
+  ['OR', allOf(' or ')],
+  ['XOR', either],
+  ['INDEX', index],
+  ['LET', named],
+  ['LAMBDA', lambda],
+  ['LEFT', ofCharacters('first')],
+  ['RIGHT', ofCharacters('last')],
+  ['ROUND', rounded('rounded')],
+  ['ROUNDUP', rounded('rounded up')],
+  ['ROUNDDOWN', rounded('rounded down')],
+  ['LARGE', ranked('largest')],
+  ['SMALL', ranked('smallest')],
+  ['PERCENTILE', percentile],
+  ['PERCENTILE.INC', percentile],
+  ['PERCENTILE.EXC', percentile],
+  ['SUBTOTAL', subtotal],
+  ['SUMIF', ofMatching('the total of')],
+  ['AVERAGEIF', ofMatching('the average of')],
+  ['VLOOKUP', looked('the value in column {3} of {2}, on the row whose first column is {1}')],
+  ['HLOOKUP', looked('the value in row {3} of {2}, on the column whose top row is {1}')],
+  ['LOOKUP', lookup],
+  ['XLOOKUP', xlookup],
+  ['MATCH', call => say(call.fill('where {1} sits in {2}'), matchWay(call.args[2]))],
+  ['EDATE', monthsAway],
+  ['EOMONTH', monthsAway],
+  ['DATEDIF', timeBetween],
 ]);

@@ -2,6 +2,7 @@
  * A formula's own facts: its tree, read once for all the copies of a shared formula; the functions it calls; and the
  * shapes an array formula comes in.
  */
+import { functionsThat } from '../formula/functions/index.ts';
 import { parse, walk } from '../formula/parser.ts';
 import type { FormulaNode, ParseAnswer } from '../formula/types.ts';
 import { colName } from '../read/sheet.ts';
@@ -55,9 +56,9 @@ export function functionsIn(tree: FormulaNode): ReadonlySet<string> {
   return found.size === 0 ? NONE : found;
 }
 
-export function subtotals(functions: ReadonlySet<string>): boolean {
-  return functions.has('SUBTOTAL') || functions.has('AGGREGATE');
-}
+const SUBTOTALS = [...functionsThat(facts => facts.subtotals)];
+
+export const subtotals = (functions: ReadonlySet<string>): boolean => SUBTOTALS.some(name => functions.has(name));
 
 /** How far a shared copy stands from the cell its text was written for. */
 export function offsetOf(formula: CalcFormula): { readonly dr: number; readonly dc: number } {

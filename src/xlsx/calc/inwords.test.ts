@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { EXCEL_NAMES } from '../formula/excelnames.ts';
-import { inWords, SAY } from './inwords.ts';
+import { FACTS } from '../formula/functions/index.ts';
+import { inWords } from './inwords.ts';
 
 const lineOf = (formula: string): string | undefined => inWords(formula)?.text;
 
@@ -121,7 +122,8 @@ test('the cells a line names carry the key of their colour', () => {
 });
 
 test('no phrase names a function, and every one can be said', () => {
-  for (const [name, [phrase, word]] of SAY) {
+  for (const [name, { phrase, word }] of FACTS) {
+    if (phrase === undefined) continue;
     assert.ok(EXCEL_NAMES.has(name));
     const spoken = phrase.replace(/\{[^}]*\}/g, '').match(/[A-Z][A-Z0-9.]{2,}/g) ?? [];
     assert.deepEqual(
@@ -129,7 +131,7 @@ test('no phrase names a function, and every one can be said', () => {
       [],
       name,
     );
-    assert.ok(word.length <= 30);
+    assert.ok(word !== undefined && word.length <= 30, name);
     for (const count of [0, 1, 2, 3, 4])
       assert.doesNotMatch(lineOf(`1+${name}(${'A1,'.repeat(count).slice(0, -1)})`)!, /[{}[\]]|undefined/, name);
   }

@@ -5,12 +5,12 @@
  * a part of its own, so that the page can colour it as the formula bar does. A line that would be too long is said again
  * with the deeper calls in a word ("a total"), never cut off.
  */
+import { FACTS } from '../formula/functions/index.ts';
 import { parse } from '../formula/parser.ts';
 import type { CallNode, FnNode, FormulaNode, RefNode, SheetSpan } from '../formula/types.ts';
 import { colName } from '../read/sheet.ts';
 import { type Call, literalOf, SPECIAL } from './callwords.ts';
 import { chainOf, type Link } from './chains.ts';
-import { SAY } from './phrases.ts';
 import type { FormulaWords, WordsPart } from './types.ts';
 import {
   add,
@@ -28,8 +28,6 @@ import {
   say,
   textOf,
 } from './wordpieces.ts';
-
-export { SAY };
 
 /** The longest line wanted, in characters. */
 const MOST = 140;
@@ -103,23 +101,8 @@ function* choiceLines({ tests, last }: Choices, deepest: number): Generator<Said
   }
 }
 
-const INFORMATION: ReadonlySet<string> = new Set([
-  'ISBLANK',
-  'ISNUMBER',
-  'ISTEXT',
-  'ISNONTEXT',
-  'ISLOGICAL',
-  'ISERROR',
-  'ISERR',
-  'ISNA',
-  'ISEVEN',
-  'ISODD',
-  'ISREF',
-  'ISFORMULA',
-]);
-const TESTS: ReadonlySet<string> = new Set(['AND', 'OR', 'XOR', 'NOT', 'EXACT', ...INFORMATION]);
-
-const isTest = (node: FormulaNode): boolean => (node.t === 'fn' ? TESTS.has(node.name) : isComparison(node));
+const isTest = (node: FormulaNode): boolean =>
+  node.t === 'fn' ? FACTS.get(node.name)?.word === 'a test' : isComparison(node);
 
 // ---------------------------------------------------------------- nodes
 
@@ -309,12 +292,12 @@ function callOf({ name, args }: FnNode, depth: number, deepest: number): Call {
 
 function call(node: FnNode, depth: number, deepest: number): Said {
   const { name } = node;
-  const row = SAY.get(name);
-  if (depth > deepest) return say(SPECIAL.get(name)?.word ?? row?.[1] ?? `a ${name} result`);
+  const facts = FACTS.get(name);
+  if (depth > deepest) return say(facts?.word ?? `a ${name} result`);
   const own = callOf(node, depth, deepest);
-  const special = SPECIAL.get(name)?.say(own, node) ?? null;
+  const special = SPECIAL.get(name)?.(own, node) ?? null;
   if (special !== null) return special;
-  if (row !== undefined) return own.fill(row[0]);
+  if (facts?.phrase !== undefined) return own.fill(facts.phrase);
   return node.args.length === 0 ? say(`the ${name}`) : say(`the ${name} of `, listed(node.args.map(own.words)));
 }
 

@@ -4,6 +4,7 @@
  * The answer is always enough and may be too much: what cannot be known widens to a whole sheet or to every sheet. A
  * reader that was missed would leave a stale total in a file without a word.
  */
+import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
 import { specItems, structuredArea } from '../formula/reads.ts';
 import type {
@@ -82,7 +83,7 @@ type Context = {
 };
 
 /** Functions that may answer cells from the middle of those they are given. */
-const PICKS = new Set(['INDEX', 'XLOOKUP', 'OFFSET', 'INDIRECT']);
+const PICKS = functionsThat(({ picks }) => picks);
 
 class Reads {
   readonly #state: CalcState;

@@ -5,6 +5,7 @@
  * Every answer is the calculator's, so the last step must be the cell's own. A step shows a number to fifteen figures and
  * an empty cell as 0; what is worked out next is given the exact number and, for a cell, the cell itself.
  */
+import { functionsThat } from '../formula/functions/index.ts';
 import { parse, walk } from '../formula/parser.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { BinaryOp, FormulaNode, OpNode, RefNode, SheetSpan } from '../formula/types.ts';
@@ -74,7 +75,7 @@ function workPiece(piece: FormulaNode, whole: boolean, run: Run, work: Work): Pi
 }
 
 /** Functions that work out no more of their answers than they need. */
-const CHOOSERS: ReadonlySet<string> = new Set(['IF', 'IFS', 'SWITCH', 'CHOOSE', 'IFERROR', 'IFNA']);
+const CHOOSERS = functionsThat(({ chooses }) => chooses);
 
 /**
  * For a piece that is not worked out: the answer it is part of, where the IF around comes to something without it; null

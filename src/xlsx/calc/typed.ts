@@ -4,6 +4,7 @@
  */
 import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
 import type { FnNode, FormulaNode, FunctionEntry } from '../formula/types.ts';
 import { arrayKind } from './arrayrule.ts';
@@ -16,13 +17,13 @@ import { sameValue } from './stored.ts';
 import type { CalcFormula, CalcState, FormulaInput, FormulaMemo, Outcome, TypedRule, WhatIfInput } from './types.ts';
 
 /** Functions whose answer is another one at every calculation. */
-export const VOLATILE: ReadonlySet<string> = new Set(['RAND', 'RANDBETWEEN', 'RANDARRAY', 'NOW']);
+export const VOLATILE: ReadonlySet<string> = functionsThat(({ volatile }) => volatile === 'changes');
 
 /** Functions Excel works out at every calculation, whether or not a cell they read changed. */
-export const EVERY_TIME: ReadonlySet<string> = new Set([...VOLATILE, 'TODAY', 'OFFSET', 'INDIRECT', 'CELL', 'INFO']);
+export const EVERY_TIME: ReadonlySet<string> = functionsThat(({ volatile }) => volatile);
 
 /** Registered functions that a typed formula may not use yet. */
-export const NOT_HELD: ReadonlySet<string> = new Set(['ISREF', 'AREAS', 'OFFSET', 'INDIRECT']);
+export const NOT_HELD: ReadonlySet<string> = functionsThat(({ notTyped }) => notTyped);
 
 /** A typed formula for the length of a working out. The same text at the same cell keeps what was learnt of it. */
 export function typedFormula(state: CalcState, input: FormulaInput | WhatIfInput, ref: string): CalcFormula {

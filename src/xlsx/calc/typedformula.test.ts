@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { spreadTest } from '../../../test/shared.ts';
-import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import { EXCEL_NAMES, fileName } from '../formula/excelnames.ts';
 import { parse } from '../formula/parser.ts';
 import { formulasIn, namesOf } from '../formula/reads.ts';
 import { partText } from '../read/parts.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { autoFormat, type FormulaContext, FUTURE, fileFormula, shownFormula } from './typedformula.ts';
+import { autoFormat, type FormulaContext, fileFormula, shownFormula } from './typedformula.ts';
 
 const CONTEXT: FormulaContext = {
   sheets: [
@@ -145,7 +145,7 @@ test('what Excel would take out of the file again is refused, and what it just t
 
 test('every function whose name only a newer Excel knows has its prefix', () => {
   const older = new Set(['ERROR.TYPE', 'ISO.CEILING', 'NETWORKDAYS.INTL', 'WORKDAY.INTL', 'REGISTER.ID']);
-  const bare = [...EXCEL_NAMES].filter(name => name.includes('.') && !FUTURE.has(name) && !older.has(name));
+  const bare = [...EXCEL_NAMES].filter(name => name.includes('.') && fileName(name) === name && !older.has(name));
   assert.deepEqual(bare, []);
 });
 

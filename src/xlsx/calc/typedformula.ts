@@ -5,7 +5,8 @@
  * A file keeps function names in capitals, those newer than Excel 2007 with a prefix, LET and LAMBDA names with
  * prefixes of their own, numbers spelt one way. What cannot be turned exactly as Excel would is refused.
  */
-import { EXCEL_NAMES } from '../formula/excelnames.ts';
+import { EXCEL_NAMES, fileName } from '../formula/excelnames.ts';
+import { FACTS } from '../formula/functions/index.ts';
 import { parse } from '../formula/parser.ts';
 import {
   areaAt,
@@ -21,7 +22,7 @@ import {
   skipSpaces,
   stringEnd,
 } from '../formula/references.ts';
-import type { FnNode, FormulaNode, RefNode } from '../formula/types.ts';
+import type { FnNode, FormulaNode, FunctionFacts, RefNode } from '../formula/types.ts';
 import { fitsMarkup } from '../numbers/markup.ts';
 
 export type FormulaContext = {
@@ -40,34 +41,6 @@ export type FormulaContext = {
 export type FileFormula =
   | { readonly ok: true; readonly text: string }
   | { readonly ok: false; readonly why: string; readonly kind: 'unreadable' | 'refused' };
-
-const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/));
-
-/** The functions a file writes with "_xlfn.": everything since Excel 2007 but the few it had already given a name. */
-export const FUTURE: ReadonlySet<string> = words(`
-AGGREGATE BETA.DIST BETA.INV BINOM.DIST BINOM.INV CEILING.PRECISE CHISQ.DIST CHISQ.DIST.RT CHISQ.INV CHISQ.INV.RT
-CHISQ.TEST CONFIDENCE.NORM CONFIDENCE.T COVARIANCE.P COVARIANCE.S ERF.PRECISE ERFC.PRECISE EXPON.DIST F.DIST F.DIST.RT
-F.INV F.INV.RT F.TEST FLOOR.PRECISE GAMMA.DIST GAMMA.INV GAMMALN.PRECISE HYPGEOM.DIST LOGNORM.DIST LOGNORM.INV
-MODE.MULT MODE.SNGL NEGBINOM.DIST NORM.DIST NORM.INV NORM.S.DIST NORM.S.INV PERCENTILE.EXC PERCENTILE.INC
-PERCENTRANK.EXC PERCENTRANK.INC POISSON.DIST QUARTILE.EXC QUARTILE.INC RANK.AVG RANK.EQ STDEV.P STDEV.S T.DIST
-T.DIST.2T T.DIST.RT T.INV T.INV.2T T.TEST VAR.P VAR.S WEIBULL.DIST Z.TEST
-
-ACOT ACOTH ARABIC BASE BINOM.DIST.RANGE BITAND BITLSHIFT BITOR BITRSHIFT BITXOR CEILING.MATH COMBINA COT COTH CSC CSCH
-DAYS DECIMAL ENCODEURL FILTERXML FLOOR.MATH FORMULATEXT GAMMA GAUSS IFNA IMCOSH IMCOT IMCSC IMCSCH IMSEC IMSECH IMSINH
-IMTAN ISFORMULA ISOWEEKNUM MUNIT NUMBERVALUE PDURATION PERMUTATIONA PHI RRI SEC SECH SHEET SHEETS SKEW.P UNICHAR UNICODE
-WEBSERVICE XOR
-
-CONCAT FORECAST.ETS FORECAST.ETS.CONFINT FORECAST.ETS.SEASONALITY FORECAST.ETS.STAT FORECAST.LINEAR IFS MAXIFS MINIFS
-SWITCH TEXTJOIN
-
-ANCHORARRAY ARRAYTOTEXT BYCOL BYROW CHOOSECOLS CHOOSEROWS DETECTLANGUAGE DROP EXPAND FIELDVALUE GROUPBY HSTACK IMAGE
-ISOMITTED LAMBDA LET MAKEARRAY MAP PERCENTOF PIVOTBY RANDARRAY REDUCE REGEXEXTRACT REGEXREPLACE REGEXTEST SCAN SEQUENCE
-SINGLE SORTBY STOCKHISTORY TAKE TEXTAFTER TEXTBEFORE TEXTSPLIT TOCOL TOROW TRANSLATE TRIMRANGE UNIQUE VALUETOTEXT VSTACK
-WRAPCOLS WRAPROWS XLOOKUP XMATCH
-`);
-
-/** Those with "_xlfn._xlws.". */
-const WORKSHEET_FUTURE: ReadonlySet<string> = words('FILTER PY SORT');
 
 // ---------------------------------------------------------------- typed text to file text
 
@@ -420,9 +393,8 @@ const bareName = (word: string): string => word.replace(/^(?:_xlfn\.|_xlws\.)+/i
 function calledName(word: string, context: FormulaContext): string {
   const name = bareName(word);
   if (name === 'ANCHORARRAY') throw new Refused('A spill is named by the cell its formula is in, and #: C1#, say.');
-  if (WORKSHEET_FUTURE.has(name)) return `_xlfn._xlws.${name}`;
-  if (FUTURE.has(name)) return `_xlfn.${name}`;
-  return context.names?.get(word.toLowerCase()) ?? name;
+  const written = fileName(name);
+  return written === name ? (context.names?.get(word.toLowerCase()) ?? name) : written;
 }
 
 function sheetPrefix(typed: string, context: FormulaContext): string {
@@ -464,10 +436,11 @@ export type BroughtFormat = { readonly id: number; readonly date: boolean };
 
 type Brought = BroughtFormat & { readonly money?: boolean };
 
-const MONEY: ReadonlySet<string> = words('PV FV NPV PMT IPMT VDB SLN SYD DDB DB');
-const CURRENCY: Brought = { id: 8, date: false, money: true };
-const SHORT_DATE: Brought = { id: 14, date: true };
-const TIME: Brought = { id: 18, date: true };
+const BRINGS: Readonly<Record<NonNullable<FunctionFacts['brings']>, Brought>> = {
+  money: { id: 8, date: false, money: true },
+  date: { id: 14, date: true },
+  time: { id: 18, date: true },
+};
 
 /** The built-in number format Excel gives a General cell for its formula, or null. */
 export function autoFormat(tree: FormulaNode, formatOf: (reference: RefNode) => BroughtFormat | null): number | null {
@@ -506,17 +479,13 @@ export function autoFormat(tree: FormulaNode, formatOf: (reference: RefNode) => 
   };
 
   const call = ({ name, args }: FnNode): Brought | null => {
-    if (MONEY.has(name)) return CURRENCY;
+    const brings = FACTS.get(name)?.brings;
+    if (brings !== undefined) return BRINGS[brings];
     switch (name) {
       case 'MAX': {
         const only = args.length === 1 ? of(args[0]) : null;
         return only?.money ? only : null;
       }
-      case 'TODAY':
-      case 'DATE':
-        return SHORT_DATE;
-      case 'TIME':
-        return TIME;
       case 'SUM':
         for (const arg of args) {
           const one = of(arg);

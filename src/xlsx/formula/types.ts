@@ -361,32 +361,91 @@ export type FunctionHelper = {
 
 export type WorksheetFunction = (args: readonly FormulaNode[], helper: FunctionHelper, node: FnNode) => FormulaValue;
 
-export type FunctionExtra = {
+/** How a change of the sheets as a whole is called where it is asked what the change could alter. */
+export type SheetChange = 'rename' | 'add' | 'copy' | 'move' | 'delete';
+
+/** What the rules about formulas ask of a function, be it worked out here or not. */
+export type FunctionFacts = {
+  /**
+   * Its call in plain words. {1} stands for the words of the first argument, {c2} for the second read as a condition,
+   * {all} and {from2} for a list of arguments, {then:from1} and {times:all} for the same joined by "then" or "times",
+   * {pairs:2} for ranges with their conditions. What stands in square brackets is said only when the arguments it names
+   * are given; "[{1}]" becomes "this cell". A call that no phrase fits is said by code of its own in `calc/callwords`.
+   */
+  readonly phrase?: string;
+  /** What it answers, for a call too deep to be said whole: "a total". One that is "a test" is said with "whether". */
+  readonly word?: string;
+  /** The phrase for a call inside NOT. */
+  readonly opposite?: string;
+  /** The arguments that take one value, counted from 1. Given many there, Excel keeps an array formula. */
+  readonly one?: 'all' | readonly number[] | ((argument: number) => boolean);
+  /**
+   * `list`: a call is many values wherever it stands, even when its list holds one. `always`: Excel always keeps a
+   * formula calling it as an array formula.
+   */
+  readonly array?: 'list' | 'always';
+  /** Excel works it out at every calculation, whether or not a cell it reads changed; `changes`: to another answer. */
+  readonly volatile?: true | 'changes';
+  /** Worked out in the formulas of a file, not in those typed here yet. */
+  readonly notTyped?: true;
+  /** It may answer cells from the middle of those it is given. */
+  readonly picks?: true;
+  /** It works out no more of its arguments than it needs. */
+  readonly chooses?: true;
+  /** It leaves out rows that are hidden, and other calls of its kind. */
+  readonly subtotals?: true;
+  /** It answers where cells stand, or what their formulas say, and not what they hold. */
+  readonly tells?: 'place' | 'formula';
+  /** The number format that Excel gives a General cell for it. */
+  readonly brings?: 'money' | 'date' | 'time';
+  /** Why rows and columns are not put in or deleted beside it, in words after its name. */
+  readonly lines?: string;
+  /** The changes of sheets that could give it another answer, and why, in words after its name. */
+  readonly sheets?: { readonly why: string; readonly after: readonly SheetChange[] };
+};
+
+/** Whether a function that is known is also worked out. */
+export type FunctionLimits = {
   /** Why this function is refused; follows its name and ", " in a sentence. */
   readonly unsupported?: string;
   /** Refused, but worked out in a formula typed here and while drawing. */
   readonly typedOk?: boolean;
   /** Refused, but worked out while drawing. */
   readonly drawOk?: boolean;
-  /** Which counts between `min` and `max` Excel accepts; read by the check of typed formulas only. */
+  /** Which counts within its arguments Excel accepts; read by the check of typed formulas only. */
   readonly takes?: (count: number) => boolean;
 };
 
-export type FunctionEntry = FunctionExtra & {
+/** A worksheet function: everything that the program knows of it. */
+export type FunctionDefinition = FunctionFacts &
+  FunctionLimits & {
+    /** Its other name. */
+    readonly also?: string;
+    /**
+     * Its arguments by name, parted by ", ". "[x]" may be left out. A last "…" says that the one before it may be given
+     * again, "…2" that the two before it may, as a pair; elsewhere in the list it only stands in its place.
+     */
+    readonly args: string;
+    /** The most arguments of one whose last may be given again, where that is not 255. */
+    readonly most?: number;
+    /** What it does, in a sentence, for the list shown while a formula is typed. */
+    readonly does: string;
+    readonly fn: WorksheetFunction;
+  };
+
+/** What the page shows of a function while a formula is typed. */
+export type FunctionHelp = Pick<FunctionDefinition, 'args' | 'does'> & { readonly name: string };
+
+/** Worksheet functions by name, in capitals and without the prefixes a file writes. */
+export type FunctionFamily = Readonly<Record<string, FunctionDefinition>>;
+
+/** A function as a formula calls it. */
+export type FunctionEntry = FunctionLimits & {
   /** Argument counts, those left out between commas included. */
   readonly min: number;
   readonly max: number;
   readonly fn: WorksheetFunction;
 };
-
-/** Registers one worksheet function; a name given twice is a programmer's error. */
-export type DefineFunction = (
-  name: string,
-  min: number,
-  max: number,
-  fn: WorksheetFunction,
-  extra?: FunctionExtra,
-) => void;
 
 // ---------------------------------------------------------------- tables, names and readers
 

@@ -2,8 +2,9 @@
  * Every formula of the workbook as text, wherever it stands: what a change to the sheets themselves, or to whole rows and
  * columns, is held against before it is made.
  */
+import { FACTS } from '../formula/functions/index.ts';
 import { parseFormula } from '../formula/references.ts';
-import type { FormulaScan, SheetSpan } from '../formula/types.ts';
+import type { FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { colName, scanSheet } from '../read/sheet.ts';
 import { findTags, numberAttr } from '../read/tags.ts';
@@ -149,23 +150,9 @@ export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry, nameNow: st
 
 // ---- Functions that read the sheets, and runs of sheets --------------------------------------------------------------------
 
-/** What each function that reads the sheets themselves does, in words. */
-const READS_WORDS = {
-  INDIRECT: 'builds a reference from text',
-  CELL: "reads a sheet's name",
-  SHEET: 'reads where a sheet stands',
-  SHEETS: 'counts the sheets',
-  INFO: 'reads how many sheets there are',
-} as const;
-
-/** Which of them each change could give another answer. */
-const READS_SHEETS = {
-  rename: ['INDIRECT', 'CELL', 'SHEET', 'INFO'],
-  add: ['INDIRECT', 'SHEET', 'SHEETS', 'INFO'],
-  copy: ['INDIRECT', 'SHEET', 'SHEETS', 'INFO'],
-  move: ['SHEET'],
-  delete: ['INDIRECT', 'SHEET', 'SHEETS', 'INFO'],
-} as const;
+/** The functions that each change could give another answer, with the words for why. */
+const readersAfter = (change: SheetChange): ReadonlyMap<string, string> =>
+  new Map([...FACTS].flatMap(([name, { sheets }]) => (sheets?.after.includes(change) ? [[name, sheets.why]] : [])));
 
 const CHANGE_WORDS = {
   rename: ['Renaming a sheet', 'Rename sheets in this workbook in Excel.'],
@@ -173,14 +160,11 @@ const CHANGE_WORDS = {
   copy: ['Copying a sheet', 'Copy sheets in this workbook in Excel.'],
   move: ['Moving a sheet', 'Move sheets in this workbook in Excel.'],
   delete: ['Deleting a sheet', 'Delete sheets in this workbook in Excel.'],
-} as const;
-
-export type SheetChange = keyof typeof READS_SHEETS;
+} as const satisfies Record<SheetChange, unknown>;
 
 /** The sentence for a formula whose answer such a change could alter unseen. */
 export function readerProblem(rail: RailState, change: SheetChange): string | null {
-  const words = new Map<string, string>(READS_SHEETS[change].map(fn => [fn, READS_WORDS[fn]]));
-  const found = firstCall(allFormulas(rail), words);
+  const found = firstCall(allFormulas(rail), readersAfter(change));
   if (!found) return null;
   const [doing, instead] = CHANGE_WORDS[change];
   return (

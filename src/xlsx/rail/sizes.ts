@@ -1,5 +1,6 @@
 /** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
 import { fittedPx, onlyScaleUnmeasured, scaleWords } from '../display/textwidth.ts';
+import { functionsThat } from '../formula/functions/index.ts';
 import { colPx, deviceDigit, widthProblem } from '../read/geometry.ts';
 import type { Area } from '../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -75,15 +76,15 @@ export function linesProblem(
   return showing ? hiddenReader(rail) : null;
 }
 
-const LEAVES_OUT = /(?<![\p{L}\p{N}_.])(SUBTOTAL|AGGREGATE)\s*\(/giu;
+const SUBTOTALS = [...functionsThat(({ subtotals }) => subtotals)];
+const LEAVES_OUT = new RegExp(`(?<![\\p{L}\\p{N}_.])(${SUBTOTALS.join('|')})\\s*\\(`, 'giu');
 
 /** A formula that can leave hidden rows out and stands in no cell, so that it cannot be worked out again. */
 function hiddenReader(rail: RailState): string | null {
   for (const formula of allFormulas(rail)) {
     if (formula.where.kind === 'sheet' && formula.where.ref !== null) continue;
-    const called = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]?.toUpperCase());
-    if (called.length === 0) continue;
-    const name = called.includes('AGGREGATE') ? 'AGGREGATE' : 'SUBTOTAL';
+    const [name] = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]!.toUpperCase()).sort();
+    if (name === undefined) continue;
     return `The formula in ${whereOf(rail, formula)} uses ${name}, which can leave hidden rows out, and it is not a cell's, so this app cannot work it out again. These rows are not hidden or shown here.`;
   }
   return null;

@@ -5,6 +5,7 @@
  * What moves is what Excel moves. Where a link points inside the workbook is left as it is.
  */
 import type { CalcFormula, Calculator, SheetCell } from '../calc/types.ts';
+import { functionsThat } from '../formula/functions/index.ts';
 import type { SheetArea, SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRef } from '../read/sheet.ts';
@@ -204,7 +205,8 @@ export function chainShifted(text: string, sheetId: number, change: LineChange):
 
 // ---- Formulas whose answers can move ----
 
-const ASKS_WHERE: readonly string[] = ['ROW', 'COLUMN', 'FORMULATEXT'];
+const TELL_PLACES = [...functionsThat(({ tells }) => tells === 'place')];
+const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 
 /**
  * The formulas of some sheets to which a change can give another answer, where they stand before it: those that read a block which does
@@ -229,11 +231,11 @@ function canMove(calculator: Calculator, formula: CalcFormula, target: SheetKey,
   const reads = calculator.readsOf(formula).filter(area => area.sheet === target);
   if (!reads.every(area => movesWhole(area, change))) return true;
   if (formula.sheet === target && partsSpill(formula, reads, change)) return true;
-  const asks = ASKS_WHERE.filter(name => calculator.functionsOf(formula).has(name));
-  if (asks.length === 0) return false;
+  const called = calculator.functionsOf(formula);
+  if (TELL_FORMULAS.some(name => called.has(name))) return true;
+  if (!TELL_PLACES.some(name => called.has(name))) return false;
   const line = change.axis === 'row' ? formula.row : formula.col;
   return (
-    asks.includes('FORMULATEXT') ||
     (formula.sheet === target && moveIndex(line, change) !== line) ||
     reads.some(area => moveSpan(...linesOf(area, change), change)?.[0] !== linesOf(area, change)[0])
   );

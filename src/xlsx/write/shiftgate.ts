@@ -3,6 +3,7 @@
  * nothing. A change passes only where every consequence of it across the workbook is one that the writers carry out
  * exactly as Excel does.
  */
+import { FACTS } from '../formula/functions/index.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaScan, SheetSpan } from '../formula/types.ts';
 import { counted } from '../numbers/drawnumber.ts';
@@ -133,12 +134,9 @@ export function firstCall(
   return null;
 }
 
-const CHOOSES_CELLS = new Map([
-  ['INDIRECT', 'builds a reference from text'],
-  ['OFFSET', 'counts its cells from another'],
-  ['CELL', 'reads where a cell is and how it looks'],
-  ['INFO', "reads the workbook's surroundings"],
-]);
+const CHOOSES_CELLS: ReadonlyMap<string, string> = new Map(
+  [...FACTS].flatMap(([name, { lines }]) => (lines === undefined ? [] : [[name, lines]])),
+);
 
 /** What was found in a list of formulas, for as long as that list is kept. */
 const choosers = new WeakMap<readonly BookFormula[], { readonly found: ReturnType<typeof firstCall> }>();

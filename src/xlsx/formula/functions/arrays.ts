@@ -1,9 +1,9 @@
 /** The functions that answer lists: made, sorted, sifted, each value once; and the cells a formula spills over. */
 import type {
-  DefineFunction,
   ErrorValue,
   FormulaNode,
   FormulaValue,
+  FunctionFamily,
   FunctionHelper,
   PlainValue,
   WorksheetFunction,
@@ -26,14 +26,46 @@ import { isRefusal, wordKey } from './columns.ts';
 import { oneArea, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
 
-export function arrays(def: DefineFunction): void {
-  def('ANCHORARRAY', 1, 1, spill);
-  def('SEQUENCE', 1, 4, sequence);
-  def('SORT', 1, 4, sort);
-  def('SORTBY', 2, 253, sortBy, { takes: count => count === 2 || count % 2 === 1 });
-  def('FILTER', 2, 3, filter);
-  def('UNIQUE', 1, 3, unique);
-}
+export const arrays = (): FunctionFamily => ({
+  ANCHORARRAY: {
+    args: 'cell',
+    does: 'The cells that the formula in a cell spills over, written as C1#.',
+    array: 'list',
+    fn: spill,
+  },
+  SEQUENCE: {
+    args: 'rows, [columns], [start], [step]',
+    does: 'A list of numbers that go up by a step.',
+    array: 'list',
+    fn: sequence,
+  },
+  SORT: {
+    args: 'range, [by which], [up or down], [by column]',
+    does: 'The range in order; -1 puts the largest first.',
+    array: 'list',
+    fn: sort,
+  },
+  SORTBY: {
+    args: 'list, by, [up or down], …',
+    most: 253,
+    does: 'The list in the order of another one.',
+    array: 'list',
+    takes: count => count === 2 || count % 2 === 1,
+    fn: sortBy,
+  },
+  FILTER: {
+    args: 'range, which to keep, [if none]',
+    does: 'Only the rows or columns of a range where a test is true.',
+    array: 'list',
+    fn: filter,
+  },
+  UNIQUE: {
+    args: 'range, [by column], [only once]',
+    does: 'Each value of a range once.',
+    array: 'list',
+    fn: unique,
+  },
+});
 
 /** A count, an index or an order: one value, cut toward zero. */
 function wholeOf(node: FormulaNode | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue {

@@ -16,6 +16,7 @@ import type {
   SheetArea,
   SheetKey,
   TallRows,
+  WorksheetFunction,
 } from '../types.ts';
 import {
   BLANK,
@@ -143,6 +144,14 @@ function eachNumber(
   visit(n);
   return null;
 }
+
+/** The worksheet function of the numbers gathered. */
+export const gathered =
+  (f: (list: readonly number[]) => number | ErrorValue, rule?: GatherRule): WorksheetFunction =>
+  (args, h) => {
+    const list = gather(args, h, rule);
+    return Array.isArray(list) ? finished(f(list)) : list;
+  };
 
 /** What is known of a call's numbers without listing them. */
 export type Totals = {
@@ -301,6 +310,21 @@ export function ofNumbers(
     return f(...numbers);
   });
 }
+
+/** The worksheet function of one number; an argument left out is 0. */
+export const oneNumber =
+  (f: (n: number) => number | ErrorValue): WorksheetFunction =>
+  (args, h) =>
+    ofNumbers(args, h, [0], n => finished(f(n!)));
+
+/** The worksheet function of a few numbers, with what stands for each when it is left out. */
+export const fewNumbers =
+  (
+    defaults: readonly (number | undefined)[],
+    f: (a: number, b: number, c: number) => number | ErrorValue,
+  ): WorksheetFunction =>
+  (args, h) =>
+    ofNumbers(args, h, defaults, (a, b, c) => finished(f(a!, b!, c!)));
 
 /** A lifted value as one a cell can hold. */
 export function plain(value: LiftedValue | undefined): PlainValue {

@@ -4,125 +4,227 @@
  */
 import { interpret } from '../../numbers/typing.ts';
 import { mayBeDateTime } from '../coerce.ts';
-import type {
-  DefineFunction,
-  ErrorValue,
-  FormulaNode,
-  FormulaValue,
-  FunctionHelper,
-  PlainValue,
-  WorksheetFunction,
-} from '../types.ts';
-import { isError, MISSING, NA, NUM, num, tallOf, Unsupported, VALUE } from '../values.ts';
-import { countUpTo } from './columns.ts';
+import type { ErrorValue, FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
+import { isError, MISSING, NA, NUM, num, Unsupported, VALUE } from '../values.ts';
 import { type LiftedValue, lifted, liftedValues, plain, whole } from './common.ts';
 
-export function date(def: DefineFunction): void {
-  def('DATE', 3, 3, numbers(3, dateOf));
-  def('TIME', 3, 3, numbers(3, timeOf));
-  def(
-    'YEAR',
-    1,
-    1,
-    ofDay((day, h) => partsOf(day, is1904(h)).year),
-  );
-  def(
-    'MONTH',
-    1,
-    1,
-    ofDay((day, h) => partsOf(day, is1904(h)).month),
-  );
-  def(
-    'DAY',
-    1,
-    1,
-    ofDay((day, h) => partsOf(day, is1904(h)).day),
-  );
-  def('HOUR', 1, 1, ofClock('hour'));
-  def('MINUTE', 1, 1, ofClock('minute'));
-  def('SECOND', 1, 1, ofClock('second'));
-  def('WEEKDAY', 1, 2, (args, h) => lifted(args, h, ([given, type]) => weekday(given, type, h)));
-  def('EDATE', 2, 2, monthsOn(false));
-  def('EOMONTH', 2, 2, monthsOn(true));
-  def('DAYS', 2, 2, (args, h) => lifted(args, h, ([end, start]) => ofDays([end, start], h, (a, b) => a - b)));
-  def('DATEDIF', 3, 3, (args, h) =>
-    lifted(args, h, ([from, to, unit]) =>
-      ofDays([from, to], h, (start, end) => {
-        const name = h.toText(unit!);
-        return isError(name) ? name : distance(start, end, name, is1904(h));
-      }),
-    ),
-  );
-  def('DATEVALUE', 1, 1, textRead(Math.floor));
-  def(
-    'TIMEVALUE',
-    1,
-    1,
-    textRead(n => num(n - Math.floor(n))),
-  );
-  def('NETWORKDAYS', 2, 3, countDays('NETWORKDAYS'));
-  def('WORKDAY', 2, 3, stepDays('WORKDAY'));
-  def('NETWORKDAYS.INTL', 2, 4, countDays('NETWORKDAYS.INTL'));
-  def('WORKDAY.INTL', 2, 4, stepDays('WORKDAY.INTL'));
-  def('YEARFRAC', 2, 3, (args, h) =>
-    lifted(args, h, ([from, to, basis]) =>
-      ofDays([from, to], h, (start, end) => {
-        const kind = optional(basis, 0, h);
-        return isError(kind) ? kind : yearShare(start, end, whole(kind), is1904(h));
-      }),
-    ),
-  );
-  def('WEEKNUM', 1, 2, (args, h) => {
-    const given = h.ev(args[0]!);
-    if (typeof h.scalar(given) === 'boolean') return VALUE;
-    const type = args[1] === undefined ? MISSING : h.ev(args[1]);
-    return liftedValues([given, type], h, values => weekNumber(values[0], values[1], h));
-  });
-  def(
-    'ISOWEEKNUM',
-    1,
-    1,
-    ofDay((day, h) => isoWeek(day, is1904(h))),
-  );
-  def('DAYS360', 2, 3, (args, h) =>
-    lifted(args, h, ([from, to, method]) =>
-      ofDays([from, to], h, (start, end) => {
-        const european = method === undefined || method === MISSING ? false : h.toBool(method);
-        return isError(european) ? european : days360(start, end, european, is1904(h));
-      }),
-    ),
-  );
-  const clock = 'whose answer changes with the clock, so no stored value can be checked';
-  def(
-    'TODAY',
-    0,
-    0,
-    (_args, h) => {
+const CLOCK = 'whose answer changes with the clock, so no stored value can be checked';
+
+export const date = (): FunctionFamily => ({
+  DATE: {
+    args: 'year, month, day',
+    does: 'A date from its year, month and day.',
+    phrase: 'the date with year {1}, month {2} and day {3}',
+    word: 'a date',
+    one: 'all',
+    brings: 'date',
+    fn: numbers(3, dateOf),
+  },
+  TIME: {
+    args: 'hours, minutes, seconds',
+    does: 'A time from its hours, minutes and seconds.',
+    phrase: 'the time with hour {1}, minute {2} and second {3}',
+    word: 'a time',
+    one: 'all',
+    brings: 'time',
+    fn: numbers(3, timeOf),
+  },
+  YEAR: {
+    args: 'date',
+    does: 'The year of a date.',
+    phrase: 'the year of {1}',
+    word: 'a year',
+    one: 'all',
+    fn: ofDay((day, h) => partsOf(day, is1904(h)).year),
+  },
+  MONTH: {
+    args: 'date',
+    does: 'The month of a date, 1 to 12.',
+    phrase: 'the month of {1}',
+    word: 'a month',
+    one: 'all',
+    fn: ofDay((day, h) => partsOf(day, is1904(h)).month),
+  },
+  DAY: {
+    args: 'date',
+    does: 'The day of the month, 1 to 31.',
+    phrase: 'the day of the month of {1}',
+    word: 'a day',
+    one: 'all',
+    fn: ofDay((day, h) => partsOf(day, is1904(h)).day),
+  },
+  HOUR: {
+    args: 'time',
+    does: 'The hour of a time, 0 to 23.',
+    phrase: 'the hour of {1}',
+    word: 'an hour',
+    one: 'all',
+    fn: ofClock('hour'),
+  },
+  MINUTE: {
+    args: 'time',
+    does: 'The minutes of a time.',
+    phrase: 'the minute of {1}',
+    word: 'a minute',
+    one: 'all',
+    fn: ofClock('minute'),
+  },
+  SECOND: {
+    args: 'time',
+    does: 'The seconds of a time.',
+    phrase: 'the second of {1}',
+    word: 'a second',
+    one: 'all',
+    fn: ofClock('second'),
+  },
+  WEEKDAY: {
+    args: 'date, [how to count]',
+    does: 'The day of the week: 1 for Sunday, or for Monday when the second is 2.',
+    phrase: 'the day of the week of {1}, as a number',
+    word: 'a weekday',
+    one: 'all',
+    fn: (args, h) => lifted(args, h, ([given, type]) => weekday(given, type, h)),
+  },
+  EDATE: {
+    args: 'date, months',
+    does: 'The same day so many months on; below zero, back.',
+    word: 'a date',
+    one: 'all',
+    fn: monthsOn(false),
+  },
+  EOMONTH: {
+    args: 'date, months',
+    does: 'The last day of the month, so many months on.',
+    word: 'a date',
+    one: 'all',
+    fn: monthsOn(true),
+  },
+  DAYS: {
+    args: 'end, start',
+    does: 'The days from one date to another.',
+    phrase: 'how many days from {2} to {1}',
+    word: 'a count of days',
+    one: 'all',
+    fn: (args, h) => lifted(args, h, ([end, start]) => ofDays([end, start], h, (a, b) => a - b)),
+  },
+  DATEDIF: {
+    args: 'start, end, unit',
+    does: 'The whole years ("y"), months ("m") or days ("d") between two dates.',
+    word: 'a length of time',
+    one: 'all',
+    fn: (args, h) =>
+      lifted(args, h, ([from, to, unit]) =>
+        ofDays([from, to], h, (start, end) => {
+          const name = h.toText(unit!);
+          return isError(name) ? name : distance(start, end, name, is1904(h));
+        }),
+      ),
+  },
+  DATEVALUE: {
+    args: 'text',
+    does: 'The date that the text spells.',
+    phrase: '{1} as a date',
+    word: 'a date',
+    one: 'all',
+    fn: textRead(Math.floor),
+  },
+  TIMEVALUE: {
+    args: 'text',
+    does: 'The time that the text spells.',
+    phrase: '{1} as a time',
+    word: 'a time',
+    one: 'all',
+    fn: textRead(n => num(n - Math.floor(n))),
+  },
+  YEARFRAC: {
+    args: 'start, end, [how to count]',
+    does: 'The years between two dates, with the part of the last one.',
+    one: 'all',
+    fn: (args, h) =>
+      lifted(args, h, ([from, to, basis]) =>
+        ofDays([from, to], h, (start, end) => {
+          const kind = optional(basis, 0, h);
+          return isError(kind) ? kind : yearShare(start, end, whole(kind), is1904(h));
+        }),
+      ),
+  },
+  WEEKNUM: {
+    args: 'date, [how to count]',
+    does: 'The week of the year; the first is the one with 1 January.',
+    phrase: 'the week of the year of {1}',
+    word: 'a week',
+    one: 'all',
+    fn: (args, h) => {
+      const given = h.ev(args[0]!);
+      if (typeof h.scalar(given) === 'boolean') return VALUE;
+      const type = args[1] === undefined ? MISSING : h.ev(args[1]);
+      return liftedValues([given, type], h, values => weekNumber(values[0], values[1], h));
+    },
+  },
+  ISOWEEKNUM: {
+    args: 'date',
+    does: 'The week of the year as ISO counts it; weeks start on Monday.',
+    phrase: 'the ISO week of {1}',
+    word: 'a week',
+    one: 'all',
+    fn: ofDay((day, h) => isoWeek(day, is1904(h))),
+  },
+  DAYS360: {
+    args: 'start, end, [European]',
+    does: 'The days between two dates in a year of twelve months of 30 days.',
+    phrase: 'how many days from {1} to {2}, with 30 to every month',
+    word: 'a count of days',
+    one: 'all',
+    fn: (args, h) =>
+      lifted(args, h, ([from, to, method]) =>
+        ofDays([from, to], h, (start, end) => {
+          const european = method === undefined || method === MISSING ? false : h.toBool(method);
+          return isError(european) ? european : days360(start, end, european, is1904(h));
+        }),
+      ),
+  },
+  TODAY: {
+    args: '',
+    does: "Today's date.",
+    phrase: "today's date",
+    word: 'today',
+    unsupported: CLOCK,
+    typedOk: true,
+    volatile: true,
+    brings: 'date',
+    fn: (_args, h) => {
       const { today } = h.ctx;
       if (today === null || today === undefined) throw new Error('date: TODAY is asked on a day, and none is given');
       return serial(today.y, today.m, today.d, is1904(h));
     },
-    { unsupported: clock, typedOk: true },
-  );
-  def('NOW', 0, 0, () => NA, { unsupported: clock });
-}
+  },
+  NOW: {
+    args: '',
+    does: 'The date and time now.',
+    phrase: 'the date and time now',
+    word: 'now',
+    unsupported: CLOCK,
+    volatile: 'changes',
+    fn: () => NA,
+  },
+});
 
 // ---------------------------------------------------------------- arguments
 
-const is1904 = (h: FunctionHelper): boolean => h.ctx.date1904 === true;
+export const is1904 = (h: FunctionHelper): boolean => h.ctx.date1904 === true;
 
 /** 31 December 9999. */
-const lastOf = (date1904: boolean): number => (date1904 ? 2_957_003 : 2_958_465);
+export const lastOf = (date1904: boolean): number => (date1904 ? 2_957_003 : 2_958_465);
 
 /** A value as a whole serial: a time of day never changes which day it is. */
-function dayOf(value: LiftedValue | undefined, h: FunctionHelper): number | ErrorValue {
+export function dayOf(value: LiftedValue | undefined, h: FunctionHelper): number | ErrorValue {
   const n = h.toNumber(plain(value));
   if (typeof n !== 'number') return n;
   return n < 0 || n >= lastOf(is1904(h)) + 1 ? NUM : Math.floor(n);
 }
 
 /** Days one after another; the first error is the answer. */
-function ofDays(
+export function ofDays(
   given: readonly (LiftedValue | undefined)[],
   h: FunctionHelper,
   f: (first: number, second: number) => number | ErrorValue,
@@ -210,7 +312,7 @@ function partsOf(at: number, date1904: boolean): Parts {
 const sundayFirst = (at: number, date1904: boolean): number => (((at + (date1904 ? 5 : 6)) % 7) + 7) % 7;
 
 /** 0 is Monday. */
-const mondayFirst = (at: number, date1904: boolean): number => (sundayFirst(at, date1904) + 6) % 7;
+export const mondayFirst = (at: number, date1904: boolean): number => (sundayFirst(at, date1904) + 6) % 7;
 
 // ---------------------------------------------------------------- making and taking apart
 
@@ -431,156 +533,4 @@ function days360(start: number, end: number, european: boolean, date1904: boolea
     if (d2 === 31 && d1 >= 30) d2 = 30;
   }
   return (to.year - from.year) * 360 + (to.month - from.month) * 30 + (d2 - d1);
-}
-
-// ---------------------------------------------------------------- working days
-
-/** Seven flags from Monday on; set for a day off. */
-type Weekend = readonly boolean[];
-
-const SATURDAY_SUNDAY: Weekend = [false, false, false, false, false, true, true];
-
-/** 1 to 7 leave out two days, 11 to 17 one. */
-const WEEKEND_CODES: ReadonlyMap<number, Weekend> = new Map(
-  Array.from({ length: 7 }, (_, i): [number, Weekend][] => [
-    [i + 1, SATURDAY_SUNDAY.map((_off, day) => day === (i + 5) % 7 || day === (i + 6) % 7)],
-    [i + 11, SATURDAY_SUNDAY.map((_off, day) => day === (i + 6) % 7)],
-  ]).flat(),
-);
-
-const MOST_DAYS = 200_000;
-
-function weekendOf(value: LiftedValue | undefined): Weekend | ErrorValue {
-  if (value === undefined || value === MISSING) return SATURDAY_SUNDAY;
-  if (typeof value === 'string') return /^[01]{7}$/.test(value) ? [...value].map(flag => flag === '1') : VALUE;
-  if (typeof value === 'number') {
-    if (!Number.isInteger(value))
-      throw new Unsupported('a weekend number that is not whole, which Excel was not asked about');
-    return WEEKEND_CODES.get(value) ?? NUM;
-  }
-  if (isError(value)) return value;
-  throw new Unsupported('a weekend given as TRUE, FALSE or an empty cell, which Excel was not asked about');
-}
-
-/** The holidays as whole serials, ascending, each once; read before anything else of the call. */
-function holidaysOf(node: FormulaNode | undefined, h: FunctionHelper): readonly number[] | ErrorValue {
-  const value: FormulaValue = node === undefined ? MISSING : h.ev(node);
-  if (value === MISSING) return [];
-  const days = new Set<number>();
-  const { head, last, height } = tallOf(h.toArray(value));
-  for (const row of height > head.length ? [...head, last] : head) {
-    for (const item of row) {
-      if (typeof item === 'object' && item.kind === 'blank') continue;
-      const day = dayOf(item, h);
-      if (isError(day)) return day;
-      days.add(day);
-    }
-  }
-  return [...days].sort((a, b) => a - b);
-}
-
-/** Which days are worked: weeks are counted whole, and only the holidays are looked at one by one. */
-class WorkingDays {
-  readonly weekend: Weekend;
-  readonly perWeek: number;
-  readonly #holidays: readonly number[];
-  readonly #date1904: boolean;
-
-  constructor(weekend: Weekend, holidays: readonly number[], date1904: boolean) {
-    this.weekend = weekend;
-    this.perWeek = weekend.filter(off => !off).length;
-    this.#holidays = holidays;
-    this.#date1904 = date1904;
-  }
-
-  #off(day: number): boolean {
-    return this.weekend[mondayFirst(day, this.#date1904)]!;
-  }
-
-  isWorked(day: number): boolean {
-    if (this.#off(day)) return false;
-    const upTo = countUpTo(this.#holidays, day);
-    return upTo === 0 || this.#holidays[upTo - 1] !== day;
-  }
-
-  /** Both ends included. */
-  between(first: number, last: number): number {
-    const weeks = Math.floor((last - first + 1) / 7);
-    let count = weeks * this.perWeek;
-    for (let day = first + weeks * 7; day <= last; day++) if (!this.#off(day)) count++;
-    for (let i = countUpTo(this.#holidays, first - 1); i < this.#holidays.length; i++) {
-      const holiday = this.#holidays[i]!;
-      if (holiday > last) break;
-      if (!this.#off(holiday)) count--;
-    }
-    return count;
-  }
-
-  /** The day so many working days after `start`, or before it for a negative count. */
-  after(start: number, count: number): number {
-    const step = count < 0 ? -1 : 1;
-    let left = Math.abs(count);
-    let day = start;
-    while (left > 0) {
-      const weeks = Math.floor((left - 1) / this.perWeek);
-      if (weeks > 0) {
-        const to = day + step * weeks * 7;
-        left -= step > 0 ? this.between(day + 1, to) : this.between(to, day - 1);
-        day = to;
-      } else {
-        day += step;
-        if (this.isWorked(day)) left--;
-      }
-    }
-    return day;
-  }
-}
-
-/** What one working-day call, or one place of a lifted one, is given. */
-type WorkingGiven = {
-  readonly first: LiftedValue | undefined;
-  readonly second: LiftedValue | undefined;
-  readonly weekend: LiftedValue | undefined;
-  readonly holidays: readonly number[];
-};
-
-function overWorkingDays(name: string, f: (given: WorkingGiven, h: FunctionHelper) => PlainValue): WorksheetFunction {
-  const plainOnes = name.endsWith('.INTL') ? 3 : 2;
-  return (args, h) => {
-    const holidays = holidaysOf(args[plainOnes], h);
-    if (isError(holidays as FormulaValue)) return holidays as ErrorValue;
-    return lifted(args.slice(0, plainOnes), h, ([first, second, weekend]) =>
-      f({ first, second, weekend, holidays: holidays as readonly number[] }, h),
-    );
-  };
-}
-
-function countDays(name: string): WorksheetFunction {
-  return overWorkingDays(name, ({ first, second, weekend, holidays }, h) =>
-    ofDays([first, second], h, (start, end) => {
-      const off = weekendOf(weekend);
-      if ('kind' in off) return off;
-      const from = Math.min(start, end);
-      const to = Math.max(start, end);
-      if (to - from > MOST_DAYS) throw new Unsupported(`${name} over a very long span`);
-      const count = new WorkingDays(off, holidays, is1904(h)).between(from, to);
-      return start > end ? 0 - count : count;
-    }),
-  );
-}
-
-function stepDays(name: string): WorksheetFunction {
-  return overWorkingDays(name, ({ first, second, weekend, holidays }, h) => {
-    const start = dayOf(first, h);
-    if (isError(start)) return start;
-    const asked = h.toNumber(plain(second));
-    if (isError(asked)) return asked;
-    const off = weekendOf(weekend);
-    if ('kind' in off) return off;
-    if (off.every(day => day)) return VALUE;
-    const count = name === 'WORKDAY' ? whole(asked) : Math.floor(asked);
-    if (Math.abs(count) > MOST_DAYS) throw new Unsupported(`${name} over a very long span`);
-    const day = new WorkingDays(off, holidays, is1904(h)).after(start, count);
-    return day >= 0 && day <= lastOf(is1904(h)) ? day : NUM;
-  });
 }

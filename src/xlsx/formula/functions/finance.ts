@@ -4,57 +4,116 @@
  */
 import { ln } from '../excelmath.ts';
 import { power } from '../power.ts';
-import type { DefineFunction, ErrorValue } from '../types.ts';
+import type { ErrorValue, FunctionFamily, WorksheetFunction } from '../types.ts';
 import { DIV0, isError, NUM, num, Unsupported } from '../values.ts';
 import { finished, ofNumbers, roundDecimal, whole } from './common.ts';
 
-export function finance(def: DefineFunction): void {
-  /** `defaults` tells how many arguments there are and what stands for one left out; 0 where nothing is said. */
-  const of = (
-    name: string,
-    min: number,
-    defaults: readonly (number | undefined)[],
-    f: (...numbers: number[]) => number | ErrorValue,
-  ) => def(name, min, defaults.length, (args, h) => ofNumbers(args, h, defaults, (...given) => finished(f(...given))));
-  const none = (count: number): undefined[] => new Array<undefined>(count).fill(undefined);
+/** `defaults` tells how many arguments there are and what stands for one left out; 0 where nothing is said. */
+const of =
+  (defaults: readonly (number | undefined)[], f: (...numbers: number[]) => number | ErrorValue): WorksheetFunction =>
+  (args, h) =>
+    ofNumbers(args, h, defaults, (...given) => finished(f(...given)));
 
-  of('PV', 3, none(5), presentValue);
-  of('FV', 3, none(5), futureValue);
-  of('SLN', 3, none(3), (cost, salvage, life) => (life === 0 ? DIV0 : (cost! - salvage!) / life!));
-  of('SYD', 4, none(4), (cost, salvage, life, per) =>
-    life! <= 0 || per! <= 0 || per! > life!
-      ? NUM
-      : ((cost! - salvage!) * (life! - per! + 1) * 2) / (life! * (life! + 1)),
-  );
-  of('DDB', 4, [...none(4), 2], doubleDeclining);
-  of('DB', 4, [...none(4), 12], fixedDeclining);
-  of('EFFECT', 2, none(2), (nominal, periods) => {
-    const n = whole(periods!);
-    return nominal! <= 0 || n < 1 ? NUM : powerOf(1 + nominal! / n, n) - 1;
-  });
-  of('NOMINAL', 2, none(2), (effect, periods) => {
-    const n = whole(periods!);
-    return effect! <= 0 || n < 1 ? NUM : n * (powerOf(1 + effect!, 1 / n) - 1);
-  });
-  of('RRI', 3, none(3), (periods, now, later) =>
-    periods! <= 0 || now === 0 || later! / now! < 0 ? NUM : powerOf(later! / now!, 1 / periods!) - 1,
-  );
-  of('PDURATION', 3, none(3), (rate, now, later) =>
-    rate! <= 0 || now! <= 0 || later! <= 0 ? NUM : (ln(later!) - ln(now!)) / ln(1 + rate!),
-  );
-  of(
-    'DOLLARDE',
-    2,
-    none(2),
-    inFractions((part, fraction, scale) => (part * scale) / fraction),
-  );
-  of(
-    'DOLLARFR',
-    2,
-    none(2),
-    inFractions((part, fraction, scale) => (part * fraction) / scale),
-  );
-}
+const none = (count: number): undefined[] => new Array<undefined>(count).fill(undefined);
+
+export const finance = (): FunctionFamily => ({
+  PV: {
+    args: 'rate, periods, payment, [left at the end], [at the start]',
+    does: 'What payments to come are worth today; money paid out is below zero.',
+    brings: 'money',
+    fn: of(none(5), presentValue),
+  },
+  FV: {
+    args: 'rate, periods, payment, [worth now], [at the start]',
+    does: 'What regular payments grow into; money paid out is below zero.',
+    brings: 'money',
+    fn: of(none(5), futureValue),
+  },
+  SLN: {
+    args: 'cost, left at the end, periods',
+    does: 'What a thing loses in value each period, the same every time.',
+    one: 'all',
+    brings: 'money',
+    fn: of(none(3), (cost, salvage, life) => (life === 0 ? DIV0 : (cost! - salvage!) / life!)),
+  },
+  SYD: {
+    args: 'cost, left at the end, periods, period',
+    does: 'What a thing loses in one period, a little less every time.',
+    one: 'all',
+    brings: 'money',
+    fn: of(none(4), (cost, salvage, life, per) =>
+      life! <= 0 || per! <= 0 || per! > life!
+        ? NUM
+        : ((cost! - salvage!) * (life! - per! + 1) * 2) / (life! * (life! + 1)),
+    ),
+  },
+  DDB: {
+    args: 'cost, left at the end, periods, period, [factor]',
+    does: 'What a thing loses in one period, at twice the even rate on what is left.',
+    one: 'all',
+    brings: 'money',
+    fn: of([...none(4), 2], doubleDeclining),
+  },
+  DB: {
+    args: 'cost, left at the end, periods, period, [months in the first year]',
+    does: 'What a thing loses in one period, at a fixed rate on what is left.',
+    one: 'all',
+    brings: 'money',
+    fn: of([...none(4), 12], fixedDeclining),
+  },
+  EFFECT: {
+    args: 'yearly rate, times a year',
+    does: 'The rate a year comes to when interest is added several times.',
+    one: 'all',
+    fn: of(none(2), (nominal, periods) => {
+      const n = whole(periods!);
+      return nominal! <= 0 || n < 1 ? NUM : powerOf(1 + nominal! / n, n) - 1;
+    }),
+  },
+  NOMINAL: {
+    args: 'effective rate, times a year',
+    does: 'The yearly rate that comes to an effective one.',
+    one: 'all',
+    fn: of(none(2), (effect, periods) => {
+      const n = whole(periods!);
+      return effect! <= 0 || n < 1 ? NUM : n * (powerOf(1 + effect!, 1 / n) - 1);
+    }),
+  },
+  RRI: {
+    args: 'periods, worth now, worth at the end',
+    does: 'The rate at which an amount grows into another.',
+    one: 'all',
+    fn: of(none(3), (periods, now, later) =>
+      periods! <= 0 || now === 0 || later! / now! < 0 ? NUM : powerOf(later! / now!, 1 / periods!) - 1,
+    ),
+  },
+  PDURATION: {
+    args: 'rate, worth now, worth at the end',
+    does: 'How many periods an amount takes to grow into another.',
+    one: 'all',
+    fn: of(none(3), (rate, now, later) =>
+      rate! <= 0 || now! <= 0 || later! <= 0 ? NUM : (ln(later!) - ln(now!)) / ln(1 + rate!),
+    ),
+  },
+  DOLLARDE: {
+    args: 'price, fraction',
+    does: 'A price written in fractions, such as 1.02 for 1 and 2/16, as a decimal number.',
+    one: 'all',
+    fn: of(
+      none(2),
+      inFractions((part, fraction, scale) => (part * scale) / fraction),
+    ),
+  },
+  DOLLARFR: {
+    args: 'price, fraction',
+    does: 'A decimal price written in fractions, such as sixteenths.',
+    one: 'all',
+    fn: of(
+      none(2),
+      inFractions((part, fraction, scale) => (part * fraction) / scale),
+    ),
+  },
+});
 
 /** A power as a number; what it has no answer for ends in #NUM!, as what is too large does. */
 function powerOf(a: number, b: number): number {

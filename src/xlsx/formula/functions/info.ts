@@ -1,5 +1,5 @@
 /** Questions about a value: the IS functions, TYPE, N, ERROR.TYPE, and the functions that ask about the computer. */
-import type { DefineFunction, PlainValue, WorksheetFunction } from '../types.ts';
+import type { FunctionFamily, PlainValue, WorksheetFunction } from '../types.ts';
 import { isBlank, isError, isRef, MISSING, NA, VALUE } from '../values.ts';
 import { firstOfBlock, type LiftedValue, lifted, liftedValues, plain } from './common.ts';
 
@@ -19,36 +19,188 @@ const ERROR_NUMBERS: ReadonlyMap<string, number> = new Map([
 
 const READS_COMPUTER = 'which reads the layout and the computer, not just values';
 
-export function info(def: DefineFunction): void {
-  const asks = (name: string, question: (value: PlainValue) => boolean) =>
-    def(name, 1, 1, (args, h) => lifted(args, h, ([value]) => question(plain(value))));
-  asks('ISBLANK', isBlank);
-  asks('ISNUMBER', value => typeof value === 'number');
-  asks('ISTEXT', value => typeof value === 'string');
-  asks('ISNONTEXT', value => typeof value !== 'string');
-  asks('ISLOGICAL', value => typeof value === 'boolean');
-  asks('ISERROR', isError);
-  asks('ISERR', value => isError(value) && value.code !== '#N/A');
-  asks('ISNA', value => isError(value) && value.code === '#N/A');
-  def('ISEVEN', 1, 1, parity(0));
-  def('ISODD', 1, 1, parity(1));
-  def('ISREF', 1, 1, ([node], h) => isRef(h.ev(node!)));
-  def('NA', 0, 0, () => NA);
-  def('ERROR.TYPE', 1, 1, (args, h) =>
-    lifted(args, h, ([value]) => {
-      const one = plain(value);
-      return (isError(one) ? ERROR_NUMBERS.get(one.code) : undefined) ?? NA;
-    }),
-  );
-  def('TYPE', 1, 1, typeNumber);
-  def('N', 1, 1, (args, h) => liftedValues([firstOfBlock(args[0]!, h)], h, ([value]) => asNumber(value)));
+/** A question about one value. */
+const asks =
+  (question: (value: PlainValue) => boolean): WorksheetFunction =>
+  (args, h) =>
+    lifted(args, h, ([value]) => question(plain(value)));
 
-  const never = () => NA;
-  def('CELL', 1, 2, never, { unsupported: READS_COMPUTER });
-  def('INFO', 1, 1, never, { unsupported: 'which reads the computer it runs on' });
-  def('ISFORMULA', 1, 1, never, { unsupported: 'not built yet' });
-  def('FORMULATEXT', 1, 1, never, { unsupported: 'not built yet' });
-}
+const never = () => NA;
+
+export const info = (): FunctionFamily => ({
+  ISBLANK: {
+    args: 'value',
+    does: 'TRUE for an empty cell.',
+    phrase: '{1} is empty',
+    word: 'a test',
+    opposite: '{1} is not empty',
+    one: 'all',
+    fn: asks(isBlank),
+  },
+  ISNUMBER: {
+    args: 'value',
+    does: 'TRUE for a number, a date or a time.',
+    phrase: '{1} is a number',
+    word: 'a test',
+    opposite: '{1} is not a number',
+    one: 'all',
+    fn: asks(value => typeof value === 'number'),
+  },
+  ISTEXT: {
+    args: 'value',
+    does: 'TRUE for text.',
+    phrase: '{1} is text',
+    word: 'a test',
+    opposite: '{1} is not text',
+    one: 'all',
+    fn: asks(value => typeof value === 'string'),
+  },
+  ISNONTEXT: {
+    args: 'value',
+    does: 'TRUE for anything but text, an empty cell too.',
+    phrase: '{1} is not text',
+    word: 'a test',
+    opposite: '{1} is text',
+    one: 'all',
+    fn: asks(value => typeof value !== 'string'),
+  },
+  ISLOGICAL: {
+    args: 'value',
+    does: 'TRUE for TRUE and for FALSE.',
+    phrase: '{1} is TRUE or FALSE',
+    word: 'a test',
+    opposite: '{1} is not TRUE or FALSE',
+    one: 'all',
+    fn: asks(value => typeof value === 'boolean'),
+  },
+  ISERROR: {
+    args: 'value',
+    does: 'TRUE for any error.',
+    phrase: '{1} is an error',
+    word: 'a test',
+    opposite: '{1} is not an error',
+    one: 'all',
+    fn: asks(isError),
+  },
+  ISERR: {
+    args: 'value',
+    does: 'TRUE for any error but #N/A.',
+    phrase: '{1} is an error other than #N/A',
+    word: 'a test',
+    one: 'all',
+    fn: asks(value => isError(value) && value.code !== '#N/A'),
+  },
+  ISNA: {
+    args: 'value',
+    does: 'TRUE for #N/A.',
+    phrase: '{1} is #N/A',
+    word: 'a test',
+    opposite: '{1} is not #N/A',
+    one: 'all',
+    fn: asks(value => isError(value) && value.code === '#N/A'),
+  },
+  ISEVEN: {
+    args: 'number',
+    does: 'TRUE for an even number.',
+    phrase: '{1} is even',
+    word: 'a test',
+    opposite: '{1} is not even',
+    one: 'all',
+    fn: parity(0),
+  },
+  ISODD: {
+    args: 'number',
+    does: 'TRUE for an odd number.',
+    phrase: '{1} is odd',
+    word: 'a test',
+    opposite: '{1} is not odd',
+    one: 'all',
+    fn: parity(1),
+  },
+  ISREF: {
+    args: 'value',
+    does: 'TRUE for a reference.',
+    phrase: '{1} is a reference',
+    word: 'a test',
+    opposite: '{1} is not a reference',
+    notTyped: true,
+    fn: ([node], h) => isRef(h.ev(node!)),
+  },
+  NA: {
+    args: '',
+    does: 'The error #N/A, for a value that is missing.',
+    phrase: '#N/A',
+    word: '#N/A',
+    fn: () => NA,
+  },
+  'ERROR.TYPE': {
+    args: 'error',
+    does: 'The number of an error: 2 for #DIV/0!, 7 for #N/A.',
+    phrase: 'the number of the error in {1}',
+    word: 'an error number',
+    one: 'all',
+    fn: (args, h) =>
+      lifted(args, h, ([value]) => {
+        const one = plain(value);
+        return (isError(one) ? ERROR_NUMBERS.get(one.code) : undefined) ?? NA;
+      }),
+  },
+  TYPE: {
+    args: 'value',
+    does: 'What a value is: 1 a number, 2 text, 4 TRUE or FALSE, 16 an error, 64 a list.',
+    phrase: 'the number for the kind of value in {1}',
+    word: 'a kind of value',
+    fn: typeNumber,
+  },
+  N: {
+    args: 'value',
+    does: 'The value as a number: TRUE is 1, text is 0.',
+    phrase: 'the number value of {1}',
+    word: 'a number',
+    one: 'all',
+    fn: (args, h) => liftedValues([firstOfBlock(args[0]!, h)], h, ([value]) => asNumber(value)),
+  },
+  CELL: {
+    args: 'what, [cell]',
+    does: 'A detail of a cell, such as its address or its format.',
+    phrase: 'the {1} detail[ of {2}]',
+    word: 'a detail',
+    unsupported: READS_COMPUTER,
+    volatile: true,
+    lines: 'reads where a cell is and how it looks',
+    sheets: { why: "reads a sheet's name", after: ['rename'] },
+    fn: never,
+  },
+  INFO: {
+    args: 'what',
+    does: 'A detail of this computer, such as its system.',
+    phrase: 'the {1} detail of this computer',
+    word: 'a detail',
+    unsupported: 'which reads the computer it runs on',
+    volatile: true,
+    lines: "reads the workbook's surroundings",
+    sheets: { why: 'reads how many sheets there are', after: ['rename', 'add', 'copy', 'delete'] },
+    fn: never,
+  },
+  ISFORMULA: {
+    args: 'cell',
+    does: 'TRUE for a cell that holds a formula.',
+    phrase: '{1} holds a formula',
+    word: 'a test',
+    opposite: '{1} holds no formula',
+    unsupported: 'not built yet',
+    fn: never,
+  },
+  FORMULATEXT: {
+    args: 'cell',
+    does: 'The formula of a cell, as text.',
+    phrase: 'the formula in {1}, as text',
+    word: 'some text',
+    unsupported: 'not built yet',
+    tells: 'formula',
+    fn: never,
+  },
+});
 
 /** ISEVEN and ISODD, the number cut toward zero. */
 function parity(rest: 0 | 1): WorksheetFunction {

@@ -3,10 +3,10 @@
  * list. A name stands for its value exactly as worked out: a reference stays a reference, a LAMBDA can be called.
  */
 import type {
-  DefineFunction,
   ErrorValue,
   FormulaNode,
   FormulaValue,
+  FunctionFamily,
   FunctionHelper,
   LambdaParam,
   LambdaValue,
@@ -30,17 +30,64 @@ import {
 import { oneArea } from './common.ts';
 import { MOST_VALUES, madeCalc } from './lists.ts';
 
-export function lambda(def: DefineFunction): void {
-  def('LET', 3, 253, letNames, { takes: count => count % 2 === 1 });
-  def('LAMBDA', 1, 254, makeLambda);
-  def('ISOMITTED', 1, 1, ([node], h) => node!.t === 'param' && h.lookup(node!.name) === MISSING);
-  def('MAP', 2, 254, map);
-  def('REDUCE', 3, 3, running(false));
-  def('SCAN', 3, 3, running(true));
-  def('BYROW', 1, 2, byLine(false));
-  def('BYCOL', 1, 2, byLine(true));
-  def('MAKEARRAY', 3, 3, makeArray);
-}
+export const lambda = (): FunctionFamily => ({
+  LET: {
+    args: 'name, value, …2, result',
+    most: 253,
+    does: 'Gives values names to use in the result.',
+    takes: count => count % 2 === 1,
+    fn: letNames,
+  },
+  LAMBDA: {
+    args: '[name], …, what it works out',
+    most: 254,
+    does: 'A function of your own: the names it takes, then what it does with them.',
+    array: 'always',
+    fn: makeLambda,
+  },
+  ISOMITTED: {
+    args: 'name',
+    does: 'Inside a LAMBDA: TRUE when this was left out.',
+    fn: ([node], h) => node!.t === 'param' && h.lookup(node!.name) === MISSING,
+  },
+  MAP: {
+    args: 'list, …, LAMBDA',
+    most: 254,
+    does: 'Runs a LAMBDA on every value of a list.',
+    array: 'always',
+    fn: map,
+  },
+  REDUCE: {
+    args: 'start, list, LAMBDA',
+    does: 'Runs a LAMBDA through a list and gives where it ends.',
+    array: 'always',
+    fn: running(false),
+  },
+  SCAN: {
+    args: 'start, list, LAMBDA',
+    does: 'Runs a LAMBDA through a list and gives every step.',
+    array: 'always',
+    fn: running(true),
+  },
+  BYROW: {
+    args: 'range, [LAMBDA]',
+    does: 'Runs a LAMBDA on every row.',
+    array: 'always',
+    fn: byLine(false),
+  },
+  BYCOL: {
+    args: 'range, [LAMBDA]',
+    does: 'Runs a LAMBDA on every column.',
+    array: 'always',
+    fn: byLine(true),
+  },
+  MAKEARRAY: {
+    args: 'rows, columns, LAMBDA',
+    does: 'A block whose cells a LAMBDA works out from their row and column.',
+    array: 'always',
+    fn: makeArray,
+  },
+});
 
 const letNames: WorksheetFunction = (args, h) => {
   let context = h.ctx;

@@ -4,10 +4,10 @@
  */
 import { agreed } from '../textorder.ts';
 import type {
-  DefineFunction,
   ErrorValue,
   FormulaNode,
   FormulaValue,
+  FunctionFamily,
   FunctionHelper,
   PlainValue,
   WorksheetFunction,
@@ -15,39 +15,96 @@ import type {
 import { isArray, isError, isRef, MISSING, NA, VALUE } from '../values.ts';
 import { eachCell, eachItem, type LiftedValue, lifted, liftedValues, plain, takenEach } from './common.ts';
 
-export function logic(def: DefineFunction): void {
-  def('IF', 2, 3, choose);
-  def('IFS', 2, 254, chooseFirst);
-  def('IFERROR', 2, 2, insteadOf(isError));
-  def('IFNA', 2, 2, insteadOf(isNA));
-  def(
-    'AND',
-    1,
-    255,
-    overInputs((trues, count) => trues === count),
-  );
-  def(
-    'OR',
-    1,
-    255,
-    overInputs(trues => trues > 0),
-  );
-  def(
-    'XOR',
-    1,
-    255,
-    overInputs(trues => trues % 2 === 1),
-  );
-  def('NOT', 1, 1, (args, h) =>
-    lifted(args, h, ([value]) => {
-      const holds = h.toBool(value!);
-      return isError(holds) ? holds : !holds;
-    }),
-  );
-  def('TRUE', 0, 0, () => true);
-  def('FALSE', 0, 0, () => false);
-  def('SWITCH', 3, 254, switchCase);
-}
+export const logic = (): FunctionFamily => ({
+  IF: {
+    args: 'test, when true, [when false]',
+    does: 'One value when a test is true, another when it is not.',
+    word: 'a choice',
+    one: [1],
+    chooses: true,
+    fn: choose,
+  },
+  IFS: {
+    args: 'test, when true, …2',
+    most: 254,
+    does: 'The value beside the first test that is true.',
+    word: 'a choice',
+    array: 'always',
+    chooses: true,
+    fn: chooseFirst,
+  },
+  IFERROR: {
+    args: 'value, if an error',
+    does: 'The value, or something else when it comes to an error.',
+    phrase: '{1}, or {2} if that is an error',
+    word: 'a value',
+    one: 'all',
+    chooses: true,
+    fn: insteadOf(isError),
+  },
+  IFNA: {
+    args: 'value, if #N/A',
+    does: 'The value, or something else when it comes to #N/A.',
+    phrase: '{1}, or {2} if that is #N/A',
+    word: 'a value',
+    one: 'all',
+    chooses: true,
+    fn: insteadOf(isNA),
+  },
+  AND: {
+    args: 'test, …',
+    does: 'TRUE when every test is true.',
+    word: 'a test',
+    fn: overInputs((trues, count) => trues === count),
+  },
+  OR: {
+    args: 'test, …',
+    does: 'TRUE when at least one test is true.',
+    word: 'a test',
+    fn: overInputs(trues => trues > 0),
+  },
+  XOR: {
+    args: 'test, …',
+    does: 'TRUE when an odd number of the tests is true.',
+    word: 'a test',
+    fn: overInputs(trues => trues % 2 === 1),
+  },
+  NOT: {
+    args: 'test',
+    does: 'TRUE when the test is false, FALSE when it is true.',
+    phrase: 'not ({1})',
+    word: 'a test',
+    one: 'all',
+    fn: (args, h) =>
+      lifted(args, h, ([value]) => {
+        const holds = h.toBool(value!);
+        return isError(holds) ? holds : !holds;
+      }),
+  },
+  TRUE: {
+    args: '',
+    does: 'The value TRUE.',
+    phrase: 'TRUE',
+    word: 'TRUE',
+    fn: () => true,
+  },
+  FALSE: {
+    args: '',
+    does: 'The value FALSE.',
+    phrase: 'FALSE',
+    word: 'FALSE',
+    fn: () => false,
+  },
+  SWITCH: {
+    args: 'value, match, answer, …2',
+    most: 254,
+    does: 'The answer beside the first match for a value; one more at the end is for none.',
+    word: 'a choice',
+    array: 'always',
+    chooses: true,
+    fn: switchCase,
+  },
+});
 
 /** The argument at a place of the call: FALSE beyond those given, 0 where it is left empty. */
 function branch(args: readonly FormulaNode[], at: number, h: FunctionHelper): FormulaValue {

@@ -1,25 +1,22 @@
 /**
- * Finding values in lists and tables, and making and measuring references.
+ * Finding values in lists and tables.
  *
  * An exact search goes letter by letter or as "=" sees texts, whichever the function does, and a number never finds a
  * text. An approximate one is Excel's halving of a list in order; over a list that is not, the answer hangs on the steps
  * of Excel's own halving, and the formula is refused.
  */
-import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
-import { parse } from '../parser.ts';
 import type {
-  DefineFunction,
   ErrorValue,
   FormulaNode,
   FormulaValue,
+  FunctionFamily,
   FunctionHelper,
   PlainValue,
   RefValue,
   WorksheetFunction,
 } from '../types.ts';
 import { array, BLANK, isArray, isError, isRef, MISSING, NA, REF, refValue, Unsupported, VALUE } from '../values.ts';
-import { type LiftedValue, lifted, liftedValues, oneArea, plain, takenEach, whole } from './common.ts';
-import { turned } from './lists.ts';
+import { type LiftedValue, liftedValues, plain, takenEach, whole } from './common.ts';
 import {
   exactly,
   halving,
@@ -33,34 +30,74 @@ import {
   tableIn,
 } from './lookuplist.ts';
 
-export function lookup(def: DefineFunction): void {
-  def('VLOOKUP', 3, 4, inTable('down'));
-  def('HLOOKUP', 3, 4, inTable('across'));
-  def('MATCH', 2, 3, match);
-  def('LOOKUP', 2, 3, lookUp);
-  def('XLOOKUP', 3, 6, xlookup);
-  def('XMATCH', 2, 4, xmatch);
-  def('INDEX', 2, 4, index);
-  def('CHOOSE', 2, 255, choose);
-  def('ROW', 0, 1, placeOf('row'));
-  def('COLUMN', 0, 1, placeOf('col'));
-  def('ROWS', 1, 1, sizeOf('row'));
-  def('COLUMNS', 1, 1, sizeOf('col'));
-  def('AREAS', 1, 1, (args, h) => {
-    const value = h.ev(args[0]!);
-    return isRef(value) ? value.areas.length : VALUE;
-  });
-  def('TRANSPOSE', 1, 1, transpose);
-  def('ADDRESS', 2, 5, (args, h) => lifted(args, h, given => address(given, h)));
-  const drawn = { unsupported: 'which picks the cells it reads while it calculates', drawOk: true };
-  def('OFFSET', 3, 5, offset, drawn);
-  def('INDIRECT', 1, 2, indirect, drawn);
-}
+export const lookup = (): FunctionFamily => ({
+  VLOOKUP: {
+    args: 'look for, table, column, [near match]',
+    does: 'Finds a value in the first column of a table and answers from the same row; FALSE at the end asks for the very value.',
+    word: 'a looked-up value',
+    one: [1, 3, 4],
+    fn: inTable('down'),
+  },
+  HLOOKUP: {
+    args: 'look for, table, row, [near match]',
+    does: 'Finds a value in the first row of a table and answers from the same column; FALSE at the end asks for the very value.',
+    word: 'a looked-up value',
+    one: [1, 3, 4],
+    fn: inTable('across'),
+  },
+  MATCH: {
+    args: 'look for, range, [how to match]',
+    does: 'At which place a value stands in a range; 0 asks for the very value.',
+    word: 'a position',
+    one: [1, 3],
+    fn: match,
+  },
+  LOOKUP: {
+    args: 'look for, in range, [answers]',
+    does: 'Finds a value in a range in order, or the last one below it.',
+    word: 'a looked-up value',
+    one: [1],
+    fn: lookUp,
+  },
+  XLOOKUP: {
+    args: 'look for, in range, answers, [if missing], [how to match], [which way]',
+    does: 'Finds a value in one range and gives what stands beside it in another.',
+    word: 'a looked-up value',
+    one: [1, 5, 6],
+    picks: true,
+    fn: xlookup,
+  },
+  XMATCH: {
+    args: 'look for, in range, [how to match], [which way]',
+    does: 'At which place a value stands in a range.',
+    phrase: 'where {1} sits in {2}',
+    word: 'a position',
+    one: [1, 3, 4],
+    fn: xmatch,
+  },
+  INDEX: {
+    args: 'range, row, [column], [area]',
+    does: 'The value at a row and a column of a range.',
+    phrase: 'the value at row {2}[, column {3}] of {1}',
+    word: 'a value',
+    one: [2, 3, 4],
+    picks: true,
+    fn: index,
+  },
+  CHOOSE: {
+    args: 'which, value, …',
+    does: 'The first, second or third value and so on, by its number.',
+    word: 'a choice',
+    one: [1],
+    chooses: true,
+    fn: choose,
+  },
+});
 
 // ---------------------------------------------------------------- arguments
 
 /** An argument that may be left out. */
-const given = (node: FormulaNode | undefined, h: FunctionHelper): FormulaValue =>
+export const given = (node: FormulaNode | undefined, h: FunctionHelper): FormulaValue =>
   node === undefined ? MISSING : h.ev(node);
 
 /** The last argument of VLOOKUP and MATCH: with nothing after its comma it asks for an exact match. */
@@ -86,7 +123,7 @@ function wrongIn<T>(
 /** An argument of one value, left out or brought to one. */
 const oneIn = (value: FormulaValue, h: FunctionHelper): LiftedValue => (value === MISSING ? MISSING : h.scalar(value));
 
-const numberOr = (value: LiftedValue | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue =>
+export const numberOr = (value: LiftedValue | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue =>
   value === undefined || value === MISSING ? otherwise : h.toNumber(value);
 
 // ---------------------------------------------------------------- VLOOKUP, HLOOKUP, MATCH, LOOKUP
@@ -418,103 +455,4 @@ const choose: WorksheetFunction = (args, h) => {
   if (whole(n) < 1 || node === undefined) return VALUE;
   const value = h.ev(node);
   return value === MISSING ? 0 : value;
-};
-
-// ---------------------------------------------------------------- where cells are and how many
-
-function placeOf(way: 'row' | 'col'): WorksheetFunction {
-  return (args, h) => {
-    const value = given(args[0], h);
-    if (value === MISSING) return h.ctx[way];
-    if (!isRef(value)) return VALUE;
-    const { top, left, bottom, right } = value.areas[0]!;
-    const [first, last] = way === 'row' ? [top, bottom] : [left, right];
-    if (!h.ctx.array || !h.isMany(value)) return first;
-    h.spend(last - first + 1);
-    const numbers = Array.from({ length: last - first + 1 }, (_, i) => first + i);
-    return array(way === 'row' ? numbers.map(n => [n]) : [numbers]);
-  };
-}
-
-function sizeOf(way: 'row' | 'col'): WorksheetFunction {
-  return (args, h) => {
-    const value = h.ev(args[0]!);
-    if (isError(value)) return value;
-    if (isRef(value) && value.areas.length > 1) return REF;
-    const { height, width } = tableIn(value, h);
-    return way === 'row' ? height : width;
-  };
-}
-
-const transpose: WorksheetFunction = (args, h) => {
-  if (h.ctx.arrayFormula) return array(turned(h.toArray(h.evArray(args[0]!)).rows));
-  if (!h.ctx.array) {
-    const value = h.ev(args[0]!);
-    if (isError(value)) return value;
-    if (h.isMany(value)) return VALUE;
-  }
-  throw new Unsupported('TRANSPOSE outside an array formula');
-};
-
-const BARE_SHEET = /^[A-Za-z_][A-Za-z0-9_.]*$/;
-
-function address(values: readonly LiftedValue[], h: FunctionHelper): PlainValue {
-  const numbers: number[] = [];
-  for (const [i, otherwise] of [0, 0, 1].entries()) {
-    const n = numberOr(values[i], otherwise, h);
-    if (isError(n)) return n;
-    numbers.push(whole(n));
-  }
-  const [row, column, kind] = numbers as [number, number, number];
-  const a1 = values[3] === undefined || values[3] === MISSING ? true : h.toBool(values[3]);
-  if (isError(a1)) return a1;
-  if (row < 1 || row > MAX_ROW || column < 1 || column > MAX_COL || kind < 1 || kind > 4) return VALUE;
-  const rowFixed = kind <= 2;
-  const columnFixed = kind % 2 === 1;
-  const reference = a1
-    ? `${columnFixed ? '$' : ''}${colName(column)}${rowFixed ? '$' : ''}${row}`
-    : `R${rowFixed ? row : `[${row}]`}C${columnFixed ? column : `[${column}]`}`;
-  if (values[4] === undefined || values[4] === MISSING) return reference;
-  const sheet = h.toText(values[4]);
-  if (isError(sheet)) return sheet;
-  return `${BARE_SHEET.test(sheet) ? sheet : `'${sheet.replaceAll("'", "''")}'`}!${reference}`;
-}
-
-// ---------------------------------------------------------------- references worked out, while drawing only
-
-const offset: WorksheetFunction = (args, h) => {
-  const base = h.ev(args[0]!);
-  if (isError(base)) return base;
-  const area = oneArea(base);
-  if (area === null) return VALUE;
-  const numbers: number[] = [];
-  for (const [i, otherwise] of [0, 0, area.bottom - area.top + 1, area.right - area.left + 1].entries()) {
-    const value = given(args[i + 1], h);
-    const n = value === MISSING ? otherwise : h.toNumber(value);
-    if (isError(n)) return n;
-    numbers.push(whole(n));
-  }
-  const [down, across, height, width] = numbers as [number, number, number, number];
-  if (height === 0 || width === 0) return REF;
-  // A negative size runs up or left and ends at the cell moved to.
-  const top = area.top + down + (height < 0 ? height + 1 : 0);
-  const left = area.left + across + (width < 0 ? width + 1 : 0);
-  const bottom = top + Math.abs(height) - 1;
-  const right = left + Math.abs(width) - 1;
-  if (top < 1 || left < 1 || bottom > MAX_ROW || right > MAX_COL) return REF;
-  return refValue([{ sheet: area.sheet, top, left, bottom, right }]);
-};
-
-const indirect: WorksheetFunction = (args, h) => {
-  const text = h.text(args[0]!);
-  if (isError(text)) return text;
-  const style = given(args[1], h);
-  const a1 = style === MISSING ? true : h.toBool(style);
-  if (isError(a1)) return a1;
-  if (!a1) throw new Unsupported('INDIRECT with an R1C1 reference, not built yet');
-  const parsed = parse(text.replace(/^ +| +$/g, ''));
-  if (!parsed.ok || !(parsed.ast.t === 'ref' || parsed.ast.t === 'name' || parsed.ast.t === 'range')) return REF;
-  // "A1" is A1 in every cell a rule is drawn at: the text has no place it was written for.
-  const value = h.evWith(parsed.ast, { ...h.ctx, dr: 0, dc: 0 });
-  return isRef(value) ? value : REF;
 };

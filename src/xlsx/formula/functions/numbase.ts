@@ -3,73 +3,182 @@
  * numbers; and text as a web address takes it.
  */
 import { p15 } from '../coerce.ts';
-import type { DefineFunction, ErrorValue, FunctionHelper, PlainValue } from '../types.ts';
+import type { ErrorValue, FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
 import { BLANK, isError, MISSING, NUM, num, Unsupported, VALUE } from '../values.ts';
 import { fitsCell, type LiftedValue, lifted, plain, whole } from './common.ts';
 
 type Given = readonly (LiftedValue | undefined)[];
 
-export function numbase(def: DefineFunction): void {
-  const of = (name: string, min: number, max: number, f: (given: Given, h: FunctionHelper) => PlainValue) =>
-    def(name, min, max, (args, h) => lifted(args, h, given => f(given, h)));
+type Radix = keyof typeof KINDS;
 
-  of('ROMAN', 1, 2, romanOf);
-  of('ARABIC', 1, 1, ([value]) => arabic(plain(value)));
-  of('BASE', 2, 3, baseOf);
-  of('DECIMAL', 2, 2, decimalOf);
-  for (const to of ['BIN', 'OCT', 'HEX'] as const) {
-    of(`DEC2${to}`, 1, 2, ([value, places], h) => {
-      const n = h.toNumber(plain(value));
-      return isError(n) ? n : placed(whole(n), KINDS[to], places, h);
-    });
-  }
-  for (const from of ['BIN', 'OCT', 'HEX'] as const) {
-    of(`${from}2DEC`, 1, 1, ([value], h) => readIn(value, KINDS[from], h));
-    for (const to of ['BIN', 'OCT', 'HEX'] as const) {
-      if (to === from) continue;
-      of(`${from}2${to}`, 1, 2, ([value, places], h) => {
-        const n = readIn(value, KINDS[from], h);
-        return isError(n) ? n : placed(n, KINDS[to], places, h);
-      });
-    }
-  }
-  of(
-    'BITAND',
-    2,
-    2,
-    bitwise((a, b) => a & b),
-  );
-  of(
-    'BITOR',
-    2,
-    2,
-    bitwise((a, b) => a | b),
-  );
-  of(
-    'BITXOR',
-    2,
-    2,
-    bitwise((a, b) => a ^ b),
-  );
-  of('BITLSHIFT', 2, 2, shifted(1));
-  of('BITRSHIFT', 2, 2, shifted(-1));
-  of(
-    'DELTA',
-    1,
-    2,
-    tested('DELTA', (a, b) => a === b),
-  );
-  of(
-    'GESTEP',
-    1,
-    2,
-    tested('GESTEP', (a, b) => a >= b),
-  );
-  of('ENCODEURL', 1, 1, ([value], h) => {
-    const text = h.toText(plain(value));
-    return isError(text) ? text : encoded(text);
+const of =
+  (f: (given: Given, h: FunctionHelper) => PlainValue): WorksheetFunction =>
+  (args, h) =>
+    lifted(args, h, given => f(given, h));
+
+const fromDecimal = (to: Radix) =>
+  of(([value, places], h) => {
+    const n = h.toNumber(plain(value));
+    return isError(n) ? n : placed(whole(n), KINDS[to], places, h);
   });
-}
+
+const toDecimal = (from: Radix) => of(([value], h) => readIn(value, KINDS[from], h));
+
+const between = (from: Radix, to: Radix) =>
+  of(([value, places], h) => {
+    const n = readIn(value, KINDS[from], h);
+    return isError(n) ? n : placed(n, KINDS[to], places, h);
+  });
+
+export const numbase = (): FunctionFamily => ({
+  ROMAN: {
+    args: 'number, [form]',
+    does: 'The number in Roman numerals.',
+    one: 'all',
+    fn: of(romanOf),
+  },
+  ARABIC: {
+    args: 'Roman numeral',
+    does: 'The number a Roman numeral stands for.',
+    one: 'all',
+    fn: of(([value]) => arabic(plain(value))),
+  },
+  BASE: {
+    args: 'number, base, [length]',
+    does: 'The number written in another base, with zeros before it up to a length.',
+    one: 'all',
+    fn: of(baseOf),
+  },
+  DECIMAL: {
+    args: 'digits, base',
+    does: 'The number that digits of another base stand for.',
+    one: 'all',
+    fn: of(decimalOf),
+  },
+  DEC2BIN: {
+    args: 'number, [length]',
+    does: 'The number in binary.',
+    one: 'all',
+    fn: fromDecimal('BIN'),
+  },
+  DEC2OCT: {
+    args: 'number, [length]',
+    does: 'The number in octal.',
+    one: 'all',
+    fn: fromDecimal('OCT'),
+  },
+  DEC2HEX: {
+    args: 'number, [length]',
+    does: 'The number in hexadecimal.',
+    one: 'all',
+    fn: fromDecimal('HEX'),
+  },
+  BIN2DEC: {
+    args: 'binary',
+    does: 'The number that binary digits stand for.',
+    one: 'all',
+    fn: toDecimal('BIN'),
+  },
+  BIN2OCT: {
+    args: 'binary, [length]',
+    does: 'Binary digits in octal.',
+    one: 'all',
+    fn: between('BIN', 'OCT'),
+  },
+  BIN2HEX: {
+    args: 'binary, [length]',
+    does: 'Binary digits in hexadecimal.',
+    one: 'all',
+    fn: between('BIN', 'HEX'),
+  },
+  OCT2DEC: {
+    args: 'octal',
+    does: 'The number that octal digits stand for.',
+    one: 'all',
+    fn: toDecimal('OCT'),
+  },
+  OCT2BIN: {
+    args: 'octal, [length]',
+    does: 'Octal digits in binary.',
+    one: 'all',
+    fn: between('OCT', 'BIN'),
+  },
+  OCT2HEX: {
+    args: 'octal, [length]',
+    does: 'Octal digits in hexadecimal.',
+    one: 'all',
+    fn: between('OCT', 'HEX'),
+  },
+  HEX2DEC: {
+    args: 'hexadecimal',
+    does: 'The number that hexadecimal digits stand for.',
+    one: 'all',
+    fn: toDecimal('HEX'),
+  },
+  HEX2BIN: {
+    args: 'hexadecimal, [length]',
+    does: 'Hexadecimal digits in binary.',
+    one: 'all',
+    fn: between('HEX', 'BIN'),
+  },
+  HEX2OCT: {
+    args: 'hexadecimal, [length]',
+    does: 'Hexadecimal digits in octal.',
+    one: 'all',
+    fn: between('HEX', 'OCT'),
+  },
+  BITAND: {
+    args: 'number, other number',
+    does: 'The bits that both numbers have.',
+    one: 'all',
+    fn: of(bitwise((a, b) => a & b)),
+  },
+  BITOR: {
+    args: 'number, other number',
+    does: 'The bits that either number has.',
+    one: 'all',
+    fn: of(bitwise((a, b) => a | b)),
+  },
+  BITXOR: {
+    args: 'number, other number',
+    does: 'The bits that only one of the numbers has.',
+    one: 'all',
+    fn: of(bitwise((a, b) => a ^ b)),
+  },
+  BITLSHIFT: {
+    args: 'number, places',
+    does: 'The bits of the number moved to the left.',
+    one: 'all',
+    fn: of(shifted(1)),
+  },
+  BITRSHIFT: {
+    args: 'number, places',
+    does: 'The bits of the number moved to the right.',
+    one: 'all',
+    fn: of(shifted(-1)),
+  },
+  DELTA: {
+    args: 'number, [other number]',
+    does: '1 when the two numbers are the same, else 0.',
+    one: 'all',
+    fn: of(tested('DELTA', (a, b) => a === b)),
+  },
+  GESTEP: {
+    args: 'number, [step]',
+    does: '1 when the number reaches the step, else 0.',
+    one: 'all',
+    fn: of(tested('GESTEP', (a, b) => a >= b)),
+  },
+  ENCODEURL: {
+    args: 'text',
+    does: 'The text as it can stand in a web address.',
+    one: 'all',
+    fn: of(([value], h) => {
+      const text = h.toText(plain(value));
+      return isError(text) ? text : encoded(text);
+    }),
+  },
+});
 
 /** A number that may be left out, cut to a whole one. */
 function optional(value: LiftedValue | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue {

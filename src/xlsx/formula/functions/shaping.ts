@@ -3,10 +3,10 @@
  * Excel is not known is refused.
  */
 import type {
-  DefineFunction,
   ErrorValue,
   FormulaNode,
   FormulaValue,
+  FunctionFamily,
   FunctionHelper,
   PlainValue,
   WorksheetFunction,
@@ -15,29 +15,78 @@ import { array, isBlank, isError, MISSING, NA, NUM, tallOf, VALUE } from '../val
 import { refuse, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
 
-export function shaping(def: DefineFunction): void {
-  def('VSTACK', 1, 254, stacked(false));
-  def('HSTACK', 1, 254, stacked(true));
-  def(
-    'TOCOL',
-    1,
-    3,
-    inLine(values => values.map(value => [value])),
-  );
-  def(
-    'TOROW',
-    1,
-    3,
-    inLine(values => [values]),
-  );
-  def('WRAPROWS', 2, 3, wrapped(false));
-  def('WRAPCOLS', 2, 3, wrapped(true));
-  def('CHOOSECOLS', 2, 254, chosen(true));
-  def('CHOOSEROWS', 2, 254, chosen(false));
-  def('TAKE', 2, 3, cut(taken));
-  def('DROP', 2, 3, cut(dropped));
-  def('EXPAND', 2, 4, expand);
-}
+export const shaping = (): FunctionFamily => ({
+  VSTACK: {
+    args: 'range, …',
+    most: 254,
+    does: 'Puts ranges under one another.',
+    array: 'list',
+    fn: stacked(false),
+  },
+  HSTACK: {
+    args: 'range, …',
+    most: 254,
+    does: 'Puts ranges beside one another.',
+    array: 'list',
+    fn: stacked(true),
+  },
+  TOCOL: {
+    args: 'range, [leave out], [by column]',
+    does: 'All the values of a range in one column.',
+    array: 'list',
+    fn: inLine(values => values.map(value => [value])),
+  },
+  TOROW: {
+    args: 'range, [leave out], [by column]',
+    does: 'All the values of a range in one row.',
+    array: 'list',
+    fn: inLine(values => [values]),
+  },
+  WRAPROWS: {
+    args: 'list, how many, [fill with]',
+    does: 'Breaks a list into rows of so many values.',
+    array: 'list',
+    fn: wrapped(false),
+  },
+  WRAPCOLS: {
+    args: 'list, how many, [fill with]',
+    does: 'Breaks a list into columns of so many values.',
+    array: 'list',
+    fn: wrapped(true),
+  },
+  CHOOSECOLS: {
+    args: 'range, column, …',
+    most: 254,
+    does: 'Only the columns you name; -1 is the last.',
+    array: 'list',
+    fn: chosen(true),
+  },
+  CHOOSEROWS: {
+    args: 'range, row, …',
+    most: 254,
+    does: 'Only the rows you name; -1 is the last.',
+    array: 'list',
+    fn: chosen(false),
+  },
+  TAKE: {
+    args: 'range, rows, [columns]',
+    does: 'The first rows or columns of a range; below zero, the last.',
+    array: 'list',
+    fn: cut(taken),
+  },
+  DROP: {
+    args: 'range, rows, [columns]',
+    does: 'A range without its first rows or columns; below zero, without its last.',
+    array: 'list',
+    fn: cut(dropped),
+  },
+  EXPAND: {
+    args: 'range, rows, [columns], [fill with]',
+    does: 'A range made larger, the new cells filled.',
+    array: 'list',
+    fn: expand,
+  },
+});
 
 /** A count cut toward zero; null when left out. */
 function wholeOf(node: FormulaNode | undefined, h: FunctionHelper): number | ErrorValue | null {

@@ -7,9 +7,9 @@ import { p15 } from '../coerce.ts';
 import { lower, proper, search, upper } from '../textorder.ts';
 import type {
   ArrayValue,
-  DefineFunction,
   ErrorValue,
   FormulaNode,
+  FunctionFamily,
   FunctionHelper,
   PlainValue,
   WorksheetFunction,
@@ -31,87 +31,270 @@ import {
 /** How a member reads its arguments, in order: as text or as a number, and what stands for one left out. */
 type Taken = 'text' | 'number' | { readonly number: number };
 
-export function text(def: DefineFunction): void {
-  /** A function of texts and numbers; the first error among them is the answer. */
-  const of = <T extends readonly (string | number)[]>(
-    name: string,
-    min: number,
+/** A function of texts and numbers; the first error among them is the answer. */
+const of =
+  <T extends readonly (string | number)[]>(
     taken: readonly Taken[],
     f: (...values: T) => PlainValue,
-  ) =>
-    def(name, min, taken.length, (args, h) =>
-      lifted(args, h, given => {
-        const values: (string | number)[] = [];
-        for (let i = 0; i < taken.length; i++) {
-          const value = readAs(taken[i]!, given[i] ?? MISSING, h);
-          if (typeof value === 'object') return value;
-          values.push(value);
-        }
-        return f(...(values as unknown as T));
-      }),
-    );
+  ): WorksheetFunction =>
+  (args, h) =>
+    lifted(args, h, given => {
+      const values: (string | number)[] = [];
+      for (let i = 0; i < taken.length; i++) {
+        const value = readAs(taken[i]!, given[i] ?? MISSING, h);
+        if (typeof value === 'object') return value;
+        values.push(value);
+      }
+      return f(...(values as unknown as T));
+    });
 
-  of<[string]>('LEN', 1, ['text'], value => lengthOf(value));
-  of<[string, number]>('LEFT', 1, ['text', { number: 1 }], (value, count) => (count < 0 ? VALUE : left(value, count)));
-  of<[string, number]>('RIGHT', 1, ['text', { number: 1 }], (value, count) => {
-    if (count < 0) return VALUE;
-    countable(value);
-    const units = whole(count);
-    return units === 0 ? '' : value.slice(-units);
-  });
-  of<[string, number, number]>('MID', 3, ['text', 'number', 'number'], (value, start, count) => {
-    if (start < 1 || count < 0) return VALUE;
-    countable(value);
-    const from = whole(start) - 1;
-    return value.slice(from, from + whole(count));
-  });
-  of<[string]>('UPPER', 1, ['text'], upper);
-  of<[string]>('LOWER', 1, ['text'], lower);
-  of<[string]>('PROPER', 1, ['text'], proper);
-  of<[string]>('TRIM', 1, ['text'], value => value.replace(/ +/g, ' ').replace(/^ | $/g, ''));
-  of<[string]>('CLEAN', 1, ['text'], value => value.replace(/[\0-\x1f]/g, ''));
-  of<[string, string, string, number]>('SUBSTITUTE', 3, ['text', 'text', 'text', { number: Number.NaN }], substitute);
-  of<[string, number, number, string]>('REPLACE', 4, ['text', 'number', 'number', 'text'], replace);
-  of<[string, string, number]>('FIND', 2, ['text', 'text', { number: 1 }], (sought, within, start) =>
-    position(sought, within, start, (from, at) => within.indexOf(from, at)),
-  );
-  of<[string, string, number]>('SEARCH', 2, ['text', 'text', { number: 1 }], (sought, within, start) => {
-    countable(sought);
-    countable(within);
-    return within === '' ? VALUE : position(sought, within, start, (from, at) => search(from, within, at));
-  });
-  of<[string, number]>('REPT', 2, ['text', 'number'], (value, times) => {
-    if (times < 0) return VALUE;
-    const count = whole(times);
-    if (value === '') return '';
-    return value.length * count > MAX_TEXT ? VALUE : value.repeat(count);
-  });
-  of<[string, string]>('EXACT', 2, ['text', 'text'], (a, b) => a === b);
-  of<[number]>('CHAR', 1, ['number'], n => CHARACTERS[whole(n)] ?? VALUE);
-  of<[string]>('CODE', 1, ['text'], value => (value === '' ? VALUE : (CODES.get(value[0]!) ?? 63)));
-  of<[number]>('UNICHAR', 1, ['number'], n => {
-    const code = whole(n);
-    if (code < 1 || code > 0x10ffff) return VALUE;
-    return code >= 0xd800 && code <= 0xdfff ? NA : String.fromCodePoint(code);
-  });
-  of<[string]>('UNICODE', 1, ['text'], value => value.codePointAt(0) ?? VALUE);
-
-  def('T', 1, 1, (args, h) =>
-    liftedValues([firstOfBlock(args[0]!, h)], h, ([value]) => {
-      const one = plain(value);
-      return typeof one === 'string' || isError(one) ? one : '';
+export const text = (): FunctionFamily => ({
+  LEN: {
+    args: 'text',
+    does: 'How many characters the text has.',
+    phrase: 'how many characters are in {1}',
+    word: 'a length',
+    one: 'all',
+    fn: of<[string]>(['text'], value => lengthOf(value)),
+  },
+  LEFT: {
+    args: 'text, [how many]',
+    does: 'The first characters of the text.',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string, number]>(['text', { number: 1 }], (value, count) => (count < 0 ? VALUE : left(value, count))),
+  },
+  RIGHT: {
+    args: 'text, [how many]',
+    does: 'The last characters of the text.',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string, number]>(['text', { number: 1 }], (value, count) => {
+      if (count < 0) return VALUE;
+      countable(value);
+      const units = whole(count);
+      return units === 0 ? '' : value.slice(-units);
     }),
-  );
-  def('VALUE', 1, 1, (args, h) =>
-    lifted(args, h, ([value]) => (typeof value === 'boolean' ? VALUE : h.toNumber(plain(value)))),
-  );
-  def('CONCATENATE', 1, 255, (args, h) => lifted(args, h, values => joined(values.map(plain), '', false, h)));
-  def('CONCAT', 1, 253, (args, h) => joined(pieces(args, h), '', false, h));
-  def('TEXTJOIN', 3, 252, textJoin);
-  def('TEXT', 2, 2, (args, h) => lifted(args, h, ([value, format]) => drawn(plain(value), plain(format), h)));
-  def('FIXED', 1, 3, (args, h) => lifted(args, h, ([n, places, bare]) => fixed(n!, places, bare, h)));
-  def('DOLLAR', 1, 2, () => NA, { unsupported: "which is written in this computer's money format" });
-}
+  },
+  MID: {
+    args: 'text, start, how many',
+    does: 'Characters from the middle of the text.',
+    phrase: '{3} characters of {1}, from character {2}',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string, number, number]>(['text', 'number', 'number'], (value, start, count) => {
+      if (start < 1 || count < 0) return VALUE;
+      countable(value);
+      const from = whole(start) - 1;
+      return value.slice(from, from + whole(count));
+    }),
+  },
+  UPPER: {
+    args: 'text',
+    does: 'The text in capitals.',
+    phrase: '{1} in capitals',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string]>(['text'], upper),
+  },
+  LOWER: {
+    args: 'text',
+    does: 'The text in small letters.',
+    phrase: '{1} in small letters',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string]>(['text'], lower),
+  },
+  PROPER: {
+    args: 'text',
+    does: 'The text with a capital at the start of each word.',
+    phrase: '{1} with a capital at the start of each word',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string]>(['text'], proper),
+  },
+  TRIM: {
+    args: 'text',
+    does: 'The text without spaces at its ends, and with one between words.',
+    phrase: '{1} without spare spaces',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string]>(['text'], value => value.replace(/ +/g, ' ').replace(/^ | $/g, '')),
+  },
+  CLEAN: {
+    args: 'text',
+    does: 'The text without line breaks and other characters that do not print.',
+    phrase: '{1} without characters that do not print',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string]>(['text'], value => value.replace(/[\0-\x1f]/g, '')),
+  },
+  SUBSTITUTE: {
+    args: 'text, old, new, [which]',
+    does: 'Puts new words in place of old ones, everywhere or only the one you say.',
+    phrase: '{1} with {2} changed to {3}[, only time {4}]',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string, string, string, number]>(['text', 'text', 'text', { number: Number.NaN }], substitute),
+  },
+  REPLACE: {
+    args: 'text, start, how many, new',
+    does: 'Puts new words in place of so many characters.',
+    phrase: '{1} with {3} characters, from character {2}, changed to {4}',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string, number, number, string]>(['text', 'number', 'number', 'text'], replace),
+  },
+  FIND: {
+    args: 'look for, text, [start]',
+    does: 'Where one text stands in another; capitals matter.',
+    phrase: 'where {1} first appears in {2}[, from character {3}], capitals counting',
+    word: 'a position',
+    one: 'all',
+    fn: of<[string, string, number]>(['text', 'text', { number: 1 }], (sought, within, start) =>
+      position(sought, within, start, (from, at) => within.indexOf(from, at)),
+    ),
+  },
+  SEARCH: {
+    args: 'look for, text, [start]',
+    does: 'Where one text stands in another; capitals do not matter, and ? and * stand for any.',
+    phrase: 'where {1} first appears in {2}[, from character {3}]',
+    word: 'a position',
+    one: 'all',
+    fn: of<[string, string, number]>(['text', 'text', { number: 1 }], (sought, within, start) => {
+      countable(sought);
+      countable(within);
+      return within === '' ? VALUE : position(sought, within, start, (from, at) => search(from, within, at));
+    }),
+  },
+  REPT: {
+    args: 'text, times',
+    does: 'The text so many times over.',
+    phrase: '{1} repeated {2} times',
+    word: 'some text',
+    one: 'all',
+    fn: of<[string, number]>(['text', 'number'], (value, times) => {
+      if (times < 0) return VALUE;
+      const count = whole(times);
+      if (value === '') return '';
+      return value.length * count > MAX_TEXT ? VALUE : value.repeat(count);
+    }),
+  },
+  EXACT: {
+    args: 'text, other text',
+    does: 'TRUE when two texts are the same, capitals too.',
+    phrase: '{1} and {2} are exactly the same',
+    word: 'a test',
+    opposite: '{1} and {2} are not exactly the same',
+    one: 'all',
+    fn: of<[string, string]>(['text', 'text'], (a, b) => a === b),
+  },
+  CHAR: {
+    args: 'code',
+    does: 'The character with this code, from 1 to 255.',
+    phrase: 'the character with the number {1}',
+    word: 'a character',
+    one: 'all',
+    fn: of<[number]>(['number'], n => CHARACTERS[whole(n)] ?? VALUE),
+  },
+  CODE: {
+    args: 'text',
+    does: 'The code of the first character.',
+    phrase: 'the number of the first character of {1}',
+    word: 'a character number',
+    one: 'all',
+    fn: of<[string]>(['text'], value => (value === '' ? VALUE : (CODES.get(value[0]!) ?? 63))),
+  },
+  UNICHAR: {
+    args: 'code',
+    does: 'The character with this Unicode number.',
+    phrase: 'the Unicode character with the number {1}',
+    word: 'a character',
+    one: 'all',
+    fn: of<[number]>(['number'], n => {
+      const code = whole(n);
+      if (code < 1 || code > 0x10ffff) return VALUE;
+      return code >= 0xd800 && code <= 0xdfff ? NA : String.fromCodePoint(code);
+    }),
+  },
+  UNICODE: {
+    args: 'text',
+    does: 'The Unicode number of the first character.',
+    phrase: 'the Unicode number of the first character of {1}',
+    word: 'a character number',
+    one: 'all',
+    fn: of<[string]>(['text'], value => value.codePointAt(0) ?? VALUE),
+  },
+  T: {
+    args: 'value',
+    does: 'The value when it is text, else nothing.',
+    phrase: '{1} if it is text',
+    word: 'some text',
+    one: 'all',
+    fn: (args, h) =>
+      liftedValues([firstOfBlock(args[0]!, h)], h, ([value]) => {
+        const one = plain(value);
+        return typeof one === 'string' || isError(one) ? one : '';
+      }),
+  },
+  VALUE: {
+    args: 'text',
+    does: 'The number that the text spells.',
+    phrase: '{1} as a number',
+    word: 'a number',
+    one: 'all',
+    fn: (args, h) => lifted(args, h, ([value]) => (typeof value === 'boolean' ? VALUE : h.toNumber(plain(value)))),
+  },
+  CONCATENATE: {
+    args: 'text, …',
+    does: 'Joins texts into one.',
+    phrase: '{then:from1}',
+    word: 'some text',
+    one: 'all',
+    fn: (args, h) => lifted(args, h, values => joined(values.map(plain), '', false, h)),
+  },
+  CONCAT: {
+    args: 'text, …',
+    most: 253,
+    does: 'Joins texts, and whole ranges of them, into one.',
+    phrase: '{then:from1}',
+    word: 'some text',
+    fn: (args, h) => joined(pieces(args, h), '', false, h),
+  },
+  TEXTJOIN: {
+    args: 'between, skip empty, text, …',
+    most: 252,
+    does: 'Joins texts into one, with something between them.',
+    phrase: '{from3} joined with {1} between',
+    word: 'some text',
+    one: [1, 2],
+    fn: textJoin,
+  },
+  TEXT: {
+    args: 'value, format',
+    does: 'The value as text, written in a number format such as "0.00".',
+    phrase: '{1} written as {2}',
+    word: 'some text',
+    one: 'all',
+    fn: (args, h) => lifted(args, h, ([value, format]) => drawn(plain(value), plain(format), h)),
+  },
+  FIXED: {
+    args: 'number, [places], [no separators]',
+    does: 'The number as text, rounded to so many decimal places.',
+    phrase: '{1} written with [{2} ]decimal places',
+    word: 'some text',
+    one: 'all',
+    fn: (args, h) => lifted(args, h, ([n, places, bare]) => fixed(n!, places, bare, h)),
+  },
+  DOLLAR: {
+    args: 'number, [places]',
+    does: 'The number as text, written as money.',
+    phrase: '{1} written as money[ with {2} decimal places]',
+    word: 'some text',
+    unsupported: "which is written in this computer's money format",
+    fn: () => NA,
+  },
+});
 
 function readAs(taken: Taken, value: LiftedValue, h: FunctionHelper): string | number | ErrorValue {
   if (taken === 'text') return h.toText(value);

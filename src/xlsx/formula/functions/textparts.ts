@@ -4,10 +4,10 @@
  */
 import { numberText } from '../coerce.ts';
 import type {
-  DefineFunction,
   ErrorValue,
   FormulaNode,
   FormulaValue,
+  FunctionFamily,
   FunctionHelper,
   PlainValue,
   WorksheetFunction,
@@ -16,23 +16,38 @@ import { array, isBlank, isError, MISSING, NA, VALUE } from '../values.ts';
 import { fitsCell, type LiftedValue, liftedValues, plain, refuse, whole } from './common.ts';
 import { fits, madeCalc } from './lists.ts';
 
-export function textparts(def: DefineFunction): void {
-  def(
-    'TEXTBEFORE',
-    2,
-    6,
-    around((text, hit) => text.slice(0, hit.at)),
-  );
-  def(
-    'TEXTAFTER',
-    2,
-    6,
-    around((text, hit) => text.slice(hit.at + hit.length)),
-  );
-  def('TEXTSPLIT', 2, 6, split);
-  def('VALUETOTEXT', 1, 2, valueToText);
-  def('ARRAYTOTEXT', 1, 2, arrayToText);
-}
+export const textparts = (): FunctionFamily => ({
+  TEXTBEFORE: {
+    args: 'text, mark, [which], [any case], [end counts], [if none]',
+    does: 'What stands before a mark in the text, such as a comma.',
+    one: [1, 3, 4, 5, 6],
+    fn: around((text, hit) => text.slice(0, hit.at)),
+  },
+  TEXTAFTER: {
+    args: 'text, mark, [which], [any case], [end counts], [if none]',
+    does: 'What stands after a mark in the text, such as a comma.',
+    one: [1, 3, 4, 5, 6],
+    fn: around((text, hit) => text.slice(hit.at + hit.length)),
+  },
+  TEXTSPLIT: {
+    args: 'text, between columns, [between rows], [skip empty], [any case], [fill with]',
+    does: 'Splits a text into cells at the marks you give.',
+    array: 'list',
+    fn: split,
+  },
+  VALUETOTEXT: {
+    args: 'value, [exact]',
+    does: 'The value as text.',
+    one: [1, 2],
+    fn: valueToText,
+  },
+  ARRAYTOTEXT: {
+    args: 'range, [exact]',
+    does: 'All the values of a range in one text.',
+    one: [2],
+    fn: arrayToText,
+  },
+});
 
 // ---------------------------------------------------------------- arguments
 

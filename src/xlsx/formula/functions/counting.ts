@@ -1,0 +1,232 @@
+/** Cells counted, and those that meet criteria counted, added up or compared. */
+import { MAX_COL, MAX_ROW } from '../../read/view.ts';
+import type {
+  ErrorValue,
+  FormulaNode,
+  FormulaValue,
+  FunctionFamily,
+  FunctionHelper,
+  PlainValue,
+  SheetArea,
+  WorksheetFunction,
+} from '../types.ts';
+import { isArray, isBlank, isError, isRef, MISSING, Unsupported, VALUE } from '../values.ts';
+import { eachCell, eachItem, finished, liftedValues, oneArea, plainSum } from './common.ts';
+import { type AskedPair, askedPair, askedPairs, criterionOf, hitsOf, sameShape } from './criteria.ts';
+import { type ListAnswer, plainMean, some } from './stats.ts';
+
+const largest = (list: readonly number[]): number => list.reduce((a, b) => Math.max(a, b));
+const smallest = (list: readonly number[]): number => list.reduce((a, b) => Math.min(a, b));
+
+export const counting = (): FunctionFamily => ({
+  COUNT: {
+    args: 'value, …',
+    does: 'Counts the cells that hold numbers.',
+    phrase: 'how many numbers are in {all}',
+    word: 'a count',
+    fn: countNumbers,
+  },
+  COUNTA: {
+    args: 'value, …',
+    does: 'Counts the cells that hold anything.',
+    phrase: 'how many are not empty in {all}',
+    word: 'a count',
+    fn: countFilled,
+  },
+  COUNTBLANK: {
+    args: 'range',
+    does: 'Counts the cells that are empty.',
+    phrase: 'how many are empty in {1}',
+    word: 'a count',
+    fn: countBlank,
+  },
+  COUNTIF: {
+    args: 'range, condition',
+    does: 'Counts the cells that meet a condition, such as ">100" or "Rent".',
+    phrase: 'how many cells of {1} are {c2}',
+    word: 'a count',
+    one: [2],
+    fn: countIfs,
+  },
+  COUNTIFS: {
+    args: 'range, condition, …2',
+    most: 254,
+    does: 'Counts the places where every range meets its condition.',
+    phrase: 'the number of rows where {pairs:1}',
+    word: 'a count',
+    one: argument => argument % 2 === 0,
+    fn: countIfs,
+  },
+  SUMIF: {
+    args: 'range, condition, [cells to add]',
+    does: 'Adds up where a condition is met, such as ">100" or "Rent".',
+    word: 'a total',
+    one: [2],
+    fn: overOneCriterion(plainSum),
+  },
+  AVERAGEIF: {
+    args: 'range, condition, [cells to average]',
+    does: 'The average of the cells where a condition is met.',
+    word: 'an average',
+    one: [2],
+    fn: overOneCriterion(some(plainMean)),
+  },
+  SUMIFS: {
+    args: 'cells to add, range, condition, …2',
+    does: 'Adds up the cells where every range meets its condition.',
+    phrase: 'the total of {1} where {pairs:2}',
+    word: 'a total',
+    one: argument => argument >= 3 && argument % 2 === 1,
+    fn: overCriteria(plainSum),
+  },
+  AVERAGEIFS: {
+    args: 'cells to average, range, condition, …2',
+    does: 'The average of the cells where every range meets its condition.',
+    phrase: 'the average of {1} where {pairs:2}',
+    word: 'an average',
+    one: argument => argument >= 3 && argument % 2 === 1,
+    fn: overCriteria(some(plainMean)),
+  },
+  MAXIFS: {
+    args: 'cells, range, condition, …2',
+    does: 'The largest number where every range meets its condition.',
+    phrase: 'the largest of {1} where {pairs:2}',
+    word: 'a largest value',
+    one: argument => argument >= 3 && argument % 2 === 1,
+    fn: overCriteria(some(largest, 1, 0)),
+  },
+  MINIFS: {
+    args: 'cells, range, condition, …2',
+    does: 'The smallest number where every range meets its condition.',
+    phrase: 'the smallest of {1} where {pairs:2}',
+    word: 'a smallest value',
+    one: argument => argument >= 3 && argument % 2 === 1,
+    fn: overCriteria(some(smallest, 1, 0)),
+  },
+});
+
+// ---------------------------------------------------------------- counting
+
+const countNumbers: WorksheetFunction = (args, h) => {
+  let count = 0;
+  const take = (value: PlainValue): null => {
+    if (typeof value === 'number') count++;
+    return null;
+  };
+  for (const node of args) {
+    const value = h.ev(node);
+    if (isRef(value)) eachCell(value, h, take);
+    else if (isArray(value)) eachItem(value, take);
+    else if (value === MISSING || typeof value === 'number' || typeof value === 'boolean') count++;
+    else if (typeof value === 'string' && !isError(h.textToNumber(value))) count++;
+  }
+  return count;
+};
+
+const countFilled: WorksheetFunction = (args, h) => {
+  let count = 0;
+  const take = (value: PlainValue): null => {
+    if (!isBlank(value)) count++;
+    return null;
+  };
+  for (const node of args) {
+    const value = h.ev(node);
+    if (isRef(value)) eachCell(value, h, take);
+    else if (isArray(value)) eachItem(value, take);
+    else if (!isBlank(value)) count++;
+  }
+  return count;
+};
+
+const countBlank: WorksheetFunction = ([node], h) => {
+  const value = h.ev(node!);
+  const area = oneArea(value);
+  if (area === null || !isRef(value)) return VALUE;
+  let filled = 0;
+  eachCell(value, h, cell => {
+    if (cell !== '') filled++;
+  });
+  return (area.bottom - area.top + 1) * (area.right - area.left + 1) - filled;
+};
+
+// ---------------------------------------------------------------- criteria
+
+/** Answers for a call's criteria, or value by value where one of them is a list in an array formula. */
+function forCriteria(
+  pairs: readonly AskedPair[],
+  h: FunctionHelper,
+  f: (pairs: readonly { area: SheetArea; criterion: NonNullable<AskedPair['criterion']> }[]) => number | ErrorValue,
+): FormulaValue {
+  if (pairs.every(pair => pair.criterion !== null))
+    return f(pairs.map(({ area, criterion }) => ({ area, criterion: criterion! })));
+  return liftedValues(
+    pairs.map(pair => pair.asked),
+    h,
+    values => f(pairs.map(({ area, criterion }, i) => ({ area, criterion: criterion ?? criterionOf(values[i]!, h) }))),
+  );
+}
+
+const countIfs: WorksheetFunction = (args, h) => {
+  if (args.length % 2 === 1) return VALUE;
+  const pairs = askedPairs(args, h);
+  if (!Array.isArray(pairs)) return pairs;
+  return forCriteria(pairs, h, list => {
+    const hits = hitsOf(list, h);
+    return Array.isArray(hits) ? hits.length : hits;
+  });
+};
+
+/** The numbers of a block at the places where the criteria hold. */
+function numbersAt(target: SheetArea, pairs: Parameters<typeof hitsOf>[0], h: FunctionHelper): number[] | ErrorValue {
+  const hits = hitsOf(pairs, h);
+  if (!Array.isArray(hits)) return hits;
+  if (!sameShape(target, pairs[0]!.area)) return VALUE;
+  const list: number[] = [];
+  for (const { down, across } of hits) {
+    const value = h.ctx.model.cell(target.sheet, target.top + down, target.left + across);
+    if (isError(value)) return value;
+    if (typeof value === 'number') list.push(value);
+  }
+  return list;
+}
+
+/** SUMIF and AVERAGEIF: of a block to add up only the first cell counts. */
+function overOneCriterion(f: ListAnswer): WorksheetFunction {
+  return ([range, criterion, block], h) => {
+    const area = oneArea(h.ev(range!));
+    if (area === null) return VALUE;
+    let target: SheetArea = area;
+    const given = block === undefined ? MISSING : h.ev(block);
+    if (given !== MISSING) {
+      const start = oneArea(given);
+      if (start === null) return VALUE;
+      target = {
+        sheet: start.sheet,
+        top: start.top,
+        left: start.left,
+        bottom: start.top + area.bottom - area.top,
+        right: start.left + area.right - area.left,
+      };
+      if (target.bottom > MAX_ROW || target.right > MAX_COL)
+        throw new Unsupported("a range to add up that runs past the sheet's last row or column");
+    }
+    return forCriteria([askedPair(area, criterion!, h)], h, pairs => {
+      const list = numbersAt(target, pairs, h);
+      return Array.isArray(list) ? finished(f(list)) : list;
+    });
+  };
+}
+
+function overCriteria(f: ListAnswer): WorksheetFunction {
+  return (args: readonly FormulaNode[], h) => {
+    if (args.length % 2 === 0) return VALUE;
+    const target = oneArea(h.ev(args[0]!));
+    if (target === null) return VALUE;
+    const pairs = askedPairs(args.slice(1), h);
+    if (!Array.isArray(pairs)) return pairs;
+    return forCriteria(pairs, h, list => {
+      const numbers = numbersAt(target, list, h);
+      return Array.isArray(numbers) ? finished(f(numbers)) : numbers;
+    });
+  };
+}
