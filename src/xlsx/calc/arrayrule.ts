@@ -3,8 +3,8 @@
  * range met by the cell's own row or column) could come out differently. The rule looks at the formula's tree alone:
  * which functions are called, what each argument is, and whether an operator meets more than one value.
  */
-import { FACTS } from '../formula/functions/index.ts';
-import type { FnNode, FormulaNode, NameNode, RefNode } from '../formula/types.ts';
+import { FACTS, functionsThat } from '../formula/functions/index.ts';
+import type { FnNode, FormulaNode, FunctionFacts, NameNode, RefNode } from '../formula/types.ts';
 import { chainOf } from './chains.ts';
 
 /** `spill` when the answer is itself many values; `why` follows the formula's cell in a sentence. */
@@ -16,6 +16,9 @@ export type ArrayQuestions = {
   /** The call's name is no worksheet function but a LAMBDA of the workbook's. */
   readonly named?: (node: FnNode) => boolean;
 };
+
+const ALWAYS = functionsThat(({ array }) => array === 'always');
+const LISTS = functionsThat(({ array }) => array === 'list');
 
 /** Null when Excel writes the formula plain. */
 export function arrayKind(tree: FormulaNode, questions: ArrayQuestions = {}): ArrayKind | null {
@@ -122,7 +125,7 @@ class Rule {
           ? 'COLUMN of many columns hands back a list of values'
           : null;
       case 'INDEX': {
-        const list = first?.t === 'array' || (first?.t === 'fn' && isList(first.name));
+        const list = first?.t === 'array' || (first?.t === 'fn' && LISTS.has(first.name));
         return list && (node.args.length < 3 || zeroPlace(node))
           ? 'INDEX of a list may hand back a whole row of it'
           : null;
@@ -132,7 +135,7 @@ class Rule {
       case 'ANCHORARRAY':
         return 'a spill (#) is a list of values';
       default:
-        return isList(node.name) ? `${node.name} hands back a list of values` : null;
+        return LISTS.has(node.name) ? `${node.name} hands back a list of values` : null;
     }
   }
 
@@ -170,12 +173,13 @@ class Rule {
 
   #ownCall(node: FnNode, given: Given): string | null {
     const { name } = node;
-    if (FACTS.get(name)?.array === 'always') return `uses ${name}, which Excel always keeps as an array formula`;
+    if (ALWAYS.has(name)) return `uses ${name}, which Excel always keeps as an array formula`;
     if (this.#named(node))
       return `calls ${name}, a LAMBDA of the workbook's, which Excel always keeps as an array formula`;
-    const list = isList(name) ? null : this.#listed(node, given);
+    const list = LISTS.has(name) ? null : this.#listed(node, given);
     if (list !== null) return `works on many cells at once (an array): ${list}`;
-    if (node.args.some((argument, i) => takesOne(name, i + 1) && this.#many(argument, given))) {
+    const one = FACTS.get(name)?.one;
+    if (one !== undefined && node.args.some((argument, i) => isAmong(i + 1, one) && this.#many(argument, given))) {
       return `gives ${name} many values where it takes one (an array)`;
     }
     return null;
@@ -219,13 +223,10 @@ class Rule {
   }
 }
 
-const isList = (name: string): boolean => FACTS.get(name)?.array === 'list';
-
-/** Whether an argument, counted from 1, takes one value. */
-function takesOne(name: string, argument: number): boolean {
-  const one = FACTS.get(name)?.one;
-  if (one === undefined || one === 'all') return one === 'all';
-  return typeof one === 'function' ? one(argument) : one.includes(argument);
+/** Whether an argument, counted from 1, is among those that take one value. */
+function isAmong(argument: number, one: NonNullable<FunctionFacts['one']>): boolean {
+  if (typeof one === 'function') return one(argument);
+  return one === 'all' || one.includes(argument);
 }
 
 function severalIn(ref: RefNode): boolean {
