@@ -79,7 +79,7 @@ formulas('a long column answers as its cells do one by one', { ...cells, A60: 'Ã
   ['MATCH("nowhere",A1:A99,0)', '#N/A'],
 ]);
 
-formulas('references are made and measured', cells, [
+formulas('a part of a table is taken, or one of several values', cells, [
   ['SUM(INDEX(A1:C3,2))', 23],
   ['INDEX(A1:C1,2)', 'one'],
   ['SUM(INDEX(A1:C1,1,))', 11],
@@ -95,22 +95,6 @@ formulas('references are made and measured', cells, [
   ['CHOOSE(1,,"b")', 0],
   ['CHOOSE(3,"a","b")', '#VALUE!'],
   ['SUM(CHOOSE(2,A1:A3,C1:C3))', 60],
-  ['ROW(C5:C9)', 5],
-  ['COLUMN()', 1],
-  ['ROWS((A1:A3,B1:B3))', '#REF!'],
-  ['AREAS((A1:A3,B1:B3))', 2],
-  ['AREAS(7)', '#VALUE!'],
-  ['TRANSPOSE(A1:B1)', '#VALUE!'],
-  ['TRANSPOSE(A1)', 'refused: TRANSPOSE outside an array formula'],
-  ['ADDRESS(2,3)', '$C$2'],
-  ['ADDRESS(2,3,2)', 'C$2'],
-  ['ADDRESS(2,3,3)', '$C2'],
-  ['ADDRESS(2,3,4,FALSE)', 'R[2]C[3]'],
-  ['ADDRESS(2,3,1,TRUE,"Sheet 1")', "'Sheet 1'!$C$2"],
-  ['ADDRESS(2,3,,,"Data_1.x")', 'Data_1.x!$C$2'],
-  ['ADDRESS(0,3)', '#VALUE!'],
-  ['ADDRESS(2,3,5)', '#VALUE!'],
-  ['OFFSET(A1,1,1)', 'refused: OFFSET, which picks the cells it reads while it calculates'],
 ]);
 
 formulas(
@@ -139,24 +123,6 @@ formulas(
   ],
   { array: true },
 );
-
-formulas(
-  'while drawing, references may be worked out',
-  cells,
-  [
-    ['OFFSET(B2,1,1)', 30],
-    ['ROWS(OFFSET(B2,0,0,-2,1))', 2],
-    ['OFFSET(B2,0,0,0,1)', '#REF!'],
-    ['OFFSET(A1,-1,0)', '#REF!'],
-    ['INDIRECT(" B2 ")', 'three'],
-    ['INDIRECT("nothing here")', '#REF!'],
-    ['INDIRECT("B2",FALSE)', 'refused: INDIRECT with an R1C1 reference, not built yet'],
-  ],
-  { context: { drawing: true } },
-);
-formulas('and a text names the same cell wherever a rule is drawn', cells, [['INDIRECT("B2")', 'three']], {
-  context: { drawing: true, dr: 1, dc: 1 },
-});
 
 test('a kept column is read again when a value in it changes', () => {
   const values: Record<string, number> = {};

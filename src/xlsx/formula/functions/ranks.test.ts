@@ -1,0 +1,31 @@
+import { formulas } from '../../../../test/formulas.ts';
+
+formulas(
+  'positions in a list',
+  { A1: 3, A2: 5, A3: 5, A4: 3, A5: 7, B1: 1, B2: 2, B3: 3, B4: 4, C1: 7, C2: 5, C3: 5, C4: 3, D1: '#REF!' },
+  [
+    ['LARGE(B1:B4,2.2)', 2],
+    ['LARGE(B1:B4,0.5)', 4],
+    ['LARGE(B1:B4,5)', '#NUM!'],
+    ['SMALL(B1:B4,2.2)', 2],
+    ['SMALL(B1:B4,0.5)', '#NUM!'],
+    ['SMALL(B1:B4,4.5)', 4],
+    ['RANK.EQ(5,C1:C4)', 2],
+    ['RANK.AVG(5,C1:C4)', 2.5],
+    ['RANK.EQ(5,C1:C4,-1)', 2],
+    ['RANK.AVG(5,C1:C4,0.5)', 2.5],
+    ['RANK(3,C1:C4,)', 4],
+    ['RANK(6,C1:C4)', '#N/A'],
+    ['RANK(3,{1,2,3})', '#VALUE!'],
+    ['PERCENTILE.INC(B1:B4,0.5)', 2.5],
+    ['PERCENTILE.INC(B1:B4,1)', 4],
+    ['PERCENTILE.EXC(B1:B4,0.2)', 1],
+    ['PERCENTILE.EXC(B1:B4,0.1)', '#NUM!'],
+    ['PERCENTILE.EXC({10,20,30},0.9)', '#NUM!'],
+    ['QUARTILE.EXC(B1:B4,3)', 3.75],
+    ['QUARTILE.INC(B1:B4,1)', 1.75],
+    ['QUARTILE(B1:B4,4.9)', 4],
+    ['QUARTILE(D1,5)', '#NUM!'],
+    ['PERCENTILE(D1,5)', '#REF!'],
+  ],
+);
