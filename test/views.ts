@@ -1,5 +1,5 @@
 /** An opened workbook with a rail's changes laid over it, as a session shows it. */
-import { type PreparedView, partsChanged, prepare } from '../src/main/sheets/index.ts';
+import { type PreparedView, prepare } from '../src/main/sheets/index.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { OpenedBook, PackageView, PartsMap, ReadableBook } from '../src/xlsx/read/types.ts';
 
@@ -20,6 +20,7 @@ export function viewOver(rail: Rail, opened: OpenedBook): RailView {
     read: name => parts.get(name)?.bytes() ?? pkg.read(name),
     names: () => [...new Set([...pkg.names(), ...parts.keys()])].filter(name => parts.get(name) !== null),
     changed: name => parts.get(name) ?? null,
+    changes: () => parts,
   };
   const now = (): ReadableBook => ({
     ...opened,
@@ -33,15 +34,10 @@ export function viewOver(rail: Rail, opened: OpenedBook): RailView {
     book: () => book,
     shown: () => shown,
     refresh: () => {
-      const before = parts;
       parts = rail.parts();
-      const touched = new Set([...before.keys(), ...parts.keys()]);
       const next = now();
-      const whole = stamp(next) !== stamp(book) || touched.has(shown.reader.stylesPart ?? '');
-      if (whole) {
-        book = next;
-        shown = prepare(book, undefined, shown, touched);
-      } else partsChanged(shown, touched);
+      if (stamp(next) !== stamp(book)) book = next;
+      shown = prepare(book, undefined, shown);
     },
   };
 }

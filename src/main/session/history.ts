@@ -11,10 +11,10 @@ import { listed, standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
 import { supplied } from './calls.ts';
+import { takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
 import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState } from './types.ts';
-import { takenOut } from './view.ts';
 
 // ---- What a call made -------------------------------------------------------------------------------------------------------
 

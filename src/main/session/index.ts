@@ -20,13 +20,13 @@ import { historyMembers, remembered } from './history.ts';
 import { journalled, journalMembers } from './journalling.ts';
 import { lookMembers } from './looks.ts';
 import { queryMembers } from './queries.ts';
+import { packageOver } from './refresh.ts';
 import { savingMembers } from './saving.ts';
 import { sheetMembers } from './sheets.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { today } from './textfile.ts';
 import type { Made, Refusal, RememberedCall, SessionOptions, SessionState } from './types.ts';
 import { typingMembers } from './typing.ts';
-import { packageOver } from './view.ts';
 import { workOutMembers } from './workout.ts';
 
 export type { SaveFormat } from './saving.ts';

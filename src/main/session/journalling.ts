@@ -11,10 +11,10 @@ import { FormatRefused } from '../../xlsx/write/styles.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { madeSince, newestId } from './history.ts';
+import { takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { refused } from './steps.ts';
 import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
-import { takenOut } from './view.ts';
 
 /**
  * Makes a call and writes it down once it has worked. This is the outermost step of every change, so it is also where one

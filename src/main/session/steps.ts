@@ -5,8 +5,8 @@
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
 import { colName, parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
+import { refresh } from './refresh.ts';
 import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts';
-import { refresh } from './view.ts';
 
 /** A refusal as the rail gives it; its sentence alone goes on. */
 export type Refused = { readonly ok: false; readonly why: string };

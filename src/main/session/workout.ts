@@ -1,6 +1,7 @@
 /** Everything worked out that waits by hand: when a person asks for it, and before a save. */
+
+import { refresh } from './refresh.ts';
 import type { ByHand, HandState, SessionState } from './types.ts';
-import { refresh } from './view.ts';
 
 /** Nothing is held from here on. What formulas were last worked out to stays: the next refresh compares with it. */
 const letGo = (hand: HandState): void => {

@@ -6,14 +6,19 @@
 import { CellGrid } from '../../xlsx/calc/grid.ts';
 import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { LiveValues, StoredOptions, StoredValue } from '../../xlsx/calc/types.ts';
-import { REL } from '../../xlsx/read/arrays.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
-import { fromPackage } from '../../xlsx/read/rich.ts';
 import { cellsOf } from '../../xlsx/read/sheet.ts';
-import type { Area, CellRecord, ReaderSheet, RichError, RowEntry } from '../../xlsx/read/types.ts';
+import type {
+  Area,
+  CellRecord,
+  PackageRichState,
+  Reader,
+  ReaderSheet,
+  RichError,
+  RowEntry,
+} from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
-import { readRels } from '../../xlsx/read/workbook.ts';
 import { rulesOf } from '../../xlsx/tools/entryrules.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
 import { type HiddenLines, type JumpIndex, refill, rowIndex } from '../../xlsx/tools/moves.ts';
@@ -45,10 +50,14 @@ export class SheetCells {
   #since = 0;
   readonly #stamps = new Map<number, number>();
   readonly #options: StoredOptions;
+  readonly #readRich: Reader['rich'];
+  /** The values of errors kept as rich ones; null until a cell names one. */
+  #rich: PackageRichState | null = null;
 
-  constructor(sheet: ReaderSheet, options: StoredOptions) {
+  constructor(sheet: ReaderSheet, { strings, rich }: Pick<Reader, 'strings' | 'rich'>, date1904: boolean) {
     this.#sheet = sheet;
-    this.#options = options;
+    this.#readRich = rich;
+    this.#options = { strings: strings.texts, richOf: vm => (this.#rich ??= rich()).byVm.get(vm), date1904 };
     this.#formulas = new SheetFormulas(this);
   }
 
@@ -63,10 +72,12 @@ export class SheetCells {
   /** Takes in the sheet as the reader has it now. */
   follow(sheet: ReaderSheet): void {
     const before = this.#sheet;
-    if (before === sheet) return;
+    const sameRich = this.#rich === null || this.#rich === this.#readRich();
+    if (before === sheet && sameRich) return;
     this.#sheet = sheet;
-    const changed = before.text === sheet.text ? changedRows(before.rows, sheet.rows) : null;
+    const changed = sameRich && before.text === sheet.text ? changedRows(before.rows, sheet.rows) : null;
     if (changed === null) {
+      this.#rich = null;
       this.#memo.clear();
       this.#kept = 0;
       this.#formulas = new SheetFormulas(this);
@@ -233,21 +244,16 @@ const valuesIn = (values: CellGrid<StoredValue>, row: number): ReadonlyMap<numbe
 };
 
 /** A sheet's cells, brought up to what the reader has now; null for a tab position without a readable worksheet. */
-export function cellsAt({ book, reader, kept }: PreparedView, index: number): SheetCells | null {
+export function cellsAt({ book, reader, cells }: PreparedView, index: number): SheetCells | null {
   const sheet = reader.sheet(index);
   const part = sheet?.info.part ?? null;
   if (sheet === null || part === null) return null;
-  let cells = kept.cells.get(part);
-  if (cells === undefined) {
-    // The cells outlive the view they are first asked through, so they hold on to no more of it than this.
-    const { rich } = kept;
-    const { pkg, workbookPart } = book;
-    const richOf = (vm: number): RichError | null | undefined =>
-      (rich.state ??= fromPackage(pkg, readRels(pkg, workbookPart), REL)).byVm.get(vm);
-    cells = new SheetCells(sheet, { strings: reader.strings.texts, richOf, date1904: book.date1904 });
-    kept.cells.set(part, cells);
-  } else cells.follow(sheet);
-  return cells;
+  const known = cells.get(part);
+  known?.follow(sheet);
+  // The cells outlive the view they are first asked through, and hold on to no more of it than this.
+  const found = known ?? new SheetCells(sheet, reader, book.date1904);
+  if (known === undefined) cells.set(part, found);
+  return found;
 }
 
 /** The cell holds something: a formula, a text of its own or a value that is not empty. */

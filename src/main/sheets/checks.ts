@@ -8,13 +8,13 @@ import { interpret } from '../../xlsx/numbers/typing.ts';
 import { EVERY_CELL } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
-import type { Area, CellRecord } from '../../xlsx/read/types.ts';
+import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
 import { namesIn } from '../../xlsx/tools/names.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { cellIn, cellsAt, isFilled, type SheetCells } from './cells.ts';
 import { calcOf, todayOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
-import type { PreparedView, WarnedRow } from './types.ts';
+import type { PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
 
 const NOT_A_CELL = { ok: false, why: 'That is not a cell.' } as const;
@@ -25,54 +25,76 @@ const NOT_A_CELL = { ok: false, why: 'That is not a cell.' } as const;
 export function errorChecksOf(prep: PreparedView, index: number): readonly ErrorCheck[] {
   const cells = cellsAt(prep, index);
   if (cells === null) return [];
-  const { rows } = cells.sheet;
-  const known = prep.kept.checks.get(index);
-  if (known?.rows === rows) return known.list;
-  const list = warned(prep, cells, 1, Number.POSITIVE_INFINITY);
-  prep.kept.checks.set(index, { rows, list });
+  const known = wholeList(prep, cells);
+  if (known !== null) return known;
+  const checked = new CheckedRows(prep, cells);
+  for (const cell of cells.block(EVERY_CELL)) checked.take(cell);
+  const list = checksOf(checked, kitOver(prep, cells));
+  wholeLists.set(cells.sheet.rows, { list, formulas: cells.formulas, locks: checked.locks });
   return list;
 }
+
+type Warned = {
+  readonly list: readonly ErrorCheck[];
+  /** The formats of the cells looked at, and whether each locks its cell. */
+  readonly locks: ReadonlyMap<number, boolean>;
+};
+
+/** By the rows they were made from. */
+const wholeLists = new WeakMap<readonly RowEntry[], Warned & { readonly formulas: SheetCells['formulas'] }>();
+
+function wholeList(prep: PreparedView, { sheet, formulas }: SheetCells): readonly ErrorCheck[] | null {
+  const known = wholeLists.get(sheet.rows);
+  return known?.formulas === formulas && locksAlike(prep, known) ? known.list : null;
+}
+
+/** A row's error checks, with all that they were worked out from. */
+type WarnedRow = Warned & {
+  readonly rows: ReadonlyMap<number, readonly CellRecord[]>;
+  readonly copies: ReadonlyMap<CellRecord, string | null>;
+};
+
+/** By row number. */
+const warnedRows = new WeakMap<SheetCells, Map<number, WarnedRow>>();
 
 /** Rows whose warnings are kept: some screens. */
 const MOST_WARNED = 2000;
 
 /** The warnings of some rows. Those of a row are kept for as long as all that they were worked out from is the same. */
 export function warningsIn(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
-  const { index } = cells.sheet.info;
-  const known = prep.kept.checks.get(index);
-  if (known?.rows === cells.sheet.rows) return known.list.filter(({ row }) => row >= first && row <= last);
-  let rows = prep.kept.warned.get(index);
-  if (rows === undefined || rows.size > MOST_WARNED) prep.kept.warned.set(index, (rows = new Map()));
+  const whole = wholeList(prep, cells);
+  if (whole !== null) return whole.filter(({ row }) => row >= first && row <= last);
+  let rows = warnedRows.get(cells);
+  if (rows === undefined || rows.size > MOST_WARNED) warnedRows.set(cells, (rows = new Map()));
   const kit = kitOver(prep, cells);
   const found: ErrorCheck[] = [];
   for (const entry of cells.entries(first, last)) {
     let row = rows.get(entry.r);
-    if (row === undefined || !stands(row, cells)) {
+    if (row === undefined || !stands(prep, row, cells)) {
       const checked = new CheckedRows(prep, cells);
       const own = cells.row(entry.r);
       checked.rows.set(entry.r, own);
       for (const cell of own) checked.take(cell);
       const list = checksOf(checked, kit);
-      rows.set(entry.r, (row = { list, rows: checked.rows, copies: checked.copies }));
+      rows.set(entry.r, (row = { list, rows: checked.rows, copies: checked.copies, locks: checked.locks }));
     }
     found.push(...row.list);
   }
   return found;
 }
 
-const stands = ({ rows, copies }: WarnedRow, cells: SheetCells): boolean => {
-  for (const [row, read] of rows) if (cells.row(row) !== read) return false;
-  for (const [cell, formula] of copies) if (cells.formulas.own(cell) !== formula) return false;
-  return true;
-};
+const isLocked = ({ reader }: PreparedView, format: number): boolean => reader.styles.xfs[format]?.locked !== false;
 
-function warned(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
-  const checked = new CheckedRows(prep, cells);
-  for (const cell of cells.block({ top: first, left: 1, bottom: last, right: Number.POSITIVE_INFINITY })) {
-    checked.take(cell);
-  }
-  return checksOf(checked, kitOver(prep, cells));
+function locksAlike(prep: PreparedView, { locks }: Warned): boolean {
+  for (const [format, locked] of locks) if (isLocked(prep, format) !== locked) return false;
+  return true;
 }
+
+const stands = (prep: PreparedView, row: WarnedRow, cells: SheetCells): boolean => {
+  for (const [at, read] of row.rows) if (cells.row(at) !== read) return false;
+  for (const [cell, formula] of row.copies) if (cells.formulas.own(cell) !== formula) return false;
+  return locksAlike(prep, row);
+};
 
 /** The cells to be checked; any other is read when it is asked for. */
 class CheckedRows extends Map<string, CheckedCell> {
@@ -80,6 +102,7 @@ class CheckedRows extends Map<string, CheckedCell> {
   readonly rows = new Map<number, readonly CellRecord[]>();
   /** The formulas of cells that do not write theirs out: what stands in other rows decides them. */
   readonly copies = new Map<CellRecord, string | null>();
+  readonly locks = new Map<number, boolean>();
   readonly #prep: PreparedView;
   readonly #cells: SheetCells;
   readonly #others = new Map<string, CheckedCell | undefined>();
@@ -96,10 +119,11 @@ class CheckedRows extends Map<string, CheckedCell> {
   }
 
   #read(cell: CellRecord): CheckedCell {
-    const format = this.#prep.reader.styles.xfs[cell.s];
+    const locked = isLocked(this.#prep, cell.s);
+    this.locks.set(cell.s, locked);
     const formula = this.#cells.formulas.own(cell);
     if (cell.f === '' || (cell.f === null && formula !== null)) this.copies.set(cell, formula);
-    return { value: heldValue(this.#prep, this.#cells, cell), formula, locked: format?.locked !== false };
+    return { value: heldValue(this.#prep, this.#cells, cell), formula, locked };
   }
 
   override get(key: string): CheckedCell | undefined {

@@ -15,7 +15,7 @@ import { readRels } from '../../xlsx/read/workbook.ts';
 import { acceptRule, literalItems, ruleIn } from '../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../xlsx/tools/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
-import { linksOf } from './layout.ts';
+import { linksOf, scaleOf } from './layout.ts';
 import { calcOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
@@ -31,11 +31,7 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
     list: listAt(prep, index, rules, place),
     prompt: promptAt(rules, place),
     format: formatOf(prep, cells.formatAt(row, col)),
-    width: columnChars(
-      widthOf(cells, col),
-      prep.geometry.get(index)?.dpr ?? 1,
-      digitWidth(prep.reader.styles.fonts[0]),
-    ),
+    width: columnChars(widthOf(cells, col), scaleOf(prep, cells.sheet), digitWidth(prep.reader.styles.fonts[0])),
   };
   const cell = cells.at(row, col);
   if (cell === null) return { ref, shown: '', formula: null, ...around };

@@ -5,8 +5,8 @@
 export { errorChecksOf, stepsFor, traceOf } from './checks.ts';
 export { cellDetail, editTextOf, linkAt } from './detail.ts';
 export { fitsRow } from './fittedrows.ts';
-export { refit, sheetView } from './layout.ts';
-export { calcOf, partsChanged, prepare, resolveFonts } from './prepare.ts';
+export { sheetView } from './layout.ts';
+export { calcOf, prepare, resolveFonts } from './prepare.ts';
 export {
   blockCells,
   copyBlock,

@@ -93,12 +93,29 @@ export const heldOn = ({ book, theme }: PreparedView, { info, drawing }: ReaderS
 
 /** Lays a sheet out and remembers the room of its columns. */
 function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: number): LayoutFacts {
-  const digit = digitWidth(prep.reader.styles.fonts[0]);
+  const { layout, room } = roomOn(prep, sheet, dpr);
+  const cells = cellsAt(prep, index);
+  const fitted = cells === null ? null : fittedRows(prep, cells, layout.defaultRowPx, room);
+  if (fitted === null || fitted.size === 0) return layout;
+  const rows = [...layout.rows, ...Array.from(fitted, ([row, px]) => [row, px, false] as const)];
+  return { ...layout, rows: rows.sort((a, b) => a[0] - b[0]) };
+}
+
+const digitOf = ({ reader }: PreparedView): number => digitWidth(reader.styles.fonts[0]);
+
+function roomOn(
+  prep: PreparedView,
+  sheet: ReaderSheet,
+  dpr: number,
+): { readonly layout: LayoutFacts; readonly room: SheetGeometry } {
+  const digit = digitOf(prep);
   const layout = sheetLayout(sheet, { parseRange, dpr, digit });
   const widths = new Map<number, number>();
-  const geometry: SheetGeometry = {
+  const { cols, merges, views, format } = sheet;
+  const room: SheetGeometry = {
     dpr,
-    sheet,
+    sheet: { cols, merges, views, format },
+    digit,
     colPx: col => {
       let px = widths.get(col);
       if (px === undefined) {
@@ -109,27 +126,26 @@ function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: num
     },
     merges: new Map(layout.merges.map(([top, left, , right]) => [`${top}:${left}`, { left, right }])),
   };
-  prep.geometry.set(index, geometry);
-  const cells = cellsAt(prep, index);
-  const fitted = cells === null ? null : fittedRows(prep, cells, layout.defaultRowPx, geometry);
-  if (fitted === null || fitted.size === 0) return layout;
-  const rows = [...layout.rows, ...Array.from(fitted, ([row, px]) => [row, px, false] as const)];
-  return { ...layout, rows: rows.sort((a, b) => a[0] - b[0]) };
+  if (sheet.info.part !== null) prep.rooms.set(sheet.info.part, room);
+  return { layout, room };
 }
 
-/** The room of a sheet's columns; a sheet never laid out has them at scale 1. */
-export function geometryOf(prep: PreparedView, index: number, sheet: ReaderSheet): SheetGeometry {
-  if (!prep.geometry.has(index)) laidOut(prep, index, sheet, 1);
-  return prep.geometry.get(index) as SheetGeometry;
-}
+const knownRoom = ({ rooms }: PreparedView, { info }: ReaderSheet): SheetGeometry | undefined =>
+  info.part === null ? undefined : rooms.get(info.part);
 
-/** Works the room of a sheet's columns out again after its part changed; not where only cells did. */
-export function refit(prep: PreparedView, index: number): void {
-  const known = prep.geometry.get(index);
-  const sheet = known === undefined ? null : prep.reader.sheet(index);
-  if (known === undefined || sheet === null) return;
-  const { cols, merges, views } = known.sheet;
-  if (cols !== sheet.cols || merges !== sheet.merges || views !== sheet.views) laidOut(prep, index, sheet, known.dpr);
+/** The scale a sheet was last laid out at; 1 for one that never was. */
+export const scaleOf = (prep: PreparedView, sheet: ReaderSheet): number => knownRoom(prep, sheet)?.dpr ?? 1;
+
+/** The room of a sheet's columns as they stand now. */
+export function geometryOf(prep: PreparedView, sheet: ReaderSheet): SheetGeometry {
+  const known = knownRoom(prep, sheet);
+  const stands =
+    known?.digit === digitOf(prep) &&
+    known.sheet.cols === sheet.cols &&
+    known.sheet.merges === sheet.merges &&
+    known.sheet.views === sheet.views &&
+    known.sheet.format === sheet.format;
+  return stands ? known : roomOn(prep, sheet, scaleOf(prep, sheet)).room;
 }
 
 export function linksOf({ book }: PreparedView, { info, hyperlinks }: ReaderSheet): readonly SheetLink[] {

@@ -1,37 +1,45 @@
 /**
- * What is laid over a sheet's cells: its colour rules, tables and sparklines, each made for as long as the workbook
+ * What is laid over a sheet's cells: its colour rules, tables and sparklines, each kept for as long as what it reads
  * stands as it is, and the looks they come to.
  */
 import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
 import { CONSTANT, makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
-import type { ColourRule, ColourRules, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
+import type { ColourRule, ColourRules, CustomStyles, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
 import { orNull } from '../../xlsx/formula/values.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
-import type { Look, ReaderSheet } from '../../xlsx/read/types.ts';
-import type { SheetCells } from './cells.ts';
-import { calcOf, objectsNow, stylesText } from './prepare.ts';
-import type { DrawnTable, Kept, KeptRules, PreparedView } from './types.ts';
+import type { Area, Look, ReaderSheet } from '../../xlsx/read/types.ts';
+import { cellsAt } from './cells.ts';
+import { anything, kept, keptFor } from './kept.ts';
+import { calcOf, objectsNow } from './prepare.ts';
+import type { DrawnTable, PreparedView } from './types.ts';
 
 const coloursOf = ({ theme, reader }: PreparedView) => ({ theme, indexed: reader.styles.indexed });
 
-/** Null for a sheet without colour rules. */
-export function rulesOf(prep: PreparedView, index: number, cells: SheetCells): ColourRules | null {
-  const { rules } = prep.kept;
-  const { sheet } = cells;
-  const known = rules.get(index);
-  if (known !== undefined && (known.areas === null || standsStill(known, cells))) return known.made;
-  const made = sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
-  const own = made === null || !made.rules.every(readsItsCellsAlone) ? null : made.rules.flatMap(({ areas }) => areas);
-  rules.set(index, { made, areas: own, text: sheet.text, stamp: own === null ? 0 : cells.stampOf(own) });
-  return made;
-}
+type KeptRules = {
+  readonly made: ColourRules | null;
+  /** The cells they read, where they read no others. */
+  readonly areas: readonly Area[] | null;
+};
 
-/** Nothing that the rules read changed since they were made. */
-const standsStill = ({ areas, text, stamp }: KeptRules, cells: SheetCells): boolean =>
-  areas !== null && cells.sheet.text === text && cells.stampOf(areas) === stamp;
+/** Rules that read their own cells alone outlast changes elsewhere. */
+const ruled = keptFor<KeptRules>(
+  (prep, index, { areas }) => {
+    const cells = areas === null ? null : cellsAt(prep, index);
+    return cells === null || areas === null ? anything(prep) : [cells.sheet.text, cells.stampOf(areas)];
+  },
+  (prep, index) => {
+    const sheet = prep.reader.sheet(index);
+    const made = sheet === null || sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
+    const own = made?.rules.every(readsItsCellsAlone) ? made.rules.flatMap(({ areas }) => areas) : null;
+    return { made, areas: own };
+  },
+);
+
+/** Null for a sheet without colour rules. */
+export const rulesOf = (prep: PreparedView, index: number): ColourRules | null => ruled(prep, index).made;
 
 /** Its cells' values decide it, and no formula. */
 const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolean =>
@@ -40,7 +48,7 @@ const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolea
 
 function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {
   const calc = calcOf(prep);
-  return makeRules(sheet.text, stylesText(prep), {
+  return makeRules(sheet.text, prep.lookTexts.styles, {
     ...coloursOf(prep),
     sheet: index,
     model: calc.model,
@@ -49,52 +57,41 @@ function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): Colo
 }
 
 /** The sheet's tables that have a style to draw. */
-export function tablesOf(prep: PreparedView, index: number): readonly DrawnTable[] {
-  const { tables } = prep.kept;
-  let found = tables.get(index);
-  if (found === undefined) {
-    found = objectsNow(prep).tables.flatMap(table => {
+export const tablesOf: (prep: PreparedView, index: number) => readonly DrawnTable[] = keptFor(
+  prep => [objectsNow(prep)],
+  (prep, index) =>
+    objectsNow(prep).tables.flatMap(table => {
       if (table.sheet !== index) return [];
       const settings = tableSettings(partText(prep.book.pkg, table.part));
       if (settings.style === null) return [];
-      const engine = tableLooks({ ...table, ...settings }, { ...coloursOf(prep), custom: formatsOf(prep).custom });
+      const engine = tableLooks({ ...table, ...settings }, { ...coloursOf(prep), custom: customStylesOf(prep) });
       return engine === null ? [] : [{ area: table.area, engine }];
-    });
-    tables.set(index, found);
-  }
-  return found;
-}
+    }),
+);
 
-function formatsOf(prep: PreparedView): NonNullable<Kept['formats']> {
-  if (prep.kept.formats === null) {
-    const text = stylesText(prep);
-    const dxfs = readDxfs(text, coloursOf(prep));
-    prep.kept.formats = { dxfs, custom: customStyles(text, dxfs) };
-  }
-  return prep.kept.formats;
-}
+/** The stylesheet's own table styles. */
+const customStylesOf: (prep: PreparedView) => CustomStyles = kept(
+  () => [],
+  prep => customStyles(prep.lookTexts.styles, readDxfs(prep.lookTexts.styles, coloursOf(prep))),
+);
 
 const NO_SPARKS: ReadonlyMap<string, SparkDraw> = new Map();
 
 /** By "row:col". */
-export function sparksOf(prep: PreparedView, index: number, sheet: ReaderSheet): ReadonlyMap<string, SparkDraw> {
-  const { sparks } = prep.kept;
-  let found = sparks.get(index);
-  if (found === undefined) {
-    const groups = sheet.text.includes('sparklineGroup', sheet.data.end) ? readSparklines(sheet.text) : [];
+export const sparksOf: (prep: PreparedView, index: number) => ReadonlyMap<string, SparkDraw> = keptFor(
+  anything,
+  (prep, index) => {
+    const sheet = prep.reader.sheet(index);
+    const groups = sheet?.text.includes('sparklineGroup', sheet.data.end) ? readSparklines(sheet.text) : [];
+    if (groups.length === 0) return NO_SPARKS;
     const budget = { left: MOST_CELLS };
-    found =
-      groups.length === 0
-        ? NO_SPARKS
-        : sparkCells(
-            groups,
-            text => numbersNamed(prep, index, text, budget),
-            (colour, fallback) => resolveColor(colour, { ...coloursOf(prep), fallback }),
-          );
-    sparks.set(index, found);
-  }
-  return found;
-}
+    return sparkCells(
+      groups,
+      text => numbersNamed(prep, index, text, budget),
+      (colour, fallback) => resolveColor(colour, { ...coloursOf(prep), fallback }),
+    );
+  },
+);
 
 /** The most rows, and columns, of a block that a sparkline reads. */
 const MOST_POINTS = 1000;

@@ -11,10 +11,11 @@ import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
 import { decodedSheet } from '../../xlsx/read/reader.ts';
+import { keptReading } from '../../xlsx/read/readings.ts';
 import { cellsOf, colName } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { decodeText, findTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, CellRecord, Look, RowEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord, Look, PackageView, Reader, RowEntry } from '../../xlsx/read/types.ts';
 import { MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
@@ -237,21 +238,23 @@ function valuesIn(text: string, entry: RowEntry): readonly CellRecord[] {
 
 /** The colour a tab is painted in; null for none. */
 export function tabColourOf(prep: PreparedView, index: number): string | null {
-  const { book, reader, theme, kept } = prep;
+  const { book, reader, theme, tabs } = prep;
   const info = book.sheets[index];
   if (info === undefined || info.part === null || info.type !== 'worksheet') return null;
-  let tab = kept.tabs.get(info.part);
-  if (tab === undefined) {
-    tab = readTabColor(findTag(headOf(prep, info.part), 'tabColor')?.attrs ?? null);
-    kept.tabs.set(info.part, tab);
+  const { part } = info;
+  let read = tabs.get(part);
+  if (read === undefined) {
+    read = keptReading(book.pkg, pkg => readTabColor(findTag(headOf(pkg, reader, part), 'tabColor')?.attrs ?? null));
+    tabs.set(part, read);
   }
+  const tab = read();
   return tab === null ? null : resolveColor(tab, { theme, indexed: reader.styles.indexed });
 }
 
 const CELLS = 'sheetData';
 
 /** What stands before a sheet's cells. Every tab is asked for at once, so their cells are not even decoded for it. */
-function headOf({ book: { pkg }, reader }: PreparedView, part: string): string {
+function headOf(pkg: PackageView, reader: Reader, part: string): string {
   const changed = pkg.changed?.(part) ?? null;
   if (changed !== null && changed.base !== null) {
     const end = changed.base.indexOf(CELLS);

@@ -33,7 +33,7 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
 
   const { reader } = prep;
   const { sheet } = cells;
-  const widthOf = widthsOn(prep, geometryOf(prep, index, sheet));
+  const widthOf = widthsOn(prep, geometryOf(prep, sheet));
   const laid = laidOver(prep, index, cells, from, to);
   const styleOf = (row: number, col: number, format: number): number | DrawnLook => {
     const over = laid?.get(row)?.get(col);
@@ -167,11 +167,11 @@ function laidOver(
       }
     }
   }
-  const rules = rulesOf(prep, index, cells);
+  const rules = rulesOf(prep, index);
   const ruled = rules?.rules.flatMap(({ areas }) => areas) ?? [];
   const looks = rules?.forRows(first, last, reachOf(ruled, cells)) ?? new Map<string, RuleLook>();
   for (const [key, rule] of looks) at(...placeOf(key)).rule = rule;
-  for (const [key, spark] of sparksOf(prep, index, cells.sheet)) {
+  for (const [key, spark] of sparksOf(prep, index)) {
     const [row, col] = placeOf(key);
     if (row >= first && row <= last) at(row, col).spark = spark;
   }

@@ -73,12 +73,11 @@ class Reading {
         read: name => this.#parts.get(name)?.bytes() ?? pkg.read(name),
         names: () => pkg.names(),
         changed: name => this.#parts.get(name) ?? null,
+        changes: () => this.#parts,
       };
       this.#reader = readWorkbook({ ...this.#book, sheets, pkg: view });
       this.#sheets = key;
     }
-    this.#reader.forget(index);
-    this.#reader.forgetRich();
     const sheet = this.#reader.sheet(index);
     const changed = parts.get(sheet?.info.part ?? '');
     // What the reader pieces together from its earlier scans is what the whole text says.

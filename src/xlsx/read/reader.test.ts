@@ -3,7 +3,7 @@ import { describe, test } from 'node:test';
 import { bookBytes, bookParts } from '../../../test/package.ts';
 import { splicedPart, textOf } from './parts.ts';
 import { readWorkbook } from './reader.ts';
-import type { ChangedPart, OpenedBook, Reader } from './types.ts';
+import type { OpenedBook, PackageView, PartsMap, Reader, Splice } from './types.ts';
 import { openWorkbook } from './workbook.ts';
 
 const styles = '<styleSheet><cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="14"/></cellXfs></styleSheet>';
@@ -68,23 +68,25 @@ test('a cell shows its stored value in its format', () => {
 
 describe('after a typed value', () => {
   const part = 'xl/worksheets/sheet1.xml';
-  const parts = bookParts(book);
-  const text = textOf(parts.get(part) as Uint8Array);
-  let changed: ChangedPart | null = null;
-  const pkg = {
-    ...opened.pkg,
-    has: (name: string) => parts.has(name),
-    read: (name: string) => parts.get(name) as Uint8Array,
-    changed: () => changed,
+  const text = textOf(bookParts(book).get(part) as Uint8Array);
+  let changes: PartsMap = new Map();
+  const pkg: PackageView = {
+    has: name => opened.pkg.has(name),
+    read: name => opened.pkg.read(name),
+    names: () => opened.pkg.names(),
+    changed: name => changes.get(name) ?? null,
+    changes: () => changes,
   };
-  const reader = readWorkbook({ ...opened, pkg: { ...pkg, changed: name => (name === part ? changed : null) } });
+  const reader = readWorkbook({ ...opened, pkg });
+  const change = (splice: Splice, name = part, whole = text): void => {
+    changes = new Map([[name, splicedPart(whole, [splice])]]);
+  };
 
   test('only the touched row is read again', () => {
     const before = reader.sheet(0);
+    assert.equal(reader.sheet(0), before);
     const at = text.indexOf('<v>0.5</v>');
-    changed = splicedPart(text, [{ at, end: at + 10, insert: '<v>0.25</v>' }]);
-    assert.equal(shownIn(reader, 5, 5)[0], 'A5 number 50.00%', 'the scan stands until it is forgotten');
-    reader.forget(0);
+    change({ at, end: at + 10, insert: '<v>0.25</v>' });
     assert.deepEqual(
       shownIn(reader, 5, 9)
         .slice(0, 1)
@@ -95,24 +97,31 @@ describe('after a typed value', () => {
     assert.equal(after?.rows[2], before?.rows[2]);
     assert.notEqual(after?.rows, before?.rows);
     assert.deepEqual([after?.rowIndex.get(5), after?.rowIndex.get(6), after?.rowIndex.has(9)], [1, undefined, true]);
+    changes = new Map(changes).set('xl/other.xml', null);
+    assert.equal(reader.sheet(0), after, 'another part is nothing to it');
   });
 
   test('an inline text is read from its row, and taking the change back shows the file again', () => {
     const at = text.indexOf('<c r="A9">');
     const cell = '<c r="A9" t="inlineStr"><is><t>typed</t></is></c>';
-    changed = splicedPart(text, [{ at, end: text.indexOf('</row>', at), insert: cell }]);
-    reader.forget(0);
+    change({ at, end: text.indexOf('</row>', at), insert: cell });
     assert.deepEqual(shownIn(reader, 9, 9), ['A9 text typed']);
-    changed = null;
-    reader.forget(0);
+    changes = new Map();
     assert.deepEqual(shownIn(reader, 9, 9), ['A9 number 9']);
   });
 
   test('a change beyond the cells has the whole part read', () => {
     const at = text.indexOf('</worksheet>');
-    changed = splicedPart(text, [{ at, end: at, insert: '<mergeCells><mergeCell ref="A1:B2"/></mergeCells>' }]);
-    reader.forget(0);
+    change({ at, end: at, insert: '<mergeCells><mergeCell ref="A1:B2"/></mergeCells>' });
     assert.equal(reader.sheet(0)?.merges.length, 1);
-    assert.equal(reader.sheet(0)?.text, changed.text());
+    assert.equal(reader.sheet(0)?.text, changes.get(part)?.text());
+  });
+
+  test('an error kept as a rich value is read through the parts that keep it', () => {
+    assert.equal(shownIn(reader, 5, 5)[4], 'E5 error #SPILL!');
+    const values = book.parts['xl/rv.xml'];
+    const at = values.indexOf('<v>8</v>');
+    change({ at, end: at + 8, insert: '<v>2</v>' }, 'xl/rv.xml', values);
+    assert.equal(shownIn(reader, 5, 5)[4], 'E5 error #VALUE!');
   });
 });

@@ -8,6 +8,7 @@ import { REL } from './arrays.ts';
 import { numberOf } from './cellvalue.ts';
 import { firstRowFrom } from './ordered.ts';
 import { type DecodedPart, partText } from './parts.ts';
+import { keptReading } from './readings.ts';
 import { fromPackage } from './rich.ts';
 import { SheetScans } from './scans.ts';
 import { cellsOf } from './sheet.ts';
@@ -18,6 +19,7 @@ import type {
   CellKind,
   CellRecord,
   PackageRichState,
+  PackageView,
   ReadableBook,
   Reader,
   ReaderSheet,
@@ -46,32 +48,28 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
   const strings = shared?.strings ?? readSharedStrings(partText(pkg, relatedPart(pkg, rels, '/sharedStrings')));
   const scans = shared?.scans ?? new SheetScans();
 
-  /** By tab position, each valid until `forget`. */
-  const sheets = new Map<number, ReaderSheet | null>();
-  /** Valid until `forgetRich`. */
-  let rich: PackageRichState | null = null;
+  const rich = richIn(pkg, book.workbookPart);
+  /** By tab position. */
+  const sheets = new Map<number, () => ReaderSheet | null>();
+
+  const readSheet = (view: PackageView, index: number): ReaderSheet | null => {
+    const info = book.sheets[index];
+    if (info === undefined || info.part === null || info.type !== 'worksheet') return null;
+    const { scan, text } = scans.scan(view, info.part);
+    // Everybody looks rows up by halving. A sheet whose rows stand otherwise is shown, though not changed.
+    const rows = scan.ascending ? scan.rows : scan.rows.toSorted((a, b) => a.r - b.r);
+    return { ...scan, rows, info, text, rowIndex: rowIndexOf(rows) };
+  };
 
   const sheet = (index: number): ReaderSheet | null => {
-    const known = sheets.get(index);
-    if (known !== undefined) return known;
-    const info = book.sheets[index];
-    const read =
-      info === undefined || info.part === null || info.type !== 'worksheet' ? null : scans.scan(pkg, info.part);
-    let made: ReaderSheet | null = null;
-    if (info !== undefined && read !== null) {
-      const { rows, ascending } = read.scan;
-      // Everybody looks rows up by halving. A sheet whose rows stand otherwise is shown, though not changed.
-      const inOrder = ascending ? rows : rows.toSorted((a, b) => a.r - b.r);
-      made = { ...read.scan, rows: inOrder, info, text: read.text, rowIndex: rowIndexOf(inOrder) };
-    }
-    sheets.set(index, made);
-    return made;
+    let read = sheets.get(index);
+    if (read === undefined) sheets.set(index, (read = keptReading(pkg, view => readSheet(view, index))));
+    return read();
   };
 
   const errorText = (cell: CellRecord): string => {
     const vm = numberIn(cell.attrs.get('vm'));
-    if (vm !== null) rich ??= fromPackage(pkg, readRels(pkg, book.workbookPart), REL);
-    return (vm === null ? null : rich?.byVm.get(vm)?.err) ?? cell.v ?? '';
+    return (vm === null ? null : rich().byVm.get(vm)?.err) ?? cell.v ?? '';
   };
 
   const display = (of: ReaderSheet, cell: CellRecord, width?: CellWidth): ShownCell | null => {
@@ -133,17 +131,16 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     sheet,
     display,
     rows,
-    forget: index => {
-      sheets.delete(index);
-    },
     errorText,
-    forgetRich: () => {
-      rich = null;
-    },
+    rich,
   };
   handedOn.set(reader, { strings, scans });
   return reader;
 }
+
+/** Made apart from the reader: who holds on to it keeps nothing else alive. */
+const richIn = (pkg: PackageView, workbookPart: string): (() => PackageRichState) =>
+  keptReading(pkg, view => fromPackage(view, readRels(view, workbookPart), REL));
 
 /** A worksheet part as opened, where the reader has decoded it already. */
 export const decodedSheet = (reader: Reader, part: string): DecodedPart | null =>

@@ -69,6 +69,11 @@ export type PackageView = {
   readonly names: () => readonly string[];
   /** How a part differs from the opened one, where this view knows: then nobody needs the part's bytes to read it. */
   readonly changed?: (name: string) => ChangedPart | null;
+  /**
+   * Every part that differs from the opened one, for a view that changes: the very same map until one reads otherwise, and
+   * in it the very same record for each part that does not. A view without it stays as it is.
+   */
+  readonly changes?: () => PartsMap;
 };
 
 /** One relationship of a part. */
@@ -358,9 +363,9 @@ export type Reader = {
     last: number,
     widthOf?: (cell: CellRecord) => CellWidth | undefined,
   ) => readonly ShownRow[];
-  readonly forget: (index: number) => void;
   readonly errorText: (cell: CellRecord) => string;
-  readonly forgetRich: () => void;
+  /** The values of errors that cells keep as rich ones. */
+  readonly rich: () => PackageRichState;
 };
 
 // ---- Styles -------------------------------------------------------------------------------------------------------

@@ -1,14 +1,14 @@
 /**
- * The view: the workbook as the page is shown it, read from exactly the parts a save would write.
+ * What the page is shown, brought up to the rail: it is read from exactly the parts a save would write.
  *
- * The opened package stands underneath; the rail's replay is laid over it after every change. `refresh` finds out which
- * parts now read otherwise and has only those read again. The one difference to a save is that, by hand, the screen goes
- * on showing answers from before: they are laid in here and never reach a file.
+ * The opened package stands underneath; the rail's replay is laid over it after every change. A part that reads as before
+ * stays the very same record there, by which whoever read it knows that nothing is to be read again. The one difference to
+ * a save is that, by hand, the screen goes on showing answers from before: they are laid in here and never reach a file.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { KeptEntries } from '../../xlsx/rail/types.ts';
 import type { ChangedPart, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
-import { partsChanged, prepare } from '../sheets/index.ts';
+import { prepare } from '../sheets/index.ts';
 import { settleHand } from './byhand.ts';
 import type { SessionState } from './types.ts';
 
@@ -31,6 +31,7 @@ export const packageOver = (opened: PackageView, overlay: () => PartsMap): Packa
     return [...before.filter(name => parts.get(name) !== null), ...added];
   },
   changed: name => overlay().get(name) ?? null,
+  changes: overlay,
 });
 
 /** What changed for the page: its looks, its tabs. */
@@ -54,21 +55,12 @@ const stampOf = (sheets: ReadableBook['sheets']): string =>
 export function refresh(session: SessionState): Refreshed {
   const rail = session.rail as Rail;
   settleHand(session, rail);
-  const before = session.overlay.parts;
-  const parts = rail.parts({ held: session.hand?.held ?? null });
-  const touched = changedBetween(before, parts);
-  session.overlay.parts = parts;
-  const { prep } = session;
+  const { prep, overlay } = session;
+  overlay.parts = steady(overlay.parts, rail.parts({ held: session.hand?.held ?? null }));
   const now = sheetsOf(rail);
   const sheets = stampOf(now) !== stampOf(prep.book.sheets);
-  const styles = rail.stylesPart !== null && touched.has(rail.stylesPart);
-  if (sheets || styles) {
-    const book = sheets ? { ...prep.book, sheets: now } : prep.book;
-    session.prep = prepare(book, session.options.locale, prep, touched);
-  } else {
-    partsChanged(prep, touched);
-  }
-  return { styles, sheets };
+  session.prep = prepare(sheets ? { ...prep.book, sheets: now } : prep.book, session.options.locale, prep);
+  return { styles: session.prep.looks !== prep.looks, sheets };
 }
 
 /** What stood before, standing again, and the view with it. */
@@ -79,15 +71,17 @@ export function takenOut(session: SessionState, before: KeptEntries): void {
   refresh(session);
 }
 
-/** The parts that read otherwise now, those back at their opened bytes included. */
-function changedBetween(before: PartsMap, after: PartsMap): ReadonlySet<string> {
-  const touched = new Set<string>();
-  for (const name of before.keys()) if (!after.has(name)) touched.add(name);
+/** The parts now, each that reads as before by its record from before; where all do, the very map. */
+function steady(before: PartsMap, after: PartsMap): PartsMap {
+  const parts = new Map<string, ChangedPart | null>();
+  let same = before.size === after.size;
   for (const [name, part] of after) {
     const old = before.get(name);
-    if (old === undefined || !samePart(old, part)) touched.add(name);
+    const stays = old !== undefined && samePart(old, part);
+    parts.set(name, stays ? old : part);
+    same &&= stays;
   }
-  return touched;
+  return same ? before : parts;
 }
 
 function samePart(a: ChangedPart | null, b: ChangedPart | null): boolean {
