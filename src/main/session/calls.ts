@@ -35,6 +35,16 @@ export const RECORDED_CALLS: readonly string[] = [
 
 const RECORDED: ReadonlySet<unknown> = new Set(RECORDED_CALLS);
 
+/** The calls that may change what stands. */
+const CHANGING: ReadonlySet<string | null> = new Set([...CHANGE_CALLS, 'undo', 'undoAll', 'redo']);
+
+/** Throws where a change was made outside these calls: no journal, no Redo and no working by hand would know of it. */
+export function mustBeListed({ calling }: SessionState): void {
+  if (CHANGING.has(calling)) return;
+  const made = calling === null ? 'a member that is on no list' : `"${calling}"`;
+  throw new Error(`session: a change was made by ${made}. Name it in CHANGE_CALLS, or no crash brings it back`);
+}
+
 // ---- Values as JSON carries them ------------------------------------------------------------------------------------------
 
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> => {

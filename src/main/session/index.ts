@@ -74,7 +74,7 @@ function stateOf(options: SessionOptions): SessionState {
     fingerprint: knownDisk ?? fingerprintOf(lock?.disk ?? text?.disk ?? bytes),
     journal: null,
     replaying: false,
-    calling: false,
+    calling: null,
     today: options.today ?? today(),
     lock: lock && { password: lock.password },
     lockedOnDisk: lock !== null,

@@ -27,10 +27,10 @@ export function journalled<Answer extends { readonly ok: boolean }>(
   call: () => Answer,
 ): Answer | Refusal {
   const { journal } = session;
-  if (session.calling) return call();
+  if (session.calling !== null) return call();
   const since = newestId(session);
   session.outside.taken.length = 0;
-  session.calling = true;
+  session.calling = name;
   const before = session.rail?.keep() ?? NOTHING_STANDS.entries;
   let answer: Answer;
   try {
@@ -40,7 +40,7 @@ export function journalled<Answer extends { readonly ok: boolean }>(
     if (fault instanceof FormatRefused) return refused(fault.message);
     throw fault;
   } finally {
-    session.calling = false;
+    session.calling = null;
   }
   if (!answer.ok || journal === null || session.replaying) return answer;
   const line = lineOf(name, given);

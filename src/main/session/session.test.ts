@@ -6,6 +6,7 @@ import { madeSession, sessionOver, shown } from '../../../test/session.ts';
 import type { PartsMap } from '../../xlsx/read/types.ts';
 import { prepare, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
+import { ended, railOf } from './steps.ts';
 
 const why = (answer: { readonly ok: boolean }): string | null => ('why' in answer ? String(answer.why) : null);
 const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
@@ -34,6 +35,13 @@ test('a change is listed, shown, and taken back to the opened bytes', t => {
   assert.deepEqual([session.rail?.parts().size, session.dirty(), shown(session, 'B1')], [0, false, '4']);
   assert.equal(why(session.undo(1)), 'That change is not on the list any more.');
   assert.equal(why(session.undoAll()), 'There are no changes to undo.');
+});
+
+test('a change by a member that is on no list of changes fails at its first run', t => {
+  const session = madeSession(t, { One: { A1: 2 } });
+  const unlisted = (manual: boolean) => ended(session, railOf(session).setCalcMode(manual), {});
+  assert.throws(() => unlisted(true), /^Error: session: a change was made by a member that is on no list/);
+  assert.equal(session.setCalcMode(false).ok, true);
 });
 
 test('what is shown after a change is what reading it all again would show', t => {

@@ -5,6 +5,7 @@
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
 import { colName, parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
+import { mustBeListed } from './calls.ts';
 import { refresh } from './refresh.ts';
 import type { Copying, Made, Refusal, SessionState, SheetKey } from './types.ts';
 
@@ -86,12 +87,16 @@ export type Ending = {
   readonly keepRedo?: boolean;
 };
 
-/** The common ending of every change that stood: the view follows, and the answer says what the page must ask for anew. */
+/**
+ * The common ending of every change that stood: the view follows, and the answer says what the page must ask for anew. A
+ * member that ends so has its name in `CHANGE_CALLS`.
+ */
 export function done<Extra extends object>(
   session: SessionState,
   extra: Extra,
   { keepCopy = false, keepRedo = false }: Ending = {},
 ): Made & Extra {
+  mustBeListed(session);
   if (!keepCopy) session.copied = null;
   if (!keepRedo && !session.redoing) session.redoStack.length = 0;
   const { styles, sheets } = refresh(session);

@@ -91,8 +91,8 @@ export type SessionState = {
   journal: Journal | null;
   /** A journal is being made again. */
   replaying: boolean;
-  /** A call that the journal writes is under way: the calls it makes inside itself are not written. */
-  calling: boolean;
+  /** The call under way that the journal writes; the calls it makes inside itself are not written. */
+  calling: string | null;
   readonly today: Today;
   /** The password the workbook is locked with when it is written. In memory only. */
   lock: { readonly password: string } | null;
