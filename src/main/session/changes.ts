@@ -3,8 +3,7 @@
  * it is asked for. A change made of many entries is one row, that of its leader.
  */
 
-import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
-import { WORDS } from '../../xlsx/calc/calcmode.ts';
+import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
@@ -13,7 +12,6 @@ import type { Area } from '../../xlsx/read/types.ts';
 import { changeWords } from '../formats.ts';
 import { cellsAt } from '../sheets/cells.ts';
 import { cellDetail } from '../sheets/index.ts';
-import { fileCalcMode } from './byhand.ts';
 import {
   detailWords,
   lockWords,
@@ -236,20 +234,7 @@ export function recalculated({ rail, prep }: SessionState): readonly Recalculate
   });
 }
 
-export function calcMode({ rail, book: opened, hand }: SessionState): CalcMode {
-  const mode = rail?.calcModeNow() ?? fileCalcMode(opened);
-  return {
-    ok: true,
-    byHand: mode === 'manual',
-    lessTables: mode === 'autoNoTable',
-    mode,
-    words: WORDS[mode],
-    waiting: hand?.pending ?? false,
-  };
-}
-
 export const changeMembers = (session: SessionState) => ({
   changes: () => changes(session),
   recalculated: () => recalculated(session),
-  calcMode: () => calcMode(session),
 });

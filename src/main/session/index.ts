@@ -12,7 +12,7 @@ import { handAtOpening, withHand } from './byhand.ts';
 import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
 import { changeMembers } from './changes.ts';
 import { clipboardMembers } from './clipboard.ts';
-import { bookMembers } from './features/calcmode.ts';
+import { calcModeMembers } from './features/calcmode.ts';
 import { viewMembers } from './features/view.ts';
 import { settleWritable } from './file.ts';
 import { fillMembers } from './fill.ts';
@@ -27,7 +27,6 @@ import { NOTHING_STANDS } from './standing.ts';
 import { today } from './textfile.ts';
 import type { Made, Refusal, RememberedCall, SessionOptions, SessionState } from './types.ts';
 import { typingMembers } from './typing.ts';
-import { workOutMembers } from './workout.ts';
 
 export type { SaveFormat } from './saving.ts';
 export { type OpenedText, type TextFileOptions, textWorkbook, today } from './textfile.ts';
@@ -43,9 +42,8 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...fillMembers(session),
   ...viewMembers(session),
   ...sheetMembers(session),
-  ...bookMembers(session),
+  ...calcModeMembers(session),
   ...historyMembers(session, memory),
-  ...workOutMembers(session),
   ...changeMembers(session),
   ...queryMembers(session),
   ...savingMembers(session),

@@ -12,12 +12,12 @@ import { asWorkbookFromTemplate, asWorkbookWithoutMacros } from '../../xlsx/save
 import { verify } from '../../xlsx/save/verify.ts';
 import { KINDS, sheetLines, type TextKind, textBytes } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf, REFUSALS, sameFile, saveCopy, saveText, saveWorkbook } from '../disk.ts';
+import { letAnswersGo } from './features/calcmode.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
 import { standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
-import { letAnswersGo } from './workout.ts';
 
 const NOT_SURE = 'This app could not make a file it was sure of. Nothing has been written.';
 

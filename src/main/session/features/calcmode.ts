@@ -1,9 +1,65 @@
-/** What holds for the workbook as a whole: how it works things out. */
+/**
+ * How the workbook works things out: as a person goes or by hand, and then everything that waits, when a person asks for it
+ * and before a save. What the screen shows meanwhile is `byhand`'s.
+ */
+import type { CalcMode } from '../../../bridge/types.ts';
+import { WORDS } from '../../../xlsx/calc/calcmode.ts';
 import { KINDS } from '../../../xlsx/tools/textfile.ts';
+import { fileCalcMode } from '../byhand.ts';
+import { refresh } from '../refresh.ts';
 import { ended, railOf, readOnlyNo, refused } from '../steps.ts';
-import type { SessionAnswer, SessionState } from '../types.ts';
+import type { ByHand, HandState, SessionAnswer, SessionState } from '../types.ts';
 
-export const bookMembers = (session: SessionState) => ({
+function calcMode({ rail, book: opened, hand }: SessionState): CalcMode {
+  const mode = rail?.calcModeNow() ?? fileCalcMode(opened);
+  return {
+    ok: true,
+    byHand: mode === 'manual',
+    lessTables: mode === 'autoNoTable',
+    mode,
+    words: WORDS[mode],
+    waiting: hand?.pending ?? false,
+  };
+}
+
+/** Nothing is held from here on. What formulas were last worked out to stays: the next refresh compares with it. */
+const letGo = (hand: HandState): void => {
+  Object.assign(hand, { held: new Map(), pending: false, history: [] });
+};
+
+/**
+ * Lets every answer held go, as Excel does before it saves. Answers whether anything waited. Then it goes by the journal,
+ * as F9 does: what is put back after a stop has to show the same.
+ */
+export function letAnswersGo(session: SessionState): boolean {
+  const { hand } = session;
+  if (!hand) return false;
+  const waited = hand.pending || hand.held.size > 0;
+  if (waited) session.call('workOutNow');
+  else letGo(hand);
+  return waited;
+}
+
+type WorkedOut = {
+  readonly ok: true;
+  readonly worked: boolean;
+  readonly byHand: ByHand;
+  readonly stylesChanged?: boolean;
+  readonly sheetsChanged?: boolean;
+};
+
+/** F9. */
+function workOutNow(session: SessionState): WorkedOut {
+  const { hand, rail } = session;
+  if (!hand) return { ok: true, worked: false, byHand: null };
+  letGo(hand);
+  const byHand = { waiting: false };
+  if (!rail) return { ok: true, worked: true, byHand };
+  const { styles, sheets } = refresh(session);
+  return { ok: true, worked: true, stylesChanged: styles, sheetsChanged: sheets, byHand };
+}
+
+export const calcModeMembers = (session: SessionState) => ({
   /** By hand, or as a person goes. */
   setCalcMode: (manual: boolean): SessionAnswer => {
     if (session.readOnly) return readOnlyNo(session);
@@ -13,4 +69,6 @@ export const bookMembers = (session: SessionState) => ({
     }
     return ended(session, railOf(session).setCalcMode(manual), {});
   },
+  calcMode: () => calcMode(session),
+  workOutNow: () => workOutNow(session),
 });
