@@ -16,6 +16,7 @@ import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, OpenedBook, SheetKey } from '../../xlsx/read/types.ts';
 import { moveIndex } from '../../xlsx/write/refshift.ts';
 import { sameValue } from './calls.ts';
+import { reachOf } from './pastes.ts';
 import type { ByHand, HandNote, HandState, Made, Refusal, SessionState } from './types.ts';
 
 type Answers = ReadonlyMap<CellKey, AnswerValue>;
@@ -226,13 +227,12 @@ const LOOK_KINDS: ReadonlySet<string> = new Set([
   'thread',
   'thing',
 ]);
-const LOOK_PASTES: ReadonlySet<string> = new Set(['formats', 'clear-looks', 'looks', 'unlink']);
 
 /** A change of look leaves nothing waiting. */
 function isLook(entry: RailEntry): boolean {
   if (LOOK_KINDS.has(entry.kind)) return true;
   if (entry.kind === 'rows') return entry.height !== undefined || entry.fit === true;
-  if (entry.kind === 'paste') return LOOK_PASTES.has(entry.how) || (entry.how === 'link' && !entry.wrote);
+  if (entry.kind === 'paste') return reachOf(entry) === 'looks';
   return false;
 }
 
@@ -258,7 +258,7 @@ function noteUndo(note: HandNote, hand: HandState, rail: Rail, id: number): void
   }
   const entry = rail.list().find(one => one.id === id);
   if (entry?.kind === 'shift') note.shifted = { key: entry.sheet, ...opposite(entry) };
-  if (entry?.kind !== 'paste' || entry.how !== 'move' || typeof entry.from !== 'object') return;
+  if (entry?.kind !== 'paste' || entry.how !== 'move' || entry.from === undefined) return;
   const { area, from, sheet, fromSheet = sheet } = entry;
   note.moved = { key: sheet, toKey: fromSheet, from: area, dr: from.top - area.top, dc: from.left - area.left };
 }

@@ -19,20 +19,19 @@ import {
   noteWords,
   outlineWords,
   paperWords,
-  pasteWords,
   siftWords,
   thingWords,
   threadWords,
   viewWords,
   whatIfWords,
 } from './changewords.ts';
+import { pasteWords, reachOf } from './pastes.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** The formats after which Excel fits a row again. */
 const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   ...['fontName', 'fontSize', 'vertAlign', 'bold', 'italic', 'border', 'wrap', 'rotation'],
 ]);
-const KEEPS_HEIGHTS: ReadonlySet<string> = new Set(['values', 'formulas']);
 
 type Row = Omit<ChangeRecord, 'id' | 'kind' | 'saved'>;
 
@@ -102,11 +101,12 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
     }
     case 'paste': {
       const what = pasteWords(entry, key => tabs.get(key)?.name ?? null);
+      const reach = reachOf(entry);
       return {
         ...at(entry.area),
         what,
-        ...(KEEPS_HEIGHTS.has(entry.how) ? {} : { heights: true }),
-        ...(entry.how.startsWith('join') ? { placed: true } : {}),
+        ...(reach === 'contents' ? {} : { heights: true }),
+        ...(reach === 'joins' ? { placed: true } : {}),
       };
     }
     case 'merge':

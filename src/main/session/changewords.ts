@@ -124,49 +124,6 @@ export function outlineWords({ how, axis, level }: EntryOf<'outline'>): string {
   }
 }
 
-const PASTES: ReadonlyMap<string, string> = new Map([
-  ['all', 'Pasted'],
-  ['values', 'Values pasted'],
-  ['formats', 'Formats pasted'],
-  ['formulas', 'Formulas pasted'],
-  ['transposed', 'Pasted, rows and columns swapped'],
-  ['text', 'Text pasted'],
-  ['fill-down', 'Filled down'],
-  ['fill-right', 'Filled right'],
-  ['fill', 'Filled in'],
-  ['clear-looks', 'Looks cleared'],
-  ['join', 'Joined into one cell'],
-  ['join-centre', 'Joined and centred'],
-  ['join-across', 'Joined, row by row'],
-  ['looks', 'Look changed'],
-  ['sort', 'Sorted'],
-  ['books', 'Worked out'],
-  ['case', 'Case shown'],
-  ['link', 'Link put in'],
-  ['unlink', 'Link taken away'],
-  ['ticks', 'Tick boxes put on'],
-  ['summary', 'Summary table made'],
-]);
-
-/** `nameOf` a sheet as it stands now; null for one that is gone. */
-export function pasteWords(entry: EntryOf<'paste'>, nameOf: (key: typeof entry.sheet) => string | null): string {
-  const { how, from, fromSheet, sheet, removed, words } = entry;
-  const source = typeof from === 'object' ? from : null;
-  switch (how) {
-    case 'move': {
-      if (source === null) return 'Moved here from elsewhere';
-      const other = fromSheet === undefined || fromSheet === sheet ? '' : `${nameOf(fromSheet) ?? 'another sheet'}, `;
-      return `Moved here from ${other}${areaWords(source)}`;
-    }
-    case 'repeats':
-      return `Repeats removed: ${counted(removed ?? 0, 'row')}`;
-    case 'split':
-      return source === null ? 'Text split' : `Text split from ${areaWords(source)}`;
-    default:
-      return words ?? PASTES.get(how) ?? 'Changed';
-  }
-}
-
 // ---- The view and the paper -------------------------------------------------------------------------------------------------------
 
 export function viewWords(entry: EntryOf<'view'>): string {

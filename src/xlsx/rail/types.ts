@@ -265,21 +265,52 @@ export type WidthEntry = OnSheet<'width'> & {
 export type ClearEntry = OnSheet<'clear'> & { readonly area: Block };
 
 /** Which change a `paste` entry leads. */
-export type PasteHow = string;
+export type PasteHow =
+  // Cells of this workbook copied: whole, or one side of them.
+  | 'all'
+  | 'values'
+  | 'formulas'
+  | 'formats'
+  | 'transposed'
+  | 'fill'
+  | 'fill-down'
+  | 'fill-right'
+  // Cells put in another order, or elsewhere.
+  | 'move'
+  | 'sort'
+  | 'repeats'
+  // Cells written: another program's text, a tool's results, a saved case.
+  | 'text'
+  | 'split'
+  | 'books'
+  | 'case'
+  | 'summary'
+  // What cells look like, and what is put on them.
+  | 'looks'
+  | 'clear-looks'
+  | 'link'
+  | 'unlink'
+  | 'ticks'
+  | 'join'
+  | 'join-centre'
+  | 'join-across';
 
 /** The leader of a change made of several entries. */
 export type PasteEntry = OnSheet<'paste'> & {
   readonly area: Block;
   readonly how: PasteHow;
-  /** A move: where the cells came from. */
-  readonly from?: Area | number;
+  /** Of a move and a split: where the cells came from; a move across sheets also names the sheet. */
+  readonly from?: Area;
   readonly fromSheet?: SheetKey;
-  /** A sort: what it leaves written, and the whole block sorted. */
+  /** Of a sort: what it leaves written, and the whole block sorted. */
   readonly sortState?: SortNote;
   readonly sorted?: Area;
+  /** Of repeats removed: how many rows went, and the block they stood in. */
   readonly removed?: number;
   readonly block?: Area;
+  /** What the list of changes says, where the sort alone does not. */
   readonly words?: string;
+  /** Of a link: it put words into the first cell. */
   readonly wrote?: boolean;
 };
 

@@ -1,0 +1,58 @@
+/** What each sort of paste is to a person: its words on the list of changes, and what of the cells it reaches. */
+import type { PasteEntry, PasteHow } from '../../xlsx/rail/types.ts';
+import { areaWords } from './steps.ts';
+import type { SheetKey } from './types.ts';
+
+/**
+ * `contents` leave every row as high as it is, `looks` leave nothing to be worked out, `joins` have the sheet laid out
+ * again; `cells` may do all of it.
+ */
+type Reach = 'cells' | 'contents' | 'looks' | 'joins';
+
+const PASTES: { readonly [how in PasteHow]: readonly [words: string, reaches: Reach] } = {
+  all: ['Pasted', 'cells'],
+  values: ['Values pasted', 'contents'],
+  formulas: ['Formulas pasted', 'contents'],
+  formats: ['Formats pasted', 'looks'],
+  transposed: ['Pasted, rows and columns swapped', 'cells'],
+  fill: ['Filled in', 'cells'],
+  'fill-down': ['Filled down', 'cells'],
+  'fill-right': ['Filled right', 'cells'],
+  move: ['Moved here from elsewhere', 'cells'],
+  sort: ['Sorted', 'cells'],
+  repeats: ['Repeats removed', 'cells'],
+  text: ['Text pasted', 'cells'],
+  split: ['Text split', 'cells'],
+  books: ['Worked out', 'cells'],
+  case: ['Case shown', 'cells'],
+  summary: ['Summary table made', 'cells'],
+  looks: ['Look changed', 'looks'],
+  'clear-looks': ['Looks cleared', 'looks'],
+  link: ['Link put in', 'cells'],
+  unlink: ['Link taken away', 'looks'],
+  ticks: ['Tick boxes put on', 'cells'],
+  join: ['Joined into one cell', 'joins'],
+  'join-centre': ['Joined and centred', 'joins'],
+  'join-across': ['Joined, row by row', 'joins'],
+};
+
+export const reachOf = ({ how, wrote }: PasteEntry): Reach => (how === 'link' && !wrote ? 'looks' : PASTES[how][1]);
+
+/** `nameOf` a sheet as it stands now; null for one that is gone. */
+export function pasteWords(entry: PasteEntry, nameOf: (key: SheetKey) => string | null): string {
+  const { how, from, fromSheet, sheet, removed = 0 } = entry;
+  const [words] = PASTES[how];
+  switch (how) {
+    case 'move': {
+      if (from === undefined) return words;
+      const other = fromSheet === undefined || fromSheet === sheet ? '' : `${nameOf(fromSheet) ?? 'another sheet'}, `;
+      return `Moved here from ${other}${areaWords(from)}`;
+    }
+    case 'repeats':
+      return `${words}: ${removed} ${removed === 1 ? 'row' : 'rows'}`;
+    case 'split':
+      return from === undefined ? words : `${words} from ${areaWords(from)}`;
+    default:
+      return entry.words ?? words;
+  }
+}
