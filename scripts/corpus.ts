@@ -1,16 +1,16 @@
 /**
- * Takes every workbook of a folder through a person's work: opened, drawn, its formulas worked out and compared with what
- * Excel stored, changed, saved, checked, opened again, undone to the very bytes it had.
+ * Takes every workbook of a folder, or one alone, through a person's work: opened, drawn, its formulas worked out and
+ * compared with what Excel stored, changed, saved, checked, opened again, undone to the very bytes it had.
  *
- *   npm run corpus -- [FOLDER] [--book NAME] [--function NAME] [--list N] [--functions] [--side N] [--patience SECONDS]
+ *   npm run corpus -- [FOLDER | WORKBOOK] [--book NAME] [--function NAME] [--list N] [--functions] [--side N] [--patience SECONDS]
  *
- * Without a folder, the shared one that CALVORA_SHARED names. `--book` takes only the workbooks whose names begin so and
- * lists their formulas that are not reproduced, `--function` those that call one function, `--list` so many of everything
- * (20). Ends with 1 when anything differed, broke or stopped.
+ * Without a folder, the shared one that CALVORA_SHARED names. `--book` takes only the workbooks whose names begin so; the
+ * formulas of these, as of one workbook alone, are listed where they are not reproduced. `--function` lists those that call
+ * one function, `--list` so many of everything (20). Ends with 1 when anything differed, broke or stopped.
  */
 import { existsSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { workAll } from './corpus/processes.ts';
 import { HEADINGS, lineOf, totals } from './corpus/table.ts';
@@ -29,13 +29,18 @@ const { values, positionals } = parseArgs({
 });
 
 const shared = process.env['CALVORA_SHARED'];
-const folder = positionals[0] ?? (shared === undefined ? null : join(shared, 'corpus'));
+const given = positionals[0] ?? (shared === undefined ? null : join(shared, 'corpus'));
+const found = given === null ? undefined : statSync(given, { throwIfNoEntry: false });
 const checker = shared === undefined ? null : join(shared, 'ooxml', 'check-package');
 
-async function run(from: string): Promise<number> {
-  const books = readdirSync(from)
+const booksIn = (folder: string): readonly string[] =>
+  readdirSync(folder)
     .filter(name => /\.xl[st][xm]$/i.test(name) && !name.startsWith('~$') && name.startsWith(values.book ?? ''))
-    .map(name => ({ name, path: resolve(from, name) }))
+    .map(name => join(folder, name));
+
+async function run(paths: readonly string[], alone: boolean): Promise<number> {
+  const books = paths
+    .map(path => ({ name: basename(path), path: resolve(path) }))
     // The largest first: begun last, it would keep everyone waiting.
     .sort((a, b) => statSync(b.path).size - statSync(a.path).size);
   if (books.length === 0) {
@@ -44,7 +49,7 @@ async function run(from: string): Promise<number> {
   }
   const own = mkdtempSync(join(tmpdir(), 'calvora-corpus-'));
   const most = Number(values.list);
-  const list = { function: values.function ?? null, all: values.book !== undefined, most };
+  const list = { function: values.function ?? null, all: alone || values.book !== undefined, most };
   const schemas = checker !== null && existsSync(checker) ? checker : null;
   const reports: BookReport[] = [];
   const clean = (): void => rmSync(own, { recursive: true, force: true, maxRetries: 5 });
@@ -77,7 +82,7 @@ async function run(from: string): Promise<number> {
   return reports.some(({ faults, formulas }) => faults.length > 0 || (formulas?.different ?? 0) > 0) ? 1 : 0;
 }
 
-if (folder === null || !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
-  console.error('Name a folder of workbooks: npm run corpus -- FOLDER');
+if (given === null || found === undefined) {
+  console.error('Name a folder of workbooks, or one workbook: npm run corpus -- FOLDER');
   process.exitCode = 2;
-} else process.exitCode = await run(folder);
+} else process.exitCode = await run(found.isFile() ? [given] : booksIn(given), found.isFile());

@@ -4,7 +4,7 @@
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -65,5 +65,5 @@ export function run(runtime, file, args = [], folder = root) {
   const path = [dirname(runtime), process.env.PATH].join(process.platform === 'win32' ? ';' : ':');
   // What the runtime makes of the sources is kept, so that the next start need not make it again.
   const env = { ...process.env, PATH: path, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'compiled') };
-  return spawnSync(runtime, [join(root, file), ...args], { cwd: folder, stdio: 'inherit', env }).status ?? 1;
+  return spawnSync(runtime, [resolve(root, file), ...args], { cwd: folder, stdio: 'inherit', env }).status ?? 1;
 }
