@@ -1,6 +1,6 @@
 /**
- * What a person does to a workbook in its first minute: corrects a figure, writes a word, colours a heading, copies a few
- * cells, puts in a row, adds a sheet that reads another. Each is tried at a few places until one of them takes it, and then
+ * What a person does to a workbook in its first minutes: corrects a figure, writes a word, colours a heading, copies a few
+ * cells, puts in a row, deletes one that was typed in, copies the sheet, adds one that reads another. Each is tried at a few places until one of them takes it, and then
  * looked at: a change that answers well and does nothing, or something else, is a fault.
  */
 import type { Session } from '../../src/main/session/index.ts';
@@ -61,6 +61,12 @@ const inside = (session: Session): readonly Place[] =>
     return [last >> 1, last, last + 1].map(row => ({ sheet, row: Math.max(1, row), col: 1 }));
   });
 
+/** The cells that were typed into, the newest first. */
+const typedIn = (session: Session): readonly Place[] =>
+  session
+    .changes()
+    .flatMap(({ kind, sheet, row, col }) => (kind === 'value' && sheet !== null ? { sheet, row, col } : []));
+
 const quoted = (name: string): string => `'${name.replaceAll("'", "''")}'`;
 
 /** A name that no sheet has. */
@@ -117,6 +123,22 @@ function putRowIn(session: Session, { sheet, row }: Place): Answer {
   );
 }
 
+function takeRowOut(session: Session, { sheet, row }: Place): Answer {
+  const below = [1, 2, 3].map(col => heldAt(session, { sheet, row: row + 1, col }));
+  return looked(session.shiftLines(sheet, 'row', row, 1, false), () =>
+    below.every((held, at) => alike(held, heldAt(session, { sheet, row, col: at + 1 }))),
+  );
+}
+
+function copySheet(session: Session, place: Place): Answer {
+  const before = heldAt(session, place);
+  const copied = session.copySheet(place.sheet);
+  return looked(copied, () => {
+    const own = copied.ok ? copied.show : undefined;
+    return own !== undefined && own !== place.sheet && alike(before, heldAt(session, { ...place, sheet: own }));
+  });
+}
+
 function addSummary(session: Session, { sheet, row, col }: Place): Answer {
   const { name } = session.prep.book.sheets[sheet]!;
   const added = session.addSheet(session.sheetCount() - 1);
@@ -164,6 +186,8 @@ const CHANGES = [
   change('look', headings, colour),
   change('paste', below, copyBelow),
   change('row', inside, putRowIn),
+  change('delete', typedIn, takeRowOut),
+  change('copy', typedIn, copySheet),
   change('sheet', session => headings(session).slice(0, 1), addSummary),
 ];
 

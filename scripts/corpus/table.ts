@@ -8,8 +8,10 @@ const many = (count: number, thing: string): string => `${counted(count)} ${thin
 
 const NONE: FormulaTally = { reproduced: 0, refused: 0, known: 0, different: 0 };
 
-export const HEADINGS =
-  'workbook        sheets  reproduced  refused  known  different  changes                          saved, undone  seconds';
+/** The room for the kinds of changes made. */
+const CHANGES = 45;
+
+export const HEADINGS = `workbook        sheets  reproduced  refused  known  different  ${'changes'.padEnd(CHANGES)}saved, undone  seconds`;
 
 function changeWords({ changes }: BookReport): string {
   return changes.map(({ what, made }) => (made ? what : (made === null ? '' : '·').padEnd(what.length))).join(' ');
@@ -27,7 +29,7 @@ export function lineOf(report: BookReport): string {
     counted(tally.refused).padStart(9),
     counted(tally.known).padStart(7),
     counted(tally.different).padStart(11),
-    `  ${changeWords(report).padEnd(33)}`,
+    `  ${changeWords(report).padEnd(CHANGES)}`,
     stood.padEnd(13),
     seconds.toFixed(1).padStart(9),
   ];
