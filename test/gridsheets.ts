@@ -1,6 +1,6 @@
 /** Sheets made for a grid that stands without a session. */
 import type { Cell, ChartAnswer, Look, PictureAnswer, RowCells, SheetLayout } from '../src/bridge/types.ts';
-import { PLAIN_LOOK } from '../src/renderer/grid/rows.ts';
+import { PLAIN_LOOK } from '../src/renderer/grid/cellblocks.ts';
 
 export type GridSheet = {
   readonly view: SheetLayout;

@@ -1,39 +1,16 @@
 /**
- * What is drawn for one cell or merged area: its box with fill, gridlines and small drawings, and its text as Excel places
- * it. Where it stands is the caller's.
+ * What is drawn for one cell or merged area under its text: its box with fill, gridlines and small drawings. Where it
+ * stands is the caller's.
  */
-import { el, place, px } from './elements.ts';
-import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
-import { barNode, iconNode, mixWhite, showsTick, sparkNode, tickNode, tickRect } from './marks.ts';
-import type { Span } from './overflow.ts';
-import type { Rows } from './rows.ts';
-import type { Texts } from './text.ts';
-import type { Cell, GridState, Look } from './types.ts';
-
-const MOST_MODELS = 5_000;
-
-/** An angle as the file has it (0 to 90 up, 91 to 180 down, 255 letters under each other) in degrees up. */
-const degreesUp = (rotation: number): number => (rotation > 90 ? 90 - rotation : rotation);
-const STACKED = 255;
-/** Placings whose line stands in its box by itself; the others need the browser's flexible boxes, which cost twice as much. */
-const LINED: ReadonlySet<string> = new Set(['left', 'center', 'right']);
-/** Turned texts whose lines run straight up or down. */
-const UPRIGHT: ReadonlySet<number> = new Set([90, 180, STACKED]);
-
-/** A cell, and where it stands in its strip, which gives it the height. */
-export type Spot = {
-  readonly row: number;
-  readonly col: number;
-  readonly left: number;
-  readonly width: number;
-  readonly height: number;
-};
+import type { CellBlocks } from './cellblocks.ts';
+import { el, px } from './elements.ts';
+import { type Geometry, refAt } from './geometry.ts';
+import { barNode, iconNode, showsTick, sparkNode, tickNode, tickRect } from './marks.ts';
+import { type Drawn, makeModels, moveTo, type Spot, sameCell, standsAt } from './reuse.ts';
+import type { Cell, GridState } from './types.ts';
 
 /** The colours of a box's last pixels; '' is the gridlines', null draws none. */
 export type Lines = { readonly right: string | null; readonly bottom: string | null; readonly corner: string };
-
-/** What was drawn for a cell, and may be moved to another. */
-type Drawn = { readonly node: HTMLElement; row: number; col: number; left: number; width: number };
 
 export type DrawnBox = Drawn &
   Lines & {
@@ -43,73 +20,16 @@ export type DrawnBox = Drawn &
     readonly marked: boolean;
   };
 
-/** How a text is set in its box. */
-type Setting = {
-  readonly look: Look;
-  readonly h: string;
-  readonly classes: string;
-  readonly colour: string | null;
-  /** The room left free on each side. */
-  readonly before: number;
-  readonly after: number;
-  /** How far down a single line stands that fits its box; null where the browser is to place the lines. */
-  readonly top: number | null;
-};
-
-export type DrawnText = Drawn & {
-  cell: Cell;
-  /** The first and last column it covers. */
-  from: number;
-  to: number;
-  /** Null when there is more in the box than words, and it serves no other cell. */
-  readonly setting: Setting | null;
-};
-
-export const sameCell = (a: Cell | null, b: Cell | null): boolean =>
-  a === b || (a !== null && b !== null && a.length === b.length && a.every((value, i) => value === b[i]));
-
-export type BoxTools = { readonly geometry: Geometry; readonly rows: Rows; readonly text: Texts };
-
 export type Boxes = ReturnType<typeof makeBoxes>;
 
-export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) {
-  const { X, scaled: z, dpr } = geometry;
+export function makeBoxes(
+  state: GridState,
+  { geometry, rows }: { readonly geometry: Geometry; readonly rows: CellBlocks },
+) {
+  const { scaled: z, dpr } = geometry;
   const { lookFor } = rows;
-  const { fontFor, lineFor, measureText, roughWidth } = text;
+  const copied = makeModels(state);
   const fillOf = (cell: Cell | null): string | null => (cell === null ? null : lookFor(cell[1]).fill);
-
-  /**
-   * Empty elements by what they were made for, copied for each cell: setting styles one by one is most of what drawing a
-   * cell costs, and a column's cells are alike.
-   */
-  let models = new Map<string, HTMLElement>();
-  let modelsFor = -1;
-  function copied(model: string, make: () => HTMLElement): HTMLElement {
-    if (modelsFor !== state.drawn || models.size > MOST_MODELS) {
-      models = new Map();
-      modelsFor = state.drawn;
-    }
-    let made = models.get(model);
-    if (made === undefined) models.set(model, (made = make()));
-    return made.cloneNode(false) as HTMLElement;
-  }
-
-  /** Gives what was drawn for one cell to another that looks the same. */
-  function moveTo(drawn: Drawn, { row, col, left, width }: Spot): void {
-    const { node } = drawn;
-    if (drawn.row !== row || drawn.col !== col) node.setAttribute('data-ref', refAt(row, col));
-    if (drawn.left !== left) node.style.marginLeft = px(left);
-    if (drawn.width !== width) node.style.width = px(width);
-    drawn.row = row;
-    drawn.col = col;
-    drawn.left = left;
-    drawn.width = width;
-  }
-
-  const standsAt = (drawn: Drawn, { row, col, left, width }: Spot): boolean =>
-    drawn.row === row && drawn.col === col && drawn.left === left && drawn.width === width;
-
-  // --- Boxes --------------------------------------------------------------------------------------------------------
 
   /**
    * A cell's or merged area's box. Its right and bottom pixels are the gridlines, in the colour of the fill that begins
@@ -197,232 +117,6 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     }
   }
 
-  // --- Texts --------------------------------------------------------------------------------------------------------
-
-  /** Looks by number, for the models' keys. */
-  const numbers = new WeakMap<Look, number>();
-  let numbered = 0;
-
-  const numberOf = (look: Look): number => {
-    let number = numbers.get(look);
-    if (number === undefined) numbers.set(look, (number = ++numbered));
-    return number;
-  };
-
-  const sameSetting = (a: Setting, b: Setting): boolean =>
-    a.look === b.look &&
-    a.h === b.h &&
-    a.classes === b.classes &&
-    a.colour === b.colour &&
-    a.before === b.before &&
-    a.after === b.after &&
-    a.top === b.top;
-
-  function textNode({ look, h, classes, colour, before, after, top }: Setting, { left, width }: Spot): HTMLElement {
-    const made = el('div', `g-txt${classes}`);
-    made.dataset['h'] = h;
-    made.dataset['v'] = look.align.vertical;
-    const { style } = made;
-    style.marginLeft = px(left);
-    style.width = px(width);
-    style.font = fontFor(look);
-    const { height } = lineFor(look);
-    style.lineHeight = px(height);
-    const { margin, padding } = downOf(look);
-    if (margin !== 0) style.marginTop = px(margin);
-    if (top !== null) style.paddingTop = `${top}px`;
-    else if (padding !== 0) style.paddingTop = px(padding);
-    style.color = colour || look.font.color || '#000000';
-    if (before !== PAD) style.paddingLeft = px(before);
-    if (after !== PAD) style.paddingRight = px(after);
-    const { underline, strike } = look.font;
-    if (underline || strike) {
-      style.textDecorationLine = `${underline ? 'underline' : ''}${strike ? ' line-through' : ''}`.trim();
-      if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
-    }
-    return made;
-  }
-
-  /**
-   * What moves a text's lines down to where Excel has them. Moved by its padding a text is still cut where its row ends;
-   * one standing on the row's end has none below it.
-   */
-  function downOf(look: Look): { readonly margin: number; readonly padding: number } {
-    const { shift } = lineFor(look);
-    const share = look.align.vertical === 'bottom' ? 0 : look.align.vertical === 'center' ? 2 : 1;
-    return shift > 0 && share > 0 ? { margin: 0, padding: share * shift } : { margin: shift, padding: 0 };
-  }
-
-  /** The last height each look was asked for: a sheet's rows are mostly alike. */
-  let tops = new WeakMap<Look, { readonly height: number; readonly top: number }>();
-  let topsFor = -1;
-  /** Where a single line begins in a box of that height, counted in 64ths of a pixel as the browser does. */
-  function topOf(look: Look, height: number): number {
-    if (topsFor !== state.drawn) {
-      tops = new WeakMap();
-      topsFor = state.drawn;
-    }
-    const known = tops.get(look);
-    if (known?.height === height) return known.top;
-    const padding = Math.trunc(downOf(look).padding * 64);
-    const room = Math.trunc(height * 64) - padding - Math.trunc(lineFor(look).height * 64);
-    const { vertical } = look.align;
-    const above = vertical === 'bottom' ? room : vertical === 'center' ? Math.trunc(room / 2) : 0;
-    const top = (padding + above) / 64;
-    tops.set(look, { height, top });
-    return top;
-  }
-
-  /** A run inside a text box: what is turned or narrowed keeps its box to be cut by. */
-  function run(words: string): HTMLElement {
-    const node = el('span', 'g-run');
-    node.textContent = words;
-    return node;
-  }
-
-  function turned(node: HTMLElement, words: string, look: Look, h: string, width: number, height: number): void {
-    const { rotation, vertical } = look.align;
-    const inner = run(words);
-    if (UPRIGHT.has(rotation)) {
-      node.classList.add(rotation === STACKED ? 'g-stacked' : rotation === 90 ? 'g-upward' : 'g-downward');
-      node.append(inner);
-      return;
-    }
-    // The slanted line's own rectangle is what the cell's placing moves.
-    const angle = degreesUp(rotation);
-    const radians = (Math.abs(angle) * Math.PI) / 180;
-    const long = measureText(words, look);
-    const high = z((look.font.size * 4) / 3) * 1.2;
-    const w = long * Math.cos(radians) + high * Math.sin(radians);
-    const t = long * Math.sin(radians) + high * Math.cos(radians);
-    // Centred, the line's foot stands in the middle of the cell.
-    const foot = high * Math.sin(radians);
-    const middle = angle > 0 ? (width - foot) / 2 : (width + foot) / 2 - w;
-    const left = h === 'right' ? width - w - PAD : h === 'center' ? middle : PAD;
-    const top = vertical === 'top' ? 0 : vertical === 'center' ? (height - t) / 2 : height - t;
-    node.classList.add('g-slanted');
-    place(inner, { left: left + (w - long) / 2, top: top + (t - high) / 2, width: long, height: high });
-    inner.style.transform = `rotate(${-angle}deg)`;
-    node.append(inner);
-  }
-
-  /** A cell's text as Excel places it, or null where a tick box stands for it. One drawn before serves again if it can. */
-  function textBox(cell: Cell, at: Spot, span: Span | null, before: DrawnText | null): DrawnText | null {
-    const [, style, value, kind, colour, fillAt, fillChar, hashes] = cell;
-    const { row, col, left, width, height } = at;
-    if (before !== null && standsAt(before, at) && sameCell(before.cell, cell)) return before;
-    const look = lookFor(style);
-    if (look.tick && showsTick(cell, lookFor)) return null;
-    const { align } = look;
-    const formula = kind === 'formula';
-    const own = align.horizontal;
-    let h = own === 'centerContinuous' ? 'center' : own;
-    if (formula) h = 'left';
-    else if (own === 'general')
-      h = kind === 'number' ? 'right' : kind === 'bool' || kind === 'error' ? 'center' : 'left';
-    // Excel breaks texts only; a number's digits stay together.
-    const wraps = align.wrap && !formula && kind !== 'number';
-
-    const icon = typeof style === 'object' && style.icon !== undefined && h === 'left';
-    const indent = icon ? z(18) : formula ? 0 : z(align.indent * INDENT);
-    // Made smaller, a text keeps the breaks it has at 100%.
-    const pad = wraps ? Math.min(PAD, z(PAD)) : PAD;
-    const room = width - 2 * pad - indent;
-    const toRight = h === 'right';
-
-    const words = wraps || !value.includes('\n') ? value : value.replace(/\r?\n/g, ' ');
-    const rough = wraps || hashes || fillAt >= 0 ? Number.POSITIVE_INFINITY : roughWidth(words, look);
-    const turns = align.rotation !== 0 && !formula && !hashes && fillAt < 0;
-    const slants = turns && !UPRIGHT.has(align.rotation);
-    const fits = rough <= room && z((look.font.size * 4) / 3) * 1.2 < height;
-    // It stays centred on its own cell, however far it may run to either side, and ends where a full cell begins.
-    const runsOver = span !== null && own === 'center' && span.from !== span.to;
-    const top = fits && !turns && !runsOver && LINED.has(h) ? topOf(look, height) : null;
-    const lined = top !== null && top >= 0;
-    const setting: Setting = {
-      look,
-      h: hashes ? 'center' : h,
-      classes: `${span === null ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${(fits && !runsOver) || slants ? '' : ' g-cut'}${lined ? ' g-line' : ''}`,
-      colour,
-      before: toRight ? pad : pad + indent,
-      after: toRight ? pad + indent : pad,
-      top: lined ? top : null,
-    };
-    const drawn = { row, col, left, width, cell, from: span?.from ?? col, to: span?.to ?? col };
-    const make = (): HTMLElement => {
-      const { h, classes, before, after } = setting;
-      const model = `${numberOf(look)} ${h}${classes} ${colour} ${before} ${after} ${setting.top} ${left} ${width}`;
-      const node = copied(model, () => textNode(setting, at));
-      node.setAttribute('data-ref', refAt(row, col));
-      return node;
-    };
-    const simply = (text: string): DrawnText => {
-      if (before?.setting && sameSetting(before.setting, setting)) {
-        moveTo(before, at);
-        (before.node.firstChild as Text).data = text;
-        return Object.assign(before, drawn);
-      }
-      const node = make();
-      node.append(text);
-      return { ...drawn, node, setting };
-    };
-    /** A box with something of its own in it. */
-    const specially = (fill: (node: HTMLElement) => void): DrawnText => {
-      const node = make();
-      fill(node);
-      return { ...drawn, node, setting: null };
-    };
-
-    if (hashes) return simply('#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look))))));
-    if (fillAt >= 0) {
-      return specially(node => {
-        node.classList.add('g-fillrow');
-        const filled = el('span', 'g-fill');
-        filled.textContent = fillChar === ' ' || fillChar === '' ? '' : fillChar.repeat(256);
-        node.append(run(value.slice(0, fillAt)), filled, run(value.slice(fillAt)));
-      });
-    }
-    if (turns) return specially(node => turned(node, words, look, h, width, height));
-    if (h === 'fill') {
-      const times = Math.floor(room / Math.max(1, measureText(value, look)));
-      return simply(value.repeat(Math.max(1, Math.min(times, 1000))));
-    }
-    const measured = kind === 'number' && room > 0 && rough > room ? measureText(words, look) : 0;
-    if (measured > room) {
-      return specially(node => {
-        const inner = run(words);
-        inner.style.transform = `scaleX(${Math.round((room / measured) * 1e4) / 1e4})`;
-        inner.style.transformOrigin = `${toRight || h === 'center' ? h : 'left'} center`;
-        node.append(inner);
-      });
-    }
-    if (runsOver) {
-      return specially(node => {
-        const inner = run(words);
-        const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
-        inner.style.transform = `translateX(${px(middle)})`;
-        node.append(inner);
-      });
-    }
-    return simply(words);
-  }
-
-  /** The colours of strokes by those of their texts. */
-  const pale = new Map<string, string>();
-
-  /** A text too small to read. */
-  function strokeOf(cell: Cell, room: number): { readonly colour: string; readonly x: number; readonly width: number } {
-    const look = lookFor(cell[1]);
-    const { horizontal } = look.align;
-    const width = Math.max(0, Math.min(room - 2, roughWidth(cell[2] || '####', look)));
-    const right = horizontal === 'right' || (horizontal === 'general' && cell[3] === 'number');
-    const x = right ? room - 1 - width : horizontal === 'center' ? (room - width) / 2 : 1;
-    const own = cell[4] ?? look.font.color;
-    let colour = pale.get(own);
-    if (colour === undefined) pale.set(own, (colour = mixWhite(own, 0.55)));
-    return { colour, x, width };
-  }
-
   /** A cell that shows more than a fill, lines and words. */
   const isMarked = (cell: Cell | null, row: number, col: number): boolean =>
     (state.notes.size > 0 && state.notes.has(refAt(row, col))) ||
@@ -442,5 +136,5 @@ export function makeBoxes(state: GridState, { geometry, rows, text }: BoxTools) 
     return x >= left - 1 && x <= left + size + 1 && y >= top - 1 && y <= top + size + 1;
   }
 
-  return { position, textBox, fillOf, strokeOf, isMarked, tickAt, tickHit };
+  return { position, fillOf, isMarked, tickAt, tickHit };
 }

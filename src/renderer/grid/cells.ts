@@ -4,14 +4,16 @@
  * outlast their first row. A pane's layers, back to front: the sheet, which scrolling only moves (boxes with their fills
  * and gridlines, the cells' own borders, the texts), the things on it, the page map, what is chosen.
  */
-import type { Boxes, DrawnBox, DrawnText, Spot } from './boxes.ts';
+import type { Boxes, DrawnBox } from './boxes.ts';
+import { type CellBlocks, firstFrom } from './cellblocks.ts';
 import { type EdgePath, edgesOf, pathsOf, upright } from './edges.ts';
 import { el, fill, px, svg } from './elements.ts';
 import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { warnMark } from './marks.ts';
 import { overflowSpans, type Span } from './overflow.ts';
-import { firstFrom, type Rows } from './rows.ts';
+import type { Spot } from './reuse.ts';
 import type { Texts } from './text.ts';
+import type { DrawnText, TextBoxes } from './textboxes.ts';
 import type { Area, Cell, GridState } from './types.ts';
 
 type Strip = {
@@ -106,9 +108,10 @@ const FAR = 30_000;
 
 export type CellTools = {
   readonly geometry: Geometry;
-  readonly rows: Rows;
+  readonly rows: CellBlocks;
   readonly text: Texts;
   readonly boxes: Boxes;
+  readonly texts: TextBoxes;
   readonly heldBoxes: (ox: number, oy: number) => readonly HTMLElement[];
   readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
@@ -119,11 +122,12 @@ const blank = (col: number, style: Cell[1]): Cell => [col, style, '', 'blank', n
 export type Cells = ReturnType<typeof makeCells>;
 
 export function makeCells(state: GridState, tools: CellTools) {
-  const { geometry, rows, text, boxes } = tools;
+  const { geometry, rows, text, boxes, texts } = tools;
   const { X, Y, scaled: z, dpr } = geometry;
   const { lookFor, emptyStyle } = rows;
   const { measureText, roughWidth } = text;
-  const { position, textBox, fillOf } = boxes;
+  const { position, fillOf } = boxes;
+  const { textBox } = texts;
 
   /** On whole device pixels, as the browser draws it in the end. */
   const sharp = (length: number): number => Math.round(length * scale) / scale;
@@ -353,7 +357,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       const left = X(span.from) - baseX;
       const width = X(span.to + 1) - X(span.from);
       if (strokes) {
-        const stroke = boxes.strokeOf(cell, width);
+        const stroke = texts.strokeOf(cell, width);
         const x = sharp(left + stroke.x);
         const end = sharp(left + stroke.x + stroke.width);
         const y = sharp(height * 0.35);

@@ -1,8 +1,9 @@
 /** One draw pass: what each part of the window shows, the rows it lacks, and everything on screen drawn from the state. */
+
+import { BLOCK, type CellBlocks, firstFrom } from './cellblocks.ts';
 import { type Cells, emptyPane, type PaneView } from './cells.ts';
 import type { Geometry, Screen } from './geometry.ts';
 import type { makeHeads, Part, Parts } from './heads.ts';
-import { BLOCK, firstFrom, type Rows } from './rows.ts';
 import type { GridState, VisibleCells } from './types.ts';
 
 /** How many columns left of the first on screen are drawn too, for texts that run in from there. */
@@ -17,7 +18,7 @@ const MOST_TEXTS = 3_000;
 export type DrawTools = {
   readonly geometry: Geometry;
   readonly screen: Screen;
-  readonly rows: Rows;
+  readonly rows: CellBlocks;
   readonly cells: Cells;
   readonly heads: ReturnType<typeof makeHeads>;
   readonly panes: { readonly [part in keyof Parts]: PaneView };

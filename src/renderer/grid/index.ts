@@ -4,6 +4,7 @@
  */
 import type { Cell, Look } from '../../bridge/types.ts';
 import { makeBoxes } from './boxes.ts';
+import { BLOCK, makeCellBlocks } from './cellblocks.ts';
 import { emptyPane, makeCells, paneView } from './cells.ts';
 import { listenToEdges } from './columnedge.ts';
 import { makeDraw } from './draw.ts';
@@ -15,10 +16,10 @@ import { listenToKeys, makeKeys } from './keys.ts';
 import { listenToMouse } from './mouse.ts';
 import { makeOverlay } from './overlay.ts';
 import { makeParting } from './parting.ts';
-import { BLOCK, makeRows } from './rows.ts';
 import { blockRef, makeSelection, rangeRef } from './selection.ts';
 import { newState } from './state.ts';
 import { makeText } from './text.ts';
+import { makeTextBoxes } from './textboxes.ts';
 import { makeThings } from './things.ts';
 import type {
   Area,
@@ -48,15 +49,16 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   const screen = makeScreen(elements);
   const geometry = makeGeometry(state, screen);
   const { X, Y } = geometry;
-  const rows = makeRows(state, schedule);
+  const rows = makeCellBlocks(state, schedule);
   const text = makeText(state, geometry, options.measure);
   const layoutPanes = makeLayout(state, elements, screen, geometry);
   const selecting = makeSelection(state, { geometry, screen, options, schedule, layoutPanes });
   const { range } = selecting;
   const things = makeThings(state, geometry, options, schedule);
   const overlay = makeOverlay(state, { geometry, options, range, activeArea: selecting.activeArea });
-  const boxes = makeBoxes(state, { geometry, rows, text });
-  const cells = makeCells(state, { geometry, rows, text, boxes, heldBoxes: things.heldBoxes, ...overlay });
+  const boxes = makeBoxes(state, { geometry, rows });
+  const texts = makeTextBoxes(state, { geometry, rows, text });
+  const cells = makeCells(state, { geometry, rows, text, boxes, texts, heldBoxes: things.heldBoxes, ...overlay });
   const heads = makeHeads(state, elements, geometry, range);
   const hits = makeHits(state, elements, geometry);
   const parting = makeParting(state, { elements, screen, geometry, hits, options, schedule, layoutPanes });

@@ -1,5 +1,5 @@
 /** How far a row's texts run into their empty neighbours. */
-import { firstFrom } from './rows.ts';
+import { firstFrom } from './cellblocks.ts';
 import type { Cell, Look } from './types.ts';
 
 /** A text's box runs over columns `from` to `to`. */

@@ -24,9 +24,9 @@ export const PLAIN_LOOK: Look = {
 
 const NONE: readonly Cell[] = [];
 
-export type Rows = ReturnType<typeof makeRows>;
+export type CellBlocks = ReturnType<typeof makeCellBlocks>;
 
-export function makeRows(state: GridState, schedule: () => void) {
+export function makeCellBlocks(state: GridState, schedule: () => void) {
   let requests = 0;
   /** By block, the request whose answer stands. */
   let answered = new Map<number, number>();

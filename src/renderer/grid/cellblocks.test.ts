@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { viewOf } from '../../../test/gridstate.ts';
-import { BLOCK, makeRows } from './rows.ts';
+import { BLOCK, makeCellBlocks } from './cellblocks.ts';
 import { newState } from './state.ts';
 import type { Cell } from './types.ts';
 
@@ -23,7 +23,7 @@ function fetching() {
       };
       asked.push({ first, last, answer });
     });
-  const rows = makeRows(state, () => draws++);
+  const rows = makeCellBlocks(state, () => draws++);
   const shown = (): string | undefined => rows.cellsOfRow(1)?.[0]?.[2];
   return { state, asked, rows, shown, drawn: () => draws };
 }
