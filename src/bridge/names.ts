@@ -5,6 +5,8 @@
  */
 
 const BARS = [
+  'cv-bars',
+  'book-head',
   'bar-context',
   'go-home',
   'book-title',
@@ -69,6 +71,7 @@ const FORMAT_BAR = [
   'quick-total',
   'fmt-menu',
   'fmt-width-input',
+  'fmt-height-input',
 ] as const;
 
 const ROW_BUTTONS = [
@@ -176,19 +179,27 @@ const START = [
   'recent-empty',
   'refusal',
   'default-ask',
-  'template-gallery',
-  'about',
-  'about-rows',
+  'start-cards',
+  'start-recent',
+  'open-gallery',
+  'gallery-teaser',
+  'waiting',
+  'waiting-list',
+  'close-about',
 ] as const;
 
 const SHEET = [
   'book',
   'grid',
+  'book-body',
+  'cell-spoken',
   'sheet-message',
   'cellbar',
   'cellbar-ref',
   'cellbar-text',
   'cellbar-input',
+  'cellbar-paint',
+  'cellbar-edit',
   'cellbar-extra',
   'cellbar-words',
   'open-link',
@@ -198,24 +209,28 @@ const SHEET = [
   'edit-note',
   'edit-note-text',
   'note-close',
+  'note-save-copy',
   'fn-pop',
   'fn-list',
+  'fn-about',
   'fn-hint',
   'pick-arrow',
   'pick-menu',
   'rule-prompt',
-  'sift-arrows',
-  'sift-menu',
-  'sift-values',
   'lines-menu',
   'find-bar',
+  'find-input',
   'find-count',
   'changes',
   'changes-list',
+  'changes-empty',
+  'undo-all',
   'changes-recalc',
 ] as const;
 
 const FOOT = [
+  'sheet-kept',
+  'calc-state',
   'sheet-tabs',
   'sheet-line',
   'sheet-add',
@@ -230,57 +245,204 @@ const FOOT = [
   'zoom-value',
 ] as const;
 
-const WINDOWS = [
-  'looks',
-  'names',
-  'names-name',
-  'names-text',
-  'names-note',
-  'macros',
-  'cases',
-  'cases-name',
-  'cases-cells',
-  'cases-figures',
-  'cases-note',
-  'linker',
-  'linker-address',
-  'linker-place',
-  'linker-words',
-  'linker-tip',
-  'noter',
-  'noter-close',
-  'threader',
-  'worder',
-  'summarer',
-  'locker',
-  'locker-password',
-  'locker-again',
-  'chars',
-  'chars-code',
-  'checks',
-  'stepper',
-  'stepper-next',
-  'paper',
-  'preview',
-  'tidy',
-  'tidy-title',
-] as const;
+/**
+ * The page's windows, and what stands in each: a part's id is its window's, a hyphen and the part's. What a window makes
+ * one of for every row is written with a `${number}`.
+ */
+type Windows = {
+  about: 'title' | 'rows';
+  update: 'line' | 'actions' | 'on-close' | 'on-close-row';
+  'template-gallery': never;
+  gallery: 'title' | 'search' | 'designs' | 'cats' | 'grid' | 'count';
+  unlock: 'title' | 'about' | 'password' | 'why' | 'cancel' | 'open';
+  lock: 'title' | 'about' | 'password' | 'again' | 'why' | 'off' | 'cancel' | 'apply';
+  looks:
+    | 'title'
+    | 'tabs'
+    | 'body'
+    | 'cancel'
+    | 'apply'
+    | 'number'
+    | 'code'
+    | 'h'
+    | 'v'
+    | 'indent'
+    | 'shrink'
+    | 'wrap'
+    | 'turn'
+    | 'font'
+    | 'size'
+    | 'bold'
+    | 'italic'
+    | 'underline'
+    | 'strike'
+    | 'raise'
+    | 'colours'
+    | 'line-style'
+    | 'line-colour'
+    | 'lines-said'
+    | 'fills';
+  details:
+    | 'head'
+    | 'why'
+    | 'body'
+    | 'stamps'
+    | 'cancel'
+    | 'apply'
+    | 'title'
+    | 'subject'
+    | 'author'
+    | 'tags'
+    | 'category'
+    | 'comments'
+    | 'status'
+    | 'manager'
+    | 'company';
+  names: 'head' | 'why' | 'list' | 'name' | 'text' | 'scope' | 'note' | 'said' | 'close' | 'remove' | 'new' | 'keep';
+  macros: 'head' | 'why' | 'list' | 'code' | 'said' | 'close' | 'run';
+  cases:
+    | 'head'
+    | 'why'
+    | 'list'
+    | 'name'
+    | 'cells'
+    | 'figures'
+    | 'note'
+    | 'help'
+    | 'said'
+    | 'close'
+    | 'remove'
+    | 'new'
+    | 'show'
+    | 'keep';
+  linker:
+    | 'head'
+    | 'why'
+    | 'cells'
+    | 'address'
+    | 'place'
+    | 'words'
+    | 'tip'
+    | 'help'
+    | 'said'
+    | 'close'
+    | 'remove'
+    | 'keep';
+  noter: 'head' | 'why' | 'cell' | 'words' | 'shown' | 'said' | 'close' | 'remove' | 'keep';
+  threader: 'head' | 'why' | 'cell' | 'list' | 'label' | 'words' | 'said' | 'close' | 'resolve' | 'post';
+  worder: 'head' | 'why' | 'what' | 'words' | 'said' | 'close' | 'keep';
+  locker:
+    | 'head'
+    | 'what'
+    | 'password-label'
+    | 'password'
+    | 'again-label'
+    | 'again'
+    | 'sheet-only'
+    | 'select'
+    | 'allow'
+    | 'said'
+    | 'close'
+    | 'keep';
+  summarer: 'head' | 'what' | 'down' | 'inner' | 'across' | 'value' | 'how' | 'said' | 'close' | 'make';
+  chars: 'head' | 'what' | 'list' | 'code' | 'said' | 'close' | 'put';
+  watch: 'add' | 'close' | 'empty' | 'list';
+  stepper: 'head' | 'where' | 'formula' | 'said' | 'again' | 'close' | 'next';
+  checks: 'head' | 'said' | 'list' | 'close';
+  paper:
+    | 'head'
+    | 'why'
+    | 'tabs'
+    | 'body'
+    | 'cancel'
+    | 'apply'
+    | 'size'
+    | 'orientation'
+    | 'sizing'
+    | 'scale'
+    | 'wide'
+    | 'tall'
+    | 'first'
+    | 'order'
+    | `margin-${'top' | 'bottom' | 'left' | 'right' | 'header' | 'footer'}`
+    | 'centre-across'
+    | 'centre-down'
+    | `${PageText}${'' | '-left' | '-centre' | '-right'}`
+    | 'codes'
+    | 'first-page'
+    | 'odd-even'
+    | 'scale-with'
+    | 'align-with'
+    | 'area'
+    | 'rows'
+    | 'cols'
+    | 'gridlines'
+    | 'headings'
+    | 'bw'
+    | 'draft'
+    | 'notes'
+    | 'errors';
+  preview: 'head' | 'count' | 'stage' | 'note' | 'back' | 'next' | 'close' | 'pdf' | 'print';
+  sift: 'arrows' | 'menu' | 'op' | 'val' | 'join' | 'op2' | 'val2' | 'values';
+  tidy:
+    | 'title'
+    | 'about'
+    | 'tabs'
+    | 'body'
+    | 'said'
+    | 'extra'
+    | 'cancel'
+    | 'apply'
+    | 'headings'
+    | `${'key' | 'order' | 'col' | 'kind'}-${number}`
+    | 'case'
+    | 'by'
+    | 'tab'
+    | 'semicolon'
+    | 'comma'
+    | 'space'
+    | 'other'
+    | 'runs'
+    | 'quote'
+    | 'widths'
+    | 'preview'
+    | 'dest'
+    | 'decimal'
+    | 'thousands'
+    | 'minus'
+    | 'fn'
+    | 'replace'
+    | 'below'
+    | 'pages';
+  rule:
+    | 'type'
+    | 'op'
+    | 'value1'
+    | 'value2'
+    | 'arrow'
+    | 'blank'
+    | 'show-input'
+    | 'message-title'
+    | 'message'
+    | 'show-error'
+    | 'style'
+    | 'error-title'
+    | 'error';
+};
 
-export const ELEMENT_IDS = [
-  ...START,
-  ...BARS,
-  ...FORMAT_BAR,
-  ...ROW_BUTTONS,
-  ...TOOL_BOXES,
-  ...SHEET,
-  ...FOOT,
-  ...WINDOWS,
-] as const;
+type PageText = `${'odd' | 'even' | 'first'}${'Header' | 'Footer'}`;
 
-export type ElementId = (typeof ELEMENT_IDS)[number];
+export type WindowId = keyof Windows;
+
+type InWindows = { readonly [Id in WindowId]: `${Id}-${Windows[Id]}` }[WindowId];
+
+const ELEMENT_IDS = [...START, ...BARS, ...FORMAT_BAR, ...ROW_BUTTONS, ...TOOL_BOXES, ...SHEET, ...FOOT] as const;
+
+/** Every id the page looks an element up by. */
+export type ElementId = (typeof ELEMENT_IDS)[number] | WindowId | InWindows;
 
 /** The class names of what the grid draws. */
-export const GRID_CLASSES = [
+const GRID_CLASSES = [
   'g-main',
   'g-top',
   'g-left',

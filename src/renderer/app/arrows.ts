@@ -1,4 +1,7 @@
-/** The arrow keys inside a menu, a list or a field of swatches: to the next control as the eye sees it, round at the ends. */
+/**
+ * The keys inside a menu, a row of tabs or a field of swatches. The arrows go to the next control as the eye sees it, round
+ * at the ends; letters go to the next whose words begin with them.
+ */
 
 const CONTROLS = 'button:not(:disabled):not([data-absent]):not([hidden])';
 
@@ -18,14 +21,48 @@ function tabRound(menu: HTMLElement, event: KeyboardEvent): void {
   controls.at(event.shiftKey ? at - 1 : (at + 1) % controls.length)?.focus();
 }
 
-export function arrowKeys(menu: HTMLElement): void {
+/** Letters pressed within a second of each other are one beginning. */
+const TOGETHER = 1000;
+let begun = { letters: '', at: 0 };
+
+/**
+ * The place of the next words that begin with what was typed, from `at` on; null for a key that is no letter. Asked of
+ * every key: one that goes somewhere ends the beginning.
+ */
+export function typedTo(
+  { key, ctrlKey, altKey, metaKey, timeStamp }: KeyboardEvent,
+  count: number,
+  at: number,
+  wordsAt: (place: number) => string,
+): number | null {
+  if (/^(Arrow|Page|Home|End|Enter|Tab)/.test(key)) begun = { letters: '', at: 0 };
+  const isNew = timeStamp - begun.at > TOGETHER;
+  // A space by itself presses what the keyboard is on.
+  if (key.length !== 1 || (isNew && key === ' ') || ctrlKey || altKey || metaKey) return null;
+  const letters = (isNew ? '' : begun.letters) + key.toLowerCase();
+  begun = { letters, at: timeStamp };
+  // The same letter again goes on to the next; a longer beginning may fit where the keyboard is.
+  const isOne = [...letters].every(letter => letter === letters[0]);
+  const wanted = isOne ? letters[0]! : letters;
+  for (let step = isOne ? 1 : 0; step <= count; step += 1) {
+    const place = (at + step) % count;
+    if (wordsAt(place).trimStart().toLowerCase().startsWith(wanted)) return place;
+  }
+  return at;
+}
+
+const wordsOf = (control: HTMLElement): string => control.ariaLabel ?? control.textContent;
+
+/** With `press`, what the keyboard comes to is pressed too. */
+export function arrowKeys(menu: HTMLElement, { press = false }: { readonly press?: boolean } = {}): void {
+  menu.dataset['walked'] = '';
   menu.addEventListener('keydown', event => {
     const from = event.target as HTMLElement;
     if (event.key === 'Tab' && menu.matches('.cv-pop')) tabRound(menu, event);
     if (from.tagName !== 'BUTTON' || event.ctrlKey || event.altKey) return;
     const controls = [...menu.querySelectorAll<HTMLElement>(CONTROLS)];
     const at = controls.indexOf(from);
-    const next = {
+    const go = {
       ArrowRight: () => controls.at((at + 1) % controls.length),
       ArrowLeft: () => controls.at(at - 1),
       ArrowDown: () => acrossLines(controls, from, 1),
@@ -33,8 +70,11 @@ export function arrowKeys(menu: HTMLElement): void {
       Home: () => controls[0],
       End: () => controls.at(-1),
     }[event.key];
-    if (next === undefined) return;
+    const typed = typedTo(event, controls.length, at, place => wordsOf(controls[place]!));
+    if (!go && typed === null) return;
     event.preventDefault();
-    next()?.focus();
+    const next = go ? go() : controls[typed!];
+    next?.focus();
+    if (press && next !== from) next?.click();
   });
 }

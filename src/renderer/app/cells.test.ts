@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { UpdateState } from '../../bridge/types.ts';
-import { updateWords } from './about.ts';
+import { updateWords } from '../windows/about.ts';
 import { extraWords } from './chosencell.ts';
+import { shadeName } from './colours.ts';
 import { linesItems } from './linesmenu.ts';
 import { cellOf } from './links.ts';
 import { totalsFor } from './quicktotal.ts';
 import { MAX_COL, MAX_ROW } from './state.ts';
-import { shadeName } from './tabmenu.ts';
 import { darkColour } from './tabs.ts';
 import { zoomStep } from './view.ts';
 

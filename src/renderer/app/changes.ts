@@ -29,7 +29,7 @@ export function showState(): void {
   line.textContent = stateWords();
   line.dataset['dirty'] = String(dirty);
   const savable = book !== null && !book.readOnly && dirty;
-  for (const id of ['save', 'rb-save']) $<HTMLButtonElement>(id).disabled = !savable;
+  for (const id of ['save', 'rb-save'] as const) $<HTMLButtonElement>(id).disabled = !savable;
   $('show-changes').textContent = unsaved > 0 ? `Changes (${unsaved})` : 'Changes';
 }
 

@@ -25,7 +25,7 @@ export function changeable(says = READ_ONLY): boolean {
 export const formattable = (): boolean => state.sheetView !== null && changeable();
 
 /** Any answer to a change: `ok` says whether it was made. */
-type Answered = { readonly ok: boolean; readonly why?: string | null } | null | undefined;
+export type Answered = { readonly ok: boolean; readonly why?: string | null } | null | undefined;
 
 /** The cells a command is about. */
 export type Chosen = {
@@ -44,16 +44,66 @@ const chosenNow = (): Chosen | null => {
 };
 
 /**
- * What is chosen at the press, once what is being typed is in; null when the workbook may not be changed or what was typed
- * is refused. The arrow pressed right after a command does not change what the command is about.
+ * What is chosen at the press, once what is being typed is in; null without a sheet of cells, or when what was typed is
+ * refused. The arrow pressed right after a command does not change what the command is about.
  */
-export async function chosenForChange(): Promise<Chosen | null> {
-  if (!formattable()) return null;
+async function chosenOnceTyped(): Promise<Chosen | null> {
   const still = shownNow('book');
   // Typing may have shown another sheet to point at: putting it in brings its own back.
   const pressed = state.editing === null ? chosenNow() : null;
   if (!(await readyForCommand()) || !still()) return null;
   return pressed ?? chosenNow();
+}
+
+/** The same, and null when the workbook may not be changed. */
+export const chosenForChange = async (): Promise<Chosen | null> => (formattable() ? chosenOnceTyped() : null);
+
+const refuse = (why: string): void => note(why, { tone: 'refused' });
+
+type Given<Answer> = Extract<Answer, { readonly ok: true }>;
+
+/** An answer that is given; null when it is refused, or comes for a workbook that is gone. */
+async function answered<Answer extends Answered>(
+  ask: () => Promise<Answer>,
+  refused: (why: string | null) => void,
+): Promise<Given<Answer> | null> {
+  const still = shownNow('book');
+  const answer = await ask().catch(() => null);
+  if (!still()) return null;
+  if (answer?.ok) return answer as Given<Answer>;
+  // Nothing is said when the person answered a question of the main process with Cancel.
+  const declined = answer && ('canceled' in answer || 'cancelled' in answer);
+  if (!declined) refused(answer?.why ?? null);
+  return null;
+}
+
+const saidIf = (failed: string | undefined) => (why: string | null) => {
+  if (failed !== undefined) refuse(why ?? failed);
+};
+
+/**
+ * Asks what a window shows of the chosen cells, also where nothing may be changed. Null when there is nothing to open: no
+ * sheet of cells, a typed text that is refused, another workbook by now, or a refusal. That one is silent, unless `failed`
+ * says what to say where the main process gives no reason.
+ */
+export async function read<Answer extends Answered>(
+  ask: (chosen: Chosen) => Promise<Answer>,
+  failed?: string,
+): Promise<(Given<Answer> & { readonly chosen: Chosen }) | null> {
+  const chosen = await chosenOnceTyped();
+  const answer = chosen && (await answered(() => ask(chosen), saidIf(failed)));
+  return answer && { ...answer, chosen };
+}
+
+/** The same of the workbook as a whole, whatever it shows. */
+export async function readBook<Answer extends Answered>(
+  ask: (book: BookId) => Promise<Answer>,
+  failed?: string,
+): Promise<(Given<Answer> & { readonly book: BookId }) | null> {
+  const { book } = state;
+  if (book === null || !(await readyForCommand()) || state.book !== book) return null;
+  const answer = await answered(() => ask(book.bookId), saidIf(failed));
+  return answer && { ...answer, book: book.bookId };
 }
 
 /**
@@ -68,21 +118,18 @@ export async function change<Answer extends Answered>(
   return chosen && applied(() => ask(chosen), failed);
 }
 
-/** Asks for a change and shows it: the part of `change` after its checks, for commands with checks of their own. */
+/**
+ * Asks for a change and shows it: the part of `change` after its checks, for commands with checks of their own. A window
+ * says a refusal itself.
+ */
 export async function applied<Answer extends Answered>(
   ask: () => Promise<Answer>,
   failed = 'That could not be done.',
+  says = refuse,
 ): Promise<Extract<Answer, ChangeMade> | null> {
-  const still = shownNow('book');
-  const answer = await ask().catch(() => null);
-  if (!still()) return null;
-  if (!answer?.ok) {
-    // Nothing is said when the person answered a question of the main process with Cancel.
-    const declined = answer && ('canceled' in answer || 'cancelled' in answer);
-    if (!declined) note(answer?.why ?? failed, { tone: 'refused' });
-    return null;
-  }
+  const answer = await answered(ask, why => says(why ?? failed));
+  if (answer === null) return null;
   note(null);
   applyChange(answer as unknown as ChangeMade);
-  return answer as Extract<Answer, ChangeMade>;
+  return answer as unknown as Extract<Answer, ChangeMade>;
 }

@@ -2,10 +2,11 @@
  * How the page makes and finds its elements. Every text is set as a node's text and every element made by itself: no
  * string is ever read as markup, because any name, cell or sentence may hold what other people wrote.
  */
+import type { ElementId } from '../../bridge/names.ts';
 import { DRAWINGS } from './icons.ts';
 
 /** The element with that id; the document and the modules that build parts of it hold every id they name. */
-export function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
+export function $<Kind extends HTMLElement = HTMLElement>(id: ElementId): Kind {
   const found = document.getElementById(id);
   if (found === null) throw new Error(`elements: the page has no #${id}`);
   return found as Kind;
@@ -53,10 +54,10 @@ export function icon(name: string, cls = 'ico'): SVGSVGElement {
 }
 
 /** Shows an element with a text, or hides it emptied. */
-export function say(id: string, text: string | null | undefined): void {
+export function say(id: ElementId, text: string | null | undefined): void {
   const line = $(id);
   line.textContent = text ?? '';
   line.hidden = !text;
 }
 
-export const isShown = (id: string): boolean => document.getElementById(id)?.hidden === false;
+export const isShown = (id: ElementId): boolean => document.getElementById(id)?.hidden === false;

@@ -2,13 +2,14 @@
  * The modules the page is made of, each an object of what it adds: actions, followers, answers to the grid, keys. Where
  * several follow one moment, they follow it in this order.
  */
+import { aboutFeature } from '../windows/about.ts';
+import { galleryFeature } from '../windows/gallery.ts';
 import { passwordsFeature } from '../windows/passwords.ts';
-import { aboutFeature } from './about.ts';
+import { windowsFeature } from '../windows/window.ts';
 import { cellsFeature } from './cellcommands.ts';
 import { chosenFeature } from './chosencell.ts';
 import { findFeature } from './find.ts';
 import { formatFeature } from './formatbar.ts';
-import { galleryFeature } from './gallery.ts';
 import { linesFeature } from './linesmenu.ts';
 import { linksFeature } from './links.ts';
 import { menusFeature } from './menus.ts';
@@ -36,6 +37,7 @@ export const FEATURES: readonly Feature[] = [
   menusFeature,
   formatFeature,
   toolsFeature,
+  windowsFeature,
   startFeature,
   galleryFeature,
   passwordsFeature,

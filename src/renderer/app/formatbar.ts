@@ -1,5 +1,7 @@
 /** The format bar: the chosen cells' font, size, emphasis, placing, colours and number format, one property at a time. */
+
 import type { ActionName } from '../../bridge/actions.ts';
+import type { ElementId } from '../../bridge/names.ts';
 import type { CellDetail, CellFormat, FormatProperty, FormatValue } from '../../bridge/types.ts';
 import { answers, qor } from './bridge.ts';
 import { applied, type Chosen, chosenForChange } from './command.ts';
@@ -14,7 +16,7 @@ import type { Carried, Feature, ShownBook } from './types.ts';
 const OTHER = 'other';
 
 function fillList(
-  id: string,
+  id: ElementId,
   options: readonly (readonly [words: string, value: string | number])[],
   last: string,
 ): void {
@@ -46,7 +48,7 @@ export function showFormatBar({ formats, readOnly }: Pick<ShownBook, 'formats' |
 }
 
 /** Chooses what the cell has; a font or size the list does not offer is shown all the same. */
-function showChoice(id: string, value: string | number | null | undefined, shows: boolean): void {
+function showChoice(id: ElementId, value: string | number | null | undefined, shows: boolean): void {
   const list = $<HTMLSelectElement>(id);
   const other = list.options[list.options.length - 1];
   if (!other) return;
@@ -56,20 +58,20 @@ function showChoice(id: string, value: string | number | null | undefined, shows
   (found ?? other).selected = true;
 }
 
-const PRESSED: Readonly<Record<string, (format: CellFormat) => boolean>> = {
-  'fmt-bold': format => format.bold,
-  'fmt-italic': format => format.italic,
-  'fmt-underline': format => format.underline,
-  'fmt-strike': format => format.strike,
-  'fmt-raise': format => format.vertAlign === 'superscript',
-  'fmt-lower': format => format.vertAlign === 'subscript',
-  'fmt-wrap': format => format.wrap,
-  'fmt-left': format => format.hAlign === 'left',
-  'fmt-centre': format => format.hAlign === 'center',
-  'fmt-right': format => format.hAlign === 'right',
-};
+const PRESSED: readonly (readonly [ElementId, (format: CellFormat) => boolean])[] = [
+  ['fmt-bold', format => format.bold],
+  ['fmt-italic', format => format.italic],
+  ['fmt-underline', format => format.underline],
+  ['fmt-strike', format => format.strike],
+  ['fmt-raise', format => format.vertAlign === 'superscript'],
+  ['fmt-lower', format => format.vertAlign === 'subscript'],
+  ['fmt-wrap', format => format.wrap],
+  ['fmt-left', format => format.hAlign === 'left'],
+  ['fmt-centre', format => format.hAlign === 'center'],
+  ['fmt-right', format => format.hAlign === 'right'],
+];
 
-function showChip(id: string, colour: string | null | undefined): void {
+function showChip(id: ElementId, colour: string | null | undefined): void {
   $(id).style.backgroundColor = colour ?? '';
   $(id).dataset['empty'] = String(!colour);
 }
@@ -79,7 +81,7 @@ export function showFormat(detail: CellDetail | null): void {
   showChoice('fmt-font', format?.fontName, true);
   showChoice('fmt-size', format?.fontSize, true);
   showChoice('fmt-number', format?.numFmt, false);
-  for (const [id, isOn] of Object.entries(PRESSED)) $(id).ariaPressed = String(format !== null && isOn(format));
+  for (const [id, isOn] of PRESSED) $(id).ariaPressed = String(format !== null && isOn(format));
   showChip('fmt-colour-now', format?.colour);
   showChip('fmt-fill-now', format?.fill);
 }
@@ -184,7 +186,7 @@ const FORMAT_ACTIONS: { readonly [Name in ActionName]?: Carried } = {
 };
 
 /** What a list was changed to; the option that stands for everything else sets nothing. */
-function listens(id: string, attr: FormatProperty, read: (value: string) => FormatValue | null): void {
+function listens(id: ElementId, attr: FormatProperty, read: (value: string) => FormatValue | null): void {
   const list = $<HTMLSelectElement>(id);
   let byMouse = false;
   list.addEventListener('pointerdown', () => {

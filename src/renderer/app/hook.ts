@@ -1,10 +1,11 @@
 /** What checks read of the page without guessing from its pixels. Every member is read when it is asked for. */
+import type { ElementId } from '../../bridge/names.ts';
 import { $, isShown } from './elements.ts';
 import { gridNow } from './sheetgrid.ts';
 import { askDefault } from './start.ts';
 import { state } from './state.ts';
 
-const textOf = (id: string): string | null => (isShown(id) ? $(id).textContent : null);
+const textOf = (id: ElementId): string | null => (isShown(id) ? $(id).textContent : null);
 
 function typing() {
   if (state.editing === null) return null;

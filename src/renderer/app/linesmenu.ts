@@ -154,7 +154,7 @@ export const linesFeature: Feature = {
     'lines-cols-delete': shiftSelected('col', false),
   },
   grid: { onContext: openLinesMenu, onKey: keyRequested },
-  follows: { bookLeft: closeLinesMenu, sheetLeft: closeLinesMenu, typingRefused: closeLinesMenu },
+  follows: { bookLeft: closeLinesMenu, sheetLeft: closeLinesMenu, menusClose: closeLinesMenu },
   keys: {
     linesMenu: event => {
       if (event.key !== 'Escape' || state.linesMenu === null) return;

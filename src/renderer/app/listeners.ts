@@ -2,12 +2,13 @@
  * What the page hears wherever it happens: presses that reach the one door, keys that close and keep, presses away from an
  * open menu. The grid's, the boxes' and the tabs' own keys have been theirs before they come here.
  */
+
+import { isWindowOpen, pressKeyInWindow } from '../windows/window.ts';
 import { act } from './actions.ts';
 import { $ } from './elements.ts';
 import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
 import { type Feature, KEY_STEPS } from './types.ts';
-import { isModalShown, passesModal } from './windows.ts';
 
 /** The action of the nearest element that carries one, unless that one is switched off. */
 function pressed(event: MouseEvent): void {
@@ -31,9 +32,8 @@ export function listenToPage(features: readonly Feature[]): void {
 
   const steps = KEY_STEPS.flatMap(step => features.flatMap(({ keys }) => keys?.[step] ?? []));
   document.addEventListener('keydown', event => {
-    if (!isModalShown() && features.some(feature => feature.wholeKey?.(event))) return;
+    if (pressKeyInWindow(event) || features.some(feature => feature.wholeKey?.(event))) return;
     for (const step of steps) step(event);
-    if (passesModal(event)) event.preventDefault();
   });
 
   document.addEventListener('mousedown', event => {
@@ -45,7 +45,7 @@ export function listenToPage(features: readonly Feature[]): void {
     'mousedown',
     event => {
       const target = event.target as Element;
-      const isBeside = isModalShown() && target.closest('.cv-window-in') === null;
+      const isBeside = isWindowOpen() && target.closest('.modal-card') === null;
       if (isBeside || target.closest('[data-keep-focus]')) event.preventDefault();
     },
     true,

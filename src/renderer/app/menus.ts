@@ -1,8 +1,12 @@
 /** The one menu under the tab rows' buttons: lists, colours, boxes for a figure and the tools' forms. */
+import type { ElementId } from '../../bridge/names.ts';
+import type { NamedColour } from '../../bridge/types.ts';
 import { act, offered } from './actions.ts';
 import { arrowKeys } from './arrows.ts';
+import { chip, swatches } from './colours.ts';
 import { changeable, formattable } from './command.ts';
 import { $, button, el } from './elements.ts';
+import { choiceBox, numberBox, textBox } from './inputs.ts';
 import { type Field, FORMS, type Form, type FormKey, LISTS, type ListKey, TODAY } from './lists.ts';
 import { remembered } from './remembered.ts';
 import { focusGrid, gridOf } from './sheetgrid.ts';
@@ -24,21 +28,10 @@ const item = (words: string, action: string, data: Readonly<Record<string, strin
 const titled = (title: string, ...rest: readonly Node[]): Node[] => [el('p', 'cv-fmt-menu-title', title), ...rest];
 
 function boxOf({ id, kind, start, choices }: Pick<Field, 'id' | 'kind' | 'start' | 'choices'>): HTMLElement {
-  if (kind === 'select') {
-    const select = el('select');
-    select.id = id;
-    select.append(...(choices ?? []).map(([value, words]) => new Option(words, value)));
-    select.value = start;
-    return select;
-  }
-  const input = el('input');
-  input.id = id;
-  input.type = 'text';
-  input.value = start === TODAY ? todayTyped() : start;
-  input.spellcheck = false;
-  input.autocomplete = 'off';
-  if (kind === 'number') input.inputMode = 'decimal';
-  return input;
+  if (kind === 'select') return choiceBox(id, choices, start);
+  const box = textBox(id, start === TODAY ? todayTyped() : start);
+  if (kind === 'number') box.inputMode = 'decimal';
+  return box;
 }
 
 export function todayTyped(now = new Date()): string {
@@ -58,32 +51,17 @@ const formOf = ({ title, fields, button: words, action }: Form): Node[] =>
 const answer = (words: string, action: string, more = ''): HTMLElement =>
   button(words, action, {}, `btn btn-sm ${more}`.trim());
 
-/** A box for one number, with its bounds for the arrows and the spoken words. */
-function numberBox(id: string, start: string, [min, max, step]: readonly [number, number, number]): HTMLInputElement {
-  const input = el('input');
-  Object.assign(input, { id, type: 'number', min: String(min), max: String(max), step: String(step), value: start });
-  return input;
-}
-
 const asked = (label: string, box: HTMLElement, ...answers: readonly HTMLElement[]): Node[] => {
   const foot = el('div', 'cv-fmt-answers');
   foot.append(...answers);
   return [fieldOf(label, box), foot];
 };
 
-const swatch = (action: string, { hex, name }: { readonly hex: string; readonly name: string }): HTMLElement => {
-  const made = button('', action, { hex }, 'cv-swatch');
-  made.style.backgroundColor = `#${hex}`;
-  made.title = name;
-  made.ariaLabel = name;
+function coloured(action: string, colours: readonly NamedColour[] = [], now?: string | null): HTMLElement {
+  const made = el('div', 'cv-swatches');
+  made.append(...swatches(action, colours, now));
   return made;
-};
-
-const field = (cls: string, ...swatches: readonly HTMLElement[]): HTMLElement => {
-  const made = el('div', cls);
-  made.append(...swatches);
-  return made;
-};
+}
 
 const LINES: readonly (readonly [string, string])[] = [
   ['Line below', 'bottom:thin:auto'],
@@ -103,13 +81,12 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
   vat: () =>
     asked(
       'VAT rate, in %',
-      numberBox('books-vat-rate', vatRate(), [0.01, 100, 0.5]),
+      numberBox('books-vat-rate', vatRate(), { min: 0.01, max: 100, step: 0.5 }),
       answer('Add VAT', 'books-vat-add'),
       answer('Take VAT out', 'books-vat-out'),
     ),
   match: () => {
-    const box = boxOf({ id: 'books-match-in', kind: 'text', start: state.matchIn }) as HTMLInputElement;
-    box.placeholder = 'D2:D60 or Bank!B2:B80';
+    const box = textBox('books-match-in', state.matchIn, 'D2:D60 or Bank!B2:B80');
     return asked('Look for the chosen cells in the list at', box, answer('Match', 'books-match-run'));
   },
   rowheight: () => {
@@ -117,7 +94,11 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
     const height = state.detail?.rowHeight;
     return asked(
       `Height of ${linesWords('row', top, bottom - top + 1)}, in points (up to 409)`,
-      numberBox('fmt-height-input', typeof height === 'number' ? String(height) : '', [0.5, 409, 0.5]),
+      numberBox('fmt-height-input', typeof height === 'number' ? String(height) : '', {
+        min: 0.5,
+        max: 409,
+        step: 0.5,
+      }),
       answer('Set height', 'rows-height-apply'),
     );
   },
@@ -125,7 +106,7 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
     const { left, right } = gridOf().range();
     return asked(
       `Width of ${linesWords('col', left, right - left + 1)}, in characters (1 to 255)`,
-      numberBox('fmt-width-input', String(state.detail?.width ?? ''), [1, 255, 1]),
+      numberBox('fmt-width-input', String(state.detail?.width ?? ''), { min: 1, max: 255, step: 1 }),
       answer('Set width', 'fmt-width-apply'),
     );
   },
@@ -141,12 +122,12 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
     titled(
       'Fill the selected cells',
       item('No fill', 'fmt-fill', { hex: 'none' }),
-      field('cv-swatches', ...(state.formats?.fills ?? []).map(fill => swatch('fmt-fill', fill))),
+      coloured('fmt-fill', state.formats?.fills, state.detail?.format.fillHex),
     ),
   colours: () =>
     titled(
       'Colour the text of the selected cells',
-      field('cv-swatches', ...(state.formats?.colours ?? []).map(colour => swatch('fmt-color', colour))),
+      coloured('fmt-color', state.formats?.colours, state.detail?.format.color),
     ),
 };
 
@@ -158,14 +139,20 @@ function contentsOf(which: string): readonly Node[] {
   if (which.startsWith('list:')) {
     const found = Object.hasOwn(LISTS, which.slice(5)) ? LISTS[which.slice(5) as ListKey] : null;
     const items = found?.items.filter(([, action]) => offered(action)) ?? [];
-    return found ? titled(found.title, ...items.map(([words, action]) => item(words, action, { fromList: '' }))) : [];
+    const drawn = items.map(([words, action]) => {
+      const made = item(words, action, { fromList: '' });
+      const hex = /^thing-fill-([0-9a-f]{6})$/.exec(action)?.[1];
+      if (hex) made.prepend(chip(hex));
+      return made;
+    });
+    return found ? titled(found.title, ...drawn) : [];
   }
   if (Object.hasOwn(FORMS, which)) return formOf(FORMS[which as FormKey]);
   return BOXES[which]?.() ?? [];
 }
 
 /** The buttons menus without a button of their own on screen open under. */
-const FIXED: Readonly<Record<string, string>> = {
+const FIXED: Readonly<Record<string, ElementId>> = {
   colours: 'fmt-colours',
   fills: 'fmt-fills',
   width: 'fmt-width',
@@ -256,7 +243,7 @@ export const menusFeature: Feature = {
     'fmt-width': () => openMenu('width'),
     'rows-height': () => openMenu('rowheight'),
   },
-  follows: { bookLeft: closeMenu, sheetLeft: closeMenu, typingRefused: closeMenu },
+  follows: { bookLeft: closeMenu, sheetLeft: closeMenu, menusClose: closeMenu },
   keys: {
     menu: event => {
       if (event.key === 'Escape' && state.menu !== null) closeMenu();

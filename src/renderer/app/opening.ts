@@ -103,7 +103,7 @@ export async function showBook(book: ShownBook): Promise<void> {
   renderChanges();
   if (book.calc) showCalc(book.calc);
   $('start').hidden = true;
-  for (const id of ['book', 'book-head', 'go-home']) $(id).hidden = false;
+  for (const id of ['book', 'book-head', 'go-home'] as const) $(id).hidden = false;
   showName(book);
   drawHiddenNote();
   tell('bookShown', book);

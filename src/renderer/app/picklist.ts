@@ -73,7 +73,7 @@ async function pickItem(item: string): Promise<void> {
 
 export const pickFeature: Feature = {
   actions: { 'pick-open': openPickMenu, 'pick-item': ({ item }) => pickItem(String(item ?? '')) },
-  follows: { bookLeft: hidePickArrow, sheetLeft: hidePickArrow, laidOut: placePickArrow },
+  follows: { bookLeft: hidePickArrow, sheetLeft: hidePickArrow, menusClose: closePickMenu, laidOut: placePickArrow },
   keys: {
     pickMenu: event => {
       if (event.key !== 'Escape' || !isShown('pick-menu')) return;

@@ -1,4 +1,5 @@
 /** The line of tabs over the sheet and the row of controls of the tab chosen. */
+import type { ElementId } from '../../bridge/names.ts';
 import { act, offered } from './actions.ts';
 import { $, el } from './elements.ts';
 import { LISTS } from './lists.ts';
@@ -15,7 +16,7 @@ const ribbon: { chosen: TabKey; editable: boolean; tucked: boolean } = {
   tucked: false,
 };
 
-export const panelOf = (key: TabKey): string => (key === 'cells' ? 'format-bar' : `ribbon-${key}`);
+export const panelOf = (key: TabKey): ElementId => (key === 'cells' ? 'format-bar' : `ribbon-${key}`);
 
 /** A list is offered for any one of its items, a select for the format it sets. */
 const stands = (item: RowItem): boolean =>

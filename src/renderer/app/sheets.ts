@@ -1,4 +1,5 @@
 /** Showing a sheet, laying it out again, and finding the sheet to show after the sheets themselves changed. */
+import type { ElementId } from '../../bridge/names.ts';
 import type { BookId, SheetLayout, SheetTab } from '../../bridge/types.ts';
 import type { GridSources, Place } from '../grid/types.ts';
 import { answers, qor } from './bridge.ts';
@@ -48,7 +49,7 @@ export function keptWords({ colourRules, controls }: SheetLayout['holds']): stri
 }
 
 /** A line under the sheet that may be too long for its place: its tip holds it whole. */
-function sayBelow(id: string, text: string): void {
+function sayBelow(id: ElementId, text: string): void {
   say(id, text);
   $(id).title = text;
 }

@@ -9,14 +9,18 @@ import { closeMenu } from './menus.ts';
 import { opened } from './opening.ts';
 import { answerGrid } from './sheetgrid.ts';
 import { askDefault, noticed, showStart } from './start.ts';
+import type { Feature } from './types.ts';
 
-export function startPage(): void {
-  carryOut(FEATURES, closeMenu);
-  followWith(FEATURES);
-  answerGrid(FEATURES);
-  for (const feature of FEATURES) feature.starts?.();
+/** `more` are features a check brings along. */
+export function startPage(more: readonly Feature[] = []): void {
+  const features = [...FEATURES, ...more];
+  carryOut(features, closeMenu);
+  followWith(features);
+  answerGrid(features);
+  for (const feature of features) feature.starts?.();
   leaveOut(document);
-  listenToPage(FEATURES);
+  for (const window of features.flatMap(({ windows = [] }) => windows)) window.build();
+  listenToPage(features);
   qor.onMenuAction(({ action }) => void act(action ?? ''));
   qor.onWorkbookOpened(async result => {
     // The workbook is open already; what is being typed still belongs to the one on screen.

@@ -1,11 +1,11 @@
 /** The start screen: open a workbook, begin a new one, put back what a stopped run held, open a recent one again. */
 import type { OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
+import { gallery } from '../windows/gallery.ts';
 import { offered } from './actions.ts';
 import { answers, qor } from './bridge.ts';
 import { applied } from './command.ts';
 import { $, button, el, icon, say } from './elements.ts';
 import { readyForCommand, tell, tellInTurn } from './followers.ts';
-import { closeGallery } from './gallery.ts';
 import { closeMenu, openMenu } from './menus.ts';
 import { note } from './note.ts';
 import { opened, showRefusal } from './opening.ts';
@@ -52,7 +52,7 @@ function rowOf(
 }
 
 /** Draws a list anew. The keyboard stays on its control, or goes to the like one beside a row that has gone. */
-function redraw(list: string, rows: readonly HTMLElement[]): void {
+function redraw(list: 'recent' | 'waiting-list', rows: readonly HTMLElement[]): void {
   const held = document.activeElement as HTMLElement;
   const at = [...$(list).children].findIndex(row => row.contains(held));
   $(list).replaceChildren(...rows);
@@ -119,7 +119,7 @@ export async function showStart(): Promise<void> {
   tell('bookLeft');
   state.book = null;
   state.sheetView = null;
-  for (const id of ['book', 'book-head', 'go-home']) $(id).hidden = true;
+  for (const id of ['book', 'book-head', 'go-home'] as const) $(id).hidden = true;
   $('start').hidden = false;
   $('bar-context').textContent = '';
   await readWaiting();
@@ -228,7 +228,7 @@ export const startFeature: Feature = {
     'new-workbook': opens(() => qor.newWorkbook()),
     'new-from-template': async ({ which }) => {
       if (!(await leaving())) return;
-      closeGallery();
+      gallery.close();
       await opened(await qor.newFromTemplate(String(which)));
     },
     'open-recent': ({ handle }) => opens(() => qor.openRecent(String(handle)))(),

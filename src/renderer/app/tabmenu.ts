@@ -3,6 +3,7 @@ import type { TabPaint } from '../../bridge/types.ts';
 import { offered } from './actions.ts';
 import { arrowKeys } from './arrows.ts';
 import { qor } from './bridge.ts';
+import { palette } from './colours.ts';
 import { applied, changeable } from './command.ts';
 import { shownNow } from './current.ts';
 import { $, button, el, icon } from './elements.ts';
@@ -68,41 +69,17 @@ export function openTabMenu(index: number, anchor: Element): void {
   showOver(index, drawn, anchor);
 }
 
-/** "Accent 1, 40% lighter". */
-export function shadeName(name: string, tint: number): string {
-  const percent = Math.round(Math.abs(tint) * 100);
-  return tint === 0 ? name : `${name}, ${percent}% ${tint > 0 ? 'lighter' : 'darker'}`;
-}
-
-function swatch(hex: string, name: string, data: Readonly<Record<string, string | number>>): HTMLElement {
-  const made = button('', 'tab-paint-pick', data, 'cv-swatch');
-  made.style.backgroundColor = hex.startsWith('#') ? hex : `#${hex}`;
-  made.title = name;
-  made.ariaLabel = name;
-  return made;
-}
-
 async function openTabPalette(index: number): Promise<void> {
   const { book } = state;
   const sheet = book?.sheets[index];
   if (!book || !sheet || !changeable()) return;
   const still = shownNow('book');
-  const { theme, standard } = await qor.tabPalette(book.bookId);
+  const colours = await qor.tabPalette(book.bookId);
   if (!still()) return;
   closeMenu();
   closeTabMenu();
   $('tab-menu').classList.add('cv-tab-palette');
-  const shades = el('div', 'cv-palette-theme');
-  shades.style.gridTemplateColumns = `repeat(${theme.length}, 22px)`;
-  // Each row is one shade of every colour of the theme.
-  for (let row = 0; row < (theme[0]?.colours.length ?? 0); row += 1) {
-    for (const { name, colours } of theme) {
-      const { theme: slot, tint, hex } = colours[row]!;
-      shades.append(swatch(hex, shadeName(name, tint), { index, theme: slot, tint }));
-    }
-  }
-  const plain = el('div', 'cv-palette-standard');
-  plain.append(...standard.map(({ rgb, name }) => swatch(rgb, name, { index, rgb })));
+  const { shades, plain } = palette('tab-paint-pick', colours, { index });
   const none = button('No colour', 'tab-paint-pick', { index, none: '1' }, 'cv-tab-menu-item');
   const contents = [
     el('p', 'cv-fmt-menu-title', `Paint the tab of "${sheet.name}"`),
@@ -130,7 +107,7 @@ export const tabMenuFeature: Feature = {
     'tab-paint': ({ index }) => openTabPalette(Number(index ?? state.sheet ?? 0)),
     'tab-paint-pick': paintTab,
   },
-  follows: { bookLeft: closeTabMenu, sheetLeft: closeTabMenu, typingRefused: closeTabMenu },
+  follows: { bookLeft: closeTabMenu, sheetLeft: closeTabMenu, menusClose: closeTabMenu },
   keys: {
     tabMenu: event => {
       if (event.key !== 'Escape' || state.tabMenu === null) return;

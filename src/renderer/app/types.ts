@@ -20,7 +20,6 @@ import type {
   Place,
   Recalculated,
   SheetLayout,
-  Token,
   UpdateState,
   Watched,
 } from '../../bridge/types.ts';
@@ -85,22 +84,6 @@ export type TypingCheck = {
   readonly text?: string;
 };
 
-// --- Windows -------------------------------------------------------------------------------------------------------
-
-/**
- * What a window knows of where it was opened. Showing another workbook or sheet closes it, so that nothing it holds is
- * ever sent to a place it was not meant for.
- */
-export type WindowPlace = { readonly book: ShownBook; readonly sheet: number | null };
-
-/** The record of each window of the page while it is open. A new window adds its own line. */
-export type WindowRecords = {
-  /** The file a password is asked for. */
-  unlock: { readonly handle: Token };
-  /** A password is put on the workbook, changed or taken off. */
-  lock: WindowPlace;
-};
-
 // --- The record ----------------------------------------------------------------------------------------------------
 
 export type PageState = {
@@ -163,7 +146,7 @@ export type PageState = {
   /** A zoom, and a place of the window on the sheet, not told to the main process yet; 0 for none. */
   zoomTimer: number;
   placeTimer: number;
-} & { [Window in keyof WindowRecords]: WindowRecords[Window] | null };
+};
 
 // --- What a module gives the page ----------------------------------------------------------------------------------
 
@@ -187,8 +170,8 @@ export type Followers = {
    * is waited for, and its result answered.
    */
   readonly beforeCommand?: () => Promise<boolean>;
-  /** What was typed is refused, and has the keyboard again: whatever menu was opened meanwhile closes. */
-  readonly typingRefused?: () => void;
+  /** Something else has the keyboard: a window that opens, or a typed text that was refused. Whatever menu is open closes. */
+  readonly menusClose?: () => void;
   /** The person is about to open another workbook or close this one: what waits to be told about it is told. Waited for. */
   readonly bookLeaving?: () => unknown;
   /** The workbook on screen gives way to another or to the start screen: its typing, menus and searches end. */
@@ -215,37 +198,8 @@ export type Followers = {
   readonly changed?: (answer: ChangeMade) => void;
 };
 
-/**
- * The steps of a key pressed anywhere on the page, in their order. One Escape closes everything open that is listed. A
- * module takes the step of its own window.
- */
-export const KEY_STEPS = [
-  'about',
-  'looks',
-  'names',
-  'macros',
-  'cases',
-  'linker',
-  'noter',
-  'threader',
-  'worder',
-  'summarer',
-  'locker',
-  'chars',
-  'checks',
-  'stepper',
-  'paper',
-  'preview',
-  'gallery',
-  'tidy',
-  'siftMenu',
-  'menu',
-  'copyLook',
-  'copying',
-  'tabMenu',
-  'pickMenu',
-  'linesMenu',
-] as const;
+/** The steps of a key pressed anywhere but in a window, in their order. One Escape closes everything open that is listed. */
+export const KEY_STEPS = ['siftMenu', 'menu', 'copyLook', 'copying', 'tabMenu', 'pickMenu', 'linesMenu'] as const;
 
 export type KeyStep = (typeof KEY_STEPS)[number];
 
@@ -254,6 +208,8 @@ export type Feature = {
   /** Its actions: each name is carried out in one place. */
   readonly actions?: { readonly [Name in ActionName]?: Carried };
   readonly follows?: Followers;
+  /** Its windows: their markup is made when the page starts. */
+  readonly windows?: readonly { readonly build: () => void }[];
   /** What it answers the grid. */
   readonly grid?: GridOptions;
   /** A key pressed anywhere that means this and nothing else: true when it was taken. */

@@ -267,7 +267,7 @@ async function putIn(editing: Typing, book: ShownBook, [dr, dc]: readonly [numbe
       gridOf().select(editing.row, editing.col);
       placeEditor();
     }
-    tell('typingRefused');
+    tell('menusClose');
     note(answer?.why ?? 'That could not be typed here.', { tone: 'refused' });
     typingBox().focus({ preventScroll: true });
     typingOn = true;
@@ -494,7 +494,7 @@ export const typingFeature: Feature = {
     }
     overCell().addEventListener('focus', backToCell);
     // A formula's words lie over the bar's lower half.
-    for (const id of ['cellbar-edit', 'cellbar-words']) $(id).addEventListener('mousedown', pressBar);
+    for (const id of ['cellbar-edit', 'cellbar-words'] as const) $(id).addEventListener('mousedown', pressBar);
     $('grid').addEventListener('mousedown', keepCaret);
   },
 };

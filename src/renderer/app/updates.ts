@@ -32,11 +32,6 @@ export const updatesFeature: Feature = {
   starts: () => {
     qor.onUpdateReady(version => void updateReady(version));
     qor.onUpdateFetched(() => void redrawUpdate());
-    const onClose = $<HTMLInputElement>('update-on-close');
-    onClose.addEventListener('change', async () => {
-      await qor.setInstallOnClose(onClose.checked);
-      await redrawUpdate();
-    });
     void sayUpdated();
   },
 };

@@ -1,9 +1,12 @@
 /** The template gallery: every kind of workbook in every design, found by category, design and words. */
 import type { TemplateCatalogue } from '../../bridge/types.ts';
-import { answers, qor } from './bridge.ts';
-import { $, button, el, isShown } from './elements.ts';
-import type { Feature } from './types.ts';
-import { hideWindow, showWindow } from './windows.ts';
+import { arrowKeys } from '../app/arrows.ts';
+import { answers, qor } from '../app/bridge.ts';
+import { $, button, el } from '../app/elements.ts';
+import { textBox } from '../app/inputs.ts';
+import type { Feature } from '../app/types.ts';
+import { buttonRow, press, words } from './parts.ts';
+import { pageWindow } from './window.ts';
 
 type Kind = TemplateCatalogue['kinds'][number];
 type Design = TemplateCatalogue['designs'][number];
@@ -97,20 +100,20 @@ function chip(design: string, name: string, dot: string): HTMLButtonElement {
 function category(id: string, name: string, count: number): HTMLButtonElement {
   const made = button('', 'gallery-category', { category: id }, 'gallery-cat');
   made.ariaPressed = String(choice.category === id);
-  made.append(el('span', null, name), el('span', 'gallery-cat-count', count));
+  made.append(el('span', 'gallery-cat-name', name), el('span', 'gallery-cat-count', count));
   return made;
 }
 
 function card({ kind, design }: GalleryItem): HTMLButtonElement {
-  const made = button('', 'new-from-template', { which: `${kind.id}--${design.id}` }, 'gallery-card');
+  const made = button('', 'new-from-template', { which: `${kind.id}--${design.id}` }, 'gallery-item');
   made.title = `Start a new ${kind.name} — ${design.name}`;
-  const name = el('span', 'gallery-card-name', kind.name);
+  const name = el('span', 'gallery-name', kind.name);
   name.style.fontFamily = `"${design.heading.replaceAll('"', '')}", sans-serif`;
-  made.append(galleryPreview(kind, design), name, el('span', 'gallery-card-design', design.name));
+  made.append(galleryPreview(kind, design), name, el('span', 'gallery-design', design.name));
   return made;
 }
 
-export function drawGallery(): void {
+function drawGallery(): void {
   const { designs, categories, kinds } = read;
   $('gallery-cats').replaceChildren(
     category(ALL, 'All templates', kinds.length),
@@ -127,17 +130,32 @@ export function drawGallery(): void {
     `${items.length} shown · ${kinds.length} kinds of workbook in ${designs.length} designs — ${kinds.length * designs.length} templates`;
 }
 
-async function openGallery(): Promise<void> {
-  await galleryLoaded();
-  drawGallery();
-  showWindow('template-gallery', 'gallery-search');
-}
-
-export function closeGallery(): void {
-  if (!isShown('template-gallery')) return;
-  hideWindow('template-gallery');
-  if (!$('start').hidden) $('open-gallery').focus();
-}
+export const gallery = pageWindow<TemplateCatalogue>({
+  id: 'template-gallery',
+  heading: ['gallery-title', 'Templates'],
+  about: 'program',
+  width: 'whole',
+  make: () => {
+    const search = textBox('gallery-search', '', 'Find a template');
+    search.type = 'search';
+    search.ariaLabel = 'Find a template';
+    search.addEventListener('input', () => {
+      choice.query = search.value;
+      drawGallery();
+    });
+    const [middle, grid] = [el('div', 'gallery-body'), el('div', 'gallery-grid')];
+    grid.id = 'gallery-grid';
+    arrowKeys(grid);
+    middle.append(buttonRow('gallery-cats', 'Categories', 'gallery-cats'), grid);
+    const count = words('', 'gallery-count');
+    count.className = 'gallery-count';
+    count.role = 'status';
+    const designs = buttonRow('gallery-designs', 'Design', 'gallery-designs');
+    return { body: [search, designs, middle, count], close: press('Close', 'close-gallery') };
+  },
+  enter: false,
+  draw: drawGallery,
+});
 
 async function drawTeaser(): Promise<void> {
   if (!answers('templateCatalogue')) return;
@@ -146,34 +164,18 @@ async function drawTeaser(): Promise<void> {
   if (more > 0) $('gallery-teaser').textContent = `${more} more, in ${categories.length} categories`;
 }
 
-/** Pressing one of the choices draws it anew: the keyboard stays on it. */
 function choose(what: 'category' | 'design', id: string): void {
   choice[what] = id;
-  const held = (document.activeElement as HTMLElement | null)?.dataset['action'];
-  drawGallery();
-  if (held === `gallery-${what}`) {
-    $('template-gallery').querySelector<HTMLElement>(`[data-action="gallery-${what}"][aria-pressed="true"]`)?.focus();
-  }
+  gallery.redraw();
 }
 
 export const galleryFeature: Feature = {
+  windows: [gallery],
   actions: {
-    'open-gallery': openGallery,
-    'close-gallery': closeGallery,
+    'open-gallery': async () => gallery.open(await galleryLoaded()),
+    'close-gallery': gallery.close,
     'gallery-category': ({ category: id }) => choose('category', String(id)),
     'gallery-design': ({ design }) => choose('design', String(design)),
   },
-  keys: {
-    gallery: event => {
-      if (event.key === 'Escape') closeGallery();
-    },
-  },
-  starts: () => {
-    const search = $<HTMLInputElement>('gallery-search');
-    search.addEventListener('input', () => {
-      choice.query = search.value;
-      drawGallery();
-    });
-    void drawTeaser();
-  },
+  starts: () => void drawTeaser(),
 };

@@ -1,12 +1,13 @@
 /** The About window: what this build is made of, and its line about new versions with the two steps of an install. */
 import type { AboutInfo, UpdateState } from '../../bridge/types.ts';
-import { offered } from './actions.ts';
-import { qor } from './bridge.ts';
-import { $, button, el, isShown } from './elements.ts';
-import { readyForCommand } from './followers.ts';
-import type { Feature } from './types.ts';
-import { redrawUpdate } from './updates.ts';
-import { hideWindow, showWindow } from './windows.ts';
+import { offered } from '../app/actions.ts';
+import { qor } from '../app/bridge.ts';
+import { $, button, el } from '../app/elements.ts';
+import { readyForCommand } from '../app/followers.ts';
+import type { Feature } from '../app/types.ts';
+import { redrawUpdate } from '../app/updates.ts';
+import { press, tickRow, words } from './parts.ts';
+import { pageWindow } from './window.ts';
 
 const FILES =
   "Opened where they are, and they never leave your machine. Changes are written down in this app's own folder as you make them, so a crash does not take them; they go when the workbook is closed. A workbook locked with a password keeps no such copy.";
@@ -60,14 +61,31 @@ function renderUpdate(updates: UpdateState | null): void {
   $('update-actions').replaceChildren(...buttons);
 }
 
-async function showAbout(): Promise<void> {
-  const info = await qor.about();
-  renderUpdate(info.updates);
-  $('about-rows').replaceChildren(
-    ...rowsOf(info).flatMap(([term, says]) => [el('dt', null, term), el('dd', null, says)]),
-  );
-  showWindow('about', 'close-about');
-}
+const about = pageWindow<AboutInfo>({
+  id: 'about',
+  heading: ['about-title', 'Quorvel Calvora'],
+  about: 'program',
+  make: () => {
+    const rows = el('dl', 'about-rows');
+    rows.id = 'about-rows';
+    const actions = el('div', 'update-actions');
+    actions.id = 'update-actions';
+    const onClose = tickRow('update-on-close', 'Install new versions when Calvora closes');
+    onClose.id = 'update-on-close-row';
+    onClose.addEventListener('change', async () => {
+      await qor.setInstallOnClose($<HTMLInputElement>('update-on-close').checked);
+      await redrawUpdate();
+    });
+    return { body: [rows, words('', 'update-line'), actions, onClose], close: press('Close', 'close-about') };
+  },
+  first: () => $('close-about'),
+  draw: info => {
+    renderUpdate(info.updates);
+    $('about-rows').replaceChildren(
+      ...rowsOf(info).flatMap(([term, says]) => [el('dt', null, term), el('dd', null, says)]),
+    );
+  },
+});
 
 async function checkNow(): Promise<void> {
   $('update-line').textContent = 'Checking…';
@@ -93,16 +111,12 @@ async function installUpdate(): Promise<void> {
 }
 
 export const aboutFeature: Feature = {
+  windows: [about],
   actions: {
-    about: showAbout,
-    'close-about': () => hideWindow('about'),
+    about: async () => about.open(await qor.about()),
+    'close-about': about.close,
     'check-update': checkNow,
     'install-update': installUpdate,
   },
   follows: { updatesKnown: renderUpdate },
-  keys: {
-    about: event => {
-      if (event.key === 'Escape' && isShown('about')) hideWindow('about');
-    },
-  },
 };

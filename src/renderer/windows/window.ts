@@ -1,0 +1,318 @@
+/**
+ * The windows of the page, and what all of them do alike.
+ *
+ * A window is one module here, and its feature stands in `app/features.ts`. `pageWindow` takes its ids, its heading and
+ * `make`, which builds what stands in it once, from the pieces in `parts.ts`; `draw` fills that from the record the window
+ * is opened with, the one place that says what is shown, switched off or chosen. Its action asks the main process (`read`
+ * in `app/command.ts`, or `readBook`) and hands the answer to `open`. What its last button does goes through `change`,
+ * which answers null while the window has to stay as it is; after that the module closes it, or opens it again over
+ * itself. `test/samplewindow.ts` is a whole one, and a test drives it.
+ *
+ * Everything else is the same everywhere: the first box has the keyboard and its text is chosen; Tab goes round inside,
+ * with one stop for a row that the arrow keys walk; Enter presses the last button, except where it makes a new line, and
+ * Ctrl+Enter always does; Escape closes without a trace; nothing is asked a second time while an answer is awaited; a
+ * refusal stands beside its box or over the buttons, and what was typed stays; the window goes with its workbook, and
+ * gives the keyboard back to the cells.
+ */
+import type { ElementId, WindowId } from '../../bridge/names.ts';
+import { type Answered, applied } from '../app/command.ts';
+import { $, el } from '../app/elements.ts';
+import { tell } from '../app/followers.ts';
+import { note } from '../app/note.ts';
+import { focusGrid } from '../app/sheetgrid.ts';
+import { state } from '../app/state.ts';
+import type { ChangeMade, Feature } from '../app/types.ts';
+import { firstBox, focusOn, keepingKeyboard, passesToMenu, tabRound } from './keyboard.ts';
+
+export type WindowMade<Held> = {
+  readonly id: WindowId;
+  readonly heading: readonly [id: ElementId, words: string];
+  /** What it is about: when that gives way to another, the window closes. */
+  readonly about: 'program' | 'workbook' | 'sheet';
+  /** Two widths beside the usual one: for a list over its boxes, and for a window that takes all the room there is. */
+  readonly width?: 'wide' | 'whole';
+  /** The line that says why nothing may be changed here; without one the sentence stands where refusals do. */
+  readonly why?: ElementId;
+  /** The line for what was refused or done. */
+  readonly said?: ElementId;
+  /** Its refusals stand in the note line too. */
+  readonly noted?: true;
+  readonly make: () => {
+    readonly body: readonly Node[];
+    /** Beside the way out: what the window does besides, on the left. */
+    readonly aside?: readonly HTMLButtonElement[];
+    readonly close: HTMLButtonElement;
+    /** What the window is for. */
+    readonly main?: HTMLButtonElement;
+  };
+  /** Enter presses nothing. */
+  readonly enter?: false;
+  /** Keys of its own, pressed anywhere in it but in a box. */
+  readonly keys?: { readonly [key: string]: () => void };
+  /** What gets the keyboard, where that is not the first box. */
+  readonly first?: () => HTMLElement | null;
+  readonly draw?: (held: Held) => void;
+  /** Empties what `draw` filled. */
+  readonly closed?: () => void;
+};
+
+export type PageWindow<Held> = {
+  /** Makes its markup, when the page starts. */
+  readonly build: () => void;
+  /** What it was opened with; null while it is closed. */
+  readonly held: () => Held | null;
+  /** `cannot` says why nothing may be changed here: it is shown, and the boxes and the buttons that change are off. */
+  readonly open: (held: Held, cannot?: string | null) => void;
+  /** Draws it again from its record; the keyboard stays where it is. */
+  readonly redraw: () => void;
+  readonly close: () => void;
+  /** Says what was done; null says nothing any more. */
+  readonly say: (words: string | null) => void;
+  /** Says a refusal, beside the box it is about or else over the buttons. */
+  readonly refuse: (why: string, box?: ElementId) => void;
+  /** Asks one thing at a time: null at once while an answer is awaited. */
+  readonly once: <Answer>(ask: () => Promise<Answer>) => Promise<Answer | null>;
+  /**
+   * Asks for a change and shows it in the workbook. Null when the window has to stay as it is: the change was refused, and
+   * the window says so, or the window was closed meanwhile.
+   */
+  readonly change: <Answer extends Answered>(
+    ask: () => Promise<Answer>,
+    failed?: string,
+  ) => Promise<Extract<Answer, ChangeMade> | null>;
+};
+
+type Shown = {
+  readonly frame: () => HTMLElement;
+  readonly about: WindowMade<never>['about'];
+  readonly press: (event: KeyboardEvent) => void;
+  readonly close: () => void;
+};
+
+/** The windows open now, the topmost last. */
+const shown: Shown[] = [];
+
+/** While a window stands, nothing under it can be reached. */
+export const isWindowOpen = (): boolean => shown.length > 0;
+
+function freeTheRest(): void {
+  const top = shown.at(-1)?.frame();
+  for (const part of document.querySelectorAll<HTMLElement>('body > .bar, body > main, body > .cv-window')) {
+    part.inert = top !== undefined && part !== top;
+  }
+}
+
+/** A key belongs to the topmost window; false when there is none. */
+export function pressKeyInWindow(event: KeyboardEvent): boolean {
+  const top = shown.at(-1);
+  top?.press(event);
+  return top !== undefined;
+}
+
+/** What one opening knows: an answer that comes after it has nothing to do with the next. */
+type Opening<Held> = { readonly held: Held; readonly cannot: string | null; waits: boolean };
+
+export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
+  const { id, heading, about, width, enter = true } = made;
+  let opening: Opening<Held> | null = null;
+  /** What had the keyboard before. */
+  let before: Element | null = null;
+
+  const frame = (): HTMLElement => $(id);
+  const part = (cls: string): HTMLElement => frame().querySelector<HTMLElement>(`.${cls}`)!;
+  const foot = (): HTMLButtonElement[] => [...part('cv-window-foot').querySelectorAll('button')];
+  const wayOut = (): HTMLButtonElement => frame().querySelector<HTMLButtonElement>('.cv-window-close')!;
+
+  function build(): void {
+    const { body, aside = [], close, main } = made.make();
+    const window = el('div', width ? `cv-window cv-window-${width}` : 'cv-window');
+    window.id = id;
+    window.role = 'dialog';
+    window.ariaModal = 'true';
+    window.setAttribute('aria-labelledby', heading[0]);
+    window.hidden = true;
+    const title = el('h2', null, heading[1]);
+    title.id = heading[0];
+    const middle = el('div', 'cv-window-body cv-fields');
+    middle.append(...body);
+    const [ends, besides] = [el('div', 'cv-window-foot'), el('div', 'cv-window-aside')];
+    besides.append(...aside);
+    const onward = main ? [close, main] : [close];
+    for (const press of [...aside, ...onward]) press.className = 'btn';
+    close.classList.add('cv-window-close');
+    onward.at(-1)!.classList.add('btn-main');
+    ends.append(besides, ...onward);
+    const card = el('div', 'modal-card');
+    card.append(title, ...lineOf(made.why), middle, ...lineOf(made.said), ends);
+    window.append(card);
+    // A press on words or on nothing at all leaves the keyboard where it was; words chosen there stay chosen.
+    let last: HTMLElement | null = null;
+    card.addEventListener('focusin', ({ target }) => {
+      last = target as HTMLElement;
+    });
+    card.addEventListener('click', () => {
+      if (document.activeElement === document.body && getSelection()?.isCollapsed !== false) last?.focus();
+    });
+    document.body.append(window);
+  }
+
+  // --- What it says -------------------------------------------------------------------------------------------------
+
+  /** Kept here: drawing a part of the window anew may take the line away with the box it stood beside. */
+  const lines = new Map<ElementId, HTMLElement>();
+
+  function lineOf(which: ElementId | undefined): HTMLElement[] {
+    if (which === undefined) return [];
+    const line = el('p', 'cv-why');
+    line.id = which;
+    line.role = 'alert';
+    line.hidden = true;
+    lines.set(which, line);
+    return [line];
+  }
+
+  /** Shows the sentence of a line, beside a box or over the buttons. */
+  function show(words: string | null, tone: 'info' | 'refused', box: HTMLElement | null = null): void {
+    const line = made.said && lines.get(made.said);
+    if (!line) return;
+    if (box) box.after(line);
+    else if (line.nextElementSibling !== part('cv-window-foot')) part('cv-window-foot').before(line);
+    line.dataset['tone'] = tone;
+    line.textContent = words ?? '';
+    line.hidden = !words;
+  }
+
+  const say = (words: string | null): void => show(words, 'info');
+
+  function refuse(why: string, box?: ElementId): void {
+    const isSaid = opening !== null && made.said !== undefined;
+    if (!isSaid || made.noted) note(why, { tone: 'refused' });
+    if (!isSaid) return;
+    show(why, 'refused', box ? $(box) : null);
+    if (box) focusOn($(box));
+  }
+
+  // --- Drawing ------------------------------------------------------------------------------------------------------
+
+  function draw(): void {
+    const { held, cannot } = opening!;
+    const changing = () => [
+      ...part('cv-window-body').querySelectorAll<HTMLInputElement>('input, select, textarea'),
+      ...foot().filter(press => press !== wayOut()),
+    ];
+    for (const control of changing()) control.disabled = false;
+    made.draw?.(held);
+    if (cannot === null) return;
+    for (const control of changing()) control.disabled = true;
+  }
+
+  const focusFirst = (): void => {
+    const first = made.first?.() ?? firstBox(part('cv-window-body'));
+    focusOn(first ?? foot().findLast(press => !press.disabled && press.getClientRects().length > 0));
+  };
+
+  function open(held: Held, cannot: string | null = null): void {
+    tell('menusClose');
+    if (opening === null) {
+      before = document.activeElement;
+      shown.push(self);
+      // The later of two stands over the other.
+      document.body.append(frame());
+    }
+    opening = { held, cannot, waits: false };
+    part('modal-card').ariaBusy = null;
+    say(null);
+    const line = made.why && lines.get(made.why);
+    if (line) {
+      line.textContent = cannot ?? '';
+      line.hidden = cannot === null;
+    } else if (cannot !== null) show(cannot, 'refused');
+    draw();
+    frame().hidden = false;
+    freeTheRest();
+    focusFirst();
+  }
+
+  function redraw(): void {
+    if (opening !== null && !keepingKeyboard(frame(), draw)) focusFirst();
+  }
+
+  function close(): void {
+    if (opening === null) return;
+    opening = null;
+    shown.splice(shown.indexOf(self), 1);
+    const held = document.activeElement === document.body || frame().contains(document.activeElement);
+    frame().hidden = true;
+    // A password stays no longer than its window.
+    for (const box of frame().querySelectorAll<HTMLInputElement>('[type="password"]')) box.value = '';
+    made.closed?.();
+    freeTheRest();
+    if (!held) return;
+    const goesBack = about === 'program' || state.sheetView === null;
+    if (goesBack && before instanceof HTMLElement) before.focus();
+    if (!goesBack || before?.id === 'grid' || document.activeElement === document.body) focusGrid();
+  }
+
+  // --- Asking -------------------------------------------------------------------------------------------------------
+
+  async function once<Answer>(ask: () => Promise<Answer>): Promise<Answer | null> {
+    const mine = opening;
+    if (mine === null || mine.waits) return null;
+    mine.waits = true;
+    part('modal-card').ariaBusy = 'true';
+    try {
+      return await ask();
+    } finally {
+      mine.waits = false;
+      if (opening === mine) part('modal-card').ariaBusy = null;
+    }
+  }
+
+  async function change<Answer extends Answered>(
+    ask: () => Promise<Answer>,
+    failed?: string,
+  ): Promise<Extract<Answer, ChangeMade> | null> {
+    const mine = opening;
+    const refused = (why: string): void => (opening === mine ? refuse(why) : note(why, { tone: 'refused' }));
+    const answer = await once(() => applied(ask, failed, refused));
+    return opening === mine ? answer : null;
+  }
+
+  // --- Keys ---------------------------------------------------------------------------------------------------------
+
+  /** Whether Enter means the last button: not in a box of several lines, nor on a button of its own. */
+  const isKept = ({ target, ctrlKey, repeat }: KeyboardEvent): boolean =>
+    !repeat && (ctrlKey || (enter && target instanceof Element && target.matches('input, select')));
+
+  function press(event: KeyboardEvent): void {
+    const { key, shiftKey, ctrlKey, altKey, target } = event;
+    const own = made.keys && Object.hasOwn(made.keys, key) ? made.keys[key] : undefined;
+    const isTyped = target instanceof Element && target.matches('input, select, textarea');
+    // What a control of the window has taken is done; a word being composed has the keys to itself.
+    if (event.defaultPrevented || event.isComposing) return;
+    if (key === 'Escape') close();
+    else if (key === 'Tab' && !ctrlKey && !altKey) tabRound(frame(), shiftKey);
+    else if (key === 'Enter' && isKept(event)) {
+      const last = foot().at(-1)!;
+      if (!last.hidden) last.click();
+    } else if (own && !isTyped && !ctrlKey && !altKey) own();
+    else if (!passesToMenu(event)) return;
+    event.preventDefault();
+  }
+
+  const self: Shown = { about, press, close, frame };
+  return { build, held: () => opening?.held ?? null, open, redraw, close, say, refuse, once, change };
+}
+
+const closeAbout =
+  (...what: readonly Shown['about'][]) =>
+  () => {
+    for (const window of shown.filter(({ about }) => what.includes(about))) window.close();
+  };
+
+export const windowsFeature: Feature = {
+  follows: {
+    bookLeft: closeAbout('workbook', 'sheet'),
+    sheetLeft: next => (next === state.sheet ? undefined : closeAbout('sheet')()),
+  },
+};
