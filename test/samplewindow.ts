@@ -40,6 +40,7 @@ const sample = pageWindow<Held>({
   width: 'wide',
   why: id('why'),
   said: id('said'),
+  noted: true,
   make: () => {
     list = rowList(id('list'), 'The words', {
       follows: true,

@@ -19,6 +19,7 @@ export function startPage(more: readonly Feature[] = []): void {
   answerGrid(features);
   for (const feature of features) feature.starts?.();
   leaveOut(document);
+  // A window opens only where everything it asks is answered: nothing in it is left out.
   for (const window of features.flatMap(({ windows = [] }) => windows)) window.build();
   listenToPage(features);
   qor.onMenuAction(({ action }) => void act(action ?? ''));

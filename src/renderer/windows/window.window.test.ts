@@ -15,6 +15,7 @@ before(async () => {
     bytes: BOOK,
     features: 'samplewindow.ts',
     answers: own => ({
+      about: () => ({ name: '', version: '1', shell: '', runtime: '', engine: '', platform: '', updates: null }),
       type: async (...sent) => {
         await answered;
         return refusal === null ? own.type!(...sent) : { ok: false, why: refusal };
@@ -89,6 +90,7 @@ test('a refusal stands where the eye is, and nothing typed is lost', async () =>
   await page.key('Enter', { ctrl: true });
   await page.until(`document.getElementById('sample-said').textContent === '${refusal}'`);
   assert.equal(await page.run(`${above}.className`), 'cv-window-body cv-fields');
+  assert.equal(await page.text('#edit-note-text'), refusal);
   assert.deepEqual([await value('sample-text'), await value('sample-note')], ['ab', 'c\n']);
 
   // Pressed twice while an answer is awaited it asks once; opened again over itself it says what was done.
@@ -176,6 +178,16 @@ test('tabs, colours and rows of buttons are walked by the arrows, the keyboard s
   await page.keys('Tab', 'Tab', '+');
   assert.equal(await value('sample-text'), 'a-word 0');
   await page.keys('Escape');
+});
+
+test('of two windows the later one has the keyboard, and gives it back', async () => {
+  await open();
+  page.window.send('qor:menu-action', { action: 'about' });
+  await page.until(`document.activeElement.id === 'close-about'`);
+  await page.keys('Tab', 'Tab', 'Escape');
+  assert.equal(await held(), 'sample-text');
+  await page.keys('Escape');
+  assert.equal(await page.run(inCells), true);
 });
 
 test('a window goes with its workbook, and opens to be looked at where nothing may be changed', async () => {
