@@ -214,6 +214,7 @@ const SHEET = [
   'fn-list',
   'fn-about',
   'fn-hint',
+  'watch',
   'pick-arrow',
   'pick-menu',
   'rule-prompt',
@@ -247,9 +248,10 @@ const FOOT = [
 
 /**
  * The page's windows, and what stands in each: a part's id is its window's, a hyphen and the part's. What a window makes
- * one of for every row is written with a `${number}`.
+ * one of for every row is written with a `${number}`. Some windows share parts, and some parts stand in no window: those
+ * have a beginning of their own.
  */
-type Windows = {
+type Parts = {
   about: 'title' | 'rows';
   update: 'line' | 'actions' | 'on-close' | 'on-close-row';
   'template-gallery': never;
@@ -432,14 +434,14 @@ type Windows = {
 
 type PageText = `${'odd' | 'even' | 'first'}${'Header' | 'Footer'}`;
 
-export type WindowId = keyof Windows;
+export type WindowId = Exclude<keyof Parts, 'gallery' | 'update' | 'rule' | 'sift' | 'watch'>;
 
-type InWindows = { readonly [Id in WindowId]: `${Id}-${Windows[Id]}` }[WindowId];
+type PartId = { readonly [Id in keyof Parts]: `${Id}-${Parts[Id]}` }[keyof Parts];
 
 const ELEMENT_IDS = [...START, ...BARS, ...FORMAT_BAR, ...ROW_BUTTONS, ...TOOL_BOXES, ...SHEET, ...FOOT] as const;
 
 /** Every id the page looks an element up by. */
-export type ElementId = (typeof ELEMENT_IDS)[number] | WindowId | InWindows;
+export type ElementId = (typeof ELEMENT_IDS)[number] | WindowId | PartId;
 
 /** The class names of what the grid draws. */
 const GRID_CLASSES = [

@@ -18,8 +18,6 @@ export type RowList<Row> = {
   readonly element: HTMLElement;
   /** Shows these rows, one of them chosen: that one is scrolled into sight when it is another than before. */
   readonly show: (rows: readonly Row[], chosen?: number) => void;
-  /** The row at a place, with the keyboard on it. */
-  readonly focus: (at: number) => void;
 };
 
 export type ListMade<Row> = {
@@ -148,5 +146,5 @@ export function rowList<Row>(id: ElementId, label: string, { draw, words, follow
     if (follows) controlOf(rowAt(next)).click();
   });
 
-  return { element, show, focus };
+  return { element, show };
 }

@@ -15,6 +15,23 @@ before(async () => {
     bytes: BOOK,
     features: 'samplewindow.ts',
     answers: own => ({
+      templateCatalogue: () => ({
+        designs: ['Harbour', 'Amber'].map(name => ({
+          id: name,
+          name,
+          heading: 'Arial',
+          swatch: { accent: '#0E7490', band: '#E3F1F5' },
+        })),
+        categories: [
+          { id: 'home', name: 'Home' },
+          { id: 'sales', name: 'Sales' },
+        ],
+        kinds: [
+          { id: 'budget', name: 'Budget', what: 'Money', category: 'home', shape: 'form' },
+          { id: 'invoice', name: 'Invoice', what: 'Work done', category: 'sales', shape: 'ledger' },
+        ],
+      }),
+      newFromTemplate: () => ({ opened: false, canceled: true }),
       about: () => ({ name: '', version: '1', shell: '', runtime: '', engine: '', platform: '', updates: null }),
       type: async (...sent) => {
         await answered;
@@ -188,6 +205,22 @@ test('of two windows the later one has the keyboard, and gives it back', async (
   assert.equal(await held(), 'sample-text');
   await page.keys('Escape');
   assert.equal(await page.run(inCells), true);
+});
+
+test('the gallery is searched, walked and opened from by the keyboard alone', async () => {
+  const items = () => page.run(`[...document.querySelectorAll('.gallery-item')].map(one => one.dataset.which).join()`);
+  page.window.send('qor:menu-action', { action: 'open-gallery' });
+  await page.until(`document.activeElement.id === 'gallery-search'`);
+  await page.write('work');
+  assert.equal(await items(), 'invoice--Harbour,invoice--Amber');
+  await page.keys('Enter', 'Tab', 'End', 'Enter');
+  assert.equal(await held(), 'Amber');
+  assert.equal(await items(), 'invoice--Amber');
+  await page.keys('Tab', 'Tab');
+  assert.equal(await held(), 'InvoiceAmber');
+  await page.keys('Enter');
+  await page.until(`document.getElementById('template-gallery').hidden && ${inCells}`);
+  assert.deepEqual(page.asked.at(-1), ['newFromTemplate', 'invoice--Amber']);
 });
 
 test('a window goes with its workbook, and opens to be looked at where nothing may be changed', async () => {
