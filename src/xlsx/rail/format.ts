@@ -144,9 +144,15 @@ function formatWith(
       (attribute === 'border' ? meetsProblem(rail, part, grown, String(to)) : null));
   if (problem) return refuse(problem);
 
-  // An older entry wholly under this one would show nowhere. Lines are set side by side, and stay.
+  // An older entry wholly under this one would show nowhere. Lines are set side by side, and stay; so do members of other
+  // changes, which show again when this one is taken back.
   const covered = standing(rail, 'format').filter(
-    entry => entry.part === part && entry.attr === attribute && attribute !== 'border' && covers(grown, entry.area),
+    entry =>
+      entry.part === part &&
+      entry.group === undefined &&
+      entry.attr === attribute &&
+      attribute !== 'border' &&
+      covers(grown, entry.area),
   );
   for (const entry of covered) drop(rail, `f:${entry.id}`);
   const state = rail.ask.styled(rail);

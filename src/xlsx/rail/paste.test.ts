@@ -48,6 +48,29 @@ test('a paste is one change that gives back what it went over', () => {
   assert.deepEqual([...rail.parts()], []);
 });
 
+test('what is typed or formatted over a paste gives the pasted back', () => {
+  const rail = madeRail({ One: { A1: 1 } });
+  const A1 = parseRange('A1')!;
+  rail.format(0, parseRange('C9')!, 'bold', true);
+  assert.ok(rail.paste(0, 1, 1, [[{ ...VALUE(5), look: rail.lookOf(0, 9, 3) }]]).ok);
+  const bold = () => rail.showsAll(0, A1, 'bold', true);
+  // Also what the file itself had there is a change of what was pasted.
+  for (const [change, value] of [
+    [() => typeInto(rail, 'A1', '7'), 7],
+    [() => typeInto(rail, 'A1', '1'), 1],
+  ] as const) {
+    assert.ok(change().ok);
+    assert.ok(change().ok);
+    assert.equal(held(rail, 'A1'), value);
+    rail.undo(rail.list()[0]!.id);
+    assert.equal(held(rail, 'A1'), 5);
+  }
+  assert.ok(rail.format(0, A1, 'bold', false).ok);
+  assert.equal(bold(), false);
+  rail.undo(rail.list()[0]!.id);
+  assert.equal(bold(), true);
+});
+
 test('dates of the strict dialect and damaged numbers are copied and moved as they show', () => {
   const rail = madeRail({
     One: {

@@ -96,14 +96,29 @@ export function nextId(rail: RailState): number {
 }
 
 /** Puts an entry in under its kind's key and answers what stood there. */
-export function put(rail: RailState, entry: RailEntry): RailEntry | null {
-  const key = keyOfEntry(entry);
+export function put(rail: RailState, made: RailEntry): RailEntry | null {
+  const key = keyOfEntry(made);
   const before = rail.entries.get(key) ?? null;
+  const entry = before ? over(made, before) : made;
   allOf(rail).set(key, entry);
   if (entry.kind !== 'value') mapOf(rail, entry.kind).set(key, entry);
   raise(rail, factsOf(entry).feeds);
   return before;
 }
+
+/**
+ * A new change takes the place of an older one of its own kind. A member of another change it only covers: taken back, it
+ * gives back what that change put there.
+ */
+function over(entry: RailEntry, before: RailEntry): RailEntry {
+  if (entry.id <= before.id || entry.group !== undefined || entry.under !== undefined) return entry;
+  const under = before.group === undefined ? before.under : before;
+  return under ? ({ ...entry, under } as RailEntry) : entry;
+}
+
+/** Whether taking an entry away would lose what another change put there: then the file's own value is a change too. */
+export const coversMember = (entry: RailEntry | null): boolean =>
+  entry !== null && (entry.group !== undefined || entry.under != null);
 
 /** Puts many values in; what they feed is told once, after the last. */
 export function putValues(rail: RailState, values: readonly ValueEntry[]): void {

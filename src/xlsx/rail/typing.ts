@@ -16,7 +16,7 @@ import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { formatAt } from './looks.ts';
 import { recalculation, spillsNow } from './recalc.ts';
-import { drop, entryAt, inOrder, kept, nextId, put, refuse, restore } from './state.ts';
+import { coversMember, drop, entryAt, inOrder, kept, nextId, put, refuse, restore } from './state.ts';
 import type {
   CellValue,
   EntryKey,
@@ -181,7 +181,7 @@ export function typedEntry(
     value.kind === 'f'
       ? sameFormula(rail, sheet, cell, value)
       : sameValue(value, was) && cell?.f == null && (exists || value.kind === 'blank');
-  if (back && !styleChanges && !keep && !copies && (!cleared || value.kind === 'blank'))
+  if (back && !styleChanges && !keep && !copies && !coversMember(prev) && (!cleared || value.kind === 'blank'))
     return { ok: true, key, prev, entry: null };
 
   const entry: Omit<ValueEntry, 'id'> = {

@@ -54,7 +54,7 @@ export function undoAll(rail: RailState): number {
 export function takeBack(rail: RailState, entry: RailEntry): void {
   switch (factsOf(entry).undo) {
     case 'goes':
-      drop(rail, keyOfEntry(entry));
+      restore(rail, keyOfEntry(entry), alive(entry.under, standingOnce(rail)));
       break;
     case 'under':
       restore(rail, keyOfEntry(entry), entry.under ?? null);

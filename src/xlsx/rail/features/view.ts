@@ -13,7 +13,7 @@ import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { scanOf, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { KINDS } from '../kinds.ts';
-import { drop, inOrder, kept, nextId, original, put, refuse, standsOn } from '../state.ts';
+import { coversMember, drop, inOrder, kept, nextId, original, put, refuse, standsOn } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -101,7 +101,9 @@ export function viewChange(rail: RailState, sheet: SheetKey, aspect: string, val
   const of = aspect as ViewAspect;
   if (of === 'zoom') carrySplit(rail, part, value as number);
   const own = viewOfFile(scanOf(rail, part).views)[of];
-  if (same(value ?? null, own)) return { ok: true, entry: null, back: drop(rail, keyOf(part, of)) !== null };
+  if (same(value ?? null, own) && !coversMember(standingOf(rail, part, of))) {
+    return { ok: true, entry: null, back: drop(rail, keyOf(part, of)) !== null };
+  }
   const entry = { id: nextId(rail), kind: 'view', aspect: of, sheet, part, value, ref: '' } as ViewEntry;
   put(rail, entry);
   return { ok: true, entry };
