@@ -310,10 +310,12 @@ const MIX_STEPS: readonly MixStep[] = [
   },
 ];
 
-/** The steps of one mix: any of them, and at last rows and columns under all that stands by then. */
+/** The steps of one mix: any of them, and at last rows, columns and sheets with all that stands on them by then. */
 export const mixSteps = (random: Random, count: number): readonly MixStep[] => [
   ...Array.from({ length: count }, () => mixStep(random)),
   ...Array.from({ length: 4 }, () => LINES),
+  ...SHEETS_LAST,
+  LINES,
 ];
 
 /** One of the steps, by their weights. */
@@ -325,3 +327,45 @@ export function mixStep(random: Random): MixStep {
   }
   return MIX_STEPS[0]!;
 }
+
+/** A sheet of cells with changes standing on it, where there is one. */
+function changedSheet(rail: Rail, random: Random): SheetInfo | null {
+  const changed = new Set(rail.list().map(({ sheet }) => sheet));
+  const sheets = worksheets(rail).filter(({ key }) => changed.has(key));
+  return sheets.length === 0 ? null : random.pick(sheets);
+}
+
+const copied: MixStep['make'] = (rail, random) => {
+  const sheet = changedSheet(rail, random);
+  return sheet && rail.copySheet(sheet.key, sheet.key);
+};
+
+const deleted: MixStep['make'] = (rail, random) => {
+  const sheet = changedSheet(rail, random);
+  return sheet && rail.deleteSheet(sheet.key);
+};
+
+/** Changes the sheet added last, as a rule a copy. */
+const changedSince: MixStep['make'] = (rail, random) => {
+  const sheet = worksheets(rail).findLast(({ added }) => added);
+  if (!sheet) return null;
+  const { row, col } = somewhere(rail, { ...sheet, orig: 0 }, random);
+  switch (random.below(4)) {
+    case 0:
+      return rail.shiftLines(sheet.key, { axis: random.pick(['row', 'col']), at: 2, count: 1, insert: true });
+    case 1:
+      return rail.clear(sheet.key, { top: row, left: 1, bottom: row + 3, right: 8 });
+    default:
+      return rail.type(sheet.key, row, col, random.pick(TYPED));
+  }
+};
+
+/** What is done to sheets once all else was done: what stands on one goes onto its copy, and away with it. */
+const SHEETS_LAST: readonly MixStep[] = [
+  ['a changed sheet copied', copied],
+  ['the copy changed', changedSince],
+  ['a changed sheet deleted', deleted],
+  ['another copied', copied],
+  ['that one changed', changedSince],
+  ['another deleted', deleted],
+].map(([name, make]) => ({ name, weight: 1, make }) as MixStep);

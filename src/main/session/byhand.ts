@@ -101,6 +101,30 @@ export function shownAnswer(
   return session.hand?.held.get(name) ?? session.hand?.fresh.get(name) ?? rail.storedAnswer(key, row, col);
 }
 
+/** What the formulas of a sheet show that show something other than the file has for them. */
+export function shownOn(session: SessionState, key: SheetKey): ReadonlyMap<CellKey, AnswerValue | null> {
+  const { hand, rail } = session;
+  const shown = new Map<CellKey, AnswerValue | null>();
+  if (hand === null || rail === null) return shown;
+  for (const name of new Set([...hand.fresh.keys(), ...hand.held.keys()])) {
+    const { sheet, row, col } = placeOf(name);
+    if (sheet === key) shown.set(name, shownAnswer(session, rail, sheet, row, col));
+  }
+  return shown;
+}
+
+/** Tells the change under way that a sheet shows what was noted of it, or of the one that it copies. */
+export function handShows(
+  { handNote }: SessionState,
+  key: SheetKey,
+  shown: ReadonlyMap<CellKey, AnswerValue | null>,
+): void {
+  for (const [name, answer] of shown) {
+    const { row, col } = placeOf(name);
+    handNote?.copied.set(cellKey(key, row, col), answer);
+  }
+}
+
 /** Begins or ends the state as the workbook's mode says, and works out what the screen shows after a change. */
 export function settleHand(session: SessionState, rail: Rail): void {
   const mode = rail.calcModeNow();

@@ -6,18 +6,7 @@ import type { CallLine, Given, SessionState } from './types.ts';
 
 /** Every member that puts a change on the list. */
 export const CHANGE_CALLS: readonly string[] = [
-  ...[
-    'type',
-    'format',
-    'clear',
-    'width',
-    'renameSheet',
-    'addSheet',
-    'copySheet',
-    'moveSheet',
-    'deleteSheet',
-    'bringBack',
-  ],
+  ...['type', 'format', 'clear', 'width', 'renameSheet', 'addSheet', 'copySheet', 'moveSheet', 'deleteSheet'],
   ...['shiftLines', 'paste', 'fill', 'autofill', 'drag', 'copyLook', 'clearLooks', 'join', 'separate', 'rows', 'cols'],
   ...['fitCols', 'sheetState', 'formatMany', 'decimals', 'sort', 'quickSort', 'siftButtons', 'siftColumn', 'siftClear'],
   ...['setEntryRule', 'removeRepeats', 'splitText', 'outline', 'subtotals', 'removeSubtotals', 'view', 'setDetails'],

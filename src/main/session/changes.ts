@@ -161,8 +161,8 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       return itself('Case shown');
 
     case 'sheet-add': {
-      const copied = entry.copyOf === undefined ? null : session.book.sheets[entry.copyOf]?.name;
-      return itself(copied == null ? 'New, empty sheet' : `Copied from "${copied}"`, entry.name);
+      const { copyOf, name } = entry;
+      return itself(copyOf === undefined ? 'New, empty sheet' : `Copied from "${copyOf.name}"`, name);
     }
     case 'sheet-name':
       return itself(`Renamed — it was "${entry.from}"`, entry.to);

@@ -38,7 +38,7 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
   const cell = (): string => `${'ABCDEFGH'[random(8)]}${1 + random(30)}`;
   const { redoStack } = session;
   const changes = session.changes();
-  switch (random(14)) {
+  switch (random(16)) {
     case 0:
       return session.format(sheet, `${cell()}:${cell()}`, 'bold', true);
     case 1:
@@ -58,6 +58,10 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
       return session.undo(changes[random(Math.max(1, changes.length))]?.id ?? 0);
     case 9:
       return redoStack.length > 0 ? session.redo() : session.width(sheet, 1, 2, 20);
+    case 10:
+      return session.copySheet(sheet);
+    case 11:
+      return session.deleteSheet(sheet);
     default:
       return session.type(sheet, cell(), INPUTS[random(INPUTS.length)] as string);
   }

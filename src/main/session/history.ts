@@ -10,11 +10,12 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import { listed, standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
+import { handShows, shownOn, withHand } from './byhand.ts';
 import { supplied } from './calls.ts';
 import { takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
-import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState } from './types.ts';
+import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState, TakenSheet } from './types.ts';
 
 // ---- What a call made -------------------------------------------------------------------------------------------------------
 
@@ -61,9 +62,10 @@ const NO_CELLS: ReadonlySet<string> = new Set(
   'addSheet copySheet moveSheet renameSheet deleteSheet sheetState setCalcMode setDetails'.split(' '),
 );
 
+/** Sheet by sheet: those of one sheet say nothing of when another's were made. */
 const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
   [...(rail?.state.byKind.get('shift')?.values() ?? [])]
-    .sort((a, b) => a.id - b.id)
+    .sort((a, b) => String(a.sheet).localeCompare(String(b.sheet)) || a.id - b.id)
     .flatMap(entry => {
       if (entry.kind !== 'shift') return [];
       const { sheet, axis, at: first, count, insert } = entry;
@@ -108,7 +110,6 @@ export function remembered<Answer extends Made | Refusal>(
     return key === null ? [] : [{ path, key }];
   });
   const ground = shiftsOf(session.rail);
-  const before = new Set(session.prep.book.sheets.map(({ key }) => key));
   const stood = session.rail?.keep() ?? NOTHING_STANDS.entries;
   const answer = change();
   if (!answer.ok) return answer;
@@ -122,11 +123,7 @@ export function remembered<Answer extends Made | Refusal>(
     tabs,
     basis: basisOf(session, stood, memory, name),
     ground,
-    made: {
-      changes,
-      sheets: session.prep.book.sheets.flatMap(({ key }) => (key === undefined || before.has(key) ? [] : key)),
-      thing: answer.thing?.id ?? null,
-    },
+    made: { changes, thing: answer.thing?.id ?? null },
   };
   for (const id of changes) memory.set(id, call);
   if (memory.size > MOST_REMEMBERED) forgetGone(session, memory);
@@ -136,11 +133,22 @@ export function remembered<Answer extends Made | Refusal>(
 /** A call may hold a whole picture. Past so many, those of changes that were replaced since are let go. */
 const MOST_REMEMBERED = 1000;
 
-function forgetGone({ rail }: SessionState, memory: Map<number, RememberedCall>): void {
+function forgetGone({ rail, redoStack }: SessionState, memory: Map<number, RememberedCall>): void {
   const entries = rail?.state.entries;
   if (entries === undefined || memory.size < 2 * entries.size) return;
-  const standing = new Set(Array.from(entries.values(), ({ id }) => id));
-  for (const id of [...memory.keys()]) if (!standing.has(id)) memory.delete(id);
+  const known = new Set<number>();
+  noteIds(entries.values(), known);
+  for (const taken of redoStack) if ('stood' in taken) noteIds(taken.stood.values(), known);
+  for (const id of [...memory.keys()]) if (!known.has(id)) memory.delete(id);
+}
+
+/** The ids of some entries, and of those kept in them to be put back. */
+function noteIds(entries: Iterable<RailEntry>, known: Set<number>): void {
+  for (const { id, under, gone } of entries) {
+    known.add(id);
+    if (under) noteIds([under], known);
+    if (gone) noteIds(gone.values(), known);
+  }
 }
 
 // ---- Making it again ----------------------------------------------------------------------------------------------------------
@@ -157,8 +165,7 @@ const thingKey = (key: SheetKey, thing: unknown): string => `${key}:${thing}`;
 /** The call's arguments as they are to be given now, or why it cannot be made again. */
 function translated(session: SessionState, { name, given, tabs, ground }: RememberedCall): readonly unknown[] | string {
   const { again, rail } = session;
-  const was = ground.map(({ key, ...change }) => ({ key: latest(again.sheets, key), ...change }));
-  if (!NO_CELLS.has(name) && JSON.stringify(was) !== JSON.stringify(shiftsOf(rail))) {
+  if (!NO_CELLS.has(name) && JSON.stringify(ground) !== JSON.stringify(shiftsOf(rail))) {
     return 'Rows or columns were put in or taken out since, so its cells may stand elsewhere now.';
   }
   // A name made here is known by the change that made it.
@@ -167,11 +174,10 @@ function translated(session: SessionState, { name, given, tabs, ground }: Rememb
     return made ? `nm:n:${latest(again.changes, Number(made[1]))}` : argument;
   });
   for (const { path, key } of tabs) {
-    const now = latest(again.sheets, key);
-    const position = positionOf(session, now);
+    const position = positionOf(session, key);
     if (position < 0) return 'The sheet it was made on is not in this workbook now.';
     args = put(args, path, position);
-    const thing = THING.test(name) ? again.things.get(thingKey(now, given[1])) : undefined;
+    const thing = THING.test(name) ? again.things.get(thingKey(key, given[1])) : undefined;
     if (thing !== undefined) args = put(args, [1], thing);
   }
   return args as readonly unknown[];
@@ -180,54 +186,50 @@ function translated(session: SessionState, { name, given, tabs, ground }: Rememb
 /** What the call made then, and what stands for it now. */
 function noteAgain(session: SessionState, before: RememberedCall, now: RememberedCall | undefined): void {
   if (!now) return;
-  const { again } = session;
+  const changes = new Map(session.again.changes);
+  const things = new Map(session.again.things);
   before.made.changes.forEach((id, place) => {
     const next = now.made.changes[place];
-    if (next !== undefined) again.changes.set(id, next);
-  });
-  before.made.sheets.forEach((key, place) => {
-    const next = now.made.sheets[place];
-    if (next !== undefined) again.sheets.set(key, next);
+    if (next !== undefined) changes.set(id, next);
   });
   const key = now.tabs[0]?.key;
   if (before.made.thing !== null && now.made.thing !== null && key !== undefined) {
-    again.things.set(thingKey(key, before.made.thing), now.made.thing);
+    things.set(thingKey(key, before.made.thing), now.made.thing);
   }
+  session.again = { changes, things };
 }
 
-/** An entry that a change of many made goes back with them, never alone. */
-function isListed(rail: Rail | null, id: number): boolean {
-  for (const entry of rail?.state.entries.values() ?? []) if (entry.id === id) return entry.group === undefined;
-  return false;
-}
-
-/** The sheet that a change added; null for any other change, also for a sheet's new name. */
-function addedBy(rail: Rail | null, id: number): SheetKey | null {
-  for (const entry of rail?.state.byKind.get('sheet-add')?.values() ?? []) {
-    if (entry.id === id && entry.kind === 'sheet-add') return entry.under ? null : entry.sheet;
+/** A change on the list. An entry that a change of many made goes back with them, never alone. */
+function listedWith(rail: Rail | null, id: number): RailEntry | null {
+  for (const entry of rail?.state.entries.values() ?? []) {
+    if (entry.id === id) return entry.group === undefined ? entry : null;
   }
   return null;
 }
 
-/** Lets Redo bring back a sheet added here that went, with all that stood on it: no entry is left to do so. */
-export function keepGone(session: SessionState, before: KeptEntries, key: SheetKey): void {
-  if (session.rail) session.redoStack.push({ gone: session.rail.goneSince(before), key });
-}
+/** What Redo needs to bring back a sheet added here, with all that stands on it. */
+export const takenSheet = (session: SessionState, key: SheetKey): TakenSheet => ({
+  key,
+  stood: session.rail?.keep() ?? NOTHING_STANDS.entries,
+  again: session.again,
+  shown: shownOn(session, key),
+});
 
 export function historyMembers(session: SessionState, memory: ReadonlyMap<number, RememberedCall>) {
   const undo = (id: number): SessionAnswer => {
     const change = Number(id);
     const { rail } = session;
-    if (!isListed(rail, change)) return refused('That change is not on the list any more.');
+    const entry = listedWith(rail, change);
+    if (entry === null) return refused('That change is not on the list any more.');
     const why = rail?.undoProblem(change) ?? null;
     if (why) return refused(why);
-    const added = addedBy(rail, change);
-    const before = added === null ? null : rail?.keep();
+    // Under a new name of a sheet added here lies the former one.
+    const added = entry.kind === 'sheet-add' && !entry.under;
+    const taken = added ? takenSheet(session, entry.sheet) : memory.get(change);
     rail?.undo(change);
-    const call = memory.get(change);
-    if (before && added !== null) keepGone(session, before, added);
-    else if (call) session.redoStack.push(call);
-    return done(session, {}, { keepRedo: true });
+    if (taken) session.redoStack.push(taken);
+    const made = done(session, {}, { keepRedo: true });
+    return entry.kind === 'sheet-delete' ? { ...made, show: positionOf(session, entry.sheet) } : made;
   };
 
   const undoAll = (): SessionAnswer => {
@@ -235,17 +237,14 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     return done(session, {});
   };
 
-  /** The sheet added here that went last, with everything on it. */
-  const bringBack = (): SessionAnswer => {
-    const { rail } = session;
-    const taken = session.redoStack.at(-1);
-    if (!rail || !taken || !('gone' in taken)) return refused('No sheet was deleted just now.');
-    session.redoStack.pop();
-    const answer = rail.bringBack(taken.gone);
-    if (!answer.ok) return refused(answer.why);
-    const made = done(session, {}, { keepRedo: true });
-    return { ...made, show: positionOf(session, taken.key) };
-  };
+  const bringBack = ({ key, stood, again, shown }: TakenSheet): SessionAnswer =>
+    withHand(session, 'redo', [], () => {
+      session.rail?.putBack(stood);
+      session.again = again;
+      handShows(session, key, shown);
+      const made = done(session, {}, { keepRedo: true });
+      return { ...made, show: positionOf(session, key) };
+    });
 
   const makeAgain = (call: RememberedCall): SessionAnswer => {
     for (const one of call.basis) {
@@ -256,7 +255,7 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     if (typeof given === 'string') return refused(`That cannot be done again: ${given}`);
     const since = newestId(session);
     const { copied } = session;
-    if (call.copied) session.copied = { ...call.copied, key: latest(session.again.sheets, call.copied.key) };
+    if (call.copied) session.copied = call.copied;
     session.redoing = true;
     try {
       const answer = supplied(session, call.outside, () => session.call(call.name, ...given));
@@ -273,17 +272,14 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
   };
 
   const redo = (): SessionAnswer => {
-    if ('gone' in (session.redoStack.at(-1) ?? {})) {
-      const answer = session.call('bringBack');
-      return answer.ok ? answer : refused(`That cannot be done again: ${answer.why}`);
-    }
-    const call = session.redoStack.pop() as RememberedCall | undefined;
-    if (!call) return refused('There is nothing to redo.');
+    const taken = session.redoStack.pop();
+    if (!taken) return refused('There is nothing to redo.');
+    if ('stood' in taken) return bringBack(taken);
     const before = session.rail?.keep();
-    const answer = makeAgain(call);
-    if (!answer.ok && before && call.basis.length > 0) takenOut(session, before);
+    const answer = makeAgain(taken);
+    if (!answer.ok && before && taken.basis.length > 0) takenOut(session, before);
     return answer;
   };
 
-  return { undo, undoAll, redo, bringBack };
+  return { undo, undoAll, redo };
 }

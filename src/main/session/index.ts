@@ -103,7 +103,7 @@ function stateOf(options: SessionOptions): SessionState {
       throw new Error('session: a change was asked for before the session stood');
     },
     outside: { taken: [], supplied: [] },
-    again: { changes: new Map(), sheets: new Map(), things: new Map() },
+    again: { changes: new Map(), things: new Map() },
   };
   state.prep.typing = options.typing ?? {};
   state.prep.today = state.today;

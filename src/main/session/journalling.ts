@@ -10,10 +10,10 @@ import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { FormatRefused } from '../../xlsx/write/styles.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
-import { madeSince, newestId } from './history.ts';
+import { madeSince, newestId, takenSheet } from './history.ts';
 import { takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
-import { refused } from './steps.ts';
+import { keyAt, refused } from './steps.ts';
 import type { CallLine, JournalLine, Refusal, SaveLine, SessionAnswer, SessionState, TextKindKey } from './types.ts';
 
 /**
@@ -130,9 +130,14 @@ function calledAgain(session: SessionState, line: unknown, ids: Map<number, numb
   if (call === 'undo') args[0] = ids.get(Number(args[0])) ?? -1;
   const given = args.map(argument => renamed(argument, ids));
   const since = newestId(session);
+  const key = call === 'deleteSheet' && made.length === 0 ? keyAt(session, given[0]) : null;
+  const taken = key === null ? null : takenSheet(session, key);
   const answer: SessionAnswer = supplied(session, outside, () => session.call(call, ...given));
   const now = madeSince(session, since).map(({ id }) => id);
-  if (!answer.ok || now.length !== made.length) return null;
+  // Earlier versions kept no change for a sheet added here that was deleted: their next Redo brought it back.
+  if (taken !== null && now.length === 1) session.redoStack.push(taken);
+  else if (now.length !== made.length) return null;
+  if (!answer.ok) return null;
   made.forEach((id, place) => {
     ids.set(id, now[place] as number);
   });

@@ -53,7 +53,10 @@ test('work that a stop took is put back as it was, and can be taken back again',
   session.moveSheet(2, 0);
   session.type(0, 'D4', 'kept');
   session.deleteSheet(0);
-  session.redo();
+  session.undo(session.changes()[0]?.id ?? 0);
+  session.copySheet(0);
+  session.type(1, 'D5', 'on the copy');
+  session.deleteSheet(0);
 
   const { answer, session: again } = await putBackFrom(dir);
   assert.ok(answer.opened && again);

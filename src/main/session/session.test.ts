@@ -317,18 +317,22 @@ test('a sheet added here comes back with everything on it, deleted or taken back
   const before = state();
   assert.deepEqual(before.slice(0, 4), [['Sheet1', 'One', 'Two'], '6', 'moved', '']);
 
-  for (const go of [() => session.deleteSheet(0), () => session.undo(added)]) {
-    assert.equal(why(go()), null);
-    // What was moved onto it is back where it came from, and nothing is left on the list.
-    assert.deepEqual([session.sheetList().length, shown(session, 'B1'), session.changes()], [2, 'moved', []]);
-    assert.deepEqual([session.rail?.parts().size, session.dirty()], [0, false]);
-    assert.partialDeepStrictEqual(session.redo(), { ok: true, show: 0 });
-    assert.deepEqual(state(), before);
-  }
+  assert.equal(why(session.undo(added)), null);
+  // What was moved onto it is back where it came from, and nothing is left on the list.
+  assert.deepEqual([session.sheetList().length, shown(session, 'B1'), session.changes()], [2, 'moved', []]);
+  assert.deepEqual([session.rail?.parts().size, session.dirty()], [0, false]);
+  assert.partialDeepStrictEqual(session.redo(), { ok: true, show: 0 });
+  assert.deepEqual(state(), before);
 
-  session.deleteSheet(0);
+  // Deleted, it takes with it what was moved onto it, as any sheet does.
+  assert.equal(why(session.deleteSheet(0)), null);
+  assert.deepEqual([shown(session, 'B1'), session.changes()[0]?.what], ['', 'Deleted']);
   session.type(0, 'A1', '5');
-  assert.equal(why(session.redo()), 'There is nothing to redo.');
+  assert.equal(why(session.undo(newest(session))), null);
+  assert.partialDeepStrictEqual(session.undo(newest(session)), { ok: true, show: 0 });
+  assert.deepEqual(state(), before);
+  for (const _ of [1, 2]) assert.equal(why(session.redo()), null);
+  assert.deepEqual([shown(session, 'A1'), session.sheetList().length], ['5', 2]);
 });
 
 test('one view again undoes what was pinned, and is no change where nothing was', t => {

@@ -7,7 +7,8 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import { readTag } from '../../xlsx/read/tags.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { tabColourOf } from '../sheets/index.ts';
-import { keepGone } from './history.ts';
+import { handShows, shownOn } from './byhand.ts';
+import { fromOutside } from './calls.ts';
 import { done, type Ending, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -82,8 +83,11 @@ export function sheetMembers(session: SessionState) {
       onSheet(index, (rail, key) => {
         const before = after(session, options.after ?? index);
         if (before === undefined) return NO_SHEET;
-        const answer = rail.copySheet(key, before);
-        return answer.ok ? { ok: true, show: answer.key } : answer;
+        const shown = shownOn(session, key);
+        const answer = rail.copySheet(key, before, () => fromOutside(session, () => crypto.randomUUID()));
+        if (!answer.ok) return answer;
+        handShows(session, answer.key, shown);
+        return { ok: true, show: answer.key };
       }),
 
     moveSheet: (index: number, to: number) =>
@@ -91,16 +95,8 @@ export function sheetMembers(session: SessionState) {
         keyAt(session, to) === null ? refused('A sheet cannot be moved there.') : showing(rail.moveSheet(key, to), key),
       ),
 
-    deleteSheet: (index: number) => {
-      const key = keyAt(session, index);
-      const before = typeof key === 'string' ? session.rail?.keep() : undefined;
-      const answer = sheetChange(session, rail => {
-        if (Number.isInteger(index) && hasCode(session, index)) return MACRO_SHEET;
-        return key === null ? NO_SHEET : showing(rail.deleteSheet(key), null);
-      });
-      if (answer.ok && before && key !== null) keepGone(session, before, key);
-      return answer;
-    },
+    deleteSheet: (index: number) =>
+      onSheet(index, (rail, key) => (hasCode(session, index) ? MACRO_SHEET : showing(rail.deleteSheet(key), null))),
 
     sheetState: (index: number, state: string) =>
       onSheet(index, (rail, key) => {

@@ -9,7 +9,6 @@
 import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/types.ts';
 import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
-import type { GoneSheet } from '../../xlsx/rail/bringback.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
 import type { Area, OpenedBook, PartsMap, SheetKey } from '../../xlsx/read/types.ts';
@@ -133,7 +132,7 @@ export type SessionState = {
   /** What the change under way takes in from outside. */
   readonly outside: Outside;
   /** What Redo made again under another name. */
-  readonly again: MadeAgain;
+  again: MadeAgain;
 };
 
 /** The changes standing at one moment. */
@@ -161,10 +160,9 @@ export type Given = string | number;
 
 /** Old to new: a later call that names the old one means the new. */
 export type MadeAgain = {
-  readonly changes: Map<number, number>;
-  readonly sheets: Map<SheetKey, SheetKey>;
+  readonly changes: ReadonlyMap<number, number>;
   /** By sheet and number. */
-  readonly things: Map<string, number>;
+  readonly things: ReadonlyMap<string, number>;
 };
 
 /** The block being copied. */
@@ -180,8 +178,17 @@ export type Copied = {
   readonly pieces?: readonly Area[];
 };
 
-/** A sheet added here that went with everything on it. */
-export type TakenSheet = { readonly gone: GoneSheet; readonly key: SheetKey };
+/**
+ * A sheet added here that was taken back, with all that stood on it: what stood before that stands again then. So a sheet
+ * has the same key for as long as the workbook is open.
+ */
+export type TakenSheet = {
+  readonly key: SheetKey;
+  readonly stood: KeptEntries;
+  readonly again: MadeAgain;
+  /** What its formulas showed, where things are worked out by hand. */
+  readonly shown: ReadonlyMap<CellKey, AnswerValue | null>;
+};
 
 /** A change as it was asked for, to be made again after Undo. */
 export type RememberedCall = {
@@ -196,12 +203,8 @@ export type RememberedCall = {
   readonly basis: readonly RememberedCall[];
   /** The rows and columns put in and taken out before it. */
   readonly ground: readonly (LineChange & { readonly key: SheetKey })[];
-  /** The changes, sheets and thing it made. */
-  readonly made: {
-    readonly changes: readonly number[];
-    readonly sheets: readonly SheetKey[];
-    readonly thing: number | null;
-  };
+  /** The changes and the thing it made. */
+  readonly made: { readonly changes: readonly number[]; readonly thing: number | null };
 };
 
 // ---- By hand ------------------------------------------------------------------------------------------------------------------

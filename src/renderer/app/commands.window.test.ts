@@ -67,7 +67,7 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await key('z', { ctrl: true });
   await hands.until('__calvora.sheets.length === 2');
 
-  // A sheet added here leaves nothing on the list when it goes, and comes back all the same.
+  // So does a sheet added here, with what was typed on it.
   await press('#sheet-add');
   await hands.until(`__calvora.sheets.length === 3 && __calvora.sheetView`);
   await hands.pressCell(2, 2);

@@ -6,7 +6,6 @@ import { note } from './note.ts';
 import { state } from './state.ts';
 import { closeTabMenu } from './tabmenu.ts';
 import type { ActionData, Feature, ShownBook } from './types.ts';
-import { nextUndoBringsBack } from './undo.ts';
 
 /** The tab a command is about: the one whose menu it comes from, or the sheet shown. */
 export const tabOf = ({ index }: ActionData): number => Number(index ?? state.sheet ?? 0);
@@ -29,11 +28,7 @@ const dropSheet = command(({ bookId }, index) => qor.sheetDelete(bookId, index),
 async function deleteSheet(data: ActionData): Promise<void> {
   const name = state.book?.sheets[tabOf(data)]?.name;
   if (name === undefined) return;
-  const made = await dropSheet(data);
-  if (!made) return;
-  // A sheet that was added since the workbook was opened leaves nothing on the list.
-  if (made.changes[0]?.kind !== 'sheet-delete') nextUndoBringsBack();
-  note(`Deleted "${name}". Undo brings it back, with everything on it.`);
+  if (await dropSheet(data)) note(`Deleted "${name}". Undo brings it back, with everything on it.`);
 }
 
 /** One visible tab to the left or right: hidden sheets, which have none, are passed. */

@@ -24,14 +24,6 @@ async function undoOne(id: number): Promise<void> {
   await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.');
 }
 
-/** Whether a sheet went just now that no change on the list stands for; true until anything else is done. */
-let wentUnlisted = false;
-
-/** For a sheet added here that was deleted: the main process keeps it for its next Redo. */
-export function nextUndoBringsBack(): void {
-  wentUnlisted = true;
-}
-
 let last: Promise<unknown> = Promise.resolve();
 
 /** Pressed quickly, Undo and Redo go one after another: each is about what the one before has left. */
@@ -44,9 +36,6 @@ const oneByOne = (what: 'undo' | 'redo', run: () => Promise<void>) => (): Promis
 
 async function undo(): Promise<void> {
   if (state.book === null) return;
-  // What is being typed is put in first, and then that is what Undo is about.
-  if (wentUnlisted && !(await readyForCommand())) return;
-  if (wentUnlisted) return redo();
   const [newest] = state.changes;
   if (newest) await undoOne(newest.id);
   else note('There is nothing to undo.');
@@ -83,12 +72,7 @@ export async function goTo(sheet: number, row: number, col: number): Promise<voi
   focusGrid();
 }
 
-const forgetUnlisted = () => {
-  wentUnlisted = false;
-};
-
 export const undoFeature: Feature = {
-  follows: { answered: forgetUnlisted, bookLeft: forgetUnlisted },
   actions: {
     undo: oneByOne('undo', undo),
     redo: oneByOne('redo', redo),

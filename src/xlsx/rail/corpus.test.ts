@@ -28,10 +28,13 @@ import type {
 } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { renamedFormula } from '../save/cells.ts';
+import { copyProblem } from '../save/newsheets.ts';
+import { unselectTab } from '../write/place.ts';
 import { openRail, type Rail } from './index.ts';
 import { cellKey } from './kinds.ts';
 import { renamesNow } from './plan.ts';
-import type { CellValue, EntryValue, RailEntry } from './types.ts';
+import { addOriginal } from './state.ts';
+import type { CellValue, EntryValue, RailEntry, RailKind, SheetAddEntry } from './types.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
@@ -184,25 +187,38 @@ function mixed(book: OpenedBook, random: Random, seen: (parts: PartsMap) => void
       continue;
     }
     count(accepted, step.name);
-    if (answer.entry?.kind === 'shift') assertComesBack(rail, answer.entry, before);
+    if (answer.entry && TAKES_ALONG.has(answer.entry.kind)) assertComesBack(rail, answer.entry, before);
     const parts = rail.parts();
+    if (answer.entry?.kind === 'sheet-add') assertCopied(rail, answer.entry, parts);
     assertReads(rail, reading, parts);
     assertFormatting(rail, parts);
     if (at === steps.length - 1 || at === STEPS >> 1) seen(parts);
-    if (at === steps.length - 1) assertWorkedOutAfresh(book, rail);
+    if (at >= STEPS) assertWorkedOutAfresh(book, rail);
   }
   if (accepted.size === 0) besideTheCells(rail, accepted, refused);
   takenBack(rail, random, refused);
   return { accepted, refused };
 }
 
-/** Rows and columns taken back at once leave everything as it was, also what stood on deleted ones. */
+/** Changes that move, take along or copy what stands. */
+const TAKES_ALONG: ReadonlySet<RailKind> = new Set<RailKind>(['shift', 'sheet-add', 'sheet-delete']);
+
+/** One of them taken back at once leaves everything as it was, also what stood on deleted lines or sheets. */
 function assertComesBack(rail: Rail, { id }: RailEntry, before: readonly RailEntry[]): void {
   const made = rail.keep();
   assert.equal(rail.undoProblem(id), null);
   rail.undo(id);
   assert.deepEqual(rail.list(), before);
   rail.putBack(made);
+}
+
+/** A copy just made is written as its sheet is, with all that stands on it. */
+function assertCopied(rail: Rail, { copyOf, part, name }: SheetAddEntry, parts: PartsMap): void {
+  const source = copyOf && rail.sheetsNow().find(sheet => sheet.name === copyOf.name)?.part;
+  if (!source) return;
+  // Either may be in front.
+  const [was, made] = [source, part].map(one => unselectTab(parts.get(one)?.text() ?? rail.original(one)));
+  assert.equal(copyProblem(was!, made!, { written: copyOf.name, born: name }), null, `${name} is ${copyOf.name}`);
 }
 
 /** Chance may only have met cells that must not change; a value beside them is taken on some sheet. */
@@ -217,8 +233,10 @@ function besideTheCells(rail: Rail, accepted: Map<string, number>, refused: Map<
 
 /** What was worked out change by change is what a rail comes to that is given all of them at once. */
 function assertWorkedOutAfresh(book: OpenedBook, rail: Rail): void {
-  if (rail.sheetsNow().some(sheet => sheet.added)) return;
   const fresh = openRail(book, rail.state.options);
+  for (const { added, part } of rail.sheetsNow()) {
+    if (added && part !== null) addOriginal(fresh.state, part, rail.original(part));
+  }
   fresh.state.typedBlocks = rail.state.typedBlocks;
   fresh.putBack(rail.keep());
   const answers = (of: Rail): unknown => [

@@ -5,7 +5,8 @@
 import type { Calculator, SheetCell } from '../calc/types.ts';
 import type { BookSheet } from '../read/types.ts';
 import { moveIndex, unmoveIndex } from '../write/refshift.ts';
-import { movedFormulas, shiftWorkbook } from '../write/shiftbook.ts';
+import { movedFormulas, naming, shiftWorkbook } from '../write/shiftbook.ts';
+import { shiftFormulasOn } from '../write/shiftsheet.ts';
 import { addedEntries, targetOf } from './identity.ts';
 import { kept, original, scanOfText, standing } from './state.ts';
 import type {
@@ -22,30 +23,39 @@ import type {
 
 const AS_OPENED: ShiftedFrame = { texts: new Map(), steps: [], found: [] };
 
+/** How a workbook is read and calculated through changed texts. */
+type Ways = {
+  readonly viewOf: (rail: RailState, texts: PartTexts) => BookView;
+  readonly calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator;
+};
+
 /**
- * The stages reached, by the ids of the changes that led there. A change never alters once it stands, so one more row
- * costs one stage, and taking it back none.
+ * The stages reached, by the ids of the changes that led there and the copies of sheets that there are. A change never
+ * alters once it stands, so one more row costs one stage, and taking it back none.
  */
 const stages = kept([], () => new Map<string, ShiftedFrame>());
 const STAGES_KEPT = 16;
 
-export function shiftedFrame(
-  rail: RailState,
-  viewOf: (rail: RailState, texts: PartTexts) => BookView,
-  calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator,
-): ShiftedFrame {
+export function shiftedFrame(rail: RailState, viewOf: Ways['viewOf'], calcOver: Ways['calcOver']): ShiftedFrame {
   const known = stages(rail);
   const standingNow = standing(rail, 'shift');
-  let stage = AS_OPENED;
   // A copy begins as its sheet was opened, so every change holds for what it reads, also one made before it.
-  let path = `${copies(rail)
-    .map(({ part }) => part)
-    .join()}:`;
+  const made = copies(rail);
+  const last = made.at(-1);
+  const [all, butLast] = [made, made.slice(0, -1)].map(some => some.map(({ sheet }) => sheet).join());
+  const ways: Ways = { viewOf, calcOver };
+  let stage = AS_OPENED;
+  let path = '';
   for (const entry of standingNow) {
     path += `${entry.id},`;
-    const next = known.get(path) ?? stageAfter(rail, stage, entry, viewOf, calcOver);
-    known.delete(path);
-    known.set(path, next);
+    const key = `${all}:${path}`;
+    const without = last && known.get(`${butLast}:${path}`);
+    const step = () => stepOf(rail, entry);
+    const next =
+      known.get(key) ??
+      (without ? stageWith(rail, without, stage, last, step(), ways) : stageAfter(rail, stage, step(), ways));
+    known.delete(key);
+    known.set(key, next);
     stage = next;
   }
   for (const old of known.keys()) {
@@ -57,15 +67,21 @@ export function shiftedFrame(
   return { ...stage, steps };
 }
 
+type Step = Omit<FrameStep, 'texts'>;
+
+const stepOf = (rail: RailState, { sheet, axis, at, count, insert }: ShiftEntry): Step => ({
+  c: { axis, at, count, insert },
+  target: targetOf(rail, sheet),
+  sheet,
+});
+
 function stageAfter(
   rail: RailState,
   { texts: before, steps, found: earlier }: ShiftedFrame,
-  { sheet, axis, at, count, insert }: ShiftEntry,
-  viewOf: (rail: RailState, texts: PartTexts) => BookView,
-  calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator,
+  step: Step,
+  { viewOf, calcOver }: Ways,
 ): ShiftedFrame {
-  const change: LineChange = { axis, at, count, insert };
-  const target = targetOf(rail, sheet);
+  const { c: change, target, sheet } = step;
   const view = viewOf(rail, before);
   // No formula of the file reads a sheet added here, but a copy has formulas of its own.
   const reading =
@@ -79,7 +95,7 @@ function stageAfter(
   const texts = new Map([...before, ...shiftWorkbook({ book: withCopies(rail, view), sheet: target, scan }, change)]);
   return {
     texts,
-    steps: [...steps, { c: change, target, texts, sheet }],
+    steps: [...steps, { ...step, texts }],
     found: found.flatMap(one => {
       if (one.now.sheet !== sheet) return [one];
       const now = moved(one.now, change);
@@ -108,6 +124,31 @@ export const withCopies = <B extends { readonly sheets: readonly BookSheet[] }>(
     ),
   ],
 });
+
+/** A stage reached without a copy, with it: nothing is worked out again but the copy's own formulas. */
+function stageWith(
+  rail: RailState,
+  { texts: without, found: others }: ShiftedFrame,
+  { texts: before, steps, found: earlier }: ShiftedFrame,
+  { part, sheet: copy }: SheetAddEntry,
+  step: Step,
+  { viewOf, calcOver }: Ways,
+): ShiftedFrame {
+  const { c: change, target, sheet } = step;
+  const was = before.get(part) ?? original(rail, part).text;
+  // Nothing in a copy's text reads another sheet added here.
+  const reads = target.orig !== null;
+  const now = reads ? shiftFormulasOn(was, change, naming(target.name)) : was;
+  const texts = new Map(without);
+  if (now !== was || before.has(part)) texts.set(part, now);
+  const moving = reads ? movedFormulas(calcOver(rail, viewOf(rail, before), before), [copy], sheet, change) : [];
+  const own = earlier.filter(one => one.now.sheet === copy);
+  return {
+    texts,
+    steps: [...steps, { ...step, texts }],
+    found: [...others, ...own, ...moving.map(cell => ({ now: cell, opened: cell }))],
+  };
+}
 
 /** Where a cell goes with the lines; null when they take it away. */
 function moved(cell: SheetCell, change: LineChange): SheetCell | null {

@@ -37,30 +37,37 @@ export const sheetInfo: (rail: RailState, key: SheetKey) => SheetInfo | null = k
   return { key, orig: opened.index, added: false, name, born: null, part, type, state: state ?? opened.state, sheetId };
 });
 
-/** The order with no sheet moved: as opened, each added sheet after the one it was added after. */
-export const naturalOrder = kept<readonly SheetKey[]>(['sheets'], rail =>
-  orderFrom(
-    rail,
-    rail.book.sheets.map(sheet => sheet.index).filter(key => !rail.entries.has(`sd:${key}`)),
-  ),
-);
+/** Every sheet added here, those deleted since included: the first added first. */
+export const everAdded = kept<readonly SheetAddEntry[]>(['sheets'], rail => {
+  const deleted = inOrder(rail, 'sheet-delete').flatMap(({ sheet, gone }) => gone?.get(`sa:${sheet}`) ?? []);
+  if (deleted.length === 0) return addedEntries(rail);
+  const all = [...addedEntries(rail), ...deleted.filter(entry => entry.kind === 'sheet-add')];
+  return all.sort((a, b) => numberOf(a.sheet) - numberOf(b.sheet));
+});
 
-function orderFrom(rail: RailState, order: SheetKey[]): readonly SheetKey[] {
-  for (const { sheet, after } of addedEntries(rail)) {
+/**
+ * The order with no sheet moved: as opened, each added sheet after the one it was added after. Those deleted since have
+ * their places in it, so that no other sheet changes its own when one goes or comes back.
+ */
+const everyOrder = kept<readonly SheetKey[]>(['sheets'], rail => {
+  const order: SheetKey[] = rail.book.sheets.map(sheet => sheet.index);
+  for (const { sheet, after } of everAdded(rail)) {
     const before = after === null ? -1 : order.indexOf(after);
     order.splice(after !== null && before < 0 ? order.length : before + 1, 0, sheet);
   }
   return order;
-}
+});
+
+/** The same without those deleted. */
+export const naturalOrder = kept<readonly SheetKey[]>(['sheets'], rail =>
+  everyOrder(rail).filter(key => !rail.entries.has(`sd:${key}`)),
+);
 
 /** Whether the sheets were moved, those counted that were deleted since: one that comes back stands where it stood. */
 export function orderMoved(rail: RailState): boolean {
   const moved = entryAt(rail, 'sheet-order', 'so');
   if (!moved) return false;
-  const all = orderFrom(
-    rail,
-    rail.book.sheets.map(sheet => sheet.index),
-  );
+  const all = everyOrder(rail);
   const order = moved.order.filter(key => all.includes(key));
   return all.filter(key => order.includes(key)).some((key, at) => key !== order[at]);
 }

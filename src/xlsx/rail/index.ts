@@ -8,7 +8,6 @@
 import type { SheetCell } from '../calc/types.ts';
 import type { Area, OpenedBook } from '../read/types.ts';
 import { ANSWERS } from './answers.ts';
-import { bringBack, type GoneSheet, goneSince } from './bringback.ts';
 import { check } from './checks.ts';
 import { formattingFeatures, formattingMembers } from './formatting.ts';
 import { base, frame, readAhead, richOfFile } from './frame.ts';
@@ -98,8 +97,6 @@ const railMembers = (rail: RailState) => ({
   putBack: (entries: KeptEntries) => putBack(rail, entries),
   /** The entries that a change of many made, the newest first. */
   membersOf: (id: number) => membersOfChange(rail, id),
-  goneSince: (before: KeptEntries) => goneSince(rail, before),
-  bringBack: (gone: GoneSheet) => bringBack(rail, gone),
 
   recalculated: () => recalculated(rail),
   typedAnswers: () => typedAnswers(rail),

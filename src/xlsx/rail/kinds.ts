@@ -111,6 +111,7 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   }),
   'sheet-delete': fixed<'sheet-delete'>({
     key: bySheet('sd'),
+    undo: 'own',
     structural: true,
     feeds: ['sheets', 'values'],
     ...apart,

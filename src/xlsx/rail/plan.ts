@@ -34,7 +34,7 @@ export function sheetPlan(rail: RailState): SheetPlan | null {
   if (!stands(rail, 'sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state')) return null;
   const now = sheetsNow(rail);
   const deleted = standing(rail, 'sheet-delete')
-    .map(entry => Number(entry.sheet))
+    .flatMap(({ sheet }) => (typeof sheet === 'number' ? sheet : []))
     .sort((a, b) => a - b);
   const added = new Set(now.filter(sheet => sheet.added).map(sheet => sheet.key));
   const fresh = addedEntries(rail).filter(entry => added.has(entry.sheet));

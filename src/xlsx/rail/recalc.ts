@@ -296,7 +296,7 @@ export const freshAnswers = (rail: RailState): ReadonlyMap<CellKey, AnswerValue>
 
 /** What the file keeps for a formula of its own or for a cell of a what-if table; null where neither stands. */
 export function storedAnswer(rail: RailState, sheet: SheetKey, row: number, col: number): AnswerValue | null {
-  if (isAdded(sheet) || !rail.book.sheets[Number(sheet)]) return null;
+  if (partOfSheet(rail, sheet) === null) return null;
   const { calc } = calcNow(rail);
   if (!calc.formulaAt(sheet, row, col) && !calc.whatIfAt(sheet, row, col)) return null;
   const cells = calc.sheetOf(sheet);

@@ -140,11 +140,9 @@ test('a sheet brought back has its own place, whatever was added since', () => {
   const rail = railOf({ Data: sheet(number('A1', 4)) });
   const copy = rail.copySheet(0, 0);
   assert.ok(copy.ok);
-  const before = rail.keep();
-  assert.ok(rail.deleteSheet(copy.key).ok);
-  const gone = rail.goneSince(before);
+  const gone = rail.deleteSheet(copy.key);
   assert.ok(rail.addSheet(0).ok);
-  assert.ok(rail.bringBack(gone).ok);
+  assert.ok(rail.undo(idOf(gone)));
   const places = rail.sheetsNow().map(one => [one.part, one.sheetId] as const);
   assert.equal(new Set(places.flat()).size, 6);
   const workbook = textOf(rail, 'xl/workbook.xml');
@@ -182,8 +180,11 @@ test('a copy names itself, is worked out anew, and never takes the tab in front'
   assert.equal(why(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true })), null);
   assert.match(textOf(rail, part), /<f>'Data \(2\)'!#REF!\*Other!A2\+#REF!<\/f>/);
   rail.undoAll();
+  // And a copy made afterwards reads what its sheet does.
   assert.ok(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true }).ok);
-  assert.match(String(why(rail.copySheet(0, 0))), /^Rows or columns that "Data" reads were put in or taken out/);
+  const later = rail.copySheet(0, 0);
+  assert.ok(later.ok);
+  assert.match(textOf(rail, rail.sheetInfo(later.key)!.part!), /<f>'Data \(2\)'!B2\*Other!A2\+B2<\/f>/);
 });
 
 test('an order, a state, a name or a deletion that comes back to the file leaves no entry', () => {

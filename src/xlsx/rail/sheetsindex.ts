@@ -13,10 +13,10 @@ import { contentTypesOf } from '../read/workbook.ts';
 import { closeOf } from '../write/elements.ts';
 import { decodeFormula, sameName } from '../write/sheetnames.ts';
 import { cellFormulas, formulaElements, placed } from '../write/shiftformulas.ts';
-import { type BookFormula, type FormulaPlace, firstCall } from '../write/shiftgate.ts';
+import { type BookFormula, type FormulaPlace, firstCall, mentions, startUpper } from '../write/shiftgate.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { afterCells } from '../write/shiftsheet.ts';
-import { addedEntries, calcSheetName } from './identity.ts';
+import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { inOrder, kept, original } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
 import { sheetRef } from './words.ts';
@@ -144,9 +144,70 @@ export const typedNaming = (rail: RailState, name: string, except: string | null
     ({ value, part }) => part !== except && value.kind === 'f' && namesSheet(value.text, name),
   ) ?? null;
 
+/** The name of a sheet on which an entry rule made here reads a sheet by its name. */
+export function ruleNaming(rail: RailState, name: string, except: string | null): string | null {
+  const entry = inOrder(rail, 'rules').find(
+    ({ part, rules }) =>
+      part !== except &&
+      rules.some(({ formula1, formula2 }) =>
+        [formula1, formula2].some(text => text !== null && namesSheet(text, name)),
+      ),
+  );
+  return entry ? (sheetInfo(rail, entry.sheet)?.name ?? '') : null;
+}
+
 /** A typed formula's cell, by its sheet's name now. */
 export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry, nameNow: string | undefined): string =>
   `${sheetRef(nameNow ?? calcSheetName(rail, sheet))}!${ref}`;
+
+/** What formulas call a sheet: its name as opened, or the one it was given when it was added. */
+const writtenName = (rail: RailState, key: SheetKey): string | null =>
+  (typeof key === 'number' ? rail.book.sheets[key]?.name : everAdded(rail).find(({ sheet }) => sheet === key)?.born) ??
+  null;
+
+/** A formula on a deleted sheet reads nothing: taking the deletion back asks what it would read then. */
+function standsNow(rail: RailState, { where }: BookFormula): boolean {
+  const sheet = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
+  return sheet === null || !rail.entries.has(`sd:${sheet}`);
+}
+
+/** What refers to a sheet from elsewhere, in words. */
+export function referenceTo(rail: RailState, key: SheetKey): string | null {
+  const name = writtenName(rail, key);
+  if (name === null) return null;
+  const part = partOfSheet(rail, key);
+  const typed = typedNaming(rail, name, part);
+  if (typed) return `the formula typed in ${typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name)}`;
+  const rule = ruleNaming(rail, name, part);
+  if (rule) return `the rule made on "${rule}"`;
+  const named = inOrder(rail, 'name').find(({ now }) => now !== null && namesSheet(now.text, name));
+  if (named?.now) return `the name ${named.now.name}`;
+  const formula = allFormulas(rail).find(one => {
+    const { where, text } = one;
+    if (where.kind === 'sheet' && where.sheet === key) return false;
+    if (where.kind === 'name' && where.local === key) return false;
+    return mentions(text, name) && standsNow(rail, one) && (one.parsed.bad || formulaNames(one, name));
+  });
+  if (formula) return whereOf(rail, formula);
+  for (const sheet of sheetsNow(rail)) {
+    if (sheet.part === null || sheet.key === key || sheet.type !== 'worksheet') continue;
+    const link = rail.ask.linksNow(rail, sheet.part).find(({ location }) => location && namesSheet(location, name));
+    const linking = sheet.orig === null ? sheet.name : rail.book.sheets[sheet.orig]!.name;
+    if (link) return `the link in ${sheetRef(linking)}!${link.ref}`;
+  }
+  return null;
+}
+
+/** What would come back reading a sheet that was deleted since: asked once a change has been taken back for a trial. */
+export function readsDeleted(rail: RailState): string | null {
+  for (const { sheet, name } of inOrder(rail, 'sheet-delete')) {
+    const refers = referenceTo(rail, sheet);
+    if (refers) {
+      return `${startUpper(refers)} would come back reading "${name}", which was deleted since. Take the deletion back first.`;
+    }
+  }
+  return null;
+}
 
 // ---- Functions that read the sheets, and runs of sheets --------------------------------------------------------------------
 
@@ -194,7 +255,7 @@ export function runChanged(rail: RailState, order: readonly SheetKey[], going: S
   );
   for (const formula of [...allFormulas(rail), ...typed]) {
     const { where, text } = formula;
-    if (!text.includes('!') || !text.includes(':')) continue;
+    if (!text.includes('!') || !text.includes(':') || !standsNow(rail, formula)) continue;
     if (
       going !== null &&
       (where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null) === going

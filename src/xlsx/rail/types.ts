@@ -404,11 +404,17 @@ export type SheetAddEntry = OnSheet<'sheet-add'> & {
   readonly rid: string;
   /** The sheet it was put after; null for the first place. */
   readonly after: SheetKey | null;
-  /** For a copy: the opened sheet it copies. */
-  readonly copyOf?: number;
+  readonly copyOf?: CopiedSheet;
 };
 
-/** A chart sheet may have no part. */
+export type CopiedSheet = {
+  /** What the copied sheet was called then. */
+  readonly name: string;
+  /** The opened sheet whose text both began with; null for a copy of one that was added blank. */
+  readonly opened: number | null;
+};
+
+/** What stood on the sheet alone is in `gone`. A chart sheet may have no part. */
 export type SheetDeleteEntry = Omit<OnSheet<'sheet-delete'>, 'part'> & {
   readonly part: string | null;
   readonly name: string;

@@ -9,10 +9,11 @@
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
-import { orderMoved, sheetInfo, sheetsNow } from './identity.ts';
+import { orderMoved, orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
 import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
+import { readsDeleted, runChanged } from './sheetsindex.ts';
 import { drop, inOrder, keep, nextId, put, putBack, refuse, restore, stands, trial } from './state.ts';
 import type {
   EntryKey,
@@ -86,11 +87,23 @@ export function settleOrder(rail: RailState): void {
 export const membersOf = (rail: RailState, gid: number): RailEntry[] =>
   [...rail.entries.values()].filter(entry => entry.group === gid).sort((a, b) => b.id - a.id);
 
-/** Whether the change with an id still stands: a leader, or an entry that is no member of a group. */
-export const changeStands = (rail: RailState, id: number): boolean => {
-  const entry = entryWith(rail, id);
-  return entry !== null && (entry.kind === 'paste' || entry.group === undefined);
-};
+/**
+ * Whether the change with an id still stands: a leader, or an entry that is no member of a group. One that went with its
+ * sheet does, as what it did elsewhere does.
+ */
+export const changeStands = (rail: RailState, id: number): boolean => leadsAmong(rail.entries.values(), id);
+
+function leadsAmong(entries: Iterable<RailEntry>, id: number): boolean {
+  for (const entry of entries) {
+    if (hadId(entry, id)) return entry.kind === 'paste' || entry.kind === 'sheet-add' || entry.group === undefined;
+    if (entry.kind === 'sheet-delete' && entry.gone && leadsAmong(entry.gone.values(), id)) return true;
+  }
+  return false;
+}
+
+/** A sheet added here has another id since it was renamed, and what was copied with it is known by the first. */
+const hadId = (entry: RailEntry, id: number): boolean =>
+  entry.id === id || (entry.kind === 'sheet-add' && entry.under != null && hadId(entry.under, id));
 
 /** What stood under a member comes back; where its change was taken back since, what stood under that. */
 export function takeBackMember(rail: RailState, member: RailEntry, stillStands = standingOnce(rail)): void {
@@ -128,10 +141,16 @@ function takeBackMembers(rail: RailState, leader: RailEntry): void {
  * while the change it belonged to stands.
  */
 export function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
+  const together = new Map<number, boolean>();
   const stillStands = standingOnce(rail);
+  const comesAlong = (id: number): boolean => {
+    const known = together.get(id) ?? leadsAmong(gone.values(), id);
+    together.set(id, known);
+    return known;
+  };
   for (const [key, entry] of gone) {
     const now = rail.entries.get(key);
-    const back = alive(entry, id => stillStands(id) || gone.has(`p:${id}`));
+    const back = alive(entry, id => comesAlong(id) || stillStands(id));
     if (back && (!now || now.id === entry.id)) put(rail, back);
   }
 }
@@ -143,6 +162,10 @@ function takeBackAdded(rail: RailState, entry: SheetAddEntry): void {
     return;
   }
   removeSheetAdded(rail, entry.part);
+  // A sheet put after it stays where it is.
+  for (const one of inOrder(rail, 'sheet-add')) {
+    if (one.after === entry.sheet) put(rail, { ...one, after: entry.after });
+  }
 }
 
 /**
@@ -184,6 +207,12 @@ export function undoProblem(rail: RailState, id: number): string | null {
     if (!sheetsNow(rail).some(sheet => sheet.state === 'visible')) {
       return 'A workbook keeps at least one sheet showing. Show another sheet first, then take this back.';
     }
+    const otherwise = feeds.has('sheets') ? runChanged(rail, orderNow(rail)) : null;
+    if (otherwise) {
+      return `${otherwise}, which would hold other sheets then — its answer would change. Take back first what was done to the sheets since.`;
+    }
+    const deleted = stands(rail, 'sheet-delete') ? readsDeleted(rail) : null;
+    if (deleted) return deleted;
     const worked = recalculation(rail);
     return worked.ok ? wrongly() : `${worked.why}. So this change cannot be taken back here.`;
   });

@@ -1,7 +1,7 @@
 /**
  * What a new sheet started from: the sheet it copies, as Excel copies one, or a blank that Excel opens as one.
  */
-import { copyOf } from '../rail/sheets.ts';
+import { copyOf } from '../rail/sheetcopying.ts';
 import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';
