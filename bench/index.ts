@@ -11,7 +11,9 @@ import { spawnSync } from 'node:child_process';
 import { availableParallelism, loadavg } from 'node:os';
 import type { Limit, Measure, Times } from './measure.ts';
 
-const TOPICS = ['numbers', 'read', 'formulas', 'write', 'typing', 'lines', 'looks', 'screens', 'save', 'grid', 'start'];
+const TOPICS = [
+  ...['numbers', 'read', 'formulas', 'write', 'typing', 'lines', 'sheets', 'looks', 'screens', 'save', 'grid', 'start'],
+];
 
 const kept = (limit: Limit, { took, unavoidable }: Times): boolean => {
   if ('times' in limit) return took < limit.times * unavoidable;
