@@ -28,6 +28,7 @@ test('references move with inserted and deleted lines as Excel moves them', () =
     ['SUM(Data!B2:B10)', rows(2, 9, false), 'SUM(Data!#REF!)'],
     ['$A$5+A5+C:C+3:5+Data!$A5#', rows(3, 2), '$A$7+A7+C:C+5:7+Data!$A7#'],
     ['3:5', rows(3, 3, false), '#REF!'],
+    ['SUM(A1:A1048576)+A9', rows(1, 1), 'SUM(A1:A1048576)+A10'],
     ['A1048576+SUM(A2:A1048576)', rows(3, 1), '#REF!+SUM(A2:A1048576)'],
     ['Other!A9+Jan:Mar!A9+[1]Data!A9+"A9"+A9_x', rows(3, 1), 'Other!A9+Jan:Mar!A9+[1]Data!A9+"A9"+A9_x'],
     ['C1+$C:D+3:5', cols(3, 1), 'D1+$D:E+3:5'],

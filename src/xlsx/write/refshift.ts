@@ -63,9 +63,12 @@ export function moveSpan(first: number, last: number, change: LineChange): reado
 export const linesOf = (area: Area, change: Pick<LineChange, 'axis'>): readonly [number, number] =>
   change.axis === 'row' ? [area.top, area.bottom] : [area.left, area.right];
 
-/** Whether every line of the axis belongs to the area, so that nothing moves it. */
-const spansAxis = (area: Shiftable, change: Pick<LineChange, 'axis'>): boolean =>
-  area.kind === 'sheet' || area.kind === (change.axis === 'row' ? 'cols' : 'rows');
+/** Whether every line of the axis belongs to the area, so that nothing moves it; a rule's list writes C:C as C1:C1048576. */
+function spansAxis(area: Shiftable, change: Pick<LineChange, 'axis'>): boolean {
+  if (area.kind === 'sheet' || area.kind === (change.axis === 'row' ? 'cols' : 'rows')) return true;
+  const [first, last] = linesOf(area, change);
+  return first === 1 && last === axisEnd(change);
+}
 
 export function moveArea<A extends Shiftable>(area: A, change: LineChange): A | null {
   if (spansAxis(area, change)) return area;
@@ -188,6 +191,22 @@ export function shiftFormula(text: string, change: LineChange, onSheet: OnSheet)
     const moved = moveArea(ref, change);
     return moved === null ? { text: REF_ERROR, lost: true } : { text: writeRef(moved) };
   });
+}
+
+/**
+ * The formula of cells that have all lines of the axis, as the first of the inserted ones reads it: what is written
+ * without "$" is as far from it as it was from the first cell before.
+ */
+export function shiftFixed(text: string, change: LineChange, onSheet: OnSheet): string {
+  return rewrite(text, ref => {
+    if (isRun(ref.sheet) || !onSheet(ref.sheet)) return null;
+    const moved = moveArea(ref, change);
+    if (moved === null) return { text: REF_ERROR };
+    const { abs } = ref;
+    const [top, bottom] = [abs.top ? moved.top : ref.top, abs.bottom ? moved.bottom : ref.bottom];
+    const [left, right] = [abs.left ? moved.left : ref.left, abs.right ? moved.right : ref.right];
+    return { text: writeRef({ ...ref, top, left, bottom, right }) };
+  }).text;
 }
 
 /** The formula as a cell so many rows and columns away reads it: what is written without "$" moves along. */

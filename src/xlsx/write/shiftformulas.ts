@@ -10,7 +10,16 @@ import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
 import { decodeText, findTags, findTagsAmong, localName, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { closeOf } from './elements.ts';
-import { anchoredHolds, moveArea, type OnSheet, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
+import {
+  anchoredHolds,
+  lastLine,
+  moveArea,
+  type OnSheet,
+  shiftFixed,
+  shiftFormula,
+  translateFormula,
+  unmoveIndex,
+} from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { endsName } from './shiftcells.ts';
 import { opened, tagWithAttr, withColon } from './splice.ts';
@@ -204,6 +213,9 @@ export function anchoredText(
   change: LineChange,
   onSheet: OnSheet,
 ): string {
+  const line = change.axis === 'row' ? to.row : to.col;
+  // Whole columns begin with the very rows put in above all others.
+  if (change.insert && change.at <= line && line <= lastLine(change)) return shiftFixed(text, change, onSheet);
   const before =
     change.axis === 'row' ? { ...to, row: unmoveIndex(to.row, change) } : { ...to, col: unmoveIndex(to.col, change) };
   const read = translateFormula(text, before.row - from.row, before.col - from.col).text;

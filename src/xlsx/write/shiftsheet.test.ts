@@ -144,6 +144,9 @@ test('what stands around the cells moves, grows, shrinks or goes', () => {
     [rule('B1:B10', 'A1&gt;0'), rows(11, 2), rule('B1:B12', 'A1&gt;0')],
     [rule('B1:B10 D3', 'A1&gt;0'), rows(1, 2, false), rule('B1:B8 D1', 'A1&gt;0')],
     [rule('C:C', '$A$9=1'), rows(3, 1), rule('C:C', '$A$10=1')],
+    // Whole columns keep every row: those put in above all others, and as many as before when some go.
+    [rule('C:C', 'C1=$A$9'), rows(1, 2), rule('C:C', 'C1=$A$11')],
+    [rule('C1:C1048576', 'C1=$A$9'), rows(1, 3, false), rule('C1:C1048576', 'C1=$A$6')],
     [rule('C:C', 'A1=1'), cols(1, 1), rule('D1:D1048576', 'B1=1')],
     [scale('B1:B3', '$A$9'), rows(5, 1), scale('B1:B3', '$A$10')],
     [
