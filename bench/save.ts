@@ -10,6 +10,9 @@ import { fingerprintOf, saveWorkbook } from '../src/main/disk.ts';
 import { openRail } from '../src/xlsx/rail/index.ts';
 import { textOf } from '../src/xlsx/read/parts.ts';
 import { scanSheet } from '../src/xlsx/read/sheet.ts';
+import { shiftedSheetProblems } from '../src/xlsx/save/shiftedsheet.ts';
+import { type LineStep, movesOf } from '../src/xlsx/save/shiftmoves.ts';
+import { shiftSheet } from '../src/xlsx/write/shiftsheet.ts';
 import { ledger, openedBook, packed } from './ledger.ts';
 import { compared, type Measure, must } from './measure.ts';
 
@@ -56,7 +59,30 @@ const saved = (what: string, sheets: { readonly [name: string]: string }): Measu
   },
 });
 
+/** Rows put in and taken out in turn, and the sheet as they leave it. */
+function shifted(changes: number): () => void {
+  const target = { orig: 0, part: 'One', name: 'One', shown: 'One', sheetId: 1 };
+  const steps = Array.from({ length: changes }, (_, n): LineStep => {
+    return { target, c: { axis: 'row', at: 100 + n * 4000, count: 1, insert: n % 2 === 0 } };
+  });
+  const now = steps.reduce((sheet, { c }) => shiftSheet(sheet, c, prefix => prefix === null), text);
+  const flat = Buffer.from(now, 'latin1').toString('latin1');
+  return () => {
+    const [problem] = shiftedSheetProblems(target, text, flat, movesOf(steps));
+    if (problem !== undefined) throw new Error(`bench: ${problem}`);
+  };
+}
+
 export const measures: readonly Measure[] = [
+  {
+    what: 'twenty row changes read back in 100,000 rows by 10',
+    beside: 'one read back',
+    promised: { times: 2 },
+    measure: () => {
+      const [one, twenty] = [shifted(1), shifted(20)];
+      return compared(4, { unavoidable: one, work: twenty })();
+    },
+  },
   saved('one value saved in 100,000 rows by 10', { One: text }),
   saved('the same beside a sheet as large, untouched', { One: text, Two: ledger({ seed: 37 }) }),
 ];

@@ -4,7 +4,7 @@ import { sheetsReadBack } from './booksheets.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
-import { shiftReadBack } from './shiftcheck.ts';
+import { linesReadBack } from './shiftcheck.ts';
 import type { ReadBack } from './types.ts';
 
 /** Cells, whole rows and columns, and joined areas: read back on every sheet, whatever else changed there. */
@@ -27,7 +27,7 @@ const cellsReadBack: ReadBack = {
 };
 
 export const READ_BACKS: readonly ReadBack[] = [
-  shiftReadBack,
+  linesReadBack,
   sheetsReadBack,
   cellsReadBack,
   ticksReadBack,

@@ -4,13 +4,15 @@
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertNamed, type Fault } from '../../../test/faults.ts';
+import { assertNamed, type Fault, plantedIn } from '../../../test/faults.ts';
 import { bookBytes, relsXml } from '../../../test/package.ts';
+import { type Texts, writtenBy } from '../../../test/shifts.ts';
 import { partText } from '../read/parts.ts';
 import { contentTypesOf, openWorkbook } from '../read/workbook.ts';
 import { shiftWorkbook } from '../write/shiftbook.ts';
 import type { LineChange } from '../write/types.ts';
-import { stepProblems } from './shiftcheck.ts';
+import { linesProblems } from './shiftcheck.ts';
+import { type LineStep, movesOf } from './shiftmoves.ts';
 import { movedFormula } from './shiftread.ts';
 import { CHART_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 
@@ -30,31 +32,43 @@ const STYLES = 'xl/styles.xml';
 const EXTENSION =
   '<extLst><ext uri="a" xmlns:x14="x"><x14:conditionalFormattings count="1"><x14:conditionalFormatting xmlns:xm="m">' +
   '<x14:cfRule type="expression" id="i"><xm:f>A5>1</xm:f></x14:cfRule><xm:sqref>A5:A6</xm:sqref>' +
-  '</x14:conditionalFormatting></x14:conditionalFormattings></ext><ext uri="b"><own/></ext></extLst>';
+  '</x14:conditionalFormatting></x14:conditionalFormattings></ext><ext uri="b"><own/></ext>' +
+  '<ext uri="c"><x14:dataValidations count="1"><x14:dataValidation type="list"><x14:formula1><xm:f>Two!A5</xm:f></x14:formula1>' +
+  '<xm:sqref>C4</xm:sqref></x14:dataValidation></x14:dataValidations></ext></extLst>';
+
+/** One text for the cells F1 to F6, which rows put in or taken out between them leave with texts of their own. */
+const shared = (row: number): string =>
+  `<c r="F${row}"><f t="shared"${row === 1 ? ' ref="F1:F6" si="1">A3+$A$5</f>' : ' si="1"/>'}<v>${row}</v></c>`;
 
 const FIRST =
   '<worksheet xmlns:r="r"><sheetPr codeName="One"/><dimension ref="A1:D20"/>' +
   '<sheetViews><sheetView tabSelected="1" workbookViewId="0"><pane ySplit="2" topLeftCell="A3" activePane="bottomLeft" state="frozen"/>' +
   '<selection pane="bottomLeft" activeCell="B5" sqref="B5:C6"/></sheetView></sheetViews>' +
   '<cols><col min="2" max="2" width="20" customWidth="1"/><col min="4" max="4" width="9" hidden="1"/></cols><sheetData>' +
-  '<row r="1" spans="1:4"><c r="A1"><v>1</v></c><c r="B1"><f>SUM(A1:A5)</f><v>9</v></c></row>' +
-  '<row r="2" ht="30" customHeight="1" hidden="1"><c r="A2" s="3"><v>2</v></c><c r="B2" s="1"/></row>' +
-  '<row r="3"><c r="A3"><v>3</v></c><c r="B3"><f t="shared" ref="B3:B5" si="0">A3*2</f><v>6</v></c></row>' +
-  '<row r="4"><c r="A4" t="inlineStr"><is><t>four</t></is></c><c r="B4"><f t="shared" si="0"/><v>8</v></c></row>' +
-  '<row r="5"><c r="A5" cm="1"><f t="array" ref="A5:A6">D1:D2</f><v>0</v></c><c r="B5"><f t="shared" si="0"/><v>0</v></c></row>' +
-  '<row r="6" outlineLevel="1"><c r="A6"><v>0</v></c><c r="D6"><f>Two!A1+A5</f><v>5</v></c></row></sheetData>' +
+  `<row r="1" spans="1:4"><c r="A1"><v>1</v></c><c r="B1"><f>SUM(A1:A5)</f><v>9</v></c>${shared(1)}</row>` +
+  `<row r="2" ht="30" customHeight="1" hidden="1"><c r="A2" s="3"><v>2</v></c><c r="B2" s="1"/>${shared(2)}</row>` +
+  `<row r="3"><c r="A3"><v>3</v></c><c r="B3"><f t="shared" ref="B3:B5" si="0">A3*2</f><v>6</v></c>${shared(3)}</row>` +
+  `<row r="4"><c r="A4" t="inlineStr"><is><t>four</t></is></c><c r="B4"><f t="shared" si="0"/><v>8</v></c>${shared(4)}</row>` +
+  `<row r="5"><c r="A5" cm="1"><f t="array" ref="A5:A6">D1:D2</f><v>0</v></c><c r="B5"><f t="shared" si="0"/><v>0</v></c>${shared(5)}</row>` +
+  `<row r="6" outlineLevel="1"><c r="A6"><v>0</v></c><c r="D6"><f>Two!A1+A5</f><v>5</v></c>${shared(6)}</row></sheetData>` +
   '<protectedRanges><protectedRange sqref="A5" name="p"/></protectedRanges>' +
   '<autoFilter ref="A4:D6"><filterColumn colId="3"><filters><filter val="1"/></filters></filterColumn>' +
   '<sortState ref="A5:D6"><sortCondition ref="B5:B6"/></sortState></autoFilter>' +
   '<mergeCells count="2"><mergeCell ref="C5:D5"/><mergeCell ref="C3:C4"/></mergeCells>' +
   '<conditionalFormatting sqref="A1:A2"><cfRule type="expression" priority="1"><formula>A1=$D$5</formula></cfRule></conditionalFormatting>' +
+  '<conditionalFormatting sqref="A3:B4 C5"><cfRule type="colorScale" priority="2"><colorScale><cfvo type="num" val="$D$5"/>' +
+  '<cfvo type="max"/><color theme="1"/></colorScale></cfRule><cfRule type="expression" priority="3"><formula>SUM(A3:B$6)>$D3</formula></cfRule></conditionalFormatting>' +
+  '<conditionalFormatting sqref="E1:E1048576"><cfRule type="expression" priority="4"><formula>E1=$D$5</formula></cfRule></conditionalFormatting>' +
   '<dataValidations count="1"><dataValidation type="list" sqref="B5:B6"><formula1>$A$5:$A$6</formula1></dataValidation></dataValidations>' +
   '<hyperlinks><hyperlink ref="A6" r:id="l1"/><hyperlink ref="A4" r:id="l2"/></hyperlinks>' +
   '<rowBreaks count="2" manualBreakCount="1"><brk id="4" max="16383" man="1"/><brk id="8"/></rowBreaks>' +
+  '<colBreaks count="1" manualBreakCount="1"><brk id="3" man="1"/></colBreaks>' +
   `<ignoredErrors><ignoredError sqref="B5" formula="1"/></ignoredErrors><legacyDrawing r:id="v"/>${EXTENSION}</worksheet>`;
 
 const SECOND =
-  '<worksheet><sheetData><row r="1"><c r="A1"><f>One!A5*A5</f><v>2</v></c><c r="B1"><v>7</v></c></row></sheetData>' +
+  '<worksheet><sheetData><row r="1"><c r="A1"><f>One!A5*A5</f><v>2</v></c><c r="B1"><v>7</v></c></row>' +
+  '<row r="2"><c r="C2"><f t="shared" ref="C2:C4" si="0">One!A2+C1</f><v>2</v></c></row>' +
+  '<row r="3"><c r="C3"><f t="shared" si="0"/><v>5</v></c></row><row r="4"><c r="C4"><f t="shared" si="0"/><v>5</v></c></row></sheetData>' +
   '<conditionalFormatting sqref="A1"><cfRule><formula>One!$A$5=1</formula></cfRule></conditionalFormatting></worksheet>';
 
 const shape = (row: number): string =>
@@ -85,7 +99,7 @@ const opened = openWorkbook(
       [CHAIN]: '<calcChain><c r="B1" i="1"/><c r="B3"/><c r="B4"/><c r="D6" l="1"/><c r="A1" i="2"/></calcChain>',
       [CHART]: '<c:chart><c:f>One!$A$5:$A$6</c:f><c:f>Two!$A$5</c:f></c:chart>',
       [TABLE]:
-        '<table ref="A4:D6" id="1"><autoFilter ref="A4:D6"/><tableColumns><tableColumn id="1"><calculatedColumnFormula>A5*2</calculatedColumnFormula></tableColumn></tableColumns></table>',
+        '<table ref="A4:D6" id="1"><autoFilter ref="A4:D6"/><tableColumns><tableColumn id="1"><calculatedColumnFormula>A5*2</calculatedColumnFormula><totalsRowFormula>SUM(One!D5:D6)</totalsRowFormula></tableColumn></tableColumns></table>',
       [OTHER_TABLE]: '<table ref="A5:B6" id="2"><calculatedColumnFormula>One!A5+A5</calculatedColumnFormula></table>',
       [NOTES]: '<comments><commentList><comment ref="B5"><text/></comment></commentList></comments>',
       [BOXES]: `<xml xmlns:v="v" xmlns:x="x">${shape(4)}</xml>`,
@@ -96,15 +110,21 @@ const opened = openWorkbook(
 assert.ok(opened.ok);
 const book = opened;
 
-const texts = (name: string): string | null => (book.pkg.has(name) ? partText(book.pkg, name) : null);
+const openedTexts = new Map(book.pkg.names().map(name => [name, partText(book.pkg, name)]));
+const texts = (name: string): string | null => openedTexts.get(name) ?? null;
 const target = { orig: 0, part: SHEET, name: 'One', shown: 'One', sheetId: 1 };
+const second = { orig: 1, part: OTHER, name: 'Two', shown: 'Two', sheetId: 2 };
 
-function problemsOf(c: LineChange, after: ReadonlyMap<string, string | null>): readonly string[] {
-  return stepProblems({
+function problemsOf(
+  asked: LineChange | readonly LineStep[],
+  after: Texts,
+  parts: readonly string[] = [...new Set([...book.pkg.names(), ...after.keys()])],
+): readonly string[] {
+  return linesProblems({
     book,
-    parts: [...new Set([...book.pkg.names(), ...after.keys()])],
-    c,
-    target,
+    steps: 'axis' in asked ? [{ c: asked, target }] : asked,
+    parts,
+    added: [],
     typeOf: contentTypesOf(book.pkg),
     untouched: part => !after.has(part),
     before: texts,
@@ -271,6 +291,40 @@ test('rows and columns: what the change leaves passes, and one fault in any part
   }
 });
 
+const rows = (at: number, count: number, insert: boolean): LineChange => ({ axis: 'row', at, count, insert });
+const cols = (at: number, count: number, insert: boolean): LineChange => ({ axis: 'col', at, count, insert });
+
+const IN_TURN: readonly (readonly LineStep[])[] = [
+  ...CHANGES.map(([c]) => [{ c, target }]),
+  // One after another, on both sheets, some of them over what others put in.
+  [rows(3, 2, true), cols(3, 1, true), rows(4, 2, false), rows(1, 1, true), cols(2, 2, true)].map(c => ({ c, target })),
+  [
+    { c: rows(5, 1, true), target },
+    { c: rows(1, 2, true), target: second },
+    { c: cols(1, 1, true), target: second },
+    { c: rows(3, 1, false), target: second },
+    { c: rows(3, 1, false), target },
+  ],
+];
+
+test('any plain fault in any part is found, after one change and after many', () => {
+  let planted = 0;
+  for (const steps of IN_TURN) {
+    const written = writtenBy(book, steps);
+    assert.deepEqual(problemsOf(steps, written), [], JSON.stringify(steps));
+    for (const part of book.pkg.names()) {
+      const text = written.get(part) ?? (written.has(part) ? null : texts(part));
+      if (text === null) continue;
+      for (const fault of plantedIn(text)) {
+        planted++;
+        const found = problemsOf(steps, new Map(written).set(part, fault.text), [part]);
+        assert.notDeepEqual(found, [], `${JSON.stringify(steps.map(step => step.c))} ${part}: ${fault.what}`);
+      }
+    }
+  }
+  console.log(`${planted} faults found`);
+});
+
 test('a part that came or went is named, and the chain may go only with the last formula', () => {
   const change: LineChange = { axis: 'row', at: 3, count: 2, insert: true };
   const written = shiftWorkbook({ book, sheet: target }, change);
@@ -301,8 +355,10 @@ test('a formula is moved exactly, or it is not', () => {
     ['A4)', 'A4)', true],
     ['A4)', 'A2)', false],
   ];
+  const reads = movesOf([{ c: change, target }]).readsOf(SHEET);
   for (const [was, now, moved] of cases) {
-    const own = movedFormula(was, now, change, sheet => sheet === null || sheet.from === 'One');
-    assert.equal(own, moved, `${was} → ${now}`);
+    const [reading, readingNow] = [was, now].map(text => ({ text, down: 0, across: 0 }));
+    assert.ok(reading && readingNow);
+    assert.equal(movedFormula(reading, readingNow, reads), moved, `${was} → ${now}`);
   }
 });

@@ -1,334 +1,258 @@
 /**
- * The lists after the cells of a sheet on which rows or columns were inserted or deleted: joined areas, links, rules,
- * dropdowns, the filter, page breaks and the like name the same cells as before.
+ * What stands on a sheet after its cells, once lines were inserted and deleted: joined areas, links, rules, dropdowns, the
+ * filter, page breaks and the like. For each element the places where it may have changed, and what has to stand there.
  */
 import { attr, findTags, findTagsAmong, isTrue, numberAttr, numberIn } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
-import { growArea, moveArea, moveIndex, translateFormula, unmoveIndex } from '../write/refshift.ts';
-import type { LineChange } from '../write/types.ts';
+import type { Moves, Reads, SheetLines } from './shiftmoves.ts';
 import {
+  type AnchoredNow,
+  anchoredNow,
   areaIn,
   areasIn,
-  movedFormula,
+  formulaPlaces,
+  gone,
   movedRef,
-  type ReadSheet,
-  type ShiftedSides,
-  sameAttrs,
+  type Place,
   saysAreas,
-  type TagPair,
+  valuePlace,
 } from './shiftread.ts';
-import { attributeSpan } from './skeleton.ts';
-import { cutOut, endOf, type Found, formulaTexts, innerOf, type Span } from './text.ts';
+import { childrenIn, endOf, type Found, formulaTexts, SHEET_FORMULAS } from './text.ts';
 
 /** An element of the sheet's own. */
 export type Child = Found & { readonly tag: TagRecord };
 
-/** The lists that name cells. */
-export const LISTS: ReadonlySet<string> = new Set([
-  'mergeCells',
-  'hyperlinks',
-  'conditionalFormatting',
-  'dataValidations',
-  'autoFilter',
-  'sortState',
-  'rowBreaks',
-  'colBreaks',
-  'ignoredErrors',
-  'protectedRanges',
-]);
-
-/** Those that an extension may hold. */
-export const ANCHORED_LISTS: ReadonlySet<string> = new Set(['conditionalFormattings', 'dataValidations']);
-
-/** The sheet's own elements after its cells, on both sides. */
-type Tails = { readonly before: readonly Child[]; readonly after: readonly Child[] };
-
-export function listProblems(sides: ShiftedSides, before: readonly Child[], after: readonly Child[]): string[] {
-  const tails: Tails = { before, after };
-  return [
-    ...refListProblems(sides, tails),
-    ...anchoredProblems(sides, before, after, 'rules'),
-    ...anchoredProblems(sides, before, after, 'dropdowns'),
-    ...filterProblems(sides, before, after),
-    ...sortProblems(sides, tails),
-    ...breakProblems(sides, tails),
-    ...cellListProblems(sides, tails),
-  ];
-}
-
-/** The items of some lists on both sides. */
-function itemsOf(
-  { was, now }: ShiftedSides,
-  { before, after }: Tails,
-  lists: readonly string[],
-  local: string,
-): TagPair {
-  const itemsIn = (text: string, tail: readonly Child[]): readonly TagRecord[] =>
-    tail.filter(({ tag }) => lists.includes(tag.local)).flatMap(({ start, end }) => findTags(text, local, start, end));
-  return { old: itemsIn(was.text, before), got: itemsIn(now.text, after) };
-}
-
-/** Whether the items are those before, less those that went, each rightly moved. */
-function kept(
-  { old, got }: TagPair,
-  stays: (tag: TagRecord) => boolean,
-  right: (old: TagRecord, got: TagRecord) => boolean,
-): boolean {
-  const left = old.filter(stays);
-  return left.length === got.length && left.every((tag, at) => right(tag, got[at] as TagRecord));
-}
-
-const refMoved =
-  (change: LineChange) =>
-  (old: TagRecord, got: TagRecord): boolean =>
-    movedRef(attr(old, 'ref'), attr(got, 'ref'), change) && sameAttrs(old.attrs, got.attrs, ['ref']);
-
-/** Joined areas and links, which name one block each. */
-function refListProblems(sides: ShiftedSides, tails: Tails): string[] {
-  const { change } = sides;
-  const movedOf = (tag: TagRecord): Area | null | undefined => {
-    const area = areaIn(attr(tag, 'ref'));
-    return area === null ? undefined : moveArea(area, change);
-  };
-  // One cell alone is joined to nothing.
-  const joined = (tag: TagRecord): boolean => {
-    const moved = movedOf(tag);
-    return moved === undefined || (moved !== null && (moved.top !== moved.bottom || moved.left !== moved.right));
-  };
-  const linked = (tag: TagRecord): boolean => movedOf(tag) !== null;
-  const merges = itemsOf(sides, tails, ['mergeCells'], 'mergeCell');
-  const links = itemsOf(sides, tails, ['hyperlinks'], 'hyperlink');
-  return [
-    ...(kept(merges, joined, refMoved(change)) ? [] : ['its merged areas are not where the change puts them']),
-    ...(kept(links, linked, refMoved(change)) ? [] : ['its links are not where the change puts them']),
-  ];
-}
-
-const sortProblems = (sides: ShiftedSides, tails: Tails): string[] =>
-  ['sortState', 'sortCondition'].flatMap(local => {
-    const sorts = itemsOf(sides, tails, ['autoFilter', 'sortState'], local);
-    const right = kept(sorts, () => true, refMoved(sides.change));
-    return right ? [] : ['its sort is not where the change puts it'];
-  });
-
-function breakProblems({ was, now, change }: ShiftedSides, { before, after }: Tails): string[] {
-  const pair = [
-    { text: was.text, tail: before },
-    { text: now.text, tail: after },
-  ] as const;
-  return ['rowBreaks', 'colBreaks'].flatMap(list => [
-    ...(breaksKept(pair, list, change) ? [] : ['its page breaks are not where the change puts them']),
-    ...(breaksCounted(now.text, after, list) ? [] : ['its page breaks are not counted as they are']),
-  ]);
-}
-
-const CELL_LISTS = [
-  ['ignoredErrors', 'ignoredError', 'ignored errors'],
-  ['protectedRanges', 'protectedRange', 'protected ranges'],
-] as const;
-
-/** What names a list of blocks in one attribute. */
-function cellListProblems(sides: ShiftedSides, tails: Tails): string[] {
-  const { was, now, change } = sides;
-  const movedAreas = (tag: TagRecord): Area[] =>
-    areasIn(attr(tag, 'sqref')).flatMap(area => moveArea(area, change) ?? []);
-  const right = (old: TagRecord, got: TagRecord): boolean => {
-    const [list, listNow] = [attr(old, 'sqref') ?? '', attr(got, 'sqref') ?? ''];
-    return (
-      saysAreas(list, listNow, areasIn(list), movedAreas(old)) &&
-      sameAttrs(old.attrs, got.attrs, ['sqref']) &&
-      innerOf(was.text, old) === innerOf(now.text, got)
-    );
-  };
-  return CELL_LISTS.flatMap(([list, local, what]) => {
-    const fine = kept(itemsOf(sides, tails, [list], local), tag => movedAreas(tag).length > 0, right);
-    return fine ? [] : [`its ${what} are not where the change puts them`];
-  });
-}
-
-// ---- Rules and dropdowns --------------------------------------------------------------------------------------------------------------
-
-/** A rule or dropdown: its cells, its formulas, and its text without either. */
-type Anchored = {
-  readonly list: string;
-  readonly areas: readonly Area[];
-  readonly formulas: readonly string[];
-  readonly shell: string;
-  readonly whole: string;
+/** What the places of a sheet are worked out from. */
+export type ListContext = {
+  readonly text: string;
+  readonly lines: SheetLines;
+  readonly reads: Reads;
+  readonly moves: Moves;
+  /** What is said of a rule's or dropdown's formula. */
+  readonly saysFormula: (what: string) => string;
 };
 
-const OWN_FORMULAS = ['formula', 'formula1', 'formula2'];
+/** The places in an element, or null when it goes. */
+export type Places = readonly Place[] | null;
 
-function anchoredIn(text: string, tail: readonly Child[], what: 'rules' | 'dropdowns'): Anchored[] {
-  const local = what === 'rules' ? 'conditionalFormatting' : 'dataValidation';
-  const holders = tail.filter(({ tag }) => LISTS.has(tag.local) || tag.local === 'extLst');
-  return holders.flatMap(({ start, end }) =>
-    findTags(text, local, start, end).map(tag => {
-      const last = endOf(text, tag);
-      const whole = text.slice(tag.start, last);
-      const inside = formulaTexts(whole, attr(tag, 'sqref') === null ? ['f'] : OWN_FORMULAS);
-      const formulas = inside.map(({ text: formula }) => formula);
-      const cuts: Span[] = inside.map(({ start: from, end: to }) => [from, to]);
-      let list = attr(tag, 'sqref');
-      if (list !== null) {
-        const span = attributeSpan(whole, { ...tag, start: 0, end: tag.end - tag.start }, 'sqref');
-        if (span !== null) cuts.push(span);
-        // A colour scale or a set of icons may take its limits from cells, which an attribute then names.
-        for (const limit of findTags(whole, 'cfvo')) {
-          const value = attr(limit, 'val');
-          const at = value === null || numberIn(value) !== null ? null : attributeSpan(whole, limit, 'val');
-          if (at === null) continue;
-          formulas.push(value as string);
-          cuts.push(at);
-        }
-      } else {
-        const held = formulaTexts(whole, ['sqref'])[0];
-        if (held) cuts.push([held.start, held.end]);
-        list = held?.text ?? '';
-      }
-      return { list, areas: areasIn(list), formulas, shell: cutOut(whole, cuts), whole };
-    }),
-  );
-}
+const NOT_MOVED = 'are not where the change puts them';
 
-function anchoredProblems(
-  { was, now, change, own }: ShiftedSides,
-  before: readonly Child[],
-  after: readonly Child[],
-  what: 'rules' | 'dropdowns',
-): string[] {
-  const wanted = anchoredIn(was.text, before, what).flatMap(item => {
-    const moved = item.areas.flatMap(area => growArea(area, change) ?? []);
-    return moved.length > 0 || item.areas.length === 0 ? [{ ...item, moved }] : [];
-  });
-  const got = anchoredIn(now.text, after, what);
-  if (got.length !== wanted.length) return [`its ${what} are not the ones the change leaves`];
-  const problems: string[] = [];
-  for (const [at, item] of wanted.entries()) {
-    const other = got[at] as Anchored;
-    const [first, firstNow] = [item.areas[0], item.moved[0]];
-    const placed =
-      first === undefined || firstNow === undefined
-        ? item.whole === other.whole
-        : item.shell === other.shell && saysAreas(item.list, other.list, item.areas, item.moved);
-    if (!placed) {
-      problems.push(`its ${what} are not where the change puts them`);
-      continue;
-    }
-    if (first === undefined || firstNow === undefined) continue;
-    // Each formula is held as the first cell reads it, and that cell may be another now.
-    const down = (change.axis === 'row' ? unmoveIndex(firstNow.top, change) : firstNow.top) - first.top;
-    const across = (change.axis === 'col' ? unmoveIndex(firstNow.left, change) : firstNow.left) - first.left;
-    const reads =
-      item.formulas.length === other.formulas.length &&
-      item.formulas.every((formula, n) =>
-        movedFormula(translateFormula(formula, down, across).text, other.formulas[n] as string, change, own),
-      );
-    if (!reads) problems.push(`a formula of its ${what} does not read what it did`);
+/** What is said of an element in which something besides its places changed; null for the usual words. */
+export function listWords(local: string): string | null {
+  switch (local) {
+    case 'mergeCells':
+      return `its merged areas ${NOT_MOVED}`;
+    case 'hyperlinks':
+      return `its links ${NOT_MOVED}`;
+    case 'conditionalFormatting':
+      return `its rules ${NOT_MOVED}`;
+    case 'dataValidations':
+      return `its dropdowns ${NOT_MOVED}`;
+    case 'rowBreaks':
+    case 'colBreaks':
+      return `its page breaks ${NOT_MOVED}`;
+    case 'ignoredErrors':
+      return `its ignored errors ${NOT_MOVED}`;
+    case 'protectedRanges':
+      return `its protected ranges ${NOT_MOVED}`;
+    case 'autoFilter':
+      return 'its filter changed in more than where it is';
+    case 'sortState':
+      return 'its sort is not where the change puts it';
+    default:
+      return null;
   }
-  return problems;
 }
 
-// ---- The filter and the page breaks -------------------------------------------------------------------------------------------------------
-
-const PLACES = /(\s(?:colId|ref)\s*=\s*)(?:"[^"]*"|'[^']*')/g;
-
-function filterProblems(
-  { was, now, change }: ShiftedSides,
-  before: readonly Child[],
-  after: readonly Child[],
-): string[] {
-  const filters = (tail: readonly Child[]): Child[] => tail.filter(({ tag }) => tag.local === 'autoFilter');
-  const [old, got] = [filters(before), filters(after)];
-  if (old.length !== got.length) return ['its filter came or went'];
-  const columns = (text: string, { tag, end }: Child): (number | null)[] =>
-    findTags(text, 'filterColumn', tag.end, end).map(column => numberAttr(column, 'colId'));
-  return old.flatMap((filter, at) => {
-    const other = got[at] as Child;
-    const area = areaIn(attr(filter.tag, 'ref'));
-    const moved = area && moveArea(area, change);
-    const problems: string[] = [];
-    const placed = movedRef(attr(filter.tag, 'ref'), attr(other.tag, 'ref'), change);
-    if (!placed || !sameAttrs(filter.tag.attrs, other.tag.attrs, ['ref'])) {
-      problems.push('its filter is not where the change puts it');
+export function placesIn(context: ListContext, child: Child): Places {
+  const { text, lines } = context;
+  const { tag } = child;
+  // On a sheet that only reads others nothing else moves.
+  if (lines.still) return otherFormulas(context, child);
+  const words = listWords(tag.local) ?? '';
+  switch (tag.local) {
+    case 'mergeCells':
+      // One cell alone is joined to nothing.
+      return listPlaces(context, child, 'mergeCell', item =>
+        blockPlaces(context, item, words, ({ top, left, bottom, right }) => top < bottom || left < right),
+      );
+    case 'hyperlinks':
+      return listPlaces(context, child, 'hyperlink', item => blockPlaces(context, item, words));
+    case 'ignoredErrors':
+      return listPlaces(context, child, 'ignoredError', item => cellsPlaces(context, item, words));
+    case 'protectedRanges':
+      return listPlaces(context, child, 'protectedRange', item => cellsPlaces(context, item, words));
+    case 'dataValidations':
+      return listPlaces(context, child, 'dataValidation', item => anchoredPlaces(context, item));
+    case 'conditionalFormatting':
+      return anchoredPlaces(context, tag);
+    case 'rowBreaks':
+    case 'colBreaks': {
+      const along = tag.local === 'rowBreaks' ? lines.rows : lines.cols;
+      return listPlaces(context, child, 'brk', item => {
+        const to = along.line(numberAttr(item, 'id') ?? 0);
+        if (to === 0 && numberAttr(item, 'id')) return null;
+        return valuePlace(text, item, 'id', now => now === String(to), words);
+      });
     }
-    const wanted = columns(was.text, filter).map(id => {
-      if (change.axis === 'row' || area === null || moved === null || id === null) return id;
-      const to = moveIndex(area.left + id, change);
-      return to === null ? Number.NaN : to - moved.left;
-    });
-    const there = columns(now.text, other);
-    if (wanted.length !== there.length || wanted.some((id, n) => id !== there[n])) {
-      problems.push('its filtered columns are not the ones they were');
-    }
-    const content = (text: string, { tag }: Child): string => innerOf(text, tag).replace(PLACES, '$1');
-    if (content(was.text, filter) !== content(now.text, other)) {
-      problems.push('its filter changed in more than where it is');
-    }
-    return problems;
-  });
+    case 'autoFilter':
+    case 'sortState':
+      return filterPlaces(context, child);
+    case 'extLst':
+      return extensionPlaces(context, child);
+    default:
+      return otherFormulas(context, child);
+  }
 }
 
-type Side = { readonly text: string; readonly tail: readonly Child[] };
+/** The formulas of whatever else a sheet has after its cells. */
+const otherFormulas = ({ text, reads, saysFormula }: ListContext, { start, end }: Omit<Found, 'text'>): Places =>
+  formulaPlaces(text, SHEET_FORMULAS, reads, saysFormula('rules'), start, end);
 
-const breaksIn = ({ text, tail }: Side, list: string): readonly TagRecord[] => {
-  const first = tail.find(({ tag }) => tag.local === list);
-  return first === undefined ? [] : findTags(text, 'brk', first.tag.end, first.end);
-};
+// ---- Lists --------------------------------------------------------------------------------------------------------------
 
-function breaksKept([was, now]: readonly [Side, Side], list: string, change: LineChange): boolean {
-  const own = (list === 'rowBreaks') === (change.axis === 'row');
-  const wanted = breaksIn(was, list).flatMap(tag => {
-    const id = numberAttr(tag, 'id') ?? 0;
-    const to = own ? moveIndex(id, change) : id;
-    return to === null ? [] : [{ tag, to }];
-  });
-  const got = breaksIn(now, list);
-  return (
-    wanted.length === got.length &&
-    wanted.every(({ tag, to }, at) => {
-      const other = got[at] as TagRecord;
-      return to === (numberAttr(other, 'id') ?? 0) && sameAttrs(tag.attrs, other.attrs, ['id']);
-    })
+/** A list loses the items whose cells are gone, and goes itself with the last one; its counts say how many are left. */
+function listPlaces(
+  { text }: ListContext,
+  { tag, end }: Pick<Child, 'tag' | 'end'>,
+  local: string,
+  placesOf: (item: TagRecord) => Places,
+): Places {
+  const items = findTags(text, local, tag.end, end);
+  const left: TagRecord[] = [];
+  const places: Place[] = [];
+  for (const item of items) {
+    const own = placesOf(item);
+    if (own === null) places.push(gone({ start: item.start, end: endOf(text, item) }));
+    else {
+      left.push(item);
+      places.push(...own);
+    }
+  }
+  if (items.length > 0 && left.length === 0) return null;
+  const breaks = local === 'brk' ? 'its page breaks are not counted as they are' : null;
+  const count = (name: string, held: number): readonly Place[] =>
+    valuePlace(
+      text,
+      tag,
+      name,
+      (now, was) => now === (left.length < items.length ? String(held) : was),
+      now => breaks ?? `its ${tag.local} says ${now} and holds ${held}`,
+    );
+  const manual = left.filter(item => isTrue(attr(item, 'man')));
+  return [...places, ...count('count', left.length), ...count('manualBreakCount', manual.length)];
+}
+
+/** An item that names one block; it goes with it. One that names none stays. */
+function blockPlaces(
+  { text, lines }: ListContext,
+  item: TagRecord,
+  says: string,
+  stays: (area: Area) => boolean = () => true,
+): Places {
+  const area = areaIn(attr(item, 'ref'));
+  const to = area && lines.area(area);
+  if (area !== null && (to === null || !stays(to))) return null;
+  return valuePlace(text, item, 'ref', (now, was) => movedRef(now, was, lines), says);
+}
+
+/** An item that names a list of blocks. */
+function cellsPlaces({ text, lines }: ListContext, item: TagRecord, says: string): Places {
+  const areas = areasIn(attr(item, 'sqref') ?? '').flatMap(area => lines.area(area) ?? []);
+  if (areas.length === 0) return null;
+  return valuePlace(text, item, 'sqref', (now, was) => saysAreas(now, was, areas), says);
+}
+
+// ---- Rules and dropdowns --------------------------------------------------------------------------------------------------
+
+/** A piece of text in a rule: an element's, or an attribute's value. */
+type Held = { readonly text: string; readonly place: (right: (now: string) => boolean, says: string) => Place[] };
+
+function anchoredPlaces({ text, lines, reads, moves, saysFormula }: ListContext, item: TagRecord): Places {
+  const end = endOf(text, item);
+  const textsOf = (locals: readonly string[]): Held[] =>
+    formulaTexts(text, locals, item.end, end).map(({ start, end: to, text: held }) => ({
+      text: held,
+      place: (right, says) => [{ start, end: to, right, says }],
+    }));
+  const attributeOf = (tag: TagRecord, name: string): Held[] => {
+    const value = attr(tag, name);
+    return value === null ? [] : [{ text: value, place: (right, says) => valuePlace(text, tag, name, right, says) }];
+  };
+  // In an extension the cells and the formulas are elements of another name.
+  const own = attributeOf(item, 'sqref')[0];
+  const list = own ?? textsOf(['sqref'])[0];
+  const formulas =
+    own === undefined
+      ? textsOf(['f'])
+      : [
+          ...textsOf(['formula', 'formula1', 'formula2']),
+          // A colour scale or a set of icons may take its limits from cells, which an attribute then names.
+          ...findTags(text, 'cfvo', item.end, end)
+            .flatMap(limit => attributeOf(limit, 'val'))
+            .filter(limit => numberIn(limit.text) === null),
+        ];
+  const areas = areasIn(list?.text ?? '');
+  if (list === undefined || areas.length === 0) return [];
+  const what = item.local === 'conditionalFormatting' ? 'rules' : 'dropdowns';
+  const now: AnchoredNow | null = anchoredNow(
+    { areas, formulas: formulas.map(formula => formula.text) },
+    lines,
+    reads,
+    moves,
   );
+  if (now === null) return null;
+  return [
+    ...list.place(held => saysAreas(held, list.text, now.areas), `its ${what} ${NOT_MOVED}`),
+    ...formulas.flatMap((formula, n) => formula.place(held => now.says(n, held), saysFormula(what))),
+  ];
 }
 
-function breaksCounted(text: string, tail: readonly Child[], list: string): boolean {
-  const first = tail.find(({ tag }) => tag.local === list);
-  const there = breaksIn({ text, tail }, list);
-  if (first === undefined || there.length === 0) return true;
-  const says = (name: string, count: number): boolean =>
-    attr(first.tag, name) === null || numberAttr(first.tag, name) === count;
-  return says('count', there.length) && says('manualBreakCount', there.filter(tag => isTrue(attr(tag, 'man'))).length);
-}
-
-// ---- Counts --------------------------------------------------------------------------------------------------------------------------------
-
-const COUNTED: ReadonlyMap<string, string> = new Map([
-  ['cols', 'col'],
-  ['mergeCells', 'mergeCell'],
-  ['hyperlinks', 'hyperlink'],
-  ['dataValidations', 'dataValidation'],
-  ['ignoredErrors', 'ignoredError'],
-  ['protectedRanges', 'protectedRange'],
+const LISTS = new Map([
   ['conditionalFormattings', 'conditionalFormatting'],
+  ['dataValidations', 'dataValidation'],
 ]);
 
-const COUNTED_LISTS: ReadonlySet<string> = new Set(COUNTED.keys());
-
-/** Lists left empty, and counts that are not right. What the file had wrong before the change is not held against it. */
-export function countProblems({ was, now }: ShiftedSides): string[] {
-  const known = new Set(miscounted(was));
-  return miscounted(now).filter(phrase => !known.has(phrase));
+/** An extension goes with the last rule or dropdown that it held, and the list of extensions with the last of them. */
+function extensionPlaces(context: ListContext, child: Child): Places {
+  const { text } = context;
+  const extensions = childrenIn(text, child.tag.end, child.end);
+  let left = 0;
+  const places = extensions.flatMap((extension): readonly Place[] => {
+    const lists = findTagsAmong(text, new Set(LISTS.keys()), extension.tag.end, extension.end);
+    const own = lists.map(tag =>
+      listPlaces(context, { tag, end: endOf(text, tag) }, LISTS.get(tag.local) as string, item =>
+        anchoredPlaces(context, item),
+      ),
+    );
+    if (own.includes(null)) return [gone(extension)];
+    left++;
+    return lists.length > 0 ? own.flatMap(one => one ?? []) : (otherFormulas(context, extension) ?? []);
+  });
+  return extensions.length > 0 && left === 0 ? null : places;
 }
 
-function miscounted({ text, scan }: ReadSheet): string[] {
-  const { start, end } = scan.data;
-  const lists = [...findTagsAmong(text, COUNTED_LISTS, 0, start), ...findTagsAmong(text, COUNTED_LISTS, end)];
-  return lists.flatMap(tag => {
-    const held = findTags(text, COUNTED.get(tag.local) as string, tag.end, endOf(text, tag)).length;
-    if (held === 0) return [`it keeps an empty list of ${tag.local}`];
-    const count = attr(tag, 'count');
-    return count === null || numberIn(count) === held ? [] : [`its ${tag.local} says ${count} and holds ${held}`];
-  });
+// ---- The filter and the sort ----------------------------------------------------------------------------------------------
+
+const SORTS: ReadonlySet<string> = new Set(['sortState', 'sortCondition']);
+
+function filterPlaces({ text, lines }: ListContext, { tag, start, end }: Child): Places {
+  const places: Place[] = [];
+  const moved = (one: TagRecord, says: string): void => {
+    places.push(...valuePlace(text, one, 'ref', (now, was) => movedRef(now, was, lines), says));
+  };
+  if (tag.local === 'autoFilter') {
+    moved(tag, 'its filter is not where the change puts it');
+    const area = areaIn(attr(tag, 'ref'));
+    const to = area && lines.area(area);
+    for (const column of findTags(text, 'filterColumn', tag.end, end)) {
+      if (area === null || to === null) break;
+      // Counted from the filter's first column.
+      const col = lines.cols.line(area.left + (numberAttr(column, 'colId') ?? 0));
+      const says = 'its filtered columns are not the ones they were';
+      places.push(...valuePlace(text, column, 'colId', now => col > 0 && now === String(col - to.left), says));
+    }
+  }
+  for (const sort of findTagsAmong(text, SORTS, start, end)) moved(sort, 'its sort is not where the change puts it');
+  return places;
 }

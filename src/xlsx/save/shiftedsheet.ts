@@ -1,206 +1,288 @@
 /**
- * The sheet on which rows or columns were inserted or deleted, read back: every cell, row and column is where the change
- * puts it, every list that names cells names the same ones, and nothing else changed.
+ * A worksheet part held against the opened one after lines were inserted and deleted, on it or on sheets that it reads.
+ * Its cells are compared one by one, its columns by what each of them is, and every other element to the last character
+ * but for the places that name cells.
  */
-import { colName, parseRef } from '../read/sheet.ts';
-import { attr, findTag, findTags, findTagsAmong, isTrue, numberAttr, numberIn } from '../read/tags.ts';
-import type { TagRecord } from '../read/types.ts';
+import { colName, parseRef, scanSheet } from '../read/sheet.ts';
+import { attr, findTag, findTags, isTrue, numberAttr } from '../read/tags.ts';
+import type { Area, CellPlace, TagRecord } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
-import { moveArea, unmoveIndex } from '../write/refshift.ts';
-import type { LineChange } from '../write/types.ts';
-import { cellProblems } from './shiftedcells.ts';
-import { ANCHORED_LISTS, type Child, countProblems, LISTS, listProblems } from './shiftedlists.ts';
+import type { ReadSheet } from './shiftcellreader.ts';
+import { type CellWords, cellProblems, namesSheets } from './shiftedcells.ts';
+import { type Child, listWords, type Places, placesIn } from './shiftedlists.ts';
+import { areaAfter, cellFollowed, frozenAfter, type Moves, type SheetLines } from './shiftmoves.ts';
 import {
   areaIn,
   areasIn,
-  isNew,
-  movedRef,
-  placeAfter,
-  type ReadSheet,
-  type ReadsChanged,
-  readSheet,
-  type ShiftedSides,
+  differences,
+  type Place,
   sameAttrs,
   saysAreas,
-  type TagPair,
+  valuePlace,
+  writtenOnce,
 } from './shiftread.ts';
 import { cellsEnd } from './skeleton.ts';
 import { cellRef, childrenIn, cutOut, endOf, type Span, spanAt } from './text.ts';
 
-/** The phrases, each to follow the sheet's name. */
-export function shiftedSheetProblems(was: string, now: string, change: LineChange, own: ReadsChanged): string[] {
-  const sides: ShiftedSides = { was: readSheet(was), now: readSheet(now), change, own };
-  const before = tailOf(sides.was);
-  const after = tailOf(sides.now);
+/** A sheet by its part and the name that formulas know it by. */
+export type NamedSheet = { readonly part: string; readonly name: string };
+
+export function shiftedSheetProblems(
+  { part, name }: NamedSheet,
+  was: string,
+  now: string,
+  moves: Moves,
+): readonly string[] {
+  const lines = moves.linesOf(part);
+  if (lines.still && was === now && !namesSheets(was)) return [];
+  const says = lines.still ? readerWords(name) : changedWords(name);
+  const [old, got] = [readSheet(was), readSheet(now)];
+  const reads = moves.readsOf(part);
+  const context = { text: was, lines, reads, moves, saysFormula: says.ruleReads };
+  const placesOf = (child: Child): Places =>
+    child.start < old.scan.data.start ? headPlaces(was, child, lines) : placesIn(context, child);
   return [
-    ...cellProblems(sides),
-    ...columnProblems(sides),
-    ...dimensionProblems(sides),
-    ...viewProblems(sides),
-    ...(restOf(sides.was, before) === restOf(sides.now, after) &&
-    keepsOrder(headOf(sides.was), headOf(sides.now)) &&
-    keepsOrder(before, after)
-      ? []
-      : ['something besides its cells, columns, views and the lists that hold cell addresses changed']),
-    ...listProblems(sides, before, after),
-    ...countProblems(sides),
+    ...cellProblems({ was: old, now: got, lines, reads, says }),
+    ...[...columnProblems(old, got, lines), ...elementProblems(old, got, placesOf, says)].map(says.sheet),
   ];
 }
 
-// ---- Columns ------------------------------------------------------------------------------------------------------------------
+const readSheet = (text: string): ReadSheet => ({ text, scan: scanSheet(text) });
 
-type ColumnSpan = { readonly min: number; readonly max: number; readonly attrs: ReadonlyMap<string, string> };
+// ---- What is said -------------------------------------------------------------------------------------------------------
 
-const columnsOf = ({ text, scan }: ReadSheet): ColumnSpan[] =>
-  findTags(text, 'col', 0, scan.data.start).map(tag => {
-    const min = numberAttr(tag, 'min') || 1;
-    return { min, max: numberAttr(tag, 'max') || min, attrs: tag.attrs };
-  });
+type Words = CellWords & {
+  readonly ruleReads: (what: string) => string;
+  /** An element changed in more than its places; null for the sheet's own tag, or what stands between its elements. */
+  readonly element: (local: string | null) => string;
+};
 
-function columnProblems({ was, now, change }: ShiftedSides): string[] {
-  const [before, after] = [columnsOf(was), columnsOf(now)];
-  if (before.length + after.length === 0) return [];
-  const { axis, at, count, insert } = change;
-  const problems: string[] = [];
-  for (const [n, { min, max }] of after.entries()) {
-    const last = after[n - 1];
-    if (last !== undefined && (min <= last.max || max < min)) problems.push('its columns are out of order, or overlap');
-  }
-  const points = new Set<number>();
-  for (const { min, max } of [...before, ...after]) {
-    for (const point of [min - 1, min, max, max + 1, min + count, max + count]) points.add(point);
-  }
-  if (axis === 'col') for (let col = at - 1; col <= at + count; col++) points.add(col);
+const changedWords = (name: string): Words => ({
+  rowMissing: (was, to) => `${name}: row ${was} is not at row ${to}`,
+  rowChanged: (was, to) => `${name}: row ${was}, now ${to}, is not as it was`,
+  rowAdded: row => `${name}: row ${row} is there, and the change made no row there`,
+  missing: (was, to) => `${name}: ${was} is not at ${to}`,
+  added: ref => `${name}: ${ref} is there, and the change made no cell there`,
+  changed: (was, to) => `${name}: ${was}, now ${to}, is not as it was`,
+  formulaGone: (was, to) => `${name}: ${was}, now ${to}, lost its formula`,
+  formulaCame: (was, to) => `${name}: ${was}, now ${to}, has a formula it did not have`,
+  firstMissing: (_, to) => `${name}: ${to} is a copy of a shared formula whose first cell is missing`,
+  reads: (was, to) => `${name}: ${to}'s formula does not read what ${was}'s did`,
+  formulaChanged: (_, to) => `${name}: ${to}'s formula changed in more than where it reads`,
+  kind: (_, to, kind) => `${name}: ${to}'s formula is no longer ${kind}`,
+  array: (_, to) => `${name}: ${to}'s array is not where the change puts it`,
+  sheet: phrase => `${name}: ${phrase}`,
+  ruleReads: what => `a formula of its ${what} does not read what it did`,
+  element: local =>
+    (local && elementWords(local)) ??
+    'something besides its cells, columns, views and the lists that hold cell addresses changed',
+});
 
-  const [oldAt, newAt] = [spanAt(before), spanAt(after)];
-  const same = (old: ColumnSpan | null, got: ColumnSpan | null, except: readonly string[]): boolean =>
-    old === null || got === null ? old === got : sameAttrs(old.attrs, got.attrs, except);
-  /** Like its neighbour but for the hiding, and a standard column beside one that is stored without a width. */
-  const fresh = (got: ColumnSpan | null): boolean => {
-    const beside = oldAt(at - 1);
-    const bare = isTrue(beside?.attrs.get('hidden') ?? null) && Number(beside?.attrs.get('width')) === 0;
-    return same(bare ? null : beside, got, ['min', 'max', 'hidden']) && !isTrue(got?.attrs.get('hidden') ?? null);
+function elementWords(local: string): string | null {
+  if (local === 'dimension') return 'its dimension is not where the change puts it';
+  return local === 'sheetViews' ? 'a view changed' : listWords(local);
+}
+
+/** Of a sheet that only reads others: its own cells stay as they are. */
+function readerWords(name: string): Words {
+  const cells = (): string => `${name}: its cells are not the ones it had`;
+  const rows = (): string => `${name}: its rows changed`;
+  const changed = (was: string): string => `${name}!${was} changed in more than where its formula reads`;
+  const reads = (was: string): string => `${name}!${was}'s formula does not read what it did`;
+  const formula = (was: string): string => `${name}!${was}'s formula changed in more than where it reads`;
+  return {
+    rowMissing: rows,
+    rowChanged: rows,
+    rowAdded: rows,
+    missing: cells,
+    added: cells,
+    changed,
+    formulaGone: changed,
+    formulaCame: changed,
+    firstMissing: reads,
+    reads,
+    formulaChanged: formula,
+    kind: formula,
+    array: formula,
+    sheet: phrase => `${name}: ${phrase}`,
+    ruleReads: () => "a rule's or dropdown's formula does not read what it did",
+    element: () => 'something besides where its formulas read changed',
   };
-  for (const col of [...points].filter(point => point >= 1 && point <= MAX_COL).sort((a, b) => a - b)) {
-    const got = newAt(col);
-    const right =
-      axis === 'col' && insert && isNew(col, change)
-        ? fresh(got)
-        : same(oldAt(axis === 'col' ? unmoveIndex(col, change) : col), got, ['min', 'max']);
-    if (!right) problems.push(`column ${colName(col)} is not as the change leaves it`);
-  }
-  return problems;
 }
 
-// ---- The dimension and the views ------------------------------------------------------------------------------------------------
+// ---- Everything but cells and columns -------------------------------------------------------------------------------------
 
-function dimensionProblems({ was, now, change }: ShiftedSides): string[] {
-  const old = findTag(was.text, 'dimension', 0, was.scan.data.start);
-  const got = findTag(now.text, 'dimension', 0, now.scan.data.start);
-  if (old === null || got === null) return old === got ? [] : ['its dimension came or went'];
-  const [ref, refNow] = [attr(old, 'ref'), attr(got, 'ref')];
-  const area = areaIn(ref);
-  const moved = area && moveArea(area, change);
-  const right = moved ? movedRef(ref, refNow, change) : refNow === 'A1' || (area === null && ref === refNow);
-  return right && sameAttrs(old.attrs, got.attrs, ['ref']) ? [] : ['its dimension is not where the change puts it'];
-}
-
-/** Where a cell that a view names goes: the first line of the change, when its own is deleted. */
-function followed(ref: string, change: LineChange): string {
-  const cell = parseRef(ref);
-  if (cell === null) return ref;
-  const to =
-    placeAfter(cell, change) ?? (change.axis === 'row' ? { ...cell, row: change.at } : { ...cell, col: change.at });
-  return cellRef(to.row, to.col);
-}
-
-function viewProblems({ was, now, change }: ShiftedSides): string[] {
-  const tagsIn = ({ text, scan }: ReadSheet, local: string): TagRecord[] => findTags(text, local, 0, scan.data.start);
-  const pairOf = (local: string): TagPair => ({ old: tagsIn(was, local), got: tagsIn(now, local) });
-  const views = pairOf('sheetView');
-  const panes = pairOf('pane');
-  const selections = pairOf('selection');
-  if ([views, panes, selections].some(({ old, got }) => old.length !== got.length)) return ['its views changed'];
-
-  const problems: string[] = [];
-  const each = ({ old, got }: TagPair, right: (old: TagRecord, got: TagRecord) => boolean, says: string): void => {
-    for (const [at, tag] of old.entries()) if (!right(tag, got[at] as TagRecord)) problems.push(says);
-  };
-  const follows = (old: TagRecord, got: TagRecord, name: string): boolean => {
-    const ref = attr(old, name);
-    return attr(got, name) === (ref && followed(ref, change));
-  };
-  each(views, (old, got) => JSON.stringify([...old.attrs]) === JSON.stringify([...got.attrs]), 'a view changed');
-  const split = change.axis === 'row' ? 'ySplit' : 'xSplit';
-  each(
-    panes,
-    (old, got) =>
-      splitAfter(old, split, change) === attr(got, split) &&
-      follows(old, got, 'topLeftCell') &&
-      sameAttrs(old.attrs, got.attrs, [split, 'topLeftCell']),
-    'its frozen panes are not as the change leaves them',
-  );
-  each(
-    selections,
-    (old, got) =>
-      follows(old, got, 'activeCell') &&
-      selected(old, got, change) &&
-      sameAttrs(old.attrs, got.attrs, ['activeCell', 'sqref']),
-    'its selection is not where the change puts it',
-  );
-  return problems;
-}
-
-function splitAfter(pane: TagRecord, split: string, { at, count, insert }: LineChange): string | null {
-  const written = attr(pane, split);
-  const frozen = attr(pane, 'state')?.includes('frozen') ? (numberIn(written) ?? 0) : 0;
-  if (frozen === 0 || at > frozen) return written;
-  return String(insert ? frozen + count : frozen - Math.min(count, frozen - at + 1));
-}
-
-function selected(old: TagRecord, got: TagRecord, change: LineChange): boolean {
-  const [list, listNow] = [attr(old, 'sqref'), attr(got, 'sqref')];
-  if (list === null || listNow === null) return list === listNow;
-  const areas = areasIn(list);
-  const left = areas.flatMap(area => moveArea(area, change) ?? []);
-  return left.length === 0 ? listNow === (attr(got, 'activeCell') ?? 'A1') : saysAreas(list, listNow, areas, left);
-}
-
-// ---- What stands around the lists -------------------------------------------------------------------------------------------------
-
-/** The sheet's own elements after its cells. */
-function tailOf({ text, scan }: ReadSheet): readonly Child[] {
-  return childrenIn(text, cellsEnd(text, findTag(text, 'sheetData'), scan), text.length);
-}
-
-/** Those before them. */
-const headOf = ({ text }: ReadSheet): readonly Child[] =>
-  childrenIn(text, findTag(text, 'worksheet')?.end ?? 0, findTag(text, 'sheetData')?.start ?? text.length);
-
-/** Everything that no row or column change may alter. A list that the change empties goes, and an extension with it. */
-function restOf({ text, scan }: ReadSheet, tail: readonly Child[]): string {
-  const { start } = scan.data;
+/** The sheet's own elements, that of its cells as its start tag alone, and the text around them all. */
+function elementsOf({ text, scan }: ReadSheet): { readonly children: readonly Child[]; readonly around: string } {
   const table = findTag(text, 'sheetData');
-  const cuts: Span[] = table === null ? [] : [[table.end, table.empty ? table.end : scan.data.end]];
-  for (const tag of findTagsAmong(text, new Set(['cols', 'sheetViews', 'dimension']), 0, table?.start ?? start)) {
-    cuts.push([tag.start, endOf(text, tag)]);
+  const children = [...childrenIn(text, findTag(text, 'worksheet')?.end ?? 0, table?.start ?? text.length)];
+  const cells: Span[] = [];
+  if (table !== null) {
+    const { start, end } = table;
+    children.push({ start, end, text: text.slice(start, end), tag: table });
+    if (!table.empty) cells.push([end, scan.data.end]);
+    children.push(...childrenIn(text, cellsEnd(text, table, scan), text.length));
   }
-  for (const { tag, start: from, end } of tail) {
-    if (LISTS.has(tag.local)) cuts.push([from, end]);
-    if (tag.local !== 'extLst') continue;
-    const extensions = childrenIn(text, tag.end, end);
-    const moved = extensions.filter(ext => findTagsAmong(text, ANCHORED_LISTS, ext.tag.end, ext.end).length > 0);
-    if (moved.length === extensions.length) cuts.push([from, end]);
-    else cuts.push(...moved.map(ext => [ext.start, ext.end] as const));
-  }
-  return cutOut(text, cuts);
+  return { children, around: cutOut(text, [...children.map(({ start, end }): Span => [start, end]), ...cells]) };
 }
 
-/** A list may go; what stays is in the order it was. */
-function keepsOrder(before: readonly Child[], after: readonly Child[]): boolean {
+function elementProblems(old: ReadSheet, got: ReadSheet, placesOf: (child: Child) => Places, says: Words): string[] {
+  const [before, after] = [elementsOf(old), elementsOf(got)];
+  const changed = ({ tag }: Child): string => says.element(tag.local);
+  const problems: string[] = before.around === after.around ? [] : [says.element(null)];
   let at = 0;
-  return after.every(({ tag }) => {
-    while (at < before.length && before[at]?.tag.name !== tag.name) at++;
-    return at++ < before.length;
-  });
+  for (const child of before.children) {
+    const places = placesOf(child);
+    if (places === null) continue;
+    const to = after.children.findIndex(({ tag }, n) => n >= at && tag.name === child.tag.name);
+    const other = after.children[to];
+    // Columns are compared apart, and their list goes with the last that is sized.
+    const columns = child.tag.local === 'cols';
+    if (other === undefined) {
+      if (!columns) problems.push(changed(child));
+      continue;
+    }
+    problems.push(...after.children.slice(at, to).map(changed));
+    const spans: readonly Span[] = [child, other].map(({ start, end }): Span => [start, end]);
+    if (!columns) problems.push(...differences(old.text, got.text, places, changed(child), ...spans));
+    at = to + 1;
+  }
+  return [...problems, ...after.children.slice(at).map(changed)];
+}
+
+// ---- The dimension and the views ------------------------------------------------------------------------------------------
+
+const A1: Area = { top: 1, left: 1, bottom: 1, right: 1 };
+
+const cellArea = ({ row, col }: CellPlace): Area => ({ top: row, left: col, bottom: row, right: col });
+
+function headPlaces(text: string, { tag, end }: Child, lines: SheetLines): Places {
+  if (lines.still) return [];
+  if (tag.local === 'dimension') return dimensionPlaces(text, tag, lines);
+  if (tag.local !== 'sheetViews') return [];
+  return [
+    ...findTags(text, 'pane', tag.end, end).flatMap(pane => panePlaces(text, pane, lines)),
+    ...findTags(text, 'selection', tag.end, end).flatMap(one => selectionPlaces(text, one, lines)),
+  ];
+}
+
+/** Around all cells there are; "A1" once nothing is left of them. */
+function dimensionPlaces(text: string, tag: TagRecord, { changes }: SheetLines): Place[] {
+  const opened = areaIn(attr(tag, 'ref'));
+  const area = changes.reduce((now, change) => areaAfter(now, change) ?? A1, opened ?? A1);
+  const right = (now: string, was: string): boolean => saysAreas(now, was, [area]) || (opened === null && now === was);
+  return valuePlace(text, tag, 'ref', right, 'its dimension is not where the change puts it');
+}
+
+/** A cell that a view names, through every change; null for what is no cell. */
+function followed(ref: string | null, { changes }: SheetLines): CellPlace | null {
+  const cell = parseRef(ref);
+  return cell && changes.reduce((now, change) => cellFollowed(now, change), cell as CellPlace);
+}
+
+function cellPlaces(text: string, tag: TagRecord, name: string, lines: SheetLines, says: string): Place[] {
+  const to = followed(attr(tag, name), lines);
+  return valuePlace(text, tag, name, (now, was) => now === (to === null ? was : cellRef(to.row, to.col)), says);
+}
+
+function panePlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
+  const says = 'its frozen panes are not as the change leaves them';
+  const places = cellPlaces(text, tag, 'topLeftCell', lines, says);
+  if (!attr(tag, 'state')?.includes('frozen')) return places;
+  const split = (name: string, axis: 'row' | 'col'): Place[] => {
+    const opened = numberAttr(tag, name) ?? 0;
+    const now = lines.changes.reduce(
+      (held, change) => (change.axis === axis ? frozenAfter(held, change) : held),
+      opened,
+    );
+    return valuePlace(text, tag, name, (held, was) => held === (now === opened ? was : String(now)), says);
+  };
+  return [...places, ...split('ySplit', 'row'), ...split('xSplit', 'col')];
+}
+
+/** What is selected moves with its cells; once they are all gone, the active cell is. */
+function selectionPlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
+  const says = 'its selection is not where the change puts it';
+  let active = parseRef(attr(tag, 'activeCell')) as CellPlace | null;
+  let areas: readonly Area[] = areasIn(attr(tag, 'sqref') ?? '');
+  for (const change of lines.changes) {
+    active = active && cellFollowed(active, change);
+    const left = areas.flatMap(area => areaAfter(area, change) ?? []);
+    areas = left.length > 0 ? left : [active ? cellArea(active) : A1];
+  }
+  return [
+    ...cellPlaces(text, tag, 'activeCell', lines, says),
+    ...valuePlace(text, tag, 'sqref', (now, was) => saysAreas(now, was, areas), says),
+  ];
+}
+
+// ---- Columns --------------------------------------------------------------------------------------------------------------
+
+type Column = { readonly min: number; readonly max: number; readonly tag: TagRecord };
+
+const OWN_COLUMNS = ['min', 'max'];
+
+function columnProblems(was: ReadSheet, got: ReadSheet, { cols }: SheetLines): string[] {
+  const [before, after] = [columnsOf(was), columnsOf(got)];
+  if (before.text === after.text && cols.still) return [];
+  const problems: string[] = [];
+  if (after.lists > 0 && after.columns.length === 0) problems.push('it keeps an empty list of cols');
+  const around = after.lists > 0 && before.around !== after.around;
+  const whole = ({ tag, max }: Column): boolean =>
+    tag.empty && max <= MAX_COL && OWN_COLUMNS.every(name => tag.attrs.has(name)) && writtenOnce(got.text, tag);
+  if (around || !after.columns.every(whole)) {
+    problems.push('its columns changed in more than where they are');
+  }
+  if (after.columns.some(({ min, max }, n) => max < min || (n > 0 && min <= (after.columns[n - 1] as Column).max))) {
+    problems.push('its columns are out of order, or overlap');
+  }
+
+  // The column of the file that each column now was, or was made beside.
+  const reach = Math.max(0, ...[...before.columns, ...after.columns].map(({ max }) => max));
+  const end = Math.min(reach + cols.made.size, MAX_COL);
+  const from = new Int32Array(MAX_COL + 1);
+  for (let col = 1; col <= end; col++) from[cols.line(col)] = col;
+  for (const [col, beside] of cols.made) from[col] = beside;
+  const [oldAt, gotAt] = [spanAt(before.columns), spanAt(after.columns)];
+  let last: readonly [Column | null, Column | null, boolean] = [null, null, false];
+  for (let col = 1; col <= end; col++) {
+    const old = oldAt(from[col] as number);
+    const now = gotAt(col);
+    const made = cols.made.has(col);
+    if (old === last[0] && now === last[1] && made === last[2]) continue;
+    last = [old, now, made];
+    if (!sameColumn(old, now, made)) problems.push(`column ${colName(col)} is not as the change leaves it`);
+  }
+  return problems.length > 0 || !cols.still ? problems : ['its columns changed in more than where they are'];
+}
+
+function columnsOf({ text, scan }: ReadSheet) {
+  const lists = findTags(text, 'cols', 0, scan.data.start);
+  const columns = lists.flatMap(list => findTags(text, 'col', list.end, endOf(text, list)));
+  const spans = columns.map((tag): Span => [tag.start, endOf(text, tag)]);
+  const whole = lists.map(list => text.slice(list.start, endOf(text, list))).join('');
+  const first = lists[0]?.start ?? 0;
+  const end = lists.length === 0 ? 0 : endOf(text, lists.at(-1) as TagRecord);
+  return {
+    text: whole,
+    lists: lists.length,
+    around: cutOut(text.slice(0, end), [[0, first], ...spans]),
+    columns: columns.map((tag): Column => {
+      const min = numberAttr(tag, 'min') || 1;
+      return { min, max: numberAttr(tag, 'max') || min, tag };
+    }),
+  };
+}
+
+/** A new column is like the one beside it, but never hidden. */
+function sameColumn(old: Column | null, got: Column | null, made: boolean): boolean {
+  const attrs = old?.tag.attrs;
+  const hidden = isTrue(attrs?.get('hidden') ?? null);
+  // A hidden column of the standard width is stored with none, and the one beside it is a standard column.
+  const was = made && hidden && Number(attrs?.get('width')) === 0 ? undefined : attrs;
+  const now = got?.tag.attrs;
+  if (was === undefined || now === undefined) return was === now;
+  return (
+    sameAttrs(was, now, made ? [...OWN_COLUMNS, 'hidden'] : OWN_COLUMNS) && !(made && isTrue(now.get('hidden') ?? null))
+  );
 }

@@ -1,34 +1,107 @@
 /**
- * What the check of a row or column change reads with: formulas as each cell reads them, whether one was moved exactly,
- * and lists of cells.
+ * What the check of row and column changes reads with: a text held against another in which some places may say something
+ * else, and formulas whose references moved.
  *
- * Only the rules of the change are shared with what wrote it: where a line, an area and a formula read from another cell
- * go. Everything else is read from the two texts.
+ * A text is compared from its first character to its last. Only what stands at a named place is read for its meaning, so
+ * that nothing can change unseen between two things that are looked at.
  */
+import { Recent } from '../formula/recent.ts';
 import { areaAt, parseFormula } from '../formula/references.ts';
-import type { ScannedRef, SheetSpan } from '../formula/types.ts';
-import { cellsOf, parseRange, scanSheet } from '../read/sheet.ts';
-import { findTag } from '../read/tags.ts';
-import type { Area, CellPlace, CellRecord, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
-import { moveArea, moveIndex, translateFormula } from '../write/refshift.ts';
+import type { FormulaScan, ScannedRef, WrittenArea } from '../formula/types.ts';
+import { parseRange } from '../read/sheet.ts';
+import { decodeAttribute, decodeText, findTagsAmong } from '../read/tags.ts';
+import type { Area, CellPlace, TagRecord } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { LineChange } from '../write/types.ts';
-import { refOfArea } from './text.ts';
+import { areaAfter, type Moves, type Reads, type SheetLines } from './shiftmoves.ts';
+import { attributeSpan } from './skeleton.ts';
+import { formulaTexts, refOfArea, type Span } from './text.ts';
 
-/** Whether a reference with this sheet prefix (null for none) reads the sheet that changed. */
-export type ReadsChanged = (sheet: SheetSpan | null) => boolean;
+// ---- Texts ------------------------------------------------------------------------------------------------------------
 
-// ---- Places -------------------------------------------------------------------------------------------------------------
+/** A stretch of the opened text in whose place the changes may have written something else. */
+export type Place = {
+  readonly start: number;
+  readonly end: number;
+  /** Whether what stands there now, decoded, is right; null for a stretch that goes. */
+  readonly right: ((now: string) => boolean) | null;
+  /** What is wrong when it is not. */
+  readonly says: string | ((now: string) => string);
+};
 
-/** Where a cell stands after the change; null when its line is deleted. */
-export function placeAfter({ row, col }: CellPlace, change: LineChange): CellPlace | null {
-  const to = moveIndex(change.axis === 'row' ? row : col, change);
-  if (to === null) return null;
-  return change.axis === 'row' ? { row: to, col } : { row, col: to };
+/** A stretch that goes with the changes. */
+export const gone = ({ start, end }: { readonly start: number; readonly end: number }): Place => ({
+  start,
+  end,
+  right: null,
+  says: '',
+});
+
+/**
+ * What is wrong with a text that should be the opened one but for some places: what each wrong place says, and `changed`
+ * where anything else differs.
+ */
+export function differences(
+  was: string,
+  now: string,
+  places: readonly Place[],
+  changed: string,
+  [from, to]: Span = [0, was.length],
+  [fromNow, toNow]: Span = [0, now.length],
+): string[] {
+  const problems: string[] = [];
+  let at = from;
+  let atNow = fromNow;
+  for (const { start, end, right, says } of [...places].sort((a, b) => a.start - b.start)) {
+    if (!now.startsWith(was.slice(at, start), atNow)) return [...problems, changed];
+    atNow += start - at;
+    at = end;
+    if (right === null) continue;
+    // A value ends at its quote, an element's text at the close tag.
+    const quoted = was[end] !== '<';
+    const stop = now.indexOf(quoted ? (was[end] as string) : '</', atNow);
+    if (stop < 0 || stop > toNow) return [...problems, changed];
+    const held = now.slice(atNow, stop);
+    const value = quoted ? decodeAttribute(held) : decodeText(held);
+    if (!right(value)) problems.push(typeof says === 'string' ? says : says(value));
+    atNow = stop;
+  }
+  const rest = to - at === toNow - atNow && now.startsWith(was.slice(at, to), atNow);
+  return rest ? problems : [...problems, changed];
 }
 
-/** A line that the change made. */
-export const isNew = (line: number, { insert, at, count }: LineChange): boolean =>
-  insert && at <= line && line < at + count;
+/** The place of an attribute's value; none where the tag has no such attribute. */
+export function valuePlace(
+  text: string,
+  tag: TagRecord,
+  name: string,
+  right: (now: string, was: string) => boolean,
+  says: Place['says'],
+): Place[] {
+  const was = tag.attrs.get(name);
+  const span = was === undefined ? null : attributeSpan(text, tag, name);
+  if (was === undefined || span === null) return [];
+  const end = span[1] - 1;
+  const start = text.indexOf(text[end] as string, span[0]) + 1;
+  return [{ start, end, right: now => right(now, was), says }];
+}
+
+/** Whether each attribute of a tag is written once: an XML reader refuses a second, and a map of them hides it. */
+export const writtenOnce = (text: string, tag: TagRecord): boolean =>
+  [...text.slice(tag.start, tag.end).matchAll(/\s[^\s=/>"']+\s*=\s*(?:"[^"]*"|'[^']*')/g)].length === tag.attrs.size;
+
+/** Whether two sets of attributes say the same, in whatever order, some names left out. */
+export function sameAttrs(
+  was: ReadonlyMap<string, string>,
+  now: ReadonlyMap<string, string>,
+  except: readonly string[] = [],
+): boolean {
+  const left = (attrs: ReadonlyMap<string, string>): number =>
+    attrs.size - except.filter(name => attrs.has(name)).length;
+  return left(was) === left(now) && [...was].every(([name, value]) => except.includes(name) || now.get(name) === value);
+}
+
+// ---- Lists of cells ---------------------------------------------------------------------------------------------------
 
 /** The cells an address names: a cell, a block, or whole columns or rows; null for anything else. */
 export function areaIn(ref: string | null): Area | null {
@@ -42,170 +115,229 @@ export function areaIn(ref: string | null): Area | null {
 }
 
 /** The areas of a list of cells; what cannot be read is left out. */
-export const areasIn = (list: string | null): Area[] => (list ?? '').split(/\s+/).flatMap(piece => areaIn(piece) ?? []);
-
-export type Move = (area: Area, change: LineChange) => Area | null;
+export const areasIn = (list: string): Area[] => list.split(/\s+/).flatMap(piece => areaIn(piece) ?? []);
 
 /**
- * Whether an address stands where the change puts it. One that did not move may be written as it was, and one that
- * cannot be read must be.
+ * Whether a list of cells names exactly these areas, in the spelling of this format. Where nothing moved it may have that
+ * of the file.
  */
-export function movedRef(was: string | null, now: string | null, change: LineChange, move: Move = moveArea): boolean {
-  const area = areaIn(was);
-  if (area === null) return was === now;
-  const to = move(area, change);
-  return to !== null && now !== null && saysAreas(was!, now, [area], [to]);
-}
-
-/** Whether `now` names exactly `wanted`, in the spelling of this format or, where nothing moved, in that of the file. */
-export function saysAreas(was: string, now: string, before: readonly Area[], wanted: readonly Area[]): boolean {
+export function saysAreas(now: string, was: string, wanted: readonly Area[]): boolean {
   const text = wanted.map(refOfArea).join(' ');
-  return now === text || (now === was && text === before.map(refOfArea).join(' '));
+  return now === text || (now === was && text === areasIn(was).map(refOfArea).join(' '));
 }
 
-// ---- Formulas -------------------------------------------------------------------------------------------------------------
+/** Whether an address names the block it did, where the changes put it. One that cannot be read stands as it was. */
+export function movedRef(now: string, was: string, lines: SheetLines): boolean {
+  const area = areaIn(was);
+  if (area === null) return now === was;
+  const to = lines.area(area);
+  return to !== null && saysAreas(now, was, [to]);
+}
 
-const sameRef = (a: ScannedRef, b: ScannedRef): boolean =>
-  a.kind === b.kind &&
-  a.spill === b.spill &&
-  a.top === b.top &&
-  a.left === b.left &&
-  a.bottom === b.bottom &&
-  a.right === b.right &&
-  a.abs.top === b.abs.top &&
-  a.abs.left === b.abs.left &&
-  a.abs.bottom === b.abs.bottom &&
-  a.abs.right === b.abs.right;
+// ---- Formulas ---------------------------------------------------------------------------------------------------------
+
+/** So many rows and columns from the cell that a formula is written for. */
+export type Away = { readonly down: number; readonly across: number };
+
+/** A formula's text as a cell reads it that stands elsewhere. */
+export type Reading = Away & { readonly text: string };
+
+const HERE: Away = { down: 0, across: 0 };
+
+/** What a reference names, with its "$" marks; null for cells that are gone, or off the sheet. */
+type Named = Pick<WrittenArea, 'top' | 'left' | 'bottom' | 'right' | 'abs'> | null;
+
+const scans = new Recent<FormulaScan>();
+
+function scanned(text: string): FormulaScan {
+  let scan = scans.get(text);
+  if (scan === undefined) scans.set(text, (scan = parseFormula(text)));
+  return scan;
+}
+
+/** A reference read from another cell: what is written without "$" goes along. */
+function readFrom(ref: NonNullable<Named>, { down, across }: Away): Named {
+  if (down === 0 && across === 0) return ref;
+  const { abs } = ref;
+  const top = ref.top + (abs.top ? 0 : down);
+  const bottom = ref.bottom + (abs.bottom ? 0 : down);
+  const left = ref.left + (abs.left ? 0 : across);
+  const right = ref.right + (abs.right ? 0 : across);
+  const off =
+    Math.min(top, bottom, left, right) < 1 || Math.max(top, bottom) > MAX_ROW || Math.max(left, right) > MAX_COL;
+  return off ? null : inOrder({ top, left, bottom, right, abs });
+}
+
+/** With the upper and the left edge first. */
+function inOrder({ top, left, bottom, right, abs }: NonNullable<Named>): Named {
+  const [upsideDown, mirrored] = [bottom < top, right < left];
+  return {
+    top: upsideDown ? bottom : top,
+    bottom: upsideDown ? top : bottom,
+    left: mirrored ? right : left,
+    right: mirrored ? left : right,
+    abs: {
+      top: upsideDown ? abs.bottom : abs.top,
+      bottom: upsideDown ? abs.top : abs.bottom,
+      left: mirrored ? abs.right : abs.left,
+      right: mirrored ? abs.left : abs.right,
+    },
+  };
+}
+
+const sameNamed = (a: Named, b: Named): boolean =>
+  a === null || b === null
+    ? a === b
+    : a.top === b.top &&
+      a.left === b.left &&
+      a.bottom === b.bottom &&
+      a.right === b.right &&
+      a.abs.top === b.abs.top &&
+      a.abs.left === b.abs.left &&
+      a.abs.bottom === b.abs.bottom &&
+      a.abs.right === b.abs.right;
 
 const LOST = '#REF!';
 
-/**
- * Whether a formula is another with every reference into the changed sheet moved as the change moves it, or "#REF!" where
- * it deletes all of it, and nothing else changed. One that cannot be read must stand as it was.
- */
-export function movedFormula(was: string, now: string, change: LineChange, reads: ReadsChanged): boolean {
-  const before = parseFormula(was);
-  if (before.bad) return was === now;
-  const after = was === now ? before : parseFormula(now);
+/** Whether a formula is another, letter for letter, with these references in place of its own; "#REF!" for a lost one. */
+function saysRefs(was: string, wanted: (ref: ScannedRef, n: number) => Named, now: Reading): boolean {
+  const before = scanned(was);
+  const after = now.text === was ? before : scanned(now.text);
   if (after.bad) return false;
   let from = 0;
   let to = 0;
   let used = 0;
-  for (const ref of before.refs) {
+  for (const [n, ref] of before.refs.entries()) {
     const between = was.slice(from, ref.at + ref.prefixLen);
-    if (!now.startsWith(between, to)) return false;
-    to += between.length;
+    if (!now.text.startsWith(between, to)) return false;
     from = ref.at + ref.len;
-    const moves = !ref.external && (ref.sheet === null || ref.sheet.to === null) && reads(ref.sheet);
-    const wanted = moves ? moveArea(ref, change) : ref;
-    if (wanted === null) {
-      if (!now.startsWith(LOST, to)) return false;
-      to += LOST.length;
-      continue;
+    to += between.length;
+    const other = after.refs[used];
+    let got: Named = null;
+    if (other !== undefined && other.at + other.prefixLen === to) {
+      if (other.kind !== ref.kind || other.spill !== ref.spill) return false;
+      got = other.external ? other : readFrom(other, now);
+      to = other.at + other.len;
+      used++;
+    } else if (now.text.startsWith(LOST, to)) to += LOST.length;
+    else return false;
+    if (!sameNamed(wanted(ref, n), got)) return false;
+  }
+  return used === after.refs.length && was.slice(from) === now.text.slice(to);
+}
+
+const inPlace = (text: string): Reading => ({ text, ...HERE });
+
+/**
+ * Whether a formula reads what another did: every reference into lines that moved goes with them, or is "#REF!" where
+ * they are gone, and nothing else changed. One that cannot be read must stand as it was.
+ */
+export function movedFormula(was: Reading, now: Reading, reads: Reads): boolean {
+  const { text } = was;
+  if (scanned(text).bad) return text === now.text;
+  return saysRefs(
+    text,
+    ref => {
+      if (ref.external) return ref;
+      const own = readFrom(ref, was);
+      const lines = own && reads(ref.sheet);
+      if (own === null || lines === null || lines.still) return own;
+      const to = lines.area(own);
+      return to && { ...to, abs: own.abs };
+    },
+    now,
+  );
+}
+
+/** The places of the formulas that some elements hold, each to read what it did. */
+export const formulaPlaces = (
+  text: string,
+  locals: Iterable<string>,
+  reads: Reads,
+  says: string,
+  from = 0,
+  to = text.length,
+): Place[] =>
+  formulaTexts(text, locals, from, to).map(({ start, end, text: was }) => ({
+    start,
+    end,
+    right: now => movedFormula(inPlace(was), inPlace(now), reads),
+    says,
+  }));
+
+/** The places of the blocks that some elements name in an attribute, each to be where the changes put it. */
+export const refPlaces = (text: string, locals: ReadonlySet<string>, lines: SheetLines, says: string): Place[] =>
+  findTagsAmong(text, locals).flatMap(tag =>
+    valuePlace(text, tag, 'ref', (now, was) => movedRef(now, was, lines), says),
+  );
+
+// ---- Texts held for many cells ----------------------------------------------------------------------------------------
+
+/** What rules and dropdowns name, and formulas written as the first of those cells reads them. */
+export type Anchored = { readonly areas: readonly Area[]; readonly formulas: readonly string[] };
+
+export type AnchoredNow = {
+  readonly areas: readonly Area[];
+  /** Whether a text is what a formula has become. */
+  readonly says: (n: number, now: string) => boolean;
+};
+
+/**
+ * A rule or dropdown through every change in turn, since its formulas are written anew whenever its first cell goes; null
+ * when none of its cells is left.
+ */
+export function anchoredNow(
+  { areas: opened, formulas }: Anchored,
+  own: SheetLines,
+  reads: Reads,
+  { steps }: Moves,
+): AnchoredNow | null {
+  let areas = opened;
+  const refs = formulas.map(text => scanned(text).refs.map((ref): Named => ref));
+  for (const { change, on } of steps) {
+    let away = HERE;
+    let above = false;
+    if (on === own) {
+      const left = areas.filter(area => areaAfter(area, change) !== null);
+      const [first, next] = [areas[0], left[0]];
+      if (first === undefined || next === undefined) return null;
+      const { row, col } = firstLeft(next, change);
+      away = { down: row - first.top, across: col - first.left };
+      // Whole columns begin with the very rows put in above all others.
+      above = change.insert && change.at === 1 && areaAfter(next, change) === next;
+      areas = left.flatMap(area => areaAfter(area, change, true) ?? []);
     }
-    const other = after.refs[used++];
-    if (other === undefined || other.at + other.prefixLen !== to || !sameRef(wanted, other)) return false;
-    to = other.at + other.len;
-  }
-  return used === after.refs.length && was.slice(from) === now.slice(to);
-}
-
-// ---- A sheet's cells --------------------------------------------------------------------------------------------------------
-
-/** The first cell of a shared formula, which holds its text. */
-type SharedFirst = CellPlace & { readonly text: string };
-
-/** One side of the comparison, its rows read when they are asked for. */
-export type ReadSheet = {
-  readonly text: string;
-  readonly scan: ScannedSheet;
-  readonly shared: ReadonlyMap<string, SharedFirst>;
-};
-
-/** The sheet before and after the change. */
-export type ShiftedSides = {
-  readonly was: ReadSheet;
-  readonly now: ReadSheet;
-  readonly change: LineChange;
-  /** A reference without a prefix reads this sheet too. */
-  readonly own: ReadsChanged;
-};
-
-/** The tags of one kind on both sides. */
-export type TagPair = { readonly old: readonly TagRecord[]; readonly got: readonly TagRecord[] };
-
-export function readSheet(text: string): ReadSheet {
-  const scan = scanSheet(text);
-  return { text, scan, shared: sharedFirsts(text, scan) };
-}
-
-/** A cell's f element: its start tag. */
-const formulaTag = (text: string, cell: CellRecord): TagRecord | null =>
-  cell.f === null ? null : findTag(text, 'f', cell.start + 1, cell.end);
-
-function sharedFirsts(text: string, { rows, data }: ScannedSheet): ReadonlyMap<string, SharedFirst> {
-  const firsts = new Map<string, SharedFirst>();
-  let next = 0;
-  for (let at = text.indexOf('shared', data.start); at >= 0 && at < data.end; ) {
-    while (next < rows.length && (rows[next] as RowEntry).end <= at) next++;
-    const row = rows[next];
-    if (row === undefined) break;
-    for (const cell of row.start <= at ? cellsOf(text, row) : []) {
-      if (!cell.f) continue;
-      const attrs = formulaTag(text, cell)?.attrs;
-      const si = attrs?.get('t') === 'shared' ? (attrs.get('si') ?? '') : null;
-      if (si !== null && !firsts.has(si)) firsts.set(si, { row: cell.row, col: cell.col, text: cell.f });
+    for (const [n, text] of formulas.entries()) {
+      refs[n] = scanned(text).refs.map((ref, at) => {
+        const named = refs[n]?.[at] ?? null;
+        const read = named === null || ref.external ? named : readFrom(named, away);
+        if (read === null || ref.external || reads(ref.sheet) !== on) return read;
+        const to = areaAfter(read, change);
+        return to && (above ? fixedMoved(read, to) : { ...to, abs: read.abs });
+      });
     }
-    at = text.indexOf('shared', Math.max(row.end, at + 1));
   }
-  return firsts;
+  return {
+    areas,
+    says: (n, now) => {
+      const was = formulas[n] as string;
+      return scanned(was).bad ? now === was : saysRefs(was, (_, at) => refs[n]?.[at] ?? null, inPlace(now));
+    },
+  };
 }
 
-/** A cell's formula: what its element says, and the text as this cell reads it (null: its group has no first cell). */
-export type CellFormula = {
-  readonly attrs: ReadonlyMap<string, string>;
-  readonly kind: string;
-  readonly own: string | null;
-};
-
-export function formulaOf({ text, shared }: ReadSheet, cell: CellRecord): CellFormula | null {
-  const tag = formulaTag(text, cell);
-  if (tag === null || cell.f === null) return null;
-  const kind = tag.attrs.get('t') ?? 'normal';
-  if (kind !== 'shared') return { attrs: tag.attrs, kind, own: cell.f };
-  const first = shared.get(tag.attrs.get('si') ?? '');
-  const own = first ? translateFormula(first.text, cell.row - first.row, cell.col - first.col).text : null;
-  return { attrs: tag.attrs, kind, own };
+/** The first cell of a block that a change leaves, where it stood before. */
+function firstLeft({ top, left }: Area, { axis, at, count, insert }: LineChange): CellPlace {
+  const past = (line: number): number => (!insert && at <= line && line < at + count ? at + count : line);
+  return axis === 'row' ? { row: past(top), col: left } : { row: top, col: past(left) };
 }
 
-/** Whether two sets of attributes say the same, in whatever order, some names left out. */
-export function sameAttrs(
-  was: ReadonlyMap<string, string>,
-  now: ReadonlyMap<string, string>,
-  except: readonly string[] = [],
-): boolean {
-  let left = 0;
-  for (const [name, value] of was) {
-    if (except.includes(name)) continue;
-    if (now.get(name) !== value) return false;
-    left++;
-  }
-  for (const name of now.keys()) if (!except.includes(name)) left--;
-  return left === 0;
-}
-
-/** An inline string's markup; null for none. */
-const inlineOf = (text: string, cell: CellRecord): string | null =>
-  cell.t === 'inlineStr' && cell.is !== null ? text.slice(...cell.is) : null;
-
-/** Whether two cells hold and say the same, their formulas aside. */
-export const sameHeld = (was: ReadSheet, old: CellRecord, now: ReadSheet, got: CellRecord): boolean =>
-  old.t === got.t &&
-  old.v === got.v &&
-  old.s === got.s &&
-  inlineOf(was.text, old) === inlineOf(now.text, got) &&
-  sameAttrs(old.attrs, got.attrs);
-
-/** A cell that holds nothing and says nothing but its format. */
-export const onlyFormat = (cell: CellRecord): boolean =>
-  cell.v === null && cell.f === null && cell.is === null && cell.t === 'n' && cell.attrs.size === 0;
+/** What is written without "$" stays as far from the first cell as it was. */
+const fixedMoved = ({ top, left, bottom, right, abs }: NonNullable<Named>, to: Area): Named =>
+  inOrder({
+    top: abs.top ? to.top : top,
+    left: abs.left ? to.left : left,
+    bottom: abs.bottom ? to.bottom : bottom,
+    right: abs.right ? to.right : right,
+    abs,
+  });

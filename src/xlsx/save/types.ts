@@ -7,7 +7,6 @@
  */
 import type {
   AnswerValue,
-  FrameStep,
   PartTexts,
   RailKind,
   RailState,
@@ -27,7 +26,9 @@ import type {
   StyleFacts,
   TabColour,
 } from '../read/types.ts';
-import type { LineChange, OutlineColumn, RenameMap, ShiftTarget, ShownColumn, StyleNeed } from '../write/types.ts';
+import type { OutlineColumn, RenameMap, ShownColumn, StyleNeed } from '../write/types.ts';
+import type { NamedSheet } from './shiftedsheet.ts';
+import type { LineStep } from './shiftmoves.ts';
 
 export type CheckResult = { readonly ok: boolean; readonly problems: readonly string[] };
 
@@ -43,15 +44,17 @@ export type Side = {
   readonly text: (part: string) => string;
 };
 
-/** One row or column change: the parts as the changes before it left them, and as it leaves them. */
-export type StepContext = {
+/** Inserted and deleted rows and columns: the parts as opened, and as all the standing changes together leave them. */
+export type LinesCheck = {
   readonly book: ReadableBook;
+  /** In their order. */
+  readonly steps: readonly LineStep[];
   /** Every part there may be, the sheets added here last. */
   readonly parts: readonly string[];
-  readonly c: LineChange;
-  readonly target: ShiftTarget;
+  /** The sheets added here, by the names that formulas know them by. */
+  readonly added: readonly NamedSheet[];
   readonly typeOf: (part: string) => string | null;
-  /** The change wrote nothing to the part; nothing of it need be decoded to know. */
+  /** The changes wrote nothing to the part; nothing of it need be decoded to know. */
   readonly untouched: (part: string) => boolean;
   /** Null for a part that is not there. */
   readonly before: (part: string) => string | null;
@@ -77,7 +80,6 @@ export type BookCheck = {
   readonly fresh: ReadonlySet<string>;
   /** The parts that the save takes away. */
   readonly gone: ReadonlySet<string>;
-  readonly steps: readonly FrameStep[];
   /** The parts that the row and column changes changed, with their texts. */
   readonly frameTexts: PartTexts;
   readonly frameChanged: ReadonlySet<string>;
@@ -179,8 +181,8 @@ export type SheetClaims = {
 export type ReadBack = {
   /** The kinds of entries whose traces it reads back. A kind that nobody names is refused. */
   readonly kinds: readonly RailKind[];
-  /** One row or column change, link by link. */
-  readonly step?: (step: StepContext) => readonly string[];
+  /** The standing row and column changes, all at once. */
+  readonly lines?: (check: LinesCheck) => readonly string[];
   /** Asked once, whether or not an entry of its kinds stands. Null: it changed nothing. */
   readonly claims?: (check: BookCheck) => Claims | null;
   /** The parts it made or rewrote, before any part is read for its bytes. */

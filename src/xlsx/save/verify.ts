@@ -7,7 +7,6 @@
  */
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { frame } from '../rail/frame.ts';
-import { withCopies } from '../rail/framesteps.ts';
 import { sheetsNow } from '../rail/identity.ts';
 import { original as originalPart, standing } from '../rail/state.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types.ts';
@@ -24,7 +23,7 @@ import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
 import { sheetProblems } from './sheet.ts';
 import { APP, CHART_TYPE, NEWER_CHART_TYPE, nestingProblem, TABLE_TYPE, TYPES, undeclaredPrefix } from './text.ts';
-import type { BookCheck, CheckResult, Claims, Front, ReadBack, Side } from './types.ts';
+import type { BookCheck, CheckResult, Claims, Front, LinesCheck, ReadBack, Side } from './types.ts';
 import { wantsOf } from './wants.ts';
 
 const answer = (problems: readonly string[]): CheckResult => ({ ok: problems.length === 0, problems });
@@ -51,8 +50,8 @@ export function verify(
   if (!was.ok) return answer([`the file as opened would not open again: ${was.why}`]);
 
   const opened = sideOf(was);
-  const stepped = stepProblems(rail, opened, readBacks);
-  if (stepped.length > 0) return answer(stepped);
+  const shifted = linesProblems(rail, opened, readBacks);
+  if (shifted.length > 0) return answer(shifted);
 
   const bare = gathered(rail, opened, sideOf(is), changed);
   const claims = [ownClaims(bare), ...readBacks.flatMap(one => one.claims?.(bare) ?? [])];
@@ -123,51 +122,45 @@ function throughFrame(opened: Side, texts: PartTexts): Side {
 
 /**
  * What row and column changes left and was found right. Such texts are never altered once they stand, and each save
- * would otherwise go through every change made since the workbook was opened.
+ * would otherwise go through every cell of the sheets that they reach.
  */
-const foundRight = new WeakSet<PartTexts>();
+const foundRight = new WeakMap<PartTexts, string>();
 
-/** Each row or column change, from the parts as those before it left them. */
-function stepProblems(rail: RailState, opened: Side, readBacks: readonly ReadBack[]): string[] {
-  const { steps } = frame(rail);
+/** The row and column changes together: the opened parts against those that they leave. */
+function linesProblems(rail: RailState, opened: Side, readBacks: readonly ReadBack[]): string[] {
+  const { steps, texts } = frame(rail);
   if (steps.length === 0) return [];
-  const added = sheetsNow(rail).flatMap(({ added: fresh, part }) => (fresh && part !== null ? [part] : []));
-  const parts = [...new Set([...opened.names(), ...added])];
-  const typeOf = contentTypesOf(opened.book.pkg);
-  // The formulas of a copied sheet read what those of the file do.
-  const book = withCopies(rail, opened.book);
-  const textIn =
-    (texts: PartTexts | undefined) =>
-    (part: string): string | null => {
-      const text = texts?.get(part);
-      if (text !== undefined) return text;
-      if (opened.has(part)) return opened.text(part);
-      return added.includes(part) ? originalPart(rail, part).text : null;
-    };
-  return steps.flatMap(({ c, target, texts }, at) => {
-    if (foundRight.has(texts)) return [];
-    const step = {
-      book,
-      parts,
-      c,
-      target,
-      typeOf,
-      untouched: (part: string) => texts.get(part) === steps[at - 1]?.texts.get(part),
-      before: textIn(steps[at - 1]?.texts),
-      after: textIn(texts),
-    };
-    const where = `inserting or deleting ${c.axis === 'row' ? 'rows' : 'columns'} on ${target.shown}`;
-    const problems = readBacks.flatMap(one => one.step?.(step) ?? []);
-    if (problems.length === 0) foundRight.add(texts);
-    return problems.map(problem => `${where}: ${problem}`);
-  });
+  const added = sheetsNow(rail).flatMap(({ added: fresh, part, born, name }) =>
+    fresh && part !== null ? [{ part, name: born ?? name }] : [],
+  );
+  // A sheet added since may read the lines that moved.
+  const key = added.map(sheet => sheet.part).join('|');
+  if (foundRight.get(texts) === key) return [];
+  const before = (part: string): string | null => {
+    if (opened.has(part)) return opened.text(part);
+    return added.some(sheet => sheet.part === part) ? originalPart(rail, part).text : null;
+  };
+  const check: LinesCheck = {
+    book: opened.book,
+    steps,
+    parts: [...new Set([...opened.names(), ...added.map(sheet => sheet.part)])],
+    added,
+    typeOf: contentTypesOf(opened.book.pkg),
+    untouched: part => !texts.has(part),
+    before,
+    after: part => (texts.has(part) ? (texts.get(part) ?? null) : before(part)),
+  };
+  const problems = readBacks.flatMap(one => one.lines?.(check) ?? []);
+  if (problems.length === 0) foundRight.set(texts, key);
+  const lines = [...new Set(steps.map(({ c }) => (c.axis === 'row' ? 'rows' : 'columns')))].join(' and ');
+  const names = [...new Set(steps.map(({ target }) => target.shown))].join(', ');
+  return problems.map(problem => `inserting or deleting ${lines} on ${names}: ${problem}`);
 }
 
 // ---- What everything else reads ---------------------------------------------------------------------------------------------------
 
 function gathered(rail: RailState, opened: Side, after: Side, changed: PartsMap): BookCheck {
-  const { steps } = frame(rail);
-  const frameTexts = steps.at(-1)?.texts ?? new Map<string, string | null>();
+  const { texts: frameTexts } = frame(rail);
   const before = throughFrame(opened, frameTexts);
   const now = sheetsNow(rail);
   const { sheets } = opened.book;
@@ -189,7 +182,6 @@ function gathered(rail: RailState, opened: Side, after: Side, changed: PartsMap)
     deleted: sheets.filter(sheet => !stays.has(sheet.index)),
     fresh: new Set(now.flatMap(({ added, part }) => (added && part !== null ? [part] : []))),
     gone: new Set([...changed].flatMap(([part, made]) => (made === null ? [part] : []))),
-    steps,
     frameTexts,
     frameChanged: new Set([...frameTexts].flatMap(([part, text]) => (text !== opened.text(part) ? [part] : []))),
     typeOf: contentTypesOf(before.book.pkg),

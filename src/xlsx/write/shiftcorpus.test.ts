@@ -8,33 +8,17 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CorpusFile, corpusTest, packageChecker } from '../../../test/shared.ts';
+import { over, type Texts } from '../../../test/shifts.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { parseFormula } from '../formula/references.ts';
-import { encodePart, partText, textPart } from '../read/parts.ts';
+import { encodePart, partText } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
-import type { OpenedBook } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { translateFormula, writeRef } from './refshift.ts';
 import { shiftProblem, shiftWorkbook } from './shiftbook.ts';
 import { cellFormulas, formulaElements, placed, sharedGroups } from './shiftformulas.ts';
 import { afterCells } from './shiftsheet.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
-
-type Texts = ReadonlyMap<string, string | null>;
-
-/** The workbook with other texts in some of its parts. */
-function over(book: OpenedBook, texts: Texts): OpenedBook {
-  const { pkg } = book;
-  return {
-    ...book,
-    pkg: {
-      has: name => (texts.has(name) ? texts.get(name) !== null : pkg.has(name)),
-      read: name => pkg.read(name),
-      names: () => pkg.names().filter(name => texts.get(name) !== null),
-      changed: name => textPart(texts.get(name) ?? partText(pkg, name)),
-    },
-  };
-}
 
 /** References as the writer spells them, so that only their meaning counts. */
 function spelt(formula: string): string {

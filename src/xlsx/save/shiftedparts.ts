@@ -1,0 +1,123 @@
+/**
+ * Parts that follow a sheet's cells in ways of their own: the relationships of its links, the boxes of its notes, and the
+ * chain in which the workbook's formulas are worked out.
+ */
+import { attr, decodeText, findTags, prefixedAttr, readTag } from '../read/tags.ts';
+import type { SheetLines } from './shiftmoves.ts';
+import { areaIn, differences, gone, type Place, sameAttrs, writtenOnce } from './shiftread.ts';
+import { cellRef, chainEntries, cutOut, endOf, type Found, refParts } from './text.ts';
+
+// ---- Links ------------------------------------------------------------------------------------------------------------------
+
+/** A sheet's relationships: that of a link may go with the last cell that has the link, and need not. */
+export function linkProblems(part: string, was: string, now: string, sheet: string): string[] {
+  const linked = new Set(findTags(sheet, 'hyperlink').map(tag => prefixedAttr(tag, 'id')));
+  const left = new Map(findTags(now, 'Relationship').map(tag => [attr(tag, 'Id'), tag]));
+  const problems: string[] = [];
+  const places = findTags(was, 'Relationship').flatMap(tag => {
+    const id = attr(tag, 'Id');
+    const got = left.get(id);
+    if (got !== undefined) {
+      if (!sameAttrs(tag.attrs, got.attrs)) problems.push(`${part}: the relationship ${id} changed`);
+      return [];
+    }
+    if (!attr(tag, 'Type')?.endsWith('/hyperlink') || linked.has(id)) {
+      problems.push(`${part}: the relationship ${id} went, and it was not a deleted link's`);
+    }
+    return [gone({ start: tag.start, end: endOf(was, tag) })];
+  });
+  return problems.length > 0 ? problems : differences(was, now, places, `${part} changed in more than its links`);
+}
+
+// ---- The notes' boxes -----------------------------------------------------------------------------------------------------
+
+/** A note's box goes exactly as far as the note's cell; all its numbers count from 0. */
+export function notePlaces(part: string, text: string, lines: SheetLines): readonly Place[] {
+  return findTags(text, 'shape').flatMap(shape => {
+    const end = endOf(text, shape);
+    const held = (name: string) => {
+      const tag = findTags(text, name.slice(2), shape.end, end).find(one => one.name === name && !one.empty);
+      const close = tag === undefined ? -1 : text.indexOf('<', tag.end);
+      return tag === undefined || close < 0
+        ? null
+        : { start: tag.end, end: close, text: decodeText(text.slice(tag.end, close)) };
+    };
+    const [row, col, anchor] = [held('x:Row'), held('x:Column'), held('x:Anchor')];
+    if (row === null || col === null) return [];
+    const now = lines.cell({ row: Number(row.text) + 1, col: Number(col.text) + 1 });
+    const says = `${part}: a note is not with its cell`;
+    const numberPlace = ({ start, end: to, text: was }: Found, wanted: number | undefined): Place => ({
+      start,
+      end: to,
+      right: number => wanted !== undefined && (Number(was) === wanted ? number === was : number === String(wanted)),
+      says,
+    });
+    const places = [numberPlace(row, now ? now.row - 1 : undefined), numberPlace(col, now ? now.col - 1 : undefined)];
+    if (anchor === null || now === null) return places;
+    const down = now.row - 1 - Number(row.text);
+    const across = now.col - 1 - Number(col.text);
+    // Left column, offset, top row, offset, right column, offset, bottom row, offset.
+    const by = [across, 0, down, 0, across, 0, down, 0];
+    const numbers = anchor.text.split(',');
+    const right = (box: string): boolean =>
+      numbers.length === by.length
+        ? box ===
+          numbers
+            .map((number, n) =>
+              by[n] ? number.replace(/-?\d+/, one => String(Number(one) + (by[n] as number))) : number,
+            )
+            .join(',')
+        : box === anchor.text;
+    return [
+      ...places,
+      { start: anchor.start, end: anchor.end, right, says: `${part}: a note's box is not where the change puts it` },
+    ];
+  });
+}
+
+// ---- The calculation chain --------------------------------------------------------------------------------------------------
+
+/** `linesOf` has the changed sheets by the number that the chain knows them by. */
+export function chainProblems(
+  part: string,
+  was: string,
+  now: string | null,
+  linesOf: ReadonlyMap<number, SheetLines>,
+): string[] {
+  const old = chainEntries(was);
+  const wanted = old.flatMap(entry => {
+    const { sheet, ref } = entry;
+    const lines = sheet === null ? undefined : linesOf.get(sheet);
+    if (lines === undefined || areaIn(ref) === null) return [{ entry, ref }];
+    const [row, col] = refParts(ref);
+    const to = lines.cell({ row, col });
+    return to === null ? [] : [{ entry, ref: cellRef(to.row, to.col) }];
+  });
+  if (now === null) return wanted.length === 0 ? [] : [`${part} went, with formulas left in it`];
+  const got = chainEntries(now);
+  if (wanted.length === 0 && old.length > 0) return [`${part} is still there, with no formula left for it`];
+  if (got.length !== wanted.length) return [`${part} holds ${got.length} entries, and should hold ${wanted.length}`];
+  // An entry says its sheet only where it differs from the one before, which may have gone.
+  const same = wanted.every(({ entry, ref }, at) => {
+    const other = got[at]!;
+    if (entry.sheet === other.sheet && entry.text === other.text && ref === entry.ref) return true;
+    const [tag, tagNow] = [readTag(entry.text, 0), readTag(other.text, 0)];
+    return (
+      tag !== null &&
+      tagNow !== null &&
+      entry.sheet === other.sheet &&
+      (tagNow.attrs.has('i') || !tag.attrs.has('i')) &&
+      attr(tagNow, 'r') === ref &&
+      sameAttrs(tag.attrs, tagNow.attrs, ['r', 'i']) &&
+      writtenOnce(other.text, tagNow) &&
+      entry.text.slice(tag.end) === other.text.slice(tagNow.end)
+    );
+  });
+  if (!same) return [`${part} is not the chain the change leaves`];
+  const around = (text: string, entries: readonly Found[]): string =>
+    cutOut(
+      text,
+      entries.map(({ start, end }) => [start, end]),
+    );
+  return around(was, old) === around(now, got) ? [] : [`${part} changed outside its entries`];
+}
