@@ -12,8 +12,8 @@ import { contentTypesOf, openWorkbook } from '../read/workbook.ts';
 import { shiftWorkbook } from '../write/shiftbook.ts';
 import type { LineChange } from '../write/types.ts';
 import { linesProblems } from './shiftcheck.ts';
+import { movedFormula } from './shiftformula.ts';
 import { type LineStep, movesOf } from './shiftmoves.ts';
-import { movedFormula } from './shiftread.ts';
 import { CHART_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';

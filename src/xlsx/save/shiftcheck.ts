@@ -10,8 +10,9 @@ import type { TagRecord } from '../read/types.ts';
 import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
 import { chainProblems, linkProblems, notePlaces } from './shiftedparts.ts';
 import { type NamedSheet, shiftedSheetProblems } from './shiftedsheet.ts';
-import { type Moves, movesOf } from './shiftmoves.ts';
-import { differences, formulaPlaces, gone, type Place, refPlaces } from './shiftread.ts';
+import { formulaPlaces } from './shiftformula.ts';
+import { linesWords, type Moves, movesOf } from './shiftmoves.ts';
+import { differences, gone, type Place, refPlaces } from './shiftread.ts';
 import { CHART_TYPE, endOf, TABLE_TYPE, TYPES } from './text.ts';
 import type { LinesCheck, ReadBack } from './types.ts';
 
@@ -138,9 +139,8 @@ class BookLines {
 
   #unreached(part: string): string {
     const { steps } = this.#check;
-    const lines = [...new Set(steps.map(({ c }) => (c.axis === 'row' ? 'rows' : 'columns')))].join(' and ');
     const names = [...new Set(steps.map(({ target }) => target.name))].join(', ');
-    return `${part} changed, and a change to ${names}'s ${lines} does not reach it`;
+    return `${part} changed, and a change to ${names}'s ${linesWords(steps)} does not reach it`;
   }
 
   /** Where the calculation chain was named, once it has gone. */

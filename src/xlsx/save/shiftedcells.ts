@@ -5,18 +5,9 @@
 import { decodeText, readTag } from '../read/tags.ts';
 import type { RowEntry, TagRecord } from '../read/types.ts';
 import { CellReader, type ReadSheet } from './shiftcellreader.ts';
+import { movedFormula, type Reading } from './shiftformula.ts';
 import { areaAfter, type Reads, type SheetLines } from './shiftmoves.ts';
-import {
-  areaIn,
-  differences,
-  movedFormula,
-  movedRef,
-  type Reading,
-  sameAttrs,
-  saysAreas,
-  valuePlace,
-  writtenOnce,
-} from './shiftread.ts';
+import { areaIn, differences, movedRef, sameAttrs, saysAreas, valuePlace, writtenOnce } from './shiftread.ts';
 import { SharedFormulas } from './shiftshared.ts';
 import { cellRef, spanAt } from './text.ts';
 

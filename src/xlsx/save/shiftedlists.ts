@@ -4,19 +4,9 @@
  */
 import { attr, findTags, findTagsAmong, isTrue, numberAttr, numberIn } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
+import { anchoredNow, formulaPlaces } from './shiftformula.ts';
 import type { Moves, Reads, SheetLines } from './shiftmoves.ts';
-import {
-  type AnchoredNow,
-  anchoredNow,
-  areaIn,
-  areasIn,
-  formulaPlaces,
-  gone,
-  movedRef,
-  type Place,
-  saysAreas,
-  valuePlace,
-} from './shiftread.ts';
+import { areaIn, areasIn, gone, movedRef, type Place, saysAreas, valuePlace } from './shiftread.ts';
 import { childrenIn, endOf, type Found, formulaTexts, SHEET_FORMULAS } from './text.ts';
 
 /** An element of the sheet's own. */
@@ -195,12 +185,7 @@ function anchoredPlaces({ text, lines, reads, moves, saysFormula }: ListContext,
   const areas = areasIn(list?.text ?? '');
   if (list === undefined || areas.length === 0) return [];
   const what = item.local === 'conditionalFormatting' ? 'rules' : 'dropdowns';
-  const now: AnchoredNow | null = anchoredNow(
-    { areas, formulas: formulas.map(formula => formula.text) },
-    lines,
-    reads,
-    moves,
-  );
+  const now = anchoredNow({ areas, formulas: formulas.map(formula => formula.text) }, lines, reads, moves);
   if (now === null) return null;
   return [
     ...list.place(held => saysAreas(held, list.text, now.areas), `its ${what} ${NOT_MOVED}`),

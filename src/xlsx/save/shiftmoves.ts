@@ -12,6 +12,10 @@ import type { LineChange, ShiftTarget } from '../write/types.ts';
 /** One standing change with the sheet that it is on. */
 export type LineStep = { readonly c: LineChange; readonly target: ShiftTarget };
 
+/** "rows", "columns" or both. */
+export const linesWords = (steps: readonly LineStep[]): string =>
+  [...new Set(steps.map(({ c }) => (c.axis === 'row' ? 'rows' : 'columns')))].join(' and ');
+
 const LAST = { row: MAX_ROW, col: MAX_COL } as const;
 
 // ---- One change -------------------------------------------------------------------------------------------------------

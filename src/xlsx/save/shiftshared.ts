@@ -4,7 +4,7 @@
 import { decodeText, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { CellReader, type ReadSheet } from './shiftcellreader.ts';
-import type { Reading } from './shiftread.ts';
+import type { Reading } from './shiftformula.ts';
 
 /** The cell of a shared formula that has its text, and the cells that share it. */
 type First = { readonly row: number; readonly col: number; readonly text: string; readonly ref: string };

@@ -22,6 +22,7 @@ import { bothLooks, itemTexts, stylesheetProblem } from './looks.ts';
 import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
 import { sheetProblems } from './sheet.ts';
+import { linesWords } from './shiftmoves.ts';
 import { APP, CHART_TYPE, NEWER_CHART_TYPE, nestingProblem, TABLE_TYPE, TYPES, undeclaredPrefix } from './text.ts';
 import type { BookCheck, CheckResult, Claims, Front, LinesCheck, ReadBack, Side } from './types.ts';
 import { wantsOf } from './wants.ts';
@@ -152,9 +153,8 @@ function linesProblems(rail: RailState, opened: Side, readBacks: readonly ReadBa
   };
   const problems = readBacks.flatMap(one => one.lines?.(check) ?? []);
   if (problems.length === 0) foundRight.set(texts, key);
-  const lines = [...new Set(steps.map(({ c }) => (c.axis === 'row' ? 'rows' : 'columns')))].join(' and ');
   const names = [...new Set(steps.map(({ target }) => target.shown))].join(', ');
-  return problems.map(problem => `inserting or deleting ${lines} on ${names}: ${problem}`);
+  return problems.map(problem => `inserting or deleting ${linesWords(steps)} on ${names}: ${problem}`);
 }
 
 // ---- What everything else reads ---------------------------------------------------------------------------------------------------
