@@ -338,6 +338,34 @@ test('a part that came or went is named, and the chain may go only with the last
   }
 });
 
+test('a sheet copied here follows what it reads, and its own lines move nobody else', () => {
+  const copy = 'xl/worksheets/copy.xml';
+  const sheet = (formula: string, row = 1): string =>
+    `<worksheet><sheetData><row r="${row}"><c r="A${row}"><f>${formula}</f><v>2</v></c></row></sheetData></worksheet>`;
+  const onCopy = { orig: null, part: copy, name: 'Two', shown: 'Copy', sheetId: 3 };
+  const onFirst: LineStep = { c: rows(3, 2, true), target };
+  const cases: readonly (readonly [steps: readonly LineStep[], now: string, right: boolean])[] = [
+    [[onFirst], sheet('One!A7+A5'), true],
+    [[onFirst], sheet('One!A5+A5'), false],
+    [[onFirst, { c: rows(1, 1, true), target: onCopy }], sheet('One!A7+A6', 2), true],
+    [[onFirst, { c: rows(1, 1, true), target: onCopy }], sheet('One!A8+A6', 2), false],
+  ];
+  for (const [steps, now, right] of cases) {
+    const problems = linesProblems({
+      book,
+      steps,
+      // The sheet that the file calls "Two" reads itself, and not the copy that has the name here.
+      parts: [copy, OTHER],
+      added: [{ part: copy, name: 'Two' }],
+      typeOf: () => null,
+      untouched: () => false,
+      before: part => (part === copy ? sheet('One!A5+A5') : texts(part)),
+      after: part => (part === copy ? now : (writtenBy(book, [onFirst]).get(part) ?? null)),
+    });
+    assert.equal(problems.length === 0, right, `${now}: ${problems}`);
+  }
+});
+
 test('a formula is moved exactly, or it is not', () => {
   const change: LineChange = { axis: 'row', at: 2, count: 2, insert: false };
   const cases: readonly (readonly [was: string, now: string, moved: boolean])[] = [
