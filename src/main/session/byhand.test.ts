@@ -41,7 +41,7 @@ test('by hand, an undo brings back what the screen showed, and a save works ever
   session.type(0, 'A1', '3');
   session.type(0, 'A1', '4');
   session.undo(newest(session));
-  assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), waiting(session)], ['2', '20', true]);
+  assert.deepEqual([shown(session, 'A1'), shown(session, 'B1'), waiting(session)], ['3', '20', true]);
   session.type(0, 'A1', '5');
   assert.equal(shown(session, 'B1'), '20');
 

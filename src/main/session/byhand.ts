@@ -255,6 +255,7 @@ const LOOK_KINDS: ReadonlySet<string> = new Set([
 /** A change of look leaves nothing waiting. */
 function isLook(entry: RailEntry): boolean {
   if (LOOK_KINDS.has(entry.kind)) return true;
+  if (entry.kind === 'back') return isLook(entry.under);
   if (entry.kind === 'rows') return entry.height !== undefined || entry.fit === true;
   if (entry.kind === 'paste') return reachOf(entry) === 'looks';
   return false;

@@ -82,6 +82,10 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
         now: tab ? nowShown(session, tab.index, entry) : '',
         ...(entry.need.wrap ? { heights: true } : {}),
       };
+    case 'back': {
+      const { was: _, now: __, ...row } = rowOf(session, tabs, entry.under);
+      return { ...row, what: 'As it was opened' };
+    }
     case 'format':
       return {
         ...at(entry.area),

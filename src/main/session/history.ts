@@ -7,12 +7,11 @@
  * tabs stand, and where its cells may have moved it is refused rather than made on the wrong ones.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { listed, standingOnlyIn } from '../../xlsx/rail/state.ts';
-import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
+import { listed, listedWith } from '../../xlsx/rail/state.ts';
+import type { RailEntry } from '../../xlsx/rail/types.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
 import { handShows, shownOn, withHand } from './byhand.ts';
 import { supplied } from './calls.ts';
-import { takenOut } from './refresh.ts';
 import { NOTHING_STANDS } from './standing.ts';
 import { done, keyAt, positionOf, refused } from './steps.ts';
 import type { Made, Refusal, RememberedCall, SessionAnswer, SessionState, TakenSheet } from './types.ts';
@@ -72,28 +71,6 @@ const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
       return [{ key: sheet, axis, at: first, count, insert }];
     });
 
-/**
- * Calls that go on from what stands: a tab moved from where it is, a decimal place more than there are, 7.5 typed into a
- * cell that shows per cents.
- */
-const GOES_ON: ReadonlySet<string> = new Set(['moveSheet', 'decimals', 'type']);
-
-/** The calls of that name whose changes this one took the place of. */
-function basisOf(
-  { rail }: SessionState,
-  before: KeptEntries,
-  memory: ReadonlyMap<number, RememberedCall>,
-  name: string,
-): readonly RememberedCall[] {
-  if (rail === null || !GOES_ON.has(name)) return [];
-  return standingOnlyIn(before, rail.state.entries).flatMap(entry => {
-    // A typed value that gave its cell no look leaves nothing to go on from.
-    if (entry.kind === 'value' && !entry.styleChanges) return [];
-    const call = memory.get(entry.id);
-    return call?.name === name ? [call] : [];
-  });
-}
-
 /** Makes a change and remembers, under each entry it puts on the list, how to make it again. */
 export function remembered<Answer extends Made | Refusal>(
   session: SessionState,
@@ -110,7 +87,6 @@ export function remembered<Answer extends Made | Refusal>(
     return key === null ? [] : [{ path, key }];
   });
   const ground = shiftsOf(session.rail);
-  const stood = session.rail?.keep() ?? NOTHING_STANDS.entries;
   const answer = change();
   if (!answer.ok) return answer;
   const changes = madeSince(session, since).map(({ id }) => id);
@@ -121,7 +97,6 @@ export function remembered<Answer extends Made | Refusal>(
     outside: session.outside.taken.slice(taken),
     copied: name === 'paste' ? copied : null,
     tabs,
-    basis: basisOf(session, stood, memory, name),
     ground,
     made: { changes, thing: answer.thing?.id ?? null },
   };
@@ -144,10 +119,11 @@ function forgetGone({ rail, redoStack }: SessionState, memory: Map<number, Remem
 
 /** The ids of some entries, and of those kept in them to be put back. */
 function noteIds(entries: Iterable<RailEntry>, known: Set<number>): void {
-  for (const { id, under, gone } of entries) {
-    known.add(id);
-    if (under) noteIds([under], known);
-    if (gone) noteIds(gone.values(), known);
+  for (const entry of entries) {
+    for (let one: RailEntry | null | undefined = entry; one; one = one.under) {
+      known.add(one.id);
+      if (one.gone) noteIds(one.gone.values(), known);
+    }
   }
 }
 
@@ -199,14 +175,6 @@ function noteAgain(session: SessionState, before: RememberedCall, now: Remembere
   session.again = { changes, things };
 }
 
-/** A change on the list. An entry that a change of many made goes back with them, never alone. */
-function listedWith(rail: Rail | null, id: number): RailEntry | null {
-  for (const entry of rail?.state.entries.values() ?? []) {
-    if (entry.id === id) return entry.group === undefined ? entry : null;
-  }
-  return null;
-}
-
 /** What Redo needs to bring back a sheet added here, with all that stands on it. */
 export const takenSheet = (session: SessionState, key: SheetKey): TakenSheet => ({
   key,
@@ -219,14 +187,13 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
   const undo = (id: number): SessionAnswer => {
     const change = Number(id);
     const { rail } = session;
-    const entry = listedWith(rail, change);
-    if (entry === null) return refused('That change is not on the list any more.');
-    const why = rail?.undoProblem(change) ?? null;
-    if (why) return refused(why);
+    const entry = rail && listedWith(rail.state, change);
+    if (!entry) return refused('That change is not on the list any more.');
     // Under a new name of a sheet added here lies the former one.
     const added = entry.kind === 'sheet-add' && !entry.under;
     const taken = added ? takenSheet(session, entry.sheet) : memory.get(change);
-    rail?.undo(change);
+    const why = rail.undoOrWhy(change);
+    if (why) return refused(why);
     if (taken) session.redoStack.push(taken);
     const made = done(session, {}, { keepRedo: true });
     return entry.kind === 'sheet-delete' ? { ...made, show: positionOf(session, entry.sheet) } : made;
@@ -247,10 +214,6 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     });
 
   const makeAgain = (call: RememberedCall): SessionAnswer => {
-    for (const one of call.basis) {
-      const answer = makeAgain(one);
-      if (!answer.ok) return answer;
-    }
     const given = translated(session, call);
     if (typeof given === 'string') return refused(`That cannot be done again: ${given}`);
     const since = newestId(session);
@@ -275,10 +238,7 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     const taken = session.redoStack.pop();
     if (!taken) return refused('There is nothing to redo.');
     if ('stood' in taken) return bringBack(taken);
-    const before = session.rail?.keep();
-    const answer = makeAgain(taken);
-    if (!answer.ok && before && taken.basis.length > 0) takenOut(session, before);
-    return answer;
+    return makeAgain(taken);
   };
 
   return { undo, undoAll, redo };

@@ -160,15 +160,17 @@ test('Redo makes the very change again, wherever its sheet stands now', t => {
   assert.equal(shown(session, 'A5'), '');
 });
 
-test('Redo makes again all that went on from one another as one change', t => {
+test('Undo and Redo go step by step through changes that went on from one another', t => {
   const session = madeSession(t, { A: { A1: 1.23456 }, B: {}, C: {}, D: {} });
   const order = () => session.sheetList().map(({ name }) => name.slice(0, 1));
   session.moveSheet(0, 2);
   session.moveSheet(0, 3);
-  session.undo(newest(session));
-  assert.deepEqual(order(), ['A', 'B', 'C', 'D']);
-  assert.equal(why(session.redo()), null);
-  assert.deepEqual(order(), ['C', 'A', 'D', 'B']);
+  const orders = ['CADB', 'BCAD', 'ABCD'];
+  for (const [at, step] of [session.undo, session.undo, session.redo, session.redo].entries()) {
+    assert.equal(order().join(''), [...orders, 'BCAD'][at]);
+    assert.equal(why(step(newest(session))), null);
+  }
+  assert.equal(order().join(''), 'CADB');
 
   for (let place = 0; place < 3; place++) session.decimals(1, 'A1:A1', 'A1', 1);
   session.undo(newest(session));

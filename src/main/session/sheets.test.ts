@@ -259,8 +259,8 @@ test('Redo knows how to make a change again that went with its sheet, however mu
   session.type(0, 'B2', 'kept');
   session.deleteSheet(0);
   for (let at = 0; at < 1100; at++) session.type(0, 'A1', String(at));
-  for (const _ of [1, 2, 3]) assert.equal(why(session.undo(newest(session))), null);
-  assert.deepEqual([session.changes(), shown(session, 'B2')], [[], '']);
+  while (session.changes().length > 0) assert.equal(why(session.undo(newest(session))), null);
+  assert.equal(shown(session, 'B2'), '');
   assert.equal(why(session.redo()), null);
   assert.equal(shown(session, 'B2'), 'kept');
 });

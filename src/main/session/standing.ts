@@ -147,6 +147,8 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
       return [{ ...entry.now, allow: 'allow' in entry.now ? [...entry.now.allow].sort() : null }];
     case 'vba':
       return [entry.module.name, entry.module.code];
+    // The file's own shows.
+    case 'back':
     // Their members, and the list of sheets, say it.
     case 'together':
     case 'sheet-order':

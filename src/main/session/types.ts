@@ -199,8 +199,6 @@ export type RememberedCall = {
   readonly copied: Copied | null;
   /** The sheets that tab positions among the arguments named. */
   readonly tabs: readonly { readonly path: readonly (number | string)[]; readonly key: SheetKey }[];
-  /** The calls whose changes it went on from and took the place of: one tab moved after another is one change. */
-  readonly basis: readonly RememberedCall[];
   /** The rows and columns put in and taken out before it. */
   readonly ground: readonly (LineChange & { readonly key: SheetKey })[];
   /** The changes and the thing it made. */

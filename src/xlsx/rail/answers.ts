@@ -16,7 +16,7 @@ import { defaultWidthOf } from './formatchecks.ts';
 import { scanOf } from './frame.ts';
 import { mergesNow } from './joins.ts';
 import { showsNeed } from './looks.ts';
-import { codeMadeFor, numberFormatNow, numberFormatSetSince } from './numfmt.ts';
+import { codeMadeFor, numberFormatNow } from './numfmt.ts';
 import { whatIfMadeAt } from './recalc.ts';
 import { autoRows, heightUnknown } from './rowfit.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
@@ -45,7 +45,6 @@ export const ANSWERS: Questions = {
   showsFormat: (rail, part, row, col, attr, to) =>
     showsNeed(rail, needAt(rail, styled(rail), part, row, col), attr, to),
   numberFormatNow,
-  numberFormatSetSince,
   codeMadeFor,
   clearedNow,
   emptied,

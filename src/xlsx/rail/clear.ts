@@ -2,8 +2,7 @@
  * Emptying a block (the Delete key, Excel's Clear Contents): its cells keep their looks. The entry names a block, not
  * cells; what it empties is worked out from the file's cells there each time it is asked.
  *
- * What was typed in the block goes with it: the entry keeps what it took away or blanked, and taking the entry back puts
- * that back.
+ * What was typed in the block is emptied cell by cell, by members that lie over it.
  */
 import type { SheetCell } from '../calc/types.ts';
 import type { Area } from '../read/types.ts';
@@ -26,11 +25,14 @@ import {
   nextId,
   original,
   put,
+  putAway,
   putBack,
+  putValues,
   readOnlyProblem,
   refuse,
   standing,
 } from './state.ts';
+import { givesLook } from './styled.ts';
 import type {
   Block,
   ClearEntry,
@@ -121,7 +123,7 @@ export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | 
   const blocked = arrayProblem(rail, part, grown) ?? linkProblem(rail, part, grown);
   if (blocked) return refuse(blocked);
 
-  const inside = inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, grown));
+  const inside = typedIn(rail, part, grown);
   const typed = inside.filter(entry => entry.value.kind !== 'blank');
   const found = fileCells(rail, part, grown);
   if (found.count > MAX_WHOLE_CELLS) {
@@ -135,20 +137,14 @@ export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | 
 
   const before = keep(rail);
   const gone = new Map<EntryKey, RailEntry>();
-  const take = (entry: RailEntry): void => {
-    gone.set(keyOfEntry(entry), entry);
-  };
   for (const one of standing(rail, 'clear')) {
     if (one.part !== part || !covers(grown, one.area)) continue;
-    take(one);
+    gone.set(keyOfEntry(one), one);
     drop(rail, keyOfEntry(one));
-  }
-  for (const entry of typed) {
-    take(entry);
-    blanked(rail, entry);
   }
   const entry: ClearEntry = { id: nextId(rail), kind: 'clear', sheet, part, area, ref, gone };
   put(rail, entry);
+  emptyTyped(rail, part, grown, inside, entry.id);
   const worked = recalculation(rail);
   if (!worked.ok) {
     putBack(rail, before);
@@ -232,13 +228,30 @@ function lockedProblem(rail: RailState, part: string, typed: readonly ValueEntry
   return locked ? CELL_LOCKED : null;
 }
 
-/** A typed value taken back to empty. The entry stays where the file's cell held something or typing gave it a look. */
-function blanked(rail: RailState, entry: ValueEntry): void {
-  const { numFmtId, quotePrefix, wrap } = entry.need;
-  const gives = numFmtId !== null || quotePrefix !== null || wrap === true || entry.copies !== undefined;
-  if (entry.was.kind === 'blank' && !entry.hadFormula && !gives) {
-    drop(rail, keyOfEntry(entry));
-  } else {
-    put(rail, { ...entry, typed: '', value: { kind: 'blank', v: null } });
+const typedIn = (rail: RailState, part: string, area: Area): ValueEntry[] =>
+  inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, area));
+
+/**
+ * Lays something over every cell typed into, also those that are empty by now: what emptied them may be taken back first.
+ * A value stays where the file's cell held something, or typing gave it a look; elsewhere it goes.
+ */
+function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly ValueEntry[], group: number): void {
+  const values: ValueEntry[] = [];
+  for (const under of inOrder(rail, 'back')) {
+    const was = valueUnder(under);
+    if (was && under.part === part && inArea(was, area)) putAway(rail, under, group);
   }
+  for (const under of typed) {
+    const { was, hadFormula, copies } = under;
+    if (was.kind === 'blank' && !hadFormula && !givesLook(under) && copies === undefined) putAway(rail, under, group);
+    else values.push({ ...under, id: nextId(rail), group, typed: '', value: { kind: 'blank', v: null }, under });
+  }
+  putValues(rail, values);
+}
+
+/** The value whose cell shows the file's own again. */
+function valueUnder(entry: RailEntry): ValueEntry | null {
+  let one = entry;
+  while (one.kind === 'back') one = one.under;
+  return one.kind === 'value' ? one : null;
 }

@@ -19,4 +19,8 @@ export function copiedEntries(
 
 /** Earlier values whose look a typed one passed on: which was made first decides how their cells look. */
 const idsNamed = (entry: RailEntry): readonly number[] =>
-  entry.kind === 'value' ? (entry.copies ?? []).flatMap(({ from }) => from?.id ?? []) : [];
+  entry.kind === 'value'
+    ? [entry, ...(entry.copies ?? []).flatMap(({ from }) => from ?? [])].flatMap(one =>
+        [one.id, one.need.numFmtBy ?? []].flat(),
+      )
+    : [];

@@ -9,11 +9,18 @@ import type { EntryKey, RailEntry, ValueEntry } from './types.ts';
 export class Entries extends MapView<EntryKey, RailEntry> {
   readonly cells: Layered<EntryKey, ValueEntry>;
   readonly rest: Layered<EntryKey, RailEntry>;
+  /** The ids of changes taken back. Others may lie over what they made, and keep it: it never shows again. */
+  readonly takenBack: Layered<number, true>;
 
-  constructor(cells = new Layered<EntryKey, ValueEntry>(), rest = new Layered<EntryKey, RailEntry>()) {
+  constructor(
+    cells = new Layered<EntryKey, ValueEntry>(),
+    rest = new Layered<EntryKey, RailEntry>(),
+    takenBack = new Layered<number, true>(),
+  ) {
     super();
     this.cells = cells;
     this.rest = rest;
+    this.takenBack = takenBack;
   }
 
   static from(entries: ReadonlyMap<EntryKey, RailEntry>): Entries {
@@ -51,7 +58,7 @@ export class Entries extends MapView<EntryKey, RailEntry> {
 
   /** The same entries, to be changed on their own. */
   copy(): Entries {
-    return new Entries(this.cells.copy(), this.rest.copy());
+    return new Entries(this.cells.copy(), this.rest.copy(), this.takenBack.copy());
   }
 
   /** The entries that others do not hold under the same key. */

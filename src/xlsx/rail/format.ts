@@ -21,7 +21,7 @@ import {
 } from './formatchecks.ts';
 import { sheetInfo } from './identity.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
-import { placeKey } from './kinds.ts';
+import { keyOfEntry, placeKey } from './kinds.ts';
 import { showsNeed } from './looks.ts';
 import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
 import { heightsProblem } from './rowfit.ts';
@@ -144,8 +144,8 @@ function formatWith(
       (attribute === 'border' ? meetsProblem(rail, part, grown, String(to)) : null));
   if (problem) return refuse(problem);
 
-  // An older entry wholly under this one would show nowhere. Lines are set side by side, and stay; so do members of other
-  // changes, which show again when this one is taken back.
+  // An older entry wholly under this one would show nowhere, and is kept in it. Lines are set side by side, and stay; so do
+  // members of other changes, which may go before this one.
   const covered = standing(rail, 'format').filter(
     entry =>
       entry.part === part &&
@@ -159,7 +159,7 @@ function formatWith(
   const differs = now
     ? wholeDiffers(rail, state, part, grown, attribute, to)
     : blockDiffers(rail, state, part, grown, attribute, to);
-  if (!differs) return { ok: true, entry: null, removed: covered.length > 0, area };
+  if (!differs && covered.length === 0) return { ok: true, entry: null, removed: false, area };
 
   const entry: FormatEntry = {
     id: nextId(rail),
@@ -171,10 +171,11 @@ function formatWith(
     attr: attribute,
     to,
     ...extra,
+    ...(covered.length > 0 ? { gone: new Map(covered.map(one => [keyOfEntry(one), one])) } : {}),
   };
   put(rail, entry);
   const heights = heightsProblem(rail);
-  if (!heights) return { ok: true, entry, removed: false, area };
+  if (!heights) return { ok: true, entry, removed: covered.length > 0, area };
   drop(rail, `f:${entry.id}`);
   for (const one of covered) put(rail, one);
   return refuse(heights);

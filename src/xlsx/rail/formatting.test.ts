@@ -33,8 +33,7 @@ const need = (rail: Rail, ref: string) => rail.styledCells().find(cell => cell.r
 function assertSound(rail: Rail): void {
   assertFormatting(rail, rail.parts());
   const before = rail.keep();
-  for (const { id, group } of rail.list())
-    if (group === undefined && rail.list().some(one => one.id === id)) rail.undo(id);
+  for (let [newest] = rail.list(); newest; [newest] = rail.list()) rail.undo(newest.group ?? newest.id);
   assert.deepEqual([...rail.parts().keys()], []);
   rail.putBack(before);
 }
@@ -54,8 +53,12 @@ test('a format is one entry, and only what still differs from the file', () => {
   assert.equal(said(bold(rail, 'B2:C3')), 'done');
   assert.equal(rail.list().length, 1, 'said again, it takes its own place');
   assertSound(rail);
-  assert.equal(said(bold(rail, 'B2:C3', false)), 'gone');
-  assert.equal(rail.list().length, 0);
+  // Back to what the file shows it writes nothing, and is a change all the same: taken back, the cells are bold again.
+  const plain = bold(rail, 'B2:C3', false);
+  assert.deepEqual([rail.list().length, rail.parts().size], [1, 0]);
+  assert.ok(plain.ok && plain.entry && rail.undo(plain.entry.id));
+  assert.equal(need(rail, 'B2')?.font?.bold, true);
+  assertSound(rail);
   assert.throws(() => format(rail, 'B2', 'colour', 'red'), /rail: no such format: colour "red"/);
   assert.throws(() => format(rail, 'B2', 'border', 'outline:thick:red'), /no such format/);
 });
@@ -468,6 +471,8 @@ test('worked out by hand, and as one goes again', () => {
   rail.setCalcMode(true);
   assert.deepEqual([rail.calcModeNow(), rail.calcModeChanged()], ['manual', true]);
   assert.match(rail.parts().get('xl/workbook.xml')!.text(), /<calcPr calcMode="manual"/);
-  assert.equal(said(rail.setCalcMode(false)), 'gone');
+  assert.equal(said(rail.setCalcMode(false)), 'done');
   assert.equal(rail.parts().size, 0);
+  rail.undo(rail.list()[0]!.id);
+  assert.equal(rail.calcModeNow(), 'manual');
 });

@@ -51,6 +51,7 @@ import {
   undo,
   undoAll,
   undoFeature,
+  undoOrWhy,
   undoProblem,
 } from './undo.ts';
 
@@ -86,6 +87,7 @@ const railMembers = (rail: RailState) => ({
   type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
     type(rail, sheet, row, col, input, options),
   undo: (id: number) => undo(rail, id),
+  undoOrWhy: (id: number) => undoOrWhy(rail, id),
   undoAll: () => undoAll(rail),
   undoProblem: (id: number) => undoProblem(rail, id),
   list: () => list(rail),

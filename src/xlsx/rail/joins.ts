@@ -8,7 +8,7 @@ import { isAdded, sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
-import { entryAt, keep, keptFor, nextId, put, putBack, refuse, standing } from './state.ts';
+import { keep, keptFor, nextId, put, putBack, refuse, standing } from './state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -160,7 +160,7 @@ export function join(
       if (row === one.top && col === one.left) return;
       const key = placeKey(part, row, col);
       const value = emptied.values.get(key);
-      if (value) put(rail, { ...value, id: nextId(rail), group, under: entryAt(rail, 'value', key) });
+      if (value) put(rail, { ...value, id: nextId(rail), group });
       const cell = { top: row, left: col, bottom: row, right: col };
       put(rail, { ...common, id: nextId(rail), kind: 'format', area: cell, ref: refOf(row, col), attr: 'look', to });
     });

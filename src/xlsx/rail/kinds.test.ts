@@ -177,6 +177,8 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
     { value: { rows: { top: 2, bottom: 3 }, cols: null } },
   ],
   [paper('breaks', { rows: [4, 9], cols: [3] }), gone(rows(4, 2)), { value: { rows: [7], cols: [3] } }],
+  [on('back', { under: typed }), rows(2, 1), { under: { ...typed, row: 4, ref: 'B4' } }],
+  [on('back', { under: typed }), gone(rows(3, 1)), null],
   [named('A!$B$5:$B$9'), gone(rows(6, 1)), { now: { name: 'N', text: 'A!$B$5:$B$8' } }],
 ];
 

@@ -1,5 +1,5 @@
 /**
- * The 36 kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
+ * The 37 kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
  * and what becomes of it with its cells. A new kind that leaves one of these out does not compile.
  */
 import * as beside from './placedbeside.ts';
@@ -64,7 +64,7 @@ const PAPER_KEYS: { readonly [A in EntryOf<'paper'>['aspect']]: string } = {
 type Given<E extends RailEntry> = Pick<KindFacts<E>, 'key'> & Placed<E> & Partial<KindFacts<E>>;
 
 const fixed = <K extends RailKind>(facts: Given<EntryOf<K>>): KindFacts<EntryOf<K>> => ({
-  undo: 'goes',
+  undo: 'under',
   structural: false,
   feeds: ['rest'],
   ...facts,
@@ -87,6 +87,14 @@ const EVERYTHING: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest
 
 export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   value: fixed<'value'>({ key: e => placeKey(e.part, e.row, e.col), feeds: ['values', 'looks'], ...cells.value }),
+  back: fixed<'back'>({
+    key: e => backKey(slotOf(e)),
+    areas: e => factsOf(e.under).areas(e.under),
+    // It goes with what lies under it.
+    moved: e => e,
+    refuses: () => null,
+    copied: () => null,
+  }),
   format: fixed<'format'>({ key: byId('f'), feeds: ['looks'], ...cells.format }),
   width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, ...cells.width }),
   clear: fixed<'clear'>({ key: byId('c'), undo: 'members', feeds: ['values', 'looks'], ...cells.clear }),
@@ -120,24 +128,25 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   together: fixed<'together'>({ key: byId('tg'), undo: 'own', ...apart }),
   vba: fixed<'vba'>({ key: byId('vba'), ...apart }),
   details: fixed<'details'>({ key: e => `dt:${e.field}`, ...apart }),
-  name: fixed<'name'>({ key: e => e.key, undo: 'under', feeds: ['values', 'frame', 'rest'], ...beside.name }),
+  name: fixed<'name'>({ key: e => e.key, feeds: ['values', 'frame', 'rest'], ...beside.name }),
   calcmode: fixed<'calcmode'>({ key: () => 'cm', ...apart }),
   whatif: fixed<'whatif'>({
     key: e => `wi:${e.sheet}:${e.body.top}:${e.body.left}`,
     feeds: ['values', 'looks'],
     ...beside.whatif,
   }),
-  scenarios: fixed<'scenarios'>({ key: bySheet('sc'), undo: 'under', ...beside.scenarios }),
+  scenarios: fixed<'scenarios'>({ key: bySheet('sc'), ...beside.scenarios }),
   'scenarios-shown': fixed<'scenarios-shown'>({ key: bySheet('scs'), ...ofSheet }),
   link: fixed<'link'>({ key: byCell('lk'), ...beside.link }),
-  note: fixed<'note'>({ key: byCell('nt'), undo: 'under', ...beside.note }),
-  thread: fixed<'thread'>({ key: byCell('tc'), undo: 'under', ...beside.thread }),
-  thing: fixed<'thing'>({ key: e => `th:${e.sheet}:${e.oid}`, undo: 'under', ...beside.thing }),
+  note: fixed<'note'>({ key: byCell('nt'), ...beside.note }),
+  thread: fixed<'thread'>({ key: byCell('tc'), ...beside.thread }),
+  thing: fixed<'thing'>({ key: e => `th:${e.sheet}:${e.oid}`, ...beside.thing }),
   // A link's key has an address after a second colon, a lock's has none.
-  lock: fixed<'lock'>({ key: bySheet('lk'), undo: 'under', ...ofSheet }),
-  'book-lock': fixed<'book-lock'>({ key: () => 'bl', undo: 'under', ...apart }),
+  lock: fixed<'lock'>({ key: bySheet('lk'), ...ofSheet }),
+  'book-lock': fixed<'book-lock'>({ key: () => 'bl', ...apart }),
   summary: fixed<'summary'>({ key: bySheet('sm'), ...beside.summary }),
-  view: fixed<'view'>({ key: e => `${VIEW_KEYS[e.aspect]}:${e.part}`, ...beside.view }),
+  // Zoomed step by step, it is one change.
+  view: fixed<'view'>({ key: e => `${VIEW_KEYS[e.aspect]}:${e.part}`, undo: 'goes', ...beside.view }),
   paper: fixed<'paper'>({ key: e => `${PAPER_KEYS[e.aspect]}:${e.part}`, ...beside.paper }),
 };
 
@@ -145,6 +154,16 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
 export const factsOf = (entry: RailEntry): KindFacts<RailEntry> => KINDS[entry.kind] as KindFacts<RailEntry>;
 
 export const keyOfEntry = (entry: RailEntry): EntryKey => factsOf(entry).key(entry);
+
+/** The key that says where an entry stands: its own, or that of what went. */
+export function slotOf(entry: RailEntry): EntryKey {
+  let one = entry;
+  while (one.kind === 'back') one = one.under;
+  return keyOfEntry(one);
+}
+
+/** Where it is kept that what stood under a key went. */
+export const backKey = (slot: EntryKey): EntryKey => `b:${slot}`;
 
 const kindsThat = (holds: (facts: KindFacts<never>) => boolean): readonly RailKind[] =>
   (Object.keys(KINDS) as RailKind[]).filter(kind => holds(KINDS[kind] as KindFacts<never>));

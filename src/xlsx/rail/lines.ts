@@ -265,12 +265,19 @@ const nameNow = (rail: RailState, sheet: SheetKey): string =>
 function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
   const { axis, at, count, insert, sheet } = entry;
   const back = meeting(rail, sheet, { axis, at, count, insert: !insert });
-  for (const one of rail.entries.values()) {
-    if (one.id > entry.id && (standsPast(one, entry) || reads(one, back))) return newestFirst(nameNow(rail, sheet));
+  for (const top of rail.entries.values()) {
+    for (const one of madeAfter(entry, top)) {
+      if (standsPast(one, entry) || reads(one, back)) return newestFirst(nameNow(rail, sheet));
+    }
   }
   // What a newer change on another sheet rewrote as well would go back to before both.
   const later = standing(rail, 'shift').find(one => one.id > entry.id && sharesWith(rail, entry, one));
   return later ? newestFirst(nameNow(rail, later.sheet)) : null;
+}
+
+/** An entry and what it lies on, as far down as it was made after the lines changed: that comes back as it is. */
+function* madeAfter({ id }: ShiftEntry, top: RailEntry): Generator<RailEntry> {
+  for (let one: RailEntry | null | undefined = top; one && one.id > id; one = one.under) yield one;
 }
 
 /** Whether an entry stands on the first of a change's lines or past it. */

@@ -32,17 +32,27 @@ export const nothingFound = (): Found => ({ there: new Map(), leaders: new Set()
 
 /** An entry after the change: the very entry when nothing of it changes, null when nothing of it is left. */
 export function movedEntry(entry: RailEntry, meets: Meets, found = nothingFound()): RailEntry | null {
-  const own = factsOf(entry).moved(entry, meets(entry));
-  if (own === null) return null;
-  if (own.group !== undefined) found.leaders.add(own.group);
+  // One after another: a cell may have been typed into thousands of times.
+  const moved: RailEntry[] = [];
+  for (let one: RailEntry | null | undefined = entry; one; one = one.under) {
+    const own = factsOf(one).moved(one, meets(one));
+    if (own === null) break;
+    if (own.group !== undefined) found.leaders.add(own.group);
+    moved.push(own);
+  }
+  let under: RailEntry['under'] = null;
+  for (const own of moved.toReversed()) under = withKept(own, own.under && under, meets, found);
+  return under ?? null;
+}
+
+function withKept(own: RailEntry, under: RailEntry['under'], meets: Meets, found: Found): RailEntry | null {
   if (own.kind === 'shift') {
     // What rows and columns took away is as it was before them, and comes back when they are as they were.
     for (const { group } of own.gone.values()) if (group !== undefined) found.leaders.add(group);
     return own;
   }
-  const under = own.under ? movedEntry(own.under, meets, found) : own.under;
-  const gone = own.gone && movedKept(entry.id, own.gone, meets, found);
-  return kept(own, under, gone);
+  if (own.kind === 'back' && !under) return null;
+  return kept(own, under, own.gone && movedKept(own.id, own.gone, meets, found));
 }
 
 /** The very entry where what it keeps stays as it is. */
@@ -73,11 +83,16 @@ function movedKept(
 
 /** Notes how an entry was before it moved, and the entries that it keeps to be put back. */
 export function noteMoved(moved: Map<number, MovedEntry>, was: RailEntry, now: RailEntry): void {
-  if (was === now) return;
+  for (let [before, after] = [was, now]; before !== after; [before, after] = [before.under, after.under]) {
+    noteOne(moved, before, after);
+    if (!before.under || !after.under) return;
+  }
+}
+
+function noteOne(moved: Map<number, MovedEntry>, was: RailEntry, now: RailEntry): void {
   const known = moved.get(was.id) ?? null;
   // It may change once more before the lines stand.
   moved.set(was.id, known?.now === was ? { ...known, now } : { was, now, other: known });
-  if (was.under && now.under) noteMoved(moved, was.under, now.under);
   if (!was.gone || !now.gone || was.gone === now.gone) return;
   const byId = new Map(Array.from(now.gone.values(), one => [one.id, one]));
   for (const one of was.gone.values()) {
@@ -91,14 +106,28 @@ export function noteMoved(moved: Map<number, MovedEntry>, was: RailEntry, now: R
  * of it. What was altered on it since stays altered.
  */
 export function entryBefore(entry: RailEntry, moved: ReadonlyMap<number, MovedEntry>): RailEntry {
+  const before: RailEntry[] = [];
+  let under: RailEntry['under'] = entry;
+  while (under) {
+    const one: RailEntry = under;
+    const back = aloneBefore(one, moved);
+    before.push(back);
+    under = back.under;
+    // What lies under it is as it was already.
+    if (under !== one.under) break;
+  }
+  for (const back of before.toReversed()) under = kept(back, under, back.gone);
+  return under as RailEntry;
+}
+
+/** Without what lies under it. */
+function aloneBefore(entry: RailEntry, moved: ReadonlyMap<number, MovedEntry>): RailEntry {
   let back = entry;
   for (let note = moved.get(entry.id) ?? null; note !== null; note = note.other) {
     if (note.now === entry) return note.was;
     back = valueBefore(back, note.now, note.was) as RailEntry;
   }
-  const under = back.under && back.under === entry.under ? entryBefore(back.under, moved) : back.under;
-  const gone = back.gone && back.gone === entry.gone ? keptBefore(back.gone, moved) : back.gone;
-  return kept(back, under, gone);
+  return back.gone && back.gone === entry.gone ? kept(back, back.under, keptBefore(back.gone, moved)) : back;
 }
 
 function keptBefore(

@@ -15,7 +15,7 @@ import { cellKey, placeKey } from './kinds.ts';
 import { PLAIN } from './looks.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
 import { allOrNothing, MAX_PASTE_CELLS, Members, type Pasted, saysNothing, sheetOfCellsProblem } from './paste.ts';
-import { nextId, put, refuse } from './state.ts';
+import { nextId, put, refuse, standingIn } from './state.ts';
 import type { CellValue, EntryValue, PasteEntry, RailState, Refusal, SheetKey, StyleNeed } from './types.ts';
 import { counted } from './words.ts';
 
@@ -177,7 +177,7 @@ function cellsMoving(
   return cells;
 }
 
-/** Asks the cells left behind. Their block is emptied as a whole, but for what was typed there and lies over that. */
+/** Asks the cells left behind. Their block is emptied as a whole, but for where something was typed: that lies over it. */
 function leave(
   rail: RailState,
   members: Members,
@@ -189,7 +189,7 @@ function leave(
   const part = sheetInfo(rail, source)?.part as string;
   const checks = new CellChecks(rail, source, from);
   for (const { row, col, look } of cells) {
-    if (rail.entries.has(placeKey(part, row, col))) {
+    if (standingIn(rail, placeKey(part, row, col))) {
       const made = checks.entry(row, col, { copied: BLANK, today });
       if (!made.ok) return made.why;
       members.value(made, PLAIN);

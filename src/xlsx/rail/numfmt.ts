@@ -3,7 +3,7 @@ import { builtinCode, EN_US } from '../numbers/numfmt.ts';
 import { formatCodeOf } from '../read/styles.ts';
 import { partOfSheet } from './identity.ts';
 import { formatAt } from './looks.ts';
-import { needAt, numberFormatBy } from './styled.ts';
+import { needAt } from './styled.ts';
 import type { NumberFormat, RailState, SheetKey } from './types.ts';
 
 /** The built-in formats that a block may be given. */
@@ -60,15 +60,3 @@ export function numberFormatNow(rail: RailState, sheet: SheetKey, row: number, c
   const code = rail.reader.styles.numFmts.get(numFmtId) ?? codeMade(rail, numFmtId);
   return { id: numFmtId, code: code ?? builtinCode(numFmtId, rail.reader.locale) };
 }
-
-/** Whether a number format was given to the cell after an entry was made. */
-export const numberFormatSetSince = (
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  since: number,
-): boolean => {
-  const part = partOfSheet(rail, sheet);
-  return part !== null && numberFormatBy(rail, sheet, part, row, col) > since;
-};

@@ -55,12 +55,8 @@ test('what is typed or formatted over a paste gives the pasted back', () => {
   assert.ok(rail.paste(0, 1, 1, [[{ ...VALUE(5), look: rail.lookOf(0, 9, 3) }]]).ok);
   const bold = () => rail.showsAll(0, A1, 'bold', true);
   // Also what the file itself had there is a change of what was pasted.
-  for (const [change, value] of [
-    [() => typeInto(rail, 'A1', '7'), 7],
-    [() => typeInto(rail, 'A1', '1'), 1],
-  ] as const) {
-    assert.ok(change().ok);
-    assert.ok(change().ok);
+  for (const value of [7, 1]) {
+    assert.ok(typeInto(rail, 'A1', String(value)).ok);
     assert.equal(held(rail, 'A1'), value);
     rail.undo(rail.list()[0]!.id);
     assert.equal(held(rail, 'A1'), 5);

@@ -19,7 +19,7 @@ import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
-import { entryAt, keep, nextId, original, put, putBack, putValues, readOnlyProblem, refuse } from './state.ts';
+import { keep, nextId, original, put, putBack, putValues, readOnlyProblem, refuse, standingIn } from './state.ts';
 import { formatsNow, givesLook } from './styled.ts';
 import type {
   EntryValue,
@@ -156,9 +156,10 @@ export class Members {
   }
 
   /** A cell's value, which keeps what stands in its place, and the look that comes with it. */
-  value({ entry, prev }: MadeEntry, look: StyleNeed | null): void {
+  value({ key, entry, prev }: MadeEntry, look: StyleNeed | null): void {
     if (!entry) return;
-    this.#values.push({ ...entry, id: nextId(this.#rail), group: this.#group, under: prev });
+    const under = prev ?? standingIn(this.#rail, key);
+    this.#values.push({ ...entry, id: nextId(this.#rail), group: this.#group, under });
     if (look && !this.#looksSo(entry, prev, look)) this.look(entry.sheet, entry.part, entry.row, entry.col, look);
   }
 
@@ -337,9 +338,8 @@ function putSize(
     put(rail, { ...common, id: nextId(rail), kind: 'rows', top: at, bottom: at, ref: `${at}:${at}`, height: size });
     return;
   }
-  const under = entryAt(rail, 'width', `w:${sheet}:${at}`);
   const was = fileCol(scanOf(rail, part), at).width;
-  const entry = { ...common, kind: 'width', col: at, ref: colName(at), chars: null, width: size, was, under } as const;
+  const entry = { ...common, kind: 'width', col: at, ref: colName(at), chars: null, width: size, was } as const;
   put(rail, { ...entry, ...copiesLeft(rail, sheet, at), id: nextId(rail) });
 }
 

@@ -157,14 +157,21 @@ export const value: Placed<ValueEntry> = {
     const now = onCopy(entry, copy);
     return {
       ...now,
+      need: needOnCopy(entry.need, idOf),
       ...(held.kind === 'f' ? { value: { ...held, text: formulaOf(held.text) } } : {}),
       ...(copies ? { copies: copies.map(one => copyOfTaken(one, idOf)) } : {}),
     };
   },
 };
 
-const copyOfTaken = (taken: TakenFormat, idOf: SheetCopied['idOf']): TakenFormat =>
-  taken.from ? { ...taken, from: { ...taken.from, id: idOf(taken.from.id) } } : taken;
+const needOnCopy = (need: ValueEntry['need'], idOf: SheetCopied['idOf']): ValueEntry['need'] =>
+  need.numFmtBy === undefined ? need : { ...need, numFmtBy: idOf(need.numFmtBy) };
+
+function copyOfTaken(taken: TakenFormat, idOf: SheetCopied['idOf']): TakenFormat {
+  if (!taken.from) return taken;
+  const { id, need } = taken.from;
+  return { ...taken, from: { id: idOf(id), need: needOnCopy(need, idOf) } };
+}
 
 function valueAfter(held: EntryValue, lines: LinesMoved): EntryValue {
   if (held.kind !== 'f') return held;

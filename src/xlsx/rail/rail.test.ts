@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MadeSheet } from '../../../test/book.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../test/rail.ts';
+import { parseRef } from '../read/sheet.ts';
 import type { Rail } from './index.ts';
 import { drop, kept, keptFor, nextId, put, trial } from './state.ts';
 import type { RailResult, RailState, SheetAddEntry } from './types.ts';
@@ -9,19 +10,20 @@ import { listOf, sheetRef } from './words.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 
-test('a cell has one entry, its net change from the file', () => {
+test('a cell has one entry, its net change from the file, over what was typed there before', () => {
   const rail = madeRail({ Data: { A1: 5, B1: ['=A1*2', 10], C1: 'words' } });
   const steps: readonly (readonly [ref: string, typed: string, said: string, standing: readonly string[]])[] = [
     ['A1', '5', 'nothing', []],
     ['A1', '6', 'done', ['A1']],
     ['A1', '7', 'done', ['A1']],
     ['C1', 'other', 'done', ['C1', 'A1']],
-    ['A1', '5', 'gone', ['C1']],
-    ['B1', '=A1*2', 'nothing', ['C1']],
-    ['B1', '=A1*3', 'done', ['B1', 'C1']],
-    ['B1', '=A1*2', 'gone', ['C1']],
-    ['D9', '', 'nothing', ['C1']],
-    ['C1', 'words', 'gone', []],
+    ['A1', '5', 'done', ['A1', 'C1']],
+    ['B1', '=A1*2', 'nothing', ['A1', 'C1']],
+    ['B1', '=A1*3', 'done', ['B1', 'A1', 'C1']],
+    ['B1', '=A1*2', 'done', ['B1', 'A1', 'C1']],
+    ['D9', '', 'nothing', ['B1', 'A1', 'C1']],
+    ['C1', 'words', 'done', ['C1', 'B1', 'A1']],
+    ['C1', 'words', 'nothing', ['C1', 'B1', 'A1']],
   ];
   for (const [ref, typed, answer, standing] of steps) {
     assert.equal(said(typeInto(rail, ref, typed)), answer, `${ref} ${typed}`);
@@ -31,7 +33,18 @@ test('a cell has one entry, its net change from the file', () => {
       `after ${ref} ${typed}`,
     );
   }
-  assert.equal(rail.parts().size, 0);
+  assert.equal(rail.parts().size, 0, 'what the file holds is not written');
+  const shown = (ref: string) => {
+    const { row, col } = parseRef(ref)!;
+    const held = rail.contentAt(0, row, col);
+    return held.why ?? (held.value.kind === 'f' ? held.value.text : held.value.v);
+  };
+  const undone = [];
+  for (let [newest] = rail.list(); newest; [newest] = rail.list()) {
+    rail.undo(newest.id);
+    undone.push(`${newest.ref} ${shown(newest.ref)}`);
+  }
+  assert.deepEqual(undone, ['C1 other', 'B1 A1*3', 'B1 A1*2', 'A1 7', 'C1 words', 'A1 6', 'A1 5']);
 });
 
 test('what a typed value changes is worked out and written, and goes with it', () => {
@@ -306,6 +319,7 @@ test("a macro's run is one change", () => {
       ['together', '', true],
       ['value', 'A3', false],
       ['value', 'A2', false],
+      ['back', 'A1', false],
     ],
     'the value typed before went with the run',
   );

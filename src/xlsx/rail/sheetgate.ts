@@ -1,8 +1,8 @@
 /** Whether the sheets of a workbook can be changed at all. */
 import { relsFor } from '../read/workbook.ts';
 import { TABS_LOCKED } from './features/locks.ts';
-import { original, readOnlyProblem, stands } from './state.ts';
-import type { Accepted, RailState } from './types.ts';
+import { original, putAway, readOnlyProblem, stands } from './state.ts';
+import type { Accepted, EntryKey, RailState } from './types.ts';
 
 const HAS_PIVOT = 'This workbook has a PivotTable. Changing its sheets with one in it is not built yet.';
 
@@ -49,3 +49,9 @@ export function sheetsProblem(rail: RailState, adding = false): string | null {
 
 /** What a change of the sheets answers. */
 export const accepted = (entry: Accepted['entry'], removed = false): Accepted => ({ ok: true, entry, removed });
+
+/** The answer of a change after which a sheet, or their order, is as opened: what stood for it, if anything, goes. */
+export function asOpened(rail: RailState, key: EntryKey): Accepted {
+  const before = rail.entries.get(key);
+  return before ? accepted(putAway(rail, before), true) : accepted(null);
+}

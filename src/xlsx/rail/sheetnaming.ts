@@ -9,9 +9,9 @@ import { mentions, showsCell } from '../write/shiftgate.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { NO_SUCH_SHEET } from './checks.ts';
 import { addedEntry, sheetInfo, sheetsNow } from './identity.ts';
-import { accepted, sheetsProblem } from './sheetgate.ts';
+import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 import { allFormulas, formulaNames, readerProblem, showsNaming, whereOf } from './sheetsindex.ts';
-import { drop, nextId, original, put, refuse } from './state.ts';
+import { nextId, original, put, refuse } from './state.ts';
 import type { RailResult, RailState, SheetKey } from './types.ts';
 
 export function renameSheet(rail: RailState, key: SheetKey, name: string): RailResult {
@@ -37,7 +37,7 @@ export function renameSheet(rail: RailState, key: SheetKey, name: string): RailR
     return accepted(entry);
   }
   const opened = rail.book.sheets[Number(key)]!;
-  if (name === opened.name) return accepted(null, drop(rail, `sn:${key}`) !== null);
+  if (name === opened.name) return asOpened(rail, `sn:${key}`);
   const stays = renameProblem(rail, opened.name);
   if (stays) return refuse(stays);
   const entry = {

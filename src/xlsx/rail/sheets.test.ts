@@ -187,14 +187,18 @@ test('a copy names itself, is worked out anew, and never takes the tab in front'
   assert.match(textOf(rail, rail.sheetInfo(later.key)!.part!), /<f>'Data \(2\)'!B2\*Other!A2\+B2<\/f>/);
 });
 
-test('an order, a state, a name or a deletion that comes back to the file leaves no entry', () => {
+test('an order, a state or a name that comes back to the file leaves nothing in it, and can be taken back', () => {
   const rail = railOf({ A: sheet(cell('A1', 'B!A1')), B: sheet(), C: sheet() });
   const there = (change: () => RailResult, back: () => RailResult) => {
     assert.ok(change().ok);
     assert.equal(rail.list().length, 1);
     assert.ok(rail.parts().size > 0);
+    const parts = [...rail.parts().keys()];
     assert.ok(back().ok);
-    assert.deepEqual([rail.list().length, rail.parts().size], [0, 0]);
+    assert.deepEqual([rail.list().length, rail.parts().size], [1, 0]);
+    rail.undo(rail.list()[0]!.id);
+    assert.deepEqual([...rail.parts().keys()], parts);
+    rail.undoAll();
   };
   there(
     () => rail.moveSheet(0, 99),
@@ -230,7 +234,7 @@ test('a deleted sheet comes back where it was moved to', () => {
   assert.ok(rail.undo(idOf(gone)));
   assert.deepEqual(names(rail), ['B', 'A']);
   assert.ok(rail.moveSheet(0, 0).ok);
-  assert.equal(rail.list().length, 0);
+  assert.equal(rail.parts().size, 0);
 });
 
 test('a workbook never ends without a sheet that shows', () => {

@@ -12,11 +12,11 @@ import { naturalOrder, orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { addSheet } from './sheetadding.ts';
 import { copyOf, copySheet } from './sheetcopying.ts';
 import { addedReader, deleteSheet, takeBackDeleted } from './sheetdeleting.ts';
-import { accepted, sheetsProblem } from './sheetgate.ts';
+import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 import { renameSheet } from './sheetnaming.ts';
 import { readerProblem, runChanged } from './sheetsindex.ts';
-import { drop, nextId, put, readOnlyProblem, refuse } from './state.ts';
-import type { RailFeature, RailResult, RailState, SheetAddEntry, SheetKey } from './types.ts';
+import { nextId, put, readOnlyProblem, refuse } from './state.ts';
+import type { RailEntry, RailFeature, RailResult, RailState, SheetAddEntry, SheetKey } from './types.ts';
 
 // ---- Hidden and shown -------------------------------------------------------------------------------------------------------
 
@@ -35,7 +35,7 @@ export function sheetState(rail: RailState, key: SheetKey, state: string): RailR
     return refuse('A workbook keeps at least one sheet showing, so this one stays.');
   }
   const opened = info.orig === null ? 'visible' : (rail.book.sheets[info.orig]?.state ?? 'visible');
-  if (state === opened) return accepted(null, drop(rail, `ss:${key}`) !== null);
+  if (state === opened) return asOpened(rail, `ss:${key}`);
   const entry = {
     id: nextId(rail),
     kind: 'sheet-state',
@@ -60,7 +60,7 @@ export function moveSheet(rail: RailState, key: SheetKey, to: number): RailResul
   const order = others.toSpliced(Math.min(Math.max(0, Math.trunc(to)), others.length), 0, key);
   const run = runChanged(rail, order);
   if (run) return refuse(`${run}, which would hold other sheets after the move — its answer would change.`);
-  if (order.every((one, at) => one === naturalOrder(rail)[at])) return accepted(null, drop(rail, 'so') !== null);
+  if (order.every((one, at) => one === naturalOrder(rail)[at])) return asOpened(rail, 'so');
   const entry = { id: nextId(rail), kind: 'sheet-order', sheet: null, part: null, order, ref: '' } as const;
   put(rail, entry);
   return accepted(entry);
@@ -74,6 +74,8 @@ function nameTaken(rail: RailState, key: SheetKey, name: string): string | null 
   return other ? `A sheet called "${other.name}" is there now. Rename it first, then take this back.` : null;
 }
 
+const nameOf = (entry: RailEntry | null | undefined): string | null => (entry?.kind === 'sheet-name' ? entry.to : null);
+
 export const sheetsFeature: RailFeature = {
   undo: { 'sheet-delete': takeBackDeleted },
   undoProblem: {
@@ -85,7 +87,11 @@ export const sheetsFeature: RailFeature = {
       return `${reader.words} reads "${info?.name ?? entry.name}". ${reader.first.replace(/\.$/, ', then take this back.')}`;
     },
     'sheet-delete': (rail, { sheet, name }) => nameTaken(rail, sheet, name),
-    'sheet-name': (rail, { sheet, from }) => nameTaken(rail, sheet, from),
+    'sheet-name': (rail, { sheet, from, under }) => nameTaken(rail, sheet, nameOf(under) ?? from),
+    back: (rail, { sheet, under }) => {
+      const name = nameOf(under);
+      return name === null || sheet === null ? null : nameTaken(rail, sheet, name);
+    },
   },
 };
 

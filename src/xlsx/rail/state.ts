@@ -11,9 +11,10 @@ import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { Entries } from './entries.ts';
-import { factsOf, KINDS, keyOfEntry } from './kinds.ts';
+import { backKey, factsOf, KINDS, keyOfEntry, slotOf } from './kinds.ts';
 import { Layered } from './layered.ts';
 import type {
+  BackEntry,
   EntryKey,
   EntryOf,
   Feed,
@@ -95,24 +96,35 @@ export function nextId(rail: RailState): number {
   return ++writable(rail).seq;
 }
 
-/** Puts an entry in under its kind's key and answers what stood there. */
+/**
+ * What stands in a place: the entry under the key, or the one that says that it went.
+ *
+ * Places are what makes changes go back in any order. Whatever is put in one lies over what stood there and keeps it
+ * (`under`), so that each place holds the standing changes to it in their order, whole states as a sheet's rules too. Taken
+ * back, a change goes from where it shows; where others lie over it, they pass it by when they go (`stillStanding`).
+ */
+export const standingIn = (rail: RailState, slot: EntryKey): RailEntry | null =>
+  rail.entries.get(slot) ?? (stands(rail, 'back') ? rail.entries.get(backKey(slot)) : null) ?? null;
+
+/** Puts an entry in its place, over what stood there, and answers that. */
 export function put(rail: RailState, made: RailEntry): RailEntry | null {
   const key = keyOfEntry(made);
-  const before = rail.entries.get(key) ?? null;
+  const before = standingIn(rail, made.kind === 'back' ? slotOf(made) : key);
   const entry = before ? over(made, before) : made;
+  if (before && before.kind !== entry.kind) drop(rail, keyOfEntry(before));
   allOf(rail).set(key, entry);
   if (entry.kind !== 'value') mapOf(rail, entry.kind).set(key, entry);
   raise(rail, factsOf(entry).feeds);
   return before;
 }
 
-/**
- * A new change takes the place of an older one of its own kind. A member of another change it only covers: taken back, it
- * gives back what that change put there.
- */
+/** A new change keeps what it lies on; one put in again, or put back, is as it was. */
 function over(entry: RailEntry, before: RailEntry): RailEntry {
-  if (entry.id <= before.id || entry.group !== undefined || entry.under !== undefined) return entry;
-  const under = before.group === undefined ? before.under : before;
+  if (entry.id <= before.id || entry.under !== undefined) return entry;
+  const { undo } = factsOf(entry);
+  if (undo !== 'under' && undo !== 'goes') return entry;
+  // Of some kinds a newer change takes the place of an older one, and only covers the members of others.
+  const under = undo === 'under' || before.group !== undefined ? before : before.under;
   return under ? ({ ...entry, under } as RailEntry) : entry;
 }
 
@@ -120,10 +132,22 @@ function over(entry: RailEntry, before: RailEntry): RailEntry {
 export const coversMember = (entry: RailEntry | null): boolean =>
   entry !== null && (entry.group !== undefined || entry.under != null);
 
-/** Puts many values in; what they feed is told once, after the last. */
+/** Lets the file's own show again where an entry stands. The change that says so keeps it. */
+export function putAway(rail: RailState, entry: RailEntry, group?: number): BackEntry {
+  const { sheet, part, ref } = entry;
+  const of = group === undefined ? {} : { group };
+  const back: BackEntry = { id: nextId(rail), kind: 'back', sheet, part, ref, ...of, under: entry };
+  put(rail, back);
+  return back;
+}
+
+/** Puts many values in, which say themselves what they lie on; what they feed is told once, after the last. */
 export function putValues(rail: RailState, values: readonly ValueEntry[]): void {
   const { cells } = allOf(rail);
-  for (const entry of values) cells.set(KINDS.value.key(entry), entry);
+  for (const entry of values) {
+    cells.set(KINDS.value.key(entry), entry);
+    if (entry.under?.kind === 'back') drop(rail, keyOfEntry(entry.under));
+  }
   if (values.length > 0) raise(rail, KINDS.value.feeds);
 }
 
@@ -141,6 +165,19 @@ export function drop(rail: RailState, key: EntryKey): RailEntry | null {
 export function restore(rail: RailState, key: EntryKey, before: RailEntry | null): void {
   if (before) put(rail, before);
   else drop(rail, key);
+}
+
+/** From now on nothing that a change made shows again. */
+export const noteTakenBack = (rail: RailState, id: number): void => {
+  allOf(rail).takenBack.set(id, true);
+};
+
+/** An entry, or the first of those it lies over, whose change was not taken back meanwhile. */
+export function stillStanding(rail: RailState, entry: RailEntry | null | undefined): RailEntry | null {
+  const { takenBack } = allOf(rail);
+  let one = entry ?? null;
+  while (one && takenBack.has(one.group ?? one.id)) one = one.under ?? null;
+  return one;
 }
 
 /** The entry under a key, known to be of one kind. */
@@ -238,6 +275,18 @@ export function listed(rail: RailState): readonly RailEntry[] {
   return found.map(([, entry]) => entry).sort((a, b) => b.id - a.id);
 }
 
+/** The change on the list with an id; null for a member of one, and for what others lie over. */
+export function listedWith(rail: RailState, id: number): RailEntry | null {
+  const { cells, rest } = allOf(rail);
+  for (const map of [rest, cells]) {
+    const { ground, over } = map.layers();
+    for (const entry of over.values()) if (entry.id === id && entry.group === undefined) return entry;
+    const below = listedOfGround(ground).find(([key, entry]) => entry.id === id && !over.has(key));
+    if (below) return below[1];
+  }
+  return null;
+}
+
 function mapOf(rail: RailState, kind: RailKind): Layered<EntryKey, RailEntry> {
   const kinds = rail.byKind as KindMaps;
   const map = kinds.get(kind) ?? new Layered<EntryKey, RailEntry>();
@@ -326,8 +375,11 @@ export function putBack(rail: RailState, entries: KeptEntries): void {
   raise(rail, ALL);
 }
 
-/** Does something to the entries to see what comes of it, and leaves them, and everything kept for them, as they were. */
-export function trial<T>(rail: RailState, attempt: () => T): T {
+/**
+ * Does something to the entries to see what comes of it, and leaves them, and everything kept for them, as they were:
+ * unless the answer is one with which it stays, with all that was worked out for it.
+ */
+export function trial<T>(rail: RailState, attempt: () => T, stays: (answer: T) => boolean = () => false): T {
   const { entries, byKind, revisions, caches } = rail;
   const tried = writable(rail);
   const copy = allOf(rail).copy();
@@ -336,10 +388,13 @@ export function trial<T>(rail: RailState, attempt: () => T): T {
     ([kind, map]) => [kind, kind === 'value' ? copy.cells : map.copy()] as const,
   );
   Object.assign(tried, { entries: copy, byKind: new Map(kinds), caches: new Map(caches) });
+  let kept = false;
   try {
-    return attempt();
+    const answer = attempt();
+    kept = stays(answer);
+    return answer;
   } finally {
-    Object.assign(tried, { entries, byKind, revisions, caches });
+    if (!kept) Object.assign(tried, { entries, byKind, revisions, caches });
   }
 }
 

@@ -209,7 +209,7 @@ class Laying {
 
   /** What typing gives a look, where nothing set it since. */
   typed(laid: Laid, { id, need }: Pick<ValueEntry, 'id' | 'need'>): Laid {
-    const numFmtId = need.numFmtId !== null && laid.numFmtBy < id ? need.numFmtId : null;
+    const numFmtId = need.numFmtId !== null && laid.numFmtBy < (need.numFmtBy ?? id) ? need.numFmtId : null;
     const quotePrefix = need.quotePrefix !== null && laid.lookBy < id ? need.quotePrefix : null;
     const wrap = need.wrap === true && laid.wrapBy < id;
     if (numFmtId === null && quotePrefix === null && !wrap) return laid;
@@ -530,12 +530,6 @@ const formattedNow = kept(['looks', 'frame', 'sheets'], formatted);
 
 /** What the format entries alone make: the very same record for as long as they stay the same, whatever is typed. */
 export const formatsNow = (rail: RailState): Styled => formattedNow(rail).styled;
-
-/** The newest entry that set a cell's number format, by itself or with a whole look; 0 for none. */
-export function numberFormatBy(rail: RailState, sheet: SheetKey, part: string, row: number, col: number): number {
-  const { laying } = formattedNow(rail);
-  return laying.parts.has(part) ? laying.at(laying.partOf(part, sheet), row, col).numFmtBy : 0;
-}
 
 /** The answer for what stands. Cells typed into lie over the formats, each in its turn. */
 export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'sheets'], rail => {

@@ -156,9 +156,9 @@ type Common = {
   readonly ref: string;
   /** On a member of a change made of several entries: the id of its leader. */
   readonly group?: number;
-  /** What stood under the same key before, where taking this entry back puts it back. */
+  /** What stood in its place before, and shows again when this entry is taken back. */
   readonly under?: RailEntry | null;
-  /** The entries it took away or left blank, by their keys, as they stood: taking it back puts them back. */
+  /** The entries it took away, by their keys, as they stood: taking it back puts them back. */
   readonly gone?: ReadonlyMap<EntryKey, RailEntry>;
 };
 
@@ -192,6 +192,8 @@ export type ValueEntry = OnSheet<'value'> & {
   readonly need: {
     readonly base: number;
     readonly numFmtId: number | null;
+    /** The earlier value of the cell that gave it the number format, which one set since then goes before. */
+    readonly numFmtBy?: number;
     readonly quotePrefix: true | null;
     /** A line break was typed, and its row's height can be worked out. */
     readonly wrap?: true;
@@ -247,6 +249,17 @@ export type FormatEntry = OnSheet<'format'> & { readonly area: Block } & (
     /** A whole look, which replaces the cell's. */
     | { readonly attr: 'look'; readonly to: StyleNeed }
   );
+
+/**
+ * What stood in one place went, and the file's own shows there again. It writes nothing, and is there to be taken back: a
+ * value typed back to what the file holds, a typed cell emptied that the file does not have.
+ */
+export type BackEntry = Common & {
+  readonly kind: 'back';
+  readonly sheet: SheetKey | null;
+  readonly part: string | null;
+  readonly under: RailEntry;
+};
 
 export type WidthEntry = OnSheet<'width'> & {
   readonly col: number;
@@ -559,6 +572,7 @@ export type PaperEntry = OnSheet<'paper'> &
 
 export type RailEntry =
   | ValueEntry
+  | BackEntry
   | FormatEntry
   | WidthEntry
   | ClearEntry
@@ -609,10 +623,10 @@ export type Feed = 'values' | 'looks' | 'sheets' | 'frame' | 'rest';
 export type KindFacts<E extends RailEntry> = {
   readonly key: (entry: E) => EntryKey;
   /**
-   * What taking it back does: the entry `goes`; what stood `under` it comes back; its `members` go back to what stood
-   * under them; or the feature that makes the kind says (`own`).
+   * What taking it back does: what stood `under` it shows again; it `goes` with those of its kind that it took the place
+   * of; its `members` go back to what stood under them; or the feature that makes the kind says (`own`).
    */
-  readonly undo: 'goes' | 'under' | 'members' | 'own';
+  readonly undo: 'under' | 'goes' | 'members' | 'own';
   /** It changes rows, columns or sheets: names cannot change beside it. */
   readonly structural: boolean;
   readonly feeds: readonly Feed[];
@@ -870,8 +884,6 @@ export type Questions = {
     to: string | number | boolean,
   ): boolean;
   numberFormatNow(rail: RailState, sheet: SheetKey, row: number, col: number): NumberFormat;
-  /** Whether a number format entry newer than the id covers the cell. */
-  numberFormatSetSince(rail: RailState, sheet: SheetKey, row: number, col: number, since: number): boolean;
   /** The code of a number format made here. */
   codeMadeFor(rail: RailState, id: number): string | null;
   clearedNow(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;

@@ -1,6 +1,6 @@
 /**
- * Typing into a cell: what was typed becomes the cell's one value entry, its net change from the file, or takes that
- * entry away when the cell comes back to what the file holds.
+ * Typing into a cell: what was typed becomes the cell's one value entry, its net change from the file, over what was typed
+ * there before. Where the cell comes back to what the file holds, that goes.
  */
 import { autoFormat, type BroughtFormat, type FormulaContext, fileFormula } from '../calc/typedformula.ts';
 import { parse } from '../formula/parser.ts';
@@ -16,7 +16,7 @@ import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { formatAt } from './looks.ts';
 import { recalculation, spillsNow } from './recalc.ts';
-import { coversMember, drop, entryAt, inOrder, kept, nextId, put, refuse, restore } from './state.ts';
+import { entryAt, inOrder, kept, nextId, put, putAway, refuse, restore } from './state.ts';
 import type {
   CellValue,
   EntryKey,
@@ -88,12 +88,13 @@ export function settleWraps(rail: RailState, keys: readonly EntryKey[]): void {
   }
 }
 
-/** Takes the cell's entry away, unless a standing formula cannot be worked out without it. */
+/** Lets the file's own cell show again, unless a standing formula cannot be worked out without what was typed there. */
 function backToFile(rail: RailState, key: EntryKey, ref: string): RailResult {
-  const before = drop(rail, key);
+  const before = entryAt(rail, 'value', key);
   if (!before) return { ok: true, entry: null, removed: false };
+  const entry = putAway(rail, before);
   const worked = recalculation(rail);
-  if (worked.ok) return { ok: true, entry: null, removed: true };
+  if (worked.ok) return { ok: true, entry, removed: true };
   put(rail, before);
   return refuse(`${worked.why}. So ${ref} is left as it is.`);
 }
@@ -165,10 +166,11 @@ export function typedEntry(
   const breaks = !copied && value.kind === 's' && value.v.includes('\n');
   const wrap = wraps ? prev?.need.wrap === true : breaks;
   // An apostrophe or a number format that typing once gave the cell stays with it.
-  const carried = prev && !rail.ask.numberFormatSetSince(rail, sheet, row, col, prev.id) ? prev.need.numFmtId : null;
+  const carried = read.numFmtId === null && prev ? prev.need.numFmtId : null;
   const numFmtId = read.numFmtId ?? carried;
   const quotePrefix = read.quotePrefix || prev?.need.quotePrefix ? (true as const) : null;
-  const need = needOf(styleFrom, numFmtId, quotePrefix, wrap);
+  const own = needOf(styleFrom, numFmtId, quotePrefix, wrap);
+  const need = prev && carried !== null ? { ...own, numFmtBy: prev.need.numFmtBy ?? prev.id } : own;
   const format = formatAt(rail, styleFrom);
   const styleChanges =
     wrap ||
@@ -176,12 +178,12 @@ export function typedEntry(
     (need.quotePrefix === true && !format.quotePrefix);
   // Lines inserted beside the cell keep the format they took from it.
   const copies = prev?.copies?.map(copy => ({ from: { id: prev.id, need: prev.need }, ...copy }));
-  const cleared = rail.ask.clearedNow(rail).has(placeKey(part, row, col));
+  const cleared = rail.ask.emptied(rail).has(placeKey(part, row, col));
   const back =
     value.kind === 'f'
       ? sameFormula(rail, sheet, cell, value)
       : sameValue(value, was) && cell?.f == null && (exists || value.kind === 'blank');
-  if (back && !styleChanges && !keep && !copies && !coversMember(prev) && (!cleared || value.kind === 'blank'))
+  if (back && !styleChanges && !keep && !copies && (!cleared || value.kind === 'blank'))
     return { ok: true, key, prev, entry: null };
 
   const entry: Omit<ValueEntry, 'id'> = {

@@ -1,23 +1,40 @@
 /**
- * Undo is subtraction: a change is taken back by dropping its entry, and the parts are replayed without it. Nothing else
- * refers to an entry, so changes go back in any order; only rows and columns keep Excel's, and what cells moved or joined
- * since have passed by waits for those (`outofturn.ts`).
+ * Undo is subtraction: a change is taken back by dropping its entry, and the parts are replayed without it. Changes go back
+ * in any order, and what is left is what the others make of the opened file, made in their order: an entry keeps what it
+ * lies on (`under`), and what it made useless (`gone`). Only rows and columns keep Excel's order, and what cells moved or
+ * joined since have passed by waits for those (`outofturn.ts`).
  *
  * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
- * leader's id as `group` and what stood under their key as `under`.
+ * leader's id as `group`.
  */
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
 import { orderMoved, orderNow, sheetInfo, sheetsNow } from './identity.ts';
-import { factsOf, keyOfEntry } from './kinds.ts';
+import { backKey, factsOf, keyOfEntry, slotOf } from './kinds.ts';
 import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
 import { readsDeleted, runChanged } from './sheetsindex.ts';
-import { drop, inOrder, keep, nextId, put, putBack, refuse, restore, stands, trial } from './state.ts';
+import {
+  drop,
+  inOrder,
+  keep,
+  listedWith,
+  nextId,
+  noteTakenBack,
+  put,
+  putBack,
+  refuse,
+  restore,
+  standingIn,
+  stands,
+  stillStanding,
+  trial,
+} from './state.ts';
 import type {
   EntryKey,
   EntryOf,
+  Feed,
   FormatAttribute,
   RailEntry,
   RailFeature,
@@ -32,14 +49,9 @@ import type {
 /** Every standing entry, the newest first. */
 export const list = (rail: RailState): readonly RailEntry[] => [...rail.entries.values()].sort((a, b) => b.id - a.id);
 
-const entryWith = (rail: RailState, id: number): RailEntry | null => {
-  for (const entry of rail.entries.values()) if (entry.id === id) return entry;
-  return null;
-};
-
-/** Takes back an entry, or its whole group; false when none has the id. `undoProblem` is asked before. */
+/** Takes back a change on the list, with all that belongs to it; false when none has the id. `undoProblem` is asked before. */
 export function undo(rail: RailState, id: number): boolean {
-  const entry = entryWith(rail, id);
+  const entry = listedWith(rail, id);
   if (!entry) return false;
   takeBack(rail, entry);
   return true;
@@ -53,12 +65,11 @@ export function undoAll(rail: RailState): number {
 }
 
 export function takeBack(rail: RailState, entry: RailEntry): void {
+  noteTakenBack(rail, entry.id);
   switch (factsOf(entry).undo) {
-    case 'goes':
-      restore(rail, keyOfEntry(entry), alive(entry.under, standingOnce(rail)));
-      break;
     case 'under':
-      restore(rail, keyOfEntry(entry), entry.under ?? null);
+    case 'goes':
+      takeBackMember(rail, entry);
       break;
     case 'members':
       takeBackMembers(rail, entry);
@@ -87,70 +98,29 @@ export function settleOrder(rail: RailState): void {
 export const membersOf = (rail: RailState, gid: number): RailEntry[] =>
   [...rail.entries.values()].filter(entry => entry.group === gid).sort((a, b) => b.id - a.id);
 
-/**
- * Whether the change with an id still stands: a leader, or an entry that is no member of a group. One that went with its
- * sheet does, as what it did elsewhere does.
- */
-export const changeStands = (rail: RailState, id: number): boolean => leadsAmong(rail.entries.values(), id);
+/** Whether a change may have members: most have none, and need not be asked for them. */
+const leads = (entry: RailEntry): boolean => ['members', 'own'].includes(factsOf(entry).undo);
 
-function leadsAmong(entries: Iterable<RailEntry>, id: number): boolean {
-  for (const entry of entries) {
-    if (hadId(entry, id)) return entry.kind === 'paste' || entry.kind === 'sheet-add' || entry.group === undefined;
-    if (entry.kind === 'sheet-delete' && entry.gone && leadsAmong(entry.gone.values(), id)) return true;
-  }
-  return false;
-}
-
-/** A sheet added here has another id since it was renamed, and what was copied with it is known by the first. */
-const hadId = (entry: RailEntry, id: number): boolean =>
-  entry.id === id || (entry.kind === 'sheet-add' && entry.under != null && hadId(entry.under, id));
-
-/** What stood under a member comes back; where its change was taken back since, what stood under that. */
-export function takeBackMember(rail: RailState, member: RailEntry, stillStands = standingOnce(rail)): void {
-  const under = alive(member.under, stillStands);
+/** What an entry lies on shows again, and what it took away comes back. */
+export function takeBackMember(rail: RailState, member: RailEntry): void {
+  const under = stillStanding(rail, member.under);
   if (member.kind === 'sheet-add' && under === null) removeSheetAdded(rail, member.part);
   else restore(rail, keyOfEntry(member), under);
-}
-
-/** An entry, or the first of those it lies over, that belongs to no change or to one that still stands. */
-function alive(entry: RailEntry | null | undefined, stillStands: (id: number) => boolean): RailEntry | null {
-  let one = entry ?? null;
-  while (one?.group !== undefined && !stillStands(one.group)) one = one.under ?? null;
-  return one;
-}
-
-/** `changeStands` for the members of one change, which lie over few others: each of those is looked for once. */
-function standingOnce(rail: RailState): (id: number) => boolean {
-  const known = new Map<number, boolean>();
-  return id => {
-    const answer = known.get(id) ?? changeStands(rail, id);
-    known.set(id, answer);
-    return answer;
-  };
+  if (member.gone) putBackGone(rail, member.gone);
 }
 
 function takeBackMembers(rail: RailState, leader: RailEntry): void {
+  noteTakenBack(rail, leader.id);
   drop(rail, keyOfEntry(leader));
-  const stillStands = standingOnce(rail);
-  for (const member of membersOf(rail, leader.id)) takeBackMember(rail, member, stillStands);
-  if (leader.kind === 'clear' && leader.gone) putBackGone(rail, leader.gone);
+  for (const member of membersOf(rail, leader.id)) takeBackMember(rail, member);
+  if (leader.gone) putBackGone(rail, leader.gone);
 }
 
-/**
- * What a change took away, or left blank under its old id, comes back where nothing took its place since; a member only
- * while the change it belonged to stands.
- */
+/** What a change took away comes back where nothing took its place since, but for what was taken back meanwhile. */
 export function putBackGone(rail: RailState, gone: ReadonlyMap<EntryKey, RailEntry>): void {
-  const together = new Map<number, boolean>();
-  const stillStands = standingOnce(rail);
-  const comesAlong = (id: number): boolean => {
-    const known = together.get(id) ?? leadsAmong(gone.values(), id);
-    together.set(id, known);
-    return known;
-  };
-  for (const [key, entry] of gone) {
-    const now = rail.entries.get(key);
-    const back = alive(entry, id => comesAlong(id) || stillStands(id));
+  for (const entry of gone.values()) {
+    const back = stillStanding(rail, entry);
+    const now = back && standingIn(rail, slotOf(back));
     if (back && (!now || now.id === entry.id)) put(rail, back);
   }
 }
@@ -180,8 +150,8 @@ export function removeSheetAdded(rail: RailState, part: string): void {
 
 function takeBackTogether(rail: RailState, entry: TogetherEntry): void {
   drop(rail, keyOfEntry(entry));
-  const stillStands = standingOnce(rail);
-  for (const member of membersOf(rail, entry.id)) takeBackMember(rail, member, stillStands);
+  // All that stood before is in the leader; what its members keep besides was made, and went, in the same run.
+  for (const member of membersOf(rail, entry.id)) takeBackMember(rail, { ...member, gone: new Map() });
   putBackGone(rail, entry.gone);
 }
 
@@ -189,33 +159,54 @@ export const undoFeature: RailFeature = { undo: { 'sheet-add': takeBackAdded, to
 
 // ---- Whether a change may be taken back -----------------------------------------------------------------------------------------
 
+/** Why a change cannot be taken back now, or null. */
+export const undoProblem = (rail: RailState, id: number): string | null => tryBack(rail, id, false);
+
+/** Takes a change back, or says why it cannot be. What is left is worked out once, to be asked and to be shown. */
+export const undoOrWhy = (rail: RailState, id: number): string | null => tryBack(rail, id, true);
+
 /**
- * Why a change cannot be taken back now, or null. What the kind itself forbids comes first; then it is taken back as a
- * trial: what is left must still work out, and a sheet must still show.
+ * What the kind itself forbids comes first; then the change is taken back as a trial: what is left must still work out, and
+ * a sheet must still show.
  */
-export function undoProblem(rail: RailState, id: number): string | null {
-  const entry = entryWith(rail, id);
+function tryBack(rail: RailState, id: number, stays: boolean): string | null {
+  const entry = listedWith(rail, id);
   if (!entry) return null;
   const own = ownProblem(rail, entry);
   if (own) return own;
-  const group = [entry, ...membersOf(rail, id)];
-  const feeds = new Set(group.flatMap(one => factsOf(one).feeds));
-  if (!feeds.has('values') && !feeds.has('sheets') && !feeds.has('frame')) return null;
+  const group = [entry, ...(leads(entry) ? membersOf(rail, id) : [])];
+  const feeds = new Set(group.flatMap(feedsOf));
+  if (!feeds.has('values') && !feeds.has('sheets') && !feeds.has('frame')) {
+    if (stays) takeBack(rail, entry);
+    return null;
+  }
   const wrongly = broughtBackWrongly(rail, group);
-  return trial(rail, () => {
+  const attempt = (): string | null => {
     takeBack(rail, entry);
-    if (!sheetsNow(rail).some(sheet => sheet.state === 'visible')) {
-      return 'A workbook keeps at least one sheet showing. Show another sheet first, then take this back.';
-    }
-    const otherwise = feeds.has('sheets') ? runChanged(rail, orderNow(rail)) : null;
-    if (otherwise) {
-      return `${otherwise}, which would hold other sheets then — its answer would change. Take back first what was done to the sheets since.`;
-    }
-    const deleted = stands(rail, 'sheet-delete') ? readsDeleted(rail) : null;
-    if (deleted) return deleted;
-    const worked = recalculation(rail);
-    return worked.ok ? wrongly() : `${worked.why}. So this change cannot be taken back here.`;
-  });
+    return leftProblem(rail, feeds.has('sheets')) ?? wrongly();
+  };
+  return trial(rail, attempt, why => stays && why === null);
+}
+
+/** What taking an entry back changes: also that which comes back with it. */
+const feedsOf = (entry: RailEntry): readonly Feed[] => {
+  const kept = [...(entry.kind === 'back' ? [entry.under] : []), ...(entry.gone?.values() ?? [])];
+  return [...factsOf(entry).feeds, ...kept.flatMap(one => factsOf(one).feeds)];
+};
+
+/** Why what stands cannot stay so, where a change was taken back. */
+function leftProblem(rail: RailState, sheets: boolean): string | null {
+  if (!sheetsNow(rail).some(sheet => sheet.state === 'visible')) {
+    return 'A workbook keeps at least one sheet showing. Show another sheet first, then take this back.';
+  }
+  const otherwise = sheets ? runChanged(rail, orderNow(rail)) : null;
+  if (otherwise) {
+    return `${otherwise}, which would hold other sheets then — its answer would change. Take back first what was done to the sheets since.`;
+  }
+  const deleted = stands(rail, 'sheet-delete') ? readsDeleted(rail) : null;
+  if (deleted) return deleted;
+  const worked = recalculation(rail);
+  return worked.ok ? null : `${worked.why}. So this change cannot be taken back here.`;
 }
 
 function ownProblem<K extends RailKind>(rail: RailState, entry: EntryOf<K>): string | null {
@@ -254,11 +245,17 @@ export function together(
         : (answer?.why ?? 'Nothing was done.'),
     );
   }
-  const gone = new Map([...before].filter(([key]) => !rail.entries.has(key)));
+  const gone = new Map([...before].filter(([, entry]) => !standingIn(rail, slotOf(entry))));
   const changed = [...rail.entries].filter(([key, entry]) => before.get(key) !== entry);
   if (gone.size + changed.length === 0) return { ok: true, entry: null };
   const id = nextId(rail);
-  for (const [key, entry] of changed) put(rail, { ...entry, group: id, under: before.get(key) ?? null });
+  for (const [key, entry] of changed) {
+    const slot = slotOf(entry);
+    const under = before.get(slot) ?? before.get(backKey(slot)) ?? null;
+    // What was put in a place and taken away again within the run never was.
+    if (entry.kind === 'back' && under === null) drop(rail, key);
+    else put(rail, { ...entry, group: id, under } as RailEntry);
+  }
   const leader: TogetherEntry = {
     id,
     kind: 'together',

@@ -6,7 +6,7 @@ import { sheetFormatProblem, standardFont } from './formatchecks.ts';
 import { base, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { colNow, fileCol } from './rowsnow.ts';
-import { coversMember, drop, entryAt, nextId, put, refuse } from './state.ts';
+import { entryAt, nextId, put, putAway, refuse } from './state.ts';
 import type { RailResult, RailState, SheetKey, WidthEntry } from './types.ts';
 
 /** Why a column's width cannot be set, or null. */
@@ -33,10 +33,12 @@ export function width(rail: RailState, sheet: SheetKey, col: number, chars: numb
   const stored = storedWidth(chars, standardFont(rail), rail.dpr) as number;
   const was = fileCol(scanOf(rail, part), col).width;
   const taken = copiesLeft(rail, sheet, col);
-  if (stored === was && !taken.copies && !coversMember(entryAt(rail, 'width', `w:${sheet}:${col}`))) {
-    const removed = drop(rail, `w:${sheet}:${col}`) !== null;
+  const before = entryAt(rail, 'width', `w:${sheet}:${col}`);
+  if (stored === was && !taken.copies) {
+    const back = before && putAway(rail, before);
     // It may have taken another width from the column beside it.
-    if (colNow(rail, part, col).width === stored) return { ok: true, entry: null, removed };
+    if (colNow(rail, part, col).width === stored) return { ok: true, entry: back, removed: back !== null };
+    if (before) put(rail, before);
   }
   const ref = colName(col);
   const own = { kind: 'width', sheet, part, ref, col, chars, width: stored, was } as const;

@@ -7,10 +7,14 @@ import { arraysReadBack, richReadBack } from './rich.ts';
 import { linesReadBack } from './shiftcheck.ts';
 import type { ReadBack } from './types.ts';
 
-/** Cells, whole rows and columns, and joined areas: read back on every sheet, whatever else changed there. */
+/**
+ * Cells, whole rows and columns, and joined areas: read back on every sheet, whatever else changed there. Where the file's
+ * own shows again, nothing may have changed.
+ */
 const cellsReadBack: ReadBack = {
   kinds: [
     'value',
+    'back',
     'format',
     'width',
     'clear',

@@ -1,7 +1,7 @@
 /** Whether the workbook is worked out by hand or as one goes: a setting of the workbook part that changes no answer. */
 import { type CalcMode, modeOf, withMode } from '../../calc/calcmode.ts';
 import { putText, textNow } from '../replayparts.ts';
-import { drop, entryAt, kept, nextId, original, put, readOnlyProblem, refuse } from '../state.ts';
+import { entryAt, kept, nextId, original, put, putAway, readOnlyProblem, refuse } from '../state.ts';
 import type { RailFeature, RailResult, RailState } from '../types.ts';
 
 const KEY = 'cm';
@@ -23,7 +23,8 @@ export function setCalcMode(rail: RailState, manual: boolean): RailResult {
   }
   const file = fileMode(rail);
   const value: CalcMode = manual ? 'manual' : file === 'manual' ? 'auto' : file;
-  if (value === file) return { ok: true, entry: null, removed: drop(rail, KEY) !== null };
+  const before = entryAt(rail, 'calcmode', KEY);
+  if (value === file) return { ok: true, entry: before && putAway(rail, before), removed: before !== null };
   const entry = { id: nextId(rail), kind: 'calcmode', sheet: null, part: null, ref: '', value } as const;
   put(rail, entry);
   return { ok: true, entry };
