@@ -31,6 +31,8 @@ const typing = () => ({
   unavoidable: timed(() => scanSheet(text)),
 });
 
+const undone = (): SessionAnswer => session.undo(session.changes()[0]?.id ?? 0);
+
 export const measures: readonly Measure[] = [
   within('a whole column filled with a colour', () => session.format(0, COLUMN, 'fill', 'FFFF00')),
   within('a whole column at 14 points', () => session.format(0, COLUMN, 'fontSize', 14)),
@@ -49,6 +51,15 @@ export const measures: readonly Measure[] = [
     beside: 'walking the text once',
     promised: { ms: 50 },
     measure: typing,
+  },
+  {
+    what: 'and taken back',
+    beside: 'walking the text once',
+    promised: { ms: 50 },
+    measure: () => ({
+      took: middle(Array.from({ length: 20 }, () => timed(() => answered(session, undone)))),
+      unavoidable: timed(() => scanSheet(text)),
+    }),
   },
   {
     what: 'a value typed after 10,000 formulas pasted',

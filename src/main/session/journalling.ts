@@ -9,6 +9,7 @@ import { isAbsolute } from 'node:path';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { FormatRefused } from '../../xlsx/write/styles.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
+import { redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { madeSince, newestId, takenSheet } from './history.ts';
 import { takenOut } from './refresh.ts';
@@ -51,7 +52,12 @@ export function journalled<Answer extends { readonly ok: boolean }>(
 function withMade(session: SessionState, line: CallLine, since: number): CallLine {
   const made = madeSince(session, since).map(({ id }) => id);
   const outside = [...session.outside.taken];
-  return { ...line, ...(made.length > 0 ? { made } : {}), ...(outside.length > 0 ? { outside } : {}) };
+  return {
+    ...line,
+    ...(made.length > 0 ? { made } : {}),
+    ...(outside.length > 0 ? { outside } : {}),
+    ...(line.call === 'undo' || line.call === 'redo' ? { alone: true } : {}),
+  };
 }
 
 /** Writes down a save of the session's own file. */
@@ -75,7 +81,7 @@ export type Replayed =
  * be dropped. The lines come from a file, so nothing about them is believed.
  */
 export function replay(session: SessionState, lines: readonly unknown[]): Replayed {
-  const ids = new Map<number, number>();
+  const known: Known = { ids: new Map(), steps: [] };
   const again: JournalLine[] = [];
   session.replaying = true;
   // The changes were made where they could be; that another program holds the file now does not stop them.
@@ -83,14 +89,14 @@ export function replay(session: SessionState, lines: readonly unknown[]): Replay
   try {
     for (const [place, line] of lines.entries()) {
       if (isStop(line)) continue;
-      const made = isSave(line) ? savedAgain(session, line) : calledAgain(session, line, ids);
+      const made = isSave(line) ? savedAgain(session, line) : calledAgain(session, line, known);
       if (made === null) {
         return {
           ok: false,
           why: `Change ${place + 1} of ${lines.length} could not be made again exactly as it was made, so none of them were put back.`,
         };
       }
-      again.push(made);
+      again.push(...[made].flat());
     }
     return { ok: true, lines: again };
   } catch {
@@ -122,27 +128,41 @@ function savedAgain(session: SessionState, line: Untrusted & { readonly saved: s
   return { saved, path, textKind: kind };
 }
 
-function calledAgain(session: SessionState, line: unknown, ids: Map<number, number>): CallLine | null {
+/** What the lines made again so far tell of those that follow: the ids that changes have now, and the steps undone. */
+type Known = { readonly ids: Map<number, number>; readonly steps: StepsUndone };
+
+function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known): readonly CallLine[] | null {
   const args = argsOf(line);
   if (args === null) return null;
-  const { call, made = [], outside = [] } = line as CallLine;
+  const { call, made = [], outside = [], alone = false } = line as CallLine;
   if (!Array.isArray(made) || !Array.isArray(outside)) return null;
   if (call === 'undo') args[0] = ids.get(Number(args[0])) ?? -1;
   const given = args.map(argument => renamed(argument, ids));
   const since = newestId(session);
   const key = call === 'deleteSheet' && made.length === 0 ? keyAt(session, given[0]) : null;
   const taken = key === null ? null : takenSheet(session, key);
-  const answer: SessionAnswer = supplied(session, outside, () => session.call(call, ...given));
+  const callAgain = (name: string, ...values: readonly unknown[]): CallLine | null => {
+    const before = newestId(session);
+    const answer: SessionAnswer = supplied(session, outside, () => session.call(name, ...values));
+    const written = answer.ok ? lineOf(name, values) : null;
+    return written && withMade(session, written, before);
+  };
+  const lines =
+    call === 'undo' && !alone
+      ? undoneAsThen(session, Number(given[0]), steps, callAgain)
+      : call === 'redo' && !alone
+        ? redoneAsThen(session, steps, callAgain)
+        : [callAgain(call, ...given)];
+  if (!lines?.every(one => one !== null)) return null;
   const now = madeSince(session, since).map(({ id }) => id);
   // Earlier versions kept no change for a sheet added here that was deleted: their next Redo brought it back.
   if (taken !== null && now.length === 1) session.redoStack.push(taken);
-  else if (now.length !== made.length) return null;
-  if (!answer.ok) return null;
+  // Nor for what came back to what the file holds.
+  else if (now.length !== made.length && made.length > 0) return null;
   made.forEach((id, place) => {
     ids.set(id, now[place] as number);
   });
-  const again = lineOf(call, given);
-  return again && withMade(session, again, since);
+  return lines;
 }
 
 /** A name made here is known by the change that made it, which has another id now. */

@@ -106,6 +106,34 @@ test('a journal that cannot be made again exactly puts nothing back and stays', 
   assert.equal(waiting(dir).length, 1);
 });
 
+test('a journal of an earlier version is made again as it was made, and from then on as now', t => {
+  const bytes = bytesOf({ One: { A1: 'opened', B1: 5 } });
+  const path = join(folderFor(t), 'Work.xlsx');
+  // What lay under a change went with it then, and what came back to the file was no change.
+  const lines = [
+    { call: 'type', args: [0, 'A1', '1'], made: [1] },
+    { call: 'type', args: [0, 'A1', '2'], made: [2] },
+    { call: 'undo', args: [2] },
+    { call: 'redo', args: [], made: [3] },
+    { call: 'type', args: [0, 'B1', '6'], made: [4] },
+    { call: 'type', args: [0, 'B1', '5'] },
+    { call: 'type', args: [0, 'B1', '7'], made: [5] },
+    { call: 'clear', args: [0, 'B1'], made: [6] },
+    { call: 'undo', args: [5] },
+  ];
+  const states = lines.map((_, at) => {
+    const session = sessionOver(path, bytes);
+    const answer = session.replay(lines.slice(0, at + 1));
+    assert.ok(answer.ok);
+    const again = sessionOver(path, bytes);
+    assert.equal(again.replay(answer.lines).ok, true);
+    assert.deepEqual(partsOf(again), partsOf(session));
+    return [shown(session, 'A1'), shown(session, 'B1')].join(' ');
+  });
+  const A1 = ['1 5', '2 5', 'opened 5', '2 5'];
+  assert.deepEqual(states, [...A1, '2 6', '2 5', '2 7', '2 ', '2 ']);
+});
+
 test('work that cannot be shown goes on waiting', async t => {
   const dir = folderFor(t);
   const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 } }));

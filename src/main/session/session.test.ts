@@ -160,6 +160,27 @@ test('Redo makes the very change again, wherever its sheet stands now', t => {
   assert.equal(shown(session, 'A5'), '');
 });
 
+test('what comes back to the opened file is nothing unsaved, and Undo gives back what was there', t => {
+  const session = madeSession(t, { One: { A1: 1, B1: 'words' } });
+  const steps: readonly (readonly [() => unknown, shown: string, dirty: boolean])[] = [
+    [() => session.type(0, 'A1', '2'), '2', true],
+    [() => session.type(0, 'A1', '1'), '1', false],
+    [() => session.format(0, 'A1', 'bold', true), '1', true],
+    [() => session.format(0, 'A1', 'bold', false), '1', false],
+    [() => session.undo(newest(session)), '1', true],
+    [() => session.undo(newest(session)), '1', false],
+    [() => session.undo(newest(session)), '2', true],
+    [() => session.undo(newest(session)), '1', false],
+  ];
+  for (const [at, [step, value, dirty]] of steps.entries()) {
+    step();
+    assert.deepEqual([shown(session, 'A1'), session.dirty()], [value, dirty], `step ${at}`);
+  }
+  session.type(0, 'B1', 'other');
+  session.type(0, 'B1', 'words');
+  assert.deepEqual(rows(session), [[0, 'B1', 'As it was opened']]);
+});
+
 test('Undo and Redo go step by step through changes that went on from one another', t => {
   const session = madeSession(t, { A: { A1: 1.23456 }, B: {}, C: {}, D: {} });
   const order = () => session.sheetList().map(({ name }) => name.slice(0, 1));

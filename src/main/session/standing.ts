@@ -12,7 +12,7 @@ import type { SessionState, Standing } from './types.ts';
 
 const NONE: KeptEntries = new Map();
 
-export const NOTHING_STANDS: Standing = { entries: NONE, cells: [0, 0], sheets: '' };
+export const NOTHING_STANDS: Standing = { entries: NONE, cells: [0, 0], sheets: '', asOpened: true };
 
 /** The sheets there are, as they were opened when nothing stands. */
 const sheetsText = ({ rail }: SessionState): string =>
@@ -25,10 +25,15 @@ export const standingNow = (session: SessionState): Standing => ({
   entries: session.rail?.keep() ?? NONE,
   cells: cellsStanding(session),
   sheets: sheetsText(session),
+  asOpened: asOpened(session),
 });
+
+/** Changes may stand and come to the opened file: bold put on and taken off again. */
+const asOpened = ({ overlay }: SessionState): boolean => overlay.parts.size === 0;
 
 /** Whether the changes standing now save the same file as those that stood then. */
 export function standsAs(session: SessionState, then: Standing): boolean {
+  if (then.asOpened && asOpened(session)) return true;
   // Each value and format says something of its own, so more of them here than there is a difference already.
   if (cellsStanding(session).some((count, kind) => count !== then.cells[kind])) return false;
   const now = session.rail?.state.entries ?? NONE;

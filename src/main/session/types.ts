@@ -142,6 +142,8 @@ export type Standing = {
   readonly cells: readonly number[];
   /** The sheets there were, as text. */
   readonly sheets: string;
+  /** They came to the very file that was opened. */
+  readonly asOpened: boolean;
 };
 
 export type Offer = {
@@ -252,6 +254,8 @@ export type JournalLine = CallLine | SaveLine;
 export type CallLine = JournalCall & {
   /** What it took from outside: new ids, the time. */
   readonly outside?: readonly Given[];
+  /** An Undo or a Redo of one change and not of what it lay on (`earlierundo.ts`). */
+  readonly alone?: true;
 };
 
 export type SaveLine = {
