@@ -229,6 +229,27 @@ const MIX_STEPS: readonly MixStep[] = [
     }),
   },
   {
+    name: 'several as one',
+    weight: 3,
+    make: onBlock((rail, { key }, block, random) => {
+      if (random.below(2) === 0) return rail.formatMany(key, block, [random.pick(LOOKS), random.pick(LOOKS)]);
+      // As a macro goes, over what it did itself too.
+      const { top: row, left: col } = block;
+      const ways = [
+        () => rail.type(key, row, col, random.pick(TYPED)),
+        () => rail.clear(key, block),
+        () => rail.format(key, block, ...random.pick(LOOKS)),
+      ];
+      return rail.together('Ran', () => {
+        for (let left = 3; left > 0; left--) {
+          const answer = random.pick(ways)();
+          if (!answer.ok) return answer;
+        }
+        return { ok: true };
+      });
+    }),
+  },
+  {
     name: 'emptied',
     weight: 4,
     make: onBlock((rail, sheet, block, random) =>

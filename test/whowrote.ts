@@ -166,7 +166,7 @@ class WhoWroteWhat {
 
 /** The steps that change cells, their looks and their joins where they stand. */
 const CELL_STEPS: ReadonlySet<string> = new Set([
-  ...['type', 'looks', 'emptied', 'joined or separated', 'sizes', 'pasted', 'moved', 'filled'],
+  ...['type', 'looks', 'several as one', 'emptied', 'joined or separated', 'sizes', 'pasted', 'moved', 'filled'],
 ]);
 
 /**

@@ -158,6 +158,9 @@ test('a text file whose changes were all taken back stays as somebody wrote it',
   session.undoAll();
   assert.deepEqual([session.save().says, readFileSync(session.path, 'latin1')], [NOTHING, text]);
   session.type(0, 'A1', '7');
+  session.type(0, 'A1', '1.5');
+  assert.deepEqual([session.save().says, readFileSync(session.path, 'latin1')], [NOTHING, text]);
+  session.type(0, 'A1', '7');
   session.save();
   session.undoAll();
   assert.deepEqual([session.save().saved, readFileSync(session.path, 'latin1')], [true, text]);

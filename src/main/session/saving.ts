@@ -15,7 +15,7 @@ import { fingerprintOf, REFUSALS, sameFile, saveCopy, saveText, saveWorkbook } f
 import { letAnswersGo } from './features/calcmode.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
-import { standingNow, standsAs } from './standing.ts';
+import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
 
@@ -64,8 +64,10 @@ const textOf = ({ prep }: SessionState, sheet: number, kind: TextKindKey): Uint8
   textBytes(sheetLines(prep.reader, sheet), kind);
 
 /** With every change taken back the file is what somebody wrote, its "1.50" included; null while one stands. */
-const textAsOpened = ({ rail, options }: SessionState, kind: TextKindKey): Uint8Array | null =>
-  rail?.state.entries.size === 0 && options.text?.kind === kind ? options.text.disk : null;
+const textAsOpened = (session: SessionState, kind: TextKindKey): Uint8Array | null => {
+  const { text } = session.options;
+  return asOpened(session) && text?.kind === kind ? text.disk : null;
+};
 
 /** The position of the sheet to write; the first when it is none. */
 const sheetAt = ({ prep }: SessionState, sheet: unknown): number =>
@@ -78,8 +80,8 @@ function save(session: SessionState, { sheet = 0 }: { readonly sheet?: number } 
   if (session.rail === null && !lockChanged(session)) return notSaved(REFUSALS.nothingToSave);
   // A locked file's bytes are new every time, so the disk could not tell that nothing changed; a text file's would be
   // this app's way of writing it, with its "1.50" gone.
-  const asOpened = session.textKind !== null && session.rail?.state.entries.size === 0;
-  if ((session.lock !== null || asOpened) && !dirty(session)) return notSaved(REFUSALS.nothingToSave);
+  if ((session.lock !== null || (session.textKind !== null && asOpened(session))) && !dirty(session))
+    return notSaved(REFUSALS.nothingToSave);
   return session.textKind === null
     ? saveBook(session)
     : saveTextFile(session, session.textKind, sheetAt(session, sheet));
@@ -139,9 +141,10 @@ function saveBook(session: SessionState): SaveAnswer {
   };
 }
 
-function relockedSays({ label, lock: held, rail }: SessionState, says: string): string {
+function relockedSays(session: SessionState, says: string): string {
+  const { label, lock: held } = session;
   const on = held !== null;
-  if (rail?.state.entries.size === 0) {
+  if (asOpened(session)) {
     return on
       ? `Saved ${label}, locked with its password. Nothing else in it changed.`
       : `Saved ${label}, its password taken off. Nothing else in it changed.`;

@@ -29,7 +29,7 @@ export const standingNow = (session: SessionState): Standing => ({
 });
 
 /** Changes may stand and come to the opened file: bold put on and taken off again. */
-const asOpened = ({ overlay }: SessionState): boolean => overlay.parts.size === 0;
+export const asOpened = ({ overlay }: SessionState): boolean => overlay.parts.size === 0;
 
 /** Whether the changes standing now save the same file as those that stood then. */
 export function standsAs(session: SessionState, then: Standing): boolean {

@@ -302,6 +302,27 @@ test('what the file keeps under its joined cells does not hold back that they ar
   assert.equal(rail.undoProblem(separated.entry.id), null);
 });
 
+test('where a change holds the whole state of a sheet, the one before comes back with Undo', () => {
+  const { state, ...rail } = madeRail({ Data: { A1: 1 } });
+  const area = { top: 1, left: 1, bottom: 3, right: 1 };
+  const common = { sheet: 0, part: SHEET, ref: 'A1:A3', area } as const;
+  const sift = { ...common, kind: 'sift', target: null, off: false, head: null, sortState: null, had: false } as const;
+  const made = [1, 2, 3].map(colId => {
+    const columns = [{ colId, xml: '', kind: 'none' }] as const;
+    put(state, { ...sift, id: nextId(state), columns, rowsHidden: new Map(), named: null });
+    put(state, { ...common, id: nextId(state), kind: 'rules', rules: [], made: colId === 1 });
+    return rail.list();
+  });
+  assert.deepEqual(
+    made.map(list => list.length),
+    [2, 2, 2],
+  );
+  for (const before of [made[1]!, made[0]!, []]) {
+    for (const { id } of rail.list()) assert.ok(rail.undo(id));
+    assert.deepEqual(rail.list(), before);
+  }
+});
+
 test("a macro's run is one change", () => {
   const rail = madeRail({ Data: { A1: 1, A2: 2, A3: 3 } });
   typeInto(rail, 'A1', '10');
