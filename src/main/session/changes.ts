@@ -5,6 +5,7 @@
 
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
+import { whatWent } from '../../xlsx/rail/kinds.ts';
 import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
@@ -83,7 +84,7 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
         ...(entry.need.wrap ? { heights: true } : {}),
       };
     case 'back': {
-      const { was: _, now: __, ...row } = rowOf(session, tabs, entry.under);
+      const { was: _, now: __, ...row } = rowOf(session, tabs, whatWent(entry));
       return { ...row, what: 'As it was opened' };
     }
     case 'format':

@@ -14,7 +14,7 @@ import { MAX_WHOLE_CELLS } from './formatchecks.ts';
 import { calcNow, fileOlderBlocks, frame, olderBlocks, readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
-import { keyOfEntry, placeKey } from './kinds.ts';
+import { keyOfEntry, placeKey, whatWent } from './kinds.ts';
 import { Without } from './overlay.ts';
 import { recalculation } from './recalc.ts';
 import {
@@ -123,7 +123,7 @@ export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | 
   const blocked = arrayProblem(rail, part, grown) ?? linkProblem(rail, part, grown);
   if (blocked) return refuse(blocked);
 
-  const inside = typedIn(rail, part, grown);
+  const inside = inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, grown));
   const typed = inside.filter(entry => entry.value.kind !== 'blank');
   const found = fileCells(rail, part, grown);
   if (found.count > MAX_WHOLE_CELLS) {
@@ -228,9 +228,6 @@ function lockedProblem(rail: RailState, part: string, typed: readonly ValueEntry
   return locked ? CELL_LOCKED : null;
 }
 
-const typedIn = (rail: RailState, part: string, area: Area): ValueEntry[] =>
-  inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, area));
-
 /**
  * Lays something over every cell typed into, also those that are empty by now: what emptied them may be taken back first.
  * A value stays where the file's cell held something, or typing gave it a look; elsewhere it goes.
@@ -238,8 +235,8 @@ const typedIn = (rail: RailState, part: string, area: Area): ValueEntry[] =>
 function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly ValueEntry[], group: number): void {
   const values: ValueEntry[] = [];
   for (const under of inOrder(rail, 'back')) {
-    const was = valueUnder(under);
-    if (was && under.part === part && inArea(was, area)) putAway(rail, under, group);
+    const was = whatWent(under);
+    if (was.kind === 'value' && was.part === part && inArea(was, area)) putAway(rail, under, group);
   }
   for (const under of typed) {
     const { was, hadFormula, copies } = under;
@@ -247,11 +244,4 @@ function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly V
     else values.push({ ...under, id: nextId(rail), group, typed: '', value: { kind: 'blank', v: null }, under });
   }
   putValues(rail, values);
-}
-
-/** The value whose cell shows the file's own again. */
-function valueUnder(entry: RailEntry): ValueEntry | null {
-  let one = entry;
-  while (one.kind === 'back') one = one.under;
-  return one.kind === 'value' ? one : null;
 }

@@ -175,7 +175,7 @@ function formatWith(
   };
   put(rail, entry);
   const heights = heightsProblem(rail);
-  if (!heights) return { ok: true, entry, removed: covered.length > 0, area };
+  if (!heights) return { ok: true, entry, removed: false, area };
   drop(rail, `f:${entry.id}`);
   for (const one of covered) put(rail, one);
   return refuse(heights);

@@ -155,12 +155,15 @@ export const factsOf = (entry: RailEntry): KindFacts<RailEntry> => KINDS[entry.k
 
 export const keyOfEntry = (entry: RailEntry): EntryKey => factsOf(entry).key(entry);
 
-/** The key that says where an entry stands: its own, or that of what went. */
-export function slotOf(entry: RailEntry): EntryKey {
+/** What went, for an entry that says so; else the entry. */
+export function whatWent(entry: RailEntry): RailEntry {
   let one = entry;
   while (one.kind === 'back') one = one.under;
-  return keyOfEntry(one);
+  return one;
 }
+
+/** The key that says where an entry stands: its own, or that of what went. */
+export const slotOf = (entry: RailEntry): EntryKey => keyOfEntry(whatWent(entry));
 
 /** Where it is kept that what stood under a key went. */
 export const backKey = (slot: EntryKey): EntryKey => `b:${slot}`;
