@@ -109,6 +109,48 @@ test('a workbook opened through a link is saved where it lies, with the rights i
   assert.equal(fs.statSync(filePath).mode & 0o777, 0o640);
 });
 
+test("a team's file saved by another of its members stays the team's, and nobody else gets its rights", {
+  skip: process.getuid?.() !== 0 && 'only root can be several people',
+}, () => {
+  // The runtime loads the module while it may still read it, and is another person from then on.
+  const script = `
+    const { writeAtomically } = await import(${JSON.stringify(new URL('./disk.ts', import.meta.url).href)});
+    const [path, groups] = process.argv.slice(1);
+    process.setgroups(JSON.parse(groups));
+    process.setgid(2002);
+    process.setuid(2002);
+    if (!writeAtomically(path, new Uint8Array(3)).written) process.exitCode = 1;`;
+  const place = fs.mkdtempSync(join(tmpdir(), 'calvora-team-'));
+  fs.chmodSync(place, 0o777);
+  const cases = [
+    [[3000], 0o660, 3000, 0o660],
+    [[3000], 0o2664, 3000, 0o2664],
+    [[], 0o664, 2002, 0o604],
+  ] as const;
+  for (const [groups, mode, group, left] of cases) {
+    const path = join(place, 'Team.xlsx');
+    fs.writeFileSync(path, 'old');
+    fs.chownSync(path, 2001, 3000);
+    fs.chmodSync(path, mode);
+    const args = ['--input-type=module', '-e', script, path, JSON.stringify(groups)];
+    const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8' });
+    assert.equal(status, 0, stderr);
+    const { gid, mode: now } = fs.statSync(path);
+    assert.deepEqual([gid, now & 0o7777], [group, left], mode.toString(8));
+  }
+  fs.rmSync(place, { recursive: true });
+});
+
+test('a workbook that has a second name on the disk is saved, and the person told what the other name holds', {
+  skip: process.platform === 'win32',
+}, () => {
+  const { filePath, save } = opened('2');
+  const other = join(folder, 'other name.xlsx');
+  fs.linkSync(filePath, other);
+  assert.match(save().says ?? '', /as it was\. The same file also had another name on this disk\. /);
+  assert.deepEqual(bytesAt(other), ORIGINAL);
+});
+
 test('two paths to one file are known as such, through letter case on Windows and through links', {
   skip: process.platform === 'win32',
 }, () => {

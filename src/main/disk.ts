@@ -99,6 +99,10 @@ export function readBackSentence(why: string, restored: boolean): string {
 export const leftoverSentence = (name: string): string =>
   `A file called ${name} is where the new version of this workbook would go — an interrupted save left it there, and it holds a complete copy of the workbook as it was then, so nothing here will remove it. Nothing has been changed. Open it if you want it, delete it if you do not, and save again.`;
 
+/** The old file has a second name somewhere on the disk, which the new one cannot take over. */
+const OTHER_NAME =
+  'The same file also had another name on this disk. What it is called there is now a file of its own, and still as it was before this save.';
+
 const leftoverNotes = (names: readonly string[], beside: string): string[] =>
   names.map(
     name =>
@@ -234,10 +238,23 @@ export function writeAll(file: number, bytes: Uint8Array): void {
   }
 }
 
-/** The old file's rights on the new one, as far as they are this process's to give. A new owner costs set-id bits. */
+/**
+ * The old file's rights on the new one, as far as they are this process's to give. A person may give a file to any group of
+ * theirs, but to no other owner, so the group goes by itself. Where it cannot be kept, its rights are nobody's: they were
+ * not meant for the group that the new file has instead. A new owner or group costs set-id bits, so the rights come last.
+ */
 function carryRights(file: number, { mode, uid, gid }: fs.Stats): void {
-  if (process.platform !== 'win32') quietly(() => fs.fchownSync(file, uid, gid));
-  quietly(() => fs.fchmodSync(file, mode & 0o7777));
+  if (process.platform === 'win32') {
+    quietly(() => fs.fchmodSync(file, mode & 0o7777));
+    return;
+  }
+  const KEEP = -1;
+  quietly(() => fs.fchownSync(file, KEEP, gid));
+  quietly(() => fs.fchownSync(file, uid, KEEP));
+  const now = quietly(() => fs.fstatSync(file));
+  const ofGroup = now?.gid === gid ? 0 : 0o2070;
+  const ofOwner = now?.uid === uid ? 0 : 0o4000;
+  quietly(() => fs.fchmodSync(file, mode & 0o7777 & ~ofGroup & ~ofOwner));
 }
 
 /** Makes a rename outlast a power cut. Windows keeps no such thing, and a failure costs only that. */
@@ -329,23 +346,34 @@ function askDisk(filePath: string, fingerprint: Fingerprint): Asked {
 }
 
 type Put =
-  | { readonly refused: null; readonly leftovers: readonly string[]; readonly fingerprint: Fingerprint }
+  | {
+      readonly refused: null;
+      readonly leftovers: readonly string[];
+      readonly hadOtherName: boolean;
+      readonly fingerprint: Fingerprint;
+    }
   | { readonly refused: DiskRefusal; readonly fingerprint: Fingerprint };
 
 /** Writes over a file that was just read, reads it back, and puts the old bytes back when they differ. */
 function put(filePath: string, there: Uint8Array, bytes: Uint8Array, fingerprint: Fingerprint): Put {
   if (!roomFor(dirname(placeOf(filePath)), bytes.length).enough) return { refused: refusalOf('noSpace'), fingerprint };
   const leftovers = leftoversBeside(filePath);
+  const hadOtherName = (quietly(() => fs.statSync(filePath).nlink) ?? 1) > 1;
   const { written, refused } = writeAtomically(filePath, bytes);
   if (!written) return { refused, fingerprint };
   const back = readBackMatches(filePath, bytes);
-  if (back.same) return { refused: null, leftovers, fingerprint: fingerprintOf(bytes) };
+  if (back.same) return { refused: null, leftovers, hadOtherName, fingerprint: fingerprintOf(bytes) };
   const restored = writeAtomically(filePath, there).written;
   return {
     refused: { reason: 'readBack', says: readBackSentence(back.why ?? '', restored) },
     fingerprint: restored ? fingerprint : fingerprintOf(bytes),
   };
 }
+
+const notesOf = ({ leftovers, hadOtherName }: Extract<Put, { refused: null }>, beside: string): string[] => [
+  ...(hadOtherName ? [OTHER_NAME] : []),
+  ...leftoverNotes(leftovers, beside),
+];
 
 export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: SaveRequest): DiskResult {
   demand(isText(filePath), NAMES_A_FILE);
@@ -392,7 +420,7 @@ export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: Sa
     bytes: null,
     offerCopy: false,
     fingerprint: done.fingerprint,
-    says: [says, ...leftoverNotes(done.leftovers, 'this workbook')].join(' '),
+    says: [says, ...notesOf(done, 'this workbook')].join(' '),
   };
 }
 
@@ -438,7 +466,7 @@ export function saveText({
       done.fingerprint,
     );
   }
-  const says = [`Saved ${basename(filePath)}.`, ...leftoverNotes(done.leftovers, 'it')].join(' ');
+  const says = [`Saved ${basename(filePath)}.`, ...notesOf(done, 'it')].join(' ');
   return { saved: true, refused: null, fingerprint: done.fingerprint, says };
 }
 
