@@ -1,11 +1,37 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { holdInstance } from './instance.ts';
 import type { Launch } from './types.ts';
+
+test('where the data folder has a long name, the way in lies in a folder of the person’s own', {
+  skip: process.platform === 'win32',
+}, async () => {
+  const folder = join(mkdtempSync(join(tmpdir(), 'calvora-instance-')), 'x'.repeat(120));
+  mkdirSync(folder);
+  try {
+    const heard: Launch[] = [];
+    const launch = { argv: ['Budget.xlsx'], folder: '/' };
+    // A run that was killed has left its own.
+    const left = await holdInstance(folder, launch, () => true);
+    const before = readFileSync(join(folder, 'instance.door'), 'utf8');
+    left?.release();
+    const first = await holdInstance(folder, launch, other => heard.push(other) > 0);
+    const door = readFileSync(join(folder, 'instance.door'), 'utf8');
+    assert.notEqual(door, before);
+    assert.ok(!existsSync(dirname(before)));
+    assert.equal(statSync(dirname(door)).mode & 0o777, 0o700);
+    assert.equal(await holdInstance(folder, launch, () => false), null);
+    assert.deepEqual(heard, [launch]);
+    first?.release();
+    assert.ok(!existsSync(dirname(door)));
+  } finally {
+    rmSync(dirname(folder), { recursive: true });
+  }
+});
 
 test('a second start hands its arguments and its folder to the first', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'calvora-instance-'));
