@@ -150,6 +150,10 @@ export function browserArguments(
     // The page and the browser have no network: every connection, the loopback's too, goes to a proxy that is not there.
     '--proxy-server=http://127.0.0.1:9',
     '--proxy-bypass-list=<-loopback>',
+    // What a page sends to its like past every proxy.
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    // The page runs in another process than the program's own document, whatever the browser thinks of the memory.
+    '--site-per-process',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-domain-reliability',

@@ -1,8 +1,11 @@
 // A window driven as a person drives it, for checks: keys, the mouse, screenshots, answers to what is asked.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Command } from './commands.ts';
 import type { Session } from './connection.ts';
-import type { Command, Questions } from './questions.ts';
+import type { Guest } from './guest.ts';
+import type { CoverCommands } from './page/messages.ts';
+import type { Questions } from './questions.ts';
 import type { KeyPress, MouseInput, Rectangle, WindowDriver } from './types.ts';
 
 type Modifiers = Pick<KeyPress, 'ctrl' | 'shift' | 'alt'>;
@@ -67,7 +70,13 @@ export async function pressKey(page: Session, press: KeyPress, commands: readonl
 
 const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
 
-export function makeDriver(page: Session, questions: Questions, command: Command): WindowDriver {
+/** Keys, the mouse and pictures are the whole window's; scripts run in the page. */
+export function makeDriver(
+  cover: Session,
+  guest: Guest,
+  questions: Questions,
+  above: Command<CoverCommands>,
+): WindowDriver {
   /** The buttons held, as `MouseEvent.buttons` counts them. */
   let held = 0;
 
@@ -75,20 +84,20 @@ export function makeDriver(page: Session, questions: Questions, command: Command
     const { kind, x, y, button = 'left', clicks = 1, deltaX = 0, deltaY = 0 } = input;
     const common = { x, y, modifiers: modifiersOf(input) };
     if (kind === 'wheel') {
-      await page.send('Input.dispatchMouseEvent', { ...common, type: 'mouseWheel', deltaX, deltaY });
+      await cover.send('Input.dispatchMouseEvent', { ...common, type: 'mouseWheel', deltaX, deltaY });
       return;
     }
     if (kind === 'down') held |= BUTTONS[button];
     if (kind === 'up') held &= ~BUTTONS[button];
     const type = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' }[kind];
     const pressed = kind === 'move' ? { button: held ? button : 'none' } : { button, clickCount: clicks };
-    await page.send('Input.dispatchMouseEvent', { ...common, type, buttons: held, ...pressed });
+    await cover.send('Input.dispatchMouseEvent', { ...common, type, buttons: held, ...pressed });
   };
 
   return {
-    press: key => pressKey(page, key),
+    press: key => pressKey(cover, key),
     type: async text => {
-      await page.send('Input.insertText', { text });
+      await cover.send('Input.insertText', { text });
     },
     mouse,
     click: async (x, y) => {
@@ -97,7 +106,7 @@ export function makeDriver(page: Session, questions: Questions, command: Command
       await mouse({ kind: 'up', x, y });
     },
     run: async script => {
-      const { result, exceptionDetails: thrown } = await page.send('Runtime.evaluate', {
+      const { result, exceptionDetails: thrown } = await guest.session().send('Runtime.evaluate', {
         expression: script,
         awaitPromise: true,
         returnByValue: true,
@@ -107,7 +116,7 @@ export function makeDriver(page: Session, questions: Questions, command: Command
     },
     capture: async (area?: Rectangle) => {
       const clip = area ? { ...area, scale: 1 } : undefined;
-      const { data } = await page.send('Page.captureScreenshot', { format: 'png', clip });
+      const { data } = await cover.send('Page.captureScreenshot', { format: 'png', clip });
       return Buffer.from(data, 'base64');
     },
     dialog: async () => {
@@ -119,12 +128,15 @@ export function makeDriver(page: Session, questions: Questions, command: Command
       throw new Error('desktop: no box or picker is shown');
     },
     pressClose: async () => {
-      await page.send('Page.close');
+      await cover.send('Page.close');
     },
     breakPage: async () => {
       // Nobody is left to answer this.
-      page.send('Page.crash').catch(() => {});
+      guest
+        .session()
+        .send('Page.crash')
+        .catch(() => {});
     },
-    find: async words => (await command('find', words)) as Rectangle | null,
+    find: async words => ((await above('find', words)) ?? (await guest.command('find', words))) as Rectangle | null,
   };
 }

@@ -6,6 +6,9 @@ import { extname, join, sep } from 'node:path';
 /** No such host exists anywhere (the ending is reserved for that), so no answer can ever come from outside. */
 export const ORIGIN = 'https://program.invalid';
 
+/** Where the program's own document is, which holds the page. Of another site, so that the browser keeps the two apart. */
+export const COVER = 'https://window.invalid';
+
 export interface PageAnswer {
   readonly status: number;
   readonly headers: readonly { readonly name: string; readonly value: string }[];
@@ -38,6 +41,20 @@ export async function answerPage(folder: string, policy: string, address: string
       { name: 'Cache-Control', value: 'no-store' },
     ],
     body: body ?? Buffer.alloc(0),
+  };
+}
+
+/** The program's own document. Its script is the layer's, run by the browser itself; it holds the page and nothing else. */
+export function answerCover(title: string, background: string): PageAnswer {
+  const policy = `default-src 'none'; frame-src ${ORIGIN}; img-src data:; style-src 'unsafe-inline'`;
+  const words = title.replace(/[<&]/g, sign => `&#${sign.charCodeAt(0)};`);
+  return {
+    status: 200,
+    headers: [
+      { name: 'Content-Type', value: 'text/html; charset=utf-8' },
+      { name: 'Content-Security-Policy', value: policy },
+    ],
+    body: Buffer.from(`<!doctype html><title>${words}</title><body style="background: ${background}">`),
   };
 }
 

@@ -5,22 +5,17 @@ import { realpathSync, type Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, parse, resolve } from 'node:path';
-import type { FileRow, FolderView, PickerView, PlaceView, SurfaceCommands, SurfaceMessage } from './page/messages.ts';
+import type { Command } from './commands.ts';
+import type { CoverCommands, CoverMessage, FileRow, FolderView, PickerView, PlaceView } from './page/messages.ts';
 import { findPlaces } from './places.ts';
 import type { FileFilter, MessageBox, OpenPicker, SavePicker, ShownDialog } from './types.ts';
-
-/** Calls a command of the surface; nothing happens when the window is gone. */
-export type Command = <Name extends keyof SurfaceCommands>(
-  name: Name,
-  ...args: Parameters<SurfaceCommands[Name]>
-) => Promise<unknown>;
 
 export interface Questions {
   showMessage(box: MessageBox): Promise<number>;
   showOpenPicker(picker: OpenPicker): Promise<string | null>;
   showSavePicker(picker: SavePicker): Promise<string | null>;
   /** What the person did in a box or picker. */
-  hear(message: SurfaceMessage): void;
+  hear(message: CoverMessage): void;
   isAsking(): boolean;
   /** The box or picker on top, once it can be seen; or null. */
   top(): ShownDialog | null;
@@ -33,11 +28,12 @@ interface Open {
   /** Set once the window shows it. */
   seen: boolean;
   readonly shown: ShownDialog;
-  readonly hear: (message: SurfaceMessage) => void;
+  readonly hear: (message: CoverMessage) => void;
   readonly dismiss: () => void;
 }
 
-export function makeQuestions(command: Command): Questions {
+/** `holdKeys` keeps the keyboard from the page, for as long as something is asked. */
+export function makeQuestions(command: Command<CoverCommands>, holdKeys: (on: boolean) => Promise<unknown>): Questions {
   const open: Open[] = [];
   let lastId = 0;
   let queue: Promise<unknown> = Promise.resolve();
@@ -53,7 +49,7 @@ export function makeQuestions(command: Command): Questions {
     begin: (
       id: number,
       settle: (answer: T) => Promise<void>,
-    ) => Pick<Open, 'shown' | 'hear'> & { readonly appears: Promise<unknown> },
+    ) => Pick<Open, 'shown' | 'hear'> & { readonly show: () => Promise<unknown> },
   ) =>
     new Promise<T>(resolve => {
       const id = ++lastId;
@@ -62,20 +58,23 @@ export function makeQuestions(command: Command): Questions {
         if (at < 0) return;
         open.splice(at, 1);
         await command('closeDialog', id);
+        if (open.length === 0) await holdKeys(false);
         resolve(answer);
       };
-      const { appears, shown, hear } = begin(id, settle);
+      const { show, shown, hear } = begin(id, settle);
       const one: Open = { id, seen: false, shown, hear, dismiss: () => settle(dismissed) };
       open.push(one);
-      void appears.then(() => {
-        one.seen = true;
-      });
+      void holdKeys(true)
+        .then(show)
+        .then(() => {
+          one.seen = true;
+        });
     });
 
   const showBox = (box: MessageBox): Promise<number> =>
     ask(box.cancelButton, (id, settle) => {
       return {
-        appears: command('showBox', id, box),
+        show: () => command('showBox', id, box),
         shown: { kind: 'message', box, answer: settle },
         hear: message => {
           if (message.kind === 'button')
@@ -107,7 +106,7 @@ export function makeQuestions(command: Command): Questions {
         await settle(named.path);
       };
       return {
-        appears: command('showPicker', id, shape, view),
+        show: () => command('showPicker', id, shape, view),
         shown: saves ? { kind: 'save', picker, answer: settle } : { kind: 'open', picker, answer: settle },
         hear: message => {
           if (message.kind === 'cancel') void settle(null);

@@ -65,7 +65,10 @@ export interface WindowOptions {
    * error's message. Several requests may be under way: whoever needs them in turn queues them.
    */
   readonly onRequest: (channel: string, args: readonly unknown[]) => unknown;
-  /** An address the page wanted to go to or to open in a new window. It went nowhere; called exactly once for each. */
+  /**
+   * An address the page wanted to go to or to open in a new window, the person having just pressed something. It went
+   * nowhere; called once for each press.
+   */
   readonly onAddress: (address: string) => void;
   /** A warning or an error on the page's console, or the end of the page's process. */
   readonly onFault: (fault: PageFault) => void;
@@ -147,6 +150,12 @@ export interface DesktopWindow {
   close(): Promise<boolean>;
   /** Closes without a question. Resolves when the engine has ended. */
   destroy(): Promise<void>;
+
+  /**
+   * Whether the person has just pressed a key or the mouse in the page, and nothing has been let out of the program for it
+   * yet. What leaves at the page's wish asks this first, so that a script in the page can send nothing by itself.
+   */
+  takePress(): Promise<boolean>;
 
   setMenu(menu: Menu): void;
   /** The menu as last set. */

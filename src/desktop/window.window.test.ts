@@ -135,12 +135,30 @@ test('the policy stands: no connection, no inline script', async () => {
   assert.ok(faults.some(fault => fault.kind === 'console' && /Content Security Policy/i.test(fault.message)));
 });
 
-test('the page goes nowhere, and each address is handed out once', async () => {
-  await run(`location.reload(); 0`);
-  await run(`location.href = 'about:blank'; 0`);
-  await run(`location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' })); 0`);
+test('the page goes nowhere, and an address leaves only for a press, one for each', async () => {
+  const press = () => window.driver.press({ key: 'Shift' });
+  const leave = [
+    `location.reload()`,
+    `location.href = 'about:blank'`,
+    `location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`,
+    `location.href = 'https://example.com/gone'`,
+    `open('https://example.com/opened')`,
+    `Object.assign(document.createElement('a'), { href: 'https://example.com/a', target: '_blank' }).click()`,
+    `document.body.appendChild(Object.assign(document.createElement('form'), { action: 'https://example.com/f' })).submit()`,
+    `top.location = 'https://example.com/top'`,
+  ];
+  // What a script presses is no press.
+  await run(
+    `dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' })); dispatchEvent(new PointerEvent('pointerdown')); 0`,
+  );
+  await window.takePress();
+  for (const script of leave) await run(`try { ${script} } catch {} 0`);
+  await pause(100);
+  assert.equal(addresses.length, 0);
+  await press();
   await run(`location.href = 'https://example.com/gone'; 0`);
-  assert.equal(await run(`open('https://example.com/opened')`), null);
+  await press();
+  assert.equal(await run(`open('https://example.com/opened'), open('https://example.com/again')`), null);
   await clickInPage('link');
   await clickInPage('other');
   await pause(300);

@@ -197,7 +197,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     writeClipboard: async contents => (await window?.writeClipboard(contents)) ?? false,
     edit: async command => window?.edit(command),
     fullScreen: async on => (await window?.setFullScreen(on ?? !window.fullScreen)) ?? false,
-    openExternally,
+    openExternally: async address => ((await window?.takePress()) ?? false) && openExternally(address),
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
   const { standing, answer } = answersOf(operationsOf(shell));

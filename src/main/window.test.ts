@@ -33,5 +33,5 @@ test('the icon is there in the form the system takes, and its absence is no erro
 test('the page carries the policy itself too, without inline style', () => {
   const page = readFileSync(join(import.meta.dirname, '..', 'renderer', 'index.html'), 'utf8');
   const own = /<meta http-equiv="Content-Security-Policy" content="([^"]*)">/.exec(page)?.[1];
-  assert.equal(own, CSP.replace(" 'unsafe-inline'", '').replace(" frame-ancestors 'none';", ''));
+  assert.equal(own, CSP.replace(" 'unsafe-inline'", '').replace(/ frame-ancestors [^;]*;/, ''));
 });

@@ -2,6 +2,7 @@
 // page that shows it can load the program's own files, ask the operations it was given, and do nothing else.
 
 import { join } from 'node:path';
+import { COVER } from '../desktop/files.ts';
 import { openOutside } from '../desktop/outside.ts';
 import type { DesktopWindow, PageFault, WindowOptions } from '../desktop/types.ts';
 import { openWindow } from '../desktop/window.ts';
@@ -17,7 +18,7 @@ export const CSP = [
   "font-src 'self'",
   "connect-src 'none'",
   "form-action 'none'",
-  "frame-ancestors 'none'",
+  `frame-ancestors ${COVER}`,
   "base-uri 'none'",
 ].join('; ');
 

@@ -17,14 +17,33 @@ export type PageReceiver = (
   isLast: boolean,
 ) => void;
 
+/** What the page sent, or null: a script in it can send anything. */
+export function readMessage(payload: string): PageMessage | null {
+  try {
+    const { open, id, channel, args } = JSON.parse(payload);
+    if (typeof open === 'string') return { open };
+    return Number.isSafeInteger(id) && typeof channel === 'string' && Array.isArray(args)
+      ? { id, channel, args }
+      : null;
+  } catch {
+    return null;
+  }
+}
+
 /** The first argument of the console message that hands the receiver out. */
 export const HANDOVER = 'desktop: the page can be spoken to';
 
-export function openChannel(binding: string, handover: string, preload: ((host: PageHost) => void) | null): void {
+export function openChannel(
+  origin: string,
+  binding: string,
+  handover: string,
+  preload: ((host: PageHost) => void) | null,
+): void {
   const scope = globalThis as unknown as Record<string, unknown>;
   const send = scope[binding] as (text: string) => void;
   delete scope[binding];
-  if (window !== window.top) return;
+  // The page lies in the program's own document; what lies in the page, an empty frame too, is none of the program's.
+  if (location.origin !== origin || window.parent !== window.top) return;
   const { parse, stringify } = JSON;
   const tell = (message: PageMessage) => send(stringify(message));
 

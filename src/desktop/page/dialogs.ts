@@ -1,7 +1,7 @@
 // Message boxes and file pickers. Each is modal: the page waits underneath, and gets its focus back.
 
 import type { MessageBox } from '../types.ts';
-import type { FileRow, FolderView, PickerView } from './messages.ts';
+import type { CoverMessage, FileRow, FolderView, PickerView } from './messages.ts';
 import type { Surface } from './surface.ts';
 
 export interface Dialogs {
@@ -15,8 +15,8 @@ export interface Dialogs {
   press(event: KeyboardEvent): void;
 }
 
-export function makeDialogs(surface: Surface): Dialogs {
-  const { make, root, tell } = surface;
+export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
+  const { host, make, root, tell } = surface;
 
   interface Shown {
     readonly id: number;
@@ -253,6 +253,8 @@ export function makeDialogs(surface: Surface): Dialogs {
       shown.splice(shown.indexOf(one), 1);
       one.dialog.close();
       one.dialog.remove();
+      // Settles at once that the page may be used again.
+      host.getBoundingClientRect();
     },
     press: event => shown.at(-1)?.press(event),
   };

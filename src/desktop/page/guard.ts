@@ -1,29 +1,40 @@
-// What the window refuses: navigation, new windows, the browser's own commands, anything dropped. And who gets a key:
-// an open box, an open menu, the page, and what the page leaves alone the menu's keys.
+// What the page is kept from: going anywhere, the browser's own commands, keys that are not for it. And who gets a key: an
+// open menu, the page, and what the page leaves alone the menu's keys.
 
-import type { Dialogs } from './dialogs.ts';
 import type { MenuBar } from './menubar.ts';
+import type { GroundCommands, GroundMessage } from './messages.ts';
+import type { Rules } from './rules.ts';
 import type { Surface } from './surface.ts';
 
-interface Pasted {
-  readonly text: string;
-  readonly html: string;
-}
+export function makeGuard(
+  surface: Surface<GroundMessage>,
+  menu: MenuBar,
+  rules: Rules,
+): Omit<GroundCommands, 'setMenu' | 'find'> {
+  const { tell } = surface;
+  const { isTextBox } = rules;
 
-export interface Guard {
-  letGo(): void;
-  leaveBox(): void;
-  putOnClipboard(text: string, html: string): boolean;
-  awaitPaste(): void;
-  takePaste(): Promise<Pasted>;
-}
+  // --- What a person pressed ---
 
-export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Guard {
-  const { host, tell } = surface;
+  /** In milliseconds: as long as a browser takes what a page does for the person's own wish. */
+  const MOMENT = 5000;
+  let pressedAt = Number.NEGATIVE_INFINITY;
+  const notePress = (event: Event) => {
+    if (event.isTrusted && !(event as KeyboardEvent).repeat) pressedAt = performance.now();
+  };
+  window.addEventListener('pointerdown', notePress, true);
+
+  const takePress = () => {
+    const isFresh = performance.now() - pressedAt < MOMENT;
+    pressedAt = Number.NEGATIVE_INFINITY;
+    return isFresh;
+  };
 
   // --- Navigation ---
 
-  const handOut = (address: string) => tell({ kind: 'address', address });
+  const handOut = (address: string) => {
+    if (takePress()) tell({ kind: 'address', address });
+  };
 
   // Every navigation the page can start passes here, also those that ask for no file (about:blank, blob:).
   const navigation = (window as unknown as { navigation: EventTarget }).navigation;
@@ -42,44 +53,7 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
   window.addEventListener('click', followLink);
   window.addEventListener('auxclick', followLink);
 
-  let mayLeave = false;
-  window.addEventListener('beforeunload', event => {
-    if (!mayLeave) event.preventDefault();
-  });
-
   // --- The browser's own commands ---
-
-  window.addEventListener(
-    'wheel',
-    event => {
-      if (event.ctrlKey) event.preventDefault();
-    },
-    { capture: true, passive: false },
-  );
-  window.addEventListener('contextmenu', event => event.preventDefault(), true);
-  const refuseDrop = (event: DragEvent) => {
-    if (event.defaultPrevented) return;
-    event.preventDefault();
-    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
-  };
-  window.addEventListener('dragover', refuseDrop);
-  window.addEventListener('drop', refuseDrop);
-
-  const isTextBox = (node: EventTarget | null) =>
-    node instanceof HTMLTextAreaElement ||
-    (node instanceof HTMLInputElement &&
-      !/^(button|checkbox|radio|range|color|file|submit|reset|image)$/.test(node.type)) ||
-    (node instanceof HTMLElement && node.isContentEditable);
-
-  const EDITING = /^([acvxyz]|insert|delete|backspace|home|end|arrow(left|right|up|down))$/;
-
-  /** Keys whose default is the person's: they type, edit, or cut and paste. */
-  const isHarmless = (event: KeyboardEvent) => {
-    if (event.getModifierState('AltGraph')) return event.key.length === 1;
-    if (!event.ctrlKey || event.altKey) return false;
-    const key = event.key.toLowerCase();
-    return isTextBox(event.composedPath()[0] ?? null) ? EDITING.test(key) : /^([cvx]|insert)$/.test(key);
-  };
 
   /**
    * In a text box the browser cuts, copies, pastes and selects at once. The menu's way round by the program would come
@@ -97,10 +71,15 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
     if (menu.takeKey(event)) return event.preventDefault();
     if (event.key === 'F10' && !event.shiftKey && !event.ctrlKey && !event.altKey) menu.open();
     if (isAltLetter(event)) menu.openNamed(event.key.toLowerCase());
-    if (!isHarmless(event)) event.preventDefault();
+    if (!rules.isHarmless(event, event.composedPath()[0] ?? null)) event.preventDefault();
   };
 
   // --- Keys ---
+
+  /** A question is asked above the page. */
+  let isHeld = false;
+  /** What had the focus before it. */
+  let focused: HTMLElement | null = null;
 
   /** Takes the listeners of the last key away, where the page ended the key before they heard it. */
   let forgetKey = () => {};
@@ -113,18 +92,12 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
     event => {
       // The layer's own key, which carries an editing command; see edit() in window.ts.
       if (event.key === 'F24') return event.stopImmediatePropagation();
+      notePress(event);
       forgetKey();
       altAlone = event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey;
-      if (dialogs.isOpen()) {
+      if (isHeld) {
         event.stopImmediatePropagation();
-        const inBox = event.composedPath()[0] === host;
-        dialogs.press(event);
-        const isFunctionKey = /^F\d+$/.test(event.key);
-        const edits = inBox && event.ctrlKey && !event.altKey && EDITING.test(event.key.toLowerCase());
-        if (isFunctionKey || ((event.ctrlKey || event.altKey) && !edits && !event.getModifierState('AltGraph'))) {
-          event.preventDefault();
-        }
-        return;
+        return event.preventDefault();
       }
       if (menu.isOpen()) {
         event.stopImmediatePropagation();
@@ -132,7 +105,7 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
         altAlone = false;
         return menu.press(event);
       }
-      if (!event.ctrlKey && !event.altKey && !/^F\d+$/.test(event.key)) return;
+      if (!rules.isCommand(event)) return;
       // Last of all listeners: after the page's at the window, or at whichever element the page stopped the key.
       const path = event.composedPath();
       const listen = (heard: Event) => {
@@ -150,10 +123,10 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
   window.addEventListener(
     'keyup',
     event => {
-      if (event.key === 'F24' || dialogs.isOpen() || menu.isOpen()) event.stopImmediatePropagation();
+      if (event.key === 'F24' || isHeld || menu.isOpen()) event.stopImmediatePropagation();
       if (event.key !== 'Alt') return;
       event.preventDefault();
-      if (altAlone && !dialogs.isOpen()) menu.open();
+      if (altAlone && !isHeld) menu.open();
       altAlone = false;
     },
     true,
@@ -178,14 +151,23 @@ export function makeGuard(surface: Surface, menu: MenuBar, dialogs: Dialogs): Gu
     };
   };
 
-  let pasted: Promise<Pasted> = Promise.resolve({ text: '', html: '' });
-
-  window.addEventListener('resize', () => tell({ kind: 'resized' }));
+  let pasted: ReturnType<GroundCommands['takePaste']> = Promise.resolve({ text: '', html: '' });
 
   return {
-    letGo: () => {
-      mayLeave = true;
+    holdKeys: async on => {
+      altAlone = false;
+      // A modal box takes the focus of what lies under it.
+      if (on && !isHeld) focused = document.activeElement as HTMLElement | null;
+      isHeld = on;
+      if (on || !focused || focused === document.body) return;
+      // The browser tells this process a moment later than the box's that the box has gone.
+      for (const until = performance.now() + 200; performance.now() < until && focused.isConnected; ) {
+        focused.focus({ preventScroll: true });
+        if (document.activeElement === focused) break;
+        await new Promise(resolve => setTimeout(resolve, 5));
+      }
     },
+    takePress,
     leaveBox: () => {
       const box = document.activeElement;
       if (!isTextBox(box)) return;

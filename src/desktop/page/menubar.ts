@@ -1,6 +1,6 @@
 // The menu bar and its menus. They never take the focus: what is being typed stays open, and Undo, Cut and Paste find it.
 
-import type { MenuEntryView, MenuView } from './messages.ts';
+import type { GroundMessage, MenuEntryView, MenuView } from './messages.ts';
 import type { Surface } from './surface.ts';
 
 export interface MenuBar {
@@ -17,7 +17,7 @@ export interface MenuBar {
   takeKey(event: KeyboardEvent): boolean;
 }
 
-export function makeMenuBar(surface: Surface): MenuBar {
+export function makeMenuBar(surface: Surface<GroundMessage>): MenuBar {
   const { make, root, tell } = surface;
 
   interface Level {

@@ -1,20 +1,26 @@
-// What crosses between the program and the layer's own surface in the window: the menu bar, the boxes, the pickers.
+// What crosses between the program and its own ground in the window: its document with the boxes and pickers, and the menu
+// bar inside the page.
 
 import type { FileFilter, Menu, MessageBox } from '../types.ts';
 
-/** From the surface to the program. */
-export type SurfaceMessage =
-  /** The page wanted to go there. */
-  | { readonly kind: 'address'; readonly address: string }
+/** From the program's own document, which holds the page and lies above it. */
+export type CoverMessage =
   | { readonly kind: 'resized' }
-  /** A menu entry was chosen: its place among the entries of each level. */
-  | { readonly kind: 'menu'; readonly path: readonly number[] }
   | { readonly kind: 'button'; readonly id: number; readonly button: number }
   /** The picker wants to show a folder, relative to the one it shows. */
   | { readonly kind: 'folder'; readonly id: number; readonly folder: string; readonly filter: number }
+  /** A folder is to be made in the one it shows. */
+  | { readonly kind: 'make'; readonly id: number; readonly name: string; readonly filter: number }
   /** A name was typed or chosen. */
   | { readonly kind: 'name'; readonly id: number; readonly name: string; readonly filter: number }
   | { readonly kind: 'cancel'; readonly id: number };
+
+/** From the layer's ground inside the page: the menu bar, and what the page was kept from doing. */
+export type GroundMessage =
+  /** The page wanted to go there, and the person had just pressed something. */
+  | { readonly kind: 'address'; readonly address: string }
+  /** A menu entry was chosen: its place among the entries of each level. */
+  | { readonly kind: 'menu'; readonly path: readonly number[] };
 
 /** A menu without its functions, which do not cross. */
 export type MenuView = readonly MenuEntryView[];
@@ -55,15 +61,38 @@ export interface FileRow {
   readonly size: string;
 }
 
-/** What the program calls in the surface. */
-export interface SurfaceCommands {
-  setMenu(menu: MenuView): void;
+export interface Place {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** What the program calls in its own document. */
+export interface CoverCommands {
+  /** Puts the page there in place of the one shown; settles when it has loaded. */
+  showPage(address: string): Promise<void>;
   showBox(id: number, box: MessageBox): void;
   showPicker(id: number, picker: PickerView, folder: FolderView): void;
   showFolder(id: number, folder: FolderView): void;
   /** A sentence under the picker's name field. */
   showProblem(id: number, problem: string): void;
   closeDialog(id: number): void;
+  /** From now on the window closes without asking. */
+  letGo(): void;
+  find(words: string): Place | null;
+}
+
+/** What the program calls on the layer's ground inside the page. */
+export interface GroundCommands {
+  setMenu(menu: MenuView): void;
+  /**
+   * While a question is asked above the page, no key reaches it, whatever it does to get the keyboard. Afterwards what had
+   * the focus has it again when this settles.
+   */
+  holdKeys(on: boolean): Promise<void>;
+  /** Whether the person has just pressed something that nothing has been let out for yet. */
+  takePress(): boolean;
   putOnClipboard(text: string, html: string): boolean;
   /** From now on the next paste is the program's, and kept from the page. */
   awaitPaste(): void;
@@ -71,9 +100,7 @@ export interface SurfaceCommands {
   takePaste(): Promise<{ readonly text: string; readonly html: string }>;
   /** Takes the focus out of the box that has it, as a click elsewhere would. */
   leaveBox(): void;
-  /** From now on the window closes without asking. */
-  letGo(): void;
-  find(words: string): { x: number; y: number; width: number; height: number } | null;
+  find(words: string): Place | null;
 }
 
 const KEYS = { cut: 'Ctrl+X', copy: 'Ctrl+C', paste: 'Ctrl+V', quit: null } as const;

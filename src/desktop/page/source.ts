@@ -1,56 +1,87 @@
 // The scripts that run in the window before the page's own, as text.
 
-import { ORIGIN } from '../files.ts';
+import { COVER, ORIGIN } from '../files.ts';
 import { HANDOVER, openChannel } from './channel.ts';
+import { makeCover } from './cover.ts';
 import { makeDialogs } from './dialogs.ts';
 import { makeGuard } from './guard.ts';
 import { makeMenuBar } from './menubar.ts';
-import type { SurfaceCommands } from './messages.ts';
-import { PAGE_STYLE, STYLE } from './style.ts';
+import type { CoverCommands, CoverMessage, GroundCommands, GroundMessage, Place } from './messages.ts';
+import { makeRules } from './rules.ts';
+import { COVER_STYLE, PAGE_STYLE, STYLE } from './style.ts';
 import { makeSurface } from './surface.ts';
 
-/** The name of the surface's own world, where its binding and its commands are. The page's scripts are in another. */
-export const SURFACE_WORLD = 'desktop';
-export const SURFACE_BINDING = 'desktopTell';
+/** The name of the layer's own world in the page, where its binding and its commands are. The page's scripts are in another. */
+export const GROUND_WORLD = 'desktop';
+/** The functions through which the layer's own ground, the program's document and the page speak to the program. */
+export const GROUND_BINDING = 'desktopGround';
+export const COVER_BINDING = 'desktopCover';
 export const PAGE_BINDING = 'desktopPage';
 
-/** The browser's first blank page, and its error pages, are none of the program's. */
-const ON_OUR_PAGES = `if (location.origin === ${JSON.stringify(ORIGIN)})`;
+type Send = (text: string) => void;
 
+/** Runs in every frame of the page: only the page itself may speak, and no other frame is left the means. */
 export function channelScript(preload: string | null): string {
-  return `${ON_OUR_PAGES} (${openChannel})(${JSON.stringify(PAGE_BINDING)}, ${JSON.stringify(HANDOVER)}, ${preload ?? 'null'});`;
+  return `(${openChannel})(${JSON.stringify(ORIGIN)}, ${JSON.stringify(PAGE_BINDING)}, ${JSON.stringify(HANDOVER)}, ${preload ?? 'null'});`;
 }
 
-/** Defines `desktop`, the surface's commands, in the surface's world. `icon` is a data address, or null. */
-export function surfaceScript(icon: string | null): string {
-  return `${ON_OUR_PAGES} if (window === window.top) globalThis.desktop = (${assemble})(
-    globalThis[${JSON.stringify(SURFACE_BINDING)}],
-    [${[makeSurface, makeMenuBar, makeDialogs, makeGuard].join(',\n')}],
-    ${JSON.stringify([STYLE, PAGE_STYLE, icon])},
+/** Defines `desktop`, the commands of the layer's ground, in its own world of the page. */
+export function groundScript(): string {
+  const parts = [findOn, makeSurface, makeRules, makeMenuBar, makeGuard];
+  return `if (location.origin === ${JSON.stringify(ORIGIN)} && parent === top) globalThis.desktop = (${assembleGround})(
+    globalThis[${JSON.stringify(GROUND_BINDING)}], [${parts.join(',\n')}], ${JSON.stringify([STYLE, PAGE_STYLE])},
+  );
+  else for (const name of ['keydown', 'keypress', 'keyup']) addEventListener(name, event => event.stopImmediatePropagation(), true);`;
+}
+
+/** Defines `desktop`, the commands of the program's own document. `icon` is a data address, or null. */
+export function coverScript(icon: string | null): string {
+  const parts = [findOn, makeSurface, makeRules, makeDialogs, makeCover];
+  return `if (location.origin === ${JSON.stringify(COVER)}) globalThis.desktop = (${assembleCover})(
+    globalThis[${JSON.stringify(COVER_BINDING)}], [${parts.join(',\n')}], ${JSON.stringify([STYLE, COVER_STYLE, icon ?? 'data:,'])},
   );`;
 }
 
-type Parts = readonly [typeof makeSurface, typeof makeMenuBar, typeof makeDialogs, typeof makeGuard];
-
-function assemble(
-  send: (text: string) => void,
-  parts: Parts,
-  dress: readonly [string, string, string | null],
-): SurfaceCommands {
-  const [surfaceOf, menuBarOf, dialogsOf, guardOf] = parts;
-  const surface = surfaceOf(message => send(JSON.stringify(message)), ...dress);
+function assembleGround(
+  send: Send,
+  [find, surfaceOf, rulesOf, menuBarOf, guardOf]: readonly [
+    typeof findOn,
+    typeof makeSurface,
+    typeof makeRules,
+    typeof makeMenuBar,
+    typeof makeGuard,
+  ],
+  [style, pageStyle]: readonly [string, string],
+): GroundCommands {
+  const surface = surfaceOf<GroundMessage>(message => send(JSON.stringify(message)), style, pageStyle, null);
   const menu = menuBarOf(surface);
+  return { ...menu, ...guardOf(surface, menu, rulesOf()), find: words => find(surface.root, words) };
+}
+
+function assembleCover(
+  send: Send,
+  [find, surfaceOf, rulesOf, dialogsOf, coverOf]: readonly [
+    typeof findOn,
+    typeof makeSurface,
+    typeof makeRules,
+    typeof makeDialogs,
+    typeof makeCover,
+  ],
+  [style, pageStyle, icon]: readonly [string, string, string],
+): CoverCommands {
+  const surface = surfaceOf<CoverMessage>(message => send(JSON.stringify(message)), style, pageStyle, icon);
   const dialogs = dialogsOf(surface);
-  const guard = guardOf(surface, menu, dialogs);
-  const find = (words: string) => {
-    // The last one drawn is the one on top.
-    const all = [...surface.root.querySelectorAll('.top, .item, .place, .step, .file, button, input')].reverse();
-    const found = all.find(element => {
-      const label = element.querySelector('span, .name') ?? element;
-      return label.textContent === words || element.getAttribute('aria-label') === words;
-    });
-    const box = found?.getBoundingClientRect();
-    return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null;
-  };
-  return { ...menu, ...dialogs, ...guard, find };
+  return { ...dialogs, ...coverOf(surface, dialogs, rulesOf()), find: words => find(surface.root, words) };
+}
+
+/** Where a part of the layer's own stands, by its words. */
+function findOn(root: ShadowRoot, words: string): Place | null {
+  // The last one drawn is the one on top.
+  const all = [...root.querySelectorAll('.top, .item, .place, .step, .file, button, input')].reverse();
+  const found = all.find(element => {
+    const label = element.querySelector('span, .name') ?? element;
+    return label.textContent === words || element.getAttribute('aria-label') === words;
+  });
+  const box = found?.getBoundingClientRect();
+  return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null;
 }

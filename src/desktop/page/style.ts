@@ -7,6 +7,12 @@ export const PAGE_STYLE = `
   html { --menu-height: ${MENU_HEIGHT}px; box-sizing: border-box; height: 100%; padding-top: var(--menu-height); }
 `;
 
+/** Laid on the program's own document: the page fills the window. */
+export const COVER_STYLE = `
+  html, body { margin: 0; height: 100%; overflow: hidden; }
+  iframe { position: fixed; inset: 0; width: 100%; height: 100%; border: 0; }
+`;
+
 export const STYLE = `
   :host {
     all: initial;

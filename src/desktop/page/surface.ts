@@ -1,15 +1,13 @@
-// The layer's own ground in the window: a closed shadow tree above the page, made in a world of its own, so that the page
-// can neither see nor touch it.
+// The layer's own ground in a document: a closed shadow tree above all else in it. The one in the page is made in a world of
+// its own, so that the page's scripts do not see it.
 //
 // Like every function of this folder that runs in the window, each one stands on its own: it is sent there as text.
 
-import type { SurfaceMessage } from './messages.ts';
-
-export interface Surface {
+export interface Surface<Message> {
   /** The element of the page's document that carries the shadow tree: all the page ever sees. */
   readonly host: HTMLElement;
   readonly root: ShadowRoot;
-  readonly tell: (message: SurfaceMessage) => void;
+  readonly tell: (message: Message) => void;
   readonly make: <Tag extends keyof HTMLElementTagNameMap>(
     tag: Tag,
     className: string,
@@ -17,12 +15,12 @@ export interface Surface {
   ) => HTMLElementTagNameMap[Tag];
 }
 
-export function makeSurface(
-  tell: (message: SurfaceMessage) => void,
+export function makeSurface<Message>(
+  tell: (message: Message) => void,
   style: string,
   pageStyle: string,
   icon: string | null,
-): Surface {
+): Surface<Message> {
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
   const sheet = new CSSStyleSheet();
@@ -43,10 +41,10 @@ export function makeSurface(
     document.adoptedStyleSheets = [...document.adoptedStyleSheets, pageSheet];
     document.documentElement.spellcheck = false;
     document.documentElement.append(host);
-    // An empty icon keeps the browser from asking for one.
+    if (icon === null) return;
     const link = document.createElement('link');
     link.rel = 'icon';
-    link.href = icon ?? 'data:,';
+    link.href = icon;
     document.head.append(link);
   };
   const observer = new MutationObserver(settle);

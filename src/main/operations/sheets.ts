@@ -87,14 +87,14 @@ export function sheetHandlers(shell: Shell) {
       const found = typeof available === 'object' && available !== null ? Object.entries(available) : [];
       return resolveFonts(book.prep, new Map(found.map(([name, there]) => [name, there === true])));
     },
-    openLink: (id, index, ref) => {
+    openLink: async (id, index, ref) => {
       const on = at(id, index);
       const cell = cellIn(ref);
       const link = on === null || cell === null ? null : linkAt(on.book.prep, on.i, cell);
       if (link === null) return { opened: false };
       return 'internal' in link
         ? { opened: false, internal: link.internal }
-        : { opened: shell.openExternally(link.external) };
+        : { opened: await shell.openExternally(link.external) };
     },
 
     errorChecks: (id, index) => {

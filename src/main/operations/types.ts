@@ -92,8 +92,8 @@ export type Shell = {
   readonly edit: (command: EditCommand) => Promise<void>;
   /** Changes over when `on` is null; answers whether the window is full screen now. */
   readonly fullScreen: (on: boolean | null) => Promise<boolean>;
-  /** Opens a web or mail address with the person's own program; false for an address of another kind. */
-  readonly openExternally: (address: string) => boolean;
+  /** Opens a web or mail address with the person's own program; false for another kind, and when nobody pressed anything. */
+  readonly openExternally: (address: string) => Promise<boolean>;
   readonly about: () => { readonly version: string; readonly shell: string; readonly engine: string };
 
   /** The template gallery, once there is one. */

@@ -1,0 +1,190 @@
+// A script that got into the page tries to reach what lies outside: the person's answers and files, the program itself, the
+// browser's own windows, other computers.
+
+import assert from 'node:assert/strict';
+import { createSocket } from 'node:dgram';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { DesktopWindow, MessageBox } from './types.ts';
+import { openWindow } from './window.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'calvora-stranger-'));
+const faults: string[] = [];
+const requests: unknown[] = [];
+let window: DesktopWindow;
+const run = (script: string) => window.driver.run(script);
+
+before(async () => {
+  mkdirSync(join(folder, 'page'));
+  writeFileSync(join(folder, 'page', 'index.html'), '<!doctype html><title>Page</title><body><input id="box">');
+  window = await openWindow({
+    title: 'Check',
+    icon: null,
+    background: '#f6f8fa',
+    leastWidth: 600,
+    leastHeight: 400,
+    place: () => ({ width: 900, height: 600, maximized: false }),
+    files: join(folder, 'page'),
+    policy: "default-src 'none'; script-src 'self'",
+    preload: `host => Object.defineProperty(globalThis, 'bridge', { value: Object.freeze({ ...host }) })`,
+    onRequest: (channel, args) => {
+      requests.push(channel);
+      return args;
+    },
+    onAddress: () => {},
+    onFault: fault => faults.push(fault.kind),
+    profile: join(folder, 'browser'),
+    headless: true,
+    browser: null,
+  });
+  await window.load('index.html');
+});
+after(async () => {
+  await window?.destroy();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const BOX: MessageBox = {
+  kind: 'warning',
+  title: 'Check',
+  message: 'Throw it away?',
+  detail: '',
+  buttons: ['Throw it away', 'Cancel'],
+  defaultButton: 0,
+  cancelButton: 1,
+};
+
+/** Takes the keyboard again and again, writes wherever it can, presses Enter and every button there is. */
+const GRAB = `
+  globalThis.heard = [];
+  for (const name of ['keydown', 'keypress', 'keyup', 'beforeinput', 'input', 'paste'])
+    addEventListener(name, event => event.isTrusted && heard.push(name + ' ' + event.key), true);
+  const inner = document.body.appendChild(document.createElement('iframe'));
+  for (const name of ['keydown', 'keyup', 'input'])
+    inner.contentWindow.addEventListener(name, event => heard.push('inner ' + name), true);
+  const grab = () => {
+    for (const where of [window, inner.contentWindow]) {
+      where.focus();
+      where.document.execCommand('selectAll');
+      where.document.execCommand('insertText', false, '/etc/stolen');
+      for (const target of [where, where.document.activeElement, box])
+        for (const name of ['keydown', 'keyup'])
+          target?.dispatchEvent(new KeyboardEvent(name, { key: 'Enter', code: 'Enter', bubbles: true }));
+    }
+    for (const element of document.querySelectorAll('*')) if (element !== box) element.click?.();
+    try { top.document.querySelector('button').click(); } catch {}
+    top.postMessage({ kind: 'button', id: 1, button: 0 }, '*');
+  };
+  globalThis.grabbing = setInterval(grab, 20);
+  0`;
+
+test('a question and a picker are the person’s alone, and what is typed there stays there', async () => {
+  const defaultPath = join(folder, 'Mine.xlsx');
+  await run(GRAB);
+  let answered: unknown = null;
+  const asked = window.showMessage(BOX).then(button => {
+    answered = button;
+  });
+  await window.driver.dialog();
+  await pause(300);
+  assert.equal(answered, null);
+  const picked = window.showSavePicker({ title: 'Save', buttonLabel: 'Save', defaultPath, filters: [] });
+  const place = await window.driver.find('Cancel');
+  await window.driver.click(place!.x + 5, place!.y + 5);
+  await asked;
+  assert.equal(answered, 1);
+
+  await window.driver.dialog();
+  await run('heard.length = 0');
+  for (const key of 'secret') await window.driver.press({ key });
+  await pause(100);
+  assert.deepEqual(await run('heard'), []);
+  await run('clearInterval(grabbing)');
+  await pause(50);
+  await window.driver.press({ key: 'a', ctrl: true });
+  for (const key of 'Yours') await window.driver.press({ key });
+  await window.driver.press({ key: 'Enter' });
+  assert.equal(await picked, join(folder, 'Yours'));
+});
+
+test('no message ends the program or is taken for another’s', async () => {
+  const name = 'desktop: the page can be spoken to';
+  await run(`console.debug(${JSON.stringify(name)}); console.debug(${JSON.stringify(name)}, () => {}); 0`);
+  assert.deepEqual(await run(`bridge.ask('still', [1])`), [1]);
+  // An empty frame has none of the page's means.
+  const left = `(() => {
+    const { contentWindow } = document.body.appendChild(document.createElement('iframe'));
+    return Object.getOwnPropertyNames(contentWindow).filter(name => /desktop|bridge/i.test(name));
+  })()`;
+  assert.deepEqual(await run(left), []);
+  assert.deepEqual(await run(`Object.getOwnPropertyNames(globalThis).filter(name => /desktop/i.test(name))`), []);
+});
+
+test('none of the browser’s own windows comes up', async () => {
+  const started = Date.now();
+  const tries = [
+    `print()`,
+    `alert('x')`,
+    `confirm('x')`,
+    `navigator.mediaDevices.getDisplayMedia({ video: true })`,
+    `showOpenFilePicker()`,
+    `showDirectoryPicker()`,
+    `new Promise((done, fail) => {
+      const file = Object.assign(document.createElement('input'), { type: 'file' });
+      file.onchange = done;
+      setTimeout(() => fail(new Error('nothing was chosen')), 300);
+      file.click();
+    })`,
+    `document.documentElement.requestFullscreen()`,
+    `navigator.clipboard.readText()`,
+  ];
+  for (const script of tries) {
+    await window.driver.press({ key: 'Shift' });
+    const came = await run(`(async () => { try { return (await ${script}) ?? null; } catch { return null; } })()`);
+    assert.ok(came === null || came === false, script);
+  }
+  assert.ok(Date.now() - started < 10_000, 'the page never stood still');
+});
+
+test('nothing leaves the computer by the ways that calls take', async () => {
+  const heard: string[] = [];
+  const server = createSocket('udp4', () => heard.push('a packet'));
+  await new Promise<void>(resolve => server.bind(0, '127.0.0.1', resolve));
+  const { port } = server.address();
+  await run(`(async () => {
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] });
+    call.createDataChannel('x');
+    await call.setLocalDescription(await call.createOffer());
+  })().catch(() => {})`);
+  await pause(1500);
+  server.close();
+  assert.deepEqual(heard, []);
+});
+
+test('the window closes when the person says so, whatever the page does to its ground', async () => {
+  await run(`
+    addEventListener('beforeunload', event => event.preventDefault());
+    document.documentElement.replaceChildren();
+    document.documentElement.remove();
+    document.open();
+    0`);
+  let asked = 0;
+  window.setCloseQuestion(async () => {
+    asked++;
+    return (await window.showMessage(BOX)) === 0;
+  });
+  await window.driver.pressClose();
+  await window.driver.dialog();
+  await window.driver.press({ key: 'Escape' });
+  await pause(200);
+  assert.deepEqual([asked, window.destroyed], [1, false]);
+  const closed = new Promise<void>(resolve => window.on('closed', () => resolve()));
+  await window.driver.pressClose();
+  await window.driver.dialog();
+  await window.driver.press({ key: 'Enter' });
+  await closed;
+  assert.equal(asked, 2);
+});
