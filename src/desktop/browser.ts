@@ -1,11 +1,12 @@
 // The installed browser engine: found, started with a profile of its own, and known to answer.
 
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Connection, connect } from './connection.ts';
+import { forgetBoxes, readyProfile } from './profile.ts';
 import type { WindowOptions, WindowPlace } from './types.ts';
 
 export interface Browser {
@@ -67,7 +68,7 @@ export async function startBrowser(options: WindowOptions, place: WindowPlace): 
   const program = options.browser ?? findBrowser();
   if (!program) throw new Error('Calvora needs Chromium, Google Chrome or Microsoft Edge. Please install one of them.');
   if (!options.headless && !hasScreen()) throw new Error('There is no screen here to show the window on.');
-  mkdirSync(options.profile, { recursive: true });
+  readyProfile(options.profile);
   const lastStart = Date.now() + PATIENCE;
   for (;;) {
     const attempt = launch(program, browserArguments(options, place));
@@ -79,7 +80,10 @@ export async function startBrowser(options: WindowOptions, place: WindowPlace): 
       attempt.ended.then(() => null),
       pause(PATIENCE * 2, null, { ref: false }),
     ]);
-    if (answered !== null) return { ...attempt, product: answered };
+    if (answered !== null) {
+      const ended = attempt.ended.then(() => forgetBoxes(options.profile));
+      return { ...attempt, ended, product: answered };
+    }
     attempt.kill();
     await attempt.ended;
     // After a crash the browser of the last run holds the profile for some seconds more.
