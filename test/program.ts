@@ -78,7 +78,7 @@ export async function startProgram(
     },
     pick: async path => {
       const shown = await driver.dialog();
-      if (shown.kind === 'message') throw new Error(`program: a box came, not a picker: ${shown.box.message}`);
+      if ('box' in shown) throw new Error(`program: a box came, not a picker: ${shown.box.message}`);
       await shown.answer(path);
       return shown;
     },

@@ -256,8 +256,6 @@ type Parts = {
   update: 'line' | 'actions' | 'on-close' | 'on-close-row';
   'template-gallery': never;
   gallery: 'title' | 'search' | 'designs' | 'cats' | 'grid' | 'count';
-  unlock: 'title' | 'about' | 'password' | 'why' | 'cancel' | 'open';
-  lock: 'title' | 'about' | 'password' | 'again' | 'why' | 'off' | 'cancel' | 'apply';
   looks:
     | 'title'
     | 'tabs'

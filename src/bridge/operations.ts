@@ -380,9 +380,10 @@ export const OPERATIONS = {
   ),
   saveAs: asks<[id: BookId], SaveAnswer>('save-as', id),
   newWorkbook: asks<[], OpenAnswer>('new-workbook'),
-  unlock: asks<[handle: Token, password: string], OpenAnswer>('unlock', token, textKept0),
-  /** Null takes the password off. */
-  setLock: asks<[id: BookId, password: string | null], LockAnswer>('set-lock', id, nullOr(textKept0)),
+  /** The person is asked for the password above the page, which never has it. */
+  unlock: asks<[handle: Token], OpenAnswer>('unlock', token),
+  /** The same for a password to put on, and for taking it off. */
+  setLock: asks<[id: BookId], LockAnswer>('set-lock', id),
   details: asks<[id: BookId], DetailsView | Refusal>('details', id),
   setDetails: asks<[id: BookId, changes: Readonly<Record<string, string>>], Changed>('set-details', id, flat),
 

@@ -1126,5 +1126,11 @@ export type SaveAnswer = {
 };
 
 export type LockAnswer =
-  | { readonly ok: true; readonly says: string; readonly dirty: boolean; readonly locked: boolean }
+  | {
+      readonly ok: true;
+      /** Null when the person left it as it was. */
+      readonly says: string | null;
+      readonly dirty: boolean;
+      readonly locked: boolean;
+    }
   | (Refusal & { readonly dirty?: boolean; readonly locked?: boolean });

@@ -160,9 +160,13 @@ export async function makeGuest(connection: Connection, cover: Session, options:
     next.on('Log.entryAdded', ({ entry }) => {
       if (entry.level === 'warning' || entry.level === 'error') onConsole(entry.text, entry.url, entry.lineNumber);
     });
+    // Opening the document anew takes away all that keeps the page in its place. Ours never does.
+    next.on('Page.documentOpened', () => void next.send('Page.crash').catch(() => {}));
     next.on('Inspector.targetCrashed', () => {
       if (page === next) options.onGone();
     });
+    const source = channelScript(await options.preload);
+    // Answered in their order, so the page begins once all of them hold.
     await Promise.all([
       next.send('Page.enable'),
       next.send('Runtime.enable'),
@@ -173,10 +177,10 @@ export async function makeGuest(connection: Connection, cover: Session, options:
       next.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       next.send('Runtime.addBinding', { name: PAGE_BINDING }),
       next.send('Runtime.addBinding', { name: GROUND_BINDING, executionContextName: GROUND_WORLD }),
-      next.send('Page.addScriptToEvaluateOnNewDocument', { source: channelScript(await options.preload) }),
+      next.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       next.send('Page.addScriptToEvaluateOnNewDocument', { source: groundScript(), worldName: GROUND_WORLD }),
+      next.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    await next.send('Runtime.runIfWaitingForDebugger');
   };
 
   cover.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {

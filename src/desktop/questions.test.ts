@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { listFolder, nameToOpen, nameToSave } from './questions.ts';
+import { listFolder, makeFolder, nameToOpen, nameToSave } from './questions.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'calvora-picker-'));
 mkdirSync(join(folder, 'Reports'));
@@ -46,16 +46,29 @@ test('a typed name means the file or folder a person would expect', async () => 
     ['notes.txt', { kind: 'file', path: at('notes.txt'), exists: true }],
     ['Reports/New', { kind: 'file', path: at('Reports/New.xlsx'), exists: false }],
     ['..', { kind: 'folder', path: join(folder, '..') }],
-    ['Q1?', { kind: 'problem', says: 'A file name cannot hold any of these: < > : " | ? *' }],
     ['gone/New', { kind: 'problem', says: 'That folder is not there.' }],
   ] as const;
   for (const [typed, expected] of saved) assert.deepEqual(await nameToSave(folder, typed, workbooks), expected, typed);
   for (const [typed, kind] of [
+    ['Q1?', 'problem'],
     ['nul', 'problem'],
     ['Com1.xlsx', 'problem'],
     ['Console', 'file'],
   ] as const) {
     assert.equal((await nameToSave(folder, typed, workbooks, 'win32')).kind, kind, typed);
   }
-  assert.equal((await nameToSave(folder, 'nul', workbooks, 'linux')).kind, 'file');
+  // Elsewhere workbooks have such names, and the picker proposes them.
+  for (const name of ['nul', 'Q1?', 'Report 10:30 <new>.xlsx']) {
+    assert.equal((await nameToSave(folder, name, workbooks, 'linux')).kind, 'file', name);
+  }
+});
+
+test('a folder is made where the picker is, and nowhere else', async () => {
+  const path = join(folder, 'New folder');
+  assert.deepEqual(await makeFolder(folder, ' New folder '), { kind: 'folder', path });
+  assert.deepEqual(await makeFolder(folder, 'New folder'), { kind: 'folder', path });
+  for (const name of ['', '..', '../other', 'a/b', 'notes.txt']) {
+    assert.equal((await makeFolder(folder, name)).kind, 'problem', name);
+  }
+  assert.equal((await makeFolder(folder, 'a:b', 'win32')).kind, 'problem');
 });

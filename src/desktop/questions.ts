@@ -2,16 +2,25 @@
 // person, or by a check.
 
 import { realpathSync, type Stats } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, parse, resolve } from 'node:path';
 import type { Command } from './commands.ts';
 import type { CoverCommands, CoverMessage, FileRow, FolderView, PickerView, PlaceView } from './page/messages.ts';
 import { findPlaces } from './places.ts';
-import type { FileFilter, MessageBox, OpenPicker, SavePicker, ShownDialog } from './types.ts';
+import type {
+  FileFilter,
+  MessageBox,
+  OpenPicker,
+  PasswordAnswer,
+  PasswordBox,
+  SavePicker,
+  ShownDialog,
+} from './types.ts';
 
 export interface Questions {
   showMessage(box: MessageBox): Promise<number>;
+  showPassword(box: PasswordBox): Promise<PasswordAnswer | null>;
   showOpenPicker(picker: OpenPicker): Promise<string | null>;
   showSavePicker(picker: SavePicker): Promise<string | null>;
   /** What the person did in a box or picker. */
@@ -32,8 +41,16 @@ interface Open {
   readonly dismiss: () => void;
 }
 
-/** `holdKeys` keeps the keyboard from the page, for as long as something is asked. */
-export function makeQuestions(command: Command<CoverCommands>, holdKeys: (on: boolean) => Promise<unknown>): Questions {
+/** The keyboard, which is the page's until something is asked. Each settles soon, whatever the page does. */
+export interface Keyboard {
+  /** From now on no key is the page's. */
+  take(): Promise<unknown>;
+  /** Every key goes to the box that has been shown. */
+  taken(): Promise<unknown>;
+  giveBack(): Promise<unknown>;
+}
+
+export function makeQuestions(command: Command<CoverCommands>, keyboard: Keyboard): Questions {
   const open: Open[] = [];
   let lastId = 0;
   let queue: Promise<unknown> = Promise.resolve();
@@ -58,14 +75,16 @@ export function makeQuestions(command: Command<CoverCommands>, holdKeys: (on: bo
         if (at < 0) return;
         open.splice(at, 1);
         await command('closeDialog', id);
-        if (open.length === 0) await holdKeys(false);
+        if (open.length === 0) await keyboard.giveBack();
         resolve(answer);
       };
       const { show, shown, hear } = begin(id, settle);
       const one: Open = { id, seen: false, shown, hear, dismiss: () => settle(dismissed) };
       open.push(one);
-      void holdKeys(true)
+      void keyboard
+        .take()
         .then(show)
+        .then(keyboard.taken)
         .then(() => {
           one.seen = true;
         });
@@ -79,6 +98,18 @@ export function makeQuestions(command: Command<CoverCommands>, holdKeys: (on: bo
         hear: message => {
           if (message.kind === 'button')
             void settle(box.buttons[message.button] === undefined ? box.cancelButton : message.button);
+        },
+      };
+    });
+
+  const showPassword = (box: PasswordBox): Promise<PasswordAnswer | null> =>
+    ask<PasswordAnswer | null>(null, (id, settle) => {
+      return {
+        show: () => command('showPassword', id, box),
+        shown: { kind: 'password', box, answer: settle },
+        hear: message => {
+          if (message.kind === 'cancel') void settle(null);
+          else if (message.kind === 'typed') void settle({ texts: message.texts, button: message.button });
         },
       };
     });
@@ -98,6 +129,11 @@ export function makeQuestions(command: Command<CoverCommands>, holdKeys: (on: bo
         view = next;
         await command('showFolder', id, view);
       };
+      const make = async (typed: string, filter: number) => {
+        const made = await makeFolder(view.folder, typed);
+        if (made.kind === 'problem') return void command('showProblem', id, made.says);
+        await show(made.path, filter);
+      };
       const take = async (typed: string, filter: number) => {
         const named = await (saves ? nameToSave : nameToOpen)(view.folder, typed, filters[filter]);
         if (named.kind === 'problem') return void command('showProblem', id, named.says);
@@ -111,6 +147,7 @@ export function makeQuestions(command: Command<CoverCommands>, holdKeys: (on: bo
         hear: message => {
           if (message.kind === 'cancel') void settle(null);
           else if (message.kind === 'folder') void show(resolve(view.folder, message.folder), message.filter);
+          else if (message.kind === 'make') void make(message.name, message.filter);
           else if (message.kind === 'name') void take(message.name, message.filter);
         },
       };
@@ -119,6 +156,7 @@ export function makeQuestions(command: Command<CoverCommands>, holdKeys: (on: bo
 
   return {
     showMessage: box => inTurn(() => showBox(box)),
+    showPassword: box => inTurn(() => showPassword(box)),
     showOpenPicker: picker => inTurn(() => showPicker(picker)),
     showSavePicker: picker => inTurn(() => showPicker(picker)),
     hear: message => {
@@ -182,16 +220,41 @@ export async function nameToSave(
   const extension = filter?.extensions[0];
   // What follows the dot of "Budget 1.2" is no kind of file.
   if (extension && !/^\.[a-z][a-z0-9]*$/i.test(extname(path))) path += `.${extension}`;
-  const name = basename(path);
-  if (/[<>:"|?*\u0000-\u001f]/.test(name)) {
-    return { kind: 'problem', says: 'A file name cannot hold any of these: < > : " | ? *' };
-  }
-  // Whatever is written to one of these goes to a device, and is gone.
-  if (platform === 'win32' && /^(?:con|prn|aux|nul|com\d|lpt\d)\s*(?:\.|$)/i.test(name)) {
-    return { kind: 'problem', says: 'Windows keeps that name for itself. Choose another.' };
-  }
+  const says = nameProblem(basename(path), platform);
+  if (says) return { kind: 'problem', says };
   if (!(await statOf(dirname(path)))?.isDirectory()) return { kind: 'problem', says: 'That folder is not there.' };
   return { kind: 'file', path, exists: (await statOf(path)) !== null };
+}
+
+/** What a name cannot be; elsewhere than on Windows it can hold every sign but the one between folders. */
+function nameProblem(name: string, platform: NodeJS.Platform): string | null {
+  if (platform !== 'win32') return null;
+  if (/[<>:"|?*\u0000-\u001f]/.test(name)) return 'A file name cannot hold any of these: < > : " | ? *';
+  // Whatever is written to one of these goes to a device, and is gone.
+  if (/^(?:con|prn|aux|nul|com\d|lpt\d)\s*(?:\.|$)/i.test(name)) {
+    return 'Windows keeps that name for itself. Choose another.';
+  }
+  return null;
+}
+
+/** Makes a folder in the one shown; one that is there already is as good. */
+export async function makeFolder(
+  folder: string,
+  typed: string,
+  platform: NodeJS.Platform = process.platform,
+): Promise<Extract<Named, { kind: 'folder' | 'problem' }>> {
+  const name = typed.trim();
+  const path = join(folder, name);
+  if (!name || dirname(path) !== folder) return { kind: 'problem', says: 'Type a name for the new folder.' };
+  const says = nameProblem(name, platform);
+  if (says) return { kind: 'problem', says };
+  try {
+    await mkdir(path);
+  } catch (error) {
+    const isThere = (error as NodeJS.ErrnoException).code === 'EEXIST' && (await statOf(path))?.isDirectory();
+    if (!isThere) return { kind: 'problem', says: `A folder “${name}” cannot be made here.` };
+  }
+  return { kind: 'folder', path };
 }
 
 // --- Folders --------------------------------------------------------------------------------------------------------

@@ -164,12 +164,18 @@ test('nothing leaves the computer by the ways that calls take', async () => {
   assert.deepEqual(heard, []);
 });
 
+test('a page that shakes off what holds it is shown anew', async () => {
+  const reloaded = new Promise<void>(resolve => window.on('reloaded', resolve));
+  run(`document.open(); 0`).catch(() => {});
+  await reloaded;
+  assert.deepEqual(await run(`bridge.ask('anew', [])`), []);
+});
+
 test('the window closes when the person says so, whatever the page does to its ground', async () => {
   await run(`
     addEventListener('beforeunload', event => event.preventDefault());
     document.documentElement.replaceChildren();
     document.documentElement.remove();
-    document.open();
     0`);
   let asked = 0;
   window.setCloseQuestion(async () => {

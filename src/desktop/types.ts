@@ -163,6 +163,8 @@ export interface DesktopWindow {
 
   /** Answers the index of the button chosen; Escape counts as `cancelButton`. Boxes and pickers come one at a time. */
   showMessage(box: MessageBox): Promise<number>;
+  /** Answers null when the person cancelled. */
+  showPassword(box: PasswordBox): Promise<PasswordAnswer | null>;
   /** Answers an existing file's absolute path, or null. */
   showOpenPicker(picker: OpenPicker): Promise<string | null>;
   /** Answers an absolute path, or null; the person has agreed to replace what is there. */
@@ -217,6 +219,26 @@ export interface MessageBox {
   readonly cancelButton: number;
 }
 
+/** Asks for a password, above the page like every box: what is typed never reaches it. */
+export interface PasswordBox {
+  readonly title: string;
+  readonly message: string;
+  readonly detail: string;
+  /** A box to type into for each of these words. */
+  readonly fields: readonly string[];
+  /** Enter presses the first; the last cancels. */
+  readonly buttons: readonly string[];
+  /** Why what was typed the last time did not do, or null. */
+  readonly problem: string | null;
+}
+
+export interface PasswordAnswer {
+  /** What was typed into each box. */
+  readonly texts: readonly string[];
+  /** Index into `buttons`. */
+  readonly button: number;
+}
+
 export interface FileFilter {
   readonly label: string;
   /** Without the dot, in lower case; an empty list shows every file. */
@@ -267,6 +289,11 @@ export interface MouseInput {
 /** The box or picker on the screen. */
 export type ShownDialog =
   | { readonly kind: 'message'; readonly box: MessageBox; readonly answer: (button: number) => Promise<void> }
+  | {
+      readonly kind: 'password';
+      readonly box: PasswordBox;
+      readonly answer: (typed: PasswordAnswer | null) => Promise<void>;
+    }
   | { readonly kind: 'open'; readonly picker: OpenPicker; readonly answer: (path: string | null) => Promise<void> }
   | { readonly kind: 'save'; readonly picker: SavePicker; readonly answer: (path: string | null) => Promise<void> };
 

@@ -14,7 +14,7 @@ import { makeFrame } from './frame.ts';
 import { fulfill, makeGuest } from './guest.ts';
 import { type CoverCommands, type CoverMessage, menuView } from './page/messages.ts';
 import { COVER_BINDING, coverScript } from './page/source.ts';
-import { makeQuestions } from './questions.ts';
+import { type Keyboard, makeQuestions } from './questions.ts';
 import type {
   ClipboardContents,
   DesktopWindow,
@@ -30,8 +30,8 @@ const COMMANDS: Readonly<Record<EditCommand, string>> = { cut: 'Cut', copy: 'Cop
 
 /** How long the page may take to send what a box held when it was left. */
 const LEAVING = 5000;
-/** How long it may take to hear that a question is asked. One that hangs is not waited for. */
-const HEARING = 300;
+/** How long it may take to hear that a question is asked or answered. One that hangs is not waited for. */
+const HEARING = 500;
 /** A page whose process ends more often than this in a minute is given up. */
 const RELOADS = 3;
 
@@ -90,20 +90,31 @@ async function furnish(
 
   const above = makeCommand<CoverCommands>(() => ({ session: cover }));
 
-  const showCover = async () => {
-    const loaded = new Promise<void>(resolve => {
-      onLoad = resolve;
-    });
-    await cover.send('Page.navigate', { url: `${COVER}/` });
-    await Promise.race([loaded, browser.ended]);
-    // Without a gesture the browser would let the window go without asking it.
-    await cover.send('Runtime.evaluate', { expression: '0', userGesture: true });
-    await cover.send('Page.resetNavigationHistory');
-  };
+  /** The loading that finished last, and who waits for the next. The blank page of the start may finish late. */
+  let finished = '';
   let onLoad = () => {};
-  cover.on('Page.lifecycleEvent', ({ frameId, name }) => {
-    if (frameId === targetId && name === 'load') onLoad();
+  cover.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+    if (frameId !== targetId || name !== 'load') return;
+    finished = loaderId;
+    onLoad();
   });
+
+  const showCover = async () => {
+    const { errorText, loaderId } = await cover.send('Page.navigate', { url: `${COVER}/` });
+    if (errorText) throw new Error(`desktop: the window's own document did not load: ${errorText}`);
+    const loaded = new Promise<void>(resolve => {
+      onLoad = () => {
+        if (finished === loaderId) resolve();
+      };
+      onLoad();
+    });
+    await Promise.race([loaded, browser.ended]);
+    await Promise.all([
+      // Without a gesture the browser would let the window go without asking it.
+      cover.send('Runtime.evaluate', { expression: '0', userGesture: true }),
+      cover.send('Page.resetNavigationHistory'),
+    ]);
+  };
   cover.on('Fetch.requestPaused', ({ requestId, request }) => {
     if (!request.url.startsWith(`${COVER}/`)) return;
     fulfill(cover, requestId, answerCover(options.title, options.background)).catch(() => {});
@@ -111,10 +122,19 @@ async function furnish(
 
   // --- What is asked above the page ---
 
-  /** Told before the question is shown, so that none of what is typed there can be the page's. */
-  const holdKeys = (on: boolean) =>
-    Promise.race([guest.command('holdKeys', on).catch(() => {}), pause(HEARING, undefined, { ref: false })]);
-  const questions = makeQuestions(quietly(above), holdKeys);
+  /** Settles soon, also while the page hangs. */
+  const tellPage = (told: () => Promise<unknown>) =>
+    Promise.race([told().catch(() => {}), pause(HEARING, undefined, { ref: false })]);
+  const keyboard: Keyboard = {
+    take: () => tellPage(() => guest.command('holdKeys', true)),
+    taken: () => tellPage(() => guest.command('awaitKeyboard', false)),
+    giveBack: () =>
+      tellPage(async () => {
+        await guest.command('holdKeys', false);
+        await guest.command('awaitKeyboard', true);
+      }),
+  };
+  const questions = makeQuestions(quietly(above), keyboard);
 
   cover.on('Runtime.bindingCalled', ({ payload }) => {
     const message: CoverMessage = JSON.parse(payload);
@@ -151,7 +171,7 @@ async function furnish(
     await Promise.race([guest.load(path), browser.ended]);
     if (destroyed) return;
     await guest.command('setMenu', menuView(menu));
-    if (questions.isAsking()) await holdKeys(true);
+    if (questions.isAsking()) await keyboard.take();
     isLoaded = true;
     for (const send of kept.splice(0)) send();
   };
@@ -284,7 +304,8 @@ async function furnish(
     cover.send('Page.addScriptToEvaluateOnNewDocument', { source: coverScript(iconAddress(options.icon)) }),
     cover.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
   ]);
-  await Promise.all([showCover(), options.preload]);
+  const covered = Promise.all([showCover(), options.preload]);
+  covered.catch(() => {});
   frame = await makeFrame(connection, cover, targetId, {
     leastWidth: options.leastWidth,
     leastHeight: options.leastHeight,
@@ -297,6 +318,8 @@ async function furnish(
   });
   const ready = frame;
   await ready.place(options.place(ready.displays().map((display: Display) => display.workArea)));
+
+  await covered;
 
   /** Does nothing, and answers `gone`, once the window has gone. */
   const whileOpen = async <T>(gone: T, act: () => Promise<T>): Promise<T> => {
@@ -353,6 +376,7 @@ async function furnish(
     },
     menu: () => menu,
     showMessage: box => (destroyed ? Promise.resolve(box.cancelButton) : questions.showMessage(box)),
+    showPassword: box => (destroyed ? Promise.resolve(null) : questions.showPassword(box)),
     showOpenPicker: picker => (destroyed ? Promise.resolve(null) : questions.showOpenPicker(picker)),
     showSavePicker: picker => (destroyed ? Promise.resolve(null) : questions.showSavePicker(picker)),
     readClipboard: () => whileOpen({ text: '', html: '' }, readClipboard),

@@ -218,11 +218,18 @@ test('the browser’s own commands are out of reach, typing and editing are not'
     `box.addEventListener('keydown', event => setTimeout(() => { if (event.key === 'w') keys.push('w ' + event.defaultPrevented); })); 0`,
   );
   const pressed = [{ key: 'F5' }, { key: 'F12' }, { key: 'r', ctrl: true }, { key: 'w', ctrl: true }];
-  for (const key of [...pressed, { key: 'ArrowLeft', alt: true }, { key: 'x' }, { key: 'c', ctrl: true }]) {
+  // The developer tools, the task manager, the window that clears what was browsed.
+  const tools = [
+    { key: 'c', ctrl: true, shift: true },
+    { key: 'Escape', shift: true },
+    { key: 'Delete', ctrl: true, shift: true },
+  ];
+  for (const key of [...pressed, ...tools, { key: 'ArrowLeft', alt: true }, { key: 'x' }, { key: 'c', ctrl: true }]) {
     await window.driver.press(key);
   }
   await pause(20);
-  const expected = ['F5 true', 'F12 true', 'r true', 'w true', 'ArrowLeft true', 'x false', 'c false'];
+  const taken = ['F5', 'F12', 'r', 'w', 'c', 'Escape', 'Delete', 'ArrowLeft'].map(key => `${key} true`);
+  const expected = [...taken, 'x false', 'c false'];
   assert.deepEqual(await run('keys'), expected);
 });
 
@@ -276,6 +283,18 @@ test('a picker walks folders, takes a typed name and asks before it replaces a f
   await window.driver.type('Old');
   await window.driver.press({ key: 'Enter' });
   assert.equal(await typed, join(folder, 'files', 'inner', 'Old.xlsx'));
+
+  // A folder is made on the way; Escape leaves its name, not the picker.
+  const apart = { title: 'Save', buttonLabel: 'Save', defaultPath: join(folder, 'files', 'Apart.xlsx'), filters };
+  const made = window.showSavePicker(apart);
+  await window.driver.dialog();
+  const newFolder = { key: 'n', ctrl: true, shift: true };
+  for (const key of [newFolder, { key: 'Escape' }, newFolder]) await window.driver.press(key);
+  await window.driver.type('2026');
+  await window.driver.press({ key: 'Enter' });
+  await pause(200);
+  await window.driver.press({ key: 'Enter' });
+  assert.equal(await made, join(folder, 'files', '2026', 'Apart.xlsx'));
 
   const defaultPath = join(folder, 'files', 'inner', 'New.xlsx');
   const saved = window.showSavePicker({ title: 'Save', buttonLabel: 'Save', defaultPath, filters });

@@ -168,6 +168,39 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
         'Its macros have not been run here before. A macro run here changes only this workbook — what would reach anything else on this computer is refused before it starts — and Undo takes each run back. Run them only if you trust where this workbook came from.',
     });
 
+  // ---- Passwords ------------------------------------------------------------------------------------------------------------
+
+  const askPassword = async (label: string, problem: string | null): Promise<string | null> => {
+    const typed = await window()?.showPassword({
+      title: TITLE,
+      message: 'This workbook is locked',
+      detail: `${label} is locked with a password. Type it to open the workbook — it is kept only while the workbook is open.`,
+      fields: ['Password'],
+      buttons: ['Open', 'Cancel'],
+      problem,
+    });
+    return typed?.texts[0] ?? null;
+  };
+
+  async function askNewPassword(isLocked: boolean, refused: string | null): Promise<{ to: string | null } | null> {
+    for (let problem = refused; ; problem = 'The two passwords are not the same. Type it again in both.') {
+      const typed = await window()?.showPassword({
+        title: TITLE,
+        message: 'Lock with a password',
+        detail: isLocked
+          ? 'This workbook is locked with a password. Type a new one to change it, or take it off. Either is written when you save.'
+          : 'Saving locks the workbook: nobody can open the file without this password — this app included. Keep it somewhere safe.',
+        fields: ['Password', 'Type it again'],
+        buttons: isLocked ? ['Change it', 'Take the password off', 'Cancel'] : ['Lock it', 'Cancel'],
+        problem,
+      });
+      if (!typed) return null;
+      if (typed.button === 1) return { to: null };
+      const [password = '', again] = typed.texts;
+      if (password === again) return { to: password };
+    }
+  }
+
   const answered = <Name extends keyof Questions>(name: Name, question: Questions[Name]): Questions[Name] => {
     const call = (...given: unknown[]) => ((instead[name] ?? question) as (...given: unknown[]) => unknown)(...given);
     return call as Questions[Name];
@@ -265,7 +298,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return session.save({ sheet });
   }
 
-  return { ...questions, askWhere, askWhereAs, saveSession };
+  return { ...questions, askPassword, askNewPassword, askWhere, askWhereAs, saveSession };
 }
 
 /** Undoing what was saved, or a new password, is unsaved work without a row in the list of changes. */

@@ -5,7 +5,15 @@ import { basename, dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { handsOn } from '../../test/hands.ts';
 import { type DrivenProgram, makeFolders, startProgram } from '../../test/program.ts';
-import type { BookView, ChangeAnswer, OpenAnswer, SaveAnswer, StartRow, WaitingRow } from '../bridge/types.ts';
+import type {
+  BookView,
+  ChangeAnswer,
+  LockAnswer,
+  OpenAnswer,
+  SaveAnswer,
+  StartRow,
+  WaitingRow,
+} from '../bridge/types.ts';
 import { newWorkbook } from '../xlsx/files/blank.ts';
 import { lock } from '../xlsx/files/locked.ts';
 
@@ -143,12 +151,21 @@ test('a locked workbook asks for its password', async () => {
   const path = put('Locked.xlsx', lock(newWorkbook(), 'open sesame').bytes as Uint8Array);
   const first = await open<{ readonly locked: true; readonly handle: string; readonly reason?: string }>(path);
   assert.deepEqual([first.locked, first.reason], [true, undefined]);
-  const unlock = (password: string) => program.page<BookView>(`qor.unlock('${first.handle}', '${password}')`);
-  const wrong = (await unlock('sesame')) as unknown as typeof first;
-  assert.equal(wrong.locked, true);
-  assert.match(wrong.reason ?? '', /password/);
-  const book = await unlock('open sesame');
+  const opening = program.page<BookView>(`qor.unlock('${first.handle}')`);
+  const typed = async (...texts: string[]) => {
+    const shown = await program.window.driver.dialog();
+    assert.ok(shown.kind === 'password');
+    await shown.answer({ texts, button: 0 });
+    return shown.box;
+  };
+  assert.equal((await typed('sesame')).problem, null);
+  assert.match((await typed('open sesame')).problem ?? '', /^That is not the password/);
+  const book = await opening;
   assert.deepEqual([book.opened, book.locked], [true, true]);
+  const locking = program.page<LockAnswer>(`qor.setLock(${book.bookId})`);
+  await typed('one', 'two');
+  assert.match((await typed('new', 'new')).problem ?? '', /not the same/);
+  assert.deepEqual((await locking).ok, true);
   await type(book, 'secret');
   assert.deepEqual(readdirSync(join(folders.data, 'unsaved')), [], 'a locked workbook keeps no journal');
   const closing = closeBook(book);

@@ -1,12 +1,13 @@
 // Message boxes and file pickers. Each is modal: the page waits underneath, and gets its focus back.
 
-import type { MessageBox } from '../types.ts';
+import type { MessageBox, PasswordBox } from '../types.ts';
 import type { CoverMessage, FileRow, FolderView, PickerView } from './messages.ts';
 import type { Surface } from './surface.ts';
 
 export interface Dialogs {
   readonly isOpen: () => boolean;
   showBox(id: number, box: MessageBox): void;
+  showPassword(id: number, box: PasswordBox): void;
   showPicker(id: number, picker: PickerView, folder: FolderView): void;
   showFolder(id: number, folder: FolderView): void;
   showProblem(id: number, problem: string): void;
@@ -59,23 +60,27 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     }
   };
 
+  const showWords = (
+    { kind, title, message, detail }: Pick<MessageBox, 'kind' | 'title' | 'message' | 'detail'>,
+    more: readonly HTMLElement[],
+    buttons: readonly HTMLButtonElement[],
+  ) => {
+    const sign = make('div', 'sign', { warning: '!', question: '?', information: 'i' }[kind]);
+    sign.setAttribute('aria-hidden', 'true');
+    const words = make('div', 'words', make('div', 'message', message), make('div', 'detail', detail), ...more);
+    return make(
+      'dialog',
+      'box',
+      make('div', 'title', title),
+      make('div', 'body', sign, words),
+      make('div', 'buttons', ...buttons),
+    );
+  };
+
   const showBox = (id: number, box: MessageBox) => {
     const answer = (button: number) => tell({ kind: 'button', id, button });
     const buttons = buttonRow(box.buttons, box.defaultButton, answer);
-    const sign = make('div', 'sign', { warning: '!', question: '?', information: 'i' }[box.kind]);
-    sign.setAttribute('aria-hidden', 'true');
-    const dialog = make(
-      'dialog',
-      'box',
-      make('div', 'title', box.title),
-      make(
-        'div',
-        'body',
-        sign,
-        make('div', 'words', make('div', 'message', box.message), make('div', 'detail', box.detail)),
-      ),
-      make('div', 'buttons', ...buttons),
-    );
+    const dialog = showWords(box, [], buttons);
     dialog.setAttribute('role', 'alertdialog');
     const press = (event: KeyboardEvent) => {
       if (event.key === 'Escape') answer(box.cancelButton);
@@ -83,6 +88,31 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     };
     open({ id, dialog, press }, box.message);
     buttons[box.defaultButton]?.focus();
+  };
+
+  const showPassword = (id: number, box: PasswordBox) => {
+    const problem = make('div', 'problem', box.problem ?? '');
+    problem.setAttribute('role', 'alert');
+    const inputs = box.fields.map(() => {
+      const input = make('input', '');
+      input.type = 'password';
+      input.autocomplete = 'off';
+      input.addEventListener('input', () => problem.replaceChildren());
+      return input;
+    });
+    const fields = inputs.map((input, index) => make('label', 'field', make('span', '', box.fields[index]!), input));
+    const answer = (button: number) => {
+      if (button === box.buttons.length - 1) return tell({ kind: 'cancel', id });
+      tell({ kind: 'typed', id, button, texts: inputs.map(({ value }) => value) });
+    };
+    const buttons = buttonRow(box.buttons, 0, answer);
+    const press = (event: KeyboardEvent) => {
+      if (event.key === 'Escape') answer(buttons.length - 1);
+      else pressButtons(event, buttons, 0);
+    };
+    const dialog = showWords({ ...box, kind: 'question' }, [...fields, problem], buttons);
+    open({ id, dialog, press }, box.message);
+    inputs[0]?.focus();
   };
 
   const icon = (isFolder: boolean) => {
@@ -145,7 +175,28 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
       problem.textContent = '';
     };
 
+    /** The row of a folder being made, while its name is typed. */
+    let naming: HTMLInputElement | null = null;
+    const endNaming = () => {
+      naming?.parentElement?.remove();
+      naming = null;
+    };
+    const nameFolder = () => {
+      endNaming();
+      naming = make('input', '');
+      naming.value = 'New folder';
+      naming.setAttribute('aria-label', 'Name of the new folder');
+      files.prepend(make('div', 'file folder', icon(true) as unknown as Node, naming));
+      files.scrollTop = 0;
+      naming.select();
+      naming.focus();
+    };
+    const makeFolder = () => {
+      if (naming) tell({ kind: 'make', id, name: naming.value, filter: filter.selectedIndex });
+    };
+
     const showFolder = (next: FolderView) => {
+      naming = null;
       folder = next;
       chosen = -1;
       problem.textContent = '';
@@ -180,12 +231,15 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     name.addEventListener('input', () => mark(-1));
     filter.addEventListener('change', () => go(folder.folder));
 
+    const newFolder = make('button', 'quiet', 'New folder');
+    newFolder.title = 'Ctrl+Shift+N';
+    newFolder.addEventListener('click', nameFolder);
     const buttons = buttonRow([picker.buttonLabel, 'Cancel'], 0, index => (index === 0 ? take() : cancel()));
     const dialog = make(
       'dialog',
       'picker',
       make('div', 'title', picker.title),
-      trail,
+      make('div', 'way', trail, ...(picker.saves ? [newFolder] : [])),
       make('div', 'browse', places, files),
       make('div', 'fields', make('div', '', 'File name'), name, filter, problem),
       make('div', 'buttons', ...buttons),
@@ -193,7 +247,18 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
 
     const press = (event: KeyboardEvent) => {
       const active = root.activeElement;
+      if (naming && active === naming) {
+        if (event.key === 'Enter' && !event.repeat) makeFolder();
+        if (event.key === 'Escape') {
+          endNaming();
+          problem.textContent = '';
+          files.focus();
+        }
+        return;
+      }
       if (event.key === 'Escape') return cancel();
+      if (picker.saves && event.ctrlKey && event.shiftKey && event.key.toLowerCase() === 'n') return nameFolder();
+      if (active === newFolder && event.key === 'Enter') return;
       const last = rows.length - 1;
       const to = {
         ArrowDown: Math.min(chosen + 1, last),
@@ -231,8 +296,9 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     const showProblem = (text: string) => {
       isTaken = false;
       problem.textContent = text;
-      name.focus();
-      name.select();
+      const box = naming ?? name;
+      box.focus();
+      box.select();
     };
     open({ id, dialog, press, showFolder, showProblem }, picker.title);
     name.focus();
@@ -244,6 +310,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
   return {
     isOpen: () => shown.length > 0,
     showBox,
+    showPassword,
     showPicker,
     showFolder: (id, folder) => find(id)?.showFolder?.(folder),
     showProblem: (id, problem) => find(id)?.showProblem?.(problem),

@@ -81,6 +81,13 @@ export function makeGuard(
   /** What had the focus before it. */
   let focused: HTMLElement | null = null;
 
+  /** Settles when it holds, or after a while all the same. */
+  const soon = async (holds: () => boolean) => {
+    for (const until = performance.now() + 200; !holds() && performance.now() < until; ) {
+      await new Promise(resolve => setTimeout(resolve, 2));
+    }
+  };
+
   /** Takes the listeners of the last key away, where the page ended the key before they heard it. */
   let forgetKey = () => {};
 
@@ -161,12 +168,12 @@ export function makeGuard(
       isHeld = on;
       if (on || !focused || focused === document.body) return;
       // The browser tells this process a moment later than the box's that the box has gone.
-      for (const until = performance.now() + 200; performance.now() < until && focused.isConnected; ) {
-        focused.focus({ preventScroll: true });
-        if (document.activeElement === focused) break;
-        await new Promise(resolve => setTimeout(resolve, 5));
-      }
+      await soon(() => {
+        if (focused?.isConnected) focused.focus({ preventScroll: true });
+        return !focused?.isConnected || document.activeElement === focused;
+      });
     },
+    awaitKeyboard: here => soon(() => document.hasFocus() === here),
     takePress,
     leaveBox: () => {
       const box = document.activeElement;

@@ -1,12 +1,14 @@
 // What crosses between the program and its own ground in the window: its document with the boxes and pickers, and the menu
 // bar inside the page.
 
-import type { FileFilter, Menu, MessageBox } from '../types.ts';
+import type { FileFilter, Menu, MessageBox, PasswordBox } from '../types.ts';
 
 /** From the program's own document, which holds the page and lies above it. */
 export type CoverMessage =
   | { readonly kind: 'resized' }
   | { readonly kind: 'button'; readonly id: number; readonly button: number }
+  /** A password was typed, into each box there is, and a button other than the last pressed. */
+  | { readonly kind: 'typed'; readonly id: number; readonly button: number; readonly texts: readonly string[] }
   /** The picker wants to show a folder, relative to the one it shows. */
   | { readonly kind: 'folder'; readonly id: number; readonly folder: string; readonly filter: number }
   /** A folder is to be made in the one it shows. */
@@ -73,6 +75,7 @@ export interface CoverCommands {
   /** Puts the page there in place of the one shown; settles when it has loaded. */
   showPage(address: string): Promise<void>;
   showBox(id: number, box: MessageBox): void;
+  showPassword(id: number, box: PasswordBox): void;
   showPicker(id: number, picker: PickerView, folder: FolderView): void;
   showFolder(id: number, folder: FolderView): void;
   /** A sentence under the picker's name field. */
@@ -91,6 +94,8 @@ export interface GroundCommands {
    * the focus has it again when this settles.
    */
   holdKeys(on: boolean): Promise<void>;
+  /** Settles when the keyboard is in the page, or out of it; a window that is not in front is not waited for. */
+  awaitKeyboard(here: boolean): Promise<void>;
   /** Whether the person has just pressed something that nothing has been let out for yet. */
   takePress(): boolean;
   putOnClipboard(text: string, html: string): boolean;

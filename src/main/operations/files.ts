@@ -21,6 +21,8 @@ const STOPPED: SaveAnswer = { saved: false, says: null, canceled: true };
 const NOTHING_OPENED: OpenAnswer = { opened: false, canceled: true };
 const NOT_LISTED: OpenAnswer = { opened: false, reason: 'That workbook is no longer in the list.' };
 
+const WRONG_PASSWORD = 'That is not the password for this workbook. Nothing has been opened.';
+
 /** The kinds of copy that the page may ask for besides the workbook itself. */
 const COPY_KINDS: ReadonlySet<string> = new Set(['csv8', 'csv', 'tab', 'utf16']);
 
@@ -197,15 +199,18 @@ export function fileHandlers(shell: Shell) {
     putBack: id => shell.putBack(textIn(id)),
     letGo: id => ({ forgotten: shell.letGo(textIn(id)) }),
     newWorkbook: () => made('Save the new workbook', 'New workbook', null),
-    unlock: async (handle, password) => {
-      const token = textIn(handle);
-      const path = shell.pathOf(token);
+    unlock: async handle => {
+      const path = shell.pathOf(textIn(handle));
       if (path === null) return NOT_LISTED;
-      if (typeof password !== 'string' || password.length < 1 || password.length > 255) {
-        const reason = 'That is not the password for this workbook. Nothing has been opened.';
-        return { opened: false, locked: true, handle: token, label: basename(path), reason };
+      for (let problem: string | null = null; ; ) {
+        const password = await shell.askPassword(basename(path), problem);
+        if (password === null) return NOTHING_OPENED;
+        problem = WRONG_PASSWORD;
+        if (password.length < 1 || password.length > 255) continue;
+        const answer = await shell.openPath(path, { password });
+        if (answer.opened || !('locked' in answer)) return answer;
+        problem = answer.reason ?? WRONG_PASSWORD;
       }
-      return shell.openPath(path, { password });
     },
 
     save: async (id, sheet) => {
@@ -217,11 +222,17 @@ export function fileHandlers(shell: Shell) {
     },
     saveCopy,
     saveAs,
-    setLock: (id, password) => {
+    setLock: async id => {
       const book = bookIn(shell, id);
       if (book === null) return NOT_OPEN;
-      const answer = book.setLock(password === null ? null : textIn(password).slice(0, 300));
-      return { ...answer, dirty: book.dirty(), locked: book.lock !== null };
+      const state = () => ({ dirty: book.dirty(), locked: book.lock !== null });
+      for (let problem: string | null = null; ; ) {
+        const wanted = await shell.askNewPassword(book.lock !== null, problem);
+        if (wanted === null) return { ok: true, says: null, ...state() };
+        const answer = book.setLock(wanted.to);
+        if (answer.ok) return { ...answer, ...state() };
+        problem = answer.why;
+      }
     },
 
     about: () => ({

@@ -84,6 +84,10 @@ export type Shell = {
   readonly confirmTextSave: (session: Session, sheet: string) => Promise<'sheet' | 'workbook' | 'cancel'>;
   readonly confirmDropMacros: (session: Session, target: string) => Promise<boolean>;
   readonly confirmMacros: (session: Session, label: string) => Promise<boolean>;
+  /** The password of a locked workbook; null when the person stops. `problem` says why the last one did not do. */
+  readonly askPassword: (label: string, problem: string | null) => Promise<string | null>;
+  /** What a workbook's password is to be, null for none; answers null when the person stops. */
+  readonly askNewPassword: (isLocked: boolean, problem: string | null) => Promise<{ to: string | null } | null>;
 
   // The computer and the window.
   readonly readClipboard: () => Promise<ClipboardContents>;

@@ -159,13 +159,13 @@ test('Find goes round its places, and Escape gives the keyboard back', async () 
 
 test("a window's keys do not reach the workbook under it", async () => {
   const { run, key, keys, until } = hands;
-  await run(`document.querySelector('[data-action="lock-open"]').click()`);
-  await until(`document.activeElement.id === 'lock-password'`);
+  await run(`document.querySelector('[data-action="about"]').click()`);
+  await until(`!document.getElementById('about').hidden`);
   const count = await run<number>('__calvora.changes.length');
   await key('b', { ctrl: true });
   await key('=', { ctrl: true, shift: true });
   await keys('Escape');
-  await until(`document.getElementById('lock-password').closest('.cv-window').hidden`);
+  await until(`document.getElementById('about').hidden`);
   // Whatever was asked for before this is answered before it.
   await key('b', { ctrl: true });
   await changes(count + 1);

@@ -4,7 +4,6 @@
  */
 import { aboutFeature } from '../windows/about.ts';
 import { galleryFeature } from '../windows/gallery.ts';
-import { passwordsFeature } from '../windows/passwords.ts';
 import { windowsFeature } from '../windows/window.ts';
 import { cellsFeature } from './cellcommands.ts';
 import { chosenFeature } from './chosencell.ts';
@@ -15,6 +14,7 @@ import { linksFeature } from './links.ts';
 import { menusFeature } from './menus.ts';
 import { outlineFeature } from './outline.ts';
 import { pageMapFeature } from './pagemap.ts';
+import { passwordsFeature } from './passwords.ts';
 import { pickFeature } from './picklist.ts';
 import { totalFeature } from './quicktotal.ts';
 import { regionsFeature } from './regions.ts';

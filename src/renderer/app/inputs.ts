@@ -8,14 +8,6 @@ export function textBox(id: ElementId, value = '', placeholder = ''): HTMLInputE
   return box;
 }
 
-/** A password is never kept by the browser; `isNew` for one that is made up here. */
-export function passwordBox(id: ElementId, isNew = false): HTMLInputElement {
-  const box = textBox(id);
-  box.type = 'password';
-  box.autocomplete = isNew ? 'new-password' : 'off';
-  return box;
-}
-
 /** A box of several lines. */
 export function linesBox(id: ElementId, rows: number): HTMLTextAreaElement {
   const box = el('textarea');

@@ -1,6 +1,5 @@
-/** What an open came to: the password box, a refusal, or the workbook on screen. */
+/** What an open came to: a question for the password, a refusal, or the workbook on screen. */
 import type { BookView, OpenAnswer } from '../../bridge/types.ts';
-import { askPassword } from '../windows/passwords.ts';
 import { answers, qor } from './bridge.ts';
 import { renderChanges, showCalc } from './changes.ts';
 import { $, say } from './elements.ts';
@@ -22,7 +21,7 @@ export function showRefusal(result?: Opened): void {
 
 export async function opened(result: Opened): Promise<void> {
   if (result && result.opened === false && 'locked' in result) {
-    askPassword(result, opened);
+    await opened(await qor.unlock(result.handle));
     return;
   }
   if (!result?.opened) {

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openPage, type PageOptions, pageBook } from '../../../test/pagewindow.ts';
-import type { OpenAnswer } from '../../bridge/types.ts';
+import type { LockAnswer, OpenAnswer } from '../../bridge/types.ts';
 
 const BOOK = pageBook({
   Budget: { A1: 'Rent', B1: 900, A2: 'Food', B2: 310, B3: ['=SUM(B1:B2)', 1210] },
@@ -20,7 +20,6 @@ const names = (selector: string) =>
   `[...document.querySelectorAll('${selector}')].filter(one => one.getClientRects().length).map(one => one.textContent)`;
 
 test('the start screen opens, refuses, asks for a password and offers the workbooks of before', async t => {
-  let tries = 0;
   const locked = { opened: false, locked: true, handle: 'L', label: 'Secret.xlsx' } as const;
   const row = {
     folder: 'Documents',
@@ -47,11 +46,7 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
       forgetWorkbook: () => {
         throw new Error('a fault of our own');
       },
-      unlock: (_handle, password) => {
-        tries += 1;
-        if (password !== 'open') return { ...locked, reason: 'That is not the password for this workbook.' };
-        return { opened: false, reason: 'This workbook could not be read.', label: 'Secret.xlsx' };
-      },
+      unlock: () => ({ opened: false, reason: 'This workbook could not be read.', label: 'Secret.xlsx' }),
     },
   });
   t.after(page.close);
@@ -66,17 +61,9 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
   assert.equal(await page.text('#refusal'), 'Old.xlsx: The file is damaged.');
 
   await page.press('[data-handle="secret"].cv-row-open');
-  await page.until(`document.activeElement.id === 'unlock-password'`);
-  assert.equal(await page.run(`document.getElementById('unlock-why').hidden`), true);
-  await page.window.driver.type('wrong');
-  await page.key('Enter');
-  await page.until(`!document.getElementById('unlock-why').hidden`);
-  assert.equal(await page.run(`document.getElementById('unlock-password').value`), '');
-  await page.window.driver.type('open');
-  await page.key('Enter');
-  await page.until(`document.getElementById('unlock').hidden`);
+  await page.until(`document.getElementById('refusal').textContent.startsWith('Secret')`);
   assert.equal(await page.text('#refusal'), 'Secret.xlsx: This workbook could not be read.');
-  assert.equal(tries, 2);
+  assert.deepEqual(page.asked.at(-1), ['unlock', 'L']);
 
   await page.press('#recent [data-action="forget"]');
   await page.until(`document.getElementById('refusal').textContent.startsWith('This app went wrong')`);
@@ -298,31 +285,15 @@ test('every part of the window is reached from the cells by the keyboard alone',
   assert.equal(await page.run(inCells), true);
 });
 
-test('a password is put on only when it was typed twice alike, and never kept', async t => {
-  const page = await openBook({
-    answers: { setLock: () => ({ ok: true, says: 'It locks when you save.', dirty: true, locked: true }) },
-  });
+test('a password is put on without the page, which says what came of it', async t => {
+  let answer: LockAnswer = { ok: true, says: null, dirty: false, locked: false };
+  const page = await openBook({ answers: { setLock: () => answer } });
   t.after(page.close);
-  await page.key('7');
-  await page.key('Enter');
-  await page.until('__calvora.changes.length === 1');
   await page.press('#tab-save');
-  await page.press('.cv-format [data-action="lock-open"]');
-  await page.until(`document.activeElement.id === 'lock-password'`);
-  // Undo is the box's own, not the workbook's behind it.
-  await page.window.driver.type('x');
-  page.window.send('qor:menu-action', { action: 'undo' });
-  await page.until(`document.getElementById('lock-password').value === ''`);
-  await page.window.driver.type('one');
-  await page.key('Enter');
-  assert.match(await page.text('#lock-why'), /not the same/);
-  assert.ok(!page.asked.some(([name]) => name === 'setLock'));
-  await page.press('#lock-again');
-  await page.window.driver.type('one');
-  await page.press('#lock-apply');
-  await page.until(`document.getElementById('lock').hidden`);
-  assert.equal(await page.text('#book-state'), '1 change not saved · Locked');
-  const boxes = `[...document.querySelectorAll('input[type=password]')].map(box => box.value).join('')`;
-  assert.equal(await page.run(boxes), '');
-  assert.equal(await page.run(`document.getElementById('grid').contains(document.activeElement)`), true);
+  const lock = () => page.press('.cv-format [data-action="lock-open"]');
+  await lock();
+  answer = { ok: true, says: 'It locks when you save.', dirty: true, locked: true };
+  await lock();
+  await page.until(`document.getElementById('edit-note-text').textContent === 'It locks when you save.'`);
+  assert.match(await page.text('#book-state'), /Locked$/);
 });

@@ -243,8 +243,6 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     shown.splice(shown.indexOf(self), 1);
     const held = document.activeElement === document.body || frame().contains(document.activeElement);
     frame().hidden = true;
-    // A password stays no longer than its window.
-    for (const box of frame().querySelectorAll<HTMLInputElement>('[type="password"]')) box.value = '';
     made.closed?.();
     freeTheRest();
     if (!held) return;
