@@ -75,7 +75,8 @@ function one(
         : `stops the program (stage "${stage}"): ${lastWords(output)}`;
       const seconds = (performance.now() - started) / 1000;
       const { name } = task;
-      const nothing = { refused: null, formulas: null, changes: [], refusals: [], checked: false, sheets: 0 };
+      const charts = { drawn: 0, refused: [] };
+      const nothing = { refused: null, formulas: null, charts, changes: [], refusals: [], checked: false, sheets: 0 };
       end({ ...nothing, name, seconds, faults: [fault] }, false);
     };
     worker.on('message', message).on('close', stopped);

@@ -98,6 +98,19 @@ function changeLine(reports: readonly BookReport[]): string {
   return `Changes taken: ${[...kinds].map(([what, { made, asked }]) => `${what} ${made} of ${asked}`).join(', ')}.`;
 }
 
+function chartLines(reports: readonly BookReport[]): readonly string[] {
+  const drawn = reports.reduce((sum, { charts }) => sum + charts.drawn, 0);
+  const refused = new Counter();
+  for (const { charts } of reports) for (const why of charts.refused) refused.add(why);
+  const reasons = refused.list();
+  const others = reasons.reduce((sum, [, times]) => sum + times, 0);
+  if (drawn + others === 0) return [];
+  return [
+    `Of ${many(drawn + others, 'chart')}, ${counted(drawn)} drawn, ${counted(others)} refused.`,
+    ...reasons.map(([why, times]) => `${counted(times).padStart(8)}  ${why}`),
+  ];
+}
+
 /** `most` sentences of each list are printed. */
 export function totals(reports: readonly BookReport[], most: number, withFunctions: boolean): string {
   const opened = reports.filter(({ refused }) => refused === null);
@@ -124,6 +137,7 @@ export function totals(reports: readonly BookReport[], most: number, withFunctio
     ...faulty.flatMap(({ name, faults }) => faults.map(fault => `${name} ${fault}`)),
     '',
     `${counted(opened.length)} of ${many(reports.length, 'workbook')} opened. Of ${many(allOf(all), 'formula')}, ${share(all)} reproduced, ${counted(all.refused)} refused with a reason, ${counted(all.known)} whose stored answer is known not to be final, ${counted(all.different)} different.`,
+    ...chartLines(reports),
     changeLine(reports),
     `${counted(good.length)} of ${counted(changed.length)} changed workbooks were saved, opened again with their changes and undone to the same bytes${checked > 0 ? `; ${counted(checked)} held to the published schemas` : ''}.`,
   ].join('\n');

@@ -28,12 +28,21 @@ export type FormulaReport = FormulaTally & {
 /** A kind of change, and whether one stood; null where the workbook has no place for it. */
 export type ChangeReport = { readonly what: string; readonly made: boolean | null };
 
+/** The charts of a workbook laid out; what is amiss in one is a fault. */
+export type ChartReport = {
+  readonly drawn: number;
+  /** Why the others are not. */
+  readonly refused: readonly string[];
+  readonly faults: readonly string[];
+};
+
 export type BookReport = {
   readonly name: string;
   /** Why the workbook is refused, as a person reads it; null for one that opened. */
   readonly refused: string | null;
   readonly sheets: number;
   readonly formulas: FormulaReport | null;
+  readonly charts: Omit<ChartReport, 'faults'>;
   readonly changes: readonly ChangeReport[];
   /** Why changes were refused. */
   readonly refusals: Counts;

@@ -9,10 +9,13 @@ import { calculator } from '../../src/xlsx/rail/frame.ts';
 import { textOf } from '../../src/xlsx/read/parts.ts';
 import { openWorkbook } from '../../src/xlsx/read/workbook.ts';
 import { changeAll } from './changes.ts';
+import { chartsOf } from './charts.ts';
 import { formulasOf } from './formulas.ts';
 import { knownDifferences } from './known.ts';
 import { SCALE, sentOf, sentOtherwise } from './screens.ts';
 import type { BookReport, BookTask, Stage } from './types.ts';
+
+const NO_CHARTS = { drawn: 0, refused: [] };
 
 /** `stage` is told before each step, so that whoever waits knows where a workbook hangs. */
 export function workThrough(task: BookTask, stage: (stage: Stage) => void): BookReport {
@@ -24,13 +27,23 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   stage('open');
   const original = new Uint8Array(readFileSync(task.path));
   writeFileSync(filePath, original);
-  const nothing = { name, formulas: null, changes: [], refusals: [], checked: false, faults: [], sheets: 0 };
+  const nothing = {
+    name,
+    formulas: null,
+    charts: NO_CHARTS,
+    changes: [],
+    refusals: [],
+    checked: false,
+    faults: [],
+    sheets: 0,
+  };
   const opened = opening(filePath);
   if (typeof opened === 'string') return { ...nothing, refused: opened, seconds: seconds() };
   const session = opened;
 
   stage('draw');
   const asOpened = sentOf(session.prep);
+  const { faults: drawnAmiss, ...charts } = chartsOf(session.prep);
 
   stage('work out');
   const { sheets, pkg, workbookPart } = session.book;
@@ -39,7 +52,7 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
 
   stage('change');
   const { changes, refusals, faults: amiss } = changeAll(session);
-  const faults = [...amiss];
+  const faults = [...drawnAmiss, ...amiss];
   let checked = false;
   if (session.changes().length > 0) {
     stage('save');
@@ -62,6 +75,7 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
     refused: null,
     sheets: sheets.length,
     formulas,
+    charts,
     changes,
     refusals,
     checked,

@@ -20,6 +20,7 @@ import type {
   TabColour,
   ThreadHead,
 } from '../xlsx/read/types.ts';
+import type { ChartItem } from '../xlsx/things/charts/types.ts';
 import type { Direction } from '../xlsx/tools/moves.ts';
 import type { TextKindKey } from '../xlsx/tools/textfile.ts';
 import type { SiftDate } from '../xlsx/tools/types.ts';
@@ -28,6 +29,7 @@ export type {
   Area,
   BarDrawing,
   BookKind,
+  ChartItem,
   Direction,
   FormulaStep,
   FormulaWords,
@@ -345,62 +347,6 @@ export type FontAnswer = {
 };
 
 export type PictureAnswer = { readonly ok: true; readonly url: string } | Refusal;
-
-/** One piece of a drawn chart, in points from the chart's corner; each is drawn over the ones before. */
-export type ChartItem =
-  | {
-      readonly t: 'rect';
-      readonly x: number;
-      readonly y: number;
-      readonly w: number;
-      readonly h: number;
-      readonly fill: string | null;
-      readonly stroke: string | null;
-      readonly sw: number;
-    }
-  | {
-      readonly t: 'line';
-      readonly x1: number;
-      readonly y1: number;
-      readonly x2: number;
-      readonly y2: number;
-      readonly stroke: string | null;
-      readonly sw: number;
-      readonly cap?: 'round';
-    }
-  | {
-      readonly t: 'path';
-      /** Absolute M, L, A and Z commands only. */
-      readonly d: string;
-      readonly fill: string | null;
-      readonly stroke: string | null;
-      readonly sw: number;
-      readonly join?: 'round' | 'miter';
-      readonly cap?: 'round';
-    }
-  | {
-      readonly t: 'circle';
-      readonly cx: number;
-      readonly cy: number;
-      readonly r: number;
-      readonly fill: string | null;
-      readonly stroke: string | null;
-      readonly sw: number;
-    }
-  | {
-      readonly t: 'text';
-      readonly x: number;
-      readonly y: number;
-      readonly s: string;
-      readonly size: number;
-      readonly color: string;
-      readonly font: string;
-      readonly bold: boolean;
-      readonly italic: boolean;
-      readonly anchor: 'start' | 'middle' | 'end';
-      readonly base: 'middle' | 'hanging';
-      readonly rot?: number;
-    };
 
 export type ChartAnswer =
   { readonly ok: true; readonly w: number; readonly h: number; readonly items: readonly ChartItem[] } | Refusal;

@@ -55,12 +55,12 @@ export function sheetHandlers(shell: Shell) {
         ? refusal('There is no picture there.')
         : pictureAt(on.book.prep, on.i, place);
     },
-    chart: (id, index, n) => {
+    chart: (id, index, n, width, height) => {
       const on = at(id, index);
       const place = numberIn(n);
       return on === null || !Number.isInteger(place) || place < 0
         ? refusal('There is no chart there.')
-        : chartAt(on.book.prep, on.i, place);
+        : chartAt(on.book.prep, on.i, place, numberIn(width), numberIn(height));
     },
     cell: (id, index, ref) => {
       const on = at(id, index);

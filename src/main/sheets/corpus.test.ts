@@ -46,7 +46,7 @@ corpusTest('every sheet of real workbooks is answered', files => {
       }
       for (const [n, { kind }] of view.held.slice(0, 20).entries()) {
         if (kind === 'picture') pictureAt(shown, index, n);
-        if (kind === 'chart') assert.equal(chartAt(shown, index, n).ok, false);
+        if (kind === 'chart') chartAt(shown, index, n, 360, 216);
       }
     }
   }

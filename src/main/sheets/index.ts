@@ -2,6 +2,7 @@
  * What the page is sent about the sheets of an open workbook. Every question reads the workbook as it stands now, through
  * the `PreparedView` the session keeps, and changes nothing.
  */
+export { chartValues, MOST_CELLS } from './charts.ts';
 export { errorChecksOf, stepsFor, traceOf } from './checks.ts';
 export { cellDetail, editTextOf, linkAt } from './detail.ts';
 export { fitsRow } from './fittedrows.ts';
@@ -20,5 +21,5 @@ export {
   totalsOf,
 } from './queries.ts';
 export { MAX_ROWS, sheetRows } from './rows.ts';
-export { chartAt, pictureAt } from './things.ts';
+export { chartAt, drawnChart, pictureAt } from './things.ts';
 export type { BlockCell, CopyCell, PreparedView } from './types.ts';

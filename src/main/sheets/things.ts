@@ -1,7 +1,10 @@
 /** The pictures and charts of a sheet, asked for by their place among its drawn objects. */
 import type { ChartAnswer, PictureAnswer, Refusal } from '../../bridge/types.ts';
-import { pictureBytes } from '../../xlsx/read/drawings.ts';
+import { chartPart, pictureBytes } from '../../xlsx/read/drawings.ts';
+import { partText } from '../../xlsx/read/parts.ts';
 import type { HeldObject, ReaderSheet } from '../../xlsx/read/types.ts';
+import { chartDrawing, readable, readChart } from '../../xlsx/things/charts/index.ts';
+import { chartValues, MOST_CELLS } from './charts.ts';
 import { heldOn } from './layout.ts';
 import type { PreparedView } from './types.ts';
 
@@ -18,12 +21,48 @@ export function pictureAt(prep: PreparedView, index: number, n: number): Picture
   return { ok: true, url: `data:${picture.type};base64,${Buffer.from(picture.bytes).toString('base64')}` };
 }
 
-/** No chart is drawn yet; the page shows its place and says why. */
-export function chartAt(prep: PreparedView, index: number, n: number): ChartAnswer {
+/** A chart is drawn from 8 to 20,000 points wide and high. */
+const isSize = (length: number): boolean => length >= 8 && length <= 20_000;
+
+/** The chart laid out at a size in points, its numbers as the cells stand now. */
+export function chartAt(prep: PreparedView, index: number, n: number, width: number, height: number): ChartAnswer {
   const found = thingAt(prep, index, n);
   if (found === null) return NO_SHEET;
-  if (found.thing?.kind !== 'chart') return refusal('There is no chart there.');
-  return refusal('This chart is kept exactly as it is in the file; this version does not draw charts yet.');
+  const { thing, sheet, part } = found;
+  if (thing?.kind !== 'chart' || thing.chart === undefined) return refusal('There is no chart there.');
+  const { pkg } = prep.book;
+  const own = chartPart(pkg, part, sheet.drawing, thing.chart);
+  if (own === null) return refusal('This chart could not be found in the workbook.');
+  if (!isSize(width) || !isSize(height)) return refusal('This chart is too small to draw.');
+  return drawnChart(prep, index, partText(pkg, own), width, height);
+}
+
+/** A chart's part drawn; `index` is the sheet on which its references are read. */
+export function drawnChart(
+  prep: PreparedView,
+  index: number,
+  text: string,
+  width: number,
+  height: number,
+): ChartAnswer {
+  const { theme, reader, book } = prep;
+  try {
+    const model = readChart(text, theme);
+    if (!model.ok) return model;
+    const cells = { visibleOnly: model.visibleOnly, budget: { left: MOST_CELLS } };
+    const drawn = chartDrawing(model, {
+      theme,
+      locale: reader.locale,
+      date1904: book.date1904,
+      // A summary table's cells hold its totals as well, which are not drawn.
+      values: model.pivot ? () => null : (ref, asked) => chartValues(prep, index, ref, asked, cells),
+      width,
+      height,
+    });
+    return drawn.ok ? { ok: true, w: drawn.w, h: drawn.h, items: readable(drawn.items) } : drawn;
+  } catch {
+    return refusal('This chart could not be read. It is kept exactly as it is in the file.');
+  }
 }
 
 type Found = { readonly thing: HeldObject | undefined; readonly sheet: ReaderSheet; readonly part: string };

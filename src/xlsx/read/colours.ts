@@ -68,6 +68,12 @@ function transformed(rgb: Triple, name: string, amount: number): Triple {
   return fromHsl([h, within(saturation, 1), within(lightness, 1)]);
 }
 
+/** A colour of six hexadecimal digits with its lightness, from 0 to 1, changed. */
+export function relit(hex: string, change: (lightness: number) => number): string {
+  const [h, s, l] = toHsl(hexToRgb(hex));
+  return rgbToHex(fromHsl([h, s, within(change(l), 1)]));
+}
+
 /** Hue, saturation and lightness, each from 0 to 1. */
 function toHsl(rgb: Triple): Triple {
   const [r, g, b] = rgb.map(channel => channel / 255) as unknown as Triple;

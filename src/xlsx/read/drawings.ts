@@ -135,12 +135,60 @@ function objectIn(text: string, anchor: Region, theme: ThemeFacts | null): Objec
       alt,
       hidden: flagAttr(named, 'hidden'),
     };
-    if (kind === 'object') return { ...frameIn(text, object), ...facts };
-    if (kind === 'picture') return { kind, ...facts, picture: pictureFacts(text, object) };
+    if (kind === 'object') return { ...frameIn(text, object), ...facts, ...placeInGroup(text, anchor, object) };
+    if (kind === 'picture') {
+      return { kind, ...facts, picture: pictureFacts(text, object), ...placeInGroup(text, anchor, object) };
+    }
     if (kind === 'shape') return { kind, ...facts, shape: shapeFacts(text, object, theme) };
     return { kind, ...facts };
   }
   return { kind: 'object', name: null };
+}
+
+type GroupPlace = NonNullable<HeldObject['inGroup']>;
+
+/** Where an object lies in the group that holds it, and this in the next: the outermost is what the anchor places. */
+function placeInGroup(text: string, anchor: Region, object: Region): Pick<HeldObject, 'inGroup'> {
+  const groups = groupsRound(text, anchor.start, object.tag.start);
+  let place = groups.length === 0 ? null : frameOf(text, object.start, object.end, 'off', 'ext');
+  for (const from of groups.toReversed()) {
+    const inside = frameOf(text, from, object.tag.start, 'chOff', 'chExt');
+    const around = frameOf(text, from, object.tag.start, 'off', 'ext');
+    if (place === null || inside === null || around === null) return {};
+    const share = {
+      x: (place.x - inside.x) / inside.w,
+      y: (place.y - inside.y) / inside.h,
+      w: place.w / inside.w,
+      h: place.h / inside.h,
+    };
+    if (from === groups[0]) return { inGroup: share };
+    place = {
+      x: around.x + share.x * around.w,
+      y: around.y + share.y * around.h,
+      w: share.w * around.w,
+      h: share.h * around.h,
+    };
+  }
+  return {};
+}
+
+/** Where the content of each group begins that is still open at a place, the outermost first. */
+function groupsRound(text: string, from: number, at: number): readonly number[] {
+  const open: number[] = [];
+  for (const mark of text.slice(from, at).matchAll(/<(\/?)(?:[\w.-]+:)?grpSp(?=[\s>])[^>]*>/g)) {
+    if (mark[1] === '/') open.pop();
+    else open.push(from + mark.index + mark[0].length);
+  }
+  return open;
+}
+
+/** The first frame that a stretch of the drawing names by these elements; null for one without a size. */
+function frameOf(text: string, from: number, to: number, off: string, ext: string): GroupPlace | null {
+  const xfrm = region(text, 'xfrm', from, to);
+  if (xfrm === null) return null;
+  const [corner, size] = [findTag(text, off, xfrm.start, xfrm.end), findTag(text, ext, xfrm.start, xfrm.end)];
+  const [w, h] = [numberAttr(size, 'cx') ?? 0, numberAttr(size, 'cy') ?? 0];
+  return w > 0 && h > 0 ? { x: numberAttr(corner, 'x') ?? 0, y: numberAttr(corner, 'y') ?? 0, w, h } : null;
 }
 
 function frameIn(text: string, frame: Region): Pick<HeldObject, 'kind' | 'chart'> {

@@ -257,6 +257,24 @@ export function items(
   return found;
 }
 
+/** The elements that stand in [from, to) itself, none of those inside them; what is inside is not even walked over. */
+export function children(text: string, from = 0, to = text.length): Region[] {
+  const found: Region[] = [];
+  for (let at = text.indexOf('<', from); at >= 0 && at < to; ) {
+    const tag = readTag(text, at);
+    let past = at + 1;
+    if (tag !== null) {
+      const child = regionOf(text, tag, to);
+      found.push(child);
+      past = child.end;
+    } else if (text.startsWith('<!--', at)) past = pastMark(text, '-->', at + 4);
+    else if (text.startsWith('<![CDATA[', at)) past = pastMark(text, ']]>', at + 9);
+    if (past < 0) break;
+    at = text.indexOf('<', past);
+  }
+  return found;
+}
+
 /** A tag's element: its content ends at its first close tag, or at `to` when there is none. */
 export const regionOf = (text: string, tag: TagRecord, to = text.length): Region => ({
   tag,

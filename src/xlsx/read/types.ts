@@ -637,6 +637,8 @@ export type HeldObject = {
   readonly at?: { readonly x: number; readonly y: number };
   /** In CSS pixels; null for a two-cell anchor, whose box is the cells between its markers. */
   readonly size: { readonly w: number; readonly h: number } | null;
+  /** For what stands inside a group, its own place there, in shares of the group's box. */
+  readonly inGroup?: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
 };
 
 export type ChartFacts = { readonly rid: string | null };

@@ -1,0 +1,60 @@
+/**
+ * A drawing in the making. All positions are given from the chart area's corner; the items stand where the frame has
+ * them, the area lying a little inside it.
+ */
+import type { Box, ChartItem, ChartText, ChartTextLook, Stroke } from './types.ts';
+
+/** How far inside its frame the chart's area lies, on every side. */
+export const INSET = 4;
+
+export type Place = readonly [x: number, y: number];
+
+const NO_STROKE: Stroke = { stroke: null, sw: 0.75 };
+
+export type Pen = Stroke & { readonly join?: 'round' | 'miter'; readonly cap?: 'round' };
+
+export type Words = Pick<ChartText, 'anchor'> & { readonly base?: ChartText['base']; readonly rot?: number };
+
+export type Canvas = ReturnType<typeof canvasOn>;
+
+export function canvasOn(items: ChartItem[]) {
+  const at = (value: number): number => value + INSET;
+  return {
+    items,
+    rect({ x, y, w, h }: Box, fill: string | null, stroke: Stroke = NO_STROKE): void {
+      items.push({ t: 'rect', x: at(x), y: at(y), w, h, fill, ...stroke });
+    },
+    line([x1, y1]: Place, [x2, y2]: Place, stroke: string | null, sw = 0.75, cap?: 'round'): void {
+      items.push({ t: 'line', x1: at(x1), y1: at(y1), x2: at(x2), y2: at(y2), stroke, sw, ...(cap && { cap }) });
+    },
+    circle([cx, cy]: Place, r: number, fill: string | null, stroke: Stroke = NO_STROKE): void {
+      items.push({ t: 'circle', cx: at(cx), cy: at(cy), r, fill, ...stroke });
+    },
+    /** `d` is written with `pathThrough` or `step`. */
+    path(d: string, fill: string | null, pen: Pen = NO_STROKE): void {
+      items.push({ t: 'path', d, fill, ...pen });
+    },
+    words([x, y]: Place, s: string, look: ChartTextLook, color: string, { anchor, base = 'middle', rot }: Words): void {
+      const { size, font, bold, italic } = look;
+      const turned = rot === undefined ? {} : { rot };
+      items.push({ t: 'text', x: at(x), y: at(y), s, size, color, font, bold, italic, anchor, base, ...turned });
+    },
+  };
+}
+
+/** A number as a path has it: never with an exponent. */
+function written(value: number, places: number): string {
+  const scale = 10 ** places;
+  return String(Math.round(value * scale) / scale || 0);
+}
+
+export const step = (command: 'M' | 'L', [x, y]: Place, places = 2): string =>
+  `${command}${written(x + INSET, places)} ${written(y + INSET, places)}`;
+
+export function pathThrough(places: readonly Place[], closed = false): string {
+  return places.map((place, i) => step(i === 0 ? 'M' : 'L', place)).join('') + (closed ? 'Z' : '');
+}
+
+/** An arc of a circle, clockwise unless told otherwise. */
+export const arc = (r: number, large: boolean, to: Place, clockwise = true, places = 3): string =>
+  `A${written(r, places)} ${written(r, places)} 0 ${large ? 1 : 0} ${clockwise ? 1 : 0} ${step('L', to, places).slice(1)}`;

@@ -1,0 +1,26 @@
+/** The colours Excel gives series and points that have none of their own: the theme's six accents, round after round. */
+import { relit } from '../../read/colours.ts';
+import { THEME_ORDER } from '../../read/looks.ts';
+import type { ThemeFacts } from '../../read/types.ts';
+import { fillColour } from './looks.ts';
+import type { ChartSeries } from './types.ts';
+
+const ACCENTS = ['156082', 'E97132', '196B24', '0F9ED5', 'A02B93', '4EA72E'];
+const FIRST = THEME_ORDER.indexOf('accent1');
+
+export function cycled(place: number, theme: ThemeFacts | null): string {
+  const accent = place % ACCENTS.length;
+  const hex = theme === null ? ACCENTS[accent]! : theme.colors[FIRST + accent] || ACCENTS[0]!;
+  const round = Math.floor(place / ACCENTS.length);
+  if (round === 0) return `#${hex.toUpperCase()}`;
+  return relit(hex, lightness => (round % 2 === 1 ? lightness * 0.6 : lightness * 0.8 + 0.2));
+}
+
+/** The colour of a slice, or of a bar where each has its own. */
+export const pointColour = (series: ChartSeries, i: number, theme: ThemeFacts | null): string =>
+  ownColour(series, i) ?? cycled(i, theme);
+
+export function ownColour({ points }: ChartSeries, i: number): string | null {
+  const own = points.find(({ idx }) => idx === i);
+  return own === undefined ? null : fillColour(own);
+}

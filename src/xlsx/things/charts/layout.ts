@@ -1,0 +1,150 @@
+/**
+ * Lays a chart out at a size as Excel does: its area, title and legend, and what is left of it for the plot. Everything
+ * is worked out here; whoever draws the items needs no arithmetic.
+ */
+import { BUILTIN_EN_US, formatValue } from '../../numbers/numfmt.ts';
+import { canvasOn, INSET } from './canvas.ts';
+import { cycled } from './colours.ts';
+import { EDGE, GAP, legendOf, type Room } from './legend.ts';
+import { fillColour, lineColour } from './looks.ts';
+import { drawPie } from './pie.ts';
+import { lineOf, widthOf } from './text.ts';
+import type {
+  Box,
+  CellsAsked,
+  ChartItem,
+  ChartModel,
+  ChartRefusal,
+  ChartSeries,
+  ChartTitle,
+  DrawContext,
+  DrawnChart,
+  Format,
+  GroupKind,
+  GroupNow,
+  PlotTools,
+  PointValue,
+  SeriesNow,
+  SeriesSource,
+} from './types.ts';
+import { drawXY } from './xy.ts';
+
+const PLOT_EDGE = 7;
+/** A plot is never smaller. */
+const LEAST = 4;
+
+export function chartDrawing(model: ChartModel | ChartRefusal | null, context: DrawContext): DrawnChart | ChartRefusal {
+  if (model === null) return { ok: false, why: 'This chart could not be read.' };
+  if (!model.ok) return model;
+  const { width, height, theme } = context;
+  const { modern } = model;
+  const area = { w: Math.max(0, width - 2 * INSET), h: Math.max(0, height - 2 * INSET) };
+  const ink = modern ? '#595959' : '#000000';
+  const grey = modern ? '#D9D9D9' : '#868686';
+  const groups = model.groups.map(group => ({
+    ...group,
+    series: group.series.map(series => seriesNow(series, group.kind, context)),
+  }));
+  const isPie = groups[0]!.kind === 'pie' || groups[0]!.kind === 'doughnut';
+  if (isPie && groups[0]!.series.length === 0) return { ok: false, why: 'This chart holds no numbers to draw.' };
+
+  const items: ChartItem[] = [areaItem(model, width, height, grey)];
+  const canvas = canvasOn(items);
+  let room: Room = { top: PLOT_EDGE, right: area.w - PLOT_EDGE, bottom: area.h - PLOT_EDGE, left: PLOT_EDGE };
+  const title = model.title === null ? null : titleBox(model.title, groups, area.w);
+  if (title !== null && !model.title?.overlay) room = { ...room, top: title.box.y + title.box.h + GAP };
+  const format = formatIn(context);
+  const legend = model.legend === null ? null : legendOf(model.legend, room, { groups, theme, modern, area, format });
+  room = legend?.room ?? room;
+
+  const outer = outerBox(model, room, area);
+  const tools: PlotTools = { model, context, area, format, ink, grey };
+  const plot = isPie ? drawPie(groups[0]!, outer, canvas, tools) : drawXY(groups, outer, canvas, tools);
+
+  if (title !== null) {
+    const { box, words } = title;
+    const look = model.title!.style;
+    canvas.words([area.w / 2, box.y + box.h / 2], words, look, look.color ?? ink, { anchor: 'middle' });
+  }
+  const legendBox = legend?.box(outer) ?? null;
+  if (legend !== null && legendBox !== null) legend.draw(canvas, legendBox, ink);
+  const { inner, scale, x, points } = plot;
+  const layout = {
+    outer: isPie ? inner : outer,
+    inner,
+    title: title?.box ?? null,
+    legend: legendBox,
+    scale,
+    x,
+    points,
+  };
+  return { ok: true, w: width, h: height, items, layout };
+}
+
+function areaItem({ area }: ChartModel, width: number, height: number, grey: string): ChartItem {
+  const fill = area.fill === 'none' ? null : (fillColour(area) ?? '#FFFFFF');
+  const stroke = area.line === 'none' ? null : (lineColour(area) ?? grey);
+  const half = 0.375;
+  return { t: 'rect', x: half, y: half, w: width - 2 * half, h: height - 2 * half, fill, stroke, sw: 0.75 };
+}
+
+function titleBox({ text, style }: ChartTitle, groups: readonly GroupNow[], across: number) {
+  const [only, ...others] = groups.flatMap(({ series }) => series);
+  const words = text ?? (only !== undefined && others.length === 0 ? only.label : 'Chart Title');
+  const w = widthOf(words, style) + 6;
+  return { words, box: { x: (across - w) / 2, y: EDGE, w, h: lineOf(style) + 3 } };
+}
+
+function outerBox({ plotLayout }: ChartModel, { top, right, bottom, left }: Room, area: PlotTools['area']): Box {
+  if (plotLayout !== null && !plotLayout.inner) return shareOfArea(plotLayout, area);
+  const [w, h] = [Math.max(LEAST, right - left), Math.max(LEAST, bottom - top)];
+  // What a small chart has no room for lies over its plot, and the plot within the area.
+  return { x: Math.max(0, Math.min(left, area.w - w)), y: Math.max(0, Math.min(top, area.h - h)), w, h };
+}
+
+export const shareOfArea = ({ x, y, w, h }: Box, area: PlotTools['area']): Box => ({
+  x: x * area.w,
+  y: y * area.h,
+  w: Math.max(LEAST, Math.min(w, 1 - x) * area.w),
+  h: Math.max(LEAST, Math.min(h, 1 - y) * area.h),
+});
+
+// ---- What stands in the cells ---------------------------------------------------------------------------------------
+
+function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: DrawContext): SeriesNow {
+  const now = (source: SeriesSource | null, asked: CellsAsked): readonly PointValue[] =>
+    source === null ? [] : ((source.ref === null ? null : values(source.ref, asked)) ?? source.values);
+  const { name, cat, val, idx } = series;
+  // The name may take several cells.
+  const label = now(name, { as: 'words' })
+    .filter(word => word !== null && word !== '')
+    .join(' ');
+  const own = fillColour(series) ?? (kind === 'line' || kind === 'scatter' ? lineColour(series) : null);
+  return {
+    ...series,
+    label: label || `Series${idx + 1}`,
+    cats: now(cat, categoriesAsked(cat, val)),
+    nums: now(val, { as: 'numbers' }).map(value =>
+      typeof value === 'number' && Number.isFinite(value) ? value : null,
+    ),
+    colour: own ?? cycled(Math.abs(idx), theme),
+  };
+}
+
+/** What a series' categories are asked of their cells as. */
+export function categoriesAsked(cat: SeriesSource | null, val: SeriesSource | null): CellsAsked {
+  if (cat?.levels) return { as: 'levels', beside: val?.ref ?? null };
+  return { as: cat?.numeric ? 'points' : 'words' };
+}
+
+/** The built-in formats that a computer has its own of; a part keeps them in the American spelling. */
+const LOCAL = new Map([14, 15, 16, 17, 20, 21, 22].map(id => [BUILTIN_EN_US.get(id), id]));
+
+function formatIn({ locale, date1904 }: DrawContext): Format {
+  return (value, code) => {
+    const builtin = LOCAL.get(code ?? 'General');
+    const own = (builtin === undefined ? undefined : locale.builtins.get(builtin)) ?? code ?? 'General';
+    const { text, hashes } = formatValue(value, own, { locale, date1904 });
+    return hashes ? String(value) : text;
+  };
+}

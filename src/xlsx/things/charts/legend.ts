@@ -1,0 +1,192 @@
+/** A chart's legend: what stands in it, the room it takes from the plot, and how it is drawn. */
+import type { ThemeFacts } from '../../read/types.ts';
+import type { Canvas } from './canvas.ts';
+import { pointColour } from './colours.ts';
+import { lineColour } from './looks.ts';
+import { drawMarker, markerOf } from './markers.ts';
+import { within } from './scale.ts';
+import { shortened, widthOf } from './text.ts';
+import type { Box, ChartLegend, ChartMarker, ChartTextLook, Format, GroupNow, PlotTools, SeriesNow } from './types.ts';
+
+type Entry = {
+  readonly text: string;
+  readonly colour: string;
+  /** Its key is a line. */
+  readonly line: boolean;
+  readonly lineColour: string;
+  readonly marker: ChartMarker | null;
+  /** It stands for one slice or bar. */
+  readonly point: boolean;
+  readonly width: number;
+};
+
+/** What a chart's area still has free for its plot. */
+export type Room = { readonly top: number; readonly right: number; readonly bottom: number; readonly left: number };
+
+export type LegendLaid = {
+  readonly room: Room;
+  /** Where it lies; beside a plot it is put level with it. */
+  readonly box: (outer: Box) => Box;
+  readonly draw: (canvas: Canvas, box: Box, ink: string) => void;
+};
+
+type LegendFacts = {
+  readonly groups: readonly GroupNow[];
+  readonly theme: ThemeFacts | null;
+  readonly modern: boolean;
+  readonly area: PlotTools['area'];
+  readonly format: Format;
+};
+
+/** How far legend, title and plot stand from one another, and from the area's edge. */
+export const GAP = 11;
+export const EDGE = 2;
+
+/** The space between a key and its text, and what a legend leaves free at its sides. */
+const AFTER_KEY = 2.5;
+const SIDE = { before: 5.26, after: 3.7 };
+const ROW = { before: 8.1, after: 3.8 };
+
+export function legendOf(legend: ChartLegend, room: Room, facts: LegendFacts): LegendLaid {
+  const { modern, area } = facts;
+  const { text: look, overlay, pos } = legend;
+  const { size } = look;
+  const inRow = pos === 'b' || pos === 't';
+  const all = entriesOf(facts, look, inRow);
+  const block = size * (modern && all.some(({ point }) => point) ? 0.39 : 0.55);
+  const lined = all.some(({ line }) => line);
+  const lineKey = size * 0.55 + (modern ? 16.93 : 13.02);
+  const key = lined ? lineKey : block;
+  const row = 1.2 * size + 6.08;
+  const entries = fitted(all, look, (inRow ? area.w : area.w / 2) - key - ROW.before - ROW.after);
+
+  const drawn = (canvas: Canvas, entry: Entry, x: number, y: number, ink: string): void => {
+    drawKey(canvas, entry, { x, y, width: key, block });
+    canvas.words([x + key + AFTER_KEY, y], entry.text, look, look.color ?? ink, { anchor: 'start' });
+  };
+
+  const widest = entries.reduce((most, entry) => Math.max(most, entry.width), 0);
+  if (inRow) {
+    const each = 1.7 * size + 0.25 + (lined ? lineKey - block : 0) + (modern && entries[0]?.point ? 0.39 : 0);
+    const whole = entries.reduce((sum, entry) => sum + entry.width + each, 0);
+    const content = entries.reduce((sum, entry) => sum + key + AFTER_KEY + entry.width, 0);
+    // Wider than the chart, it takes several rows, its entries under one another.
+    const most = area.w - 2 * EDGE;
+    const across = whole <= most ? entries.length : Math.max(1, Math.floor(most / (widest + each)));
+    const rows = within(Math.ceil(entries.length / Math.max(1, across)), 1, Math.max(1, Math.floor(area.h / 2 / row)));
+    const w = rows > 1 ? across * (widest + each) : Math.min(whole, most);
+    const h = rows * row;
+    const y = pos === 'b' ? Math.max(0, area.h - EDGE - h) : room.top;
+    const box = { x: (area.w - w) / 2, y, w, h };
+    const taken = pos === 'b' ? { ...room, bottom: y - GAP } : { ...room, top: y + h + GAP };
+    return {
+      room: overlay ? room : taken,
+      box: () => box,
+      draw: (canvas, _, ink) => {
+        if (rows > 1) {
+          for (const [i, entry] of entries.slice(0, rows * across).entries()) {
+            const x = box.x + ROW.before + (i % across) * (widest + each);
+            drawn(canvas, entry, x, y + (Math.floor(i / across) + 0.5) * row, ink);
+          }
+          return;
+        }
+        const alone = entries.length < 2;
+        const space = alone ? 0 : Math.max(2, (w - ROW.before - ROW.after - content) / (entries.length - 1));
+        let x = alone ? box.x + (w - content) / 2 : box.x + ROW.before;
+        for (const entry of entries.slice(0, across)) {
+          drawn(canvas, entry, x, y + row / 2, ink);
+          x += key + AFTER_KEY + entry.width + space;
+        }
+      },
+    };
+  }
+
+  const w = widest + key + SIDE.before + AFTER_KEY + SIDE.after;
+  const x = Math.max(0, pos === 'l' ? EDGE : area.w - EDGE - w);
+  const taken = pos === 'l' ? { ...room, left: x + w + GAP } : { ...room, right: x - GAP };
+  const shown = entries.slice(0, Math.max(1, Math.floor(area.h / row)));
+  const h = row * shown.length;
+  return {
+    room: overlay ? room : taken,
+    box: outer => ({ x, y: within(outer.y + (outer.h - h) / 2, 0, Math.max(0, area.h - h)), w, h }),
+    draw: (canvas, box, ink) => {
+      for (const [i, entry] of shown.entries()) drawn(canvas, entry, x + SIDE.before, box.y + (i + 0.5) * row, ink);
+    },
+  };
+}
+
+/** Names too long for a small chart are cut. */
+const fitted = (entries: readonly Entry[], look: ChartTextLook, room: number): readonly Entry[] =>
+  entries.map(entry => {
+    if (entry.width <= room) return entry;
+    const text = shortened(entry.text, look, room);
+    return { ...entry, text, width: widthOf(text, look) };
+  });
+
+function entriesOf(
+  { groups, theme, modern, format }: LegendFacts,
+  look: ChartTextLook,
+  inRow: boolean,
+): readonly Entry[] {
+  const first = groups[0]!;
+  const all = groups.flatMap(group => group.series.map(series => ({ group, series })));
+  const entry = (facts: Omit<Entry, 'width'>): Entry => ({ ...facts, width: widthOf(facts.text, look) });
+
+  const pointed = first.kind === 'pie' || first.kind === 'doughnut';
+  if (pointed || (all.length === 1 && first.varyColors && first.kind === 'bar')) {
+    const series = first.series[0];
+    if (series === undefined) return [];
+    return Array.from({ length: Math.max(series.cats.length, series.nums.length) }, (_, i) => {
+      const colour = pointColour(series, i, theme);
+      const text = categoryText(series, i, format);
+      return entry({ text, colour, line: false, lineColour: colour, marker: null, point: true });
+    });
+  }
+
+  const entries = all.map(({ group, series }) =>
+    entry({
+      text: series.label,
+      colour: series.colour,
+      line: hasLine(series, group),
+      lineColour: lineColour(series) ?? series.colour,
+      marker: markerOf(series, group, modern),
+      point: false,
+    }),
+  );
+  return isUpwards(groups, inRow) ? entries.reverse() : entries;
+}
+
+/** A slice's category; its number from 1 where it has none. */
+export function categoryText({ cats, cat }: SeriesNow, i: number, format: Format): string {
+  const category = cats[i] ?? '';
+  if (typeof category === 'number') return format(category, cat?.format ?? null);
+  return category === '' ? String(i + 1) : category;
+}
+
+const hasLine = (series: SeriesNow, { kind, scatterStyle }: GroupNow): boolean =>
+  kind === 'line' || (kind === 'scatter' && series.line !== 'none' && scatterStyle !== 'marker');
+
+/** Series that lie on one another are listed as they lie, the last on top. */
+function isUpwards(groups: readonly GroupNow[], inRow: boolean): boolean {
+  const [{ kind, dir, grouping }, ...others] = groups as readonly [GroupNow, ...GroupNow[]];
+  if (others.length > 0) return false;
+  const stacked = grouping === 'stacked' || grouping === 'percentStacked';
+  const onSide = kind === 'bar' && dir === 'bar';
+  return (onSide && !stacked) || (!inRow && stacked && !onSide && (kind === 'bar' || kind === 'area'));
+}
+
+type Key = { readonly x: number; readonly y: number; readonly width: number; readonly block: number };
+
+function drawKey(canvas: Canvas, entry: Entry, { x, y, width, block }: Key): void {
+  const { colour, marker } = entry;
+  const middle = [x + width / 2, y] as const;
+  if (entry.line) {
+    canvas.line([x, y], [x + width, y], entry.lineColour, 2.25, 'round');
+    if (marker !== null) drawMarker(canvas, { ...marker, width: 0.75 }, middle);
+  } else if (marker !== null) {
+    drawMarker(canvas, marker, middle);
+  } else {
+    const w = width > block + 1 ? width : block;
+    canvas.rect({ x: middle[0] - w / 2, y: y - block / 2, w, h: block }, colour);
+  }
+}

@@ -1,0 +1,111 @@
+/** Lines, areas and scattered points. */
+import { wholesOf } from './bars.ts';
+import { type Canvas, type Place, pathThrough } from './canvas.ts';
+import { cutArea, cutLine, isInside } from './cut.ts';
+import { lineColour, lineWidth } from './looks.ts';
+import { drawMarkers, markerOf } from './markers.ts';
+import type { AxisScale, GroupNow, SeriesNow } from './types.ts';
+import { crossingOn, type Plot, valueLabels, xOf } from './xy.ts';
+
+/** How far right of its point a value stands. */
+const APART = 3;
+
+/** A point, null at a gap; `foot` is the lower edge of what it stands on. */
+type Standing = { readonly i: number; readonly value: number; readonly at: Place; readonly foot: Place };
+
+export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, scale: AxisScale, number: number): void {
+  const { inner, model, ink, format, labels, points } = plot;
+  const isArea = group.kind === 'area';
+  const totals: number[] = [];
+  const wholes = group.grouping === 'percentStacked' ? wholesOf(group) : null;
+
+  for (const [j, series] of group.series.entries()) {
+    const standing = standingOf(plot, group, series, scale, { totals, wholes, isFirst: j === 0 });
+    const fill = isArea ? series.colour : (lineColour(series) ?? series.colour);
+    const places = standing.filter(point => point !== null);
+    for (const { i, at, foot } of places) {
+      const [x, y] = [Math.min(at[0], foot[0]), Math.min(at[1], foot[1])];
+      const box = { x, y, w: Math.abs(at[0] - foot[0]), h: Math.abs(at[1] - foot[1]) };
+      points.push({ series: number + j, i, box, fill, at });
+    }
+    if (places.length === 0) continue;
+    if (isArea) {
+      const outline = [...places.map(({ at }) => at), ...places.toReversed().map(({ foot }) => foot)];
+      const pen = { stroke: lineColour(series), sw: lineWidth(series, 0.75) };
+      const area = cutArea(outline, inner);
+      if (area.length > 0) canvas.path(pathThrough(area, true), series.fill === 'none' ? null : fill, pen);
+      continue;
+    }
+
+    const isBare = group.kind === 'scatter' && group.scatterStyle === 'marker' && lineColour(series) === null;
+    if (series.line !== 'none' && !isBare) {
+      const pen = { stroke: fill, sw: lineWidth(series, 2.25), join: 'round', cap: 'round' } as const;
+      const pieces = runsOf(standing, model.blanks === 'span').flatMap(run => cutLine(run, inner));
+      for (const piece of pieces) if (piece.length > 1) canvas.path(pathThrough(piece), null, pen);
+    }
+    const seen = places.filter(({ at }) => isInside(at, inner));
+    const marker = markerOf(series, group, model.modern);
+    if (marker !== null) {
+      drawMarkers(
+        canvas,
+        marker,
+        seen.map(({ at }) => at),
+      );
+    }
+    const said = valueLabels(series, group, model);
+    if (said === null) continue;
+    for (const { value, at } of seen) {
+      const words = format(value, said.format);
+      labels.words([at[0] + APART, at[1]], words, said.text, said.text.color ?? ink, { anchor: 'start' });
+    }
+  }
+}
+
+type Piled = {
+  /** Each point's total so far. */
+  readonly totals: number[];
+  /** What each point comes to, where its values are drawn as shares. */
+  readonly wholes: readonly number[] | null;
+  readonly isFirst: boolean;
+};
+
+function standingOf(
+  { slots, centre, across, category, inner, up, place, model }: Plot,
+  group: GroupNow,
+  series: SeriesNow,
+  scale: AxisScale,
+  { totals, wholes, isFirst }: Piled,
+): readonly (Standing | null)[] {
+  const isArea = group.kind === 'area';
+  const stacked = wholes !== null || group.grouping === 'stacked';
+  const base = up(scale, crossingOn(category.axis, scale));
+  const count =
+    isArea || model.blanks === 'zero' ? Math.max(series.nums.length, series.cats.length) : series.nums.length;
+  return Array.from({ length: count }, (_, i) => {
+    const value = series.nums[i] ?? (isArea || model.blanks === 'zero' ? 0 : null);
+    if (value === null) return null;
+    const share = wholes === null ? value : wholes[i] ? value / wholes[i]! : 0;
+    const before = totals[i] ?? 0;
+    if (stacked) totals[i] = before + share;
+    const along =
+      across === null
+        ? centre(slots.slotOf(i))
+        : inner.x + ((xOf(series, i) - across.scale.min) / (across.scale.max - across.scale.min || 1)) * inner.w;
+    const at = place(along, up(scale, stacked ? before + share : share));
+    const foot = !isArea ? at : place(along, stacked && !isFirst ? up(scale, before) : base);
+    return { i, value, at, foot };
+  });
+}
+
+/** The points that a line joins: all between two gaps, or all there are. */
+function runsOf(standing: readonly (Standing | null)[], overGaps: boolean): readonly (readonly Place[])[] {
+  const runs: Place[][] = [];
+  let run: Place[] | null = null;
+  for (const point of standing) {
+    if (point !== null) {
+      if (run === null) runs.push((run = []));
+      run.push(point.at);
+    } else if (!overGaps) run = null;
+  }
+  return runs;
+}

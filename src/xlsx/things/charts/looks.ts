@@ -1,0 +1,87 @@
+/** What a chart's part says of how its shapes and texts look. */
+import { colourIn } from '../../read/colours.ts';
+import { attr, children, findTag, flagAttr, numberAttr, numberIn, region } from '../../read/tags.ts';
+import type { Region, ThemeFacts } from '../../read/types.ts';
+import type { ChartLine, ChartLook, ChartTextLook } from './types.ts';
+
+/** EMU in a point. */
+const EMU = 12_700;
+
+export const NO_LOOK: ChartLook = { fill: null, line: null };
+
+/** An element's own child of a local name. */
+export const childOf = (text: string, parent: Pick<Region, 'start' | 'end'> | null, local: string): Region | null =>
+  parent === null ? null : (children(text, parent.start, parent.end).find(({ tag }) => tag.local === local) ?? null);
+
+/** The look that an `spPr` gives; without one the part says nothing. */
+export function lookIn(text: string, shape: Region | null, theme: ThemeFacts | null): ChartLook {
+  if (shape === null) return NO_LOOK;
+  const line = region(text, 'ln', shape.start, shape.end);
+  return {
+    fill: fillIn(text, shape.start, line?.tag.start ?? shape.end, theme),
+    line: line === null ? null : lineIn(text, line, theme),
+  };
+}
+
+function fillIn(text: string, from: number, to: number, theme: ThemeFacts | null): string | null {
+  const solid = region(text, 'solidFill', from, to);
+  if (solid === null && findTag(text, 'noFill', from, to) !== null) return 'none';
+  const filled = solid ?? region(text, 'gradFill', from, to);
+  return filled === null ? null : colourIn(text, filled.start, filled.end, theme);
+}
+
+function lineIn(text: string, { tag, start, end }: Region, theme: ThemeFacts | null): ChartLine | 'none' {
+  if (findTag(text, 'noFill', start, end) !== null) return 'none';
+  const solid = region(text, 'solidFill', start, end);
+  const width = numberAttr(tag, 'w');
+  return {
+    color: solid === null ? null : colourIn(text, solid.start, solid.end, theme),
+    width: width === null ? null : Math.max(0, width) / EMU,
+  };
+}
+
+/** The largest text Excel takes. */
+const LARGEST = 4000;
+
+/** What a `txPr` changes of a look. */
+export function textIn(
+  text: string,
+  style: Region | null,
+  theme: ThemeFacts | null,
+  base: ChartTextLook,
+): ChartTextLook {
+  const run = style === null ? null : region(text, 'defRPr', style.start, style.end);
+  if (run === null) return base;
+  const { tag, start, end } = run;
+  const solid = region(text, 'solidFill', start, end);
+  const said = (name: string, usual: boolean): boolean => (attr(tag, name) === null ? usual : flagAttr(tag, name));
+  return {
+    size: sizeOf(attr(tag, 'sz')) ?? base.size,
+    bold: said('b', base.bold),
+    italic: said('i', base.italic),
+    color: (solid === null ? null : colourIn(text, solid.start, solid.end, theme)) ?? base.color,
+    font: fontOf(attr(findTag(text, 'latin', start, end), 'typeface'), theme) ?? base.font,
+  };
+}
+
+/** Hundredths of a point as points. */
+export function sizeOf(written: string | null): number | null {
+  const size = numberIn(written);
+  return size === null || size <= 0 ? null : Math.min(size / 100, LARGEST);
+}
+
+function fontOf(typeface: string | null, theme: ThemeFacts | null): string | null {
+  if (typeface === '+mn-lt') return theme?.minorFont ?? null;
+  if (typeface === '+mj-lt') return theme?.majorFont ?? null;
+  return typeface || null;
+}
+
+/** The colour a line is drawn in, where it names one. */
+export const lineColour = ({ line }: Pick<ChartLook, 'line'>): string | null =>
+  line === null || line === 'none' ? null : line.color;
+
+export const lineWidth = ({ line }: Pick<ChartLook, 'line'>, usual: number): number =>
+  line === null || line === 'none' ? usual : (line.width ?? usual);
+
+/** The colour a shape is filled with, where it names one. */
+export const fillColour = ({ fill }: Pick<ChartLook, 'fill'>): string | null => (fill === 'none' ? null : fill);

@@ -1,0 +1,355 @@
+/**
+ * Reads a chart's part into one plain record, or refuses it by the name of its kind. Only elements that stand where the
+ * format puts them count: a trend line, a single point's label or an axis title has a layout and flags of its own.
+ */
+import { children, decodeText, elements, findTag, isTrue, numberIn, region } from '../../read/tags.ts';
+import type { Region, ThemeFacts } from '../../read/types.ts';
+import { childOf, lookIn, sizeOf, textIn } from './looks.ts';
+import type {
+  ChartAxis,
+  ChartGroup,
+  ChartLegend,
+  ChartLook,
+  ChartModel,
+  ChartRefusal,
+  ChartSeries,
+  ChartTextLook,
+  ChartTitle,
+  GroupKind,
+  PlotLayout,
+  PointValue,
+  SeriesSource,
+} from './types.ts';
+
+/** The kinds in the order in which a chart of several is drawn. What has words is not drawn, and is refused with them. */
+const KINDS: ReadonlyMap<string, readonly [kind: GroupKind, refused?: string]> = new Map([
+  ['barChart', ['bar']],
+  ['bar3DChart', ['bar', '3-D bars']],
+  ['lineChart', ['line']],
+  ['line3DChart', ['line', '3-D lines']],
+  ['pieChart', ['pie']],
+  ['pie3DChart', ['pie', '3-D pie']],
+  ['doughnutChart', ['doughnut']],
+  ['areaChart', ['area']],
+  ['area3DChart', ['area', '3-D area']],
+  ['scatterChart', ['scatter']],
+  ['radarChart', ['radar', 'radar']],
+  ['bubbleChart', ['bubble', 'bubble']],
+  ['stockChart', ['stock', 'stock']],
+  ['surfaceChart', ['surface', 'surface']],
+  ['ofPieChart', ['ofPie', 'pie of pie']],
+]);
+
+const AXES: ReadonlyMap<string, ChartAxis['kind']> = new Map([
+  ['catAx', 'cat'],
+  ['valAx', 'val'],
+  ['dateAx', 'date'],
+  ['serAx', 'ser'],
+]);
+
+const refusal = (why: string): ChartRefusal => ({ ok: false, why });
+
+/** An element's own children, asked for by name. */
+type Family = {
+  readonly child: (local: string) => Region | null;
+  readonly all: (local: string) => readonly Region[];
+  readonly value: (local: string) => string | null;
+  readonly number: (local: string) => number | null;
+  readonly flag: (local: string, usual: boolean) => boolean;
+};
+
+function familyOf(text: string, parent: Pick<Region, 'start' | 'end'> | null): Family {
+  const list = parent === null ? [] : children(text, parent.start, parent.end);
+  const child = (local: string) => list.find(({ tag }) => tag.local === local) ?? null;
+  const value = (local: string) => child(local)?.tag.attrs.get('val') ?? null;
+  return {
+    child,
+    all: local => list.filter(({ tag }) => tag.local === local),
+    value,
+    number: local => numberIn(value(local)),
+    flag: (local, usual) => {
+      const written = value(local);
+      return written === null ? usual : isTrue(written);
+    },
+  };
+}
+
+type Reading = { readonly text: string; readonly theme: ThemeFacts | null; readonly look: ChartTextLook };
+
+export function readChart(text: string, theme: ThemeFacts | null = null): ChartModel | ChartRefusal {
+  const chart = region(text, 'chart');
+  if (chart === null) return refusal('This chart could not be read.');
+  const said = familyOf(text, chart);
+  const plot = said.child('plotArea');
+  if (plot === null) return refusal('This chart has no plot to draw.');
+
+  const after = familyOf(text, { start: chart.end, end: text.length });
+  const base = { size: 10, bold: false, italic: false, color: null, font: theme?.minorFont ?? 'Calibri' };
+  const reading = { text, theme, look: textIn(text, after.child('txPr'), theme, base) };
+
+  const inPlot = familyOf(text, plot);
+  const found = [...KINDS].flatMap(([local, kind]) =>
+    inPlot.all(local).flatMap(group => (group.tag.empty ? [] : [{ group, kind }])),
+  );
+  if (found.length === 0) return refusal('This chart holds no series to draw.');
+  const refused = [...new Set(found.flatMap(({ kind: [, words] }) => words ?? []))];
+  if (refused.length > 0) {
+    return refusal(
+      `This chart is a kind this version does not draw yet (${refused.join(', ')}). It is kept exactly as it is in the file.`,
+    );
+  }
+
+  const modern = after.child('spPr') !== null || after.child('txPr') !== null;
+  const groups = found.map(({ group, kind: [kind] }) => groupIn(reading, group, kind));
+  return {
+    ok: true,
+    modern,
+    pivot: findTag(text, 'pivotSource', 0, chart.tag.start) !== null,
+    visibleOnly: said.flag('plotVisOnly', true),
+    title: titleIn(reading, said, modern, groups.reduce((count, { series }) => count + series.length, 0) === 1),
+    legend: legendIn(reading, said.child('legend')),
+    groups,
+    axes: axesIn(reading, inPlot),
+    text: reading.look,
+    area: lookIn(text, after.child('spPr'), theme),
+    plotLayout: layoutIn(text, inPlot.child('layout')),
+    blanks: said.value('dispBlanksAs') ?? 'gap',
+  };
+}
+
+// ---- Series ---------------------------------------------------------------------------------------------------------
+
+function groupIn(reading: Reading, region: Region, kind: GroupKind): ChartGroup {
+  const { text } = reading;
+  const said = familyOf(text, region);
+  const labels = said.child('dLbls');
+  const isPie = kind === 'pie' || kind === 'doughnut';
+  const series = said
+    .all('ser')
+    .filter(({ tag }) => !tag.empty)
+    .map((ser, place) => seriesIn(reading, ser, place, isPie));
+  return {
+    kind,
+    dir: said.value('barDir') ?? 'col',
+    grouping: said.value('grouping') ?? (kind === 'bar' ? 'clustered' : 'standard'),
+    varyColors: said.flag('varyColors', isPie),
+    gapWidth: said.number('gapWidth') ?? 150,
+    overlap: said.number('overlap') ?? 0,
+    holeSize: said.number('holeSize') ?? 50,
+    firstSliceAng: said.number('firstSliceAng') ?? 0,
+    markers: said.flag('marker', false),
+    scatterStyle: said.value('scatterStyle') ?? 'lineMarker',
+    axIds: said.all('axId').map(({ tag }) => tag.attrs.get('val') ?? ''),
+    labels: labels === null ? null : { value: familyOf(text, labels).flag('showVal', false) },
+    series: series.sort((a, b) => a.order - b.order),
+  };
+}
+
+function seriesIn({ text, theme, look }: Reading, region: Region, place: number, isPie: boolean): ChartSeries {
+  const said = familyOf(text, region);
+  const [marker, labels] = [said.child('marker'), said.child('dLbls')];
+  const points = said.all('dPt').map(point => ({
+    idx: familyOf(text, point).number('idx') ?? 0,
+    ...lookIn(text, childOf(text, point, 'spPr'), theme),
+  }));
+  const own = said.child('spPr');
+  return {
+    idx: said.number('idx') ?? place,
+    order: said.number('order') ?? place,
+    name: sourceIn(text, said.child('tx')),
+    cat: sourceIn(text, said.child('cat') ?? said.child('xVal')),
+    val: sourceIn(text, said.child('val') ?? said.child('yVal')),
+    // A pie's white edges are kept with each of its slices.
+    ...(own === null && isPie ? looksAlone(points[0]) : lookIn(text, own, theme)),
+    marker: marker === null ? null : markerIn(text, marker, theme),
+    labels: labels === null ? null : labelsIn({ text, theme, look }, labels),
+    points,
+  };
+}
+
+const looksAlone = (point: ChartLook | undefined): ChartLook => ({
+  fill: point?.fill ?? null,
+  line: point?.line ?? null,
+});
+
+/** The largest marker the format knows. */
+const LARGEST_MARKER = 72;
+
+function markerIn(text: string, region: Region, theme: ThemeFacts | null): ChartSeries['marker'] {
+  const said = familyOf(text, region);
+  return {
+    symbol: said.value('symbol'),
+    size: Math.min(LARGEST_MARKER, Math.max(0, said.number('size') ?? 5)),
+    ...lookIn(text, said.child('spPr'), theme),
+  };
+}
+
+function labelsIn({ text, theme, look }: Reading, region: Region): ChartSeries['labels'] {
+  const said = familyOf(text, region);
+  const format = said.child('numFmt')?.tag.attrs;
+  return {
+    value: said.flag('showVal', false),
+    category: said.flag('showCatName', false),
+    percent: said.flag('showPercent', false),
+    format:
+      format === undefined || isTrue(format.get('sourceLinked') ?? null) ? null : format.get('formatCode') || null,
+    text: textIn(text, said.child('txPr'), theme, look),
+  };
+}
+
+const CACHES: readonly string[] = ['numCache', 'strCache', 'numLit', 'strLit', 'multiLvlStrCache'];
+
+function sourceIn(text: string, region: Region | null): SeriesSource | null {
+  if (region === null) return null;
+  const [first] = children(text, region.start, region.end);
+  if (first === undefined) return null;
+  // Either a reference around its cells' copy, or the copy alone, or a plain text.
+  const said = familyOf(text, CACHES.includes(first.tag.local) ? region : first);
+  const cache = CACHES.map(said.child).find(found => found !== null) ?? null;
+  const named = said.child('f');
+  const ref = named === null ? '' : decodeText(text.slice(named.start, named.end)).trim();
+  const local = cache?.tag.local ?? '';
+  const numeric = local.startsWith('num');
+  const levels = first.tag.local === 'multiLvlStrRef';
+  let values: readonly PointValue[] | null = null;
+  return {
+    ref: ref || null,
+    numeric,
+    levels,
+    format: cache === null || !numeric ? null : textOf(text, childOf(text, headOf(text, cache), 'formatCode')),
+    /** Read when asked for: a chart that is drawn from its cells never needs them. */
+    get values() {
+      if (values === null) {
+        if (cache !== null) values = storedIn(text, cache, numeric, levels);
+        else values = ref === '' && first.tag.local === 'v' ? [textOf(text, first)] : [];
+      }
+      return values;
+    },
+  };
+}
+
+const textOf = (text: string, region: Region | null): string | null =>
+  region === null ? null : decodeText(text.slice(region.start, region.end));
+
+/** As many as a sheet has rows. */
+const MOST_POINTS = 1_048_576;
+/** Empty points after the last one that is stored are believed up to here. */
+const MOST_EMPTY = 4000;
+
+function storedIn(text: string, cache: Region, numeric: boolean, levels: boolean): readonly PointValue[] {
+  const count = familyOf(text, headOf(text, cache)).number('ptCount') ?? 0;
+  const values: PointValue[] = [];
+  const put = (to: number): void => {
+    while (values.length < to) values.push(null);
+  };
+  const among = levels ? childOf(text, cache, 'lvl') : cache;
+  for (const point of among === null ? [] : elements(text, 'pt', among.start, among.end)) {
+    const idx = numberIn(point.tag.attrs.get('idx'));
+    if (point.tag.empty || idx === null || !Number.isInteger(idx) || idx < 0 || idx >= MOST_POINTS) continue;
+    put(idx + 1);
+    const written = textOf(text, childOf(text, point, 'v')) ?? '';
+    values[idx] = numeric ? numberIn(written) : written;
+  }
+  put(Math.min(count, MOST_EMPTY));
+  return values;
+}
+
+/** What a copy of cells says before its points. */
+const headOf = (text: string, { start, end }: Region): Pick<Region, 'start' | 'end'> => ({
+  start,
+  end: findTag(text, 'pt', start, end)?.start ?? end,
+});
+
+// ---- Axes, title, legend --------------------------------------------------------------------------------------------
+
+function axesIn({ text, theme, look }: Reading, inPlot: Family): ReadonlyMap<string, ChartAxis> {
+  const axes = new Map<string, ChartAxis>();
+  for (const [local, kind] of AXES) {
+    for (const region of inPlot.all(local)) {
+      const said = familyOf(text, region);
+      const id = said.value('axId');
+      if (id === null) continue;
+      const scaling = familyOf(text, said.child('scaling'));
+      const format = said.child('numFmt')?.tag.attrs;
+      const lines = said.child('majorGridlines');
+      const linked = format?.get('sourceLinked');
+      axes.set(id, {
+        kind,
+        deleted: said.flag('delete', false),
+        reversed: scaling.value('orientation') === 'maxMin',
+        min: scaling.number('min'),
+        max: scaling.number('max'),
+        majorUnit: said.number('majorUnit'),
+        format: {
+          code: format?.get('formatCode') || 'General',
+          linked: format === undefined || isTrue(linked ?? null),
+        },
+        gridlines: lines === null ? null : lookIn(text, childOf(text, lines, 'spPr'), theme),
+        tick: said.value('majorTickMark') ?? 'cross',
+        labelsAt: said.value('tickLblPos') ?? 'nextTo',
+        crosses: said.value('crosses') ?? 'autoZero',
+        crossesAt: said.number('crossesAt'),
+        between: said.value('crossBetween') ?? 'between',
+        baseUnit: said.value('baseTimeUnit') ?? 'days',
+        ...lookIn(text, said.child('spPr'), theme),
+        text: textIn(text, said.child('txPr'), theme, look),
+      });
+    }
+  }
+  return axes;
+}
+
+function titleIn({ text, theme, look }: Reading, chart: Family, modern: boolean, alone: boolean): ChartTitle | null {
+  const base = { ...look, size: modern ? 14 : 18, bold: !modern };
+  const title = chart.child('title');
+  if (title === null) {
+    const auto = alone && !chart.flag('autoTitleDeleted', false);
+    return auto ? { text: null, auto, style: base, overlay: false } : null;
+  }
+  const said = familyOf(text, title);
+  const words = said.child('tx');
+  const written = words === null ? null : titleWords(text, words);
+  const style = textIn(text, said.child('txPr'), theme, base);
+  const run = words === null ? null : findTag(text, 'rPr', words.start, words.end);
+  return {
+    text: written,
+    auto: written === null,
+    style: { ...style, size: sizeOf(run?.attrs.get('sz') ?? null) ?? style.size },
+    overlay: said.flag('overlay', false),
+  };
+}
+
+function titleWords(text: string, words: Region): string | null {
+  const rich = childOf(text, words, 'rich');
+  if (rich !== null) {
+    return elements(text, 't', rich.start, rich.end)
+      .map(piece => textOf(text, piece))
+      .join('');
+  }
+  const [first] = sourceIn(text, words)?.values ?? [];
+  return first === undefined || first === null ? null : String(first);
+}
+
+function legendIn({ text, theme, look }: Reading, region: Region | null): ChartLegend | null {
+  if (region === null) return null;
+  const said = familyOf(text, region);
+  return {
+    pos: said.value('legendPos') ?? 'r',
+    overlay: said.flag('overlay', false),
+    text: textIn(text, said.child('txPr'), theme, look),
+  };
+}
+
+function layoutIn(text: string, region: Region | null): PlotLayout | null {
+  const manual = childOf(text, region, 'manualLayout');
+  if (manual === null) return null;
+  const said = familyOf(text, manual);
+  const share = (local: string, usual: number): number => Math.min(1, Math.max(0, said.number(local) ?? usual));
+  return {
+    x: share('x', 0),
+    y: share('y', 0),
+    w: share('w', 1),
+    h: share('h', 1),
+    inner: said.value('layoutTarget') === 'inner',
+  };
+}

@@ -1,0 +1,81 @@
+/** The scale Excel gives an axis by itself. */
+import { lineOf } from './text.ts';
+import type { AxisScale, ChartTextLook } from './types.ts';
+
+/** What the file fixes of a scale. */
+export type Fixed = { readonly min: number | null; readonly max: number | null; readonly major: number | null };
+
+/** A step and an end that fall short by so little are taken as reached. */
+const CLOSE = 1e-9;
+const MOST_STEPS = 10;
+const MOST_TICKS = 1001;
+
+/** Twelve figures, and never a negative zero. */
+const tidy = (value: number): number => Number(value.toPrecision(12)) || 0;
+
+/** `outer` is the plot's outer length along the axis, before its labels take their room. */
+export function autoScale(
+  lowest: number,
+  highest: number,
+  outer: number,
+  label: Pick<ChartTextLook, 'size' | 'font'>,
+  across: boolean,
+  fixed: Fixed,
+): AxisScale {
+  let [bottom, top] = roomy(...spread(lowest, highest));
+  bottom = fixed.min ?? bottom;
+  top = fixed.max ?? top;
+  if (!(top > bottom)) top = bottom + Math.max(1, Math.abs(bottom) * CLOSE);
+
+  const room = across ? Math.floor(outer / (3.8 * label.size)) : Math.floor(outer / lineOf(label)) - 2;
+  const steps = Number.isFinite(room) ? Math.min(MOST_STEPS, Math.max(1, room)) : 1;
+  const major = fixed.major !== null && fixed.major > 0 ? fixed.major : unitFor((top - bottom) / steps);
+  return {
+    min: tidy(fixed.min ?? Math.floor(bottom / major + CLOSE) * major),
+    max: tidy(fixed.max === null || !(fixed.max > bottom) ? Math.ceil(top / major - CLOSE) * major : fixed.max),
+    major: tidy(major),
+  };
+}
+
+/** Past these a scale's own ends would be no numbers. */
+const LARGEST = 1e300;
+const SMALLEST = 1e-300;
+
+function spread(lowest: number, highest: number): readonly [number, number] {
+  if (!Number.isFinite(lowest) || !Number.isFinite(highest)) return [0, 1];
+  const [a, b] = [within(lowest, -LARGEST, LARGEST), within(highest, -LARGEST, LARGEST)];
+  if (b - a > SMALLEST) return [a, b];
+  return Math.abs(a) <= SMALLEST ? [0, 1] : a > 0 ? [0, a] : [a, 0];
+}
+
+/** Values close together stand apart from nought; every end but nought has a little room. */
+function roomy(a: number, b: number): [bottom: number, top: number] {
+  const spare = (b - a) * 0.05;
+  if (a >= 0) return [(b - a) / b > 1 / 6 ? 0 : a - (b - a) / 2, b + spare];
+  if (b <= 0) return [a - spare, (b - a) / -a > 1 / 6 ? 0 : b + (b - a) / 2];
+  return [a - spare, b + spare];
+}
+
+function unitFor(raw: number): number {
+  const power = 10 ** Math.floor(Math.log10(raw));
+  const unit = [1, 2, 5, 10].find(times => times * power >= raw * (1 - CLOSE)) ?? 10;
+  return unit * power;
+}
+
+/** The values at which an axis has its ticks. */
+export function ticksOf({ min, max, major }: AxisScale): readonly number[] {
+  if (!(major > 0)) return [];
+  const ticks: number[] = [];
+  for (let at = 0; ticks.length < MOST_TICKS; at++) {
+    const value = min + at * major;
+    if (!(value <= max + major * CLOSE)) break;
+    ticks.push(Math.abs(value) < major * CLOSE ? 0 : tidy(value));
+  }
+  return ticks;
+}
+
+/** How far along its scale a value lies, from 0 to 1 for one within it. */
+export const shareOf = ({ min, max }: AxisScale, value: number): number =>
+  max === min ? 0.5 : (value - min) / (max - min);
+
+export const within = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value));

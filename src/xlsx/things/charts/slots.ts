@@ -1,0 +1,97 @@
+/** Where the categories of a chart stand along their axis, and what is written at each. */
+import { within } from './scale.ts';
+import type { AxisScale, ChartAxis, DrawContext, Format, PointValue, SeriesNow } from './types.ts';
+
+export type Slots = {
+  readonly count: number;
+  readonly slotOf: (point: number) => number;
+  /** One for each slot, empty where nothing is written. */
+  readonly labels: readonly string[];
+  /** The first day, the last and the step between labels, where the axis is one of dates. */
+  readonly dates: AxisScale | null;
+};
+
+const DAY = 86_400_000;
+const MOST_SLOTS = 20_000;
+
+export function slotsOf(
+  axis: ChartAxis,
+  first: SeriesNow | undefined,
+  points: number,
+  { format, context }: { readonly format: Format; readonly context: Pick<DrawContext, 'date1904'> },
+): Slots {
+  const cats = first?.cats ?? [];
+  const code = axis.format.linked ? (first?.cat?.format ?? null) : axis.format.code;
+  const days = cats.flatMap(cat => (typeof cat === 'number' ? [Math.round(cat)] : []));
+  if (axis.kind === 'date' && days.length > 0) return datedSlots(axis, cats, days, day => format(day, code), context);
+
+  const written = (cat: PointValue): string => (typeof cat === 'number' ? format(cat, code) : (cat ?? ''));
+  const numbered = first === undefined || first.cat === null;
+  const labels = Array.from({ length: points }, (_, i) => (numbered ? String(i + 1) : written(cats[i] ?? null)));
+  return { count: points, slotOf: point => point, labels, dates: null };
+}
+
+/** A unit of a date axis: how many lie between two days, and the day so many after another. */
+type Unit = {
+  readonly between: (from: Date, to: Date) => number;
+  readonly after: (from: Date, units: number) => number;
+};
+
+const UNITS: ReadonlyMap<string, Unit> = new Map([
+  [
+    'days',
+    {
+      between: (from, to) => Math.round((to.getTime() - from.getTime()) / DAY),
+      after: (from, units) => from.getTime() + units * DAY,
+    },
+  ],
+  [
+    'months',
+    {
+      between: (from, to) => 12 * (to.getUTCFullYear() - from.getUTCFullYear()) + to.getUTCMonth() - from.getUTCMonth(),
+      after: (from, units) => Date.UTC(from.getUTCFullYear(), from.getUTCMonth() + units, from.getUTCDate()),
+    },
+  ],
+  [
+    'years',
+    {
+      between: (from, to) => to.getUTCFullYear() - from.getUTCFullYear(),
+      after: (from, units) => Date.UTC(from.getUTCFullYear() + units, from.getUTCMonth(), from.getUTCDate()),
+    },
+  ],
+]);
+
+/** The last day there is, the end of the year 9999. */
+const LAST_DAY = 2_958_465;
+
+function datedSlots(
+  axis: ChartAxis,
+  cats: readonly PointValue[],
+  days: readonly number[],
+  written: (day: number) => string,
+  { date1904 }: Pick<DrawContext, 'date1904'>,
+): Slots {
+  const start = date1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
+  const dateOf = (day: number): Date => new Date(start + within(Math.round(day), 0, LAST_DAY) * DAY);
+  const [min, max] = days.reduce(([a, b], day) => [Math.min(a, day), Math.max(b, day)], [days[0]!, days[0]!]);
+  const from = dateOf(min);
+  // A span of more slots than that is drawn in the next longer unit.
+  const units = [...UNITS.keys()];
+  const usable = units.slice(Math.max(0, units.indexOf(axis.baseUnit)));
+  const base = usable.find(unit => UNITS.get(unit)!.between(from, dateOf(max)) < MOST_SLOTS) ?? 'years';
+  const unit = UNITS.get(base)!;
+  const count = unit.between(from, dateOf(max)) + 1;
+  const major = axis.majorUnit !== null && axis.majorUnit > 0 ? axis.majorUnit : 1;
+  const labels = Array.from({ length: count }, (_, slot) =>
+    slot % major === 0 ? written((unit.after(from, slot) - start) / DAY) : '',
+  );
+  return {
+    count,
+    slotOf: point => {
+      const cat = cats[point];
+      return typeof cat === 'number' ? unit.between(from, dateOf(cat)) : Math.min(point, count - 1);
+    },
+    labels,
+    dates: { min, max, major },
+  };
+}

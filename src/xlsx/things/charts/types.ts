@@ -1,0 +1,276 @@
+/**
+ * A chart as its part tells it, and as it is drawn. Colours are "#RRGGBB"; where a look is null the part said nothing and
+ * the drawing has its own. Lengths are points.
+ */
+import type { Locale } from '../../numbers/types.ts';
+import type { ThemeFacts } from '../../read/types.ts';
+
+// ---- As its part tells it -------------------------------------------------------------------------------------------
+
+export type ChartTextLook = {
+  readonly size: number;
+  readonly bold: boolean;
+  readonly italic: boolean;
+  readonly color: string | null;
+  readonly font: string;
+};
+
+export type ChartLine = { readonly color: string | null; readonly width: number | null };
+
+export type ChartLook = {
+  /** A colour or "none". */
+  readonly fill: string | null;
+  readonly line: ChartLine | 'none' | null;
+};
+
+export type PointValue = number | string | null;
+
+/** What a series says of its name, its categories or its values. */
+export type SeriesSource = {
+  /** The cells it names. */
+  readonly ref: string | null;
+  /** What the part stores of them. */
+  readonly values: readonly PointValue[];
+  readonly numeric: boolean;
+  /** The cells hold labels of several levels; `values` are the innermost. */
+  readonly levels: boolean;
+  readonly format: string | null;
+};
+
+export type SeriesMarker = ChartLook & { readonly symbol: string | null; readonly size: number };
+
+export type SeriesLabels = {
+  readonly value: boolean;
+  readonly category: boolean;
+  readonly percent: boolean;
+  /** The labels' own number format; null where they take that of the values. */
+  readonly format: string | null;
+  readonly text: ChartTextLook;
+};
+
+export type ChartSeries = ChartLook & {
+  readonly idx: number;
+  readonly order: number;
+  readonly name: SeriesSource | null;
+  readonly cat: SeriesSource | null;
+  readonly val: SeriesSource | null;
+  readonly marker: SeriesMarker | null;
+  readonly labels: SeriesLabels | null;
+  readonly points: readonly (ChartLook & { readonly idx: number })[];
+};
+
+export type GroupKind =
+  'bar' | 'line' | 'pie' | 'doughnut' | 'area' | 'scatter' | 'radar' | 'bubble' | 'stock' | 'surface' | 'ofPie';
+
+export type ChartGroup = {
+  readonly kind: GroupKind;
+  /** "bar" for bars on their side. */
+  readonly dir: string;
+  readonly grouping: string;
+  readonly varyColors: boolean;
+  readonly gapWidth: number;
+  readonly overlap: number;
+  readonly holeSize: number;
+  readonly firstSliceAng: number;
+  readonly markers: boolean;
+  readonly scatterStyle: string;
+  readonly axIds: readonly string[];
+  readonly labels: { readonly value: boolean } | null;
+  readonly series: readonly ChartSeries[];
+};
+
+export type ChartAxis = ChartLook & {
+  readonly kind: 'cat' | 'val' | 'date' | 'ser';
+  readonly deleted: boolean;
+  readonly reversed: boolean;
+  readonly min: number | null;
+  readonly max: number | null;
+  readonly majorUnit: number | null;
+  readonly format: { readonly code: string; readonly linked: boolean };
+  readonly gridlines: ChartLook | null;
+  readonly tick: string;
+  readonly labelsAt: string;
+  readonly crosses: string;
+  readonly crossesAt: number | null;
+  readonly between: string;
+  readonly baseUnit: string;
+  readonly text: ChartTextLook;
+};
+
+export type ChartTitle = {
+  /** Null for a title that is made of the chart's one series. */
+  readonly text: string | null;
+  readonly auto: boolean;
+  readonly style: ChartTextLook;
+  readonly overlay: boolean;
+};
+
+export type ChartLegend = { readonly pos: string; readonly overlay: boolean; readonly text: ChartTextLook };
+
+/** Shares of the chart's area. */
+export type PlotLayout = Box & { readonly inner: boolean };
+
+export type ChartModel = {
+  readonly ok: true;
+  /** It has the look that Excel gives charts since 2013. */
+  readonly modern: boolean;
+  /** It shows a summary table, whose cells hold more than the chart. */
+  readonly pivot: boolean;
+  /** Hidden cells are left out. */
+  readonly visibleOnly: boolean;
+  readonly title: ChartTitle | null;
+  readonly legend: ChartLegend | null;
+  readonly groups: readonly ChartGroup[];
+  /** By id. */
+  readonly axes: ReadonlyMap<string, ChartAxis>;
+  readonly text: ChartTextLook;
+  readonly area: ChartLook;
+  readonly plotLayout: PlotLayout | null;
+  /** "gap", "zero" or "span". */
+  readonly blanks: string;
+};
+
+export type ChartRefusal = { readonly ok: false; readonly why: string };
+
+// ---- As it is drawn -------------------------------------------------------------------------------------------------
+
+export type Box = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+
+/** One piece of a drawn chart, from the chart's corner; each is drawn over the ones before. */
+export type ChartItem =
+  | (Box & { readonly t: 'rect'; readonly fill: string | null } & Stroke)
+  | ({
+      readonly t: 'line';
+      readonly x1: number;
+      readonly y1: number;
+      readonly x2: number;
+      readonly y2: number;
+      readonly cap?: 'round';
+    } & Stroke)
+  | ({
+      readonly t: 'path';
+      /** Absolute M, L, A and Z commands only. */
+      readonly d: string;
+      readonly fill: string | null;
+      readonly join?: 'round' | 'miter';
+      readonly cap?: 'round';
+    } & Stroke)
+  | ({
+      readonly t: 'circle';
+      readonly cx: number;
+      readonly cy: number;
+      readonly r: number;
+      readonly fill: string | null;
+    } & Stroke)
+  | ChartText;
+
+export type Stroke = { readonly stroke: string | null; readonly sw: number };
+
+export type ChartText = {
+  readonly t: 'text';
+  readonly x: number;
+  readonly y: number;
+  readonly s: string;
+  readonly size: number;
+  readonly color: string;
+  readonly font: string;
+  readonly bold: boolean;
+  readonly italic: boolean;
+  readonly anchor: 'start' | 'middle' | 'end';
+  readonly base: 'middle' | 'hanging';
+  readonly rot?: number;
+};
+
+/** What is wanted of the cells a series names. */
+export type CellsAsked =
+  /** Values to draw: whatever is no number counts as 0. */
+  | { readonly as: 'numbers' }
+  /** What the cells show. */
+  | { readonly as: 'words' }
+  /** Categories kept as numbers; words among them stay. */
+  | { readonly as: 'points' }
+  /** The innermost of several levels; the series' values tell which way they run. */
+  | { readonly as: 'levels'; readonly beside: string | null };
+
+export type DrawContext = {
+  readonly theme: ThemeFacts | null;
+  readonly locale: Locale;
+  readonly date1904: boolean;
+  /** The cells as they stand, in reading order; null when they cannot be read, and what the part stores is drawn. */
+  readonly values: (ref: string, asked: CellsAsked) => readonly PointValue[] | null;
+  readonly width: number;
+  readonly height: number;
+};
+
+export type AxisScale = { readonly min: number; readonly max: number; readonly major: number };
+
+/** Where a point is drawn, in points from the chart area's corner. */
+export type PointBox = {
+  /** Counted across the groups. */
+  readonly series: number;
+  readonly i: number;
+  readonly box: Box;
+  readonly fill: string | null;
+  readonly at?: readonly [x: number, y: number];
+  /** A slice's angles in radians, clockwise from twelve o'clock. */
+  readonly from?: number;
+  readonly to?: number;
+};
+
+export type PlotDrawn = {
+  readonly ok: true;
+  readonly inner: Box;
+  readonly scale: AxisScale | null;
+  readonly x: AxisScale | null;
+  readonly points: readonly PointBox[];
+};
+
+export type DrawnChart = {
+  readonly ok: true;
+  readonly w: number;
+  readonly h: number;
+  readonly items: readonly ChartItem[];
+  /** In points from the chart area's corner. */
+  readonly layout: {
+    readonly outer: Box;
+    readonly inner: Box;
+    readonly title: Box | null;
+    readonly legend: Box | null;
+    readonly scale: AxisScale | null;
+    readonly x: AxisScale | null;
+    readonly points: readonly PointBox[];
+  };
+};
+
+/** A series with its words and numbers as they stand. */
+export type SeriesNow = ChartSeries & {
+  readonly label: string;
+  readonly cats: readonly PointValue[];
+  readonly nums: readonly (number | null)[];
+  readonly colour: string;
+};
+
+export type GroupNow = Omit<ChartGroup, 'series'> & { readonly series: readonly SeriesNow[] };
+
+export type ChartMarker = {
+  readonly symbol: string;
+  readonly size: number;
+  readonly fill: string | null;
+  readonly line: string | null;
+  readonly width: number;
+};
+
+/** What the plots draw with. */
+export type PlotTools = {
+  readonly model: ChartModel;
+  readonly context: DrawContext;
+  /** The chart's area. */
+  readonly area: { readonly w: number; readonly h: number };
+  readonly format: Format;
+  /** Texts without a colour of their own. */
+  readonly ink: string;
+  /** Gridlines, and the older look's axes. */
+  readonly grey: string;
+};
+
+export type Format = (value: number, code: string | null) => string;
