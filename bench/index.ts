@@ -12,7 +12,21 @@ import { availableParallelism, loadavg } from 'node:os';
 import type { Limit, Measure, Times } from './measure.ts';
 
 const TOPICS = [
-  ...['numbers', 'read', 'formulas', 'write', 'typing', 'lines', 'sheets', 'looks', 'screens', 'save', 'grid', 'start'],
+  ...[
+    'numbers',
+    'read',
+    'formulas',
+    'write',
+    'typing',
+    'lines',
+    'sheets',
+    'looks',
+    'screens',
+    'save',
+    'grid',
+    'charts',
+    'start',
+  ],
 ];
 
 const kept = (limit: Limit, { took, unavoidable }: Times): boolean => {

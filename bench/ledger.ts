@@ -59,13 +59,18 @@ export function ledger(asked: Ledger = {}): string {
   return Buffer.from(text, 'latin1').toString('latin1');
 }
 
-/** The workbook's bytes; `words` is how many shared texts it keeps. */
-export const packed = (sheets: { readonly [name: string]: string }, words = 0): Uint8Array =>
+/** The workbook's bytes; `words` is how many shared texts it keeps, `parts` what it holds besides. */
+export const packed = (
+  sheets: { readonly [name: string]: string },
+  words = 0,
+  parts: { readonly [entry: string]: string } = {},
+): Uint8Array =>
   bookBytes({
     sheets,
     parts: {
       'xl/styles.xml': STYLES,
       'xl/strings.xml': `<sst>${Array.from({ length: words }, (_, at) => `<si><t>Item ${at} of the year</t></si>`).join('')}</sst>`,
+      ...parts,
     },
     relates: [
       ['styles', 'styles.xml'],

@@ -28,6 +28,7 @@ export type CellBlocks = ReturnType<typeof makeCellBlocks>;
 
 export function makeCellBlocks(state: GridState, schedule: () => void) {
   let requests = 0;
+  let unanswered = 0;
   /** By block, the request whose answer stands. */
   let answered = new Map<number, number>();
   let answeredFor = state.rows;
@@ -42,8 +43,10 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
       const release = (): void => {
         if (state.pending.get(block) === request) state.pending.delete(block);
       };
+      unanswered++;
       loader(block * BLOCK + 1, (block + 1) * BLOCK).then(
         answer => {
+          unanswered--;
           if (state.view === view) {
             take(block, request, answer ?? []);
             return;
@@ -52,7 +55,10 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
           release();
           schedule();
         },
-        () => release(),
+        () => {
+          unanswered--;
+          release();
+        },
       );
     }
   }
@@ -62,13 +68,19 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
       answered = new Map();
       answeredFor = state.rows;
     }
-    // An older answer that was overtaken says nothing new.
-    if ((answered.get(block) ?? 0) > request) return;
+    // An older answer that was overtaken says nothing new; somebody may have waited for it all the same.
+    if ((answered.get(block) ?? 0) > request) {
+      if (!waiting()) schedule();
+      return;
+    }
     answered.set(block, request);
     for (let row = block * BLOCK + 1; row <= (block + 1) * BLOCK; row++) state.rows.set(row, NONE);
     for (const [row, cells] of answer) state.rows.set(row, cells);
     schedule();
   }
+
+  /** Rows were asked for that have not come. */
+  const waiting = (): boolean => unanswered > 0;
 
   const cellsOfRow = (row: number): readonly Cell[] | null => state.rows.get(row) ?? null;
 
@@ -100,7 +112,7 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
     return style === 0 ? null : [col, style, '', 'blank', null, -1, '', false];
   }
 
-  return { need, cellsOfRow, cellAt, emptyStyle, lookFor, drawnCell };
+  return { need, waiting, cellsOfRow, cellAt, emptyStyle, lookFor, drawnCell };
 }
 
 /** The place in a row of its first cell in that column or further. */

@@ -3,9 +3,10 @@
  * else. Images and chart drawings are asked for once and their nodes kept, so scrolling only moves them.
  */
 import type { ChartAnswer, ChartItem } from '../../bridge/types.ts';
+import type { CellBlocks } from './cellblocks.ts';
 import { pictureFrame } from './cellgeometry.ts';
 import { el, place, px, svg } from './elements.ts';
-import type { Geometry } from './geometry.ts';
+import type { Geometry, Screen } from './geometry.ts';
 import { familiesFor } from './text.ts';
 import type { Box, GridOptions, GridState, HeldObject, ThingHandle, Typefaces } from './types.ts';
 
@@ -195,7 +196,15 @@ export function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typ
 
 export type Things = ReturnType<typeof makeThings>;
 
-export function makeThings(state: GridState, geometry: Geometry, options: GridOptions, schedule: () => void) {
+export type ThingTools = {
+  readonly geometry: Geometry;
+  readonly screen: Screen;
+  readonly rows: Pick<CellBlocks, 'waiting'>;
+  readonly options: GridOptions;
+  readonly schedule: () => void;
+};
+
+export function makeThings(state: GridState, { geometry, screen, rows, options, schedule }: ThingTools) {
   const { X, Y, scaled: z, thingBox } = geometry;
   const nameOf = (object: HeldObject, usual: string): string => object.alt || object.name || usual;
 
@@ -263,13 +272,20 @@ export function makeThings(state: GridState, geometry: Geometry, options: GridOp
     return node;
   }
 
+  /** On screen, or no further off than another one. */
+  function isNear({ left, top, width, height }: Box): boolean {
+    const [across, down] = [screen.width(), screen.height()];
+    return left < 2 * across && left + width > -across && top < 2 * down && top + height > -down;
+  }
+
   function chartBox(object: HeldObject, n: number, frame: Box, key: string): HTMLElement | null {
     const points = (length: number): number => Math.round((length / z(1)) * 75) / 100;
     const width = points(frame.width);
     const height = points(frame.height);
     const sizeKey = `${key}:${width}:${height}`;
     const drawingKey = `${sizeKey}:${state.chartGen}`;
-    if (!state.charts.has(drawingKey) && state.chartLoader) {
+    // The cells come first: a chart may have to wait for the whole sheet to be read.
+    if (!state.charts.has(drawingKey) && state.chartLoader && !rows.waiting() && isNear(frame)) {
       const { charts, chartGen, chartWhy } = state;
       const keep = (answer: ChartAnswer | null): void => {
         // An answer about the sheet as it was before a change is never shown.

@@ -62,9 +62,12 @@ export function chartDrawing(model: ChartModel | ChartRefusal | null, context: D
   const plot = isPie ? drawPie(groups[0]!, outer, canvas, tools) : drawXY(groups, outer, canvas, tools);
 
   if (title !== null) {
-    const { box, words } = title;
+    const { box, lines } = title;
     const look = model.title!.style;
-    canvas.words([area.w / 2, box.y + box.h / 2], words, look, look.color ?? ink, { anchor: 'middle' });
+    for (const [i, line] of lines.entries()) {
+      const y = box.y + box.h / 2 + (i - (lines.length - 1) / 2) * lineOf(look);
+      canvas.words([area.w / 2, y], line, look, look.color ?? ink, { anchor: 'middle' });
+    }
   }
   const legendBox = legend?.box(outer) ?? null;
   if (legend !== null && legendBox !== null) legend.draw(canvas, legendBox, ink);
@@ -90,9 +93,9 @@ function areaItem({ area }: ChartModel, width: number, height: number, grey: str
 
 function titleBox({ text, style }: ChartTitle, groups: readonly GroupNow[], across: number) {
   const [only, ...others] = groups.flatMap(({ series }) => series);
-  const words = text ?? (only !== undefined && others.length === 0 ? only.label : 'Chart Title');
-  const w = widthOf(words, style) + 6;
-  return { words, box: { x: (across - w) / 2, y: EDGE, w, h: lineOf(style) + 3 } };
+  const lines = (text ?? (only !== undefined && others.length === 0 ? only.label : 'Chart Title')).split('\n');
+  const w = Math.max(...lines.map(line => widthOf(line, style))) + 6;
+  return { lines, box: { x: (across - w) / 2, y: EDGE, w, h: lines.length * lineOf(style) + 3 } };
 }
 
 function outerBox({ plotLayout }: ChartModel, { top, right, bottom, left }: Room, area: PlotTools['area']): Box {

@@ -10,7 +10,8 @@ import type { Box, ChartLegend, ChartMarker, ChartTextLook, Format, GroupNow, Pl
 
 type Entry = {
   readonly text: string;
-  readonly colour: string;
+  /** Null for a series that is not filled. */
+  readonly colour: string | null;
   /** Its key is a line. */
   readonly line: boolean;
   readonly lineColour: string;
@@ -146,7 +147,7 @@ function entriesOf(
   const entries = all.map(({ group, series }) =>
     entry({
       text: series.label,
-      colour: series.colour,
+      colour: series.fill === 'none' && (group.kind === 'bar' || group.kind === 'area') ? null : series.colour,
       line: hasLine(series, group),
       lineColour: lineColour(series) ?? series.colour,
       marker: markerOf(series, group, modern),

@@ -2,7 +2,7 @@
  * Reads a chart's part into one plain record, or refuses it by the name of its kind. Only elements that stand where the
  * format puts them count: a trend line, a single point's label or an axis title has a layout and flags of its own.
  */
-import { children, decodeText, elements, findTag, isTrue, numberIn, region } from '../../read/tags.ts';
+import { children, decodeText, elements, findTag, isTrue, items, numberIn, region } from '../../read/tags.ts';
 import type { Region, ThemeFacts } from '../../read/types.ts';
 import { childOf, lookIn, sizeOf, textIn } from './looks.ts';
 import type {
@@ -309,7 +309,8 @@ function titleIn({ text, theme, look }: Reading, chart: Family, modern: boolean,
   const said = familyOf(text, title);
   const words = said.child('tx');
   const written = words === null ? null : titleWords(text, words);
-  const style = textIn(text, said.child('txPr'), theme, base);
+  // What the words themselves say of their look comes after what the title says.
+  const style = textIn(text, words, theme, textIn(text, said.child('txPr'), theme, base));
   const run = words === null ? null : findTag(text, 'rPr', words.start, words.end);
   return {
     text: written,
@@ -319,12 +320,17 @@ function titleIn({ text, theme, look }: Reading, chart: Family, modern: boolean,
   };
 }
 
+/** One line a paragraph. */
 function titleWords(text: string, words: Region): string | null {
   const rich = childOf(text, words, 'rich');
   if (rich !== null) {
-    return elements(text, 't', rich.start, rich.end)
-      .map(piece => textOf(text, piece))
-      .join('');
+    return items(text, 'p', rich.start, rich.end)
+      .map(({ start, end }) =>
+        elements(text, 't', start, end)
+          .map(piece => textOf(text, piece))
+          .join(''),
+      )
+      .join('\n');
   }
   const [first] = sourceIn(text, words)?.values ?? [];
   return first === undefined || first === null ? null : String(first);

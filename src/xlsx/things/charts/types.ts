@@ -98,7 +98,7 @@ export type ChartAxis = ChartLook & {
 };
 
 export type ChartTitle = {
-  /** Null for a title that is made of the chart's one series. */
+  /** Its lines; null for a title that is made of the chart's one series. */
   readonly text: string | null;
   readonly auto: boolean;
   readonly style: ChartTextLook;
