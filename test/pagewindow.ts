@@ -15,6 +15,7 @@ import { openWindow } from '../src/desktop/window.ts';
 import { menus } from '../src/main/formats.ts';
 import {
   cellDetail,
+  chartAt,
   editTextOf,
   jumpFrom,
   lastCellOf,
@@ -178,6 +179,7 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
     resolveFonts: (_id, found) => resolveFonts(view.shown(), new Map(Object.entries(found as Record<string, boolean>))),
     sheet: (_id, index, dpr) => sheetView(view.shown(), Number(index), Number(dpr)),
     rows: (_id, index, first, last) => sheetRows(view.shown(), Number(index), Number(first), Number(last)),
+    chart: (_id, index, n, w, h) => chartAt(view.shown(), Number(index), Number(n), Number(w), Number(h)),
     picture: (_id, index, n) => pictureAt(view.shown(), Number(index), Number(n)),
     cell: (_id, index, ref) => cellDetail(view.shown(), Number(index), String(ref)),
     jump: (_id, index, row, col, dir) => jumpFrom(view.shown(), Number(index), Number(row), Number(col), dir as 'up'),

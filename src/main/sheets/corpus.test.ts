@@ -46,7 +46,9 @@ corpusTest('every sheet of real workbooks is answered', files => {
       }
       for (const [n, { kind }] of view.held.slice(0, 20).entries()) {
         if (kind === 'picture') pictureAt(shown, index, n);
-        if (kind === 'chart') chartAt(shown, index, n, 360, 216);
+        if (kind !== 'chart') continue;
+        const drawn = chartAt(shown, index, n, 360, 216);
+        if (!drawn.ok) assert.match(drawn.why, /^This chart is a kind this version does not draw yet/);
       }
     }
   }

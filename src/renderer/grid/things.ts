@@ -305,7 +305,9 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     const drawing = state.charts.get(drawingKey) ?? null;
     if (drawing !== null && 'why' in drawing) return null;
 
-    let node = drawing === null ? state.chartLast.get(sizeKey) : state.chartNodes.get(drawingKey);
+    // Until the new one comes the last picture stays, at another size stretched.
+    const last = () => state.chartLast.get(sizeKey) ?? state.chartLast.get(key);
+    let node = drawing === null ? last() : state.chartNodes.get(drawingKey);
     if (node === undefined) {
       node = el('div', 'g-chart');
       node.setAttribute('role', 'img');
@@ -314,6 +316,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
         node.append(chartSvg(drawing, state.fonts));
         state.chartNodes.set(drawingKey, node);
         state.chartLast.set(sizeKey, node);
+        state.chartLast.set(key, node);
       }
     }
     place(node, frame);

@@ -60,6 +60,21 @@ describe("a sheet's objects", () => {
     assert.equal(objectOf(frame('u/chartex'))?.kind, 'object');
   });
 
+  test('in a group stand where their own frames are in it', () => {
+    const frame = (tag: string, [x, y, w, h]: readonly number[], child = '') =>
+      `<${tag}><a:off x="${x}" y="${y}"/><a:ext cx="${w}" cy="${h}"/>${child}</${tag}>`;
+    const group = (own: readonly number[], [x, y, w, h]: readonly number[], content: string) =>
+      `<xdr:grpSp><xdr:nvGrpSpPr><xdr:cNvPr id="9"/></xdr:nvGrpSpPr><xdr:grpSpPr>${frame('a:xfrm', own, `<a:chOff x="${x}" y="${y}"/><a:chExt cx="${w}" cy="${h}"/>`)}</xdr:grpSpPr>${content}</xdr:grpSp>`;
+    const chart = `<xdr:graphicFrame>${named}${frame('xdr:xfrm', [20, 30, 40, 20])}<a:graphicData uri="u/chart"/></xdr:graphicFrame>`;
+    const other = group([0, 0, 5, 5], [0, 0, 5, 5], '<xdr:sp/>');
+    const once = group([500, 500, 10, 10], [10, 10, 100, 40], `${other}${chart}`);
+    assert.deepEqual(objectOf(once)?.inGroup, { x: 0.1, y: 0.5, w: 0.4, h: 0.5 });
+    const twice = group([0, 0, 1, 1], [0, 0, 200, 100], group([100, 0, 100, 100], [10, 10, 100, 40], chart));
+    assert.deepEqual(objectOf(twice)?.inGroup, { x: 0.55, y: 0.5, w: 0.2, h: 0.5 });
+    assert.equal(objectOf(group([0, 0, 1, 1], [0, 0, 0, 0], chart))?.inGroup, undefined);
+    assert.equal(objectOf(chart)?.inGroup, undefined);
+  });
+
   test('show a picture with its crop, turn and line', () => {
     const picture = (line: string): string =>
       `<xdr:grpSp><xdr:pic>${named}<a:blip r:embed="rId1" r:link="rId2"/><a:srcRect l="25000" b="-1000"/><a:xfrm rot="5400000" flipH="1"/>${line}</xdr:pic></xdr:grpSp>`;

@@ -118,8 +118,9 @@ function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: Draw
   const now = (source: SeriesSource | null, asked: CellsAsked): readonly PointValue[] =>
     source === null ? [] : ((source.ref === null ? null : values(source.ref, asked)) ?? source.values);
   const { name, cat, val, idx } = series;
-  // The name may take several cells.
-  const label = now(name, { as: 'words' })
+  // The name may take several cells. Where they are all hidden the series keeps the one it had.
+  const named = now(name, { as: 'words' });
+  const label = (named.length === 0 ? (name?.values ?? []) : named)
     .filter(word => word !== null && word !== '')
     .join(' ');
   const own = fillColour(series) ?? (kind === 'line' || kind === 'scatter' ? lineColour(series) : null);

@@ -6,6 +6,8 @@ import type { ChartLine, ChartLook, ChartTextLook } from './types.ts';
 
 /** EMU in a point. */
 const EMU = 12_700;
+/** The widest line Excel takes, in points. */
+const WIDEST = 1584;
 
 export const NO_LOOK: ChartLook = { fill: null, line: null };
 
@@ -36,7 +38,7 @@ function lineIn(text: string, { tag, start, end }: Region, theme: ThemeFacts | n
   const width = numberAttr(tag, 'w');
   return {
     color: solid === null ? null : colourIn(text, solid.start, solid.end, theme),
-    width: width === null ? null : Math.max(0, width) / EMU,
+    width: width === null ? null : Math.min(WIDEST, Math.max(0, width) / EMU),
   };
 }
 

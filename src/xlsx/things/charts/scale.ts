@@ -20,8 +20,10 @@ export function autoScale(
   outer: number,
   label: Pick<ChartTextLook, 'size' | 'font'>,
   across: boolean,
-  fixed: Fixed,
+  given: Fixed,
 ): AxisScale {
+  const held = (end: number | null): number | null => (end === null ? null : within(end, -LARGEST, LARGEST));
+  const fixed = { min: held(given.min), max: held(given.max), major: given.major };
   let [bottom, top] = roomy(...spread(lowest, highest));
   bottom = fixed.min ?? bottom;
   top = fixed.max ?? top;

@@ -27,7 +27,11 @@ export function slotsOf(
 
   const written = (cat: PointValue): string => (typeof cat === 'number' ? format(cat, code) : (cat ?? ''));
   const numbered = first === undefined || first.cat === null;
-  const labels = Array.from({ length: points }, (_, i) => (numbered ? String(i + 1) : written(cats[i] ?? null)));
+  // Of very many nobody could read more than a few.
+  const each = Math.ceil(points / MOST_SLOTS);
+  const labels = Array.from({ length: points }, (_, i) =>
+    i % each > 0 ? '' : numbered ? String(i + 1) : written(cats[i] ?? null),
+  );
   return { count: points, slotOf: point => point, labels, dates: null };
 }
 

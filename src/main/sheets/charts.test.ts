@@ -1,0 +1,108 @@
+/** A sheet's chart follows whatever changes what its cells show, and nothing of it is changed in the file. */
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { type TestContext, test } from 'node:test';
+import { type MadeSheet, sheetXml } from '../../../test/book.ts';
+import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../test/charts.ts';
+import { madeSession } from '../../../test/session.ts';
+import { partText } from '../../xlsx/read/parts.ts';
+import { openWorkbook } from '../../xlsx/read/workbook.ts';
+import type { Session } from '../session/index.ts';
+import { chartAt, chartValues, MOST_CELLS } from './index.ts';
+
+const CELLS: MadeSheet = { A1: 'Month', B1: 'Sales', A2: 'Jan', B2: 4, A3: 'Feb', B3: 8, A4: 'Mar', B4: 2 };
+const SALES = seriesXml(0, {
+  cells: 'Costs!$B$2:$B$4',
+  cats: 'Costs!$A$2:$A$4',
+  name: 'Costs!$B$1',
+  values: [1, 1, 1],
+});
+const AXES = '<c:catAx><c:axId val="1"/></c:catAx><c:valAx><c:axId val="2"/></c:valAx>';
+const chartOf = (series: string, before = '') =>
+  chartXml(`<c:barChart>${series}${AXIS_IDS}</c:barChart>${AXES}`, { last: '<c:spPr/>' }).replace(
+    '<c:chart>',
+    `${before}<c:chart>`,
+  );
+
+const sessionWith = (t: TestContext, chart: string, cells = CELLS): Session =>
+  madeSession(t, { Costs: sheetXml(cells, CHART_HERE), Other: { A1: 5 } }, { parts: chartParts(chart) });
+
+/** The bars' heights, the first of them as 1, and every word that is no number. */
+function seen(session: Session): readonly [bars: readonly number[], words: string] {
+  const drawn = chartAt(session.prep, 0, 0, 300, 200);
+  if (!drawn.ok) throw new Error(drawn.why);
+  const bars = drawn.items.slice(1).flatMap(item => (item.t === 'rect' ? [item.h] : []));
+  const words = drawn.items.flatMap(item => (item.t === 'text' && !/^[\d.]+$/.test(item.s) ? [item.s] : []));
+  return [bars.map(height => Math.round((100 * height) / bars[0]!) / 100), words.join(' ')];
+}
+
+test('typed values, hidden rows, new names and the undo of each', t => {
+  const session = sessionWith(t, chartOf(SALES));
+  const opened = seen(session);
+  assert.deepEqual(opened, [[1, 2, 0.5], 'Jan Feb Mar Sales']);
+  const steps = [
+    [() => session.type(0, 'B3', '2'), [[1, 0.5, 0.5], 'Jan Feb Mar Sales']],
+    [() => session.type(0, 'B1', 'Income'), [[1, 2, 0.5], 'Jan Feb Mar Income']],
+    [() => session.type(0, 'A2', '1/5/2026'), [[1, 2, 0.5], '1/5/2026 Feb Mar Sales']],
+    [() => session.rows(0, 'A3:A3', { hidden: true }), [[1, 0.5], 'Jan Mar Sales']],
+    [() => session.renameSheet(0, "What's it"), [[1, 2, 0.5], 'Jan Feb Mar Sales']],
+  ] as const;
+  for (const [change, after] of steps) {
+    const answer = change();
+    assert.ok(answer.ok, String(answer.ok || answer.why));
+    assert.deepEqual(seen(session), after);
+    session.undo(session.changes()[0]!.id);
+    assert.deepEqual(seen(session), opened);
+  }
+
+  const chart = 'xl/charts/chart1.xml';
+  const before = partText(session.book.pkg, chart);
+  session.type(0, 'B2', '100');
+  const kept = session.save();
+  assert.ok(kept.saved, String(kept.says));
+  const saved = openWorkbook(new Uint8Array(readFileSync(session.path)));
+  assert.ok(saved.ok);
+  assert.equal(partText(saved.pkg, chart), before, 'the part is as it was');
+});
+
+test('what the file stores is drawn where the cells cannot say it', t => {
+  const words = (ref: string, value: string) =>
+    `<c:strRef><c:f>${ref}</c:f><c:strCache><c:pt idx="0"><c:v>${value}</c:v></c:pt></c:strCache></c:strRef>`;
+  const away = seriesXml(0, { cells: '[1]Gone!$B$2:$B$3', values: [2, 4] }).replace(
+    '<c:val>',
+    `<c:cat>${words('#REF!', 'Stored')}</c:cat><c:val>`,
+  );
+  assert.deepEqual(seen(sessionWith(t, chartOf(away))), [[1, 2], 'Stored Series1']);
+  const pivot = sessionWith(t, chartOf(SALES, '<c:pivotSource><c:name>P</c:name></c:pivotSource>'));
+  assert.deepEqual(seen(pivot)[0], [1, 1, 1]);
+});
+
+test('the cells of a reference as Excel reads them for a chart', t => {
+  const session = sessionWith(t, chartOf(SALES), {
+    ...{ A1: 2025, B1: 'Q1', A2: 'Q2', B2: true, A3: { xml: '<c r="A3" t="e"><v>#N/A</v></c>' } },
+    ...{ B3: { xml: '<c r="B3" t="e"><v>#NUM!</v></c>' }, D1: 1, D3: 3 },
+  });
+  const budget = { left: 50 };
+  const values = (ref: string, asked: Parameters<typeof chartValues>[3]) =>
+    chartValues(session.prep, 0, ref, asked, { visibleOnly: true, budget });
+  assert.deepEqual(values('Costs!$A$1:$B$3', { as: 'numbers' }), [2025, 0, 0, 0, null, 0]);
+  assert.deepEqual(values('Costs!$A$1:$B$3', { as: 'words' }), ['2025', 'Q1', 'Q2', 'TRUE', null, null]);
+  assert.deepEqual(values('(Costs!$A$1,Costs!$D$3)', { as: 'points' }), [2025, 3]);
+  assert.deepEqual(values('Costs!$A$1:$B$2', { as: 'levels', beside: 'Costs!$D$1:$D$2' }), ['Q1', 'TRUE']);
+  assert.deepEqual(values('Costs!$A$1:$B$2', { as: 'levels', beside: 'Costs!$D$1:$E$1' }), ['Q2', 'TRUE']);
+  assert.deepEqual(values('Costs!$D:$D', { as: 'numbers' }), [1, null, 3], 'as far as the sheet is used');
+  assert.equal(values('Costs!$A$1:$Z$9', { as: 'numbers' }), null, 'more cells than one chart may read');
+  assert.ok(MOST_CELLS >= 1_000_000);
+});
+
+test('what cannot be drawn is refused in a sentence', t => {
+  const { prep } = sessionWith(t, chartOf(SALES));
+  const cases = [
+    [chartAt(prep, 7, 0, 300, 200), 'That sheet is not in this workbook.'],
+    [chartAt(prep, 0, 1, 300, 200), 'There is no chart there.'],
+    [chartAt(prep, 0, 0, 300, 7.9), 'This chart is too small to draw.'],
+    [chartAt(prep, 0, 0, Number.NaN, 200), 'This chart is too small to draw.'],
+    [chartAt(sessionWith(t, '').prep, 0, 0, 300, 200), 'This chart could not be read.'],
+  ] as const;
+  for (const [answer, why] of cases) assert.deepEqual(answer, { ok: false, why });
+});

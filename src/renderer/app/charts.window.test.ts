@@ -1,0 +1,41 @@
+/** A chart on a sheet, in the whole program: it follows what is typed, and its picture stays until the new one comes. */
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { sheetXml } from '../../../test/book.ts';
+import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../test/charts.ts';
+import { bookBytes } from '../../../test/package.ts';
+import { startAtWork } from '../../../test/program.ts';
+
+const series = seriesXml(0, { cells: 'Costs!$A$1:$A$3', name: 'Costs!$A$4' });
+const BOOK = bookBytes({
+  sheets: { Costs: sheetXml({ A1: 4, A2: 8, A3: 2, A4: 'Sales' }, CHART_HERE) },
+  parts: chartParts(chartXml(`<c:barChart>${series}${AXIS_IDS}</c:barChart>`, { last: '<c:spPr/>' })),
+});
+
+const { hands, open, leave } = await startAtWork();
+after(leave);
+
+test('a typed number, a hidden row and the undo of each redraw the chart, which is never empty meanwhile', async () => {
+  const { run, until, pressCell, write, keys, key } = hands;
+  await open('Charts.xlsx', BOOK);
+  const bars = `Array.from(document.querySelectorAll('.g-chart rect')).slice(1).map(bar => Number(bar.getAttribute('height')))`;
+  const shares = `${bars}.map((height, at, all) => Math.round(100 * height / all[0])).join()`;
+  await until(`${shares} === '100,200,50'`);
+
+  await run(`void (() => {
+    globalThis.emptied = 0;
+    new MutationObserver(() => {
+      if (document.querySelector('.g-chart:empty') || !document.querySelector('.g-chart')) globalThis.emptied++;
+    }).observe(document.getElementById('grid'), { childList: true, subtree: true });
+  })()`);
+  await pressCell(2, 1);
+  await write('4');
+  await keys('Enter');
+  await until(`${shares} === '100,100,50'`);
+  await key('z', { ctrl: true });
+  await until(`${shares} === '100,200,50'`);
+  await pressCell(2, 1);
+  await run(`document.querySelector('[data-action="rows-hide"]').click()`);
+  await until(`${shares} === '100,50'`);
+  assert.equal(await run('globalThis.emptied'), 0);
+});

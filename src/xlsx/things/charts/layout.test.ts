@@ -1,0 +1,281 @@
+/** Charts laid out: places are told from the chart area's corner, which lies 4 points inside the frame. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { AXIS_IDS, chartXml, seriesXml } from '../../../../test/charts.ts';
+import { EN_US, makeLocale } from '../../numbers/numfmt.ts';
+import { cycled } from './colours.ts';
+import { chartDrawing } from './layout.ts';
+import { readChart } from './read.ts';
+import { readable } from './readable.ts';
+import { autoScale, ticksOf } from './scale.ts';
+import type { ChartItem, DrawContext, DrawnChart } from './types.ts';
+
+const CONTEXT: DrawContext = {
+  theme: null,
+  locale: EN_US,
+  date1904: false,
+  values: () => null,
+  width: 400,
+  height: 250,
+};
+
+function drawn(text: string, context: Partial<DrawContext> = {}): DrawnChart {
+  const drawing = chartDrawing(readChart(text), { ...CONTEXT, ...context });
+  if (!drawing.ok) throw new Error(drawing.why);
+  return drawing;
+}
+
+const MODERN = { last: '<c:spPr/>', before: '<c:autoTitleDeleted val="1"/>' };
+const plotted = (kind: string, series: readonly string[], { head = '', tail = '', axes = '' } = {}) =>
+  chartXml(`<c:${kind}>${head}${series.join('')}${tail}${AXIS_IDS}</c:${kind}>${axes}`, MODERN);
+const of = (...lists: readonly (readonly (number | null)[])[]) => lists.map((values, at) => seriesXml(at, { values }));
+
+const near = (actual: number, expected: number, what?: string): void =>
+  assert.ok(Math.abs(actual - expected) < 0.01, `${what ?? ''} ${actual}, not ${expected}`);
+const texts = (items: readonly ChartItem[]) => items.flatMap(item => (item.t === 'text' ? [item] : []));
+const words = (drawing: DrawnChart) => texts(drawing.items).map(({ s }) => s);
+const paths = ({ items }: DrawnChart) => items.flatMap(item => (item.t === 'path' ? [item.d] : []));
+
+test('an axis takes the scale Excel gives it', () => {
+  const label = { size: 9, font: 'Calibri' };
+  const none = { min: null, max: null, major: null };
+  const cases = [
+    [0, 18, false, none, [0, 20, 2]],
+    [50, 55, false, none, [47, 56, 1]],
+    [-3, 7, false, none, [-4, 8, 2]],
+    [-40, -35, false, none, [-41, -32, 1]],
+    [0, 0, false, none, [0, 1.2, 0.2]],
+    [0, 18, false, { ...none, max: 15 }, [0, 15, 2]],
+  ] as const;
+  for (const [low, high, across, fixed, [min, max, major]] of cases) {
+    assert.deepEqual(autoScale(low, high, 150, label, across, fixed), { min, max, major }, `${low} to ${high}`);
+  }
+  assert.deepEqual(autoScale(0, 18, 200, label, true, none), { min: 0, max: 20, major: 5 });
+  assert.equal(ticksOf({ min: 0, max: 15, major: 2 }).at(-1), 14);
+  assert.equal(ticksOf({ min: 0, max: 1e9, major: 1 }).length, 1001);
+  for (const [low, high] of [
+    [-1e308, 1e308],
+    [1e-320, 2e-320],
+    [Number.NaN, 1],
+  ] as const) {
+    const { min, max, major } = autoScale(low, high, 150, label, false, none);
+    assert.ok(Number.isFinite(min) && Number.isFinite(max) && major > 0 && max > min, `${low} to ${high}`);
+  }
+});
+
+test('colours go round the accents, darker and then lighter', () => {
+  assert.deepEqual(
+    [0, 5].map(at => cycled(at, null)),
+    ['#156082', '#4EA72E'],
+  );
+  assert.notEqual(cycled(6, null), cycled(12, null));
+  assert.equal(cycled(18, null), cycled(6, null));
+});
+
+test('columns stand in their slots, and piled ones on one another', () => {
+  const single = drawn(plotted('barChart', of([1, 2, 3, 4])));
+  const { inner, points } = single.layout;
+  assert.deepEqual(single.items[0], {
+    ...{ t: 'rect', x: 0.375, y: 0.375, w: 399.25, h: 249.25 },
+    ...{ fill: '#FFFFFF', stroke: '#D9D9D9', sw: 0.75 },
+  });
+  const slot = inner.w / 4;
+  near(points[0]!.box.w, slot / 2.5);
+  near(points[1]!.box.x + points[1]!.box.w / 2, inner.x + 1.5 * slot);
+
+  const [a, b] = drawn(plotted('barChart', of([1], [2]))).layout.points.map(({ box }) => box);
+  near(a!.x + a!.w, b!.x, 'side by side they touch');
+
+  const piled = drawn(plotted('barChart', of([3], [-2], [4]), { head: '<c:grouping val="stacked"/>' }));
+  const [first, below, second] = piled.layout.points.map(({ box }) => box);
+  near(second!.y + second!.h, first!.y);
+  near(below!.y, first!.y + first!.h);
+
+  const shares = drawn(
+    plotted('barChart', of([1], [3]), {
+      head: '<c:grouping val="percentStacked"/>',
+      tail: '<c:dLbls><c:showVal val="1"/></c:dLbls>',
+    }),
+  );
+  assert.deepEqual([shares.layout.scale?.min, shares.layout.scale?.max], [0, 1]);
+  near(shares.layout.points[0]!.box.h, shares.layout.inner.h / 4);
+  assert.ok(words(shares).includes('100%') && words(shares).includes('3'));
+});
+
+test('bars on their side begin at the bottom, or at the top where the axis is turned round', () => {
+  const turned = '<c:catAx><c:axId val="1"/><c:scaling><c:orientation val="maxMin"/></c:scaling></c:catAx>';
+  const head = '<c:barDir val="bar"/>';
+  const tops = (axes: string) =>
+    drawn(plotted('barChart', of([1, 2], [3, 4]), { head, axes })).layout.points.map(({ box }) => box.y);
+  const [a, b, c] = tops('');
+  assert.ok(a! > c! && c! > b!, 'the first series is the lowest bar of the lowest slot');
+  const [d, e, f] = tops(turned);
+  assert.ok(d! < f! && f! < e!);
+  // With a line on a second axis, whose numbers stand above.
+  const beside = `<c:barChart>${head}${of([1, 2])[0]}${AXIS_IDS}</c:barChart><c:lineChart>${of([10, 30])[0]}<c:axId val="3"/><c:axId val="4"/></c:lineChart>`;
+  const { layout, items } = drawn(chartXml(beside, MODERN));
+  const [, , low, high] = layout.points.map(({ at }) => at);
+  assert.ok(high![0] > low![0] && high![1] < low![1], 'it runs up the slots');
+  assert.ok(texts(items).some(({ s, y }) => s === '30' && y < layout.inner.y + 4));
+});
+
+test('a line stops at a gap, leaps it or falls to nought', () => {
+  const line = (blanks: string) =>
+    paths(
+      drawn(
+        chartXml(`<c:lineChart>${of([1, 2, null, 4, 5]).join('')}${AXIS_IDS}</c:lineChart>`, {
+          ...MODERN,
+          after: `<c:dispBlanksAs val="${blanks}"/>`,
+        }),
+      ),
+    ).map(d => d.split(/[ML]/).length - 1);
+  assert.deepEqual([line('gap'), line('span'), line('zero')], [[2, 2], [4], [5]]);
+});
+
+test('past a fixed scale lines and areas are cut, and markers left out', () => {
+  const axes = '<c:valAx><c:axId val="2"/><c:scaling><c:max val="10"/><c:min val="0"/></c:scaling></c:valAx>';
+  for (const kind of ['lineChart', 'areaChart']) {
+    const marked = seriesXml(0, { values: [5, 1000, 5], more: '<c:marker><c:symbol val="circle"/></c:marker>' });
+    const drawing = drawn(plotted(kind, [marked], { axes }));
+    const { inner, points } = drawing.layout;
+    for (const [, y] of paths(drawing).flatMap(d => [...d.matchAll(/[ML]\S+ ([\d.-]+)/g)])) {
+      assert.ok(Number(y) >= inner.y + 3.9 && Number(y) <= inner.y + inner.h + 4.1, `${kind}: ${y}`);
+    }
+    assert.equal(drawing.items.filter(({ t }) => t === 'circle').length, kind === 'lineChart' ? 2 : 0);
+    assert.ok(points[1]!.at![1] < inner.y, 'where it falls is told all the same');
+  }
+});
+
+test('a date axis has a slot for each day, in the date system of the workbook', () => {
+  const dated = (days: readonly number[]) =>
+    seriesXml(0, { values: [1, 2, 3] }).replace(
+      '<c:val>',
+      `<c:cat><c:numLit><c:formatCode>m/d/yyyy</c:formatCode>${days.map((day, i) => `<c:pt idx="${i}"><c:v>${day}</c:v></c:pt>`).join('')}</c:numLit></c:cat><c:val>`,
+    );
+  const axes = '<c:dateAx><c:axId val="1"/></c:dateAx>';
+  const text = plotted('lineChart', [dated([46023, 46024, 46027])], { axes });
+  const british = makeLocale({ name: 'en-GB', shortDate: 'dd/MM/yyyy' });
+  const drawing = drawn(text, { locale: british });
+  assert.deepEqual(words(drawing).slice(0, 5), ['01/01/2026', '02/01/2026', '03/01/2026', '04/01/2026', '05/01/2026']);
+  assert.deepEqual(drawing.layout.x, { min: 46023, max: 46027, major: 1 });
+  const at = drawing.layout.points.map(point => point.at![0]);
+  near(at[2]! - at[1]!, 3 * (at[1]! - at[0]!));
+  assert.equal(words(drawn(text, { date1904: true }))[0], '1/2/2030');
+  // A point without a date, and a span of centuries, still end.
+  assert.ok(drawn(plotted('lineChart', [dated([1, 2_000_000, 5])], { axes })).items.length < 50_000);
+});
+
+test('labels that touch are turned, and no more of them handed on than can be read', () => {
+  const many = (count: number) =>
+    drawn(plotted('lineChart', of(Array.from({ length: count }, (_, i) => i))), { width: 300 });
+  const turned = (items: readonly ChartItem[]) => texts(items).filter(({ rot }) => rot === -45);
+  assert.equal(turned(many(5).items).length, 0);
+  assert.equal(turned(many(200).items).length, 200);
+  const kept = turned(readable(many(200).items)).map(({ s }) => Number(s));
+  const step = kept[1]! - kept[0]!;
+  assert.ok(step > 5 && kept.length > 10);
+  assert.deepEqual(
+    kept,
+    kept.map((_, i) => 1 + i * step),
+  );
+});
+
+test('a pie shares its circle out clockwise, and a ring keeps a hole', () => {
+  const pie = (values: readonly number[], tail = '', kind = 'pieChart', more = '') =>
+    drawn(
+      chartXml(`<c:${kind}>${seriesXml(0, { values, more })}${tail}</c:${kind}>`, { ...MODERN, after: '<c:legend/>' }),
+    );
+  const { layout, items } = pie([1, 0, -2, 3], '<c:firstSliceAng val="90"/>');
+  assert.deepEqual(
+    layout.points.map(({ i, from, to }) => [i, from! / Math.PI, to! / Math.PI]),
+    [
+      [0, 0.5, 1],
+      [3, 1, 2.5],
+    ],
+  );
+  assert.deepEqual(
+    texts(items).map(({ s }) => s),
+    ['1', '2', '3', '4'],
+    'the legend lists every category',
+  );
+  assert.equal(paths(pie([5]))[0]!.match(/A/g)?.length, 2, 'a whole circle is two arcs');
+  const ring = pie([5, 5], '<c:holeSize val="95"/>', 'doughnutChart');
+  const r = ring.layout.inner.w / 2;
+  assert.ok(paths(ring)[0]!.includes(`A${Math.round(900 * r) / 1000} `), 'a hole of nine tenths at most');
+  const labelled = pie([1, 3], '', 'pieChart', '<c:dLbls><c:showPercent val="1"/></c:dLbls>');
+  near(layout.inner.w - labelled.layout.inner.w, 23.16);
+  assert.ok(texts(labelled.items).some(({ s }) => s === '25%'));
+});
+
+test('names, titles and legends', () => {
+  const chart = (count: number, pos: string, head = '', kind = 'barChart') =>
+    drawn(
+      chartXml(
+        `<c:${kind}>${head}${Array.from({ length: count }, (_, i) => seriesXml(i, { values: [1, 2] })).join('')}${AXIS_IDS}</c:${kind}>`,
+        {
+          before: '<c:title/>',
+          after: `<c:legend><c:legendPos val="${pos}"/></c:legend>`,
+          last: '<c:spPr/>',
+        },
+      ),
+    );
+  const entries = (drawing: DrawnChart) => words(drawing).filter(word => word.startsWith('Series'));
+  assert.ok(words(chart(2, 'b')).includes('Chart Title'));
+  assert.deepEqual(entries(chart(1, 'b')), ['Series1', 'Series1'], 'the one series names its chart');
+  const stacked = '<c:grouping val="percentStacked"/>';
+  assert.deepEqual(entries(chart(3, 'r', stacked)), ['Series3', 'Series2', 'Series1']);
+  assert.deepEqual(entries(chart(3, 'b', stacked)), ['Series1', 'Series2', 'Series3']);
+
+  const three = chart(3, 'b');
+  const box = three.layout.legend!;
+  const keys = three.items.flatMap(item => (item.t === 'rect' && item.h === 5.5 ? [item.x] : []));
+  near(keys[0]!, box.x + 4 + 8.1);
+  // Wider than the chart, it goes on in further rows.
+  const rows = new Set(texts(chart(12, 'b').items).flatMap(({ s, y }) => (s.startsWith('Series') ? [y] : [])));
+  assert.ok(rows.size > 1);
+});
+
+test('a chart too small for its words stays inside its frame', () => {
+  const series = Array.from({ length: 20 }, (_, i) => seriesXml(i, { values: [1e6, 2e6, -3e6] }));
+  for (const kind of ['barChart', 'lineChart', 'areaChart', 'pieChart', 'scatterChart']) {
+    for (const pos of ['b', 'r', 't', 'l']) {
+      for (const [width, height] of [
+        [8, 8],
+        [40, 20],
+        [20, 300],
+        [300, 20],
+      ] as const) {
+        const text = chartXml(`<c:${kind}>${series.join('')}${AXIS_IDS}</c:${kind}>`, {
+          before: '<c:title/>',
+          after: `<c:legend><c:legendPos val="${pos}"/></c:legend>`,
+        });
+        const { items, layout } = drawn(text, { width, height });
+        for (const item of items) {
+          for (const value of Object.values(item)) assert.ok(typeof value !== 'number' || Number.isFinite(value));
+          if (item.t === 'rect') assert.ok(item.w >= 0 && item.h >= 0, `${kind} ${pos} ${width}x${height}`);
+        }
+        const { x, y, w, h } = layout.inner;
+        const room = 8.01;
+        assert.ok(
+          x >= -room && y >= -room && x + w <= width + room && y + h <= height + room,
+          `${kind} ${pos} ${width}x${height}`,
+        );
+      }
+    }
+  }
+});
+
+test('a damaged part ends in a chart or a sentence, wherever it is cut off', () => {
+  const whole = chartXml(
+    `<c:barChart>${seriesXml(0, { cells: 'A!$A$1:$A$3', values: [1, 2, 3], cats: 'A!$B$1', more: '<c:spPr><a:solidFill><a:schemeClr val="nothing"/></a:solidFill></c:spPr>' })}<c:gapWidth val="9e99"/><c:overlap val="-1e99"/>${AXIS_IDS}</c:barChart><c:valAx><c:axId val="2"/><c:scaling><c:max val="-1e308"/><c:min val="1e308"/></c:scaling><c:majorUnit val="1e-300"/></c:valAx>`,
+    {
+      before: '<c:title><c:tx><c:rich><a:p><a:r><a:t>Words</a:t></a:r></a:p></c:rich></c:tx></c:title>',
+      after: '<c:legend/>',
+    },
+  );
+  for (let end = whole.length; end > 0; end -= 3) {
+    const drawing = chartDrawing(readChart(whole.slice(0, end)), CONTEXT);
+    if (!drawing.ok) assert.match(drawing.why, /^This chart .*\.$/);
+    else assert.ok(!/null,"y|NaN|Infinity/.test(JSON.stringify(drawing.items)), `cut at ${end}`);
+  }
+});
