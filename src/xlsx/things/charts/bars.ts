@@ -4,7 +4,7 @@ import { ownColour, pointColour } from './colours.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { within } from './scale.ts';
 import { lineOf } from './text.ts';
-import type { AxisScale, GroupNow } from './types.ts';
+import type { AxisScale, GroupNow, PointBox } from './types.ts';
 import { crossingOn, type Plot, valueLabels } from './xy.ts';
 
 /** How far a value stands from its bar. */
@@ -20,7 +20,9 @@ export function drawBars(
   alone: boolean,
 ): void {
   const { series } = group;
-  const { inner, onSide, slots, slot, model, context, ink, format, up, labels, points } = plot;
+  const { inner, onSide, slots, slot, model, context, ink, format, up, labels } = plot;
+  const points: PointBox[] = [];
+  plot.points.push(() => points);
   const { axis } = plot.category;
   const isShare = group.grouping === 'percentStacked';
   const stacked = isShare || group.grouping === 'stacked';

@@ -71,15 +71,12 @@ export function chartDrawing(model: ChartModel | ChartRefusal | null, context: D
   }
   const legendBox = legend?.box(outer) ?? null;
   if (legend !== null && legendBox !== null) legend.draw(canvas, legendBox, ink);
-  const { inner, scale, x, points } = plot;
+  const { inner, scale, x } = plot;
   const layout = {
-    outer: isPie ? inner : outer,
-    inner,
-    title: title?.box ?? null,
-    legend: legendBox,
-    scale,
-    x,
-    points,
+    ...{ outer: isPie ? inner : outer, inner, title: title?.box ?? null, legend: legendBox, scale, x },
+    get points() {
+      return plot.points();
+    },
   };
   return { ok: true, w: width, h: height, items, layout };
 }
@@ -94,7 +91,7 @@ function areaItem({ area }: ChartModel, width: number, height: number, grey: str
 function titleBox({ text, style }: ChartTitle, groups: readonly GroupNow[], across: number) {
   const [only, ...others] = groups.flatMap(({ series }) => series);
   const lines = (text ?? (only !== undefined && others.length === 0 ? only.label : 'Chart Title')).split('\n');
-  const w = Math.max(...lines.map(line => widthOf(line, style))) + 6;
+  const w = lines.reduce((most, line) => Math.max(most, widthOf(line, style)), 0) + 6;
   return { lines, box: { x: (across - w) / 2, y: EDGE, w, h: lines.length * lineOf(style) + 3 } };
 }
 

@@ -4,7 +4,7 @@ import { type Canvas, type Place, pathThrough } from './canvas.ts';
 import { cutArea, cutLine, isInside } from './cut.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { drawMarkers, markerOf } from './markers.ts';
-import type { AxisScale, GroupNow, SeriesNow } from './types.ts';
+import type { AxisScale, Box, GroupNow, SeriesNow } from './types.ts';
 import { crossingOn, type Plot, valueLabels, xOf } from './xy.ts';
 
 /** How far right of its point a value stands. */
@@ -23,11 +23,7 @@ export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, scale: Ax
     const standing = standingOf(plot, group, series, scale, { totals, wholes, isFirst: j === 0 });
     const fill = isArea ? series.colour : (lineColour(series) ?? series.colour);
     const places = standing.filter(point => point !== null);
-    for (const { i, at, foot } of places) {
-      const [x, y] = [Math.min(at[0], foot[0]), Math.min(at[1], foot[1])];
-      const box = { x, y, w: Math.abs(at[0] - foot[0]), h: Math.abs(at[1] - foot[1]) };
-      points.push({ series: number + j, i, box, fill, at });
-    }
+    points.push(() => places.map(({ i, at, foot }) => ({ series: number + j, i, box: boxOf(at, foot), fill, at })));
     if (places.length === 0) continue;
     if (isArea) {
       const outline = [...places.map(({ at }) => at), ...places.toReversed().map(({ foot }) => foot)];
@@ -41,7 +37,7 @@ export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, scale: Ax
     if (series.line !== 'none' && !isBare) {
       const pen = { stroke: fill, sw: lineWidth(series, 2.25), join: 'round', cap: 'round' } as const;
       const pieces = runsOf(standing, model.blanks === 'span').flatMap(run => cutLine(run, inner));
-      for (const piece of pieces) if (piece.length > 1) canvas.path(pathThrough(piece), null, pen);
+      for (const piece of pieces) if (piece.length > 1) canvas.path(pathThrough(seenOf(piece)), null, pen);
     }
     const seen = places.filter(({ at }) => isInside(at, inner));
     const marker = markerOf(series, group, model.modern);
@@ -60,6 +56,13 @@ export function drawLines(canvas: Canvas, plot: Plot, group: GroupNow, scale: Ax
     }
   }
 }
+
+const boxOf = (at: Place, foot: Place): Box => ({
+  x: Math.min(at[0], foot[0]),
+  y: Math.min(at[1], foot[1]),
+  w: Math.abs(at[0] - foot[0]),
+  h: Math.abs(at[1] - foot[1]),
+});
 
 type Piled = {
   /** Each point's total so far. */
@@ -108,4 +111,26 @@ function runsOf(standing: readonly (Standing | null)[], overGaps: boolean): read
     } else if (!overGaps) run = null;
   }
   return runs;
+}
+
+/** A line of more points is drawn by those of them that can be told apart. */
+const MOST_SEEN = 5000;
+/** Columns that a line is looked at in, to a point. */
+const COLUMNS = 4;
+
+/** Of all points within a column the first and last, the lowest and highest. */
+function seenOf(line: readonly Place[]): readonly Place[] {
+  if (line.length <= MOST_SEEN) return line;
+  const seen: Place[] = [];
+  for (let from = 0; from < line.length; ) {
+    const column = Math.round(line[from]![0] * COLUMNS);
+    let [low, high, end] = [from, from, from];
+    for (; end < line.length && Math.round(line[end]![0] * COLUMNS) === column; end++) {
+      if (line[end]![1] < line[low]![1]) low = end;
+      if (line[end]![1] > line[high]![1]) high = end;
+    }
+    for (const at of new Set([from, Math.min(low, high), Math.max(low, high), end - 1])) seen.push(line[at]!);
+    from = end;
+  }
+  return seen;
 }

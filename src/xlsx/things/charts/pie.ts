@@ -46,7 +46,7 @@ export function drawPie(group: GroupNow, outer: Box, canvas: Canvas, tools: Plot
   if (said !== null) {
     for (const point of points) drawLabel(canvas, series, said, ring, point, tools);
   }
-  return { ok: true, inner, scale: null, x: null, points };
+  return { ok: true, inner, scale: null, x: null, points: () => points };
 }
 
 function slice(ring: Ring, from: number, to: number): string {

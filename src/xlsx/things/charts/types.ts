@@ -222,7 +222,8 @@ export type PlotDrawn = {
   readonly inner: Box;
   readonly scale: AxisScale | null;
   readonly x: AxisScale | null;
-  readonly points: readonly PointBox[];
+  /** Made when asked for: a drawing of very many points is sooner done without. */
+  readonly points: () => readonly PointBox[];
 };
 
 export type DrawnChart = {

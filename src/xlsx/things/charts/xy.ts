@@ -56,7 +56,8 @@ export type Plot = PlotTools & {
   readonly centre: (slot: number) => number;
   readonly up: (scale: AxisScale, value: number) => number;
   readonly place: (along: number, up: number) => Place;
-  readonly points: PointBox[];
+  /** Each group's, series after series. */
+  readonly points: (() => readonly PointBox[])[];
   /** Data labels lie over everything else. */
   readonly labels: Canvas;
 };
@@ -120,7 +121,7 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
   };
 
   const labels: ChartItem[] = [];
-  const points: PointBox[] = [];
+  const points: Plot['points'] = [];
   const plot: Plot = {
     ...tools,
     inner,
@@ -149,9 +150,15 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     number += group.series.length;
   }
   drawAxes(canvas, plot);
-  canvas.items.push(...labels);
+  for (const label of labels) canvas.items.push(label);
   const x = across?.scale ?? slots.dates;
-  return { ok: true, inner: area.w > 0 ? inner : outer, scale: value.scale, x, points };
+  return {
+    ok: true,
+    inner: area.w > 0 ? inner : outer,
+    scale: value.scale,
+    x,
+    points: () => points.flatMap(made => made()),
+  };
 }
 
 const FAR = 1e6;
