@@ -30,7 +30,7 @@ export interface Guest {
   readonly command: Command<GroundCommands>;
   /** Sends the page an event. */
   send(channel: string, payload: unknown): void;
-  /** Calls `act` and answers what the page asked for meanwhile and has been answered; the list grows while it asks. */
+  /** The answers to what the page asks for from now on; the list grows until `end`. */
   overhear(): { readonly answers: readonly Promise<unknown>[]; readonly end: () => void };
 }
 

@@ -60,7 +60,8 @@ export function makeCover(
       new Promise(resolve => {
         frame?.remove();
         frame = document.createElement('iframe');
-        frame.title = document.title;
+        // A title would be shown beside the mouse.
+        frame.ariaLabel = document.title;
         // No windows, no dialogs or printing of the browser's, no way out of the frame. Of the computer's devices, the
         // clipboard and the screen a frame of another origin has none without being allowed to.
         frame.sandbox.add('allow-scripts', 'allow-same-origin');
