@@ -1,9 +1,9 @@
 /** The gridlines, axes, ticks and labels of a plot. */
 import type { Canvas, Place } from './canvas.ts';
 import { lineColour } from './looks.ts';
+import { BELOW, BESIDE, crossingOn, type Plot, type Valued } from './plot.ts';
 import { lineOf } from './text.ts';
 import type { AxisScale, ChartAxis } from './types.ts';
-import { BELOW, BESIDE, crossingOn, type Plot, type Valued } from './xy.ts';
 
 const TICK = 3;
 /** Ticks and gridlines of categories stand no closer. */

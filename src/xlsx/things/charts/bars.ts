@@ -1,14 +1,16 @@
 /** Columns, and bars on their side. */
 import type { Canvas } from './canvas.ts';
-import { ownColour, pointColour } from './colours.ts';
+import { pointColour } from './colours.ts';
 import { lineColour, lineWidth } from './looks.ts';
+import { crossingOn, isStacked, type Plot, valueLabels } from './plot.ts';
 import { within } from './scale.ts';
 import { lineOf } from './text.ts';
-import type { AxisScale, GroupNow, PointBox } from './types.ts';
-import { crossingOn, type Plot, valueLabels } from './xy.ts';
+import type { AxisScale, Box, GroupNow } from './types.ts';
 
 /** How far a value stands from its bar. */
 const APART = 2.5;
+
+type Bar = { readonly i: number; readonly value: number; readonly box: Box; readonly fill: string | null };
 
 /** `number` is that of the group's first series in the chart. */
 export function drawBars(
@@ -19,57 +21,86 @@ export function drawBars(
   number: number,
   alone: boolean,
 ): void {
-  const { series } = group;
-  const { inner, onSide, slots, slot, model, context, ink, format, up, labels } = plot;
-  const points: PointBox[] = [];
-  plot.points.push(() => points);
-  const { axis } = plot.category;
-  const isShare = group.grouping === 'percentStacked';
-  const stacked = isShare || group.grouping === 'stacked';
+  const { model, context, onSide } = plot;
+  const boxOf = boxesOf(plot, group, scale);
+  for (const [j, one] of group.series.entries()) {
+    const pen = { stroke: lineColour(one), sw: lineWidth(one, 0.75) };
+    const usual = one.fill === 'none' ? null : one.colour;
+    const bars = one.nums.flatMap((value, i): readonly Bar[] => {
+      if (value === null) return [];
+      const fill = one.own.get(i) ?? (group.varyColors && alone ? pointColour(one, i, context.theme) : usual);
+      return [{ i, value, box: boxOf(j, i, value), fill }];
+    });
+    for (const { box, fill } of toldApart(bars, onSide)) canvas.rect(box, fill, pen);
+    plot.points.push(() => bars.map(({ i, box, fill }) => ({ series: number + j, i, box, fill })));
+    const said = valueLabels(one, group, model);
+    if (said !== null) for (const bar of bars) drawLabel(plot, bar, said, isStacked(group));
+  }
+}
+
+/** Where each bar lies. The series are asked for in their order, since stacked ones lie on those before. */
+function boxesOf(
+  { inner, onSide, slots, slot, up, category: { axis } }: Plot,
+  group: GroupNow,
+  scale: AxisScale,
+): (series: number, i: number, value: number) => Box {
+  const stacked = isStacked(group);
+  const wholes = group.grouping === 'percentStacked' ? wholesOf(group) : null;
   const overlap = stacked ? 100 : within(group.overlap, -100, 100);
   const gap = within(group.gapWidth, 0, 500);
-  const width = slot / ((stacked ? 1 : series.length - ((series.length - 1) * overlap) / 100) + gap / 100);
+  const { length } = group.series;
+  const width = slot / ((stacked ? 1 : length - ((length - 1) * overlap) / 100) + gap / 100);
   const crossing = crossingOn(axis, scale);
-  const wholes = isShare ? wholesOf(group) : [];
-  /** How far each slot is piled up, and down. */
-  const above: number[] = [];
-  const below: number[] = [];
+  /** How far each point is piled up, and down. */
+  const piles: { readonly above: number[]; readonly below: number[] } = { above: [], below: [] };
 
-  for (const [j, one] of series.entries()) {
-    const offset = stacked ? 0 : j * width * (1 - overlap / 100);
-    const pen = { stroke: lineColour(one), sw: lineWidth(one, 0.75) };
-    const said = valueLabels(one, group, model);
-    for (const [i, value] of one.nums.entries()) {
-      if (value === null) continue;
-      let [from, to] = [crossing, value];
-      if (stacked) {
-        const pile = value < 0 ? below : above;
-        from = pile[i] ?? 0;
-        to = from + (isShare ? (wholes[i] ? value / wholes[i]! : 0) : value);
-        pile[i] = to;
-      }
-      const k = slots.slotOf(i);
-      const lead = (width * gap) / 200 + offset;
-      const start = onSide
-        ? axis.reversed
-          ? inner.y + k * slot + lead
-          : inner.y + inner.h - k * slot - lead - width
-        : inner.x + (axis.reversed ? slots.count - 1 - k : k) * slot + lead;
-      const [a, b] = [from, to].map(end => up(scale, within(end, scale.min, scale.max))) as [number, number];
-      const [low, length] = [Math.min(a, b), Math.abs(a - b)];
-      const box = onSide ? { x: low, y: start, w: length, h: width } : { x: start, y: low, w: width, h: length };
-      const fill = ownColour(one, i) ?? (group.varyColors && alone ? pointColour(one, i, context.theme) : one.colour);
-      canvas.rect(box, one.fill === 'none' && ownColour(one, i) === null ? null : fill, pen);
-      points.push({ series: number + j, i, box, fill });
-      if (said === null) continue;
-      const words = format(value, said.format);
-      const colour = said.text.color ?? ink;
-      const [x, y] = [box.x + box.w / 2, box.y + box.h / 2];
-      if (stacked) labels.words([x, y], words, said.text, colour, { anchor: 'middle' });
-      else if (onSide) labels.words([box.x + box.w + APART, y], words, said.text, colour, { anchor: 'start' });
-      else labels.words([x, box.y - APART - lineOf(said.text) / 2], words, said.text, colour, { anchor: 'middle' });
-    }
+  const ends = (i: number, value: number): readonly [from: number, to: number] => {
+    if (!stacked) return [crossing, value];
+    const pile = value < 0 ? piles.below : piles.above;
+    const from = pile[i] ?? 0;
+    pile[i] = from + (wholes === null ? value : wholes[i] ? value / wholes[i]! : 0);
+    return [from, pile[i]!];
+  };
+  const startOf = (slotAt: number, lead: number): number => {
+    if (!onSide) return inner.x + (axis.reversed ? slots.count - 1 - slotAt : slotAt) * slot + lead;
+    return axis.reversed ? inner.y + slotAt * slot + lead : inner.y + inner.h - slotAt * slot - lead - width;
+  };
+  return (series, i, value) => {
+    const [from, to] = ends(i, value);
+    const start = startOf(slots.slotOf(i), (width * gap) / 200 + series * width * (1 - overlap / 100));
+    const [a, b] = [up(scale, within(from, scale.min, scale.max)), up(scale, within(to, scale.min, scale.max))];
+    const [low, size] = [Math.min(a, b), Math.abs(a - b)];
+    return onSide ? { x: low, y: start, w: size, h: width } : { x: start, y: low, w: width, h: size };
+  };
+}
+
+/** Parts of a point in which bars can still be told apart. */
+const FINEST = 4;
+
+/** Bars thinner than can be seen are drawn as one, as high as the highest. */
+function toldApart(bars: readonly Bar[], onSide: boolean): readonly Pick<Bar, 'box' | 'fill'>[] {
+  const [first] = bars;
+  if (first === undefined || (onSide ? first.box.h : first.box.w) * FINEST >= 1) return bars;
+  const seen = new Map<string, Pick<Bar, 'box' | 'fill'>>();
+  for (const { box, fill } of bars) {
+    const key = `${Math.round((onSide ? box.y : box.x) * FINEST)} ${fill}`;
+    const known = seen.get(key)?.box ?? box;
+    const [x, y] = [Math.min(known.x, box.x), Math.min(known.y, box.y)];
+    const [right, bottom] = [Math.max(known.x + known.w, box.x + box.w), Math.max(known.y + known.h, box.y + box.h)];
+    seen.set(key, { box: { x, y, w: right - x, h: bottom - y }, fill });
   }
+  return [...seen.values()];
+}
+
+type Said = NonNullable<ReturnType<typeof valueLabels>>;
+
+function drawLabel({ labels, onSide, format, ink }: Plot, { value, box }: Bar, said: Said, stacked: boolean): void {
+  const words = format(value, said.format);
+  const colour = said.text.color ?? ink;
+  const [x, y] = [box.x + box.w / 2, box.y + box.h / 2];
+  if (stacked) labels.words([x, y], words, said.text, colour, { anchor: 'middle' });
+  else if (onSide) labels.words([box.x + box.w + APART, y], words, said.text, colour, { anchor: 'start' });
+  else labels.words([x, box.y - APART - lineOf(said.text) / 2], words, said.text, colour, { anchor: 'middle' });
 }
 
 /** What the values of each point come to, whatever their signs. */

@@ -2,7 +2,7 @@
  * A drawing in the making. All positions are given from the chart area's corner; the items stand where the frame has
  * them, the area lying a little inside it.
  */
-import type { Box, ChartItem, ChartText, ChartTextLook, Stroke } from './types.ts';
+import type { Box, ChartItem, ChartText, ChartTextLook, PlotTools, Stroke } from './types.ts';
 
 /** How far inside its frame the chart's area lies, on every side. */
 export const INSET = 4;
@@ -58,3 +58,14 @@ export function pathThrough(places: readonly Place[], closed = false): string {
 /** An arc of a circle, clockwise unless told otherwise. */
 export const arc = (r: number, large: boolean, to: Place, clockwise = true, places = 3): string =>
   `A${written(r, places)} ${written(r, places)} 0 ${large ? 1 : 0} ${clockwise ? 1 : 0} ${step('L', to, places).slice(1)}`;
+
+/** A plot is never smaller. */
+export const LEAST = 4;
+
+/** The place that a file gives a plot in shares of the chart's area. */
+export const shareOfArea = ({ x, y, w, h }: Box, area: PlotTools['area']): Box => ({
+  x: x * area.w,
+  y: y * area.h,
+  w: Math.max(LEAST, Math.min(w, 1 - x) * area.w),
+  h: Math.max(LEAST, Math.min(h, 1 - y) * area.h),
+});

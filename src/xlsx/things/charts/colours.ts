@@ -3,7 +3,7 @@ import { relit } from '../../read/colours.ts';
 import { THEME_ORDER } from '../../read/looks.ts';
 import type { ThemeFacts } from '../../read/types.ts';
 import { fillColour } from './looks.ts';
-import type { ChartSeries } from './types.ts';
+import type { ChartSeries, SeriesNow } from './types.ts';
 
 const ACCENTS = ['156082', 'E97132', '196B24', '0F9ED5', 'A02B93', '4EA72E'];
 const FIRST = THEME_ORDER.indexOf('accent1');
@@ -17,10 +17,13 @@ export function cycled(place: number, theme: ThemeFacts | null): string {
 }
 
 /** The colour of a slice, or of a bar where each has its own. */
-export const pointColour = (series: ChartSeries, i: number, theme: ThemeFacts | null): string =>
-  ownColour(series, i) ?? cycled(i, theme);
+export const pointColour = (series: SeriesNow, i: number, theme: ThemeFacts | null): string =>
+  series.own.get(i) ?? cycled(i, theme);
 
-export function ownColour({ points }: ChartSeries, i: number): string | null {
-  const own = points.find(({ idx }) => idx === i);
-  return own === undefined ? null : fillColour(own);
-}
+export const ownColours = ({ points }: ChartSeries): ReadonlyMap<number, string> =>
+  new Map(
+    points.flatMap(point => {
+      const colour = fillColour(point);
+      return colour === null ? [] : [[point.idx, colour] as const];
+    }),
+  );

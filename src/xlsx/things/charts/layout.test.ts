@@ -102,6 +102,18 @@ test('columns stand in their slots, and piled ones on one another', () => {
   assert.ok(words(shares).includes('100%') && words(shares).includes('3'));
 });
 
+test('what is too fine to be seen is drawn as one, and told point by point all the same', () => {
+  const many = Array.from({ length: 20_000 }, (_, i) => (i % 50) + 1);
+  for (const kind of ['barChart', 'lineChart', 'scatterChart']) {
+    const { items, layout } = drawn(plotted(kind, of(many), { tail: '<c:dLbls><c:showVal val="1"/></c:dLbls>' }));
+    assert.ok(JSON.stringify(readable(items)).length < 2_500_000, kind);
+    assert.equal(layout.points.length, many.length);
+    const highest = Math.min(...layout.points.map(({ box }) => box.y)) + 4;
+    const tops = items.slice(1).flatMap(item => (item.t === 'rect' ? [item.y] : []));
+    if (kind === 'barChart') near(Math.min(...tops), highest);
+  }
+});
+
 test('bars on their side begin at the bottom, or at the top where the axis is turned round', () => {
   const turned = '<c:catAx><c:axId val="1"/><c:scaling><c:orientation val="maxMin"/></c:scaling></c:catAx>';
   const head = '<c:barDir val="bar"/>';

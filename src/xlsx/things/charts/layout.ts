@@ -3,8 +3,8 @@
  * is worked out here; whoever draws the items needs no arithmetic.
  */
 import { BUILTIN_EN_US, formatValue } from '../../numbers/numfmt.ts';
-import { canvasOn, INSET } from './canvas.ts';
-import { cycled } from './colours.ts';
+import { canvasOn, INSET, LEAST, shareOfArea } from './canvas.ts';
+import { cycled, ownColours } from './colours.ts';
 import { EDGE, GAP, legendOf, type Room } from './legend.ts';
 import { fillColour, lineColour } from './looks.ts';
 import { drawPie } from './pie.ts';
@@ -30,8 +30,6 @@ import type {
 import { drawXY } from './xy.ts';
 
 const PLOT_EDGE = 7;
-/** A plot is never smaller. */
-const LEAST = 4;
 
 export function chartDrawing(model: ChartModel | ChartRefusal | null, context: DrawContext): DrawnChart | ChartRefusal {
   if (model === null) return { ok: false, why: 'This chart could not be read.' };
@@ -102,13 +100,6 @@ function outerBox({ plotLayout }: ChartModel, { top, right, bottom, left }: Room
   return { x: Math.max(0, Math.min(left, area.w - w)), y: Math.max(0, Math.min(top, area.h - h)), w, h };
 }
 
-export const shareOfArea = ({ x, y, w, h }: Box, area: PlotTools['area']): Box => ({
-  x: x * area.w,
-  y: y * area.h,
-  w: Math.max(LEAST, Math.min(w, 1 - x) * area.w),
-  h: Math.max(LEAST, Math.min(h, 1 - y) * area.h),
-});
-
 // ---- What stands in the cells ---------------------------------------------------------------------------------------
 
 function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: DrawContext): SeriesNow {
@@ -128,6 +119,7 @@ function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: Draw
     nums: now(val, { as: 'numbers' }).map(value =>
       typeof value === 'number' && Number.isFinite(value) ? value : null,
     ),
+    own: ownColours(series),
     colour: own ?? cycled(Math.abs(idx), theme),
   };
 }

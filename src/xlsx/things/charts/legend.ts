@@ -4,6 +4,7 @@ import type { Canvas } from './canvas.ts';
 import { pointColour } from './colours.ts';
 import { lineColour } from './looks.ts';
 import { drawMarker, markerOf } from './markers.ts';
+import { isStacked } from './plot.ts';
 import { within } from './scale.ts';
 import { shortened, widthOf } from './text.ts';
 import type { Box, ChartLegend, ChartMarker, ChartTextLook, Format, GroupNow, PlotTools, SeriesNow } from './types.ts';
@@ -171,7 +172,7 @@ const hasLine = (series: SeriesNow, { kind, scatterStyle }: GroupNow): boolean =
 function isUpwards(groups: readonly GroupNow[], inRow: boolean): boolean {
   const [{ kind, dir, grouping }, ...others] = groups as readonly [GroupNow, ...GroupNow[]];
   if (others.length > 0) return false;
-  const stacked = grouping === 'stacked' || grouping === 'percentStacked';
+  const stacked = isStacked({ grouping });
   const onSide = kind === 'bar' && dir === 'bar';
   return (onSide && !stacked) || (!inRow && stacked && !onSide && (kind === 'bar' || kind === 'area'));
 }

@@ -4,8 +4,8 @@ import { type Canvas, type Place, pathThrough } from './canvas.ts';
 import { cutArea, cutLine, isInside } from './cut.ts';
 import { lineColour, lineWidth } from './looks.ts';
 import { drawMarkers, markerOf } from './markers.ts';
+import { crossingOn, type Plot, valueLabels, xOf } from './plot.ts';
 import type { AxisScale, Box, GroupNow, SeriesNow } from './types.ts';
-import { crossingOn, type Plot, valueLabels, xOf } from './xy.ts';
 
 /** How far right of its point a value stands. */
 const APART = 3;

@@ -249,6 +249,8 @@ export type SeriesNow = ChartSeries & {
   readonly cats: readonly PointValue[];
   readonly nums: readonly (number | null)[];
   readonly colour: string;
+  /** The colours that single points have of their own. */
+  readonly own: ReadonlyMap<number, string>;
 };
 
 export type GroupNow = Omit<ChartGroup, 'series'> & { readonly series: readonly SeriesNow[] };

@@ -4,9 +4,9 @@
  */
 import { drawAxes, drawGridlines } from './axes.ts';
 import { drawBars } from './bars.ts';
-import { type Canvas, canvasOn, type Place } from './canvas.ts';
-import { shareOfArea } from './layout.ts';
+import { type Canvas, canvasOn, shareOfArea } from './canvas.ts';
 import { drawLines } from './lines.ts';
+import { BELOW, BESIDE, crossingOn, isStacked, type Laid, type Plot, type Valued, xOf } from './plot.ts';
 import { autoScale, shareOf, ticksOf, within } from './scale.ts';
 import { type Slots, slotsOf } from './slots.ts';
 import { lineOf, widthOf } from './text.ts';
@@ -20,56 +20,13 @@ import type {
   GroupNow,
   PlotDrawn,
   PlotTools,
-  PointBox,
-  SeriesLabels,
-  SeriesNow,
 } from './types.ts';
 
-/** An axis as it is drawn. */
-export type Laid = {
-  readonly axis: ChartAxis;
-  readonly look: ChartTextLook;
-  /** By tick or slot; empty where none are shown. */
-  readonly labels: readonly string[];
-  readonly widest: number;
-};
-
-/** A value axis with its scale. */
-export type Valued = Laid & { readonly scale: AxisScale; readonly ticks: readonly number[] };
-
-export type Plot = PlotTools & {
-  readonly inner: Box;
-  readonly onSide: boolean;
-  /** The horizontal axis of points that have numbers both ways. */
-  readonly across: Valued | null;
-  readonly category: Laid;
-  readonly value: Valued;
-  readonly second: Valued | null;
-  readonly slots: Slots;
-  /** Points stand on the slots' edges. */
-  readonly onTicks: boolean;
-  readonly slot: number;
-  readonly turned: boolean;
-  /** Category labels stand at the crossing line inside the plot. */
-  readonly inside: boolean;
-  /** The middle of a slot. */
-  readonly centre: (slot: number) => number;
-  readonly up: (scale: AxisScale, value: number) => number;
-  readonly place: (along: number, up: number) => Place;
-  /** Each group's, series after series. */
-  readonly points: (() => readonly PointBox[])[];
-  /** Data labels lie over everything else. */
-  readonly labels: Canvas;
-};
-
-/** The spaces between labels and plot that Excel keeps, in shares of the text's size and points. */
-export const BESIDE = 0.93;
-export const BELOW = 0.629;
 const BAND = { beside: 4.57, below: 4.527 };
 const SLANT = Math.SQRT1_2;
 
 export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, tools: PlotTools): PlotDrawn {
-  const { model, area } = tools;
+  const { model } = tools;
   const first = groups[0]!;
   const onSide = first.kind === 'bar' && first.dir === 'bar';
   const isScatter = first.kind === 'scatter';
@@ -150,11 +107,12 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     number += group.series.length;
   }
   drawAxes(canvas, plot);
-  for (const label of labels) canvas.items.push(label);
+  const each = Math.ceil(labels.length / MOST_LABELS);
+  for (const [i, label] of labels.entries()) if (i % each === 0) canvas.items.push(label);
   const x = across?.scale ?? slots.dates;
   return {
     ok: true,
-    inner: area.w > 0 ? inner : outer,
+    inner,
     scale: value.scale,
     x,
     points: () => points.flatMap(made => made()),
@@ -162,6 +120,8 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
 }
 
 const FAR = 1e6;
+/** Of more values than this nobody could read one. */
+const MOST_LABELS = 2000;
 
 // ---- Axes -----------------------------------------------------------------------------------------------------------
 
@@ -195,8 +155,6 @@ const showsLabels = ({ deleted, labelsAt }: ChartAxis): boolean => !deleted && l
 
 const widestOf = (labels: readonly string[], look: ChartTextLook): number =>
   labels.reduce((most, label) => Math.max(most, widthOf(label, look)), 0);
-
-const isStacked = ({ grouping }: GroupNow): boolean => grouping === 'stacked' || grouping === 'percentStacked';
 
 type Along = { readonly length: number; readonly onSide: boolean; readonly isFirst: boolean };
 
@@ -268,19 +226,6 @@ function acrossAxis(group: GroupNow, axis: ChartAxis, count: number, length: num
   return { axis, look: axis.text, labels, widest: widestOf(labels, axis.text), scale, ticks };
 }
 
-/** A point's number across; its place where it has none. */
-export function xOf({ cats }: SeriesNow, i: number): number {
-  const x = cats[i];
-  return typeof x === 'number' && Number.isFinite(x) ? x : i + 1;
-}
-
-/** The value at which an axis crosses another's scale. */
-export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: AxisScale): number {
-  if (crosses === 'max') return max;
-  if (crosses === 'min') return min;
-  return within(crossesAt ?? 0, min, max);
-}
-
 // ---- Room for labels ------------------------------------------------------------------------------------------------
 
 type Axes = Pick<Plot, 'value' | 'second' | 'category' | 'inside' | 'onSide' | 'onTicks'> & {
@@ -330,17 +275,4 @@ function isCrowded({ labels, look }: Laid, slot: number): boolean {
     before = width;
   }
   return false;
-}
-
-// ---- Data labels ----------------------------------------------------------------------------------------------------
-
-/** The labels that a series writes at its points; null when it writes none. */
-export function valueLabels(
-  series: SeriesNow,
-  group: GroupNow,
-  model: ChartModel,
-): Pick<SeriesLabels, 'text' | 'format'> | null {
-  const { labels } = series;
-  if (!(labels?.value ?? group.labels?.value)) return null;
-  return { text: labels?.text ?? model.text, format: labels?.format ?? series.val?.format ?? null };
 }

@@ -1,0 +1,85 @@
+/** What the bars, lines and axes of a plot know of it, and what they ask of a series or an axis alike. */
+import type { Canvas, Place } from './canvas.ts';
+import { within } from './scale.ts';
+import type { Slots } from './slots.ts';
+import type {
+  AxisScale,
+  Box,
+  ChartAxis,
+  ChartGroup,
+  ChartModel,
+  ChartTextLook,
+  GroupNow,
+  PlotTools,
+  PointBox,
+  SeriesLabels,
+  SeriesNow,
+} from './types.ts';
+
+/** An axis as it is drawn. */
+export type Laid = {
+  readonly axis: ChartAxis;
+  readonly look: ChartTextLook;
+  /** By tick or slot; empty where none are shown. */
+  readonly labels: readonly string[];
+  readonly widest: number;
+};
+
+/** A value axis with its scale. */
+export type Valued = Laid & { readonly scale: AxisScale; readonly ticks: readonly number[] };
+
+export type Plot = PlotTools & {
+  readonly inner: Box;
+  readonly onSide: boolean;
+  /** The horizontal axis of points that have numbers both ways. */
+  readonly across: Valued | null;
+  readonly category: Laid;
+  readonly value: Valued;
+  readonly second: Valued | null;
+  readonly slots: Slots;
+  /** Points stand on the slots' edges. */
+  readonly onTicks: boolean;
+  readonly slot: number;
+  readonly turned: boolean;
+  /** Category labels stand at the crossing line inside the plot. */
+  readonly inside: boolean;
+  /** The middle of a slot. */
+  readonly centre: (slot: number) => number;
+  readonly up: (scale: AxisScale, value: number) => number;
+  readonly place: (along: number, up: number) => Place;
+  /** Each group's, series after series. */
+  readonly points: (() => readonly PointBox[])[];
+  /** Data labels lie over everything else. */
+  readonly labels: Canvas;
+};
+
+/** The spaces between labels and plot that Excel keeps, in shares of the text's size and points. */
+export const BESIDE = 0.93;
+export const BELOW = 0.629;
+
+export const isStacked = ({ grouping }: Pick<ChartGroup, 'grouping'>): boolean =>
+  grouping === 'stacked' || grouping === 'percentStacked';
+
+/** A point's number across; its place where it has none. */
+export function xOf({ cats }: SeriesNow, i: number): number {
+  const x = cats[i];
+  return typeof x === 'number' && Number.isFinite(x) ? x : i + 1;
+}
+
+/** The value at which an axis crosses another's scale. */
+export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: AxisScale): number {
+  if (crosses === 'max') return max;
+  if (crosses === 'min') return min;
+  return within(crossesAt ?? 0, min, max);
+}
+
+/** The labels that a series writes at its points; null when it writes none. */
+export function valueLabels(
+  series: SeriesNow,
+  group: GroupNow,
+  model: ChartModel,
+): Pick<SeriesLabels, 'text' | 'format'> | null {
+  const { labels } = series;
+  if (!(labels?.value ?? group.labels?.value)) return null;
+  return { text: labels?.text ?? model.text, format: labels?.format ?? series.val?.format ?? null };
+}
