@@ -82,7 +82,11 @@ test('dates are typed in the order they are shown in, also where the computer sa
     assert.equal(makeLocale(settings).builtins.get(14), shown, name);
   }
   const american = withLanguageDefaults(systemDateFormats({}, () => null));
-  assert.match(String(currencyCodes(american)(7)), /^"\$"#,##0\.00;/, 'an amount typed with its sign can be written');
+  assert.match(
+    String(currencyCodes(american)(7)),
+    /^"\$"#,##0\.00_\);/,
+    'an amount typed with its sign can be written',
+  );
   const own = { ...american, shortDate: 'yyyy-MM-dd', currency: 'kr', currencyPositive: '3', currencyNegative: '8' };
   assert.deepEqual(withLanguageDefaults(own), own);
 });

@@ -59,10 +59,10 @@ export function systemDateFormats(
   };
 }
 
-/** The money of the languages that money is typed in without any setting, before the number and after its minus. */
-const MONEY: ReadonlyMap<string, string> = new Map([
-  ['en-US', '$'],
-  ['en-GB', '£'],
+/** The money of the languages that money is typed in without any setting, before the number, and how it is below zero. */
+const MONEY: ReadonlyMap<string, Pick<SystemSettings, 'currency' | 'currencyNegative'>> = new Map([
+  ['en-US', { currency: '$', currencyNegative: '0' }],
+  ['en-GB', { currency: '£', currencyNegative: '1' }],
 ]);
 
 /**
@@ -70,9 +70,8 @@ const MONEY: ReadonlyMap<string, string> = new Map([
  * is then read in the order in which dates are shown.
  */
 export function withLanguageDefaults(settings: SystemSettings): SystemSettings {
-  const sign = MONEY.get(settings.name) ?? null;
-  const money =
-    settings.currency || sign === null ? {} : { currency: sign, currencyPositive: '0', currencyNegative: '1' };
+  const known = MONEY.get(settings.name);
+  const money = settings.currency || known === undefined ? {} : { ...known, currencyPositive: '0' };
   return { ...settings, shortDate: settings.shortDate || datePicture(settings.name), ...money };
 }
 

@@ -4,25 +4,9 @@
  * The arithmetic is in doubles and in this very order, because Excel's is: exact arithmetic would differ from it in the
  * last digit where a value lies on a rounding edge.
  */
+import { ENGLISH } from './datenames.ts';
 import { emit, hashes, shown } from './drawnumber.ts';
-import type { DateSection, ShownValue } from './types.ts';
-
-export const MONTHS: readonly string[] = [
-  'January',
-  'February',
-  'March',
-  'April',
-  'May',
-  'June',
-  'July',
-  'August',
-  'September',
-  'October',
-  'November',
-  'December',
-];
-
-export const DAYS: readonly string[] = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+import type { DateNames, DateSection, ShownValue } from './types.ts';
 
 const DAY_MS = 86_400_000;
 const LAST_DAY_1900 = 2_958_465;
@@ -78,6 +62,7 @@ export function drawDate(
   const part = Math.floor(Number(((c - seconds) * perSecond).toPrecision(15))) % perSecond;
   const partDigits = String(part).padStart(section.subsec, '0');
 
+  const { names = ENGLISH } = section;
   let calendar: DayParts | null = null;
   const date = () => (calendar ??= dayParts(day, date1904));
   const shownHours = section.twelve ? hours % 12 || 12 : hours;
@@ -90,9 +75,9 @@ export function drawDate(
           case 'y':
             return token.n <= 2 ? twoDigits(date().y % 100) : String(date().y).padStart(4, '0');
           case 'm':
-            return drawMonth(date().m, token.n);
+            return drawMonth(date().m, token.n, names);
           case 'd':
-            return drawDay(date(), token.n);
+            return drawDay(date(), token.n, names);
           case 'h':
             return clockDigits(shownHours, token.n);
           case 'M':
@@ -121,13 +106,13 @@ function clockDigits(n: number, letters: number): string {
   return letters >= 2 ? twoDigits(n) : String(n);
 }
 
-function drawMonth(month: number, letters: number): string {
+function drawMonth(month: number, letters: number, { months, shortMonths }: DateNames): string {
   if (letters <= 2) return clockDigits(month, letters);
-  const name = MONTHS[month - 1]!;
-  return letters === 3 ? name.slice(0, 3) : letters === 4 ? name : name[0]!;
+  const name = months[month - 1]!;
+  return letters === 3 ? shortMonths[month - 1]! : letters === 4 ? name : name[0]!;
 }
 
-function drawDay({ d, wd }: DayParts, letters: number): string {
+function drawDay({ d, wd }: DayParts, letters: number, { days, shortDays }: DateNames): string {
   if (letters <= 2) return clockDigits(d, letters);
-  return letters === 3 ? DAYS[wd]!.slice(0, 3) : DAYS[wd]!;
+  return letters === 3 ? shortDays[wd]! : days[wd]!;
 }

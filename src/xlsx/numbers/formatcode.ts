@@ -5,10 +5,12 @@
  * at which tokens its digits, commas and minutes stand, so that drawing a cell never searches the code again. No code
  * is refused; what makes no sense is passed over, as Excel does when a file holds it.
  */
+import { dateNames, ENGLISH } from './datenames.ts';
 import { PALETTE_56 } from './palette.ts';
 import type {
   CommaRole,
   CompiledCode,
+  DateNames,
   DateSection,
   FormatCondition,
   FormatSection,
@@ -72,6 +74,7 @@ export function tokenize(section: string): TokenizedSection {
   const tokens: FormatToken[] = [];
   let color: string | null = null;
   let cond: FormatCondition | null = null;
+  let names: DateNames = ENGLISH;
   let at = 0;
 
   const literal = (text: string): void => {
@@ -115,8 +118,12 @@ export function tokenize(section: string): TokenizedSection {
       }
       const asked = COND.exec(body.replace(/\s+/g, ''));
       if (asked) cond ??= { op: asked[1] as FormatCondition['op'], value: Number(asked[2]) };
-      else if (body.startsWith('$')) literal(body.slice(1).split('-', 1)[0]!);
-      else if (/^(?:h+|m+|s+)$/i.test(body)) {
+      else if (body.startsWith('$')) {
+        const [sign = ''] = body.slice(1).split('-', 1);
+        literal(sign);
+        // A bracket with a sign of money names its country.
+        if (sign === '') names = dateNames(body.slice(2));
+      } else if (/^(?:h+|m+|s+)$/i.test(body)) {
         tokens.push({ t: 'elapsed', unit: body[0]!.toLowerCase() as 'h' | 'm' | 's', n: body.length });
       }
       continue;
@@ -153,7 +160,7 @@ export function tokenize(section: string): TokenizedSection {
       at += digits.length - 1;
     } else literal(c);
   }
-  return { tokens, color, cond };
+  return { tokens, color, cond, ...(names === ENGLISH ? {} : { names }) };
 }
 
 function matchAt(pattern: RegExp, text: string, at: number): string | null {

@@ -186,6 +186,11 @@ test('dates and times', () => {
     [46319.4375, 'hh "h" mm "m"', '10 h 30 m'],
     [46319, 'mmm mmmm mmmmm yy', 'Oct October O 26'],
     [46319, '[$-409]d\\-mmm\\-yy;@', '24-Oct-26'],
+    [46319, '[$-407]dddd, d. mmmm yyyy', 'Samstag, 24. Oktober 2026'],
+    [46319, '[$-de-DE]ddd d. mmm', 'Sa 24. Okt'],
+    [46319, '[$-40C]mmmm mmmmm', 'octobre o'],
+    [46319, '[$-F800]dddd mmmm', 'Saturday October'],
+    [46319, '[$€-407] mmmm', '€ October'],
     [0.5, '#,##0 AM/PM', '#,##0 PM'],
     [0.25 / 86400, '0.00 AM/PM', '0.25 AM'],
   ]);

@@ -10,6 +10,7 @@ import { drawDate } from './drawdate.ts';
 import { drawFraction } from './drawfraction.ts';
 import { drawNumber, drawScientific, emit, GENERAL_ROOM, general, hashes, MAX_SHOWN, shown } from './drawnumber.ts';
 import { analyse, pickNumberSection, splitSections, tokenize } from './formatcode.ts';
+import { currencyCodes } from './money.ts';
 import type {
   CellWidth,
   CompiledCode,
@@ -88,12 +89,15 @@ export const BUILTIN_EN_GB: ReadonlyMap<number, string> = new Map([
 ]);
 
 /** The computer's built-in formats, from its regional settings. */
-export function makeLocale(
-  options: Pick<SystemSettings, 'name' | 'shortDate' | 'shortTime' | 'longTime'> = {},
-): Locale {
+export function makeLocale(options: SystemSettings = {}): Locale {
   const name = options.name || 'en-US';
   const british = /^en-/i.test(name) && !/^en-us$/i.test(name);
   const builtins = new Map(british ? BUILTIN_EN_GB : BUILTIN_EN_US);
+  const money = currencyCodes(options);
+  for (const id of [5, 6, 7, 8]) {
+    const code = money(id);
+    if (code !== null) builtins.set(id, code);
+  }
   const { shortDate, shortTime, longTime } = options;
   if (shortDate) builtins.set(14, excelDateCode(shortDate));
   if (shortTime) builtins.set(20, excelDateCode(shortTime));

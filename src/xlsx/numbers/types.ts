@@ -61,6 +61,16 @@ export type TokenizedSection = {
   /** "#RRGGBB". */
   readonly color: string | null;
   readonly cond: FormatCondition | null;
+  /** The names of months and days in the language it asks for; absent for English. */
+  readonly names?: DateNames;
+};
+
+export type DateNames = {
+  readonly months: readonly string[];
+  readonly shortMonths: readonly string[];
+  /** From Sunday. */
+  readonly days: readonly string[];
+  readonly shortDays: readonly string[];
 };
 
 /** What every analysed section has. In all of these a position is an index into `tokens`. */

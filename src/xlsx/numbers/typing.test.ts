@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { makeLocale } from './numfmt.ts';
 import type { TypingOptions } from './types.ts';
 import {
   categoryOf,
@@ -298,7 +299,20 @@ test('the computer’s settings', () => {
   assert.equal(pounds(5), '"£"#,##0;\\-"£"#,##0');
   assert.equal(pounds(8), '"£"#,##0.00;[Red]\\-"£"#,##0.00');
   assert.equal(pounds(9), null);
-  for (const other of [{ currencyNegative: '0' }, { currencyPositive: '2' }, { currency: '"' }, { currency: null }]) {
+  const money: readonly (readonly [currency: string, positive: string, negative: string, eighth: string])[] = [
+    ['$', '0', '0', '"$"#,##0.00_);[Red]\\("$"#,##0.00\\)'],
+    ['€', '3', '8', '#,##0.00\\ "€";[Red]\\-#,##0.00\\ "€"'],
+    ['₹', '2', '12', '"₹"\\ #,##0.00;[Red]"₹"\\ \\-#,##0.00'],
+    ['kr.', '3', '8', '#,##0.00\\ "kr.";[Red]\\-#,##0.00\\ "kr."'],
+    ['R$', '2', '9', '"R$"\\ #,##0.00;[Red]\\-"R$"\\ #,##0.00'],
+  ];
+  for (const [currency, currencyPositive, currencyNegative, eighth] of money) {
+    const settings = { name: 'en-US', currency, currencyPositive, currencyNegative };
+    const codes = currencyCodes(settings);
+    assert.deepEqual([codes(8), codes(7)], [eighth, eighth.replace('[Red]', '')]);
+    assert.equal(makeLocale(settings).builtins.get(8), eighth);
+  }
+  for (const other of [{ currencyNegative: '16' }, { currencyPositive: '' }, { currency: '"' }, { currency: null }]) {
     assert.equal(currencyCodes({ currency: '£', currencyPositive: '0', currencyNegative: '1', ...other })(6), null);
   }
 });

@@ -8,7 +8,6 @@
 
 import type {
   FormatCategory,
-  MoneyCodes,
   NumberReading,
   PlainCellValue,
   SystemSettings,
@@ -20,6 +19,7 @@ import type {
 } from './types.ts';
 import { dateOf, timeOf } from './typingdate.ts';
 
+export { currencyCodes } from './money.ts';
 export { dateOf, serialOf, timeOf } from './typingdate.ts';
 
 /** The most characters a cell holds. */
@@ -329,20 +329,5 @@ export function typingLocale(settings: SystemSettings): TypingLocale {
     currency: settings.currency || (name === 'en-us' ? '$' : name === 'en-gb' ? '£' : ''),
     order: month >= 0 && month < day ? 'mdy' : 'dmy',
     ...(/[dMy]\.\s?[dMy]/.test(picture) && { points: true }),
-  };
-}
-
-/**
- * The codes a file stores for the money formats 5 to 8 in this computer's money. Null for all of them unless the money
- * sign stands before the number with no space and a minus before the sign: no other arrangement is known.
- */
-export function currencyCodes(settings: SystemSettings): MoneyCodes {
-  const sign = settings.currency ?? '';
-  const known =
-    sign !== '' && !sign.includes('"') && settings.currencyPositive === '0' && settings.currencyNegative === '1';
-  return id => {
-    if (!known || !(id === 5 || id === 6 || id === 7 || id === 8)) return null;
-    const amount = `"${sign}"${id <= 6 ? '#,##0' : '#,##0.00'}`;
-    return `${amount};${id % 2 === 0 ? '[Red]' : ''}\\-${amount}`;
   };
 }
