@@ -39,8 +39,9 @@ const after = (session: SessionState, position: number): SheetKey | null | undef
 function hasCode({ book, prep }: SessionState, index: number): boolean {
   const rels = [...readRels(book.pkg, book.workbookPart).values()];
   if (!rels.some(({ type }) => type.endsWith('/vbaProject'))) return false;
-  const part = prep.book.sheets[index]?.part ?? null;
-  if (part === null) return false;
+  const { part = null, key } = prep.book.sheets[index] ?? {};
+  // A sheet added here has no code yet, whatever macros will know it by.
+  if (part === null || typeof key !== 'number') return false;
   const head = new TextDecoder().decode(prep.book.pkg.read(part).subarray(0, 4096));
   const at = head.search(/<(?:[\w.-]+:)?sheetPr[\s/>]/);
   return at >= 0 && (readTag(head, at)?.attrs.get('codeName') ?? '') !== '';

@@ -7,13 +7,15 @@
  */
 
 import { findTag, findTags } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { unselectTab } from '../write/place.ts';
 import { renameInElements, renameInFormula, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftsheet.ts';
+import { tagWithAttr } from '../write/splice.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { copiedEntries } from './copied.ts';
-import { addedEntries, addedEntry, orderNow, sheetInfo, targetOf } from './identity.ts';
+import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from './identity.ts';
 import { recalculation } from './recalc.ts';
 import { type AddedSheetResult, nextKey, orderWith, putSheet, takenNames } from './sheetadding.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
@@ -51,7 +53,7 @@ export function copySheet(
 
   const before = keep(rail);
   const { name: written, part } = targetOf(rail, key);
-  const text = copyText(original(rail, part).text, written, name, newId);
+  const text = withOwnCode(rail, copyText(original(rail, part).text, written, name, newId));
   const entry = putSheet(rail, after, { name, text, copyOf: { name: info.name, opened: beganWith(rail, key) } });
   copyChanges(rail, key, entry, written);
   const worked = recalculation(rail);
@@ -123,6 +125,31 @@ function copyText(text: string, was: string, name: string, newId: () => string):
   return renamed.replace(
     /(\sxr:uid\s*=\s*["'])\{[\da-f-]{36}\}/gi,
     (_, before: string) => `${before}{${newId().toUpperCase()}}`,
+  );
+}
+
+/** By what macros know a sheet. */
+const codeTag = (text: string): TagRecord | null => {
+  const tag = findTag(text, 'sheetPr', 0, afterCells(text));
+  return tag?.attrs.get('codeName') ? tag : null;
+};
+
+/** The copy's text with a code name of its own, where its sheet has one: Excel numbers them on. */
+function withOwnCode(rail: RailState, text: string): string {
+  const tag = codeTag(text);
+  if (tag === null) return text;
+  const taken = new Set(
+    sheetsNow(rail).map(({ part }) => {
+      const code = part === null ? null : codeTag(original(rail, part).text);
+      return code?.attrs.get('codeName')?.toLowerCase();
+    }),
+  );
+  let n = 1;
+  while (taken.has(`sheet${n}`)) n++;
+  return (
+    text.slice(0, tag.start) +
+    tagWithAttr(text.slice(tag.start, tag.end), 'codeName', `Sheet${n}`, []) +
+    text.slice(tag.end)
   );
 }
 

@@ -226,6 +226,17 @@ test('an order, a state or a name that comes back to the file leaves nothing in 
   assert.match(String(rail.undoProblem(idOf(gone))), /^A sheet called "C" is there now/);
 });
 
+test('a copied sheet is known to macros by a name of its own', () => {
+  const coded = (name: string): string => sheet().replace('<sheetData>', `<sheetPr codeName="${name}"/>$&`);
+  const rail = railOf({ A: coded('Sheet1'), B: coded('Sheet3') });
+  const codes = [0, 0].map(key => {
+    const copied = rail.copySheet(key, null);
+    assert.ok(copied.ok);
+    return /codeName="(\w+)"/.exec(textOf(rail, rail.sheetInfo(copied.key)?.part ?? ''))?.[1];
+  });
+  assert.deepEqual(codes, ['Sheet2', 'Sheet4']);
+});
+
 test('a deleted sheet comes back where it was moved to', () => {
   const rail = railOf({ A: sheet(), B: sheet() });
   assert.ok(rail.moveSheet(1, 0).ok);

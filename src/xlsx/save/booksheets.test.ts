@@ -236,6 +236,9 @@ test('a new sheet is a blank that Excel opens, or the sheet it copies', () => {
   ];
   const copy = { written: 'Last', born: 'Last (2)' };
   for (const [text, says] of copies) assert.equal(copyProblem(source, text, copy), says, text);
+  const named = (text: string, code: string): string => text.replace('<sheetViews>', `<sheetPr codeName="${code}"/>$&`);
+  assert.equal(copyProblem(named(source, 'Sheet1'), named(made, 'Sheet2'), copy), null);
+  assert.match(copyProblem(named(source, 'Sheet1'), named(made, 'Sheet1'), copy) ?? '', /^has the code name of/);
 });
 
 test("the document's list of what is in the file", () => {

@@ -33,6 +33,7 @@ test('what is not laid out as Excel lays it out keeps its macros', () => {
     [macroBook(BY_EXTENSION, { parts: settings }), /^Another part of this workbook shares/],
     [macroBook(BY_EXTENSION, { relates: [['xlMacrosheet', 'macrosheets/m.xml']] }), /^This workbook has macro sheets/],
     [bookBytes({ sheets: { One: '<worksheet/>' } }), /^This workbook has no macro project/],
+    [bookBytes({ sheets: { One: '<worksheet/>' }, type: MACROS }), null],
   ];
   for (const [at, [bytes, why]] of cases.entries()) {
     const answer = asWorkbookWithoutMacros(bytes);

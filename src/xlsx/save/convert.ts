@@ -6,7 +6,7 @@
  */
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { textOf } from '../read/parts.ts';
-import { extensionOf, readRels, relsFor } from '../read/workbook.ts';
+import { extensionOf, type PartSource, readRels, relsFor } from '../read/workbook.ts';
 
 const TYPES = '[Content_Types].xml';
 const BOOK = 'xl/workbook.xml';
@@ -63,6 +63,10 @@ const REFUSALS = {
 export type WithoutMacros =
   { readonly ok: true; readonly bytes: Uint8Array } | { readonly ok: false; readonly why: string };
 
+/** Whether a workbook has macro code. One of the kind that can hold it may have none. */
+export const hasMacros = (pkg: PartSource, workbookPart: string): boolean =>
+  [...readRels(pkg, workbookPart).values()].some(({ type }) => type.endsWith('/vbaProject'));
+
 const refused = (why: string): WithoutMacros => ({ ok: false, why });
 
 /** What ties a workbook to macro code beside its project. */
@@ -74,13 +78,13 @@ export function asWorkbookWithoutMacros(bytes: Uint8Array): WithoutMacros {
   const rels = [...readRels(pkg, BOOK)];
   if (rels.some(([, { type }]) => MACRO_KINDS.test(type))) return refused(REFUSALS.others);
   const projects = rels.filter(([, { type, external }]) => type.endsWith('/vbaProject') && !external);
+  const main = withOne(partText(pkg, TYPES), typed(MACRO_SHEET), typed(SHEET));
   const [found] = projects;
-  if (found === undefined || projects.length > 1) return refused(REFUSALS.none);
+  if ((found === undefined && main === null) || projects.length > 1) return refused(REFUSALS.none);
+  if (main === null) return refused(REFUSALS.plain);
+  if (found === undefined) return withoutKind(pkg, main);
   const [id, { target: project }] = found;
   const going = partsOf(pkg, project);
-
-  const main = withOne(partText(pkg, TYPES), typed(MACRO_SHEET), typed(SHEET));
-  if (main === null) return refused(REFUSALS.plain);
   const types = undeclared(pkg, main, project, going);
   if (!types.ok) return types;
   const left = cut(
@@ -95,6 +99,17 @@ export function asWorkbookWithoutMacros(bytes: Uint8Array): WithoutMacros {
   put(pkg, BOOK_RELS, left);
   put(pkg, BOOK, book);
   for (const part of going) pkg.remove(part);
+  return { ok: true, bytes: pkg.toBuffer() };
+}
+
+/** A workbook that could have held macros and has none: only what it calls itself changes. */
+function withoutKind(pkg: OpcPackage, main: string): WithoutMacros {
+  const types = undeclared(pkg, main, 'xl/vbaProject.bin', new Set());
+  if (!types.ok) return types;
+  const book = withoutProjectMarks(partText(pkg, BOOK));
+  if (book === null) return refused(REFUSALS.groups);
+  put(pkg, TYPES, types.text);
+  put(pkg, BOOK, book);
   return { ok: true, bytes: pkg.toBuffer() };
 }
 

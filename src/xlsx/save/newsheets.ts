@@ -26,16 +26,26 @@ export function copyProblem(source: string, made: string, { written, born }: She
   if (!old.every(({ text }, at) => renamedFormula(text, got[at]!.text, map))) {
     return 'holds a formula that is not the one it copies, with the sheet itself named as the copy';
   }
-  const rest = (text: string, formulas: typeof old, selected: Span | null): string =>
+  const [code, ownCode] = [codeSpan(source), codeSpan(made)];
+  if (code !== null && ownCode !== null && source.slice(...code) === made.slice(...ownCode)) {
+    return 'has the code name of the sheet it copies';
+  }
+  const rest = (text: string, formulas: typeof old, others: readonly (Span | null)[]): string =>
     cutOut(text, [
+      ...others.filter(span => span !== null),
       ...formulas.map(({ start, end }): Span => [start, end]),
-      ...(selected === null ? [] : [selected]),
     ]).replace(UID, '$1');
   const view = findTag(source, 'sheetView');
   const selected = view === null ? null : attributeSpan(source, view, 'tabSelected');
-  return rest(source, old, selected) === rest(made, got, null)
+  return (code === null) === (ownCode === null) && rest(source, old, [code, selected]) === rest(made, got, [ownCode])
     ? null
     : 'is not the sheet it copies, as Excel copies one';
+}
+
+/** What macros know a sheet by, as its properties say it. */
+function codeSpan(text: string): Span | null {
+  const tag = findTag(text, 'sheetPr');
+  return tag === null ? null : attributeSpan(text, tag, 'codeName');
 }
 
 /** The format's main namespace, in both of its dialects. */
