@@ -29,7 +29,9 @@ const OPERATIONS = [
 export type DiskFault =
   | { readonly at: number; readonly kind: 'fails'; readonly code: string }
   /** Dies before the operation, or with half of what it writes written. */
-  | { readonly at: number; readonly kind: 'dies' | 'tears' };
+  | { readonly at: number; readonly kind: 'dies' | 'tears' }
+  /** Another program does something just before the operation. */
+  | { readonly at: number; readonly kind: 'meanwhile'; readonly act: () => void };
 
 /** What was done, and the names of the operations it took. */
 export type Outcome<T> = { readonly result: T | null; readonly operations: readonly string[] };
@@ -52,6 +54,10 @@ export function onFaultyDisk<T>(fault: DiskFault | null, act: () => T): Outcome<
       inside = true;
       try {
         if (fault?.at !== now) return call(...args);
+        if (fault.kind === 'meanwhile') {
+          fault.act();
+          return call(...args);
+        }
         if (fault.kind === 'fails') throw Object.assign(new Error(fault.code), { code: fault.code });
         dead = true;
         if (fault.kind === 'tears') tear(name, call, args);

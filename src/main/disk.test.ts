@@ -209,51 +209,100 @@ test('text files and copies are written the same way', () => {
 
 // ---- The disk fails, the process dies -------------------------------------------------------------------------------------
 
+type Saving = { readonly path: string; readonly old: Uint8Array; readonly save: () => Omit<DiskResult, 'bytes'> };
+
+/** A workbook and a text file, each with a change to save. */
+const SAVINGS: { readonly [what: string]: () => Saving } = {
+  workbook: () => {
+    const { filePath, save } = opened('2');
+    return { path: filePath, old: ORIGINAL, save };
+  },
+  text: () => {
+    const path = join(folder, String(++files), 'list.csv');
+    fs.mkdirSync(join(path, '..'));
+    const [old, bytes] = ['a,b\r\n', 'a,c\r\n'].map(text => new TextEncoder().encode(text)) as [Uint8Array, Uint8Array];
+    fs.writeFileSync(path, old);
+    const fingerprint = fingerprintOf(old);
+    return { path, old, save: () => ({ offerCopy: true, ...saveText({ filePath: path, bytes, fingerprint }) }) };
+  },
+};
+
 /** One save on a disk with a fault, and what lies there afterwards. */
-function savedOn(fault: DiskFault | null): {
+function savedOn(
+  what: string,
+  faultOn: (path: string) => DiskFault | null,
+): {
   readonly state: 'old' | 'new' | 'broken';
-  readonly result: DiskResult | null;
+  readonly there: Uint8Array;
+  readonly result: Omit<DiskResult, 'bytes'> | null;
   readonly operations: readonly string[];
   readonly beside: readonly string[];
 } {
-  const { filePath, save } = opened('2');
-  const { result, operations } = onFaultyDisk(fault, save);
-  const there = bytesAt(filePath);
-  const state = Buffer.compare(there, ORIGINAL) === 0 ? 'old' : Buffer.compare(there, SAVED) === 0 ? 'new' : 'broken';
-  return { state, result, operations, beside: besides(filePath) };
+  const make = SAVINGS[what] as () => Saving;
+  const whole = make();
+  assert.ok(whole.save().saved);
+  const { path, old, save } = make();
+  const { result, operations } = onFaultyDisk(faultOn(path), save);
+  const there = bytesAt(path);
+  const isNew = Buffer.compare(there, bytesAt(whole.path)) === 0;
+  const state = Buffer.compare(there, old) === 0 ? 'old' : isNew ? 'new' : 'broken';
+  return { state, there, result, operations, beside: besides(path) };
 }
 
-const SAVED = ((): Uint8Array => {
-  const { filePath, save } = opened('2');
-  assert.ok(save().saved);
-  return bytesAt(filePath);
-})();
-
 test('killed at any file operation, a save leaves the old file or the new one, whole', () => {
-  const { operations } = savedOn(null);
-  const rename = operations.indexOf('renameSync');
-  assert.ok(rename > 0);
-  for (let at = 0; at < operations.length; at++) {
-    for (const kind of ['dies', 'tears'] as const) {
-      assert.equal(savedOn({ at, kind }).state, at > rename ? 'new' : 'old', `${kind} at ${at}: ${operations[at]}`);
+  for (const what of Object.keys(SAVINGS)) {
+    const { operations } = savedOn(what, () => null);
+    const rename = operations.indexOf('renameSync');
+    assert.ok(rename > 0);
+    for (let at = 0; at < operations.length; at++) {
+      for (const kind of ['dies', 'tears'] as const) {
+        const { state } = savedOn(what, () => ({ at, kind }));
+        assert.equal(state, at > rename ? 'new' : 'old', `${what}: ${kind} at ${at}: ${operations[at]}`);
+      }
     }
   }
 });
 
 test('whichever file operation fails, the answer is true and the file whole', () => {
-  const { operations } = savedOn(null);
-  for (let at = 0; at < operations.length; at++) {
-    for (const code of ['ENOSPC', 'EACCES', 'EBUSY', 'EIO']) {
-      const { state, result, beside } = savedOn({ at, kind: 'fails', code });
-      const where = `${code} at ${at}: ${operations[at]}`;
-      assert.ok(result, where);
-      assert.equal(state, result.saved ? 'new' : 'old', where);
-      assert.deepEqual(beside, [], where);
-      if (result.saved) continue;
-      assert.ok(Object.values(REFUSALS).includes(result.refused?.says as never), where);
-      assert.ok(result.offerCopy, where);
+  for (const what of Object.keys(SAVINGS)) {
+    const { operations } = savedOn(what, () => null);
+    for (let at = 0; at < operations.length; at++) {
+      // The last is how a file that another program holds answers.
+      for (const code of ['ENOSPC', 'EACCES', 'EIO', 'EBUSY']) {
+        const { state, result, beside } = savedOn(what, () => ({ at, kind: 'fails', code }));
+        const where = `${what}: ${code} at ${at}: ${operations[at]}`;
+        assert.ok(result, where);
+        assert.equal(state, result.saved ? 'new' : 'old', where);
+        assert.deepEqual(beside, [], where);
+        if (result.saved) continue;
+        assert.ok(Object.values(REFUSALS).includes(result.refused?.says as never), where);
+        assert.ok(result.offerCopy, where);
+      }
     }
   }
+});
+
+test('what another program writes while a save is prepared is not written over', () => {
+  const theirs = new TextEncoder().encode('theirs');
+  for (const what of Object.keys(SAVINGS)) {
+    const { operations } = savedOn(what, () => null);
+    // The file is compared once more when nothing but the rename is left to do.
+    const compared = operations.lastIndexOf('readFileSync', operations.indexOf('renameSync'));
+    assert.ok(compared > operations.indexOf('fsyncSync'), what);
+    for (let at = 0; at <= compared; at++) {
+      const done = savedOn(what, path => ({ at, kind: 'meanwhile', act: () => fs.writeFileSync(path, theirs) }));
+      const where = `${what}: at ${at}: ${operations[at]}`;
+      assert.equal(done.result?.refused?.reason, 'changedOnDisk', where);
+      assert.deepEqual([done.there, done.beside], [theirs, []], where);
+    }
+  }
+});
+
+test('a file that is write-protected is not replaced by a copy', () => {
+  const into = join(folder, 'protected.csv');
+  fs.writeFileSync(into, 'kept', { mode: 0o444 });
+  assert.equal(saveCopy({ bytes: ORIGINAL, into }).refused?.says, REFUSALS.fileReadOnly);
+  assert.equal(fs.readFileSync(into, 'utf8'), 'kept');
 });
 
 test('a process really killed in the middle leaves the file whole', { skip: process.platform === 'win32' }, () => {

@@ -141,6 +141,10 @@ export type Writability = {
 export function writability(filePath: string): Writability {
   let file: number;
   try {
+    // Off Windows, who may write anything is not stopped by a file that is marked read-only.
+    if (process.platform !== 'win32' && (fs.statSync(filePath).mode & 0o222) === 0) {
+      return { canWrite: false, ...refusalOf('fileReadOnly') };
+    }
     file = fs.openSync(filePath, 'r+');
   } catch (error) {
     return { canWrite: false, ...causeOf(error, 'file') };
@@ -194,8 +198,15 @@ export function leftoversBeside(filePath: string): readonly string[] {
 export type Written =
   { readonly written: true; readonly refused: null } | { readonly written: false; readonly refused: DiskRefusal };
 
-/** Puts bytes in a file's place, whole or not at all. Only the temporary file made here is ever removed. */
-export function writeAtomically(filePath: string, bytes: Uint8Array): Written {
+/**
+ * Puts bytes in a file's place, whole or not at all. Only the temporary file made here is ever removed. `stillMay` is asked
+ * last, when all that is left to do is the rename.
+ */
+export function writeAtomically(
+  filePath: string,
+  bytes: Uint8Array,
+  stillMay: () => DiskRefusal | null = () => null,
+): Written {
   const place = placeOf(filePath);
   const temp = tempNameFor(place);
   const was = quietly(() => fs.statSync(place));
@@ -219,6 +230,11 @@ export function writeAtomically(filePath: string, bytes: Uint8Array): Written {
       return failed({ reason: 'leftoverInTheWay', says: leftoverSentence(basename(temp)) });
     }
     return failed(causeOf(error, 'folder'));
+  }
+  const late = stillMay();
+  if (late !== null) {
+    quietly(() => fs.unlinkSync(temp));
+    return failed(late);
   }
   try {
     fs.renameSync(temp, place);
@@ -359,7 +375,8 @@ function put(filePath: string, there: Uint8Array, bytes: Uint8Array, fingerprint
   if (!roomFor(dirname(placeOf(filePath)), bytes.length).enough) return { refused: refusalOf('noSpace'), fingerprint };
   const leftovers = leftoversBeside(filePath);
   const hadOtherName = (quietly(() => fs.statSync(filePath).nlink) ?? 1) > 1;
-  const { written, refused } = writeAtomically(filePath, bytes);
+  // A large workbook takes seconds to prepare, and something else may have written to it meanwhile.
+  const { written, refused } = writeAtomically(filePath, bytes, () => askDisk(filePath, fingerprint).refused);
   if (!written) return { refused, fingerprint };
   const back = readBackMatches(filePath, bytes);
   if (back.same) return { refused: null, leftovers, hadOtherName, fingerprint: fingerprintOf(bytes) };
@@ -475,6 +492,11 @@ export function saveCopy({ bytes, into }: { readonly bytes: Uint8Array; readonly
   demand(isBytes(bytes), 'a copy needs the bytes to write');
   demand(isText(into), 'a copy needs a place to go');
   const refuse = (refused: DiskRefusal): CopyResult => ({ saved: false, refused, says: null });
+  // A rename asks the folder alone, and would replace a file that is protected.
+  const there = writability(into);
+  if (!there.canWrite && there.reason !== 'missing') {
+    return refuse({ reason: there.reason ?? 'unwritable', says: there.says ?? REFUSALS.unwritable });
+  }
   const { written, refused } = writeAtomically(into, bytes);
   if (!written) return refuse(refused);
   const back = readBackMatches(into, bytes);

@@ -9,11 +9,16 @@ export type Queue = {
   readonly run: <Answer>(task: () => Answer | Promise<Answer>) => Promise<Answer>;
   /** Called from inside a task: waits with the turn given up, and takes it again before it answers. */
   readonly meanwhile: <Answer>(wait: () => Promise<Answer>) => Promise<Answer>;
+  /** Runs a task in its turn, once nobody is waiting for a picker or the like: what they do afterwards comes first. */
+  readonly alone: <Answer>(task: () => Answer | Promise<Answer>) => Promise<Answer>;
 };
 
 export function createQueue(): Queue {
   const waiting: (() => void)[] = [];
   let busy = false;
+  /** How many tasks have given up their turn, and who waits for them to be back. */
+  let away = 0;
+  let comeBack: (() => void)[] = [];
 
   const enter = async (): Promise<void> => {
     if (busy) await new Promise<void>(resolve => waiting.push(resolve));
@@ -26,21 +31,41 @@ export function createQueue(): Queue {
     else next();
   };
 
+  const inTurn = async <Answer>(task: () => Answer | Promise<Answer>): Promise<Answer> => {
+    try {
+      return await task();
+    } finally {
+      leave();
+    }
+  };
+
   return {
     async run(task) {
       await enter();
-      try {
-        return await task();
-      } finally {
+      return inTurn(task);
+    },
+    async alone(task) {
+      await enter();
+      while (away > 0) {
+        const back = new Promise<void>(resolve => comeBack.push(resolve));
         leave();
+        await back;
+        await enter();
       }
+      return inTurn(task);
     },
     async meanwhile(wait) {
+      away++;
       leave();
       try {
         return await wait();
       } finally {
         await enter();
+        away--;
+        if (away === 0) {
+          for (const tell of comeBack) tell();
+          comeBack = [];
+        }
       }
     },
   };

@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createQueue } from './queue.ts';
+
+test('what a picker was asked for is done before a launch opens another workbook', async () => {
+  const { run, alone, meanwhile } = createQueue();
+  const done: string[] = [];
+  let choose = (): void => {};
+  const saving = run(async () => {
+    await meanwhile(() => new Promise<void>(resolve => (choose = resolve)));
+    done.push('saved');
+  });
+  const launch = alone(() => done.push('opened'));
+  // The page is answered while the picker is open.
+  await run(() => done.push('drawn'));
+  choose();
+  await Promise.all([saving, launch]);
+  assert.deepEqual(done, ['drawn', 'saved', 'opened']);
+  await alone(() => done.push('opened again'));
+  assert.equal(done.length, 4);
+});
