@@ -12,7 +12,7 @@ import { KINDS } from '../xlsx/tools/textfile.ts';
 import { TITLE } from './assets.ts';
 import type { Queue } from './operations/queue.ts';
 import type { RefusedPlace, Shell } from './operations/types.ts';
-import type { SaveFormat, Session } from './session/index.ts';
+import type { SaveFormat, Session, TextSaved } from './session/index.ts';
 
 /** How often a picker opens again after a place that was refused. */
 const TRIES = 4;
@@ -41,6 +41,8 @@ export type Dialogs = ReturnType<typeof createDialogs>;
 export type Questions = {
   readonly confirmUnsaved: (session: Session) => Promise<'save' | 'discard' | 'cancel'>;
   readonly confirmLetters: (fileName: string) => Promise<'utf8' | 'excel' | 'cancel'>;
+  readonly confirmLostLetters: (letter: string) => Promise<'utf8' | 'lose' | 'cancel'>;
+  readonly confirmPutBack: (fileName: string, steps: number) => Promise<'putBack' | 'open' | 'cancel'>;
 } & Pick<
   Shell,
   | 'confirmList'
@@ -75,7 +77,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
 
   const agrees = async (question: Question): Promise<boolean> => (await ask(question)) === 0;
 
-  // ---- The nine questions ---------------------------------------------------------------------------------------------------
+  // ---- The questions ---------------------------------------------------------------------------------------------------
 
   async function confirmUnsaved(session: Session): Promise<'save' | 'discard' | 'cancel'> {
     const count = session.changes().filter(({ saved }) => !saved).length;
@@ -136,6 +138,27 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
         'Excel reads a file like this as Windows letters, so “café” shows as “cafÃ©”. Read as UTF-8, it shows as it should and is saved as UTF-8 again. Read as Excel does, it shows and saves as it would in Excel.',
     });
     return (['utf8', 'excel'] as const)[chosen] ?? 'cancel';
+  }
+
+  async function confirmLostLetters(letter: string): Promise<'utf8' | 'lose' | 'cancel'> {
+    const chosen = await ask({
+      kind: 'warning',
+      buttons: ['Save as UTF-8', 'Save with “?” in their place', 'Cancel'],
+      message: `Windows letters have no “${letter}”.`,
+      detail:
+        'This kind of text file cannot hold every letter of this sheet. Saved as UTF-8, it holds them all. Otherwise a question mark stands for each that is missing.',
+    });
+    return (['utf8', 'lose'] as const)[chosen] ?? 'cancel';
+  }
+
+  async function confirmPutBack(fileName: string, steps: number): Promise<'putBack' | 'open' | 'cancel'> {
+    const chosen = await ask({
+      kind: 'question',
+      buttons: ['Put it back', 'Open it without', 'Cancel'],
+      message: `Work on ${fileName} is waiting.`,
+      detail: `${steps === 1 ? '1 change was' : `${steps} changes were`} not saved when the app stopped. Opened without, the file is as it was last saved, and the work goes on waiting on the start screen.`,
+    });
+    return (['putBack', 'open'] as const)[chosen] ?? 'cancel';
   }
 
   async function confirmTextSave(session: Session, sheetName: string): Promise<'sheet' | 'workbook' | 'cancel'> {
@@ -212,6 +235,8 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     confirmTextNumbers: answered('confirmTextNumbers', confirmTextNumbers),
     confirmReplace: answered('confirmReplace', confirmReplace),
     confirmLetters: answered('confirmLetters', confirmLetters),
+    confirmLostLetters: answered('confirmLostLetters', confirmLostLetters),
+    confirmPutBack: answered('confirmPutBack', confirmPutBack),
     confirmTextSave: answered('confirmTextSave', confirmTextSave),
     confirmDropMacros: answered('confirmDropMacros', confirmDropMacros),
     confirmMacros: answered('confirmMacros', confirmMacros),
@@ -295,10 +320,18 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
       if (chosen === 'cancel') return { saved: false, canceled: true, says: null };
       if (chosen === 'workbook') return { saved: false, saveAs: true, says: null };
     }
-    return session.save({ sheet });
+    return withLetters(letters => session.save({ sheet, letters }));
   }
 
-  return { ...questions, askPassword, askNewPassword, askWhere, askWhereAs, saveSession };
+  /** Saves as text; where its kind lacks a letter, a person says what becomes of it, and it is saved so. */
+  async function withLetters(save: (letters: 'utf8' | 'lose' | null) => TextSaved): Promise<SaveAnswer> {
+    const { lacks, ...answer } = save(null);
+    if (lacks === undefined) return answer;
+    const chosen = await questions.confirmLostLetters(lacks);
+    return chosen === 'cancel' ? { saved: false, says: null, canceled: true } : save(chosen);
+  }
+
+  return { ...questions, askPassword, askNewPassword, askWhere, askWhereAs, saveSession, withLetters };
 }
 
 /** Undoing what was saved, or a new password, is unsaved work without a row in the list of changes. */

@@ -34,6 +34,8 @@ export type DoorNeeds = {
   readonly settings: () => Settings;
   readonly documents: string;
   readonly confirmLetters: Dialogs['confirmLetters'];
+  /** Offers to put back work that waits for a file just about to open; null where there is none, or it is left waiting. */
+  readonly offerWork: (filePath: string, label: string) => Promise<OpenAnswer | null>;
   /** Asks about unsaved work; false when the person stays. */
   readonly mayLeave: () => Promise<boolean>;
   /** Gives a workbook just opened its crash journal, if it may have one. */
@@ -59,7 +61,10 @@ const UNREADABLE_BOOK = 'This workbook could not be read. Nothing has been chang
 const CANCELED: OpenRefusal = { opened: false, canceled: true };
 
 /** What a file holds, ready to be opened as a session. */
-type Read = Pick<SessionOptions, 'bytes' | 'book' | 'text' | 'lock'>;
+type Read = Pick<SessionOptions, 'bytes' | 'book' | 'text' | 'lock'> & {
+  /** What is told of it as it opens. */
+  readonly says?: string | null;
+};
 
 export function createDoor(needs: DoorNeeds) {
   const { books, store, handles, facts, settings } = needs;
@@ -76,6 +81,11 @@ export function createDoor(needs: DoorNeeds) {
     if (!isOpenablePath(filePath)) return refused(extensionRefusal(filePath));
     const { available, reason } = availability(filePath);
     if (!available) return refused(reason ?? '');
+
+    if (!asked) {
+      const work = await needs.offerWork(filePath, label);
+      if (work !== null) return work;
+    }
 
     const dpr = facts.screenScale;
     let letters: Letters = null;
@@ -116,7 +126,8 @@ export function createDoor(needs: DoorNeeds) {
         userName: () => facts.userName,
       });
       needs.keepJournal(session, dpr);
-      return showSession(session, filePath);
+      const view = showSession(session, filePath);
+      return read.says ? { ...view, says: read.says } : view;
     } catch (error) {
       needs.report(error);
       return refused(UNREADABLE_BOOK);
@@ -136,7 +147,8 @@ export function createDoor(needs: DoorNeeds) {
       const stem = basename(filePath, extname(filePath));
       const made = textWorkbook(disk, { ext, stem, letters: letters === 'utf8' ? letters : null, dpr, ...settings() });
       if (!made.ok) return refused(made.why);
-      return { bytes: made.bytes, book: made.book, text: { kind: made.kind, disk }, lock: null };
+      const { bytes, book, kind, readAs, says } = made;
+      return { bytes, book, text: { kind, disk, readAs }, lock: null, says };
     }
     let bytes = disk;
     let lock: Read['lock'] = null;

@@ -8,7 +8,7 @@
 import { basename, dirname, join, resolve } from 'node:path';
 import { type ActionName, isOffered } from '../bridge/actions.ts';
 import { answersOf } from '../bridge/handlers.ts';
-import type { BookId, WaitingRow } from '../bridge/types.ts';
+import type { BookId, JournalId, OpenAnswer, WaitingRow } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
 import { moveToBin } from '../desktop/outside.ts';
 import { interfaceLocale } from '../desktop/places.ts';
@@ -114,6 +114,23 @@ export function createProgram({ places, version, report }: ProgramOptions) {
 
   const journalled = () => ({ dir: data, system: facts.regional, app: version });
 
+  const putBackWork = (id: JournalId): Promise<OpenAnswer> =>
+    putBack(id, {
+      ...journalled(),
+      printer: () => facts.printer,
+      userName: () => facts.userName,
+      mayLeave,
+      showSession: door.showSession,
+    });
+
+  async function offerWork(filePath: string, label: string): Promise<OpenAnswer | null> {
+    const work = data === null ? undefined : waiting(data).find(({ where }) => sameFile(where, filePath));
+    if (work === undefined) return null;
+    const chosen = await dialogs.confirmPutBack(label, work.steps);
+    if (chosen === 'cancel') return { opened: false, canceled: true };
+    return chosen === 'open' ? null : putBackWork(work.id);
+  }
+
   const door = createDoor({
     books,
     store,
@@ -122,6 +139,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     settings,
     documents: places.documents,
     confirmLetters: dialogs.confirmLetters,
+    offerWork,
     mayLeave,
     keepJournal: (session, dpr) => keepJournal(session, { ...journalled(), dpr }),
     letGo,
@@ -179,14 +197,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     pin: (handle, pinned) => onPath(handle, path => setPinned(store, path, pinned)),
     forget: handle => onPath(handle, path => forget(store, path) && handles.drop(path)),
     workWaiting,
-    putBack: id =>
-      putBack(id, {
-        ...journalled(),
-        printer: () => facts.printer,
-        userName: () => facts.userName,
-        mayLeave,
-        showSession: door.showSession,
-      }),
+    putBack: putBackWork,
     letGo: id => data !== null && isWaiting(data, id) && forgetJournal(data, id),
     askFile: picker =>
       queue.meanwhile(async () => {
@@ -222,7 +233,8 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   async function openFromArgv({ argv, folder }: Launch): Promise<void> {
     const wish = intentFromArgv(argv);
     if (wish === null) return;
-    const answered = await queue.run(() => door.openPath(resolve(folder, wish.open)));
+    // What a picker that is open was asked for is done first: a Save as is of the workbook on the screen.
+    const answered = await queue.alone(() => door.openPath(resolve(folder, wish.open)));
     window?.send('qor:workbook-opened', answered);
   }
 

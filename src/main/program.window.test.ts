@@ -311,7 +311,10 @@ test('a killed run offers its work on the next start', async () => {
   try {
     const [work, ...more] = await next.page<readonly WaitingRow[]>('qor.workWaiting()');
     assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 1, 0]);
-    const book = await next.page<BookView>(`qor.putBack('${work?.id}')`);
+    // Whoever opens the workbook itself is told of it too.
+    const opening = open(path, next);
+    assert.equal((await next.answer('Put it back')).message, 'Work on Killed.xlsx is waiting.');
+    const book = await opening;
     assert.equal(book.says, 'Put back 1 change made before the app stopped. It is not saved yet.');
     assert.equal(await cell(book, next), 'not lost');
     assert.deepEqual(await next.page('qor.workWaiting()'), []);

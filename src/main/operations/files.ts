@@ -50,6 +50,15 @@ export function fileHandlers(shell: Shell) {
 
   // ---- New files ------------------------------------------------------------------------------------------------------------
 
+  /** The changes of what is open, to tell whether there are others since. */
+  const standing = (): string =>
+    Array.from(shell.books.values(), book =>
+      book
+        .changes()
+        .map(({ id }) => id)
+        .join(),
+    ).join(';');
+
   /** Asks where, then about unsaved work, and only then touches the disk. */
   const made = async (title: string, stem: string, bytes: (() => Uint8Array) | null): Promise<OpenAnswer> => {
     const target = await shell.askWhere({
@@ -64,6 +73,7 @@ export function fileHandlers(shell: Shell) {
     if (target === null || !(await shell.mayLeave())) return NOTHING_OPENED;
     const name = basename(target);
     const replaces = existsSync(target);
+    const before = standing();
     if (replaces && !(await shell.recycle(target))) {
       return {
         opened: false,
@@ -71,9 +81,13 @@ export function fileHandlers(shell: Shell) {
         reason: `“${name}” could not be moved to the Recycle Bin — it may be open in another program — so it was not replaced. Choose another name.`,
       };
     }
+    const old = `The old “${name}” is in the Recycle Bin, in case you need it.`;
+    // The Recycle Bin can take its time, and a person types on meanwhile.
+    if (standing() !== before && !(await shell.mayLeave())) {
+      return { opened: false, label: name, reason: `The new workbook was not made. ${old}` };
+    }
     const answer = await shell.createWorkbookAt(target, bytes?.() ?? null);
     if (!replaces) return answer;
-    const old = `The old “${name}” is in the Recycle Bin, in case you need it.`;
     if (answer.opened) return { ...answer, says: old };
     // The file that was there is gone from its place, whatever became of the new one.
     return 'reason' in answer && answer.reason !== undefined
@@ -111,11 +125,11 @@ export function fileHandlers(shell: Shell) {
       const answer = await shell.saveSession(book, book.shownTab());
       return nowOpen(id, book, answer);
     }
-    if (format.withoutMacros && !(await shell.confirmDropMacros(book, target))) return STOPPED;
+    if (format.losesMacros && !(await shell.confirmDropMacros(book, target))) return STOPPED;
     const stop = await oneSheetAsked(book, format);
     if (stop !== null) return stop;
 
-    const answer = book.saveAs(target, format.kind, book.shownTab());
+    const answer = await shell.withLetters(letters => book.saveAs(target, format.kind, book.shownTab(), letters));
     if (!answer.saved) return { ...answer, dirty: book.dirty() };
     if (!answer.reopen) {
       shell.remember(target);
@@ -167,7 +181,8 @@ export function fileHandlers(shell: Shell) {
     if (!isOpen(id, book)) return GONE;
     if (textKind === undefined) return book.saveCopy(target);
     const index = sheetAfter(book, key);
-    return index === null ? notSaved('That sheet is not in this workbook.') : book.saveTextCopy(target, kind, index);
+    if (index === null) return notSaved('That sheet is not in this workbook.');
+    return shell.withLetters(letters => book.saveTextCopy(target, kind, index, letters));
   };
 
   const { templates } = shell;

@@ -27,6 +27,7 @@ function shellOf(
     refusedPlace: () => null,
     freeName: (folder, stem, ext) => join(folder, `${stem}${ext}`),
     saveSession: async (book, sheet) => book.save({ sheet: sheet ?? 0 }),
+    withLetters: async save => save(null),
     remember: () => {},
     ...answers,
   };
@@ -180,7 +181,7 @@ test('a copy is of the workbook and sheet it was asked of, whatever happened mea
 test('Save as to a text file asks for the one sheet it keeps, and writes the sheet shown', async t => {
   const folder = folderFor(t);
   const disk = new TextEncoder().encode('one\r\n');
-  const options = { text: { kind: 'csv8', disk } } as const;
+  const options = { text: { kind: 'csv8', readAs: 'csv8', disk } } as const;
   const session = sessionOver(join(folder, 'One.csv'), bytesOf({ One: { A1: 'one' }, Two: { A1: 'two' } }), options);
   let how: 'sheet' | 'workbook' | 'cancel' = 'cancel';
   const names: string[] = [];
@@ -222,6 +223,21 @@ test('a file that was replaced is named, even where the new one fails', async t 
     [await stays('newWorkbook'), stays.asked.includes('recycle')],
     [{ opened: false, canceled: true }, false],
   );
+
+  // What is typed while the Recycle Bin takes its time is asked about like anything else unsaved.
+  const session = sessionOver(join(folder, 'Open.xlsx'), bytesOf({ One: { A1: 1 } }));
+  const answers = [true, false];
+  const typing = asking(session, {
+    ...around(view),
+    mayLeave: async () => answers.shift() ?? false,
+    recycle: async () => session.type(0, 'A1', 'typed meanwhile').ok,
+  });
+  assert.deepEqual(await typing('newWorkbook'), {
+    opened: false,
+    label: 'Plan.xlsx',
+    reason: `The new workbook was not made. ${old}`,
+  });
+  assert.equal(typing.asked.includes('createWorkbookAt'), false);
 });
 
 test('the first view says all the page needs and no path', t => {

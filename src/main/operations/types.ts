@@ -14,7 +14,7 @@ import type {
 } from '../../bridge/types.ts';
 import type { ClipboardContents, EditCommand, OpenPicker } from '../../desktop/types.ts';
 import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
-import type { SaveFormat, Session } from '../session/index.ts';
+import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
 
 /** Why a place is not written to, as a box says it. */
 export type RefusedPlace = { readonly message: string; readonly detail: string };
@@ -42,6 +42,8 @@ export type Shell = {
   readonly closeBook: (id: BookId) => Promise<{ readonly closed: boolean }>;
   /** A text file of several sheets asks first which to write. */
   readonly saveSession: (session: Session, sheet?: number) => Promise<SaveAnswer>;
+  /** Saves as text, and asks what becomes of letters that its kind lacks. */
+  readonly withLetters: (save: (letters: 'utf8' | 'lose' | null) => TextSaved) => Promise<SaveAnswer>;
   /** Asks about unsaved work; false when the person stays. */
   readonly mayLeave: () => Promise<boolean>;
   readonly createWorkbookAt: (target: string, bytes?: Uint8Array | null) => Promise<OpenAnswer>;

@@ -37,8 +37,9 @@ export function becameFile(
   session.fingerprint = fingerprint;
   session.textKind = textKind;
   if (textKind !== null) session.lock = null;
-  session.lockedOnDisk = session.lock !== null;
+  session.lockOnDisk = session.lock;
   session.offer = null;
+  session.toldUnkept = false;
 }
 
 /** The file on the disk holds everything that stands now. */

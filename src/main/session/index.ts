@@ -30,6 +30,7 @@ import { typingMembers } from './typing.ts';
 
 export type { SaveFormat } from './saving.ts';
 export { type OpenedText, type TextFileOptions, textWorkbook, today } from './textfile.ts';
+export type { TextSaved } from './textsaving.ts';
 export type { SessionAnswer, SessionOptions } from './types.ts';
 
 /** An open workbook: its record, and every operation on it, on one object. */
@@ -75,8 +76,9 @@ function stateOf(options: SessionOptions): SessionState {
     calling: null,
     today: options.today ?? today(),
     lock: lock && { password: lock.password },
-    lockedOnDisk: lock !== null,
+    lockOnDisk: lock && { password: lock.password },
     textKind: text?.kind ?? null,
+    toldUnkept: false,
     readOnly: false,
     why: null,
     prep: prepare(

@@ -11,6 +11,7 @@ import { viewOf } from '../operations/replies.ts';
 import { fromOutside, lineOf, sameValue } from './calls.ts';
 import type { Session } from './index.ts';
 import { keepJournal, putBack } from './putback.ts';
+import { textWorkbook } from './textfile.ts';
 
 const system = { name: 'en-US', shortDate: 'M/d/yyyy', currency: '$' };
 const place = (dir: string) => ({ dir, system, app: '1.0.0' });
@@ -166,8 +167,43 @@ test('a save is part of the journal: what it held is not unsaved again', async t
     [again.label, again.dirty(), again.changes().map(({ saved }) => saved)],
     ['Other.xlsx', true, [false, true]],
   );
+  assert.equal(answer.says, 'Put back 1 change made before the app stopped. It is not saved yet.');
   assert.equal(again.save().saved, true);
   assert.notDeepEqual(readFileSync(join(dir, 'Other.xlsx')), readFileSync(join(dir, 'Work.xlsx')));
+});
+
+test('work put back into a text file is saved as text, with all that nobody touched', async t => {
+  const dir = folderFor(t);
+  const disk = new TextEncoder().encode('007,1.50\r\n"x",=1+2\r\n');
+  const path = join(dir, 'May.csv');
+  const made = textWorkbook(disk, {
+    ...{ ext: '.csv', stem: 'May', locale: EN_US, typing: { currency: '$', order: 'mdy' } },
+    codeFor: () => null,
+  });
+  assert.ok(made.ok);
+  const { bytes, kind, readAs } = made;
+  const session = sessionOver(path, bytes, { text: { kind, readAs, disk } });
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.type(0, 'A2', 'y');
+  const { session: again } = await putBackFrom(dir);
+  assert.ok(again);
+  assert.deepEqual([shown(again, 'A2'), shown(again, 'B2'), again.textKind], ['y', '3', 'csv']);
+  assert.equal(again.save().saved, true);
+  assert.equal(readFileSync(path, 'latin1'), '007,1.50\r\ny,=1+2\r\n');
+  again.undoAll();
+  assert.equal(again.save().saved, true);
+  assert.deepEqual(new Uint8Array(readFileSync(path)), disk);
+});
+
+test('by hand too, what was saved before a stop is not offered as unsaved', t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2, B1: ['=A1*2', 4] } }));
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.setCalcMode(true);
+  session.type(0, 'A1', '3');
+  assert.equal(session.save().saved, true);
+  settle(dir, { stopped: true });
+  assert.deepEqual(waiting(dir), []);
 });
 
 test('by hand, what a save worked out shows so after a stop too', async t => {

@@ -3,7 +3,7 @@
  * change made again, all or nothing, shown as changes not saved.
  */
 import { existsSync, readFileSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, extname } from 'node:path';
 import type { BookView, JournalId, OpenAnswer } from '../../bridge/types.ts';
 import { makeLocale } from '../../xlsx/numbers/numfmt.ts';
 import type { SystemSettings, Today } from '../../xlsx/numbers/types.ts';
@@ -11,9 +11,10 @@ import { currencyCodes, typingLocale } from '../../xlsx/numbers/typing.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf } from '../disk.ts';
-import { forget, isWaiting, type JournalHeader, openJournal, type ReadJournal, readJournal } from '../journal.ts';
+import { forget, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
 import { openSession, type Session } from './index.ts';
-import type { SessionOptions, TextKindKey } from './types.ts';
+import { textWorkbook } from './textfile.ts';
+import type { Refusal, SessionOptions, TextKindKey } from './types.ts';
 
 type Place = {
   /** The program's data folder; null when it cannot be had. */
@@ -29,10 +30,11 @@ type Place = {
  * disk, not locked; nor does a template, which never changes.
  */
 export function keepJournal(session: Session, { dir, system, app, dpr }: Place & { readonly dpr: number }): void {
-  const { path, label, textKind, fingerprint, today, lock, lockedOnDisk, book, original } = session;
-  if (dir === null || lock !== null || lockedOnDisk || book.readOnly) return;
+  const { path, label, textKind, fingerprint, today, lock, lockOnDisk, book, original, options } = session;
+  if (dir === null || lock !== null || lockOnDisk !== null || book.readOnly) return;
   const header = { path, label, textKind, disk: fingerprint, today, dpr, system, app, at: Date.now() };
-  session.journal = openJournal(dir, { header, base: original });
+  // Of a text file its own bytes are kept: the workbook is made of them again, and a save needs them.
+  session.journal = openJournal(dir, { header, base: options.text?.disk ?? original });
 }
 
 const NOT_PUT_BACK = 'That work could not be put back. Nothing has been changed, and it is still waiting.';
@@ -59,13 +61,13 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   }
   const { header, base, lines, stopped } = journal;
   const label = header.label || basename(header.path);
-  const book = openWorkbook(base);
-  if (!book.ok) return refused(book.why, label);
+  const made = asItWas(header, base, options);
+  if ('why' in made) return refused(made.why, label);
   if (!(await mayLeave())) return { opened: false, canceled: true };
 
   let session: Session;
   try {
-    session = openSession({ ...asItWas(header, base, options), bytes: base, book });
+    session = openSession(made);
   } catch {
     return refused(NOT_PUT_BACK, label);
   }
@@ -86,27 +88,48 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   return { ...view, says: saysOf(session, stopped) };
 }
 
-/** What the changes were made with. The header comes from a file: what of it makes no sense is taken from now. */
+/**
+ * The workbook as it was opened, with what the changes were made with. The header comes from a file: what of it makes no
+ * sense is taken from now.
+ */
 function asItWas(
   { path, system, dpr, textKind, today, disk }: JournalHeader,
-  base: ReadJournal['base'] & object,
+  base: Uint8Array,
   options: PutBackOptions,
-): Omit<SessionOptions, 'bytes' | 'book'> {
+): SessionOptions | Refusal {
   const settings = typeof system === 'object' && system !== null ? system : options.system;
   const kind = KINDS.has(String(textKind)) ? (textKind as TextKindKey) : null;
-  return {
-    filePath: path,
+  const made = {
     locale: makeLocale(settings),
     typing: typingLocale(settings),
     codeFor: currencyCodes(settings),
     dpr: Number(dpr) > 0 && Number(dpr) <= 8 ? Number(dpr) : 1,
-    text: kind && { kind, disk: base },
-    today: dayOf(today),
+  };
+  const day = dayOf(today);
+  const common = {
+    ...made,
+    filePath: path,
+    today: day,
     knownDisk: typeof disk === 'string' ? disk : null,
     printer: options.printer ?? null,
     userName: options.userName ?? null,
   };
+  if (kind === null || isPackage(base)) {
+    const book = openWorkbook(base);
+    // An earlier version kept the workbook of a text file alone.
+    const text = kind && { kind, disk: base, readAs: null };
+    return book.ok ? { ...common, bytes: base, book, text } : { ok: false, why: book.why };
+  }
+  const ext = extname(path);
+  const letters = kind.endsWith('bare') ? 'utf8' : null;
+  const stem = basename(path, ext);
+  const opened = textWorkbook(base, { ...made, ext: ext.toLowerCase(), stem, letters, ...(day && { today: day }) });
+  if (!opened.ok) return opened;
+  const { bytes, book, readAs } = opened;
+  return { ...common, bytes, book, text: { kind, disk: base, readAs } };
 }
+
+const isPackage = ([a, b, c, d]: Uint8Array): boolean => a === 0x50 && b === 0x4b && c === 3 && d === 4;
 
 /** A day kept in a journal, taken only when whole. */
 export function dayOf(day: unknown): Today | null {
@@ -119,11 +142,13 @@ export function dayOf(day: unknown): Today | null {
 function saysOf(session: Session, stopped: boolean): string {
   const { label } = session;
   if (!session.dirty()) return `Nothing in ${label} was left unsaved when the app stopped.`;
-  const count = session.changes().length;
+  const count = session.changes().filter(({ saved }) => !saved).length;
   const made =
-    count === 1
-      ? 'Put back 1 change made before the app stopped. It is not saved yet.'
-      : `Put back ${count} changes made before the app stopped. They are not saved yet.`;
+    count === 0
+      ? 'Put back the work as it stood when the app stopped. It is not saved yet.'
+      : count === 1
+        ? 'Put back 1 change made before the app stopped. It is not saved yet.'
+        : `Put back ${count} changes made before the app stopped. They are not saved yet.`;
   const missing = stopped ? ' The changes after these could not be written down, so they are not here.' : '';
   return `${made}${missing}${diskSays(session)}`;
 }

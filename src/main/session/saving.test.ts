@@ -6,8 +6,10 @@ import { relsXml } from '../../../test/package.ts';
 import { bytesOf, folderFor, sessionOver, shown } from '../../../test/session.ts';
 import { isLocked, unlock } from '../../xlsx/files/locked.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
+import { readWorkbook } from '../../xlsx/read/reader.ts';
 import type { PartsMap } from '../../xlsx/read/types.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
+import { sheetLines } from '../../xlsx/tools/textfile.ts';
 import type { Session } from './index.ts';
 import { textWorkbook } from './textfile.ts';
 
@@ -102,6 +104,10 @@ test('a password is put on by the next save, and the journal goes at once', t =>
   assert.equal(session.save().says, NOTHING);
   const locked = new Uint8Array(readFileSync(session.path));
   assert.deepEqual([isLocked(locked), unlock(locked, 'open sesame').bytes], [true, session.original]);
+  session.setLock('another');
+  assert.equal(session.dirty(), true);
+  assert.equal(session.save().saved, true);
+  assert.deepEqual(unlock(new Uint8Array(readFileSync(session.path)), 'another').bytes, session.original);
   session.setLock(null);
   assert.equal(session.save().says, 'Saved Budget.xlsx, its password taken off. Nothing else in it changed.');
   assert.deepEqual(new Uint8Array(readFileSync(session.path)), session.original);
@@ -123,7 +129,9 @@ test('a text file opens as the workbook Excel makes of it, and is saved back as 
   const opened = textFile(text);
   assert.ok(opened.ok);
   const disk = new TextEncoder().encode(text);
-  const session = sessionOver(join(folder, 'May.csv'), opened.bytes, { text: { kind: opened.kind, disk } });
+  const session = sessionOver(join(folder, 'May.csv'), opened.bytes, {
+    text: { kind: opened.kind, readAs: opened.readAs, disk },
+  });
   assert.deepEqual([session.changes(), shown(session, 'B3'), session.sheetList()[0]?.name], [[], '6', 'May (sales)']);
   assert.equal(session.save().says, NOTHING);
 
@@ -132,8 +140,15 @@ test('a text file opens as the workbook Excel makes of it, and is saved back as 
   session.type(0, 'B2', '4');
   assert.match(session.save().says ?? '', /^Saved May\.csv\. It holds this sheet's values as they are shown; CSV/);
   assert.equal(readFileSync(session.path, 'latin1'), 'name,cost\r\ntea,4\r\nall,8\r\n');
-  session.format(0, 'A1', 'italic', true);
-  assert.deepEqual([session.save().says, session.dirty()], [NOTHING, false]);
+  const unkept = [
+    'May.csv is as it was: CSV (Windows letters) keeps no looks, widths or zoom. To keep them, Save as a workbook.',
+    'May.csv holds all that CSV (Windows letters) keeps.',
+  ];
+  for (const says of unkept) {
+    session.format(0, 'A1', says === unkept[0] ? 'italic' : 'underline', true);
+    assert.deepEqual([session.save().says, session.dirty()], [says, false]);
+    assert.equal(session.save().says, NOTHING);
+  }
   assert.deepEqual(session.setLock('x'), {
     ok: false,
     why: 'CSV (Windows letters) cannot be locked with a password. Save it as a workbook (.xlsx) first.',
@@ -153,7 +168,9 @@ test('a text file whose changes were all taken back stays as somebody wrote it',
   const opened = textFile(text);
   assert.ok(opened.ok);
   const disk = new TextEncoder().encode(text);
-  const session = sessionOver(join(folderFor(t), 'May.csv'), opened.bytes, { text: { kind: opened.kind, disk } });
+  const session = sessionOver(join(folderFor(t), 'May.csv'), opened.bytes, {
+    text: { kind: opened.kind, readAs: opened.readAs, disk },
+  });
   session.type(0, 'A1', '7');
   session.undoAll();
   assert.deepEqual([session.save().says, readFileSync(session.path, 'latin1')], [NOTHING, text]);
@@ -194,21 +211,41 @@ test('a chart sheet is no text', t => {
   assert.equal(existsSync(into), false);
 });
 
-test('what a text file cannot be opened as is said', () => {
-  const formulas = Array.from({ length: 2001 }, () => '=1+1').join('\n');
-  const cases: readonly (readonly [string, string])[] = [
+test('what a text file holds that cannot be worked out stands as text, and is told of', () => {
+  const cases: readonly (readonly [text: string, says: RegExp | null])[] = [
+    [Array.from({ length: 2001 }, () => '=1+1').join('\n'), null],
+    ['a,-5°C,- item\n=== Total ===,=foo,24 Oct 2026 10:30', null],
     [
-      formulas,
-      'This file holds 2,001 formulas — more than this app works out as a file opens. Nothing has been opened.',
+      'a,"=OFFSET(A1,0,0)",=1+1\n#SPILL!',
+      /^A2 holds #SPILL!, an error .*\. It stands here as the file has it, and a save leaves it so\. So is 1 other\.$/,
     ],
-    ['a,"=OFFSET(A1,0,0)"', 'B1 holds the formula =OFFSET(A1,0,0), which this app cannot work out as Excel would ('],
+    [
+      'a,"=OFFSET(A1,0,0)"',
+      /^B1 holds the formula =OFFSET\(A1,0,0\), which this app cannot work out as Excel would \(/,
+    ],
   ];
-  for (const [text, why] of cases) {
+  for (const [text, says] of cases) {
     const answer = textFile(text);
-    assert.ok(!answer.ok);
-    assert.ok(answer.why.startsWith(why), answer.why);
+    assert.ok(answer.ok);
+    if (says === null) assert.equal(answer.says, null);
+    else assert.match(answer.says ?? '', says);
+    const reader = readWorkbook(answer.book);
+    const written = Buffer.from(text).toString('latin1');
+    for (const cell of [...sheetLines(reader, 0)].flat()) {
+      assert.ok(cell === null || cell === '2' || written.includes(cell), cell ?? '');
+    }
   }
   assert.partialDeepStrictEqual(textFile('alone'), { ok: true, kind: 'tab' });
+});
+
+test('a workbook that could hold macros and has none is saved as a plain one', t => {
+  const type = 'application/vnd.ms-excel.sheet.macroEnabled.main+xml';
+  const session = sessionOver(join(folderFor(t), 'Form.xlsm'), bytesOf(book, { type }));
+  const format = session.saveAsFormats().find(({ kind }) => kind === 'xlsx');
+  assert.deepEqual([format?.label, format?.losesMacros], ['.xlsx (Workbook)', undefined]);
+  const into = join(dirname(session.path), 'Form.xlsx');
+  assert.match(session.saveAs(into, 'xlsx').says ?? '', /^Saved as Form\.xlsx\. Every change is in the new file/);
+  assert.partialDeepStrictEqual(openWorkbook(new Uint8Array(readFileSync(into))), { kind: 'xlsx' });
 });
 
 test('a template makes a workbook that is opened as itself', t => {

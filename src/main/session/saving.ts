@@ -8,15 +8,16 @@
 import { basename } from 'node:path';
 import { lock, MOST_BYTES } from '../../xlsx/files/locked.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
-import { asWorkbookFromTemplate, asWorkbookWithoutMacros } from '../../xlsx/save/convert.ts';
+import { asWorkbookFromTemplate, asWorkbookWithoutMacros, hasMacros } from '../../xlsx/save/convert.ts';
 import { verify } from '../../xlsx/save/verify.ts';
-import { KINDS, sheetLines, type TextKind, textBytes } from '../../xlsx/tools/textfile.ts';
+import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf, REFUSALS, sameFile, saveCopy, saveText, saveWorkbook } from '../disk.ts';
 import { letAnswersGo } from './features/calcmode.ts';
 import { becameFile, noteSaved, settleWritable } from './file.ts';
 import { savedLine } from './journalling.ts';
 import { asOpened, standingNow, standsAs } from './standing.ts';
 import { railOf, readOnlyNo, refused } from './steps.ts';
+import { kindOf, type LettersChoice, lettered, type TextSaved, unkeptWords } from './textsaving.ts';
 import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
 
 const NOT_SURE = 'This app could not make a file it was sure of. Nothing has been written.';
@@ -26,12 +27,10 @@ const notSaved = (says: string): SaveAnswer => ({ saved: false, says });
 /** What a save adds when answers waited by hand and were let go first. */
 const workedOut = (waited: boolean) => (waited ? { workedOut: true, byHand: { waiting: false } } : {});
 
-const kindOf = (kind: string | null): TextKind | null => (kind === null ? null : (KINDS.get(kind) ?? null));
-
 // ---- What is unsaved ------------------------------------------------------------------------------------------------------
 
-/** A password was put on or taken off since the file on the disk was written. */
-const lockChanged = ({ lock: held, lockedOnDisk }: SessionState): boolean => (held !== null) !== lockedOnDisk;
+/** A password was put on, changed or taken off since the file on the disk was written. */
+const lockChanged = ({ lock: held, lockOnDisk }: SessionState): boolean => held?.password !== lockOnDisk?.password;
 
 export const dirty = (session: SessionState): boolean => lockChanged(session) || !standsAs(session, session.savedAs);
 
@@ -40,12 +39,15 @@ export const dirty = (session: SessionState): boolean => lockChanged(session) ||
 type Built = { readonly bytes: Uint8Array; readonly checked: boolean };
 
 /** The work as a workbook, read back and compared with the changes that stand. */
-function built({ rail, original, book }: SessionState): Built {
+function built({ rail, original, book }: SessionState, quick = false): Built {
   if (rail === null) return { bytes: original, checked: true };
   const parts = rail.parts();
-  const bytes = buildFile(original, parts, book.pkg);
+  const bytes = buildFile(original, parts, book.pkg, quick);
   return { bytes, checked: verify(original, bytes, rail, parts).ok };
 }
+
+/** Whether the work makes a workbook that passes the check: what it shows is then true as text too. */
+const isSound = (session: SessionState): boolean => built(session, true).checked;
 
 const workbookBytes = (session: SessionState): Uint8Array | null => {
   const { bytes, checked } = built(session);
@@ -59,23 +61,16 @@ function sealed({ lock: held }: SessionState, bytes: Uint8Array): Uint8Array | n
   return locked !== null && locked.length <= MOST_BYTES ? locked : null;
 }
 
-/** A sheet's texts as they are shown, written as a kind of text file. */
-const textOf = ({ prep }: SessionState, sheet: number, kind: TextKindKey): Uint8Array =>
-  textBytes(sheetLines(prep.reader, sheet), kind);
-
-/** With every change taken back the file is what somebody wrote, its "1.50" included; null while one stands. */
-const textAsOpened = (session: SessionState, kind: TextKindKey): Uint8Array | null => {
-  const { text } = session.options;
-  return asOpened(session) && text?.kind === kind ? text.disk : null;
-};
-
 /** The position of the sheet to write; the first when it is none. */
 const sheetAt = ({ prep }: SessionState, sheet: unknown): number =>
   Number.isInteger(sheet) && prep.book.sheets[sheet as number] !== undefined ? (sheet as number) : 0;
 
 // ---- Save -----------------------------------------------------------------------------------------------------------------
 
-function save(session: SessionState, { sheet = 0 }: { readonly sheet?: number } = {}): SaveAnswer {
+function save(
+  session: SessionState,
+  { sheet = 0, letters = null }: { readonly sheet?: number; readonly letters?: LettersChoice } = {},
+): TextSaved {
   if (session.readOnly) return notSaved(readOnlyNo(session).why);
   if (session.rail === null && !lockChanged(session)) return notSaved(REFUSALS.nothingToSave);
   // A locked file's bytes are new every time, so the disk could not tell that nothing changed; a text file's would be
@@ -84,7 +79,7 @@ function save(session: SessionState, { sheet = 0 }: { readonly sheet?: number } 
     return notSaved(REFUSALS.nothingToSave);
   return session.textKind === null
     ? saveBook(session)
-    : saveTextFile(session, session.textKind, sheetAt(session, sheet));
+    : saveTextFile(session, session.textKind, sheetAt(session, sheet), letters);
 }
 
 /**
@@ -96,19 +91,26 @@ function holdsAll(session: SessionState): void {
   savedLine(session);
 }
 
-function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number): SaveAnswer {
+function saveTextFile(session: SessionState, kind: TextKindKey, sheet: number, letters: LettersChoice): TextSaved {
   const waited = letAnswersGo(session);
-  if (workbookBytes(session) === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
-  const answer = saveText({
-    filePath: session.path,
-    bytes: textAsOpened(session, kind) ?? textOf(session, sheet, kind),
-    fingerprint: session.fingerprint,
-  });
+  const changed = dirty(session);
+  if (!isSound(session)) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
+  const made = lettered(session, sheet, kind, letters, true);
+  if ('answer' in made) return { ...made.answer, ...workedOut(waited) };
+  const answer = saveText({ filePath: session.path, bytes: made.bytes, fingerprint: session.fingerprint });
   session.fingerprint = answer.fingerprint;
-  if (answer.saved || answer.refused?.reason === 'nothingToSave') holdsAll(session);
+  const unchanged = answer.refused?.reason === 'nothingToSave';
+  if (answer.saved || unchanged) {
+    session.textKind = made.kind;
+    noteSaved(session);
+    savedLine(session, made.kind === kind ? {} : { path: session.path, textKind: made.kind });
+  }
+  const words = kindOf(made.kind)?.words ?? '';
   const says = answer.saved
-    ? `${answer.says} It holds this sheet's values as they are shown; ${kindOf(kind)?.words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
-    : (answer.refused?.says ?? null);
+    ? `${answer.says} It holds this sheet's values as they are shown; ${words} keeps nothing else — to keep looks, widths, formulas and other sheets, Save as a workbook.`
+    : unchanged && changed
+      ? unkeptWords(session, words)
+      : (answer.refused?.says ?? null);
   return { saved: answer.saved, says, offerCopy: false, ...workedOut(waited) };
 }
 
@@ -131,13 +133,15 @@ function saveBook(session: SessionState): SaveAnswer {
     if (answer.refused?.reason === 'nothingToSave') holdsAll(session);
     return { saved: false, says: answer.refused?.says ?? null, offerCopy: answer.offerCopy };
   }
-  session.lockedOnDisk = session.lock !== null;
+  session.lockOnDisk = session.lock;
+  // Before the save is written down: what comes after that counts as work that was not saved.
+  const waited = letAnswersGo(session);
   holdsAll(session);
   return {
     saved: true,
     says: relocked ? relockedSays(session, answer.says ?? '') : answer.says,
     offerCopy: false,
-    ...workedOut(letAnswersGo(session)),
+    ...workedOut(waited),
   };
 }
 
@@ -161,6 +165,8 @@ export type SaveFormat = {
   readonly label: string;
   readonly kind: string;
   readonly withoutMacros?: true;
+  /** It has macros that the new file would lose. */
+  readonly losesMacros?: true;
   readonly fromTemplate?: true;
 };
 
@@ -176,7 +182,15 @@ function saveAsFormats({ textKind, book }: SessionState): readonly SaveFormat[] 
     case 'xlsm':
       return [
         { ext: '.xlsm', label: '.xlsm (Workbook with macros)', kind: 'xlsm' },
-        { ext: '.xlsx', label: '.xlsx (Workbook, without its macros)', kind: 'xlsx', withoutMacros: true },
+        hasMacros(book.pkg, book.workbookPart)
+          ? {
+              ext: '.xlsx',
+              label: '.xlsx (Workbook, without its macros)',
+              kind: 'xlsx',
+              withoutMacros: true,
+              losesMacros: true,
+            }
+          : { ...WORKBOOK, withoutMacros: true },
       ];
     case 'xltx':
       return [{ ext: '.xlsx', label: '.xlsx (Workbook made from this template)', kind: 'xlsx', fromTemplate: true }];
@@ -192,7 +206,13 @@ function saveAsFormats({ textKind, book }: SessionState): readonly SaveFormat[] 
   }
 }
 
-function saveAs(session: SessionState, into: string, kind: string, sheet = 0): SaveAnswer {
+function saveAs(
+  session: SessionState,
+  into: string,
+  kind: string,
+  sheet = 0,
+  letters: LettersChoice = null,
+): TextSaved {
   const format = saveAsFormats(session).find(one => one.kind === kind);
   if (format === undefined) return notSaved('This workbook cannot be saved as that kind of file yet.');
   if (format.fromTemplate) return madeFromTemplate(session, into);
@@ -200,9 +220,11 @@ function saveAs(session: SessionState, into: string, kind: string, sheet = 0): S
 
   const waited = letAnswersGo(session);
   const checked = workbookBytes(session);
-  const textKind = KINDS.has(kind) ? (kind as TextKindKey) : null;
-  const bytes =
-    checked && (textKind === null ? sealed(session, checked) : textOf(session, sheetAt(session, sheet), textKind));
+  if (checked === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
+  const text = KINDS.has(kind) ? lettered(session, sheetAt(session, sheet), kind as TextKindKey, letters, true) : null;
+  if (text !== null && 'answer' in text) return { ...text.answer, ...workedOut(waited) };
+  const textKind = text?.kind ?? null;
+  const bytes = text?.bytes ?? sealed(session, checked);
   if (bytes === null) return { ...notSaved(NOT_SURE), ...workedOut(waited) };
   const copy = saveCopy({ bytes, into });
   if (!copy.saved) return { saved: false, says: copy.refused?.says ?? null, ...workedOut(waited) };
@@ -236,7 +258,10 @@ function withoutMacros(session: SessionState, into: string): SaveAnswer {
   if (work === null) return notSaved(NOT_SURE);
   const plain = asWorkbookWithoutMacros(work);
   if (!plain.ok) return notSaved(plain.why);
-  const says = `Saved as ${basename(into)}, without its macros — they are still in ${session.label}. Every change is in the new file, so its list of changes starts again.`;
+  const macros = hasMacros(session.book.pkg, session.book.workbookPart)
+    ? `, without its macros — they are still in ${session.label}`
+    : '';
+  const says = `Saved as ${basename(into)}${macros}. Every change is in the new file, so its list of changes starts again.`;
   return writtenApart(session, into, plain.bytes, says);
 }
 
@@ -275,20 +300,27 @@ function textCopyProblem(session: SessionState, sheet: number): string | null {
   return `"${session.prep.book.sheets[position]?.name}" has no cells to write as text. Choose another sheet.`;
 }
 
-function saveTextCopy(session: SessionState, into: string, kind: string, sheet: number): SaveAnswer {
-  const words = kindOf(kind)?.words;
-  if (words === undefined) return notSaved('That is not a kind of text file this app writes.');
+function saveTextCopy(
+  session: SessionState,
+  into: string,
+  kind: string,
+  sheet: number,
+  letters: LettersChoice = null,
+): TextSaved {
+  if (!KINDS.has(kind)) return notSaved('That is not a kind of text file this app writes.');
   const position = sheetAt(session, sheet);
   const problem = textCopyProblem(session, sheet);
   if (problem !== null) return notSaved(problem);
-  if (workbookBytes(session) === null) return notSaved(NOT_SURE);
+  if (!isSound(session)) return notSaved(NOT_SURE);
   if (sameFile(into, session.path)) return notSaved('That is the file open now. Choose another name for the copy.');
   const waited = letAnswersGo(session);
-  const answer = saveCopy({ bytes: textOf(session, position, kind as TextKindKey), into });
+  const made = lettered(session, position, kind as TextKindKey, letters, false);
+  if ('answer' in made) return { ...made.answer, ...workedOut(waited) };
+  const answer = saveCopy({ bytes: made.bytes, into });
   if (!answer.saved) return { saved: false, says: answer.refused?.says ?? null, ...workedOut(waited) };
   const { sheets } = session.prep.book;
   const others = sheets.length > 1 ? ' — only this sheet: a text file holds one' : '';
-  const says = `Saved the sheet ${sheets[position]?.name} as ${words} in ${basename(into)}${others}. It holds the values as shown; the workbook has not been changed.`;
+  const says = `Saved the sheet ${sheets[position]?.name} as ${kindOf(made.kind)?.words} in ${basename(into)}${others}. It holds the values as shown; the workbook has not been changed.`;
   return { saved: true, says, ...workedOut(waited) };
 }
 
@@ -324,11 +356,13 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
 
 export const savingMembers = (session: SessionState) => ({
   dirty: () => dirty(session),
-  save: (options?: { readonly sheet?: number }) => save(session, options),
+  save: (options?: Parameters<typeof save>[1]) => save(session, options),
   saveAsFormats: () => saveAsFormats(session),
-  saveAs: (into: string, kind: string, sheet?: number) => saveAs(session, into, kind, sheet),
+  saveAs: (into: string, kind: string, sheet?: number, letters?: LettersChoice) =>
+    saveAs(session, into, kind, sheet, letters),
   saveCopy: (into: string) => copyTo(session, into),
   textCopyProblem: (sheet: number) => textCopyProblem(session, sheet),
-  saveTextCopy: (into: string, kind: string, sheet: number) => saveTextCopy(session, into, kind, sheet),
+  saveTextCopy: (into: string, kind: string, sheet: number, letters?: LettersChoice) =>
+    saveTextCopy(session, into, kind, sheet, letters),
   setLock: (password: unknown) => setLock(session, password),
 });

@@ -5,24 +5,15 @@
  */
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
-import { openRail } from '../../xlsx/rail/index.ts';
+import { openRail, type Rail } from '../../xlsx/rail/index.ts';
+import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/paste.ts';
 import type { OpenedBook } from '../../xlsx/read/types.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
-import {
-  type DecodedText,
-  decode,
-  parse,
-  savedKind,
-  sheetNameFor,
-  type TextFormula,
-  workbookFrom,
-} from '../../xlsx/tools/textfile.ts';
+import { type DecodedText, decode, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
+import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
 import type { Refusal, TextKindKey } from './types.ts';
-
-/** Each formula works everything standing out again, so the work grows with their square. */
-const MAX_TEXT_FORMULAS = 2000;
 
 export type TextFileOptions = {
   /** In lower case, with its point. */
@@ -44,6 +35,10 @@ export type OpenedText = {
   readonly book: OpenedBook;
   /** What the file is saved back as. */
   readonly kind: TextKindKey;
+  /** What its lines were read as. */
+  readonly readAs: TextKindKey;
+  /** What Excel would read in another way, as a sentence. */
+  readonly says: string | null;
 };
 
 const refused = (why: string): Refusal => ({ ok: false, why });
@@ -61,11 +56,9 @@ const read = (bytes: Uint8Array, { ext, letters }: TextFileOptions): DecodedText
 export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): OpenedText | Refusal {
   const text = read(bytes, options);
   if (!text.ok) return refused(text.why);
-  const parsed = parse(text.text, text.kind);
-  if (!parsed.ok) return refused(parsed.why);
   const { stem, typing, codeFor } = options;
   const day = options.today ?? today();
-  const plain = workbookFrom(parsed.rows, {
+  const plain = workbookFrom(text.text, text.kind, {
     name: sheetNameFor(stem),
     ctx: { locale: typing ?? {}, today: day },
     codeFor,
@@ -74,34 +67,101 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
   const made = withFormulas(plain.bytes, plain.formulas, { ...options, today: day });
   if (!made.ok) return made;
   const book = openWorkbook(made.bytes);
-  return book.ok ? { ok: true, bytes: made.bytes, book, kind: savedKind(text.kind, text.text) } : refused(book.why);
+  if (!book.ok) return refused(book.why);
+  const { unlike, unlikeCount } = plain;
+  const says = unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);
+  return { ok: true, bytes: made.bytes, book, kind: savedKind(text.kind, text.text), readAs: text.kind, says };
 }
 
+/** What is told of a file that Excel would read in another way; null where there is nothing. */
+function unlikeWords([first]: readonly string[], count: number): string | null {
+  if (first === undefined) return null;
+  const others = count === 1 ? '' : ` So ${count === 2 ? 'is 1 other' : `are ${counted(count - 1)} others`}.`;
+  return `${first}. It stands here as the file has it, and a save leaves it so.${others}`;
+}
+
+// ---- Formulas -------------------------------------------------------------------------------------------------------------
+
+type WithFormulas = {
+  readonly ok: true;
+  readonly bytes: Uint8Array;
+  readonly unlike: readonly string[];
+  readonly unlikeCount: number;
+};
+
+/** So many formulas that cannot be worked out are looked for one by one. Where there are more, those beside them stay text too. */
+const MOST_LOOKED_FOR = 200;
+
+/** The formulas typed in, block by block: each block has everything that stands worked out once. */
 function withFormulas(
   bytes: Uint8Array,
   formulas: readonly TextFormula[],
   { locale, typing, codeFor, today: day, dpr = 1 }: TextFileOptions,
-): { readonly ok: true; readonly bytes: Uint8Array } | Refusal {
-  if (formulas.length === 0) return { ok: true, bytes };
-  if (formulas.length > MAX_TEXT_FORMULAS) {
-    return refused(
-      `This file holds ${counted(formulas.length)} formulas — more than this app works out as a file opens. Nothing has been opened.`,
-    );
-  }
+): WithFormulas | Refusal {
+  if (formulas.length === 0) return { ok: true, bytes, unlike: [], unlikeCount: 0 };
   const book = openWorkbook(bytes);
   if (!book.ok) return refused(book.why);
   const rail = openRail(book, { locale, typing: typing ?? null, codeFor, today: day ?? null, dpr });
-  for (const { row, col, ref, text } of formulas) {
-    const typed = rail.type(0, row, col, text, { today: day ?? null });
-    if (typed.ok) continue;
-    const why = typed.why.replace(/\.$/, '');
-    return refused(
-      `${ref} holds the formula ${text}, which this app cannot work out as Excel would (${why}), so this file is not opened.`,
-    );
+  const texts: TextFormula[] = [];
+  let unlike: string | null = null;
+
+  const typed = (block: readonly TextFormula[]): void => {
+    const answer = placed(rail, block, ({ text }) => ({ input: text }), day);
+    if (answer.ok) return;
+    const [first] = block as readonly [TextFormula];
+    if (block.length === 1 || texts.length >= MOST_LOOKED_FOR) {
+      const why = answer.why.replace(/\.? So nothing is pasted\.$|\.$/, '');
+      unlike ??= `${first.ref} holds the formula ${first.text}, which this app cannot work out as Excel would (${why})`;
+      texts.push(...block);
+      return;
+    }
+    const half = block.length >> 1;
+    typed(block.slice(0, half));
+    typed(block.slice(half));
+  };
+  for (const block of blocksOf(formulas)) typed(block);
+  for (const block of blocksOf(texts)) {
+    const answer = placed(rail, block, ({ field }) => ({ value: { kind: 's', v: field } }), day);
+    if (!answer.ok) return refused(answer.why);
   }
   const parts = rail.parts();
   const whole = buildFile(bytes, parts, book.pkg);
   return verify(bytes, whole, rail, parts).ok
-    ? { ok: true, bytes: whole }
+    ? { ok: true, bytes: whole, unlike: unlike === null ? [] : [unlike], unlikeCount: texts.length }
     : refused('This app could not make the workbook this file opens as, so nothing has been opened.');
+}
+
+/** Formulas that lie row by row, in runs that each fit into one block of cells. */
+function* blocksOf(formulas: readonly TextFormula[]): Generator<readonly TextFormula[]> {
+  let from = 0;
+  let [left, right] = [Infinity, 0];
+  for (const [at, { row, col }] of formulas.entries()) {
+    const width = Math.max(right, col) - Math.min(left, col) + 1;
+    if (at > from && width * (row - (formulas[from] as TextFormula).row + 1) > MAX_PASTE_CELLS) {
+      yield formulas.slice(from, at);
+      from = at;
+      [left, right] = [Infinity, 0];
+    }
+    left = Math.min(left, col);
+    right = Math.max(right, col);
+  }
+  if (from < formulas.length) yield formulas.slice(from);
+}
+
+function placed(
+  rail: Rail,
+  block: readonly TextFormula[],
+  itemOf: (formula: TextFormula) => PasteItem,
+  day: Today | undefined,
+): ReturnType<Rail['paste']> {
+  const top = (block[0] as TextFormula).row;
+  const bottom = (block.at(-1) as TextFormula).row;
+  const left = block.reduce((least, { col }) => Math.min(least, col), Infinity);
+  const cells: (PasteItem | null)[][] = Array.from({ length: bottom - top + 1 }, () => []);
+  for (const formula of block) {
+    const line = cells[formula.row - top] as (PasteItem | null)[];
+    while (line.length < formula.col - left) line.push(null);
+    line.push(itemOf(formula));
+  }
+  return rail.paste(0, top, left, cells, { today: day ?? null });
 }

@@ -33,8 +33,12 @@ export type SessionOptions = {
   readonly codeFor: MoneyCodes;
   /** Device pixels to a CSS pixel: column widths are stored for it. */
   readonly dpr?: number;
-  /** For a text file: its kind and its own bytes. */
-  readonly text?: { readonly kind: TextKindKey; readonly disk: Uint8Array } | null;
+  /** For a text file: its kind, its own bytes, and what its lines were read as; null where only its workbook is known. */
+  readonly text?: {
+    readonly kind: TextKindKey;
+    readonly disk: Uint8Array;
+    readonly readAs: TextKindKey | null;
+  } | null;
   /** For a workbook locked with a password: the password and the locked bytes. */
   readonly lock?: { readonly password: string; readonly disk: Uint8Array } | null;
   /** The day a date typed without a year takes; today when absent. */
@@ -95,9 +99,12 @@ export type SessionState = {
   readonly today: Today;
   /** The password the workbook is locked with when it is written. In memory only. */
   lock: { readonly password: string } | null;
-  lockedOnDisk: boolean;
+  /** The password that the file on the disk is locked with. */
+  lockOnDisk: { readonly password: string } | null;
   /** What the file is on the disk; null for a workbook. */
   textKind: TextKindKey | null;
+  /** The person was told what this kind of file does not keep. */
+  toldUnkept: boolean;
   readOnly: boolean;
   /** Why it is open to read only, as a sentence. */
   why: string | null;

@@ -36,8 +36,14 @@ export function w3cdtf(moment: Date): string {
   return moment.toISOString().replace(/\.\d+Z$/, 'Z');
 }
 
-/** The bytes of a package of these parts, in order. */
-export function packed(parts: readonly TextPart[]): Uint8Array {
+/**
+ * The bytes of a package of these parts, in order. What stands in `made` is a part's content as bytes; with any such, the
+ * package is one that only this program reads, and little time goes on making it small.
+ */
+export function packed(parts: readonly TextPart[], made: ReadonlyMap<string, Uint8Array> = new Map()): Uint8Array {
   const encoder = new TextEncoder();
-  return newArchive(parts.map(({ name, text }) => ({ name, bytes: encoder.encode(text) })));
+  return newArchive(
+    parts.map(({ name, text }) => ({ name, bytes: made.get(name) ?? encoder.encode(text) })),
+    { quick: made.size > 0 },
+  );
 }

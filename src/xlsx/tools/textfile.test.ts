@@ -5,17 +5,18 @@ import { readWorkbook } from '../read/reader.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import {
   decode,
-  fieldValue,
+  farCornerProblem,
   KINDS,
   looksUtf8,
-  parse,
   savedKind,
   sheetLines,
   sheetNameFor,
   type TextKindKey,
   textBytes,
-  workbookFrom,
 } from './textfile.ts';
+import { workbookFrom } from './textfilebook.ts';
+import { fieldValue } from './textfilefields.ts';
+import { eachLine, fieldOf } from './textfilelines.ts';
 
 const utf8 = (text: string): Uint8Array => new TextEncoder().encode(text);
 const ctx = { locale: { currency: '$', order: 'mdy' }, today: { y: 2026, m: 3, d: 14 } } as const;
@@ -39,8 +40,12 @@ test('a file’s letters and kind go by its mark, then by its extension', () => 
 
 test('a text is split into fields as Excel splits it', () => {
   const rows = (text: string, kind: TextKindKey = 'csv') => {
-    const answer = parse(text, kind);
-    return answer.ok ? answer.rows : answer.why;
+    const found: string[][] = [];
+    const refused = eachLine(text, kind, line => {
+      found.push(line.ends.map((_, place) => fieldOf(text, line, place)));
+      return null;
+    });
+    return refused?.why ?? found;
   };
   assert.deepEqual(rows('a,b\r\nc\r\n'), [['a', 'b'], ['c']]);
   assert.deepEqual(rows('a\r\r\nb\n\nc,'), [['a'], [''], ['b'], [''], ['c', '']]);
@@ -49,8 +54,6 @@ test('a text is split into fields as Excel splits it', () => {
   assert.deepEqual(rows('sep=;\na\tb', 'tab'), [['sep=;'], ['a', 'b']]);
   assert.deepEqual(rows(''), [['']]);
 
-  assert.equal((rows(`a\n${'x'.repeat(31_999)}`) as string[][]).length, 2);
-  assert.match(String(rows(`a\n${'x'.repeat(32_000)}`)), /^Line 2 is 32,000 letters long\./);
   assert.equal((rows(','.repeat(16_383)) as string[][])[0]!.length, 16_384);
   assert.match(String(rows(','.repeat(16_384))), /^Line 1 has more than 16,384 fields/);
   assert.match(String(rows('\n'.repeat(1_048_577))), /more than 1,048,576 lines/);
@@ -81,7 +84,8 @@ test('a field becomes what Excel makes of it', () => {
     ['#N/A', ['e', '#N/A', null]],
     ['12%', ['n', 0.12, 9]],
     ['3/14/2026', ['n', 46_095, 14]],
-    ['#Spill!', '#Spill!, an error Excel keeps in a way this app does not write'],
+    ['#Spill!', ['s', '#Spill!', null]],
+    ['24 Oct 2026 10:30', ['s', '24 Oct 2026 10:30', null]],
     ['x'.repeat(32_768), 'a field longer than a cell can hold'],
   ];
   for (const [field, expected] of cases) assert.deepEqual(made(field), expected, field.slice(0, 40));
@@ -95,38 +99,47 @@ test('a field becomes what Excel makes of it', () => {
 });
 
 test('the workbook holds the fields typed in, and no formula: these are handed back', () => {
-  const parsed = parse("1,12%,=A1*2,\"$& <x>\",=1=+,\n==1,'x,=cmd|'/c calc'!A0,€5,+44 20 7946 0958", 'csv');
-  assert.ok(parsed.ok);
-  const made = workbookFrom(parsed.rows, { name: 'A $& "b"', ctx, now: new Date(0), id: () => 'ID' });
+  const text = "1,12%,=A1*2,\"$& <x>\",=1=+,\n==1,'x,=cmd|'/c calc'!A0,€5,+44 20 7946 0958";
+  const made = workbookFrom(text, 'csv', { name: 'A $& "b"', ctx, now: new Date(0), id: () => 'ID' });
   assert.ok(made.ok, 'why' in made ? made.why : '');
   assert.deepEqual(
     made.formulas.map(({ ref, text }) => `${ref} ${text}`),
-    ['C1 =A1*2', "C2 =cmd|'/c calc'!A0"],
+    ['C1 =A1*2'],
   );
   const book = openWorkbook(made.bytes);
   assert.ok(book.ok);
   assert.equal(book.sheets[0]?.name, 'A $& "b"');
   const reader = readWorkbook(book);
   assert.equal(reader.sheet(0)?.text.includes('<f'), false);
-  assert.deepEqual(sheetLines(reader, 0), [
-    ['1', '12%', null, '$& <x>', '=1=+'],
-    ['==1', "'x", null, '€ 5', '+44 20 7946 0958'],
-  ]);
-
-  const money = workbookFrom([['a'], ['$5.50']], { name: 'x', ctx });
-  assert.match(money.ok ? '' : money.why, /^A2 holds an amount with a currency sign/);
-  const spill = workbookFrom([['#SPILL!']], { name: 'x', ctx });
-  assert.equal(
-    spill.ok ? '' : spill.why,
-    'A1 holds #SPILL!, an error Excel keeps in a way this app does not write, so this file is not opened — Excel would read it in a way this app does not copy yet.',
+  assert.deepEqual(
+    [...sheetLines(reader, 0)],
+    [
+      ['1', '12%', null, '$& <x>', '=1=+'],
+      ['==1', "'x", "=cmd|'/c calc'!A0", '€ 5', '+44 20 7946 0958'],
+    ],
   );
+  assert.deepEqual(made.unlike, []);
+
+  const unlike: readonly (readonly [text: string, first: string])[] = [
+    [
+      'a\n$5.50',
+      "A2 holds an amount with a currency sign, which cannot be written for this computer's currency setting",
+    ],
+    ['#SPILL!', 'A1 holds #SPILL!, an error that Excel keeps in a way this app does not write'],
+    [`a\n${'x'.repeat(31_999)}`, ''],
+    [`a\n${'x'.repeat(32_000)}`, 'Line 2 is so long that Excel would cut it in two'],
+  ];
+  for (const [given, first] of unlike) {
+    const found = workbookFrom(given, 'csv', { name: 'x', ctx });
+    assert.deepEqual(found.ok && found.unlike, first === '' ? [] : [first]);
+  }
 });
 
 test('a sheet is written as the texts it shows, from its first used cell to its last', () => {
   const cells =
     '<row r="2"><c r="B2"><v>1234.5</v></c><c r="C2" t="b"><v>1</v></c></row><row r="3"/>' +
     '<row r="4" hidden="1"><c r="D4" s="1"/><c r="E4" s="1"><v>-5</v></c></row>';
-  const made = workbookFrom([['1/2/2026']], { name: 'x', ctx });
+  const made = workbookFrom('1/2/2026', 'csv', { name: 'x', ctx });
   assert.ok(made.ok);
   const opened = openWorkbook(made.bytes);
   assert.ok(opened.ok);
@@ -136,12 +149,15 @@ test('a sheet is written as the texts it shows, from its first used cell to its 
   const reader = readWorkbook({ ...opened, pkg: { has: pkg.has.bind(pkg), names: pkg.names.bind(pkg), read } }, EN_US);
   const date = reader.styles.xfs.findIndex(format => format.numFmtId === 14);
   assert.equal(date, 1);
-  assert.deepEqual(sheetLines(reader, 0), [
-    ['1234.5', 'TRUE', null, null],
-    [null, null, null, null],
-    [null, null, null, '#'.repeat(255)],
-  ]);
-  assert.deepEqual(sheetLines(reader, 7), [[null]]);
+  assert.deepEqual(
+    [...sheetLines(reader, 0)],
+    [
+      ['1234.5', 'TRUE', null, null],
+      [null, null, null, null],
+      [null, null, null, '#'.repeat(255)],
+    ],
+  );
+  assert.deepEqual([...sheetLines(reader, 7)], [[null]]);
 });
 
 test('text is written in each kind’s own letters, fields quoted where they must be', () => {
@@ -150,16 +166,18 @@ test('text is written in each kind’s own letters, fields quoted where they mus
     ['łé€😀', 'x\ny', '', 't\tb'],
   ];
   const csv = 'a b,"c""d","1,5",\r\n?é€??,"x\ny",,"t\tb"\r\n';
-  assert.equal(new TextDecoder('windows-1252').decode(textBytes(lines, 'csv')), csv);
+  const windows = textBytes(lines, 'csv');
+  assert.deepEqual([new TextDecoder('windows-1252').decode(windows.bytes), windows.lacks], [csv, 'ł']);
   const whole = csv.replace('?é€??', 'łé€😀');
-  assert.deepEqual(textBytes(lines, 'csv8'), utf8(`\uFEFF${whole}`));
-  assert.deepEqual(textBytes(lines, 'csv8bare'), utf8(whole));
-  const unicode = textBytes([['a', '😀']], 'utf16');
+  assert.deepEqual(textBytes(lines, 'csv8'), { bytes: utf8(`\uFEFF${whole}`), lacks: null });
+  assert.deepEqual(textBytes(lines, 'csv8bare').bytes, utf8(whole));
+  const unicode = textBytes([['a', '😀']], 'utf16').bytes;
   assert.deepEqual([...unicode], [0xff, 0xfe, 0x61, 0, 9, 0, 0x3d, 0xd8, 0, 0xde, 13, 0, 10, 0]);
-  assert.deepEqual([...textBytes([[null]], 'csv')], [13, 10]);
+  assert.deepEqual([...textBytes([[null]], 'csv').bytes], [13, 10]);
+  assert.deepEqual(textBytes([['sep=;'], ['a']], 'csv').bytes, utf8('"sep=;"\r\na\r\n'));
   assert.throws(() => textBytes([], '__proto__'), /textfile:/);
   for (const [key, { code, mark }] of KINDS) {
-    const back = decode(textBytes([['é']], key), '.csv');
+    const back = decode(textBytes([['é']], key).bytes, '.csv');
     if (mark || code === 'windows-1252') assert.equal(back.ok && back.text, 'é\r\n', key);
   }
 });
@@ -167,9 +185,34 @@ test('text is written in each kind’s own letters, fields quoted where they mus
 test('names and kinds a file is saved under', () => {
   const names = ['[May] sales', 'x'.repeat(40), `${'x'.repeat(30)}😀`, '', 'a/b:c', 'a\tb\uffff'].map(sheetNameFor);
   assert.deepEqual(names, ['(May) sales', 'x'.repeat(31), 'x'.repeat(30), 'Sheet1', 'a_b_c', 'a_b_']);
+  assert.deepEqual(['History', "'90s hits'", "Rock 'n' roll"].map(sheetNameFor), [
+    'History_',
+    '_90s hits_',
+    "Rock 'n' roll",
+  ]);
   const kinds = (['csv a\n', 'csv a,b', 'csv a\nb', 'csv8 a'] as const).map(one => {
     const [kind, text] = [one.slice(0, one.indexOf(' ')), one.slice(one.indexOf(' ') + 1)];
     return savedKind(kind as TextKindKey, text);
   });
   assert.deepEqual(kinds, ['tab', 'csv', 'csv', 'csv8']);
+});
+
+test('a sheet whose last cell lies in a far corner is refused before its text is made', () => {
+  const made = workbookFrom('a', 'csv', { name: 'x', ctx });
+  assert.ok(made.ok);
+  const opened = openWorkbook(made.bytes);
+  assert.ok(opened.ok);
+  const { pkg } = opened;
+  const readerOf = (far: string) => {
+    const rows = `<row r="1"><c r="A1"><v>1</v></c></row><row r="1048576"><c r="${far}1048576"><v>1</v></c></row>`;
+    const sheet = `<worksheet><sheetData>${rows}</sheetData></worksheet>`;
+    const read = (name: string): Uint8Array => (name.endsWith('sheet1.xml') ? utf8(sheet) : pkg.read(name));
+    return readWorkbook({ ...opened, pkg: { has: pkg.has.bind(pkg), names: pkg.names.bind(pkg), read } }, EN_US);
+  };
+  assert.equal(
+    farCornerProblem(readerOf('XFD'), 0),
+    'The last cell of this sheet, XFD1048576, lies so far out that its text would have 17,179,869,184 fields, nearly all of them empty. Delete the rows and columns out there, and save again.',
+  );
+  assert.equal(farCornerProblem(readerOf('C'), 0), null);
+  assert.equal(textBytes(sheetLines(readerOf('C'), 0), 'csv').bytes.length, 4 * 1_048_576 + 2);
 });

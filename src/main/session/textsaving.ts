@@ -1,0 +1,73 @@
+/**
+ * A sheet's bytes as a text file: over the file's own text where it was opened from one, in letters that hold all of it, and
+ * what is said of what such a file does not keep.
+ */
+import {
+  farCornerProblem,
+  KINDS,
+  sheetLines,
+  type TextKind,
+  textBytes,
+  type WrittenText,
+  withAllLetters,
+} from '../../xlsx/tools/textfile.ts';
+import { keptText } from '../../xlsx/tools/textfilekept.ts';
+import { asOpened } from './standing.ts';
+import { railOf, refused } from './steps.ts';
+import type { Refusal, SaveAnswer, SessionState, TextKindKey } from './types.ts';
+
+export const kindOf = (kind: string | null): TextKind | null => (kind === null ? null : (KINDS.get(kind) ?? null));
+
+/** What a person chose for letters that a kind of text file lacks; null while nobody was asked. */
+export type LettersChoice = 'utf8' | 'lose' | null;
+
+/** What a save as text answers. With `lacks`, nothing was written yet: the kind has no such letter, and the person is asked. */
+export type TextSaved = SaveAnswer & { readonly lacks?: string };
+
+/** The key of the sheet that a text file opened as. */
+const OPENED_TEXT = 0;
+
+/** A sheet's texts as they are shown; the sheet of the file's own over its own text, which keeps what nobody touched. */
+function textOf(session: SessionState, position: number, kind: TextKindKey, own: boolean): WrittenText | Refusal {
+  const { prep, options } = session;
+  const { text } = options;
+  if (own && text?.readAs && prep.book.sheets[position]?.key === OPENED_TEXT) {
+    // With every change taken back the file is what somebody wrote.
+    if (text.kind === kind && asOpened(session)) return { bytes: text.disk, lacks: null };
+    const { reader, frameSteps } = railOf(session);
+    const [before, now] = [reader.sheet(OPENED_TEXT), prep.reader.sheet(position)];
+    if (before !== null && now !== null) {
+      return keptText({ disk: text.disk, readAs: text.readAs }, kind, {
+        opened: { reader, sheet: before },
+        now: { reader: prep.reader, sheet: now },
+        changes: frameSteps().flatMap(({ sheet, c }) => (sheet === OPENED_TEXT ? [c] : [])),
+      });
+    }
+  }
+  const problem = farCornerProblem(prep.reader, position);
+  return problem === null ? textBytes(sheetLines(prep.reader, position), kind) : refused(problem);
+}
+
+/** A sheet as text in the letters that were chosen, and the kind that it is then; or what is to be asked or said first. */
+export function lettered(
+  session: SessionState,
+  position: number,
+  kind: TextKindKey,
+  letters: LettersChoice,
+  own: boolean,
+): { readonly bytes: Uint8Array; readonly kind: TextKindKey } | { readonly answer: TextSaved } {
+  const made = textOf(session, position, kind, own);
+  if ('why' in made) return { answer: { saved: false, says: made.why } };
+  if (made.lacks === null || letters === 'lose') return { bytes: made.bytes, kind };
+  if (letters === null) return { answer: { saved: false, says: null, lacks: made.lacks } };
+  return lettered(session, position, withAllLetters(kind), 'lose', own);
+}
+
+/** What was changed is nothing that the file could hold. It is said in full once. */
+export function unkeptWords(session: SessionState, words: string): string {
+  const told = session.toldUnkept;
+  session.toldUnkept = true;
+  return told
+    ? `${session.label} holds all that ${words} keeps.`
+    : `${session.label} is as it was: ${words} keeps no looks, widths or zoom. To keep them, Save as a workbook.`;
+}

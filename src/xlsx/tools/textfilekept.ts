@@ -1,0 +1,336 @@
+/**
+ * A sheet written back into the text file it was opened from. A line that nobody touched is written byte for byte, and in
+ * one that was touched every field that says what it said: "007" stays "007". Only what changed is written as it shows.
+ *
+ * Lines are followed where rows and columns were put in or taken out, and rows that were sorted bring theirs along.
+ */
+import { fileValue } from '../read/cellvalue.ts';
+import { cellsOf } from '../read/sheet.ts';
+import { formatCodeOf } from '../read/styles.ts';
+import type { CellRecord, Reader, ReaderSheet, RowEntry } from '../read/types.ts';
+import { moveIndex, unmoveIndex } from '../write/refshift.ts';
+import type { LineChange } from '../write/types.ts';
+import {
+  decodedAs,
+  encodedAs,
+  fieldText,
+  kindOf,
+  shownText,
+  type TextKindKey,
+  UTF_8_MARK,
+  UTF_16_MARK,
+  type WrittenText,
+} from './textfile.ts';
+import { fieldOf, newLine, readLine, separated, type TextLine, writtenField } from './textfilelines.ts';
+
+export type OpenedText = {
+  /** The file's own bytes. */
+  readonly disk: Uint8Array;
+  /** What its lines were read as. */
+  readonly readAs: TextKindKey;
+};
+
+export type SheetSides = {
+  readonly opened: SheetSide;
+  readonly now: SheetSide;
+  /** The rows and columns put in and taken out between the two, in order. */
+  readonly changes: readonly LineChange[];
+};
+
+export type SheetSide = { readonly reader: Reader; readonly sheet: ReaderSheet };
+
+export function keptText({ disk, readAs }: OpenedText, kind: TextKindKey, sides: SheetSides): WrittenText {
+  const same = kindOf(kind).code === kindOf(readAs).code && kindOf(kind).mark === kindOf(readAs).mark;
+  const decoded = decodedAs(disk, readAs);
+  const { sep, from } = separated(decoded, readAs);
+  // As the units they are, bytes that are no letters at all stay too.
+  const raw = same && sep < '\u0080' ? unitsOf(disk, readAs) : null;
+  const text = raw?.text ?? decoded;
+  let lacks: string | null = null;
+  const fresh = (words: string): string => {
+    if (raw === null) return words;
+    const written = encodedAs(words, kind);
+    lacks ??= written.lacks;
+    return raw.textOf(written.bytes);
+  };
+  const lines = new KeptLines({ text, from: from + (raw?.from ?? 0), sep, into: kindOf(kind).sep, fresh }, sides);
+  const out = lines.written();
+  if (raw !== null) return { bytes: raw.bytesOf(out), lacks };
+  const whole = encodedAs(out, kind);
+  if (!kindOf(kind).mark) return whole;
+  const mark = kindOf(kind).code === 'utf-8' ? UTF_8_MARK : UTF_16_MARK;
+  return { ...whole, bytes: new Uint8Array(Buffer.concat([mark, whole.bytes])) };
+}
+
+/** Text that stands for its bytes one to one. */
+type Units = {
+  readonly text: string;
+  /** Where the letters begin, after the mark. */
+  readonly from: number;
+  readonly textOf: (bytes: Uint8Array) => string;
+  readonly bytesOf: (text: string) => Uint8Array;
+};
+
+function unitsOf(disk: Uint8Array, kind: TextKindKey): Units {
+  const { code, mark } = kindOf(kind);
+  const wide = code === 'utf-16le';
+  const encoding = wide ? 'utf16le' : 'latin1';
+  const whole = wide ? disk.length & ~1 : disk.length;
+  const textOf = (bytes: Uint8Array): string =>
+    Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString(encoding);
+  return {
+    text: textOf(disk.subarray(0, whole)),
+    from: mark ? (wide ? 1 : 3) : 0,
+    textOf,
+    bytesOf: text => new Uint8Array(Buffer.concat([Buffer.from(text, encoding), disk.subarray(whole)])),
+  };
+}
+
+// ---- The lines ------------------------------------------------------------------------------------------------------------
+
+type LinesOf = {
+  readonly text: string;
+  /** Where the first line begins. */
+  readonly from: number;
+  /** What separates its fields. */
+  readonly sep: string;
+  /** What separates those of the kind that is written. */
+  readonly into: string;
+  /** What is typed anew, in the units of `text`. */
+  readonly fresh: (words: string) => string;
+};
+
+class KeptLines {
+  readonly #text: string;
+  readonly #from: number;
+  readonly #readSep: string;
+  readonly #sep: string;
+  readonly #fresh: LinesOf['fresh'];
+  readonly #opened: SheetSide;
+  readonly #now: SheetSide;
+  readonly #rows: readonly LineChange[];
+  readonly #cols: readonly LineChange[];
+  /** Where each line begins, and the text's end. */
+  readonly #starts: readonly number[];
+  readonly #first = newLine();
+  /** The opened rows whose lines went to other rows, by what they hold. */
+  #moved: Map<string, number[]> | null = null;
+
+  constructor({ text, from, sep, into, fresh }: LinesOf, { opened, now, changes }: SheetSides) {
+    this.#text = text;
+    this.#from = from;
+    this.#readSep = sep;
+    // A file of one line and no comma is written with tabs, and one that names its separator keeps it.
+    this.#sep = sep === ',' ? into : sep;
+    this.#fresh = fresh;
+    this.#opened = opened;
+    this.#now = now;
+    this.#rows = changes.filter(({ axis }) => axis === 'row');
+    this.#cols = changes.filter(({ axis }) => axis === 'col');
+    const starts = [from];
+    const line = newLine();
+    for (let at = from; at < text.length; starts.push(at)) {
+      readLine(text, sep, at, line);
+      at = line.next;
+    }
+    // An empty text is a line too.
+    if (starts.length === 1) starts.push(text.length);
+    this.#starts = starts;
+    readLine(text, sep, from, this.#first);
+  }
+
+  /** The whole text, what stands before the lines included. */
+  written(): string {
+    const text = this.#text;
+    const starts = this.#starts;
+    const pieces = [text.slice(0, this.#from)];
+    const last = this.#lastRow();
+    const lineEnd = text.slice(this.#first.end, this.#first.next) || '\r\n';
+    /** Lines that follow each other as they did are taken over in one piece. */
+    let run: { readonly from: number; to: number } | null = null;
+    const endRun = (): void => {
+      if (run !== null) pieces.push(text.slice(starts[run.from - 1], starts[run.to]));
+      run = null;
+    };
+    for (let row = 1; row <= last; row++) {
+      const now = rowAt(this.#now, row);
+      const was = lineBefore(row, this.#rows);
+      const kept = was !== null && was < starts.length ? was : null;
+      const before = kept === null ? null : rowAt(this.#opened, kept);
+      const own = kept !== null && this.#untouched(now, before) ? kept : this.#movedHere(now);
+      // The file's last line may have no end, and nothing can follow it so.
+      const follows = row < last && own === starts.length - 1 && !this.#endsWithLine();
+      if (own !== null && !follows) {
+        if (run?.to === own - 1) run.to = own;
+        else {
+          endRun();
+          run = { from: own, to: own };
+        }
+        continue;
+      }
+      endRun();
+      pieces.push(own === null ? this.#rewritten(now, before, kept) : this.#closed(own));
+      if (row < last || this.#endsWithLine()) pieces.push(lineEnd);
+    }
+    endRun();
+    return pieces.join('');
+  }
+
+  /** A line without its end, the quote that nothing closes closed. */
+  #closed(place: number): string {
+    const line = newLine();
+    readLine(this.#text, this.#readSep, this.#starts[place - 1] as number, line);
+    return this.#text.slice(line.start, line.end) + (line.open ? '"' : '');
+  }
+
+  /** Whether the file's last line has an end, as an empty file's is to have. */
+  #endsWithLine(): boolean {
+    const text = this.#text;
+    return text.length === this.#from || /[\r\n]$/.test(text.slice(-1));
+  }
+
+  /** The last row to write: the last that holds something, or an empty line of the file that nobody touched. */
+  #lastRow(): number {
+    const held = this.#now.sheet.rows.findLast(row => this.#cells(this.#now, row).length > 0)?.r ?? 0;
+    const lines = this.#starts.length - 1;
+    for (let line = lines; line > 0; line--) {
+      const row = lineAfter(line, this.#rows);
+      if (row === null) continue;
+      if (row <= held) break;
+      if (this.#holdsNothing(this.#opened, rowAt(this.#opened, line))) return row;
+    }
+    return Math.max(held, 1);
+  }
+
+  #untouched(now: RowEntry | null, before: RowEntry | null): boolean {
+    if (this.#cols.length > 0) return false;
+    if (now === null || before === null)
+      return this.#holdsNothing(this.#now, now) && this.#holdsNothing(this.#opened, before);
+    const markup = markupOf(this.#now, now);
+    const opened = markupOf(this.#opened, before);
+    if (now.r === before.r ? markup === opened : markup === withRow(opened, now.r)) return true;
+    const cells = this.#cells(this.#now, now);
+    const had = this.#cells(this.#opened, before);
+    return cells.length === had.length && cells.every((cell, at) => this.#saysSame(cell, had[at] as CellRecord));
+  }
+
+  #holdsNothing = (side: SheetSide, row: RowEntry | null): boolean =>
+    row === null || this.#cells(side, row).length === 0;
+
+  /** The cells of a row that hold something. */
+  #cells({ sheet }: SheetSide, row: RowEntry): readonly CellRecord[] {
+    return cellsOf(sheet.text, row).filter(({ f, v, is }) => f !== null || is !== null || (v !== null && v !== ''));
+  }
+
+  /** Whether a cell shows and holds what it did, in whatever look, where it stands in the same column. */
+  #saysSame(now: CellRecord, before: CellRecord): boolean {
+    return now.col === before.col && this.#holdsSame(now, before);
+  }
+
+  #holdsSame(now: CellRecord, before: CellRecord): boolean {
+    if (now.f !== before.f) return false;
+    const [value, had] = [heldIn(this.#now, now), heldIn(this.#opened, before)];
+    if (value.kind !== had.kind || value.v !== had.v) return false;
+    return (
+      codeOf(this.#now, now) === codeOf(this.#opened, before) || this.#shown(now) === shownIn(this.#opened, before)
+    );
+  }
+
+  #shown = (cell: CellRecord): string => shownIn(this.#now, cell);
+
+  // ---- Rows that moved ------------------------------------------------------------------------------------------------------
+
+  /** The line of the file that says what a changed row holds now: the row was sorted there. */
+  #movedHere(now: RowEntry | null): number | null {
+    if (now === null || this.#cols.length > 0) return null;
+    const says = this.#sayingOf(this.#now, now);
+    if (says === '') return null;
+    this.#moved ??= this.#linesThatMoved();
+    return this.#moved.get(says)?.shift() ?? null;
+  }
+
+  /** Every line whose row holds something else now, by what it held. */
+  #linesThatMoved(): Map<string, number[]> {
+    const moved = new Map<string, number[]>();
+    for (const row of this.#opened.sheet.rows) {
+      const to = lineAfter(row.r, this.#rows);
+      if (to === null || this.#untouched(rowAt(this.#now, to), row)) continue;
+      const says = this.#sayingOf(this.#opened, row);
+      const lines = moved.get(says);
+      if (lines === undefined) moved.set(says, [row.r]);
+      else lines.push(row.r);
+    }
+    return moved;
+  }
+
+  #sayingOf(side: SheetSide, row: RowEntry): string {
+    const cells = this.#cells(side, row);
+    // A formula reads other cells where it stands now.
+    if (cells.length === 0 || cells.some(({ f }) => f !== null)) return '';
+    return JSON.stringify(cells.map(cell => [cell.col, heldIn(side, cell), codeOf(side, cell)]));
+  }
+
+  // ---- A line written anew --------------------------------------------------------------------------------------------------
+
+  #rewritten(now: RowEntry | null, before: RowEntry | null, kept: number | null): string {
+    const cells = new Map(now === null ? [] : this.#cells(this.#now, now).map(cell => [cell.col, cell]));
+    const had = new Map(before === null ? [] : this.#cells(this.#opened, before).map(cell => [cell.col, cell]));
+    const line = newLine();
+    let least = this.#first.ends.length;
+    if (kept !== null) {
+      readLine(this.#text, this.#readSep, this.#starts[kept - 1] as number, line);
+      least = 0;
+      for (let col = line.ends.length; col > 0 && least === 0; col--) {
+        least = lineAfter(col, this.#cols) ?? 0;
+      }
+    }
+    const count = Math.max(1, least, ...cells.keys());
+    const fields: string[] = [];
+    for (let col = 1; col <= count; col++) {
+      const cell = cells.get(col) ?? null;
+      const from = kept === null ? null : lineBefore(col, this.#cols);
+      const place = from !== null && from <= line.ends.length ? from : null;
+      const was = place === null ? null : (had.get(place) ?? null);
+      const stays = place !== null && (cell === null || was === null ? cell === was : this.#holdsSame(cell, was));
+      fields.push(
+        stays ? this.#stays(line, place) : cell === null ? '' : this.#fresh(fieldText(this.#shown(cell), this.#sep)),
+      );
+    }
+    return fields.join(this.#sep);
+  }
+
+  /** A field as the file has it, where it can stand among others so. */
+  #stays(line: TextLine, place: number): string {
+    const isOpen = line.open && place === line.ends.length;
+    if (this.#sep === this.#readSep) return writtenField(this.#text, line, place - 1) + (isOpen ? '"' : '');
+    return fieldText(fieldOf(this.#text, line, place - 1), this.#sep);
+  }
+}
+
+/** Where a row or column stood before the changes; null for one put in since. */
+function lineBefore(index: number, changes: readonly LineChange[]): number | null {
+  let at = index;
+  for (const change of changes.toReversed()) {
+    if (change.insert && at >= change.at && at < change.at + change.count) return null;
+    at = unmoveIndex(at, change);
+  }
+  return at;
+}
+
+/** Where a row or column stands after the changes; null for one that was taken out. */
+const lineAfter = (index: number, changes: readonly LineChange[]): number | null =>
+  changes.reduce<number | null>((at, change) => (at === null ? null : moveIndex(at, change)), index);
+
+function rowAt({ sheet }: SheetSide, row: number): RowEntry | null {
+  const index = sheet.rowIndex.get(row);
+  return index === undefined ? null : (sheet.rows[index] ?? null);
+}
+
+const markupOf = ({ sheet }: SheetSide, row: RowEntry): string => (row.own ?? sheet.text).slice(row.start, row.end);
+
+/** A row's cells as they read in another row. */
+const withRow = (markup: string, row: number): string => markup.replace(/(<c r="[A-Z]+)\d+"/g, `$1${row}"`);
+
+const heldIn = ({ reader, sheet }: SheetSide, cell: CellRecord) => fileValue(reader, cell, cell.own ?? sheet.text);
+const codeOf = ({ reader }: SheetSide, cell: CellRecord): string => formatCodeOf(reader.styles, cell.s, reader.locale);
+const shownIn = ({ reader, sheet }: SheetSide, cell: CellRecord): string => shownText(reader, sheet, cell) ?? '';

@@ -1,0 +1,112 @@
+/**
+ * A text file's lines and fields, by where they lie, split as Excel splits them. Opening reads the fields through these
+ * places, and saving keeps what lies there.
+ */
+import { counted } from '../numbers/drawnumber.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import { kindOf, type TextKindKey, type TextRefusal } from './textfile.ts';
+
+/** A line as it lies in the text. */
+export type TextLine = {
+  start: number;
+  /** Where its last field ends. */
+  end: number;
+  /** Where the next line begins. */
+  next: number;
+  /** Where each field ends. The one after it begins a separator further. */
+  readonly ends: number[];
+  /** Nothing closes the quote that its last field begins with. */
+  open: boolean;
+};
+
+export type Separated = {
+  /** What stands between two fields: one character. */
+  readonly sep: string;
+  /** Where the first line begins. */
+  readonly from: number;
+};
+
+const CR = 13;
+const LF = 10;
+const QUOTE = 34;
+
+export const newLine = (): TextLine => ({ start: 0, end: 0, next: 0, ends: [], open: false });
+
+/** A CSV's first line may name the separator, "sep=;", and is no row then. */
+export function separated(text: string, textKind: TextKindKey): Separated {
+  const usual = kindOf(textKind).sep;
+  const first = usual === ',' ? /^sep=([^\r\n"])(?:\r\n|\r|\n|$)/.exec(text) : null;
+  return { sep: first?.[1] ?? usual, from: first?.[0].length ?? 0 };
+}
+
+/** Reads the line that begins at a place into `line`. */
+export function readLine(text: string, sep: string, start: number, line: TextLine): void {
+  const mark = sep.charCodeAt(0);
+  const { length } = text;
+  line.start = start;
+  line.ends.length = 0;
+  line.open = false;
+  for (let at = start; ; at++) {
+    if (text.charCodeAt(at) === QUOTE) {
+      const close = quoteEnd(text, at + 1);
+      line.open = close >= length;
+      at = Math.min(close + 1, length);
+    }
+    let code = text.charCodeAt(at);
+    while (at < length && code !== mark && code !== CR && code !== LF) code = text.charCodeAt(++at);
+    line.ends.push(at);
+    if (at < length && code === mark) continue;
+    line.end = at;
+    line.next = at + (at >= length ? 0 : code === CR && text.charCodeAt(at + 1) === LF ? 2 : 1);
+    return;
+  }
+}
+
+/** A field as it is written, its quotes included. */
+export const writtenField = (text: string, { start, ends }: TextLine, place: number): string =>
+  text.slice(place === 0 ? start : (ends[place - 1] as number) + 1, ends[place]);
+
+/** What a field says. */
+export function fieldOf(text: string, line: TextLine, place: number): string {
+  const written = writtenField(text, line, place);
+  if (written.charCodeAt(0) !== QUOTE) return written;
+  const close = quoteEnd(written, 1);
+  return written.slice(1, close).replaceAll('""', '"') + written.slice(close + 1);
+}
+
+/** The place of the quote that closes a field, two standing for one; the text's end for one never closed. */
+function quoteEnd(text: string, from: number): number {
+  for (let at = text.indexOf('"', from); at >= 0; at = text.indexOf('"', at + 2)) {
+    if (text.charCodeAt(at + 1) !== QUOTE) return at;
+  }
+  return text.length;
+}
+
+/** Visits a text's lines, handing out the same record each time; ends with what no sheet could hold, or null. */
+export function eachLine(
+  text: string,
+  textKind: TextKindKey,
+  visit: (line: TextLine, row: number) => TextRefusal | null | undefined,
+): TextRefusal | null {
+  const { sep, from } = separated(text, textKind);
+  const line = newLine();
+  let row = 0;
+  let at = from;
+  do {
+    row++;
+    if (row > MAX_ROW) {
+      return { ok: false, why: 'This file has more than 1,048,576 lines — more rows than a sheet holds.' };
+    }
+    readLine(text, sep, at, line);
+    if (line.ends.length > MAX_COL) {
+      return {
+        ok: false,
+        why: `Line ${counted(row)} has more than 16,384 fields — more columns than a sheet holds.`,
+      };
+    }
+    const refused = visit(line, row);
+    if (refused) return refused;
+    at = line.next;
+  } while (at < text.length);
+  return null;
+}
