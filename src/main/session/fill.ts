@@ -185,7 +185,10 @@ function seriesCells(
         ? { row: area.top + along, col: area.left + across }
         : { row: area.top + across, col: area.left + along };
     };
-    for (const [i, { value, from: start }] of extendLine(starts, count, at, { lone }).entries()) {
+    for (const [i, { value, from: start }] of extendLine(starts, count, at, {
+      lone,
+      date1904: session.book.date1904,
+    }).entries()) {
       const { row, col } = at(i);
       const source = starts[start] as Start;
       (rows[row - area.top] as PasteItem[])[col - area.left] = { value, look: source.look };

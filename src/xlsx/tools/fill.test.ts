@@ -90,6 +90,18 @@ test('a block dragged by its corner goes on as Excel takes it on', () => {
   }
 });
 
+test('days are counted from where the workbook begins', () => {
+  // 1 February and 1 March 2029, counted from 1904.
+  const starts = [45_688, 45_716].map((v, i): FillStart => {
+    return { value: { kind: 'n', v }, date: true, time: false, row: i + 1, col: 1 };
+  });
+  const next = extendLine(starts, 2, i => ({ row: i + 3, col: 1 }), { date1904: true });
+  assert.deepEqual(
+    next.map(({ value }) => value.kind === 'n' && value.v),
+    [45_747, 45_777],
+  );
+});
+
 test('dragged up, a lone start counts down and a reference may leave the sheet', () => {
   assert.deepEqual(filled([{ date: JANUARY }], 2, 'copy', -1), [JANUARY - 1, JANUARY - 2]);
   assert.deepEqual(filled(['Item 9'], 2, 'copy', -1), ['Item 8', 'Item 7']);

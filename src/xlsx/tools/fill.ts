@@ -31,14 +31,21 @@ export type Lone = 'copy' | 'step' | 'same';
 
 // ---- One line ---------------------------------------------------------------------------------------------------------------
 
+export type FillOptions = {
+  readonly lone?: Lone;
+  /** The workbook counts its days from 1904. */
+  readonly date1904?: boolean;
+};
+
 /** The new cells of one line. `starts` stand in the order the fill goes; `at` is the place of each new cell. */
 export function extendLine(
   starts: readonly FillStart[],
   count: number,
   at: (i: number) => CellPlace,
-  { lone = 'copy' }: { readonly lone?: Lone } = {},
+  { lone = 'copy', date1904 = false }: FillOptions = {},
 ): readonly FilledCell[] {
-  const next = lone === 'same' || count < 1 ? null : seriesOf(starts, lone, wayOf(starts[0], at));
+  const since = date1904 ? DAYS_TO_1904 : 0;
+  const next = lone === 'same' || count < 1 ? null : seriesOf(starts, lone, wayOf(starts[0], at), since);
   return Array.from({ length: Math.max(0, count) }, (_, i) => {
     const from = i % starts.length;
     return { value: next?.(i) ?? copied(starts[from] as FillStart, at(i)), from };
@@ -60,10 +67,10 @@ function copied({ value, row, col }: FillStart, to: CellPlace): FillValue {
 type Series = (i: number) => FillValue | null;
 
 /** How the starting cells go on; null where they are copied. */
-function seriesOf(starts: readonly FillStart[], lone: Lone, way: 1 | -1): Series | null {
+function seriesOf(starts: readonly FillStart[], lone: Lone, way: 1 | -1, since: number): Series | null {
   const values = starts.map(({ value }) => value);
   const numbers = values.flatMap(value => (value.kind === 'n' ? [value.v] : []));
-  if (numbers.length === starts.length) return numberSeries(starts, numbers, lone, way);
+  if (numbers.length === starts.length) return numberSeries(starts, numbers, lone, way, since);
   const texts = values.flatMap(value => (value.kind === 's' ? [value.v] : []));
   if (texts.length === starts.length) {
     const series = textSeries(texts, way);
@@ -82,17 +89,24 @@ function seriesOf(starts: readonly FillStart[], lone: Lone, way: 1 | -1): Series
 /** To the 15 digits that Excel keeps. */
 const kept = (v: number): FillValue => ({ kind: 'n', v: Number(v.toPrecision(15)) });
 
-function numberSeries(starts: readonly FillStart[], numbers: readonly number[], lone: Lone, way: 1 | -1): Series {
+/** `since`: how many days after 1900 the workbook begins to count. */
+function numberSeries(
+  starts: readonly FillStart[],
+  numbers: readonly number[],
+  lone: Lone,
+  way: 1 | -1,
+  since: number,
+): Series {
   const [{ date, time }] = starts as [FillStart];
   const [first] = numbers as [number];
   if (numbers.length === 1) {
     const step = date ? 1 : time ? 1 / 24 : lone === 'step' ? 1 : 0;
     return i => kept(first + way * step * (i + 1));
   }
-  const months = starts.every(start => start.date) ? monthStep(numbers) : null;
+  const months = starts.every(start => start.date) ? monthStep(numbers.map(day => day + since)) : null;
   if (months !== null) {
     const last = numbers.at(-1) as number;
-    return i => ({ kind: 'n', v: addMonths(last, months * (i + 1)) });
+    return i => ({ kind: 'n', v: addMonths(last + since, months * (i + 1)) - since });
   }
   const { a, b } = line(numbers);
   return i => kept(a + b * (numbers.length + i));
@@ -123,6 +137,8 @@ function monthStep(serials: readonly number[]): number | null {
 }
 
 const DAY = 86_400_000;
+/** What 1 January 1904 is where days are counted from 1900. */
+const DAYS_TO_1904 = 1462;
 /** 31 December 1899, the day before serial 1. */
 const BEFORE_FIRST = Date.UTC(1899, 11, 31);
 /** 29 February 1900, which Excel counts and no calendar has. */
