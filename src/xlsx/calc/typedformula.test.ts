@@ -20,6 +20,7 @@ const CONTEXT: FormulaContext = {
     ['tax', 'TAX'],
     ['twice', 'Twice'],
     ['xor', 'Xor'],
+    ['row', 'Row'],
   ]),
   tables: new Set(['sales']),
 };
@@ -55,6 +56,7 @@ test('a typed formula becomes the text a file stores', () => {
     ['=0.00000025', '2.5e-7'],
     ['={1.50,true,#n/a;"true","}",3}', '{1.50,TRUE,#N/A;"true","}",3}'],
     ['="a ""b"" c"&tax', '"a ""b"" c"&TAX'],
+    ['=row(a1)+row', 'ROW(A1)+Row'],
     ['=TWICE(4)+xor(1,0)', 'Twice(4)+_xlfn.XOR(1,0)'],
   ];
   for (const [typed, text] of cases) assert.deepEqual(fileFormula(typed, CONTEXT), { ok: true, text }, typed);

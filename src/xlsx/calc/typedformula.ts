@@ -389,12 +389,12 @@ function number(reading: Reading, at: number): number {
 
 const bareName = (word: string): string => word.replace(/^(?:_xlfn\.|_xlws\.)+/i, '').toUpperCase();
 
-/** A called function as the file writes it, or a LAMBDA kept in a name as that name is spelt. */
+/** A called function as the file writes it, a name of the same letters notwithstanding, or a LAMBDA's name as it is spelt. */
 function calledName(word: string, context: FormulaContext): string {
   const name = bareName(word);
   if (name === 'ANCHORARRAY') throw new Refused('A spill is named by the cell its formula is in, and #: C1#, say.');
   const written = fileName(name);
-  return written === name ? (context.names?.get(word.toLowerCase()) ?? name) : written;
+  return EXCEL_NAMES.has(name) ? written : (context.names?.get(word.toLowerCase()) ?? name);
 }
 
 function sheetPrefix(typed: string, context: FormulaContext): string {
