@@ -3,12 +3,14 @@ import { buildCalc, stateOver } from '../src/xlsx/calc/index.ts';
 import type { CalcOptions, CalcState, Calculator, SheetCell } from '../src/xlsx/calc/types.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { dynamicCm } from '../src/xlsx/read/arrays.ts';
+import { savedOn } from '../src/xlsx/read/details.ts';
 import { partText, textOf } from '../src/xlsx/read/parts.ts';
 import { fromPackage, REL } from '../src/xlsx/read/rich.ts';
 import { parseRef } from '../src/xlsx/read/sheet.ts';
 import { readSharedStrings } from '../src/xlsx/read/strings.ts';
 import type { OpenedBook, ReadableBook } from '../src/xlsx/read/types.ts';
 import { readRels, relatedPart } from '../src/xlsx/read/workbook.ts';
+import { translateFormula } from '../src/xlsx/write/refshift.ts';
 import { type MadeOptions, type MadeSheet, madeBook } from './book.ts';
 
 export type MadeSheets = { readonly [name: string]: MadeSheet };
@@ -22,6 +24,7 @@ function optionsOver(book: ReadableBook, options: Partial<CalcOptions> = {}): Ca
     typing: {},
     today: { y: 2026, m: 3, d: 14 },
     sheetRef: sheet => `${book.sheets[Number(sheet)]?.name ?? sheet}!`,
+    translate: translateFormula,
     ...options,
   };
 }
@@ -55,6 +58,8 @@ export function calculatorOptions(book: OpenedBook): CalcOptions {
     locale: EN_US,
     typing: {},
     today: { y: today.getFullYear(), m: today.getMonth() + 1, d: today.getDate() },
+    savedOn: savedOn(book.pkg),
+    translate: translateFormula,
     richOf: vm => rich.byVm.get(vm),
     dynamicCm: rich.meta === null ? null : dynamicCm(partText(book.pkg, rich.meta.part)),
     sheetRef: sheet => `${book.sheets[Number(sheet)]?.name ?? sheet}!`,

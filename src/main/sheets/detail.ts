@@ -117,7 +117,7 @@ function listAt(
   if (rule === null || rule.type !== 'list' || !rule.dropDown) return null;
   const typed = literalItems(rule.formula1);
   if (typed !== null) return { items: typed };
-  const areas = rule.formula1 ? calcOf(prep).cellsNamed(index, rule.formula1) : null;
+  const areas = rule.formula1 ? calcOf(prep).cellsNamed(index, rule.formula1, { row, col, anchor: rule.anchor }) : null;
   if (areas === null || areas.length === 0) return null;
   const items: string[] = [];
   for (const { sheet, top, left, bottom, right } of areas) {

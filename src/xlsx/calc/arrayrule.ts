@@ -4,8 +4,10 @@
  * which functions are called, what each argument is, and whether an operator meets more than one value.
  */
 import { FACTS, functionsThat } from '../formula/functions/index.ts';
-import type { FnNode, FormulaNode, FunctionFacts, NameNode, RefNode } from '../formula/types.ts';
+import type { FnNode, FormulaNode, FunctionFacts, NameNode, RefNode, SheetKey, StructNode } from '../formula/types.ts';
 import { chainOf } from './chains.ts';
+import { nameAt, sheetIndex } from './names.ts';
+import type { CalcState } from './types.ts';
 
 /** `spill` when the answer is itself many values; `why` follows the formula's cell in a sentence. */
 export type ArrayKind = { readonly spill: boolean; readonly why: string };
@@ -16,6 +18,15 @@ export type ArrayQuestions = {
   /** The call's name is no worksheet function but a LAMBDA of the workbook's. */
   readonly named?: (node: FnNode) => boolean;
 };
+
+/** What the rule asks of a workbook, for a formula on that sheet. */
+export const questionsOf = (state: CalcState, sheet: SheetKey): ArrayQuestions => ({
+  nameAst(node) {
+    const definition = nameAt(state, node.name, node.sheet === null ? sheet : sheetIndex(state, node.sheet.from));
+    return definition?.parsed.ok === true ? definition.parsed.ast : null;
+  },
+  named: node => !state.functions.has(node.name) && nameAt(state, node.name, sheet) !== null,
+});
 
 const ALWAYS = functionsThat(({ array }) => array === 'always');
 const LISTS = functionsThat(({ array }) => array === 'list');
@@ -42,6 +53,8 @@ class Rule {
   }
 
   of(tree: FormulaNode): ArrayKind | null {
+    const anything = this.#anything(tree);
+    if (anything !== null) return { spill: false, why: anything };
     if (this.#many(tree, null)) return { spill: true, why: 'would fill more than one cell with its answer (a spill)' };
     const why = this.#reason(tree, null);
     return why === null ? null : { spill: false, why };
@@ -78,8 +91,12 @@ class Rule {
         return true;
       case 'name':
         return this.#manyNamed(node);
+      case 'struct':
+        return severalInTable(node);
       case 'fn':
         return this.#manyCalled(node, given);
+      case 'call':
+        return true;
       case 'neg':
       case 'pos':
       case 'pct':
@@ -105,9 +122,28 @@ class Rule {
       const last = node.args.at(-1);
       return last !== undefined && this.#many(last, lettings(node, given));
     }
-    if (this.#listed(node, given) !== null) return true;
-    const [from] = node.args;
-    return node.name === 'INDEX' && from !== undefined && from.t !== 'array' && from.t !== 'missing' && zeroPlace(node);
+    if (ALWAYS.has(node.name) || this.#named(node) || this.#listed(node, given) !== null) return true;
+    switch (node.name) {
+      case 'INDEX':
+        return this.#manyIndexed(node);
+      case 'IF':
+      case 'CHOOSE':
+        return node.args.slice(1).some(answer => this.#many(answer, given));
+      case 'XLOOKUP': {
+        const answers = node.args[2];
+        return answers?.t === 'ref' && answers.top !== answers.bottom && answers.left !== answers.right;
+      }
+      default:
+        return false;
+    }
+  }
+
+  /** INDEX may come to a whole row or column, unless each of its places is one that is never 0. */
+  #manyIndexed({ args }: FnNode): boolean {
+    const [from, ...places] = args;
+    if (from === undefined || from.t === 'missing') return false;
+    if (!places.slice(0, 2).every(isOnePlace)) return true;
+    return from.t === 'name' && this.#nameAst(from)?.t === 'struct';
   }
 
   /** The sentence for a call that hands back a worked-out list. */
@@ -126,12 +162,14 @@ class Rule {
           : null;
       case 'INDEX': {
         const list = first?.t === 'array' || (first?.t === 'fn' && LISTS.has(first.name));
-        return list && (node.args.length < 3 || zeroPlace(node))
-          ? 'INDEX of a list may hand back a whole row of it'
-          : null;
+        const [row, column] = node.args.slice(1);
+        const whole =
+          column === undefined ? row === undefined || !isMatch(row) : !isOnePlace(row!) || !isOnePlace(column);
+        return list && whole ? 'INDEX of a list may hand back a whole row of it' : null;
       }
       case 'XLOOKUP':
-        return third?.t === 'array' ? 'XLOOKUP answers from a list typed in' : null;
+        if (third?.t === 'array') return 'XLOOKUP answers from a list typed in';
+        return third?.t === 'fn' ? 'XLOOKUP answers from a list that is worked out' : null;
       case 'ANCHORARRAY':
         return 'a spill (#) is a list of values';
       default:
@@ -149,10 +187,21 @@ class Rule {
     return why;
   }
 
+  /** The sentence for a call that may hand back anything. */
+  #anything(node: FormulaNode): string | null {
+    if (node.t === 'call') return 'calls a LAMBDA, which Excel always keeps as an array formula';
+    if (node.t !== 'fn') return null;
+    const { name } = node;
+    if (ALWAYS.has(name)) return `uses ${name}, which Excel always keeps as an array formula`;
+    return this.#named(node)
+      ? `calls ${name}, a LAMBDA of the workbook's, which Excel always keeps as an array formula`
+      : null;
+  }
+
   #own(node: FormulaNode, given: Given): string | null {
     switch (node.t) {
       case 'call':
-        return 'calls a LAMBDA, which Excel always keeps as an array formula';
+        return this.#anything(node);
       case 'name': {
         const tree = this.#nameAst(node);
         return tree?.t === 'fn' && tree.name === 'LAMBDA'
@@ -172,10 +221,9 @@ class Rule {
   }
 
   #ownCall(node: FnNode, given: Given): string | null {
+    const anything = this.#anything(node);
+    if (anything !== null) return anything;
     const { name } = node;
-    if (ALWAYS.has(name)) return `uses ${name}, which Excel always keeps as an array formula`;
-    if (this.#named(node))
-      return `calls ${name}, a LAMBDA of the workbook's, which Excel always keeps as an array formula`;
     const list = LISTS.has(name) ? null : this.#listed(node, given);
     if (list !== null) return `works on many cells at once (an array): ${list}`;
     const one = FACTS.get(name)?.one;
@@ -206,7 +254,8 @@ class Rule {
     for (let i = 0; i + 1 < node.args.length; i += 2) {
       const name = node.args[i]!;
       const value = node.args[i + 1]!;
-      const why = this.#reason(value, given);
+      // What a name is given may be anything: how the name is used decides.
+      const why = this.#anything(value) === null ? this.#reason(value, given) : this.#first(handed(value), given);
       if (why !== null) return why;
       if (name.t === 'param') given = { name: name.name.toLowerCase(), value, outer: given };
     }
@@ -243,10 +292,21 @@ function manyShared(a: FormulaNode, b: FormulaNode): boolean {
   return rows > 0 && cols > 0 && rows * cols > 1;
 }
 
-/** INDEX given 0 as its row or column, written as such: a whole column or row. */
-function zeroPlace(node: FnNode): boolean {
-  return [node.args[1], node.args[2]].some(argument => argument?.t === 'num' && argument.v === 0);
+/** A table's column has many cells; one row of it, or its heading or total, has one. */
+function severalInTable({ spec }: StructNode): boolean {
+  return !/#(?:this row|headers|totals)|^\[@/i.test(spec) || /\]:\[/.test(spec);
 }
+
+/** What a call is given, a LAMBDA among it as what it works out. */
+function handed(node: FormulaNode): readonly FormulaNode[] {
+  if (node.t !== 'fn' && node.t !== 'call') return [];
+  return node.args.map(given => (given.t === 'fn' && given.name === 'LAMBDA' ? (given.args.at(-1) ?? given) : given));
+}
+
+const isMatch = (node: FormulaNode): boolean => node.t === 'fn' && node.name === 'MATCH';
+
+/** A row or column of INDEX that is never 0, which stands for all of them. */
+const isOnePlace = (node: FormulaNode): boolean => isMatch(node) || (node.t === 'num' && node.v !== 0);
 
 /** The names a LET gives, standing at its last argument. */
 function lettings(node: FnNode, outer: Given): Given {

@@ -25,6 +25,7 @@ test('a formula that does not come to what the file stores is refused with its r
     B8: xml('B8', '', '<f t="shared" si="4"/>', '1'),
     B9: xml('B9', 'cm="2"', array('B9', 'A1'), '41.99'),
     B10: xml('B10', 't="str"', `<f>REPT("x",50)&amp;"a"</f>`, `${fifty}b`),
+    C1: xml('C1', 't="str"', `<f>"a"&amp;CHAR(13)&amp;CHAR(10)&amp;"b"</f>`, 'a\nb'),
     B11: xml('B11', 't="d"', '<f>A2</f>', '1/1/2020'),
     B12: ['=A2#', 1],
     B13: ['=SUM(_xlfn.ANCHORARRAY(B2))', 41.99],
@@ -52,7 +53,8 @@ test('a formula that does not come to what the file stores is refused with its r
     ['B7', null],
     ['B8', 'is a copy of a formula whose original is missing'],
     ['B9', 'is marked in a way this app does not read'],
-    ['B10', `comes to "${'x'.repeat(40)}…" here, but the file says "${'x'.repeat(40)}…"`],
+    ['B10', 'comes to "…xxxxxxxxxxa" here, but the file says "…xxxxxxxxxxb"'],
+    ['C1', null],
     ['B11', 'comes to 1 here, but the file says "1/1/2020"'],
     ['B12', 'refers to a spilled range'],
     ['B13', 'uses a spill (#) of a formula that fills no other cell, which Excel was not asked about'],
@@ -67,8 +69,68 @@ test('a formula that does not come to what the file stores is refused with its r
     assert.equal(calc.selfCheck(calc.formulaAt(0, row, col)!), reason, ref);
   }
   assert.equal(calc.formulaAt(0, 2, 10), null);
-  const reached = calc.affected([cell('A1')]);
-  assert.deepEqual([reached.ok, !reached.ok && reached.why], [false, 'S!B1 comes to 41.99 here, but the file says 42']);
+  const reached = (options = {}) => {
+    const answer = calc.affected([cell('A1')], options);
+    return answer.ok || answer.why;
+  };
+  assert.equal(reached(), 'S!B1 comes to 41.99 here, but the file says 42');
+  assert.equal(
+    reached({ proven: [cell('B1')] }),
+    'S!B3 has no stored result to check against (the file was saved without calculating it)',
+  );
+  assert.equal(reached({ gone: Array.from({ length: 14 }, (_, at) => cell(`B${at + 1}`)) }), true);
+});
+
+test('TODAY is held to a day on which Excel may have worked the file out', () => {
+  const cells = {
+    A1: 46_000,
+    B1: ['=TODAY()-A1', 60],
+    B2: ['=IF(TODAY()>46050,"late","early")', 'late'],
+    B3: ['=TODAY()-A1', -10],
+    B4: ['=TODAY()', 46_060],
+    B5: ['=TODAY()-A1', 96],
+  } as const;
+  // Saved on 5 February 2026, which is 46058; today is 14 March, 46095.
+  const calc = madeCalc({ S: cells }, { calc: { savedOn: { y: 2026, m: 2, d: 5 } } });
+  const no = 'uses TODAY, whose answer changes with the clock, and the stored one is that of no day this app can tell';
+  const problems = ['B1', 'B2', 'B3', 'B4', 'B5'].map(ref => calc.selfCheck(calc.formulaAt(0, cell(ref).row, 2)!));
+  assert.deepEqual(problems, [null, null, no, null, no]);
+  const answer = madeCalc({ S: { A1: cells.A1, B1: cells.B1 } }).recalculate([{ ...cell('A1'), value: 46_090 }]);
+  assert.deepEqual(answer.ok && answer.results.map(({ value }) => value), [5]);
+});
+
+test('FORMULATEXT waits for a formula, not for its answer', () => {
+  const calc = madeCalc({
+    S: {
+      A1: 1,
+      B1: ['=SUM(A1:A2)*2', 2],
+      C1: ['=_xlfn.FORMULATEXT(B1)', '=SUM(A1:A2)*2'],
+      C2: ['=_xlfn.FORMULATEXT(A1)', '#N/A'],
+      C3: ['=LEN(_xlfn.FORMULATEXT(B1))', 99],
+      C4: ['=_xlfn.FORMULATEXT(B1)&B1', '=SUM(A1:A2)*22'],
+      B2: ['=ABS(D1:D9)', 0],
+      C5: ['=_xlfn.FORMULATEXT(B2)', '=ABS(@D1:D9)'],
+    },
+  });
+  const reached = (ref: string) => {
+    const answer = calc.affected([cell(ref)]);
+    return answer.ok ? answer.order.map(formula => formula.ref).join(' ') : answer.why;
+  };
+  assert.equal(reached('A2'), 'B1 C4');
+  assert.equal(reached('B1'), 'S!C3 comes to 13 here, but the file says 99');
+  assert.equal(
+    reached('B2'),
+    'S!C5 uses FORMULATEXT of a formula that takes one value of many (an @), which this app does not write as Excel does yet',
+  );
+  const typed = calc.recalculate([
+    { ...cell('C3'), value: 0 },
+    { ...cell('B1'), formula: 'A1+1' },
+  ]);
+  assert.deepEqual(typed.ok && typed.results.map(({ ref, value }) => `${ref} ${value}`), [
+    'B1 2',
+    'C1 =A1+1',
+    'C4 =A1+12',
+  ]);
 });
 
 test('a stopped spill must be stopped in the way the file keeps it', () => {
@@ -111,14 +173,8 @@ test('what a change reaches comes after what it reads, and a loop is refused', (
   assert.equal(order('B1'), '');
   assert.equal(order('A5'), 'S!B5 is part of a loop of formulas that depend on each other');
   assert.equal(order('A7'), 'S!B7 is part of a loop of formulas that depend on each other');
-  const answer = calc.affected([cell('A1')], [cell('D1'), cell('D1')]);
-  assert.ok(answer.ok);
-  assert.deepEqual(
-    answer.order.map(formula => formula.ref),
-    ['D1', 'C1', 'B1'],
-  );
-  assert.deepEqual([...answer.edges.get('0:1:3')!], ['0:1:2']);
-  assert.throws(() => calc.affected([], [cell('A1')]), /^Error: calc: /);
+  const answer = calc.affected([cell('A1')]);
+  assert.deepEqual(answer.ok && [...answer.edges.get('0:1:3')!], ['0:1:2']);
 });
 
 test('hidden rows reach the subtotals over them, one inside a name too', () => {

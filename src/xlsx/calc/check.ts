@@ -10,6 +10,7 @@ import { BLANK, isError } from '../formula/values.ts';
 import { keyOf } from '../read/rich.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, RichError } from '../read/types.ts';
+import { wasAnswered } from './filedday.ts';
 import {
   areaText,
   filedSpill,
@@ -25,13 +26,14 @@ import {
 } from './formulas.ts';
 import { formulaAt } from './model.ts';
 import { nameAt, sheetIndex } from './names.ts';
-import { fileFormulas, readersIn, readersOf, readsOf, stands } from './readers.ts';
+import { fileFormulas, readersIn, readersOf, readsOf, readsTextOnly, stands } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { filled, type LaidOut, spilled } from './spills.ts';
-import { FILE_ALONE, laidOver, placeOf, refusalOf } from './state.ts';
-import { sameValue, show } from './stored.ts';
+import { FILE_ALONE, laidOver, laidWith, placeOf, refusalOf } from './state.ts';
+import { comparison, sameAnswer, show } from './stored.ts';
 import type {
   AffectedAnswer,
+  AffectedOptions,
   CalcFormula,
   CalcRefusal,
   CalcState,
@@ -79,7 +81,8 @@ function unworkable(tree: FormulaNode): string | null {
 /** The context a formula is worked out in: its own cell, over whatever lies over the file now. */
 export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaNode, array: boolean): EvalContext {
   const { dr, dc } = offsetOf(formula);
-  const { locale, typing, today } = state.options;
+  const { today } = state;
+  const { locale, typing } = state.options;
   return {
     model: state.model,
     functions: state.functions,
@@ -102,6 +105,7 @@ export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaN
 export function clearNotes(state: CalcState): void {
   state.notes.madeCalc = null;
   state.notes.readSpill = false;
+  state.notes.askedDay = false;
 }
 
 /** Works one formula of the file out over the cells as they stand. Raises the calculator's refusals. */
@@ -180,11 +184,25 @@ function check(state: CalcState, formula: CalcFormula): string | null {
   }
 }
 
+const OTHER_DAY =
+  'uses TODAY, whose answer changes with the clock, and the stored one is that of no day this app can tell';
+
 function heldTo(state: CalcState, formula: CalcFormula, stored: StoredValue): string | null {
   const outcome = compute(state, formula);
+  const { askedDay } = state.notes;
+  const problem = comparedTo(state, formula, stored, outcome);
+  if (problem === null || !askedDay) return problem;
+  const reproduced = (): boolean => comparedTo(state, formula, stored, compute(state, formula)) === null;
+  return wasAnswered(state, outcome.value, stored, reproduced) ? null : OTHER_DAY;
+}
+
+function comparedTo(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
   formula.memo.fileReadsSpill = outcome.readsSpill;
   const { value } = outcome;
-  if (!sameValue(value, stored)) return `comes to ${show(value)} here, but the file says ${show(stored)}`;
+  if (!sameAnswer(value, stored)) {
+    const { here, filed } = comparison(value, stored);
+    return `comes to ${here} here, but the file says ${filed}`;
+  }
   if (state.options.richOf !== undefined) {
     const filed = sheetOf(state, formula.sheet)?.rich.at(formula.row, formula.col) ?? null;
     if (keyOf(outcome.rich) !== keyOf(filed)) {
@@ -211,9 +229,10 @@ function spillCheck(state: CalcState, formula: CalcFormula, outcome: Outcome): s
     for (const [j, value] of line.entries()) {
       if (i === 0 && j === 0) continue;
       const stored = values?.at(top + i, left + j) ?? BLANK;
-      if (sameValue(value, stored)) continue;
+      if (sameAnswer(value, stored)) continue;
       const cell = colName(left + j) + (top + i);
-      return `${dynamic ? 'spills' : 'fills'} ${show(value)} into ${cell} here, but the file says ${show(stored)}`;
+      const { here, filed } = comparison(value, stored);
+      return `${dynamic ? 'spills' : 'fills'} ${here} into ${cell} here, but the file says ${filed}`;
     }
   }
   return null;
@@ -342,6 +361,7 @@ export function reach(
   cells: readonly SheetCell[],
   forced: readonly SheetCell[],
   read: readonly CalcFormula[] = [],
+  proven: ReadonlySet<CalcFormula> = NONE_PROVEN,
 ): Reach | Required<CalcRefusal> {
   const walk = new Walk();
   const blocks: Waiting[] = cells.map(({ sheet, row, col }) => {
@@ -362,7 +382,7 @@ export function reach(
   for (const reader of read) {
     if (walk.placeOf(reader) !== -1 || !stands(state, reader)) continue;
     const place = walk.take(reader);
-    const problem = selfCheck(state, reader);
+    const problem = proven.has(reader) ? null : selfCheck(state, reader);
     if (problem !== null) return refused(state, reader, problem);
     join(state, reader, place, list, add);
   }
@@ -374,13 +394,15 @@ export function reach(
     const readers =
       own !== null ? readersOf(state, own.sheet, own.row, own.col) : readersIn(state, block!.sheet, block!.block);
     for (const reader of readers) {
+      // Its answer moved, and its text did not.
+      if (own !== null && !own.typed && readsTextOnly(state, reader, own)) continue;
       const before = walk.placeOf(reader);
       // One of the file reads the cells in its spill's way; one typed in names those it reads, and closes a loop.
       if (block?.spill === true && before === from && !reader.typed) continue;
       const place = before === -1 ? walk.take(reader) : before;
       if (from !== -1) walk.edge(from, place);
       if (before !== -1) continue;
-      const problem = selfCheck(state, reader);
+      const problem = proven.has(reader) ? null : selfCheck(state, reader);
       // A what-if table is held to the file by walks of its own.
       if (reader.t === 'dataTable') walk.remark();
       if (problem !== null) return refused(state, reader, problem);
@@ -412,12 +434,27 @@ function join(state: CalcState, formula: CalcFormula, from: number, list: Ints, 
   }
 }
 
+const NONE_PROVEN: ReadonlySet<CalcFormula> = new Set();
+
+/** The formulas at some cells: the same set again for the same list. */
+export function provenOf(state: CalcState, cells: readonly SheetCell[]): ReadonlySet<CalcFormula> {
+  if (cells.length === 0) return NONE_PROVEN;
+  if (state.proven?.cells !== cells) {
+    const formulas = cells.flatMap(({ sheet, row, col }) => sheetOf(state, sheet)?.formulas.at(row, col) ?? []);
+    state.proven = { cells, formulas: new Set(formulas) };
+  }
+  return state.proven.formulas;
+}
+
+/** What the cells reach, in the order in which it must be worked out. */
 export function affected(
   state: CalcState,
   cells: readonly SheetCell[],
-  forced: readonly SheetCell[] = [],
+  { proven = [], gone = [] }: AffectedOptions = {},
 ): AffectedAnswer {
-  const reached = reach(state, cells, forced);
+  const laid = gone.length === 0 ? state.laid : laidWith();
+  for (const { sheet, row, col } of gone) laid.gone.set(sheet, row, col, true);
+  const reached = laidOver(state, laid, () => reach(state, cells, [], [], provenOf(state, proven)));
   if (!reached.ok) return reached;
   const { walk, order } = reached;
   const keyAt = (place: number): CellKey => walk.formulas[place]!.key;

@@ -3,11 +3,13 @@ import assert from 'node:assert/strict';
 import { calculatorOptions } from '../../../test/calculator.ts';
 import { spreadTest } from '../../../test/shared.ts';
 import type { CalcModel, PlainValue } from '../formula/types.ts';
-import { isBlank } from '../formula/values.ts';
+import { BLANK, isBlank } from '../formula/values.ts';
 import { holds } from '../read/areas.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { compute, structuralProblem } from './check.ts';
+import { arrayKind, questionsOf } from './arrayrule.ts';
+import { compute, namesReached, structuralProblem } from './check.ts';
+import { functionsOf, isFileDynamic, treeOf } from './formulas.ts';
 import { buildCalc, stateOver } from './index.ts';
 import { fileFormulas } from './readers.ts';
 import { refusalOf } from './state.ts';
@@ -47,17 +49,50 @@ spreadTest('typing what a cell already holds changes nothing anywhere', files =>
     if (!book.ok) continue;
     const calc = buildCalc(book, calculatorOptions(book));
     if (book.sheets.reduce((sum, { index }) => sum + (calc.sheetOf(index)?.formulas.size ?? 0), 0) > MOST) continue;
+    // Any change brings what TODAY answers up to today.
+    const elsewhere = calc.recalculate([{ sheet: 0, row: MAX_ROW, col: MAX_COL, value: BLANK }]);
+    const outdated = new Set(elsewhere.ok ? elsewhere.results.map(({ sheet, ref }) => `${sheet}!${ref}`) : []);
     for (const input of inputs(calc, book.sheets.length, 2).slice(0, 8)) {
       const answer = calc.recalculate([input]);
       if (!answer.ok) continue;
       asked++;
       // A spill's other cells are always answered.
-      const changed = answer.results.find(({ value, was, spilled }) => !(spilled && sameValue(value, was)));
+      const changed = answer.results.find(
+        ({ sheet, ref, value, was, spilled }) =>
+          !(spilled && sameValue(value, was)) && !outdated.has(`${sheet}!${ref}`),
+      );
       assert.equal(changed, undefined, `${file.name} ${input.sheet}:${input.row}:${input.col}`);
     }
   }
   assert.ok(asked > files.length * 1.7, `${asked} cells of ${files.length} workbooks`);
 });
+
+spreadTest('formulas are kept as arrays, were they typed here, as Excel keeps them in the file', files => {
+  let arrays = 0;
+  for (const file of files) {
+    const book = openWorkbook(file.read());
+    const options = book.ok ? calculatorOptions(book) : null;
+    // Without a dynamic array it is not known that Excel would have made one.
+    if (!book.ok || options === null || (options.dynamicCm ?? null) === null) continue;
+    const state = stateOver(book, options);
+    const questions = book.sheets.map(({ index }) => questionsOf(state, index));
+    for (const formula of fileFormulas(state)) {
+      const dynamic = isFileDynamic(state, formula);
+      const parsed = treeOf(formula);
+      if (!parsed.ok || formula.t === 'dataTable' || (formula.t === 'array' && !dynamic)) continue;
+      const kept = arrayKind(parsed.ast, questions[Number(formula.sheet)]) !== null;
+      if (dynamic && !kept && !ownWords(state, formula)) continue;
+      if (dynamic) arrays++;
+      assert.equal(kept, dynamic, `${file.name} ${formula.key} =${(formula.master ?? formula).text}`);
+    }
+  }
+  assert.ok(arrays > files.length, `${arrays} arrays of ${files.length} workbooks`);
+});
+
+/** Calls nothing that is not worked out here, and no name: that may have stood for many cells when it was typed. */
+const ownWords = (state: CalcState, formula: CalcFormula): boolean =>
+  namesReached(state, formula).size === 0 &&
+  [...functionsOf(formula)].every(name => state.functions.has(name) && !state.functions.get(name)?.unsupported);
 
 /** A model that works every formula out anew whenever its cell is read, with one cell holding another value. */
 function worksOutAll(state: CalcState, changed: SheetCell & { readonly value: PlainValue }): CalcModel {

@@ -26,7 +26,7 @@ export { NOT_HELD } from './typed.ts';
 export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
   const state = stateOver(book, options);
   return {
-    affected: (cells, forced) => affected(state, cells, forced),
+    affected: (cells, options) => affected(state, cells, options),
     recalculate: (typed, forced, rowsNow, more) => recalculate(state, typed, forced, rowsNow, more),
     selfCheck: formula => selfCheck(state, formula),
     subtotalReaders: changed => subtotalReaders(state, changed),
@@ -35,7 +35,7 @@ export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
     evaluateRule: (sheet, row, col, text, anchor) => evaluateRule(state, sheet, row, col, text, anchor),
     evaluateRuleWith: (typed, sheet, row, col, text, anchor) =>
       evaluateRuleWith(state, typed, sheet, row, col, text, anchor),
-    cellsNamed: (sheet, text) => cellsNamed(state, sheet, text),
+    cellsNamed: (sheet, text, at) => cellsNamed(state, sheet, text, at),
     workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),
     readersOf: (sheet, row, col) => readersOf(state, sheet, row, col),
@@ -67,11 +67,17 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     sheets,
     sheetNames: sheetNames(sheets),
     laid: FILE_ALONE,
-    notes: { madeCalc: null, readSpill: false },
+    notes: { madeCalc: null, readSpill: false, askedDay: false },
+    today: options.today,
+    filedDays: [],
     whatIfDepth: 0,
     spills: new Map(),
-    lastRun: null,
-    ground: null,
+    runs: { last: null },
+    baseRuns: { last: null },
+    base: null,
+    outdated: null,
+    due: null,
+    proven: null,
     scans: new Map(),
     namesRead: new Map(),
     nameReads: new Map(),

@@ -4,12 +4,13 @@
  * hundred times the first.
  *
  * An answer is taken over only where it is a value in its own cell and nothing it reads can have changed. What fills
- * other cells (spills, array formulas, what-if tables), and whatever reads those cells, is always worked out again; and
- * everything is when a typed cell was given back to the file.
+ * other cells (spills, array formulas over a block, what-if tables), and whatever reads those cells, is always worked out
+ * again.
  */
 
 import type { PlainValue, SheetArea } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
+import { filedSpill, olderBlock } from './formulas.ts';
 import { readersIn, readersOf } from './readers.ts';
 import type {
   CalcFormula,
@@ -20,9 +21,12 @@ import type {
   SheetCell,
   ValueInput,
   ValueInputs,
+  WorkedBase,
 } from './types.ts';
 
 export type LastRun = {
+  /** What lay under it. */
+  readonly base: WorkedBase | null;
   readonly inputs: Inputs;
   readonly forced: readonly SheetCell[];
   readonly rows: RowsOverlay | null;
@@ -67,29 +71,49 @@ export function changedSince(
 ): ReadonlySet<CalcFormula> | null {
   if (last.rows !== rows || last.forced.length !== forced.length) return null;
   if (forced.some(({ sheet, row, col }, at) => !sameCell(last.forced[at], sheet, row, col))) return null;
-  // A cell given back to the file may leave formulas unreached whose answers others had read.
   const sameGround = last.inputs.ground === inputs.ground;
   // Working few answers out again takes less than finding out which of so many cells are others now.
   if (!sameGround && last.outcomes.size < inputs.ground.length) return null;
   const before = sameGround ? last.inputs.typed : allOf(last.inputs);
   const now = sameGround ? inputs.typed : allOf(inputs);
-  for (const key of before.keys()) if (!now.has(key)) return null;
-  const changed = new Set<CalcFormula>();
+  const back = [...before.keys()].filter(key => !now.has(key)).map(cellAt);
+  const changed = givenBack(state, back);
   for (const area of last.filled) for (const reader of readersIn(state, area.sheet, area)) changed.add(reader);
   for (const [key, value] of now) {
     if (before.has(key) && before.get(key) === value) continue;
-    const [name = '', row, col] = key.split(':');
-    const sheet = name.startsWith('n') ? (name as `n${number}`) : Number(name);
-    for (const reader of readersOf(state, sheet, Number(row), Number(col))) changed.add(reader);
+    const { sheet, row, col } = cellAt(key);
+    for (const reader of readersOf(state, sheet, row, col)) changed.add(reader);
   }
   return changed;
+}
+
+function cellAt(key: string): SheetCell {
+  const [name = '', row, col] = key.split(':');
+  const sheet = name.startsWith('n') ? (name as `n${number}`) : Number(name);
+  return { sheet, row: Number(row), col: Number(col) };
+}
+
+/**
+ * Everything that hangs on cells given back to the file. Some of those formulas are not reached any more and have what the
+ * file stores for them again, so that nobody else would tell their readers.
+ */
+function givenBack(state: CalcState, cells: readonly SheetCell[]): Set<CalcFormula> {
+  const found = new Set<CalcFormula>();
+  for (const { sheet, row, col } of cells) for (const reader of readersOf(state, sheet, row, col)) found.add(reader);
+  for (const formula of found) {
+    const { sheet, row, col } = formula;
+    const block = state.spills.get(formula.memo) ?? filedSpill(state, formula) ?? olderBlock(formula);
+    const readers = block === null ? readersOf(state, sheet, row, col) : readersIn(state, sheet, block);
+    for (const reader of readers) found.add(reader);
+  }
+  return found;
 }
 
 const sameCell = (cell: SheetCell | undefined, sheet: SheetCell['sheet'], row: number, col: number): boolean =>
   cell?.sheet === sheet && cell.row === row && cell.col === col;
 
 /** Whether an answer is a value in its own cell and nothing more: what surrounds the cell then has no part in it. */
-export const isPlain = ({ value, spill, blocked, dynamic, rich, readsSpill }: Outcome): boolean =>
-  !dynamic && !readsSpill && spill === null && blocked === null && rich === null && !unusual(value);
+export const isPlain = ({ value, spill, blocked, rich, readsSpill }: Outcome): boolean =>
+  !readsSpill && spill === null && blocked === null && rich === null && !unusual(value);
 
 const unusual = (value: PlainValue): boolean => isError(value) && value.argument !== undefined;

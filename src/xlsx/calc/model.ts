@@ -6,6 +6,7 @@ import type { CalcModel, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, Unsupported } from '../formula/values.ts';
 import type { Area } from '../read/types.ts';
 import { functionsOf, isFileDynamic, severalCells, subtotals } from './formulas.ts';
+import { formulaText } from './formulatext.ts';
 import { CellGrid } from './grid.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { sheetOf } from './scan.ts';
@@ -103,6 +104,10 @@ export function modelOver(state: CalcState): CalcModel {
       }
       return block;
     },
+    formulaText: (sheet, row, col) => formulaText(state, formulaAt(state, sheet, row, col), sheet, row, col),
+    askedDay() {
+      state.notes.askedDay = true;
+    },
     madeCalc(kind = 3) {
       state.notes.madeCalc = kind;
     },
@@ -124,7 +129,7 @@ function sifted(state: CalcState, sheet: SheetKey): boolean {
 /** The block a dynamic array covers now: its own cell when it does not spill, null when it is no dynamic array. */
 function spillOf(state: CalcState, formula: CalcFormula): Area | null {
   const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
-  const outcome = state.laid.outcomes.get(formula);
+  const outcome = state.laid.outcomes.get(formula) ?? state.laid.under?.get(formula);
   if (formula.typed) {
     if (outcome === undefined || !outcome.dynamic) return null;
     return outcome.spill?.area ?? own;

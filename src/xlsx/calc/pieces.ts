@@ -22,7 +22,8 @@ export function workPiece(
   const parsed = parse(text);
   if (!parsed.ok) return null;
   const array = formulaAt(state, sheet, row, col)?.t === 'array';
-  const { locale, typing, today } = state.options;
+  const { today } = state;
+  const { locale, typing } = state.options;
   const context: EvalContext = {
     model: state.model,
     functions: state.functions,

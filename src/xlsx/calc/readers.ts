@@ -20,7 +20,7 @@ import type {
 import { EVERY_CELL, holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
-import { filedSpill, isFileDynamic, offsetOf, treeOf } from './formulas.ts';
+import { filedSpill, functionsOf, isFileDynamic, offsetOf, treeOf } from './formulas.ts';
 import { filedAsStopped } from './model.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
 import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';
@@ -84,6 +84,29 @@ type Context = {
 
 /** Functions that may answer cells from the middle of those they are given. */
 const PICKS = functionsThat(({ picks }) => picks);
+
+/** Whether a formula asks of a cell what formula it holds, and never for its answer. */
+export function readsTextOnly(state: CalcState, reader: CalcFormula, { sheet, row, col }: CalcFormula): boolean {
+  const functions = functionsOf(reader);
+  const parsed = TELL_FORMULAS.some(name => functions.has(name)) ? treeOf(reader) : null;
+  if (parsed?.ok !== true) return false;
+  const asked = new Set<FormulaNode>();
+  let value = false;
+  const { dr, dc } = offsetOf(reader);
+  // A call is met before what it is given.
+  walk(parsed.ast, node => {
+    if (node.t === 'fn' && TELL_FORMULAS.includes(node.name)) for (const cell of node.args) asked.add(cell);
+    else if (asked.has(node) && node.t === 'ref') return;
+    else if (node.t === 'ref') {
+      const sheets = sheetsOf(state, node.sheet, reader.sheet);
+      value ||= sheets === null || (sheets.includes(sheet) && holds(moved(node, dr, dc), row, col));
+    } else if (node.t === 'fn' ? !state.functions.has(node.name) || PICKS.has(node.name) : !PLAIN.has(node.t))
+      value = true;
+  });
+  return !value;
+}
+
+const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 
 class Reads {
   readonly #state: CalcState;

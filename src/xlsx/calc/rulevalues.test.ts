@@ -29,7 +29,7 @@ test('an entry rule is worked out with everything typed, the entry being made to
   assert.equal(rule('G1+1', other, { ...cell('G1'), formula: 'F9+1' }), 6);
   assert.equal(rule('NOW()>1'), 'its formula uses NOW, whose answer changes every time Excel works it out');
   assert.equal(rule('OFFSET(A1,1,1)'), 'its formula uses OFFSET, which this app does not work out there yet');
-  assert.match(String(rule('TODAY()')), /^its formula uses TODAY, whose answer changes with the clock/);
+  assert.equal(rule('TODAY()'), 46095);
   assert.equal(rule('1+'), 'its formula could not be read');
 });
 
@@ -39,5 +39,8 @@ test('a text names cells, or it names none', () => {
   assert.deepEqual(named('$H$1:$H$5'), ['0:1:8:5:8']);
   assert.deepEqual(named('=Items'), ['1:1:1:3:1']);
   assert.deepEqual(named('(A1:A3,C1)'), ['0:1:1:3:1', '0:1:3:1:3']);
+  // Read for a cell two rows below the one it was written for.
+  const at = { row: 4, col: 8, anchor: { row: 2, col: 8 } };
+  assert.equal(calc.cellsNamed(0, 'INDIRECT("T!A"&$C2)', at)?.[0]?.top, 9);
   for (const text of ['A1:A3,C1', '5', 'SUM(A1:A3)', '']) assert.equal(named(text), undefined, text);
 });

@@ -11,7 +11,9 @@ import type { CellPlace } from '../read/types.ts';
 import { recalculate } from './recalculate.ts';
 import { refusalOf } from './state.ts';
 import { memoOf, NOT_HELD, VOLATILE } from './typed.ts';
-import type { CalcRefusal, CalcState, FormulaInput, ValueInput } from './types.ts';
+import type { CalcRefusal, CalcState, FormulaInput, RulePlace, ValueInput } from './types.ts';
+
+const FIRST_CELL: RulePlace = { row: 1, col: 1, anchor: null };
 
 type Mark = { readonly drawing?: true };
 
@@ -31,7 +33,8 @@ function contextAt(
   root: FormulaNode,
   mark: Mark,
 ): EvalContext {
-  const { locale, typing, today } = state.options;
+  const { today } = state;
+  const { locale, typing } = state.options;
   return {
     model: state.model,
     functions: state.functions,
@@ -69,11 +72,16 @@ export function evaluateRule(
 }
 
 /** The cells a text names, for a list to pick from, a sparkline or a chart; null when it names none. */
-export function cellsNamed(state: CalcState, sheet: SheetKey, text: string): readonly SheetArea[] | null {
+export function cellsNamed(
+  state: CalcState,
+  sheet: SheetKey,
+  text: string,
+  { row, col, anchor }: RulePlace = FIRST_CELL,
+): readonly SheetArea[] | null {
   const parsed = read(state, text.startsWith('=') ? text.slice(1) : text);
   if (!parsed.ok) return null;
   return orNull(() => {
-    const context = contextAt(state, sheet, 1, 1, { row: 1, col: 1 }, parsed.ast, { drawing: true });
+    const context = contextAt(state, sheet, row, col, anchor ?? { row, col }, parsed.ast, { drawing: true });
     const value = evaluate(parsed.ast, context);
     return isRef(value) ? value.areas : null;
   });

@@ -15,6 +15,7 @@ export function laidWith(given: Partial<Pick<Laid, 'typed' | 'rows' | 'joinsNow'
     gone: new SheetGrids(),
     rows: given.rows ?? null,
     outcomes: new Map(),
+    under: null,
     joinsNow: given.joinsNow ?? false,
     readers: null,
   };

@@ -104,7 +104,26 @@ export function sameValue(a: StoredValue, b: StoredValue): boolean {
   return a.kind === 'blank' && b.kind === 'blank';
 }
 
+/** The same as an answer: a file may keep the end of a line as one character where the formula makes it of two. */
+export function sameAnswer(a: StoredValue, b: StoredValue): boolean {
+  if (sameValue(a, b)) return true;
+  return typeof a === 'string' && typeof b === 'string' && a.replaceAll('\r\n', '\n') === b.replaceAll('\r\n', '\n');
+}
+
 const SHOWN = 40;
+/** How much that is alike stands before the place where two long texts part. */
+const BEFORE = 10;
+
+/** An answer and what the file says, as a refusal tells them apart: long texts from just before they differ. */
+export function comparison(here: StoredValue, filed: StoredValue): { readonly here: string; readonly filed: string } {
+  if (typeof here === 'string' && typeof filed === 'string') {
+    let from = 0;
+    while (from < here.length && here[from] === filed[from]) from++;
+    from -= BEFORE;
+    if (from > SHOWN / 2) return { here: show(`…${here.slice(from)}`), filed: show(`…${filed.slice(from)}`) };
+  }
+  return { here: show(here), filed: show(filed) };
+}
 
 export function show(value: StoredValue): string {
   if (typeof value === 'string') {

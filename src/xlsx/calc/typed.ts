@@ -7,10 +7,10 @@ import { EXCEL_NAMES } from '../formula/excelnames.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { walk } from '../formula/parser.ts';
 import type { FnNode, FormulaNode, FunctionEntry } from '../formula/types.ts';
-import { arrayKind } from './arrayrule.ts';
+import { arrayKind, questionsOf } from './arrayrule.ts';
 import { clearNotes, contextOf, outcomeOf } from './check.ts';
 import { newMemo, treeOf } from './formulas.ts';
-import { nameAt, sheetIndex } from './names.ts';
+import { nameAt } from './names.ts';
 import { filled, type LaidOut, richless, spilled } from './spills.ts';
 import { placeOf, WholeRefusal } from './state.ts';
 import { sameValue } from './stored.ts';
@@ -83,7 +83,7 @@ function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
   const { problem, kept } = formula.memo.rule;
   if (problem !== null) throw new WholeRefusal(`${cell} ${problem}`);
 
-  const over = { ...contextOf(state, formula, tree, true), typed: true };
+  const over = contextOf(state, formula, tree, true);
   if (formula.cse !== null) return filled(state, formula, evaluate(tree, over), over);
   const { arrays } = state.options;
   if (kept !== null && arrays !== null && arrays !== undefined) {
@@ -94,7 +94,7 @@ function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
   const value = cellResult(answer, over);
   if (kept !== null) return { value, spill: null, blocked: null, dynamic: true };
 
-  const plain = { ...contextOf(state, formula, tree, false), typed: true };
+  const plain = contextOf(state, formula, tree, false);
   const plainly = cellResult(evaluate(tree, plain), plain);
   if (!sameValue(plainly, value)) {
     throw new WholeRefusal(
@@ -120,15 +120,7 @@ function ruleOf(state: CalcState, formula: CalcFormula, tree: FormulaNode): Type
     const why = `uses ${every} in an array formula over a block, which Excel marks in a way this app has not been held to yet`;
     return { problem: why, kept: null };
   }
-  const kept = arrayKind(tree, {
-    nameAst(node) {
-      const scope = node.sheet === null ? formula.sheet : sheetIndex(state, node.sheet.from);
-      const definition = nameAt(state, node.name, scope);
-      return definition?.parsed.ok === true ? definition.parsed.ast : null;
-    },
-    named: node => !state.functions.has(node.name) && nameAt(state, node.name, formula.sheet) !== null,
-  });
-  return { problem: null, kept };
+  return { problem: null, kept: arrayKind(tree, questionsOf(state, formula.sheet)) };
 }
 
 /** The last call in the tree to one of the functions. */

@@ -66,6 +66,10 @@ export type CalcOptions = {
   readonly locale: Locale;
   readonly typing: Partial<TypingLocale> | null;
   readonly today: Today;
+  /** The day on which the file says it was saved; null or absent where it does not say. */
+  readonly savedOn?: Today | null | undefined;
+  /** A formula as the cell that many rows down and columns across reads it. */
+  readonly translate?: ((text: string, rows: number, cols: number) => { readonly text: string }) | undefined;
   /** Absent: rich values are not read, an error cell is the error its value text names. */
   readonly richOf?: RichOf | undefined;
   /** The `cm` number that says "a dynamic array" in this workbook; null when it keeps none. */
@@ -270,10 +274,22 @@ export type RecalcOptions = {
    * that a value typed among a hundred thousand others costs no more than one typed alone.
    */
   readonly ground?: ValueInputs | undefined;
+  /** Done when everything is worked out and still lies over the file; in every pass, the last one counting. */
+  readonly after?: (() => void) | undefined;
 };
 
+export type AffectedOptions = {
+  /** Cells whose formulas are not held to what the file stores for them. */
+  readonly proven?: readonly SheetCell[];
+  /** Cells whose formulas were typed over or emptied. */
+  readonly gone?: readonly SheetCell[];
+};
+
+/** The cell that a rule's text is read for, and the one it was written for: the same where none is given. */
+export type RulePlace = CellPlace & { readonly anchor: CellPlace | null };
+
 export type Calculator = {
-  affected(cells: readonly SheetCell[], forced?: readonly SheetCell[]): AffectedAnswer;
+  affected(cells: readonly SheetCell[], options?: AffectedOptions): AffectedAnswer;
   recalculate(
     typed: readonly TypedInput[],
     forced?: readonly SheetCell[],
@@ -299,7 +315,7 @@ export type Calculator = {
     text: string,
     anchor: CellPlace,
   ): { readonly ok: true; readonly value: PlainValue } | CalcRefusal;
-  cellsNamed(sheet: SheetKey, text: string): readonly SheetArea[] | null;
+  cellsNamed(sheet: SheetKey, text: string, at?: RulePlace): readonly SheetArea[] | null;
   /** A piece of the formula in a cell worked out there, for stepping through it; null when it cannot be. */
   workPiece(sheet: SheetKey, row: number, col: number, text: string): PieceAnswer | null;
   formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
@@ -334,19 +350,32 @@ export type Laid = {
   readonly rows: RowsOverlay | null;
   /** What each formula came to in this working out, for those whose answer is more than a plain value. */
   readonly outcomes: Map<CalcFormula, Outcome>;
+  /** The same of a working out that lies under this one. */
+  readonly under: ReadonlyMap<CalcFormula, Outcome> | null;
   /** Joined cells as they now stand; false for the file alone, whose joined cells are those of its parts. */
   readonly joinsNow: boolean;
   /** Who reads what among the typed formulas; made on the first question. */
   readers: ReaderIndex | null;
 };
 
-/** A list of typed values laid over the file, for as long as the same list is given. */
-export type LaidGround = {
+/** What lies under the changes last made, for as long as the very same is given. */
+export type Base = {
   readonly inputs: ValueInputs;
-  /** Null where the list cannot be laid apart: then its values are typed like all others. */
-  readonly laid: Pick<Laid, 'values' | 'gone'> | null;
-  /** The file's formulas that read one of its cells, each once. */
-  readonly readers: readonly CalcFormula[];
+  readonly forced: readonly SheetCell[];
+  readonly rows: RowsOverlay | null;
+  /** Null where it cannot be worked out apart: then its values are typed like all others. */
+  readonly worked: WorkedBase | null;
+};
+
+export type WorkedBase = {
+  /** With every answer that it comes to. */
+  readonly laid: Laid;
+  readonly results: readonly CalcResult[];
+  /** The formula that each result is of. */
+  readonly of: readonly CalcFormula[];
+  readonly reached: ReadonlySet<CalcFormula>;
+  /** Those that are not held to what the file stores for them. */
+  readonly proven: ReadonlySet<CalcFormula>;
 };
 
 /** A formula worked out. */
@@ -410,7 +439,11 @@ export type CalcState = {
   /** Set by `laidOver` alone. */
   laid: Laid;
   /** What the working out under way noted; reset when a formula's working out begins. */
-  readonly notes: { madeCalc: number | null; readSpill: boolean };
+  readonly notes: { madeCalc: number | null; readSpill: boolean; askedDay: boolean };
+  /** What TODAY answers: today, but while a formula is held to what the file stores for it. */
+  today: Today;
+  /** Days on which Excel is known to have worked the file out, the last one found first. */
+  readonly filedDays: number[];
   /** How many what-if tables are being worked out around the question under way (`insideTable`). */
   whatIfDepth: number;
   /**
@@ -418,10 +451,15 @@ export type CalcState = {
    * what-if table's own recalculations keep theirs apart (`insideTable`).
    */
   spills: Map<FormulaMemo, Area | null>;
-  /** What the last whole recalculation came to, where the next may build on it. */
-  lastRun: LastRun | null;
-  /** The last list of values that others were typed over, as it lies over the file. */
-  ground: LaidGround | null;
+  /** What the last whole recalculation came to, where the next may build on it; a base's own apart. */
+  readonly runs: { last: LastRun | null };
+  readonly baseRuns: { last: LastRun | null };
+  base: Base | null;
+  /** The file's formulas with TODAY in them, and with the others last given that have to be worked out. */
+  outdated: readonly CalcFormula[] | null;
+  due: { readonly forced: readonly SheetCell[]; readonly cells: readonly SheetCell[] } | null;
+  /** The formulas at the cells last given as proven. */
+  proven: { readonly cells: readonly SheetCell[]; readonly formulas: ReadonlySet<CalcFormula> } | null;
 
   /** Kept for the calculator's life: sheets scanned, names read, typed formulas by kind, cell and text, readers. */
   readonly scans: Map<SheetKey, CalcSheet | null>;

@@ -11,7 +11,7 @@ import type { Area } from '../read/types.ts';
 import { recalculate } from './recalculate.ts';
 import { sheetOf } from './scan.ts';
 import { insideTable, refusalOf, WholeRefusal } from './state.ts';
-import { sameValue, show } from './stored.ts';
+import { comparison, sameAnswer } from './stored.ts';
 import type {
   CalcFormula,
   CalcState,
@@ -138,7 +138,9 @@ export function whatIfCheck(state: CalcState, table: CalcFormula): string | null
     if (was === undefined) {
       return `has no stored result at ${ref} to check against (the file was saved without calculating it)`;
     }
-    if (!sameValue(value, was)) return `comes to ${show(value)} at ${ref} here, but the file says ${show(was)}`;
+    if (sameAnswer(value, was)) continue;
+    const { here, filed } = comparison(value, was);
+    return `comes to ${here} at ${ref} here, but the file says ${filed}`;
   }
   return null;
 }

@@ -204,10 +204,24 @@ export function compare(
   return RANK[typeof a as keyof typeof RANK] < RANK[typeof b as keyof typeof RANK] ? -1 : 1;
 }
 
-/** The close-to-zero rule of a last addition or subtraction: sides equal to fifteen digits leave nothing. */
-export function snapped<T extends FormulaValue>(op: '+' | '-', a: FormulaValue, b: FormulaValue, result: T): T | 0 {
-  if (typeof result !== 'number' || result === 0 || typeof a !== 'number' || typeof b !== 'number') return result;
-  return sameFifteen(a, op === '+' ? -b : b) ? 0 : result;
+/** How many binary places below its larger side what a sum leaves counts as nothing. */
+const NOTHING_LEFT = 50;
+
+/** The close-to-zero rule of a last addition or subtraction: where its sides all but take each other away, 0 is left. */
+export function snapped(a: number, b: number, result: number): number {
+  const size = Math.abs(result);
+  const larger = Math.max(Math.abs(a), Math.abs(b));
+  // Most sums are told apart without taking a number to pieces.
+  if (size > larger * 2 ** (1 - NOTHING_LEFT) || size === 0 || !Number.isFinite(result)) return result;
+  return binaryExponent(larger) - binaryExponent(size) >= NOTHING_LEFT ? 0 : result;
+}
+
+const PIECES = new DataView(new ArrayBuffer(8));
+
+/** The power of two that a number begins with: 3 for 8 and for 15.9. */
+function binaryExponent(n: number): number {
+  PIECES.setFloat64(0, n);
+  return ((PIECES.getUint16(0) >> 4) & 0x7ff) - 1023;
 }
 
 // ---------------------------------------------------------------- many values

@@ -21,7 +21,7 @@ const FUNCTIONS: ReadonlyMap<string, FunctionEntry> = new Map<string, FunctionEn
     },
   ],
   ['IF', { min: 2, max: 3, fn: ([test, yes, no], h) => h.ev(h.bool(test!) === true ? yes! : no!) }],
-  ['TODAY', { min: 0, max: 0, fn: () => 46_000, unsupported: 'whose answer changes with the clock', typedOk: true }],
+  ['TODAY', { min: 0, max: 0, fn: () => 46_000, unsupported: 'whose answer changes with the clock', drawOk: true }],
   [
     'SUM',
     {
@@ -138,8 +138,12 @@ test('a number is written as text with at most fifteen digits', () => {
 });
 
 test('the close-to-zero rule holds for the last step alone', () => {
-  assert.equal(found('0.1+0.2-0.3'), 0);
-  assert.equal(found('(0.1+0.2-0.3)'), 0);
+  assert.equal(found('0.5-0.4-0.1'), 0);
+  assert.equal(found('(0.5-0.4-0.1)'), -2.7755575615628914e-17);
+  assert.equal(found('(0.5-0.4)-(0.1)'), 0);
+  // By how far the answer's first binary place lies below the larger side's, fifty places or more.
+  assert.equal(found('465.34603414215854-465.34603414215843'), 0);
+  assert.equal(found('14.640519979921123-14.640519979921052'), 7.105427357601002e-14);
   assert.equal(found('1*(0.5-0.4-0.1)'), -2.7755575615628914e-17);
   assert.equal(found('+(0.1+0.2-0.3)'), 5.551115123125783e-17);
 });
@@ -208,7 +212,7 @@ test('functions are called, refused or unknown', () => {
   assert.equal(found('FROG(1)'), '#NAME?');
   assert.throws(() => found('STOCKHISTORY(1)'), /^Unsupported: STOCKHISTORY, which this app cannot calculate yet/);
   assert.throws(() => found('TODAY(1)'), /^Unsupported: TODAY, whose answer changes with the clock/);
-  assert.equal(found('TODAY()', { typed: true }), 46_000);
+  assert.equal(found('TODAY()', { drawing: true }), 46_000);
   assert.equal(found('IF(1)'), '#VALUE!');
   assert.throws(() => found('Two(1)'), /^Unsupported: the name Two called with values/);
 });

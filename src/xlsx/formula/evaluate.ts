@@ -281,7 +281,7 @@ function chain(node: OpNode | PairNode, context: EvalContext): FormulaValue {
 }
 
 function operation(node: OpNode, a: FormulaValue, b: FormulaValue, context: EvalContext): FormulaValue {
-  const last = node === context.root;
+  const last = node === context.root && node.bracketed !== true;
   // A list of one value stays a list, as it does in Excel: functions that take lists tell it from the value alone.
   if (context.array && (isMany(a) || isMany(b) || isArray(a) || isArray(b)))
     return broadcast(a, b, (x, y) => binary(node.op, x, y, last, context), context);
@@ -307,7 +307,7 @@ function binary(op: BinaryOp, a: FormulaValue, b: FormulaValue, last: boolean, c
       const y = toNumber(b, context);
       if (typeof y !== 'number') return y;
       const result = arithmetic(op, x, y);
-      return last && (op === '+' || op === '-') ? snapped(op, x, y, result) : result;
+      return last && (op === '+' || op === '-') && typeof result === 'number' ? snapped(x, y, result) : result;
     }
   }
 }
@@ -520,10 +520,8 @@ function called(node: FnNode, context: EvalContext): FormulaValue {
       throw new Unsupported(`${node.name}, which this app cannot calculate yet`);
     return NAME;
   }
-  if (entry.unsupported !== undefined) {
-    const allowed = context.drawing === true ? entry.typedOk || entry.drawOk : context.typed === true && entry.typedOk;
-    if (allowed !== true) throw new Unsupported(`${node.name}, ${entry.unsupported}`);
-  }
+  if (entry.unsupported !== undefined && !(context.drawing === true && entry.drawOk === true))
+    throw new Unsupported(`${node.name}, ${entry.unsupported}`);
   if (node.args.length < entry.min || node.args.length > entry.max) return VALUE;
   return entry.fn(node.args, new Helper(context), node);
 }

@@ -45,17 +45,23 @@ class Unreadable extends Error {
 }
 
 /** The text with how far it is read. */
-type Cursor = { readonly text: string; at: number; nested: number };
+type Cursor = {
+  readonly text: string;
+  at: number;
+  nested: number;
+  /** What the last pair of brackets held. */
+  closed: FormulaNode | null;
+};
 
 export function parse(stored: string | null | undefined): ParseAnswer {
   const text = stored ?? '';
-  const cursor: Cursor = { text, at: 0, nested: 0 };
+  const cursor: Cursor = { text, at: 0, nested: 0, closed: null };
   if (skipSpaces(text, 0) === text.length) return { ok: false, why: 'an empty formula' };
   try {
     const ast = expression(cursor, 1);
     cursor.at = skipSpaces(text, cursor.at);
     if (cursor.at < text.length) throw new Unreadable('text after the end of the formula', cursor.at);
-    return { ok: true, ast };
+    return { ok: true, ast: ast.t === 'op' && ast === cursor.closed ? { ...ast, bracketed: true } : ast };
   } catch (error) {
     if (!(error instanceof Unreadable)) throw error;
     return { ok: false, why: `${error.message} at character ${error.at + 1}` };
@@ -276,7 +282,8 @@ function bracketed(cursor: Cursor): FormulaNode {
     if (char !== ')') throw new Unreadable('a bracket that is not closed', cursor.at);
     cursor.at++;
     cursor.nested--;
-    return items.length === 1 ? items[0]! : { t: 'union', items };
+    cursor.closed = items.length === 1 ? items[0]! : { t: 'union', items };
+    return cursor.closed;
   }
 }
 

@@ -435,7 +435,7 @@ class SheetReads {
   /** The reader of each block read, by number. */
   readonly readers: Reader[] = [];
   readonly readAreas = new AreaIndex();
-  whole: WholeRead | null = null;
+  readonly whole: WholeRead[] = [];
 }
 
 /** The cells of one shared formula. */
@@ -520,14 +520,11 @@ export function* readingSteps(
     new Map(book.sheets.map(sheet => [sheet.name.toLowerCase(), sheet.index])),
   );
   const sheets = new Map<number, SheetReads>();
-  let everything: WholeRead | null = null;
+  const everything: WholeRead[] = [];
 
   const widen = (sheet: number | null, by: Reader, why: WholeWhy): void => {
-    if (sheet === null) everything ??= { by, why };
-    else {
-      const reads = sheets.get(sheet);
-      if (reads !== undefined) reads.whole ??= { by, why };
-    }
+    if (sheet === null) everything.push({ by, why });
+    else sheets.get(sheet)?.whole.push({ by, why });
   };
   const record = (sheet: number, area: Area, by: Reader): void => {
     const reads = sheets.get(sheet);
@@ -570,14 +567,14 @@ export function* readingSteps(
     }
   }
 
-  const wholeOf = (reads: SheetReads | undefined): WholeRead | null => everything ?? reads?.whole ?? null;
+  const wholeOf = (reads: SheetReads | undefined): WholeRead | null => everything[0] ?? reads?.whole[0] ?? null;
 
   return {
     tables,
     pivots,
     names,
     refText,
-    everything: () => everything,
+    wholeReads: sheet => ({ book: everything, sheet: sheets.get(sheet)?.whole ?? [] }),
 
     asked(sheet, row, col, options) {
       const reads = sheets.get(sheet);

@@ -196,7 +196,14 @@ export type FnNode = {
 export type CallNode = { readonly t: 'call'; readonly fn: FormulaNode; readonly args: readonly FormulaNode[] };
 export type ConstantNode = NumNode | StrNode | BoolNode | ErrNode;
 export type ArrayNode = { readonly t: 'array'; readonly rows: readonly (readonly ConstantNode[])[] };
-export type OpNode = { readonly t: 'op'; readonly op: BinaryOp; readonly a: FormulaNode; readonly b: FormulaNode };
+export type OpNode = {
+  readonly t: 'op';
+  readonly op: BinaryOp;
+  readonly a: FormulaNode;
+  readonly b: FormulaNode;
+  /** It is a whole formula that stands in brackets. */
+  readonly bracketed?: true;
+};
 export type UnaryNode = { readonly t: 'neg' | 'pos' | 'pct'; readonly a: FormulaNode };
 export type PairNode = { readonly t: 'range' | 'isect'; readonly a: FormulaNode; readonly b: FormulaNode };
 export type UnionNode = { readonly t: 'union'; readonly items: readonly FormulaNode[] };
@@ -258,6 +265,10 @@ export type CalcModel = {
   rowHidden(sheet: SheetKey, row: number): boolean;
   /** Hidden on a sheet where a sift keeps something back. */
   rowSifted(sheet: SheetKey, row: number): boolean;
+  /** The formula there as the formula bar shows it; null for a cell without one. */
+  formulaText?(sheet: SheetKey, row: number, col: number): string | null;
+  /** Notes that this working out asked what day it is. */
+  askedDay?(): void;
   /** The block a dynamic array spills over from that cell. */
   spillAt(sheet: SheetKey, row: number, col: number): Area | null;
   /**
@@ -311,8 +322,6 @@ export type EvalContext = CoercionContext & {
   readonly array: boolean;
   /** The formula itself is an array formula. */
   readonly arrayFormula: boolean;
-  /** A formula typed in this app. */
-  readonly typed?: boolean;
   /** A colour rule or a list rule worked out for drawing. */
   readonly drawing?: boolean;
   /** How many names and LAMBDA calls this step stands inside. */
@@ -408,8 +417,6 @@ export type FunctionFacts = {
 export type FunctionLimits = {
   /** Why this function is refused; follows its name and ", " in a sentence. */
   readonly unsupported?: string;
-  /** Refused, but worked out in a formula typed here and while drawing. */
-  readonly typedOk?: boolean;
   /** Refused, but worked out while drawing. */
   readonly drawOk?: boolean;
   /** Which counts within its arguments Excel accepts; read by the check of typed formulas only. */
@@ -556,7 +563,7 @@ export type ReadsAnswer = {
   readonly readers: readonly Reader[];
   /** How many formulas read the cell. */
   readonly readerCount: number;
-  /** Compare with `everything()` to tell a whole workbook from a whole sheet. */
+  /** The first of `wholeReads`. */
   readonly whole: WholeRead | null;
 };
 
@@ -574,6 +581,7 @@ export type ReadsIndex = {
   readonly pivots: readonly PivotRecord[];
   /** By the name in lower case. */
   readonly names: ReadonlyMap<string, readonly DefinedName[]>;
-  everything(): WholeRead | null;
+  /** The formulas by which every cell of the workbook counts as read, and those by which every cell of a sheet does. */
+  wholeReads(sheet: number): { readonly book: readonly WholeRead[]; readonly sheet: readonly WholeRead[] };
   refText(top: number, left: number, bottom: number, right: number): string;
 };

@@ -6,8 +6,8 @@ import type { SheetCell } from '../calc/types.ts';
 import type { Today } from '../numbers/types.ts';
 import type { Area } from '../read/types.ts';
 import { meets, refOf } from './areas.ts';
-import { type CellQuestion, cellProblem } from './checks.ts';
-import { calcNow, readsIndex } from './frame.ts';
+import { type CellQuestion, cellProblem, reachedProblem } from './checks.ts';
+import { readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import type { EntryValue, RailState, Refusal, SheetKey } from './types.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
@@ -78,18 +78,17 @@ export class CellChecks {
   reached(): string | null {
     const cells = this.#reaching;
     if (cells.length === 0) return null;
-    const { calc, forced } = calcNow(this.#rail);
-    const asked = (count: number) => calc.affected(cells.slice(0, count), forced);
-    if (asked(cells.length).ok) return null;
+    const asked = (count: number) => reachedProblem(this.#rail, cells.slice(0, count));
+    if (asked(cells.length) === null) return null;
     let [fine, not] = [0, cells.length];
     while (not - fine > 1) {
       const middle = (fine + not) >>> 1;
-      if (asked(middle).ok) fine = middle;
+      if (asked(middle) === null) fine = middle;
       else not = middle;
     }
     const { row, col } = cells[not - 1] as SheetCell;
-    const answer = asked(not);
+    const why = asked(not);
     const ref = refOf(row, col);
-    return answer.ok ? null : `${answer.why}. It depends on ${ref}, so ${ref} is left as it is.`;
+    return why === null ? null : `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
   }
 }

@@ -2,16 +2,18 @@
  * Why a cell's contents cannot be changed, in one sentence, or nothing. Asked before any entry exists; the order of the
  * questions is part of the answer: the first that applies is what the person reads.
  */
+
+import type { SheetCell } from '../calc/types.ts';
 import { formulasIn } from '../formula/reads.ts';
-import type { FormulaRecord, ReadsAnswer } from '../formula/types.ts';
+import type { FormulaRecord, Reader, ReadsAnswer, WholeRead } from '../formula/types.ts';
 import { findTag, flagAttr } from '../read/tags.ts';
 import type { Area, CellRecord } from '../read/types.ts';
 import { editable } from '../write/place.ts';
 import { areaRef, covers, inArea, MAX_COL, MAX_ROW, refOf } from './areas.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
-import { calcSheetName, sheetInfo } from './identity.ts';
-import { cellKey } from './kinds.ts';
-import { kept, keptFor, original, readOnlyProblem } from './state.ts';
+import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
+import { cellKey, placeKey } from './kinds.ts';
+import { entryAt, inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
 import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
@@ -95,7 +97,7 @@ export function cellProblem(
   const problem =
     formulaProblem(rail, part, ref, own, found.cell) ??
     cut ??
-    (said && (objectProblem(ref, said) ?? readProblem(rail, said)));
+    (said && (objectProblem(ref, said) ?? (said.whole && readProblem(rail, { sheet, row, col }))));
   if (problem) return problem;
   // A sheet added here is read by no formula of the file, but a copy has formulas of its own.
   if (asked.reach && (said === null ? hasFormulas(rail, part) : said.readerCount > 0)) {
@@ -117,12 +119,33 @@ function reachProblem(rail: RailState, sheet: SheetKey, row: number, col: number
   const key = cellKey(sheet, row, col);
   let why = known.get(key);
   if (why === undefined) {
-    const { calc, forced } = calcNow(rail);
-    const reached = calc.affected([{ sheet, row, col }], forced);
-    why = reached.ok ? null : reached.why;
+    why = reachedProblem(rail, [{ sheet, row, col }]);
     known.set(key, why);
   }
   return why;
+}
+
+/** What keeps a formula that some cells reach from being worked out. Only one that stands now refuses. */
+export function reachedProblem(rail: RailState, cells: readonly SheetCell[]): string | null {
+  const { calc, forced: proven } = calcNow(rail);
+  if (calc.affected(cells, { proven }).ok) return null;
+  // What was typed over or emptied since is looked at only where something refuses.
+  const answer = calc.affected(cells, { proven, gone: [...cellsTaken(rail), ...cells] });
+  return answer.ok ? null : answer.why;
+}
+
+/** The cells that something was typed into, or that were emptied. */
+const cellsTaken = kept<readonly SheetCell[]>(['values', 'frame', 'sheets'], rail => [
+  ...inOrder(rail, 'value'),
+  ...rail.ask.clearedNow(rail).values(),
+]);
+
+/** Whether a formula of the file was neither typed over nor emptied. One that could not be placed stands. */
+function formulaStands(rail: RailState, { sheet, ref, row, col }: Reader): boolean {
+  const part = ref === '' ? null : partOfSheet(rail, sheet);
+  if (part === null) return true;
+  const key = placeKey(part, row, col);
+  return !entryAt(rail, 'value', key) && !rail.ask.clearedNow(rail).has(key);
 }
 
 // ---- The sheet ----------------------------------------------------------------------------------------------------------
@@ -239,11 +262,16 @@ function objectProblem(ref: string, { pivot, table }: ReadsAnswer): string | nul
 }
 
 /** Why every cell of the sheet, or of the workbook, may be read by a formula that cannot be followed. */
-function readProblem(rail: RailState, { whole }: ReadsAnswer): string | null {
+function readProblem(rail: RailState, cell: SheetCell): string | null {
+  const wholeReads = readsIndex(rail).wholeReads(Number(cell.sheet));
+  // The cell's own formula goes with the change.
+  const own = (by: Reader): boolean => by.sheet === cell.sheet && by.row === cell.row && by.col === cell.col;
+  const now = ({ by }: WholeRead): boolean => !own(by) && formulaStands(rail, by);
+  const whole = wholeReads.book.find(now) ?? wholeReads.sheet.find(now);
   if (!whole) return null;
   const { by, why } = whole;
   const where = by.ref ? `${sheetRef(calcSheetName(rail, by.sheet))}!${by.ref}` : 'this workbook';
-  const within = whole === readsIndex(rail).everything() ? 'in this workbook' : 'on this sheet';
+  const within = wholeReads.book.includes(whole) ? 'in this workbook' : 'on this sheet';
   switch (why) {
     case 'INDIRECT':
     case 'OFFSET':

@@ -9,9 +9,17 @@ import type { Area } from '../read/types.ts';
 import { areasNamed } from '../tools/links.ts';
 import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from './areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from './cellindex.ts';
-import { CELL_LOCKED, cellProblem, cutsBlock, NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
+import {
+  CELL_LOCKED,
+  cellProblem,
+  cutsBlock,
+  NO_SUCH_SHEET,
+  NOT_WRITTEN_BACK,
+  reachedProblem,
+  sheetFacts,
+} from './checks.ts';
 import { MAX_WHOLE_CELLS } from './formatchecks.ts';
-import { calcNow, fileOlderBlocks, frame, olderBlocks, readsIndex } from './frame.ts';
+import { fileOlderBlocks, frame, olderBlocks, readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
 import { keyOfEntry, placeKey, whatWent } from './kinds.ts';
@@ -216,9 +224,8 @@ function cellsProblem(
   }
   if (read.length === 0) return null;
   // All at once: the formulas that many cells reach are mostly the same.
-  const { calc, forced } = calcNow(rail);
-  const reached = calc.affected(read, forced);
-  return reached.ok ? null : `${reached.why}. It depends on ${ref}, so ${ref} is left as it is.`;
+  const why = reachedProblem(rail, read);
+  return why === null ? null : `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
 }
 
 /** What was typed may have been locked since. */

@@ -12,6 +12,7 @@ import { formulasIn, readingSteps, type SheetFormulas } from '../formula/reads.t
 import type { ReadsIndex } from '../formula/types.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import { dynamicCm, REL, STRICT_REL } from '../read/arrays.ts';
+import { savedOn } from '../read/details.ts';
 import { partText, textPart } from '../read/parts.ts';
 import { fromPackage } from '../read/rich.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
@@ -19,6 +20,7 @@ import { findTag, prefixFor } from '../read/tags.ts';
 import type { Area, CellRecord, PackageRichState, PackageView, RowEntry, ScannedSheet } from '../read/types.ts';
 import type { RowMemo } from '../write/place.ts';
 import { cellAt, rowAt } from '../write/place.ts';
+import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { asOpened } from './framesteps.ts';
@@ -279,10 +281,12 @@ export function calcOver(rail: RailState, view: BookView, texts: PartTexts): Cal
   return last.calc;
 }
 
+const NOTHING_FORCED: readonly SheetCell[] = [];
+
 /** The calculator for the workbook as it stands, and the formulas it must work out whatever they store. */
 export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCell[] } {
   const now = frame(rail);
-  if (now.calcTexts.size === 0) return { calc: calculator(rail), forced: [] };
+  if (now.calcTexts.size === 0) return { calc: calculator(rail), forced: NOTHING_FORCED };
   now.calc ??= calcOver(rail, now.calcView ?? now.view, now.calcTexts);
   return { calc: now.calc, forced: now.forced };
 }
@@ -304,6 +308,8 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     locale: rail.reader.locale ?? EN_US,
     typing: rail.typingLocale,
     today: todayOf(rail),
+    savedOn: savedOn(rail.book.pkg),
+    translate: translateFormula,
     sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
     sifts: sheet => onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, textAt)),
     extraSheets: addedSheets(rail),

@@ -35,6 +35,7 @@ import type {
   RecalculatedFormula,
   Recalculation,
   Refusal,
+  RowsNow,
   SheetKey,
   ValueEntry,
   WhatIfEntry,
@@ -43,12 +44,22 @@ import { fromCalc, sheetRef, toCalc } from './words.ts';
 
 // ---- The gate -------------------------------------------------------------------------------------------------------------
 
-const asItStands = kept<Recalculation>(['values', 'frame'], rail => {
+const asItStands = kept<Recalculation>(['values', 'frame'], rail => workedNow(rail));
+
+function workedNow(rail: RailState, after?: () => void): Recalculation {
   const { ground, over } = layersOf(rail, 'value');
   const laid = valuesOfGround(ground);
   const inputs = [...inputsOf(laid.formulas, over), ...inputsOf(over.values()), ...whatIfInputs(rail)];
-  return worked(rail, inputs, withEmptied(rail, ground, laid.values));
-});
+  return worked(rail, inputs, withEmptied(rail, ground, laid.values), after);
+}
+
+/** Asks the calculator something while everything that stands lies over the workbook. */
+export function overStanding<T>(rail: RailState, ask: (calc: Calculator) => T): T {
+  const { calc } = calcNow(rail);
+  let answer: { readonly value: T } | null = null;
+  if (rail.entries.size > 0) workedNow(rail, () => (answer = { value: ask(calc) }));
+  return ((answer as { readonly value: T } | null) ?? { value: ask(calc) }).value;
+}
 
 /**
  * Every formula that the standing entries reach, worked out. With `swaps` some cells are held at other values for this
@@ -135,25 +146,25 @@ function whatIfInputs(rail: RailState): TypedInput[] {
 }
 
 /** Works out what the inputs reach; `ground` are values that lie under them. */
-function worked(rail: RailState, inputs: readonly TypedInput[], ground: ValueInputs = []): Recalculation {
-  const { calc, forced: moving } = calcNow(rail);
-  // A formula that was typed over or emptied is no longer there to be worked out.
+function worked(
+  rail: RailState,
+  inputs: readonly TypedInput[],
+  ground: ValueInputs = [],
+  after?: () => void,
+): Recalculation {
+  const { calc } = calcNow(rail);
   const rows = rail.ask.rowsOverlay(rail);
-  const readers = [...(rows ? calc.subtotalReaders(rows.changed) : []), ...arraysJoined(rail)];
-  const typed = new Set(moving.length + readers.length > 0 ? [...ground, ...inputs].map(keyOf) : []);
-  const forced = moving.filter(cell => !typed.has(keyOf(cell)));
-  const moved = new Set(forced.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
-  const again: SheetCell[] = [];
-  for (const formula of readers) {
-    if (moved.has(formula.key) || typed.has(formula.key)) continue;
-    const problem = calc.selfCheck(formula);
-    if (problem) return { ok: false, why: `${whereIs(rail, formula)} ${problem}` };
-    again.push(formula);
+  const due = dueNow(rail, rows);
+  if (due.refused.length > 0) {
+    // A formula that was typed over or emptied is no longer there to be worked out.
+    const typed = new Set([...ground, ...inputs].map(keyOf));
+    const refused = due.refused.find(({ formula }) => !typed.has(formula.key));
+    if (refused) return { ok: false, why: refused.why };
   }
-  if (ground.length + inputs.length + forced.length + again.length === 0) return { ok: true, results: [], count: 0 };
+  if (ground.length + inputs.length + due.cells.length === 0) return { ok: true, results: [], count: 0 };
   const proof = shiftProof(rail);
   if (proof) return proof;
-  const answer = calc.recalculate(inputs, [...forced, ...again], rows, { ground });
+  const answer = calc.recalculate(inputs, due.cells, rows, { ground, after });
   // The clause opens a sentence of the rail's; every other begins with the name of a sheet.
   if (!answer.ok) return { ok: false, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
   const unwritten = answer.results.find(({ table, value, rich }) => table && !rich && whatTableLacks(value) !== null);
@@ -170,9 +181,43 @@ function whatTableLacks(value: PlainValue): string | null {
   return isError(value) && ERROR_TYPE.has(value.code) ? value.code : null;
 }
 
+/** Formulas of the file that have to be worked out whatever was typed. */
+type Due = {
+  readonly calc: Calculator;
+  readonly forced: readonly SheetCell[];
+  readonly rows: RowsNow | null;
+  readonly joined: readonly CalcFormula[];
+  readonly cells: readonly SheetCell[];
+  /** Those that cannot be. */
+  readonly refused: readonly { readonly formula: CalcFormula; readonly why: string }[];
+};
+
+const lastDue = kept([], (): { last: Due | null } => ({ last: null }));
+
+/** The very same list for as long as nothing else is due: the calculator works it out once. */
+function dueNow(rail: RailState, rows: RowsNow | null): Due {
+  const { calc, forced } = calcNow(rail);
+  const joined = arraysJoined(rail);
+  const holder = lastDue(rail);
+  const { last } = holder;
+  if (last?.calc === calc && last.forced === forced && last.rows === rows && last.joined === joined) return last;
+  const moved = new Set(forced.map(keyOf));
+  const others = [...(rows ? calc.subtotalReaders(rows.changed) : []), ...joined].filter(one => !moved.has(one.key));
+  const refused = others.flatMap(formula => {
+    const problem = calc.selfCheck(formula);
+    return problem ? [{ formula, why: `${whereIs(rail, formula)} ${problem}` }] : [];
+  });
+  const no = new Set(refused.map(({ formula }) => formula));
+  const cells = others.length === 0 ? forced : [...forced, ...others.filter(formula => !no.has(formula))];
+  holder.last = { calc, forced, rows, joined, cells, refused };
+  return holder.last;
+}
+
 /** The file's dynamic arrays where cells were joined or separated: joined cells stop a spill. */
+const NONE_JOINED: readonly CalcFormula[] = [];
+
 const arraysJoined = kept<readonly CalcFormula[]>(['rest', 'frame', 'sheets'], rail => {
-  if (!stands(rail, 'merge', 'unmerge')) return [];
+  if (!stands(rail, 'merge', 'unmerge')) return NONE_JOINED;
   const blocks = inOrder(rail, 'merge', 'unmerge').flatMap(({ sheet, areas }) =>
     areas.map(area => ({ ...area, sheet })),
   );

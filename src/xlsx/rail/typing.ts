@@ -155,7 +155,7 @@ export function typedEntry(
     const said = !rule
       ? null
       : rule.type === 'list'
-        ? rail.ask.listProblem(rail, sheet, ref, rule, value, input, keepList)
+        ? rail.ask.listProblem(rail, sheet, row, col, rule, value, input, keepList)
         : rail.ask.ruleProblem(rail, sheet, row, col, rule, value, keepList);
     if (typeof said === 'string') return refuse(said);
     if (said) return { ok: false, ...said };

@@ -2,8 +2,10 @@
  * A workbook's details (title, author, company …): read, and written into their parts exactly as Excel writes them, so
  * that nothing else there changes. Who saved last and when is shown and never written.
  */
+import type { Today } from '../numbers/types.ts';
+import { partText } from './parts.ts';
 import { findTags, localName } from './tags.ts';
-import type { BookDetails, DetailKey } from './types.ts';
+import type { BookDetails, DetailKey, PackageView } from './types.ts';
 
 export const CORE = 'docProps/core.xml';
 export const APP = 'docProps/app.xml';
@@ -128,6 +130,13 @@ function elementOf(text: string, name: string): Found | null {
 function detailIn(text: string | null, name: string): string {
   const inner = text === null ? null : (elementOf(text, name)?.inner ?? null);
   return inner === null ? '' : decode((text as string).slice(inner[0], inner[1]));
+}
+
+/** The day on which the workbook says it was last saved; null where it does not say. */
+export function savedOn(pkg: PackageView): Today | null {
+  const saved = pkg.has(CORE) ? detailIn(partText(pkg, CORE), 'dcterms:modified') : '';
+  const [, y, m, d] = /^(\d{4})-(\d\d)-(\d\d)/.exec(saved) ?? [];
+  return y === undefined ? null : { y: Number(y), m: Number(m), d: Number(d) };
 }
 
 export function readDetails(coreText: string | null, appText: string | null): BookDetails {

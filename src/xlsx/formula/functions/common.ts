@@ -184,7 +184,7 @@ export function totals(
     const wrong = eachNumber(helper.ev(node), helper, rule, visit);
     if (wrong !== null) return wrong;
   }
-  return { count, sum: snapped('+', before, last, before + last), least, greatest };
+  return { count, sum: snapped(before, last, before + last), least, greatest };
 }
 
 /** The elements of an array row by row, until the visitor answers something. */
@@ -339,7 +339,7 @@ export function sumOf(list: readonly number[]): number {
   let sum = 0;
   for (let i = 0; i < list.length - 1; i++) sum += list[i]!;
   const last = list[list.length - 1]!;
-  return snapped('+', sum, last, sum + last);
+  return snapped(sum, last, sum + last);
 }
 
 /** Adds a list up in plain doubles. */

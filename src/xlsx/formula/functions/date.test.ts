@@ -100,8 +100,7 @@ formulas(
 );
 
 const clock = 'whose answer changes with the clock, so no stored value can be checked';
-formulas('the clock is refused in a file', {}, [
-  ['TODAY()', `refused: TODAY, ${clock}`],
+formulas('the day is known, the time of day is not', {}, [
+  ['TODAY()', 46188],
   ['NOW()', `refused: NOW, ${clock}`],
 ]);
-formulas('and TODAY is worked out where it is typed', {}, [['TODAY()', 46188]], { context: { typed: true } });

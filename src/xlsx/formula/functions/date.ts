@@ -188,13 +188,12 @@ export const date = (): FunctionFamily => ({
     does: "Today's date.",
     phrase: "today's date",
     word: 'today',
-    unsupported: CLOCK,
-    typedOk: true,
     volatile: true,
     brings: 'date',
     fn: (_args, h) => {
       const { today } = h.ctx;
       if (today === null || today === undefined) throw new Error('date: TODAY is asked on a day, and none is given');
+      h.ctx.model.askedDay?.();
       return serial(today.y, today.m, today.d, is1904(h));
     },
   },

@@ -1,7 +1,7 @@
 /** Questions about a value: the IS functions, TYPE, N, ERROR.TYPE, and the functions that ask about the computer. */
 import type { FunctionFamily, PlainValue, WorksheetFunction } from '../types.ts';
-import { isBlank, isError, isRef, MISSING, NA, VALUE } from '../values.ts';
-import { firstOfBlock, type LiftedValue, lifted, liftedValues, plain } from './common.ts';
+import { isBlank, isError, isRef, MISSING, NA, Unsupported, VALUE } from '../values.ts';
+import { firstOfBlock, type LiftedValue, lifted, liftedValues, plain, takenEach } from './common.ts';
 
 /** ERROR.TYPE's numbers; the other errors have none. */
 const ERROR_NUMBERS: ReadonlyMap<string, number> = new Map([
@@ -196,9 +196,9 @@ export const info = (): FunctionFamily => ({
     does: 'The formula of a cell, as text.',
     phrase: 'the formula in {1}, as text',
     word: 'some text',
-    unsupported: 'not built yet',
+    notTyped: true,
     tells: 'formula',
-    fn: never,
+    fn: formulaText,
   },
 });
 
@@ -219,6 +219,16 @@ const typeNumber: WorksheetFunction = ([node], h) => {
   if (typeof one === 'string') return 2;
   if (typeof one === 'boolean') return 4;
   return isError(one) ? 16 : 1;
+};
+
+const formulaText: WorksheetFunction = ([node], h) => {
+  const value = h.ev(node!);
+  if (isError(value)) return value;
+  if (!isRef(value)) return VALUE;
+  if (takenEach(value, h)) throw new Unsupported('FORMULATEXT of many cells at once');
+  const { sheet, top, left } = value.areas[0]!;
+  const text = h.ctx.model.formulaText?.(sheet, top, left) ?? null;
+  return text ?? NA;
 };
 
 function asNumber(value: LiftedValue | undefined): PlainValue {

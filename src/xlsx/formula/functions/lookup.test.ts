@@ -89,6 +89,10 @@ formulas('a part of a table is taken, or one of several values', cells, [
   ['INDEX(A1:C3,-1,1)', '#REF!'],
   ['INDEX((A1:B2,C1:D2),1,1,2)', 10],
   ['INDEX((A1:B2,C1:D2),1,1,3)', '#REF!'],
+  // A list worked out is one in any formula, whose cell holds its first value.
+  ['SUM(INDEX(A1:A3*C1:C3,0))', 220],
+  ['INDEX((C1:C3>10)*C1:C3,0)+1', 1],
+  ['INDEX((C1:C3>10)*C1:C3,2)', [[20]]],
   ['INDEX({1,2,3},2)', 2],
   ['INDEX({1;2;3},2)', [[2]]],
   ['CHOOSE(2,"a","b")', 'b'],

@@ -385,7 +385,8 @@ function lineOf(reference: RefValue, row: number | null, column: number | null):
 }
 
 const index: WorksheetFunction = (args, h) => {
-  const source = h.ev(args[0]!);
+  // What it picks from is worked out as a list in any formula: INDEX(A1:A9*B1:B9,0) is every product, or the first.
+  const source = h.evArray(args[0]!);
   if (isError(source)) return source;
   const numbers: FormulaValue[] = [];
   for (const node of args.slice(1)) {

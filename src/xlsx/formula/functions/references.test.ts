@@ -11,6 +11,9 @@ const cells = {
 formulas('references are made and measured', cells, [
   ['ROW(C5:C9)', 5],
   ['COLUMN()', 1],
+  ['ROW(#REF!)', '#REF!'],
+  ['COLUMN(INDEX(A1:A3,9))', '#REF!'],
+  ['ROW(7)', '#VALUE!'],
   ['ROWS((A1:A3,B1:B3))', '#REF!'],
   ['AREAS((A1:A3,B1:B3))', 2],
   ['AREAS(7)', '#VALUE!'],

@@ -104,6 +104,7 @@ function placeOf(way: 'row' | 'col'): WorksheetFunction {
   return (args, h) => {
     const value = given(args[0], h);
     if (value === MISSING) return h.ctx[way];
+    if (isError(value)) return value;
     if (!isRef(value)) return VALUE;
     const { top, left, bottom, right } = value.areas[0]!;
     const [first, last] = way === 'row' ? [top, bottom] : [left, right];

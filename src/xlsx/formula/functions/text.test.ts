@@ -89,6 +89,7 @@ formulas('joined and read', { A1: 'a', A3: 'c', B1: '#REF!' }, [
   ['CONCAT(A1:A3,{1,TRUE})', 'ac1TRUE'],
   ['TEXTJOIN("-",TRUE,A1:A3)', 'a-c'],
   ['TEXTJOIN("-",FALSE,A1:A3)', 'a--c'],
+  ['TEXTJOIN("-",,A1:A3)', 'a-c'],
   ['TEXTJOIN("-",TRUE,C1:C3)', ''],
   ['TEXTJOIN("-",TRUE,A:A,C:C,"z")', 'a-c-z'],
   ['TEXTJOIN("-",FALSE,A:A)', '#VALUE!'],

@@ -425,7 +425,7 @@ const textJoin: WorksheetFunction = (args, h) => {
   if (isError(between)) return between;
   const skipping = h.ev(args[1]!);
   if (takenEach(skipping, h)) throw new Unsupported('TEXTJOIN told more than once whether to skip empty texts');
-  const skipEmpty = h.toBool(skipping);
+  const skipEmpty = skipping === MISSING ? true : h.toBool(skipping);
   if (isError(skipEmpty)) return skipEmpty;
   return joined(pieces(args.slice(2), h), between, skipEmpty, h);
 };

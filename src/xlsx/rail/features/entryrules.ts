@@ -2,7 +2,7 @@
  * What a cell's entry rule says to what is typed into it: it goes in, it is refused, or the person is asked first, as
  * Excel's alert does. Only typing is held to the rules.
  */
-import type { FormulaInput, ValueInput } from '../../calc/types.ts';
+import type { Calculator, FormulaInput, RulePlace, ValueInput } from '../../calc/types.ts';
 import { numberText } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError } from '../../formula/values.ts';
@@ -21,6 +21,7 @@ import type { CellRule, EntryRule, ListItems, RuleOperator, RuleType } from '../
 import { refOf } from '../areas.ts';
 import { base, calcNow, scanOf } from '../frame.ts';
 import { cellKey } from '../kinds.ts';
+import { overStanding } from '../recalc.ts';
 import { entryAt, inOrder, keptFor } from '../state.ts';
 import type { CellValue, EntryValue, RailState, RuleAnswer, SheetKey } from '../types.ts';
 import { fromCalc, toCalc } from '../words.ts';
@@ -187,12 +188,16 @@ function lengthOf(rail: RailState, value: CellValue): number {
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------------------------
 
-/** What a list rule takes; null for a list that cannot be read. */
-function listItems(rail: RailState, sheet: SheetKey, rule: Pick<CellRule, 'formula1'>): ListItems | null {
+/** What a list rule takes at a cell, as everything stands; null for a list that cannot be read. */
+function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): ListItems | null {
   const literal = literalItems(rule.formula1);
   if (literal) return { literal };
-  const { calc } = calcNow(rail);
-  const areas = rule.formula1 ? calc.cellsNamed(sheet, rule.formula1) : null;
+  const { formula1, anchor } = rule;
+  return formula1 ? overStanding(rail, calc => itemsNamed(calc, sheet, formula1, { row, col, anchor })) : null;
+}
+
+function itemsNamed(calc: Calculator, sheet: SheetKey, text: string, at: RulePlace): ListItems | null {
+  const areas = calc.cellsNamed(sheet, text, at);
   if (!areas) return null;
   const cells: Extract<ListItems, { readonly cells: unknown }>['cells'][number][] = [];
   for (const area of areas) {
@@ -209,13 +214,15 @@ const SHOWN_ITEMS = 6;
 export function listProblem(
   rail: RailState,
   sheet: SheetKey,
-  ref: string,
+  row: number,
+  col: number,
   rule: CellRule,
   value: EntryValue,
   input: string,
   keep: boolean,
 ): RuleAnswer {
   if (!rule.showError) return null;
+  const ref = refOf(row, col);
   if (value.kind === 'f') {
     return `${ref} takes an entry from its list. A formula there is not checked against the list yet.`;
   }
@@ -223,7 +230,7 @@ export function listProblem(
     const sentence = `${ref} takes an entry from its list, and may not be left empty.`;
     return rule.allowBlank ? null : alerted(ref, rule, sentence, keep);
   }
-  const list = listItems(rail, sheet, rule);
+  const list = listItems(rail, sheet, row, col, rule);
   if (!list) return `${ref} takes an entry from its list, and this app could not read the list.`;
   if (inList(value, input, list)) return null;
   // A column of a table may say the same many times over.

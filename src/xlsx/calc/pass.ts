@@ -1,0 +1,360 @@
+/**
+ * One working out of everything that some cells reach, laid over the file: what they came to, how far the answers spilled,
+ * and what the file must be written with.
+ */
+import { walk as walkTree } from '../formula/parser.ts';
+import type { PlainValue, SheetArea, SheetKey } from '../formula/types.ts';
+import { BLANK } from '../formula/values.ts';
+import { holds } from '../read/areas.ts';
+import { keyOf } from '../read/rich.ts';
+import { colName } from '../read/sheet.ts';
+import type { Area } from '../read/types.ts';
+import { compute, reach, structuralProblem, type Walk } from './check.ts';
+import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
+import { changedSince, inputsOf, isPlain } from './lastrun.ts';
+import { filedAsStopped } from './model.ts';
+import { sheetOf } from './scan.ts';
+import { isRichError, richless } from './spills.ts';
+import { placeOf, WholeRefusal } from './state.ts';
+import { sameAnswer, sameValue } from './stored.ts';
+import { computeTyped, EVERY_TIME } from './typed.ts';
+import type {
+  CalcFormula,
+  CalcResult,
+  CalcState,
+  FormulaMemo,
+  Laid,
+  Outcome,
+  RecalcAnswer,
+  RowsOverlay,
+  SheetCell,
+  StoredValue,
+  TypedInput,
+  ValueInput,
+  ValueInputs,
+  WorkedBase,
+} from './types.ts';
+
+/** Typed cells as they lie over the file. */
+export type TypedOver = {
+  readonly laid: Laid;
+  /** Values typed, and cells emptied because the spill that filled them was typed over. */
+  readonly values: readonly ValueInput[];
+  readonly emptied: readonly SheetCell[];
+  readonly formulas: readonly CalcFormula[];
+};
+
+/** What lies under the typed cells. */
+export type Under =
+  /** Worked out already. */
+  | { readonly kind: 'base'; readonly base: WorkedBase }
+  /** Values to make a base of, with the file's formulas that read them. */
+  | { readonly kind: 'values'; readonly inputs: ValueInputs; readonly readers: readonly CalcFormula[] }
+  | { readonly kind: 'file' };
+
+const NO_INPUTS: ValueInputs = [];
+
+/** Every formula reached, worked out once after those it reads. */
+export class Pass {
+  /** A spill came out other than it was known. */
+  moved = false;
+  /** A spill of the file fills other cells than the file says. */
+  respilled = false;
+  readonly results: CalcResult[] = [];
+  /** The formula that each result is of; of the cells emptied first, none. */
+  readonly of: (CalcFormula | null)[] = [];
+  readonly reached: CalcFormula[] = [];
+  readonly #state: CalcState;
+  readonly #inputs: TypedOver;
+  readonly #typed: readonly TypedInput[];
+  readonly #forced: readonly SheetCell[];
+  readonly #rowsNow: RowsOverlay | null;
+  readonly #under: Under;
+
+  constructor(
+    state: CalcState,
+    inputs: TypedOver,
+    typed: readonly TypedInput[],
+    forced: readonly SheetCell[],
+    rowsNow: RowsOverlay | null,
+    under: Under,
+  ) {
+    this.#state = state;
+    this.#inputs = inputs;
+    this.#typed = typed;
+    this.#forced = forced;
+    this.#rowsNow = rowsNow;
+    this.#under = under;
+  }
+
+  work(asked: readonly SheetCell[] | null): RecalcAnswer {
+    const state = this.#state;
+    const { values, formulas, emptied } = this.#inputs;
+    for (const formula of formulas) {
+      const problem = structuralProblem(state, formula);
+      if (problem !== null) return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };
+    }
+    const under = this.#under;
+    const base = under.kind === 'base' ? under.base : null;
+    const read = under.kind === 'values' ? under.readers : [];
+    const reached = reach(state, values, [...this.#forced, ...formulas], read, base?.proven);
+    if (!reached.ok) return reached;
+
+    for (const { sheet, row, col } of emptied) this.#empty(sheet, row, col);
+    const passedBy = new Set<CalcFormula>();
+    const { walk, order } = reached;
+    const inputs = inputsOf(this.#inputs, under.kind === 'values' ? under.inputs : NO_INPUTS);
+    const runs = state.whatIfDepth > 0 ? null : under.kind === 'values' ? state.baseRuns : state.runs;
+    const last = runs?.last?.base === base ? runs.last : null;
+    const changed = last && changedSince(state, last, inputs, this.#forced, this.#rowsNow);
+    /** Places of formulas that read something which came out otherwise than in the last run. */
+    const stale = new Set<number>();
+    for (const formula of changed ?? []) stale.add(walk.placeOf(formula));
+    const outcomes = new Map<FormulaMemo, Outcome>();
+    const filled: SheetArea[] = [];
+    for (const place of order) {
+      const formula = walk.formulas[place]!;
+      if (passedBy.has(formula)) continue;
+      if (formula.t === 'dataTable') {
+        if (state.whatIfDepth === 0) this.#table(formula);
+        else passBy(walk, place, passedBy);
+        if (formula.area !== null) filled.push({ ...formula.area, sheet: formula.sheet });
+        continue;
+      }
+      const before = changed && last ? last.outcomes.get(formula.memo) : undefined;
+      const outcome = this.#formula(formula, stale.has(place) ? undefined : before);
+      if (isPlain(outcome)) outcomes.set(formula.memo, outcome);
+      else {
+        for (const area of [outcome.spill?.area, filedSpill(state, formula)]) {
+          if (area) filled.push({ ...area, sheet: formula.sheet });
+        }
+      }
+      if (changed && before?.value !== outcome.value) for (const reader of walk.readersOf(place)) stale.add(reader);
+      while (this.of.length < this.results.length) this.of.push(formula);
+      this.reached.push(formula);
+    }
+    if (runs) runs.last = { base, inputs, forced: this.#forced, rows: this.#rowsNow, outcomes, filled };
+    const answer = { ok: true, ...this.#withBase(base, walk, order.length) } as const;
+    return asked === null ? answer : { ...answer, values: asked.map(cell => this.#read(cell, passedBy)) };
+  }
+
+  /** The results, and those of the base that still hold: of formulas neither reached from the typed cells nor typed over. */
+  #withBase(
+    base: WorkedBase | null,
+    walk: Walk,
+    count: number,
+  ): Pick<RecalcAnswer & { ok: true }, 'results' | 'count'> {
+    if (base === null) return { results: this.results, count };
+    const { gone } = this.#state.laid;
+    const holds = (formula: CalcFormula): boolean =>
+      walk.placeOf(formula) === -1 && gone.get(formula.sheet, formula.row, formula.col) !== true;
+    const left = base.results.filter((_, at) => holds(base.of[at]!));
+    let under = base.reached.size;
+    for (const formula of walk.formulas) if (base.reached.has(formula)) under--;
+    for (const { sheet, row, col } of this.#typed) {
+      const formula = sheetOf(this.#state, sheet)?.formulas.at(row, col);
+      if (formula !== undefined && base.reached.has(formula)) under--;
+    }
+    return { results: [...left, ...this.results], count: under + count };
+  }
+
+  #read(cell: SheetCell, passedBy: ReadonlySet<CalcFormula>): PlainValue {
+    const { sheet, row, col } = cell;
+    for (const formula of passedBy) {
+      const within = formula.t === 'dataTable' && formula.area !== null && holds(formula.area, row, col);
+      if (formula.sheet !== sheet || !(within || (formula.row === row && formula.col === col))) continue;
+      const place = placeOf(this.#state, { sheet, ref: refOf(row, col) });
+      throw new WholeRefusal(`${place} reads the what-if table it is part of`);
+    }
+    return this.#state.model.cell(sheet, row, col);
+  }
+
+  #table(table: CalcFormula): void {
+    const state = this.#state;
+    const { sheet, typed } = table;
+    for (const { row, col, value } of state.whatIf.values(state, table, this.#typed, this.#forced, this.#rowsNow)) {
+      state.laid.values.set(sheet, row, col, value);
+      const was = this.#stored(sheet, row, col);
+      if (typed || !asFiled(value, was)) {
+        this.results.push({ sheet, row, col, ref: refOf(row, col), value, was, typed, table: true });
+      }
+    }
+  }
+
+  /** Works a formula out, or takes what it is known to come to, and answers that. */
+  #formula(formula: CalcFormula, known: Outcome | undefined): Outcome {
+    const state = this.#state;
+    const { sheet, row, col, typed } = formula;
+    const spilt = formula.t === 'array' && !typed ? state.laid.under?.get(formula)?.spill : null;
+    if (spilt) this.#takeSpill(formula, spilt.area);
+    const outcome = known ?? (typed ? computeTyped(state, formula) : compute(state, formula));
+    const { value } = outcome;
+    state.laid.values.set(sheet, row, col, value);
+    if (typed || formula.t === 'array') state.laid.outcomes.set(formula, outcome);
+    const scanned = sheetOf(state, sheet);
+    const was = scanned?.values.at(row, col) ?? BLANK;
+    if (!typed && formula.t !== 'array' && !formula.ca && outcome.rich === null && !outcome.readsSpill) {
+      // By far the most formulas: no mark, no spill, no rich value, and none of that in the file either.
+      if (scanned!.rich.at(row, col) === undefined) {
+        if (!asFiled(value, was)) this.results.push({ sheet, row, col, ref: formula.ref, value, was, typed });
+        return outcome;
+      }
+    }
+    const ca = marked(state, formula, outcome);
+    const moved = !typed && this.#writtenFormMoved(formula, outcome, ca);
+    if (typed || moved || !asFiled(value, was)) {
+      this.results.push({ ...resultOf(state, formula, outcome, ca), was });
+    }
+    const dynamic = isFileDynamic(state, formula);
+    if (dynamic) this.#freeOldBlock(formula, outcome);
+    if (dynamic || (typed && formula.cse === null)) this.#settle(formula, outcome);
+    if (outcome.spill !== null) this.#fill(formula, outcome);
+    return outcome;
+  }
+
+  /** What a file formula is written with beside its value: its rich value, its mark, its block. */
+  #writtenFormMoved(formula: CalcFormula, outcome: Outcome, ca: boolean): boolean {
+    const state = this.#state;
+    const rich = sheetOf(state, formula.sheet)?.rich.at(formula.row, formula.col) ?? null;
+    const moved =
+      keyOf(outcome.rich) !== keyOf(rich) ||
+      ca !== formula.ca ||
+      (isFileDynamic(state, formula) && !sameArea(outcome.spill?.area ?? null, filedSpill(state, formula)));
+    const { richWhy } = state.options;
+    if (moved && outcome.rich !== null && richWhy !== null && richWhy !== undefined) {
+      const place = placeOf(state, formula);
+      throw new WholeRefusal(`${place} would come to ${outcome.rich.err}, and this workbook ${richWhy}`);
+    }
+    return moved;
+  }
+
+  /** Takes away what the base filled with an answer that is worked out anew. */
+  #takeSpill({ sheet, row, col }: CalcFormula, area: Area): void {
+    const { values, gone } = this.#state.laid;
+    eachCell(area, (r, c) => {
+      if ((r !== row || c !== col) && gone.get(sheet, r, c) !== true) values.take(sheet, r, c);
+    });
+  }
+
+  /** Empties the cells that a spill of the file filled and fills no longer. */
+  #freeOldBlock(formula: CalcFormula, outcome: Outcome): void {
+    const state = this.#state;
+    const before = filedSpill(state, formula);
+    const now = outcome.spill?.area ?? null;
+    if (sameArea(before, now)) return;
+    this.respilled = true;
+    if (before === null) return;
+    eachCell(before, (row, col) => {
+      if ((row === formula.row && col === formula.col) || (now !== null && holds(now, row, col))) return;
+      const laid = state.laid.values.get(formula.sheet, row, col);
+      if (laid === undefined || laid === BLANK) this.#empty(formula.sheet, row, col);
+    });
+  }
+
+  #empty(sheet: SheetKey, row: number, col: number): void {
+    this.#state.laid.values.set(sheet, row, col, BLANK);
+    const was = this.#stored(sheet, row, col);
+    this.results.push({ sheet, row, col, ref: refOf(row, col), value: BLANK, was, typed: true, unspilled: true });
+  }
+
+  /** Compares how far the answer spilled with how far it was known to, and keeps what is new. */
+  #settle(formula: CalcFormula, outcome: Outcome): void {
+    const { spills } = this.#state;
+    const now = outcome.spill?.area ?? null;
+    const known = spills.get(formula.memo);
+    if (sameArea(now, known === undefined ? filedSpill(this.#state, formula) : known)) return;
+    this.moved = true;
+    spills.set(formula.memo, now);
+  }
+
+  #fill(formula: CalcFormula, outcome: Outcome): void {
+    const { sheet, typed, ref } = formula;
+    const { area, values, block } = outcome.spill!;
+    const laid = this.#state.laid.values;
+    for (const [i, line] of values.entries()) {
+      for (const [j, value] of line.entries()) {
+        if (i === 0 && j === 0) continue;
+        const row = area.top + i;
+        const col = area.left + j;
+        laid.set(sheet, row, col, value);
+        // The pass will be done again, and nobody reads what this one answers.
+        if (this.moved) continue;
+        const was = this.#stored(sheet, row, col);
+        if (!typed && (block || isRichError(value)) && sameValue(value, was)) continue;
+        // The cell would need a rich value of its own; what the file has there stays as it is.
+        if (isRichError(value)) richless(this.#state, formula, outcome);
+        this.results.push({ sheet, row, col, ref: refOf(row, col), value, was, typed: true, spilled: ref });
+      }
+    }
+  }
+
+  #stored(sheet: SheetKey, row: number, col: number): StoredValue {
+    return sheetOf(this.#state, sheet)?.values.at(row, col) ?? BLANK;
+  }
+}
+
+/** A table met inside another's working out, and everything that reads it, are left out of the pass. */
+function passBy(walk: Walk, table: number, passedBy: Set<CalcFormula>): void {
+  const list = [table];
+  for (const place of list) {
+    const formula = walk.formulas[place]!;
+    if (passedBy.has(formula)) continue;
+    passedBy.add(formula);
+    for (const reader of walk.readersOf(place)) list.push(reader);
+  }
+}
+
+function resultOf(state: CalcState, formula: CalcFormula, outcome: Outcome, ca: boolean): Omit<CalcResult, 'was'> {
+  const { sheet, row, col, ref, typed } = formula;
+  const { value, spill, rich, dynamic } = outcome;
+  const fileDynamic = isFileDynamic(state, formula);
+  return {
+    sheet,
+    row,
+    col,
+    ref,
+    value,
+    typed,
+    ...(dynamic && { dynamic }),
+    ...(spill !== null && !spill.block && { spill: { area: spill.area, ref: spill.ref } }),
+    ...(rich !== null && { rich }),
+    ...((typed ? ca : ca !== formula.ca) && { ca }),
+    ...(fileDynamic && { block: spill === null ? ref : areaText(spill.area), stopped: outcome.blocked !== null }),
+  };
+}
+
+/** The formula element's mark "worked out every time", as it must be written now. */
+function marked(state: CalcState, formula: CalcFormula, outcome: Outcome): boolean {
+  if (formula.typed || outcome.readsSpill) return outcome.readsSpill;
+  if (outcome.blocked !== null) return true;
+  return formula.ca && !markedForSpillAlone(state, formula);
+}
+
+/** The file marks the formula only because of a #SPILL!, read or its own. */
+function markedForSpillAlone(state: CalcState, formula: CalcFormula): boolean {
+  const forSpill = formula.memo.fileReadsSpill || (isFileDynamic(state, formula) && filedAsStopped(state, formula));
+  if (!forSpill) return false;
+  const parsed = treeOf(formula);
+  if (!parsed.ok) return false;
+  let everyTime = false;
+  walkTree(parsed.ast, node => {
+    if (node.t === 'fn' && EVERY_TIME.has(node.name)) everyTime = true;
+  });
+  return !everyTime;
+}
+
+/** The same value as the one stored, a cell with nothing stored counting as 0. */
+function asFiled(value: PlainValue, was: StoredValue): boolean {
+  return sameAnswer(value, was === BLANK ? 0 : was);
+}
+
+export function refOf(row: number, col: number): string {
+  return colName(col) + row;
+}
+
+/** Row by row, left to right. */
+export function eachCell(area: Area, visit: (row: number, col: number) => void): void {
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let col = area.left; col <= area.right; col++) visit(row, col);
+  }
+}

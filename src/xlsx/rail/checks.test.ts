@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { madeRail, said, typeInto } from '../../../test/rail.ts';
+
+test('a formula refuses changes of what it reads for as long as it stands', () => {
+  const rail = madeRail({
+    Data: { A1: 1, A2: 2, B1: ['=A1', 7], B2: ['=A2', 8], C1: ['=B1+1', 8] },
+    Other: { A1: 1, B1: ['=INDIRECT("A1")', 1] },
+  });
+  const indirect =
+    /^The formula in Other!B1 \(INDIRECT\) chooses the cells it reads while it calculates, so any cell in this workbook/;
+  assert.match(said(typeInto(rail, 'A1', '5')), indirect);
+  assert.equal(said(typeInto(rail, 'B1', '3', 1)), 'done');
+  assert.equal(
+    said(typeInto(rail, 'A1', '5')),
+    'Data!B1 comes to 1 here, but the file says 7. It depends on A1, so A1 is left as it is.',
+  );
+  assert.equal(said(typeInto(rail, 'B1', '1')), 'done');
+  assert.equal(said(typeInto(rail, 'A1', '5')), 'done');
+  assert.match(said(typeInto(rail, 'A2', '5')), /^Data!B2 comes to 2 here, but the file says 8\./);
+  assert.equal(said(typeInto(rail, 'B2', '')), 'done');
+  assert.equal(said(typeInto(rail, 'A2', '5')), 'done');
+  const over = rail.list().find(({ ref }) => ref === 'B1')!;
+  assert.match(String(rail.undoProblem(over.id)), /So this change cannot be taken back here\.$/);
+});
