@@ -30,6 +30,7 @@ import { forget, setPinned } from './recents.ts';
 import { readAhead } from './session/ahead.ts';
 import type { Session } from './session/index.ts';
 import { keepJournal, putBack } from './session/putback.ts';
+import { createSlices } from './slices.ts';
 import { openStore } from './store.ts';
 import { openExternally } from './window.ts';
 
@@ -181,6 +182,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
       return settings().codeFor;
     },
     ...dialogs,
+    ...createSlices(queue),
     openPath: door.openPath,
     openListed: door.openListed,
     closeBook,

@@ -9,6 +9,7 @@ import { OPERATIONS, type OperationName } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import type { Session } from '../session/index.ts';
+import { createSlices } from '../slices.ts';
 import { plain } from './checks.ts';
 import { createQueue, operationsOf, type Shell, viewOf } from './index.ts';
 
@@ -29,6 +30,7 @@ function shellOf(
     saveSession: async (book, sheet) => book.save({ sheet: sheet ?? 0 }),
     withLetters: async save => save(null),
     remember: () => {},
+    ...createSlices(createQueue()),
     ...answers,
   };
   const shell = new Proxy(base, {

@@ -3,6 +3,7 @@ import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Direction, OutlineSide, WatchedCell } from '../../bridge/types.ts';
 import type { Session } from '../session/index.ts';
 import { cellDetail, chartAt, linkAt, pictureAt, resolveFonts, sheetRows, sheetView } from '../sheets/index.ts';
+import type { Reading } from '../slices.ts';
 import {
   blockIn,
   bookAndSheet,
@@ -26,6 +27,13 @@ const NO_GROUPS: OutlineSide = { groups: [], depth: 0, below: true };
 
 export function sheetHandlers(shell: Shell) {
   const at = (id: unknown, index: unknown) => bookAndSheet(shell, id, index);
+  /** A long reading, let go for the next of its kind: `otherwise` is then nobody's answer. */
+  const read = async <Answer>(
+    kind: string,
+    book: Session,
+    begin: () => Reading<Answer>,
+    otherwise: Answer,
+  ): Promise<Answer> => (await shell.inSlices(kind, () => book.prep, begin)) ?? otherwise;
   /** A change of the sheets themselves. */
   const changed = (id: unknown, index: unknown, change: (book: Session, i: number) => Result) => {
     const on = at(id, index);
@@ -97,9 +105,10 @@ export function sheetHandlers(shell: Shell) {
         : { opened: await shell.openExternally(link.external) };
     },
 
-    errorChecks: (id, index) => {
+    errorChecks: async (id, index) => {
       const on = at(id, index);
-      return on === null ? NOT_OPEN : { ok: true, list: on.book.errorChecks(on.i) };
+      if (on === null) return NOT_OPEN;
+      return { ok: true, list: await read('checks', on.book, () => on.book.errorChecks(on.i), []) };
     },
     steps: (id, index, ref) => {
       const on = at(id, index);
@@ -110,7 +119,8 @@ export function sheetHandlers(shell: Shell) {
       const on = at(id, index);
       const cell = cellIn(ref);
       if (on === null) return NOT_OPEN;
-      return cell === null ? NOT_A_CELL : on.book.trace(on.i, cell, which === 'readBy' ? 'readBy' : 'reads');
+      if (cell === null) return NOT_A_CELL;
+      return read('trace', on.book, () => on.book.trace(on.i, cell, which === 'readBy' ? 'readBy' : 'reads'), NOT_OPEN);
     },
     outlineOf: (id, index) => {
       const on = at(id, index);
@@ -135,12 +145,14 @@ export function sheetHandlers(shell: Shell) {
     totals: (id, index, range) => {
       const on = at(id, index);
       const block = blockIn(range);
-      return on === null || block === null ? null : on.book.totals(on.i, block);
+      return on === null || block === null ? null : read('totals', on.book, () => on.book.totals(on.i, block), null);
     },
+    // An empty text finds nothing, and ends a search that is under way.
     find: (id, query) => {
       const book = bookIn(shell, id);
-      const asked = typeof query === 'string' && query.length >= 1 && query.length <= 255 ? query : null;
-      return book === null || asked === null ? { hits: [], more: false } : book.find(asked);
+      const nothing = { hits: [], more: false };
+      if (book === null || typeof query !== 'string' || query.length > 255) return nothing;
+      return read('find', book, () => book.find(query), nothing);
     },
 
     view: (id, index, change) => {

@@ -15,6 +15,7 @@ import type {
 import type { ClipboardContents, EditCommand, OpenPicker } from '../../desktop/types.ts';
 import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
 import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
+import type { Slices } from '../slices.ts';
 
 /** Why a place is not written to, as a box says it. */
 export type RefusedPlace = { readonly message: string; readonly detail: string };
@@ -27,7 +28,7 @@ export type WhereOptions = {
   readonly nextFree: (target: string) => string;
 };
 
-export type Shell = {
+export type Shell = Slices & {
   /** The open workbooks: none or one. */
   readonly books: ReadonlyMap<BookId, Session>;
   readonly locale: Locale;

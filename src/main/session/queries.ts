@@ -2,7 +2,7 @@
  * What the page asks about the workbook without changing it. The answers are read from the view as it stands, so no rail is
  * opened for a workbook that is only looked at.
  */
-import type { Direction, OutlineSide } from '../../bridge/types.ts';
+import type { Direction, ErrorCheck, OutlineSide, Totals } from '../../bridge/types.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { ReaderSheet } from '../../xlsx/read/types.ts';
 import { cellRef, MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
@@ -83,17 +83,20 @@ export function queryMembers(session: SessionState) {
     region: (index: number, row: number, col: number) =>
       stands(index) ? regionAround(session.prep, index, row, col) : null,
     lastCell: (index: number) => (stands(index) ? lastCellOf(session.prep, index) : null),
-    totals: (index: number, range: string) => {
+    // These four may read very many cells, and answer step by step.
+    *totals(index: number, range: string): Generator<void, Totals | null, void> {
       const area = parseRange(range);
       const key = keyAt(session, index);
       if (area === null || key === null || !stands(index)) return null;
-      return totalsOf(session.prep, index, area, piecesOf(session, key, area));
+      return yield* totalsOf(session.prep, index, area, piecesOf(session, key, area));
     },
     editText: (index: number, ref: string) => editTextOf(session.prep, index, ref),
     trace: (index: number, ref: string, which: 'reads' | 'readBy') => traceOf(session.prep, index, ref, which),
     steps: (index: number, ref: string) => stepsFor(session.prep, index, ref),
-    errorChecks: (index: number) =>
-      errorChecksOf(session.prep, index).map(check => ({ ...check, ref: cellRef(check.row, check.col) })),
+    *errorChecks(index: number): Generator<void, readonly (ErrorCheck & { readonly ref: string })[], void> {
+      const found = yield* errorChecksOf(session.prep, index);
+      return found.map(check => ({ ...check, ref: cellRef(check.row, check.col) }));
+    },
     find: (query: string, options?: { readonly limit?: number }) => find(session.prep, query, options),
     outlineOf: (index: number) => outlineOf(session, index),
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
+import { readThrough } from '../../../test/reading.ts';
 import { madeSession, sessionOver, shown } from '../../../test/session.ts';
 import type { PartsMap } from '../../xlsx/read/types.ts';
 import { prepare, sheetView } from '../sheets/index.ts';
@@ -284,7 +285,10 @@ test('a template opens to read only, and every change says why', t => {
   ]) {
     assert.equal(why(answer), said);
   }
-  assert.deepEqual([template.check(0, 'A1'), template.totals(0, 'A1:B2'), template.dirty()], [said, null, false]);
+  assert.deepEqual(
+    [template.check(0, 'A1'), readThrough(template.totals(0, 'A1:B2')), template.dirty()],
+    [said, null, false],
+  );
 });
 
 test('a change that fails half way leaves the workbook as it was', t => {

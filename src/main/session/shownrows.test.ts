@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../test/book.ts';
+import { readThrough } from '../../../test/reading.ts';
 import { madeSession, shown } from '../../../test/session.ts';
 import type { Session } from './index.ts';
 
@@ -31,7 +32,7 @@ test('only the rows that show are emptied, formatted and copied, each as one cha
     session.rail?.showsAll(0, { top: row, left: 1, bottom: row, right: 2 }, 'fill', 'FFFF00');
   assert.deepEqual([2, 3, 4, 5, 6, 7].filter(filled), [2, 4, 7]);
 
-  assert.deepEqual(session.totals(0, 'B2:B7'), { count: 3, sum: '9.75', average: '3.25' });
+  assert.deepEqual(readThrough(session.totals(0, 'B2:B7')), { count: 3, sum: '9.75', average: '3.25' });
   const copy = session.copy(0, 'A1:B7');
   assert.ok(copy.ok);
   assert.equal(copy.text, 'Land\tSum\r\nFrance\t1.25\r\nFrance\t2.5\r\nFrance\t6\r\n');

@@ -9,6 +9,7 @@ import { EVERY_CELL } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
+import { MAX_ROW } from '../../xlsx/read/view.ts';
 import { namesIn } from '../../xlsx/tools/names.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { cellIn, cellsAt, isFilled, type SheetCells } from './cells.ts';
@@ -21,16 +22,33 @@ const NOT_A_CELL = { ok: false, why: 'That is not a cell.' } as const;
 
 // ---- Error checks -------------------------------------------------------------------------------------------------------
 
+/** Rows looked through in one step. */
+const STEP = 50;
+
 /** Every warning of a sheet, in the order of its rows. */
-export function errorChecksOf(prep: PreparedView, index: number): readonly ErrorCheck[] {
+export function* errorChecksOf(prep: PreparedView, index: number): Generator<void, readonly ErrorCheck[], void> {
   const cells = cellsAt(prep, index);
   if (cells === null) return [];
   const known = wholeList(prep, cells);
   if (known !== null) return known;
-  const checked = new CheckedRows(prep, cells);
-  for (const cell of cells.block(EVERY_CELL)) checked.take(cell);
-  const list = checksOf(checked, kitOver(prep, cells));
-  wholeLists.set(cells.sheet.rows, { list, formulas: cells.formulas, locks: checked.locks });
+  const kit = kitOver(prep, cells);
+  const list: ErrorCheck[] = [];
+  const locks = new Map<number, boolean>();
+  let checked = new CheckedRows(prep, cells);
+  let rows = 0;
+  const check = (): void => {
+    list.push(...checksOf(checked, kit));
+    for (const [format, locked] of checked.locks) locks.set(format, locked);
+    checked = new CheckedRows(prep, cells);
+  };
+  for (const entry of cells.entries(1, MAX_ROW)) {
+    for (const cell of cells.row(entry.r)) checked.take(cell);
+    if (++rows % STEP > 0) continue;
+    check();
+    yield;
+  }
+  check();
+  wholeLists.set(cells.sheet.rows, { list, formulas: cells.formulas, locks });
   return list;
 }
 
@@ -179,7 +197,12 @@ function kitOver(prep: PreparedView, { sheet }: SheetCells): CheckKit {
 // ---- What reads what ----------------------------------------------------------------------------------------------------
 
 /** The cells a cell's formula reads, or the formulas that read the cell, one step away. */
-export function traceOf(prep: PreparedView, index: number, ref: string, which: 'reads' | 'readBy'): TraceAnswer {
+export function* traceOf(
+  prep: PreparedView,
+  index: number,
+  ref: string,
+  which: 'reads' | 'readBy',
+): Generator<void, TraceAnswer, void> {
   const cells = cellsAt(prep, index);
   const place = parseRef(ref);
   if (cells === null || place === null) return NOT_A_CELL;
@@ -197,7 +220,10 @@ export function traceOf(prep: PreparedView, index: number, ref: string, which: '
   for (const { index: at } of prep.book.sheets) {
     const sheet = cellsAt(prep, at);
     if (sheet === null || (at !== index && other)) continue;
+    let row = 0;
     for (const each of sheet.block(EVERY_CELL)) {
+      if (each.row !== row) yield;
+      row = each.row;
       const formula = sheet.formulas.own(each);
       if (formula === null || !reaches(read(formula, at, target), place.row, place.col)) continue;
       if (at === index) found.push({ top: each.row, left: each.col, bottom: each.row, right: each.col });

@@ -4,6 +4,7 @@
  */
 import assert from 'node:assert/strict';
 import { mixStep, randomFrom } from '../../../test/mixes.ts';
+import { readThrough } from '../../../test/reading.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { viewOver } from '../../../test/views.ts';
 import { openRail } from '../../xlsx/rail/index.ts';
@@ -68,7 +69,7 @@ function seen(shown: PreparedView, index: number, row: number, col: number): unk
     down: jumpFrom(shown, index, row, col, 'down'),
     region: regionAround(shown, index, row, col),
     last: lastCellOf(shown, index),
-    totals: totalsOf(shown, index, whole),
+    totals: readThrough(totalsOf(shown, index, whole)),
     tab: tabColourOf(shown, index),
   };
 }
@@ -99,7 +100,7 @@ corpusTest('what is kept up with changes is what reading the workbook anew shows
       assert.deepEqual(seen(view.shown(), index, row, col), anew, `${file.name}, sheet ${index}, step ${step}`);
       compared++;
     }
-    if (random.below(2) === 0) errorChecksOf(view.shown(), 0);
+    if (random.below(2) === 0) readThrough(errorChecksOf(view.shown(), 0));
   }
   console.log(`${compared} states compared`);
   assert.ok(compared > 0);

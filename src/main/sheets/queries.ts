@@ -48,19 +48,22 @@ export function lastCellOf(prep: PreparedView, index: number): CellPlace {
 type Sum = { count: number; numbers: number; sum: number; error: boolean; first: { row: number; col: number } | null };
 
 /** What Excel's status bar says of a selection; null for fewer than two cells that hold something. */
-export function totalsOf(
+export function* totalsOf(
   prep: PreparedView,
   index: number,
   area: Area,
   /** What of it shows, where a filter keeps some of its rows out of sight. */
   pieces: readonly Area[] = [area],
-): Totals | null {
+): Generator<void, Totals | null, void> {
   const cells = cellsAt(prep, index);
   if (cells === null) return null;
   const { reader, book } = prep;
   const total: Sum = { count: 0, numbers: 0, sum: 0, error: false, first: null };
   for (const { top, bottom } of pieces) {
-    for (const entry of cells.entries(top, bottom)) addRow(total, cells, entry, area, book.date1904);
+    for (const entry of cells.entries(top, bottom)) {
+      addRow(total, cells, entry, area, book.date1904);
+      yield;
+    }
   }
   const { count, numbers, sum, error, first } = total;
   if (count < 2) return null;
@@ -179,11 +182,11 @@ const copyLook = ({ font, fill, align: { horizontal } }: Look, number: boolean):
 export type FindOptions = { readonly limit?: number };
 
 /** The cells of the visible sheets whose shown text holds the query, letters in either case. */
-export function find(
+export function* find(
   prep: PreparedView,
   query: string,
   { limit = 500 }: FindOptions = {},
-): { readonly hits: readonly FindHit[]; readonly more: boolean } {
+): Generator<void, { readonly hits: readonly FindHit[]; readonly more: boolean }, void> {
   const wanted = query.toLowerCase();
   const hits: FindHit[] = [];
   if (wanted === '') return { hits, more: false };
@@ -191,6 +194,7 @@ export function find(
     const cells = state === 'visible' ? cellsAt(prep, index) : null;
     if (cells === null) continue;
     for (const entry of cells.entries(1, MAX_ROW)) {
+      yield;
       for (const cell of valuesIn(cells.sheet.text, entry)) {
         const text = prep.reader.display(cells.sheet, cell)?.text ?? '';
         if (!text.toLowerCase().includes(wanted)) continue;

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes, relsXml } from '../../../test/package.ts';
+import { readThrough } from '../../../test/reading.ts';
 import type { Cell, DrawnLook } from '../../bridge/types.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
@@ -163,7 +164,7 @@ test('rows come as Excel shows them', () => {
   // A number kept as words has its green triangle, and nothing else here has one.
   assert.deepEqual(
     [...cells].flatMap(([ref, cell]) => (cell[8] ? [ref] : [])),
-    errorChecksOf(view, 0).map(({ row, col }) => `${String.fromCharCode(64 + col)}${row}`),
+    readThrough(errorChecksOf(view, 0)).map(({ row, col }) => `${String.fromCharCode(64 + col)}${row}`),
   );
   assert.equal(cells.get('E3')?.[8], true);
   assert.equal(sheetRows(view, 0, 7, 6).length, 0);
@@ -218,7 +219,7 @@ test('the editor starts with what would be typed', () => {
 });
 
 test('totals are said as Excel’s status bar says them', () => {
-  const totals = (ref: string) => totalsOf(view, 0, parseRange(ref)!);
+  const totals = (ref: string) => readThrough(totalsOf(view, 0, parseRange(ref)!));
   assert.deepEqual(totals('A1:A2'), { count: 2, sum: '3', average: '1.5' });
   assert.deepEqual(totals('C1:C2'), null);
   assert.deepEqual(totals('C2:C3'), { count: 2, sum: null, average: null });
@@ -241,10 +242,10 @@ test('blocks, texts found and days', () => {
     ],
   );
   assert.deepEqual(
-    find(view, 'AN').hits.map(({ ref }) => ref),
+    readThrough(find(view, 'AN')).hits.map(({ ref }) => ref),
     ['E1'],
   );
-  assert.equal(find(view, '2', { limit: 2 }).more, true);
+  assert.equal(readThrough(find(view, '2', { limit: 2 })).more, true);
   assert.deepEqual(lastCellOf(view, 0), { row: 7, col: 8 });
   const days = [59, 60, 61].map(serial => Object.values(dateParts(serial, false)).join('-'));
   assert.deepEqual(
@@ -255,7 +256,7 @@ test('blocks, texts found and days', () => {
 
 test('formulas are traced and stepped through', () => {
   const traced = (ref: string, which: 'reads' | 'readBy') => {
-    const answer = traceOf(view, 0, ref, which);
+    const answer = readThrough(traceOf(view, 0, ref, which));
     assert.ok(answer.ok);
     return [answer.cells.map(area => `${area.top}:${area.left}`), answer.other];
   };

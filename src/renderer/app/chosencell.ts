@@ -108,6 +108,14 @@ function speak({ rangeRef, ref }: GridSelection, detail: CellDetail | null): voi
 let standing = false;
 let announced: GridSelection | null = null;
 
+/** Ends the totals still being worked out: those of a single cell are asked for in their place. */
+let adding: (() => void) | null = null;
+
+function stopAdding(): void {
+  adding?.();
+  adding = null;
+}
+
 export function describe(chosen: GridSelection): void {
   const { book, sheet, sheetView, thing } = state;
   if (book === null || sheet === null || sheetView === null) return;
@@ -135,8 +143,12 @@ export function describe(chosen: GridSelection): void {
     if (still()) state.check = { ref, sheet, ...check };
   });
   showTotals(null);
+  stopAdding();
   if (chosen.cells > 1 && answers('totals')) {
+    const stop = (): void => void qor.totals(bookId, sheet, ref);
+    adding = stop;
     void qor.totals(bookId, sheet, chosen.blockRef).then(totals => {
+      if (adding === stop) adding = null;
       if (still()) showTotals(totals);
     });
   }
@@ -161,6 +173,11 @@ export const chosenFeature: Feature = {
       if (standing) describe(chosen);
       else announced = chosen;
       placeSoon();
+    },
+  },
+  keys: {
+    totals: event => {
+      if (event.key === 'Escape') stopAdding();
     },
   },
   follows: {

@@ -1,4 +1,5 @@
 /** Find: a text looked for in every cell of the workbook, and its places gone through one by one. */
+import type { BookId } from '../../bridge/types.ts';
 import { qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { $, isShown } from './elements.ts';
@@ -19,7 +20,13 @@ function openFind(): void {
   box().select();
 }
 
+/** The search still under way. */
+let searching: { readonly book: BookId; readonly query: string } | null = null;
+
 function closeFind(): void {
+  // Looking for nothing ends it.
+  if (searching !== null) void qor.find(searching.book, '');
+  searching = null;
   $('find-bar').hidden = true;
   state.find = NONE;
   $('find-count').textContent = '';
@@ -36,7 +43,20 @@ async function findStep(dir: 1 | -1): Promise<void> {
   if (!(await readyForCommand())) return;
   if (query !== state.find.query) {
     const still = shownNow('book');
-    const answer = await qor.find(book.bookId, query);
+    if (searching?.query === query) return;
+    const own = { book: book.bookId, query };
+    searching = own;
+    count.textContent = 'Looking…';
+    let answer: Awaited<ReturnType<typeof qor.find>>;
+    try {
+      answer = await qor.find(book.bookId, query);
+      if (searching !== own) return;
+    } finally {
+      if (searching === own) {
+        searching = null;
+        count.textContent = '';
+      }
+    }
     // Another text was typed meanwhile, or the bar closed.
     if (!still() || !isShown('find-bar') || box().value !== query) return;
     if (query !== state.find.query)

@@ -199,7 +199,16 @@ export type Followers = {
 };
 
 /** The steps of a key pressed anywhere but in a window, in their order. One Escape closes everything open that is listed. */
-export const KEY_STEPS = ['siftMenu', 'menu', 'copyLook', 'copying', 'tabMenu', 'pickMenu', 'linesMenu'] as const;
+export const KEY_STEPS = [
+  'siftMenu',
+  'menu',
+  'copyLook',
+  'copying',
+  'totals',
+  'tabMenu',
+  'pickMenu',
+  'linesMenu',
+] as const;
 
 export type KeyStep = (typeof KEY_STEPS)[number];
 
