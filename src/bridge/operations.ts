@@ -218,6 +218,8 @@ export const OPERATIONS = {
   ),
   steps: asks<OnCell, StepsAnswer>('steps', id, index, text),
   functionHelp: asks<[], readonly FunctionHelp[]>('function-help'),
+  /** The cells of a block that an error check warns about. */
+  warnings: asks<OnBlock, readonly (readonly [row: number, col: number])[]>('warnings', id, index, text),
   errorChecks: asks<OnSheet, { ok: true; list: readonly ErrorCheck[] } | Refusal>('error-checks', id, index),
   trace: asks<[...OnCell, which: 'reads' | 'readBy'], TraceAnswer>('trace', id, index, text, either('readBy', 'reads')),
   type: asks<[...OnCell, text: string, options?: { readonly array?: string } | null], Changed | Declined>(

@@ -289,8 +289,6 @@ export type Cell = readonly [
   fillChar: string,
   /** The value does not fit: the cell is filled with #. */
   hashes: boolean,
-  /** An error check warns about it. */
-  warned?: true,
 ];
 
 export type RowCells = readonly (readonly [row: number, cells: readonly Cell[]])[];

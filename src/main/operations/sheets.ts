@@ -105,6 +105,11 @@ export function sheetHandlers(shell: Shell) {
         : { opened: await shell.openExternally(link.external) };
     },
 
+    warnings: (id, index, range) => {
+      const on = at(id, index);
+      const block = blockIn(range);
+      return on === null || block === null ? [] : on.book.warnings(on.i, block);
+    },
     errorChecks: async (id, index) => {
       const on = at(id, index);
       if (on === null) return NOT_OPEN;

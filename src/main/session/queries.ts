@@ -17,6 +17,7 @@ import {
   stepsFor,
   totalsOf,
   traceOf,
+  warningsIn,
 } from '../sheets/index.ts';
 import { piecesOf } from './shownrows.ts';
 import { copying, keyAt } from './steps.ts';
@@ -83,6 +84,10 @@ export function queryMembers(session: SessionState) {
     region: (index: number, row: number, col: number) =>
       stands(index) ? regionAround(session.prep, index, row, col) : null,
     lastCell: (index: number) => (stands(index) ? lastCellOf(session.prep, index) : null),
+    warnings(index: number, range: string): readonly (readonly [row: number, col: number])[] {
+      const area = parseRange(range);
+      return area === null ? [] : warningsIn(session.prep, index, area).map(({ row, col }) => [row, col] as const);
+    },
     // These four may read very many cells, and answer step by step.
     *totals(index: number, range: string): Generator<void, Totals | null, void> {
       const area = parseRange(range);

@@ -5,7 +5,7 @@ import { stepsOf } from '../../xlsx/calc/stepthrough.ts';
 import { reaches, readsOf, type TraceReads } from '../../xlsx/calc/traces.ts';
 import type { TypedValue } from '../../xlsx/numbers/types.ts';
 import { interpret } from '../../xlsx/numbers/typing.ts';
-import { EVERY_CELL } from '../../xlsx/read/areas.ts';
+import { EVERY_CELL, holds } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
@@ -72,29 +72,37 @@ type WarnedRow = Warned & {
   readonly copies: ReadonlyMap<CellRecord, string | null>;
 };
 
-/** By row number. */
-const warnedRows = new WeakMap<SheetCells, Map<number, WarnedRow>>();
+/** By row, and the columns looked at. */
+const warnedRows = new WeakMap<SheetCells, Map<string, WarnedRow>>();
 
 /** Rows whose warnings are kept: some screens. */
 const MOST_WARNED = 2000;
 
-/** The warnings of some rows. Those of a row are kept for as long as all that they were worked out from is the same. */
-export function warningsIn(prep: PreparedView, cells: SheetCells, first: number, last: number): readonly ErrorCheck[] {
+/** The most rows of one block that are looked at. */
+const MOST_ROWS = 2000;
+
+/** The warnings of a block. Those of a row are kept for as long as all that they were worked out from is the same. */
+export function warningsIn(prep: PreparedView, index: number, area: Area): readonly ErrorCheck[] {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return [];
+  const { top, left, right } = area;
+  const bottom = Math.min(area.bottom, top + MOST_ROWS - 1);
   const whole = wholeList(prep, cells);
-  if (whole !== null) return whole.filter(({ row }) => row >= first && row <= last);
+  if (whole !== null) return whole.filter(({ row, col }) => holds({ top, left, bottom, right }, row, col));
   let rows = warnedRows.get(cells);
   if (rows === undefined || rows.size > MOST_WARNED) warnedRows.set(cells, (rows = new Map()));
   const kit = kitOver(prep, cells);
   const found: ErrorCheck[] = [];
-  for (const entry of cells.entries(first, last)) {
-    let row = rows.get(entry.r);
+  for (const entry of cells.entries(top, bottom)) {
+    const key = `${entry.r}:${left}:${right}`;
+    let row = rows.get(key);
     if (row === undefined || !stands(prep, row, cells)) {
       const checked = new CheckedRows(prep, cells);
       const own = cells.row(entry.r);
       checked.rows.set(entry.r, own);
-      for (const cell of own) checked.take(cell);
+      for (const cell of own) if (cell.col >= left && cell.col <= right) checked.take(cell);
       const list = checksOf(checked, kit);
-      rows.set(entry.r, (row = { list, rows: checked.rows, copies: checked.copies, locks: checked.locks }));
+      rows.set(key, (row = { list, rows: checked.rows, copies: checked.copies, locks: checked.locks }));
     }
     found.push(...row.list);
   }

@@ -3,7 +3,7 @@
  * the `PreparedView` the session keeps, and changes nothing.
  */
 export { chartValues, MOST_CELLS } from './charts.ts';
-export { errorChecksOf, stepsFor, traceOf } from './checks.ts';
+export { errorChecksOf, stepsFor, traceOf, warningsIn } from './checks.ts';
 export { cellDetail, editTextOf, linkAt } from './detail.ts';
 export { fitsRow } from './fittedrows.ts';
 export { sheetView } from './layout.ts';

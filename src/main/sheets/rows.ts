@@ -15,7 +15,6 @@ import { extent } from '../../xlsx/read/geometry.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
-import { warningsIn } from './checks.ts';
 import { geometryOf } from './layout.ts';
 import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './overlays.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
@@ -60,12 +59,6 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
     drawn.set(entry.r, sent);
   }
 
-  for (const { row, col } of warningsIn(prep, cells, from, to)) {
-    const sent = drawn.get(row);
-    const at = sent?.findIndex(cell => cell[0] === col) ?? -1;
-    const cell = sent?.[at];
-    if (sent !== undefined && cell !== undefined) sent[at] = [...cell.slice(0, 8), true] as unknown as Cell;
-  }
   return laid === null ? [...drawn] : withEmptyPlaces(drawn, laid, cells, styleOf);
 }
 

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { bookBytes, relsXml } from '../../../test/package.ts';
 import { readThrough } from '../../../test/reading.ts';
 import type { Cell, DrawnLook } from '../../bridge/types.ts';
+import { EVERY_CELL } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import {
@@ -25,6 +26,7 @@ import {
   tabColourOf,
   totalsOf,
   traceOf,
+  warningsIn,
 } from './index.ts';
 
 const font = (inner: string): string => `<font>${inner}<sz val="11"/><name val="Calibri"/></font>`;
@@ -161,12 +163,10 @@ test('rows come as Excel shows them', () => {
   const look = ruled[1] as DrawnLook;
   assert.deepEqual([ruled[2], look.fill, look.font.italic, look.font.name], ['2.000', '#112233', true, 'Calibri']);
   assert.equal(cells.get('A1')?.[1], 0);
-  // A number kept as words has its green triangle, and nothing else here has one.
-  assert.deepEqual(
-    [...cells].flatMap(([ref, cell]) => (cell[8] ? [ref] : [])),
-    readThrough(errorChecksOf(view, 0)).map(({ row, col }) => `${String.fromCharCode(64 + col)}${row}`),
-  );
-  assert.equal(cells.get('E3')?.[8], true);
+  // Among others a number kept as words.
+  const warned = warningsIn(view, 0, EVERY_CELL);
+  assert.equal(warned.find(({ row, col }) => row === 3 && col === 5)?.words, 'a number kept as words');
+  assert.deepEqual(readThrough(errorChecksOf(view, 0)), warned);
   assert.equal(sheetRows(view, 0, 7, 6).length, 0);
 });
 

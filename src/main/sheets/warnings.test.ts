@@ -3,13 +3,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { madeSession } from '../../../test/session.ts';
 import type { Session } from '../session/index.ts';
-import { sheetRows } from './index.ts';
 
 /** The cells of the first ten rows that carry a warning. */
-const warned = ({ prep }: Session): readonly string[] =>
-  sheetRows(prep, 0, 1, 10).flatMap(([row, cells]) =>
-    cells.filter(cell => cell[8] === true).map(([col]) => `${col}:${row}`),
-  );
+const warned = (session: Session): readonly string[] =>
+  session.warnings(0, 'A1:Z10').map(([row, col]) => `${col}:${row}`);
 
 test('a warning comes and goes with the cells beside it and with those it reads', test => {
   const session = madeSession(test, {
@@ -34,4 +31,5 @@ test('a warning comes and goes with the cells beside it and with those it reads'
   assert.deepEqual(warned(session), []);
   session.undoAll();
   assert.deepEqual(warned(session), ['2:2']);
+  assert.deepEqual(session.warnings(0, 'C1:Z10'), [], 'only what is asked about is looked at');
 });

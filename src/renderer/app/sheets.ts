@@ -1,6 +1,7 @@
 /** Showing a sheet, laying it out again, and finding the sheet to show after the sheets themselves changed. */
 import type { ElementId } from '../../bridge/names.ts';
 import type { BookId, SheetLayout, SheetTab } from '../../bridge/types.ts';
+import { blockRef } from '../grid/selection.ts';
 import type { GridSources, Place } from '../grid/types.ts';
 import { answers, qor } from './bridge.ts';
 import { shownNow } from './current.ts';
@@ -23,6 +24,7 @@ function sourcesOf(book: ShownBook, index: number): GridSources {
     looks: book.looks,
     fonts: state.fonts,
     loader: (first, last) => qor.rows(bookId, index, first, last),
+    warnings: answers('warnings') ? area => qor.warnings(bookId, index, blockRef(area)) : null,
     picture: answers('picture') ? n => qor.picture(bookId, index, n) : null,
     chart: answers('chart') ? (n, w, h) => qor.chart(bookId, index, n, w, h) : notDrawn,
   };

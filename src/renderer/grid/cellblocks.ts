@@ -74,6 +74,7 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
       return;
     }
     answered.set(block, request);
+    state.answers++;
     for (let row = block * BLOCK + 1; row <= (block + 1) * BLOCK; row++) state.rows.set(row, NONE);
     for (const [row, cells] of answer) state.rows.set(row, cells);
     schedule();

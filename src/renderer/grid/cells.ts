@@ -15,12 +15,14 @@ import type { Spot } from './reuse.ts';
 import type { Texts } from './text.ts';
 import type { DrawnText, TextBoxes } from './textboxes.ts';
 import type { Area, Cell, GridState } from './types.ts';
+import { isWarned } from './warnings.ts';
 
 type Strip = {
   /** What it was built from; the next row's cells decide the edge between the two. */
   row: number;
   cells: readonly Cell[] | null;
   next: readonly Cell[] | null;
+  warned: ReadonlySet<number> | undefined;
   c0: number;
   c1: number;
   readonly boxes: HTMLElement;
@@ -167,6 +169,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       row: 0,
       cells: null,
       next: null,
+      warned: undefined,
       c0: 0,
       c1: -1,
       boxes: el('div', 'g-strip'),
@@ -189,12 +192,19 @@ export function makeCells(state: GridState, tools: CellTools) {
     boxes.style.height = texts.style.height = px(height);
   }
 
+  /** What it was built from is still the row's. */
+  const stillSays = (strip: Strip, row: number, next: number): boolean =>
+    strip.row === row &&
+    strip.cells === rows.cellsOfRow(row) &&
+    strip.next === rows.cellsOfRow(next) &&
+    strip.warned === state.warned.get(row);
+
   /** Brings a row's strip up to date with its cells and the pane's columns. */
   function drawRow(pane: PaneView, strip: Strip, row: number, next: number, isFirst: boolean): void {
     const { c0, c1 } = pane;
     const cells = rows.cellsOfRow(row);
     const under = rows.cellsOfRow(next);
-    const isSame = strip.row === row && strip.cells === cells && strip.next === under;
+    const isSame = stillSays(strip, row, next);
     leave(strip, pane);
     const [from, to] = isSame && !plainly ? comeIn(strip, pane) : [c0, c1];
     if (from <= to) drawColumns(pane, strip, { row, next, from, to });
@@ -204,6 +214,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     strip.row = row;
     strip.cells = cells;
     strip.next = under;
+    strip.warned = state.warned.get(row);
     strip.c0 = c0;
     strip.c1 = c1;
   }
@@ -333,15 +344,11 @@ export function makeCells(state: GridState, tools: CellTools) {
   }
 
   /** The green triangles of cells that an error check warns about. */
-  function drawWarnings(
-    { baseX }: PaneView,
-    { warningAt, texts }: Strip,
-    { row, from, to, columns, shown }: RowDrawn,
-  ): void {
+  function drawWarnings({ baseX }: PaneView, { warningAt, texts }: Strip, { row, from, to, columns }: RowDrawn): void {
     for (const col of warningAt.keys()) if (col >= from && col <= to) forget(warningAt, col);
     for (let i = 0; i < columns.length - 1; i++) {
       const col = columns[i]!;
-      if (!shown[i]?.[8] || state.mergeAt(row, col) !== null) continue;
+      if (!isWarned(state, row, col) || state.mergeAt(row, col) !== null) continue;
       const node = warnMark(X(col) - baseX, refAt(row, col), z);
       texts.append(node);
       warningAt.set(col, { node });
@@ -521,8 +528,8 @@ export function makeCells(state: GridState, tools: CellTools) {
         strips.set(row, strip);
         stand(pane, strip, row, heightOf(row));
       }
-      const isSame = strip.row === row && strip.cells === rows.cellsOfRow(row) && strip.next === rows.cellsOfRow(next);
-      if (!isSame || strip.c0 !== c0 || strip.c1 !== c1) drawRow(pane, strip, row, next, row === firstShown);
+      if (!stillSays(strip, row, next) || strip.c0 !== c0 || strip.c1 !== c1)
+        drawRow(pane, strip, row, next, row === firstShown);
     }
     for (const row of gone) drop(strips, row);
   }

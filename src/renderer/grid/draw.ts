@@ -22,7 +22,7 @@ export type DrawTools = {
   readonly cells: Cells;
   readonly heads: ReturnType<typeof makeHeads>;
   readonly panes: { readonly [part in keyof Parts]: PaneView };
-  readonly drawn: (visible: VisibleCells) => void;
+  readonly drawn: (visible: VisibleCells, parts: Parts) => void;
 };
 
 export function makeDraw(state: GridState, tools: DrawTools) {
@@ -115,7 +115,7 @@ export function makeDraw(state: GridState, tools: DrawTools) {
     pane('corner', firstPinned);
     heads.drawHeads(parts);
     heads.drawOutline(parts);
-    tools.drawn({ r0: main.r0, r1: main.r1, c0: main.c0, c1: main.c1 });
+    tools.drawn({ r0: main.r0, r1: main.r1, c0: main.c0, c1: main.c1 }, parts);
   }
 
   return { draw, partsNow };

@@ -457,3 +457,26 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
   })()`);
   assert.deepEqual(printed, [true, true, false, 0, '11.733px', 77]);
 });
+
+test('green triangles are asked for where the cells came to rest, and for those in sight alone', async () => {
+  await page.run(`
+    globalThis.bad = [[2, 2], [3, 1]];
+    globalThis.asked = [];
+    grid.show(sheetView, {
+      looks: [],
+      loader: async first => (first === 1 ? [[2, [[2, 0, '5', 'text', null, -1, '', false]]]] : []),
+      warnings: async area => (asked.push(area), bad.filter(([row]) => row >= area.top && row <= area.bottom)),
+    });
+  `);
+  const marks = `document.querySelectorAll('#grid .g-warn').length`;
+  const until = (count: number): Promise<unknown> =>
+    page.run(`(async () => {
+      for (let tries = 0; ${marks} !== ${count} && tries < 200; tries++) await new Promise(then => setTimeout(then, 20));
+      return ${marks};
+    })()`);
+  assert.equal(await until(2), 2);
+  const [asked, ...more] = (await page.run('asked')) as { top: number; right: number; bottom: number }[];
+  assert.ok(more.length === 0 && asked!.top === 1 && asked!.bottom < 100 && asked!.right <= 20, JSON.stringify(asked));
+  await page.run(`bad = [[2, 2]]; grid.refresh()`);
+  assert.equal(await until(1), 1);
+});

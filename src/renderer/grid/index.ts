@@ -36,6 +36,7 @@ import type {
   PrintedPage,
   VisibleCells,
 } from './types.ts';
+import { makeWarnings } from './warnings.ts';
 
 export { colName };
 
@@ -68,6 +69,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     left: paneView(elements.panes.left),
     corner: paneView(elements.panes.corner),
   };
+  const { look } = makeWarnings(state, schedule);
   let visible: VisibleCells | null = null;
   const { draw, partsNow } = makeDraw(state, {
     geometry,
@@ -76,8 +78,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     cells,
     heads,
     panes,
-    drawn: now => {
+    drawn: (now, parts) => {
       visible = now;
+      look(parts);
     },
   });
 
@@ -94,11 +97,13 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     state.threads = new Map((view.threads ?? []).map(thread => [thread.ref, thread]));
   }
 
-  function show(view: GridView, { looks, fonts, loader, picture, chart }: GridSources): void {
+  function show(view: GridView, { looks, fonts, loader, warnings, picture, chart }: GridSources): void {
     state.view = view;
     state.looks = looks ?? [];
     state.fonts = fonts ?? state.fonts;
     state.loader = loader ?? null;
+    state.warnings = warnings ?? null;
+    state.warned.clear();
     state.pictureLoader = picture ?? null;
     state.chartLoader = chart ?? null;
     state.pictures = new Map();

@@ -148,6 +148,8 @@ export type GridSources = {
   readonly looks: readonly Look[];
   readonly fonts?: Typefaces | null;
   readonly loader?: ((first: number, last: number) => Promise<RowCells | null>) | null;
+  /** The cells of a block that an error check warns about. */
+  readonly warnings?: ((area: Area) => Promise<readonly (readonly [row: number, col: number])[]>) | null;
   /** The n-th of the layout's held objects. */
   readonly picture?: ((n: number) => Promise<PictureAnswer>) | null;
   /** The n-th held object at so many points. */
@@ -344,6 +346,11 @@ export type GridState = {
   chartLoader: GridSources['chart'];
   /** A loaded row's cells in column order; a row that is not here is not loaded. */
   rows: Map<number, readonly Cell[]>;
+  /** How many blocks of rows have come. */
+  answers: number;
+  warnings: GridSources['warnings'];
+  /** By row, the columns that an error check warns about. */
+  readonly warned: Map<number, ReadonlySet<number>>;
   /** The row blocks asked for and not failed, each with the number of its request. */
   pending: Map<number, number>;
   /** A fraction: 1 for 100%. */
