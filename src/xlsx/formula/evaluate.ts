@@ -527,7 +527,8 @@ function called(node: FnNode, context: EvalContext): FormulaValue {
 }
 
 function callValue(node: CallNode, context: EvalContext): FormulaValue {
-  const callee = work(node.fn, context);
+  const given = work(node.fn, context);
+  const callee = isError(given) ? (given.lambda ?? given) : given;
   if (isError(callee)) return callee;
   if (!isLambda(callee)) throw new Unsupported('something called with values that is not a LAMBDA');
   return applyLambda(

@@ -36,6 +36,8 @@ export type ErrorValue = {
   readonly code: string;
   /** How many values a LAMBDA takes, as text: only on the #VALUE! of one given the wrong count. */
   readonly argument?: string;
+  /** The LAMBDA that stands in this place of a list: a #CALC! to all but who calls it. */
+  readonly lambda?: LambdaValue;
 };
 
 /** The value of an empty cell; there is one, `BLANK`. */
@@ -272,8 +274,8 @@ export type CalcModel = {
   /** The block a dynamic array spills over from that cell. */
   spillAt(sheet: SheetKey, row: number, col: number): Area | null;
   /**
-   * Notes that this working out made a #CALC! of its own: 3 an empty list (the default), 24 a LAMBDA never called, 1
-   * and 2 many values in one place.
+   * Notes that this working out made a #CALC! of its own: 3 an empty list (the default), 24 a LAMBDA never called, 7
+   * one in a list, 1 and 2 many values in one place.
    */
   madeCalc?(kind?: number): void;
 };

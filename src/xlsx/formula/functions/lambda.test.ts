@@ -67,13 +67,16 @@ cases('a LAMBDA is called over a list', [
   ],
   ['MAKEARRAY(2.5,2,LAMBDA(r,c,r))', '#VALUE!'],
   ['MAKEARRAY(1048576,2,5)', 'refused: a MAKEARRAY bigger than a sheet'],
-  ['MAP(A1:A3,LAMBDA(v,LAMBDA(x,x)))', 'refused: a LAMBDA handing back a LAMBDA, which this app does not work out yet'],
+  // A LAMBDA in a list is a #CALC! to all but who calls it.
+  ['SUM(MAP(A1:A3,LAMBDA(v,LAMBDA(x,x+v))))', '#CALC!'],
+  ['REDUCE("abc",MAP({"a","b"},{"b","x"},LAMBDA(f,t,LAMBDA(w,SUBSTITUTE(w,f,t)))),LAMBDA(w,f,_xlpm.f(w)))', 'xxc'],
 ]);
 
 test('many values in one place are a #CALC! of their kind, and a wrong count says how many were given', () => {
   for (const [text, kind] of [
     ['MAP(A1:A3,LAMBDA(v,{1,2}))', 1],
     ['MAP(A1:A3,LAMBDA(v,B1:B2))', 2],
+    ['SUM(MAP(A1:A3,LAMBDA(v,LAMBDA(x,x))))', 7],
     ['BYROW(A1:B3)', 1],
     ['BYROW(A1:B3,LAMBDA(r,r))', 2],
     ['BYROW({1,2;3,4},LAMBDA(r,r))', 1],
@@ -81,7 +84,7 @@ test('many values in one place are a #CALC! of their kind, and a wrong count say
     const kinds: (number | undefined)[] = [];
     const model = { ...modelOf(cells), madeCalc: (made?: number) => void kinds.push(made) };
     assert.equal(answerOf(stored(text), model, { array: true }), '#CALC!');
-    assert.deepEqual(kinds, [kind], text);
+    assert.deepEqual([...new Set(kinds)], [kind], text);
   }
   const context = contextOf(modelOf(cells), FUNCTIONS, { array: true });
   assert.deepEqual(workOut(stored('MAP(A1:A3,LAMBDA(a,b,a+b))'), context), wrongCount(1));

@@ -15,6 +15,7 @@ import type {
 } from '../types.ts';
 import {
   array,
+  err,
   isArray,
   isError,
   isLambda,
@@ -135,7 +136,10 @@ const isMany = (one: PlainValue | Many): one is Many => typeof one === 'object' 
 function oneOf(answer: FormulaValue, h: FunctionHelper): PlainValue | Many {
   if (isRef(answer)) return h.isMany(answer) ? { many: 2 } : h.scalar(answer);
   if (isArray(answer)) return h.isMany(answer) ? { many: 1 } : h.scalar(answer);
-  if (isLambda(answer)) throw new Unsupported('a LAMBDA handing back a LAMBDA, which this app does not work out yet');
+  if (isLambda(answer)) {
+    h.ctx.model.madeCalc?.(7);
+    return { ...err('#CALC!'), lambda: answer };
+  }
   return answer === MISSING ? 0 : (answer as PlainValue);
 }
 
