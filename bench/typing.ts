@@ -58,6 +58,50 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
   ];
 }
 
+/** Formulas over lists typed on the sheet, each with one answer. */
+const ARRAYS = 1000;
+
+/** What has to be worked out once is not worked out for every value typed after it. */
+function besideOthers(): readonly Measure[] {
+  const text = ledger();
+  const session = openedSession(packed({ Ledger: text }));
+  sheetRows(session.prep, 0, 1, 60);
+  const values = (from: number): number => middle(Array.from({ length: 30 }, (_, at) => typed(session, from + at, at)));
+  const unavoidable = (): number => timed(() => scanSheet(text));
+  return [
+    {
+      what: 'a value after a row was put in',
+      beside: 'walking the text once',
+      promised: { ms: 50 },
+      measure: () => {
+        answered(session, () => session.shiftLines(0, 'row', 50, 1, true));
+        typed(session, 60, 5);
+        return { took: values(100), unavoidable: unavoidable() };
+      },
+    },
+    {
+      what: 'a value beside 1,000 array formulas',
+      beside: 'walking the text once',
+      promised: { ms: 50 },
+      measure: () => {
+        for (let row = 1; row <= ARRAYS; row++) {
+          answered(session, () => session.type(0, `M${row}`, `=SUM((C${row}:C${row + 9}>1)*1)`));
+        }
+        return { took: values(5000), unavoidable: unavoidable() };
+      },
+    },
+    {
+      what: 'its undo',
+      beside: 'walking the text once',
+      promised: { ms: 50 },
+      measure: () => {
+        const undo = () => timed(() => answered(session, () => session.undo(session.changes()[0]?.id ?? 0)));
+        return { took: middle(Array.from({ length: 10 }, undo)), unavoidable: unavoidable() };
+      },
+    },
+  ];
+}
+
 const SHEETS = 200;
 
 function amongMany(): readonly Measure[] {
@@ -80,5 +124,6 @@ function amongMany(): readonly Measure[] {
 export const measures: readonly Measure[] = [
   ...onLargeSheet('100,000 rows by 10', false),
   ...onLargeSheet('the same with a total under each column', true),
+  ...besideOthers(),
   ...amongMany(),
 ];
