@@ -13,7 +13,6 @@ import { openWindow } from './window.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'calvora-stranger-'));
 const faults: string[] = [];
-const requests: unknown[] = [];
 let window: DesktopWindow;
 const run = (script: string) => window.driver.run(script);
 
@@ -31,8 +30,7 @@ before(async () => {
     policy: "default-src 'none'; script-src 'self'",
     preload: `host => Object.defineProperty(globalThis, 'bridge', { value: Object.freeze({ ...host }) })`,
     onRequest: (channel, args) => {
-      requests.push(channel);
-      return args;
+      return channel === 'refuse' ? { ok: false } : args;
     },
     onAddress: () => {},
     onFault: fault => faults.push(fault.kind),
@@ -172,7 +170,16 @@ test('a page that shakes off what holds it is shown anew', async () => {
 });
 
 test('the window closes when the person says so, whatever the page does to its ground', async () => {
+  await run(`box.onblur = () => (bridge.ask('refuse', []), setTimeout(() => box.focus())); box.focus(); 0`);
+  let refusing = 0;
+  window.setCloseQuestion(async () => {
+    refusing++;
+    return false;
+  });
+  for (let closed = 0; closed < 3; closed++) await window.close();
+  assert.equal(refusing, 1, 'a page that refuses each time is not asked for ever');
   await run(`
+    box.onblur = null;
     addEventListener('beforeunload', event => event.preventDefault());
     document.documentElement.replaceChildren();
     document.documentElement.remove();

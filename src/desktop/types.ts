@@ -138,7 +138,7 @@ export interface DesktopWindow {
   /**
    * Asked whenever the person closes the window or chooses Quit: true lets it close. Without one it closes. Before it, the
    * text box being typed into is left, and what the page asks for then is answered; an answer whose `ok` is false (a text
-   * that was refused) keeps the window open without a question. So does a box or picker still on the screen.
+   * that was refused) keeps the window open without a question, twice. So does a box or picker still on the screen.
    */
   setCloseQuestion(mayClose: () => Promise<boolean>): void;
   /**

@@ -32,6 +32,8 @@ const COMMANDS: Readonly<Record<EditCommand, string>> = { cut: 'Cut', copy: 'Cop
 const LEAVING = 5000;
 /** How long it may take to hear that a question is asked or answered. One that hangs is not waited for. */
 const HEARING = 500;
+/** Whoever closes the window so often means it, whatever the page refuses. */
+const REFUSALS = 3;
 /** A page whose process ends more often than this in a minute is given up. */
 const RELOADS = 3;
 
@@ -197,6 +199,8 @@ async function furnish(
 
   let question: () => Promise<boolean> = async () => true;
   let closing: Promise<boolean> | null = null;
+  /** In a row: how often the page kept the window open because of what it held. */
+  let refusals = 0;
 
   /** Leaves the box being typed into, and waits for what the page sends then. "silent": the page answers no more. */
   const leaveBox = async (): Promise<'left' | 'refused' | 'silent'> => {
@@ -235,7 +239,8 @@ async function furnish(
       if (destroyed) return true;
       if (questions.isAsking()) return false;
       const left = await leaveBox();
-      if (left === 'refused') return false;
+      if (left === 'refused' && ++refusals < REFUSALS) return false;
+      refusals = 0;
       if (left === 'silent') await revive();
       if (!(await question())) return false;
       await destroy();
