@@ -4,7 +4,7 @@
  */
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { PasteItem } from '../src/xlsx/rail/paste.ts';
-import type { RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
+import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import { cellsOf, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
@@ -54,12 +54,17 @@ const TYPED = [
   '=SEQUENCE(2)',
 ];
 
-/** A cell of a sheet: one that is there as a rule, else one near those that are. */
+/** The first cell of a change that stands in cells. */
+const cellOf = ({ ref }: RailEntry): CellPlace | null => parseRef(ref.split(':')[0]!);
+
+/** A cell of a sheet: one that is there as a rule, else one near those that are, or where something was changed before. */
 export function somewhere(
   rail: Rail,
   sheet: SheetInfo,
   random: Random,
 ): { readonly row: number; readonly col: number } {
+  const changed = random.below(3) === 0 ? rail.list().filter(entry => entry.sheet === sheet.key && cellOf(entry)) : [];
+  if (changed.length > 0) return cellOf(random.pick(changed))!;
   const opened = sheet.orig === null ? null : rail.reader.sheet(sheet.orig);
   const row = opened && opened.rows.length > 0 ? random.pick(opened.rows) : null;
   const cells = row && opened && random.below(10) < 7 ? cellsOf(opened.text, row) : [];
@@ -160,11 +165,11 @@ const LINES: MixStep = {
   name: 'rows and columns',
   weight: 6,
   make: (rail, random) => {
-    const changed = rail.list().filter(entry => entry.sheet !== null && parseRef(entry.ref.split(':')[0]!));
+    const changed = rail.list().filter(entry => entry.sheet !== null && cellOf(entry));
     const entry = changed.length > 0 && random.below(2) === 0 ? random.pick(changed) : null;
     const sheet = worksheets(rail).find(({ key }) => key === entry?.sheet) ?? random.pick(worksheets(rail));
     if (!sheet) return null;
-    const { row, col } = (entry && parseRef(entry.ref.split(':')[0]!)) ?? somewhere(rail, sheet, random);
+    const { row, col } = (entry && cellOf(entry)) ?? somewhere(rail, sheet, random);
     const axis = random.pick(['row', 'col']);
     const at = Math.max(1, (axis === 'row' ? row : col) - random.below(2));
     return rail.shiftLines(sheet.key, { axis, at, count: 1 + random.below(3), insert: random.below(2) === 0 });

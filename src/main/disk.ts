@@ -426,7 +426,7 @@ export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: Sa
   if (done.refused !== null) return refuse(done.refused, bytes, done.fingerprint);
 
   const name = basename(filePath);
-  const changes = rail.list().filter(entry => entry.group === undefined).length;
+  const changes = rail.list().filter(({ group, kind }) => group === undefined && kind !== 'back').length;
   const says =
     changes === 0
       ? `Saved ${name} back exactly as it was opened.`

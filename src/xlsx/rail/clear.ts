@@ -243,11 +243,12 @@ function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly V
   const values: ValueEntry[] = [];
   for (const under of inOrder(rail, 'back')) {
     const was = whatWent(under);
-    if (was.kind === 'value' && was.part === part && inArea(was, area)) putAway(rail, under, group);
+    if (was.kind === 'value' && was.part === part && inArea(was, area)) putAway(rail, under, { group });
   }
   for (const under of typed) {
     const { was, hadFormula, copies } = under;
-    if (was.kind === 'blank' && !hadFormula && !givesLook(under) && copies === undefined) putAway(rail, under, group);
+    if (was.kind === 'blank' && !hadFormula && !givesLook(under) && copies === undefined)
+      putAway(rail, under, { group });
     else values.push({ ...under, id: nextId(rail), group, typed: '', value: { kind: 'blank', v: null }, under });
   }
   putValues(rail, values);

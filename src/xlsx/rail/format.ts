@@ -7,7 +7,7 @@ import { measured } from '../display/heights.ts';
 import { excelCode } from '../numbers/typedformat.ts';
 import type { Area } from '../read/types.ts';
 import { familyOf } from '../write/fontfamilies.ts';
-import { areaRef, blockOf, covers, inArea, wholeKind } from './areas.ts';
+import { areaRef, blockOf, covers, inArea, meets, wholeKind } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
 import { NO_SUCH_SHEET } from './checks.ts';
 import {
@@ -26,9 +26,19 @@ import { showsNeed } from './looks.ts';
 import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
 import { heightsProblem } from './rowfit.ts';
 import { runAt } from './runs.ts';
-import { drop, keep, nextId, put, putBack, refuse, standing } from './state.ts';
+import { drop, inOrder, keep, nextId, put, putAway, putBack, refuse, standing } from './state.ts';
 import { columnNeeds, commonColumns, gapsBetween, needAt, rowNeeds } from './styled.ts';
-import type { Block, FormatAttribute, FormatEntry, PasteEntry, RailState, Refusal, SheetKey, Styled } from './types.ts';
+import type {
+  BackEntry,
+  Block,
+  FormatAttribute,
+  FormatEntry,
+  PasteEntry,
+  RailState,
+  Refusal,
+  SheetKey,
+  Styled,
+} from './types.ts';
 import { counted } from './words.ts';
 
 export type Attribute = FormatAttribute | 'numFmtCode';
@@ -87,7 +97,7 @@ export const validFormat = (rail: RailState, attribute: string, to: FormatValue)
 export type Formatted = {
   readonly ok: true;
   /** Null when every cell shows it already. */
-  readonly entry: FormatEntry | null;
+  readonly entry: FormatEntry | BackEntry | null;
   /** Older entries for the same thing went. */
   readonly removed: boolean;
   /** What was formatted: the block grown over joined cells. */
@@ -159,7 +169,12 @@ function formatWith(
   const differs = now
     ? wholeDiffers(rail, state, part, grown, attribute, to)
     : blockDiffers(rail, state, part, grown, attribute, to);
-  if (!differs && covered.length === 0) return { ok: true, entry: null, removed: false, area };
+  const under = covered.at(-1);
+  if (!differs && under === undefined) return { ok: true, entry: null, removed: false, area };
+  const gone = new Map(covered.map(one => [keyOfEntry(one), one]));
+  if (!differs && under && asInFile(rail, part, grown, attribute)) {
+    return { ok: true, entry: putAway(rail, under, { ...extra, gone }), removed: true, area };
+  }
 
   const entry: FormatEntry = {
     id: nextId(rail),
@@ -171,7 +186,7 @@ function formatWith(
     attr: attribute,
     to,
     ...extra,
-    ...(covered.length > 0 ? { gone: new Map(covered.map(one => [keyOfEntry(one), one])) } : {}),
+    ...(gone.size > 0 ? { gone } : {}),
   };
   put(rail, entry);
   const heights = heightsProblem(rail);
@@ -180,6 +195,13 @@ function formatWith(
   for (const one of covered) put(rail, one);
   return refuse(heights);
 }
+
+/** Whether a property of a block is the file's own whatever is taken back: no other change gives its cells a look. */
+const asInFile = (rail: RailState, part: string, area: Area, attribute: FormatAttribute): boolean =>
+  // Typing gives cells a number format, and wraps them.
+  attribute !== 'numFmt' &&
+  attribute !== 'wrap' &&
+  !inOrder(rail, 'format').some(entry => entry.part === part && meets(entry.area, area));
 
 /** Formats a block in a code as Excel writes it, `builtin` naming the built-in it is on this computer. */
 export function codeFormat(

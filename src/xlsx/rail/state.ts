@@ -133,10 +133,9 @@ export const coversMember = (entry: RailEntry | null): boolean =>
   entry !== null && (entry.group !== undefined || entry.under != null);
 
 /** Lets the file's own show again where an entry stands. The change that says so keeps it. */
-export function putAway(rail: RailState, entry: RailEntry, group?: number): BackEntry {
+export function putAway(rail: RailState, entry: RailEntry, more: Pick<BackEntry, 'group' | 'gone'> = {}): BackEntry {
   const { sheet, part, ref } = entry;
-  const of = group === undefined ? {} : { group };
-  const back: BackEntry = { id: nextId(rail), kind: 'back', sheet, part, ref, ...of, under: entry };
+  const back: BackEntry = { id: nextId(rail), kind: 'back', sheet, part, ref, ...more, under: entry };
   put(rail, back);
   return back;
 }

@@ -94,6 +94,17 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       /^A formula reads cells at the end of "Figures"/,
     ],
     [{ sheets: { Sum: sheet(cell('A1', 'SUM(Data!A1:A1048576)')) } }, rows(5, 1), null],
+    [
+      {
+        ...data(''),
+        parts: {
+          'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['t', 'table', '../tables/table1.xml']]),
+          'xl/tables/table1.xml': '<table name="T" ref="A1:B4"><sortState ref="D9:E9"/></table>',
+        },
+      },
+      rows(9, 1, false),
+      /^Row 9 would take away all of the sort on "Figures"/,
+    ],
   ];
   for (const [parts, change, sentence, text] of cases) {
     const formulas = text === undefined ? [] : [formula(text)];

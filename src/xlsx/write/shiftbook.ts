@@ -15,7 +15,16 @@ import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
 import { axisEnd, lastLine, linesOf, moveIndex, moveSpan } from './refshift.ts';
 import { naming, ownOrNaming, type ShiftBook } from './shiftgate.ts';
-import { CHART_TYPE, movedRefs, sheetParts, shiftElements, splice, TABLE_TYPE, vmlShapes } from './shiftparts.ts';
+import {
+  CHART_TYPE,
+  movedRefs,
+  sheetParts,
+  shiftElements,
+  splice,
+  TABLE_BLOCKS,
+  TABLE_TYPE,
+  vmlShapes,
+} from './shiftparts.ts';
 import { afterCells, shiftFormulasOn, shiftSheet } from './shiftsheet.ts';
 import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
 import { contentTypes, workbookRels } from './structure.ts';
@@ -26,7 +35,6 @@ export { changeWords, MAX_INSERT, naming, shiftProblem } from './shiftgate.ts';
 const NAMES: ReadonlySet<string> = new Set(['definedName']);
 const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
-const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
 const NOTES: ReadonlySet<string> = new Set(['comment']);
 
 const NOTE_GONE = 'shiftbook: a note the change takes away — shiftProblem refuses that';

@@ -32,9 +32,11 @@ import { cellFormulas, formulaElements, mayNameSheets, placed, sharedProblem } f
 import {
   CHART_TYPE,
   CHARTEX_TYPE,
+  movedRefs,
   type SheetParts,
   sheetParts,
   shiftElements,
+  TABLE_BLOCKS,
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
@@ -424,7 +426,7 @@ const arraysStay: Step = ({ text, scan, change, S }) => {
   return `The formula in ${colName(col)}${row} of ${S} is shared in a way this app cannot read. Insert or delete rows and columns in Excel.`;
 };
 
-const tablesStay: Step = ({ book, parts, change }) => {
+const tablesStay: Step = ({ book, parts, change, S }) => {
   for (const part of parts.tables) {
     const table = findTag(partText(book.pkg, part), 'table');
     const area = parseRange(table?.attrs.get('ref') ?? '');
@@ -432,7 +434,9 @@ const tablesStay: Step = ({ book, parts, change }) => {
     const name = table.attrs.get('displayName') ?? table.attrs.get('name') ?? '';
     return `The table "${name}" is in the way (${areaText(area)}). Inserting or deleting rows and columns through a table is not built yet.`;
   }
-  return null;
+  // A table that shrank or moved may keep a sort of cells that are not its own.
+  const sorted = parts.tables.some(part => movedRefs(partText(book.pkg, part), TABLE_BLOCKS, change) === null);
+  return sorted ? filterGone(S, change, 'sort') : null;
 };
 
 const filtersStay: Step = ({ text, tail, change, S }) => {

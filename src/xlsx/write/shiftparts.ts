@@ -131,6 +131,9 @@ export function shiftElements(
   return { text: splice(text, splices), lost, bad };
 }
 
+/** The elements of a table's part that name blocks of its sheet. */
+export const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
+
 /** A part with the blocks that these elements name moved; null when the change takes one of them away. */
 export function movedRefs(
   text: string,

@@ -67,12 +67,12 @@ export async function formatting(kit: FamilyKit): Promise<void> {
   });
   await step(6, async () => {
     await menu('fmt-bold');
-    now = await reads(({ changes, boldPressed }) => changes.length === 0 && boldPressed === 'false');
+    now = await reads(({ dirty, boldPressed }) => dirty === false && boldPressed === 'false');
     const { weight } = await lookUntil('B2', b2 => b2.weight === plain.weight);
     say(
-      now.changes.length === 0 && weight === plain.weight && now.boldPressed === 'false',
-      '⭐ Ctrl+B again takes it off — and as the cells are as they were, no change stands',
-      `${now.changes.length}; ${weight}; ${now.boldPressed}`,
+      now.changes[0] === 'Inputs!B2:C3: As it was opened' && weight === plain.weight && now.boldPressed === 'false',
+      '⭐ Ctrl+B again takes it off — and the change list says that the cells are as they were',
+      `${now.changes[0]}; ${weight}; ${now.boldPressed}`,
     );
   });
   await step(7, async () => {
@@ -81,6 +81,11 @@ export async function formatting(kit: FamilyKit): Promise<void> {
       '⛔ and the workbook says nothing is unsaved — not "0 changes not saved" (seen in the first shot)',
       now.state,
     );
+    await menu('undo');
+    now = await reads(({ boldPressed }) => boldPressed === 'true');
+    say(now.boldPressed === 'true', '⭐ Ctrl+Z gives back what was there: they are bold again', now.boldPressed);
+    await menu('undo');
+    await reads(({ changes }) => changes.length === 0);
   });
   await step(8, async () => {
     await press('#fmt-colours');
