@@ -6,6 +6,7 @@
  */
 import { fileFormula } from '../calc/typedformula.ts';
 import { blankParts, packed, type TextPart } from '../files/blank.ts';
+import { counted } from '../numbers/drawnumber.ts';
 import type { MoneyCodes, PlainCellValue } from '../numbers/types.ts';
 import { isPlainNumber } from '../numbers/typing.ts';
 import { scanSheet } from '../read/sheet.ts';
@@ -113,7 +114,7 @@ export function workbookFrom(
       markup += cell;
       if (place >= right) right = place + 1;
     }
-    if (line.end - line.start >= LONG_LINE) note(`Line ${row} is so long that Excel would cut it in two`);
+    if (line.end - line.start >= LONG_LINE) note(`Line ${counted(row)} is so long that Excel would cut it in two`);
     if (markup !== '') {
       cells.put(`<row r="${row}">${markup}</row>`);
       bottom = row;
