@@ -5,22 +5,25 @@
  * One workbook is open at a time. A file is read, checked and known to open before the person is asked about unsaved work,
  * and only then is anything on the screen replaced.
  */
-import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import type { BookId, BookView, OpenAnswer, OpenRefusal, StartRow } from '../bridge/types.ts';
 import type { ComputerFacts } from '../desktop/types.ts';
 import type { BaseStore } from '../hearthkit/store.ts';
 import { newWorkbook } from '../xlsx/files/blank.ts';
-import { isLocked, unlock } from '../xlsx/files/locked.ts';
+import { isLocked, unlocking } from '../xlsx/files/locked.ts';
+import { counted } from '../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, TypingLocale } from '../xlsx/numbers/types.ts';
 import { openWorkbook } from '../xlsx/read/workbook.ts';
 import { looksUtf8, TEXT_EXTENSIONS } from '../xlsx/tools/textfile.ts';
+import { MOST_MEGABYTES } from '../xlsx/tools/textfilelines.ts';
 import type { Dialogs } from './dialogs.ts';
 import { sameFile, writeAll } from './disk.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
 import { availability, isOpenablePath, labelFor, list, remember } from './recents.ts';
 import { openSession, type Session, type SessionOptions, textWorkbook } from './session/index.ts';
+import type { Slices } from './slices.ts';
 
 /** How this computer writes and reads values, made from its regional settings. */
 export type Settings = { readonly locale: Locale; readonly typing: TypingLocale; readonly codeFor: MoneyCodes };
@@ -36,6 +39,8 @@ export type DoorNeeds = {
   readonly confirmLetters: Dialogs['confirmLetters'];
   /** Offers to put back work that waits for a file just about to open; null where there is none, or it is left waiting. */
   readonly offerWork: (filePath: string, label: string) => Promise<OpenAnswer | null>;
+  /** Checks a password in slices, so that others are answered meanwhile. */
+  readonly inSlices: Slices['inSlices'];
   /** Asks about unsaved work; false when the person stays. */
   readonly mayLeave: () => Promise<boolean>;
   /** Gives a workbook just opened its crash journal, if it may have one. */
@@ -81,6 +86,8 @@ export function createDoor(needs: DoorNeeds) {
     if (!isOpenablePath(filePath)) return refused(extensionRefusal(filePath));
     const { available, reason } = availability(filePath);
     if (!available) return refused(reason ?? '');
+    const tooBig = sizeRefusal(filePath);
+    if (tooBig !== null) return refused(tooBig);
 
     if (!asked) {
       const work = await needs.offerWork(filePath, label);
@@ -99,9 +106,16 @@ export function createDoor(needs: DoorNeeds) {
         letters = await needs.confirmLetters(label);
         if (letters === 'cancel') return CANCELED;
       }
-      const made = readFile(filePath, bytes, { password, letters, dpr });
+      let made: Read | OpenRefusal;
+      try {
+        made = await readFile(filePath, bytes, { password, letters, dpr });
+      } catch (error) {
+        needs.report(error);
+        return refused(UNREADABLE_BOOK);
+      }
       if ('opened' in made) return made;
       read = made;
+      waited ||= read.lock !== null;
       if (mayAsk) {
         waited ||= openBook()?.dirty() === true;
         if (!(await needs.mayLeave())) return CANCELED;
@@ -135,11 +149,11 @@ export function createDoor(needs: DoorNeeds) {
   }
 
   /** Unlocks, makes a workbook of a text file, reads: all that can refuse a file before anything is asked. */
-  function readFile(
+  async function readFile(
     filePath: string,
     disk: Uint8Array,
     { password, letters, dpr }: { readonly password: string | null; readonly letters: Letters; readonly dpr: number },
-  ): Read | OpenRefusal {
+  ): Promise<Read | OpenRefusal> {
     const label = labelFor(filePath);
     const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
     const ext = extname(filePath).toLowerCase();
@@ -155,7 +169,13 @@ export function createDoor(needs: DoorNeeds) {
     if (isLocked(disk)) {
       const locked: OpenRefusal = { opened: false, locked: true, handle: handles.for(filePath), label };
       if (password === null) return locked;
-      const unlocked = unlock(disk, password);
+      const unlocked = await needs.inSlices(
+        'unlock',
+        () => null,
+        () => unlocking(disk, password),
+      );
+      // Another password was asked about meanwhile.
+      if (unlocked === null) return CANCELED;
       if (unlocked.bytes === null) return { ...locked, reason: unlocked.refused.says };
       bytes = unlocked.bytes;
       lock = { password, disk };
@@ -277,6 +297,14 @@ export function createDoor(needs: DoorNeeds) {
 // ---- Reading and writing files --------------------------------------------------------------------------------------------------
 
 type Letters = 'utf8' | 'excel' | 'cancel' | null;
+
+/** Why a text file is not read, by its size alone. */
+function sizeRefusal(path: string): string | null {
+  if (!TEXT_EXTENSIONS.has(extname(path).toLowerCase())) return null;
+  const megabytes = Math.ceil((statSync(path, { throwIfNoEntry: false })?.size ?? 0) / 1_000_000);
+  if (megabytes <= MOST_MEGABYTES) return null;
+  return `This text file is ${counted(megabytes)} MB large, and this app opens text files of up to ${MOST_MEGABYTES} MB. Nothing has been opened.`;
+}
 
 function bytesOf(path: string): Uint8Array | null {
   try {

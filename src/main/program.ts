@@ -56,6 +56,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   const books = new Map<BookId, Session>();
   const handles = new Handles();
   const queue = createQueue();
+  const slices = createSlices(queue);
   let window: DesktopWindow | null = null;
   /** The person has agreed to close the window. */
   let ending = false;
@@ -141,6 +142,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     documents: places.documents,
     confirmLetters: dialogs.confirmLetters,
     offerWork,
+    inSlices: slices.inSlices,
     mayLeave,
     keepJournal: (session, dpr) => keepJournal(session, { ...journalled(), dpr }),
     letGo,
@@ -182,7 +184,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
       return settings().codeFor;
     },
     ...dialogs,
-    ...createSlices(queue),
+    ...slices,
     openPath: door.openPath,
     openListed: door.openListed,
     closeBook,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { handsOn } from '../../test/hands.ts';
@@ -171,6 +171,36 @@ test('a locked workbook asks for its password', async () => {
   const closing = closeBook(book);
   await program.answer("Don't save");
   await closing;
+});
+
+test('while a password is checked for long, everything else is answered', async () => {
+  const locked = Buffer.from(lock(newWorkbook(), 'open sesame').bytes as Uint8Array);
+  // As many rounds as six digits say: some two seconds.
+  locked.write('999999', locked.indexOf('spinCount="') + 'spinCount="'.length);
+  const path = put('Slow.xlsx', locked);
+  const { handle } = await open<{ readonly handle: string }>(path);
+  const [answered, slowest] = await program.page<[number, number]>(`(async () => {
+    let checked = false;
+    const checking = qor.unlock('${handle}', 'open sesame').then(() => (checked = true));
+    let [answered, slowest] = [0, 0];
+    while (!checked) {
+      const asked = performance.now();
+      await qor.recentWorkbooks();
+      slowest = Math.max(slowest, performance.now() - asked);
+      answered++;
+    }
+    await checking;
+    return [answered, slowest];
+  })()`);
+  assert.ok(answered > 10, `${answered} answers meanwhile, the slowest after ${slowest} ms`);
+});
+
+test('a text file too large to be read is refused by its size', async () => {
+  const path = put('Huge.csv', '');
+  truncateSync(path, 600_000_000);
+  const { reason } = await open<{ readonly reason: string }>(path);
+  assert.match(reason, /^This text file is 600 MB large, and this app opens text files of up to 200 MB\./);
+  rmSync(path);
 });
 
 test('letters that look like UTF-8 are asked about', async () => {

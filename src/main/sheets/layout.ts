@@ -91,6 +91,36 @@ function chosenOn({ views: { pane, selections } }: ReaderSheet): SheetLayout['ch
 export const heldOn = ({ book, theme }: PreparedView, { info, drawing }: ReaderSheet): readonly HeldObject[] =>
   info.part === null ? [] : heldObjects(book.pkg, info.part, drawing, theme);
 
+/** So many joined areas are drawn as they stand. */
+const FEW_JOINS = 1_000;
+
+const apart = new WeakMap<readonly Area[], readonly Area[]>();
+
+/** What is spent on finding them apart: columns looked at. */
+const MOST_LOOKED_AT = 50_000_000;
+
+/** Joined areas lie beside each other. Where a file lays thousands over the same cells, the highest counts. */
+function joinsApart(merges: readonly Area[]): readonly Area[] {
+  if (merges.length <= FEW_JOINS) return merges;
+  let found = apart.get(merges);
+  if (found !== undefined) return found;
+  /** By column the last row that an area taken so far holds. */
+  const until = new Int32Array(MAX_COL + 1);
+  let left = MOST_LOOKED_AT;
+  found = merges
+    .toSorted((a, b) => a.top - b.top)
+    .filter(area => {
+      let col = area.left;
+      while (col <= area.right && until[col]! < area.top) col++;
+      left -= col - area.left + 1;
+      if (col <= area.right || left < 0) return false;
+      until.fill(area.bottom, area.left, area.right + 1);
+      return true;
+    });
+  apart.set(merges, found);
+  return found;
+}
+
 /** Lays a sheet out and remembers the room of its columns. */
 function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: number): LayoutFacts {
   const { layout, room } = roomOn(prep, sheet, dpr);
@@ -109,7 +139,7 @@ function roomOn(
   dpr: number,
 ): { readonly layout: LayoutFacts; readonly room: SheetGeometry } {
   const digit = digitOf(prep);
-  const layout = sheetLayout(sheet, { parseRange, dpr, digit });
+  const layout = sheetLayout({ ...sheet, merges: joinsApart(sheet.merges) }, { parseRange, dpr, digit });
   const widths = new Map<number, number>();
   const { cols, merges, views, format } = sheet;
   const room: SheetGeometry = {

@@ -3,6 +3,7 @@
  * file's own inputs, to exactly what Excel stored for it. Here a formula is worked out, held to the file, and everything
  * a change reaches is put in the order it must be worked out, or refused with the formula named.
  */
+import { budgeted } from '../formula/budget.ts';
 import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { walk } from '../formula/parser.ts';
 import type { EvalContext, FormulaNode, PlainValue, SheetKey } from '../formula/types.ts';
@@ -109,7 +110,9 @@ export function clearNotes(state: CalcState): void {
 }
 
 /** Works one formula of the file out over the cells as they stand. Raises the calculator's refusals. */
-export function compute(state: CalcState, formula: CalcFormula): Outcome {
+export const compute = (state: CalcState, formula: CalcFormula): Outcome => budgeted(() => computeNow(state, formula));
+
+function computeNow(state: CalcState, formula: CalcFormula): Outcome {
   clearNotes(state);
   const parsed = treeOf(formula);
   if (!parsed.ok) throw new Error(`calc: ${formula.key} has no formula that can be read`);
@@ -163,7 +166,12 @@ function check(state: CalcState, formula: CalcFormula): string | null {
   if (formula.t === 'dataTable') {
     // Its own working out reaches the table again and must find nothing against it.
     formula.memo.problem = null;
-    return laidOver(state, FILE_ALONE, () => state.whatIf.check(state, formula));
+    try {
+      return laidOver(state, FILE_ALONE, () => state.whatIf.check(state, formula));
+    } catch (error) {
+      formula.memo.problem = undefined;
+      throw error;
+    }
   }
   const stored = sheetOf(state, formula.sheet)?.values.at(formula.row, formula.col);
   if (
@@ -350,6 +358,8 @@ export class Walk {
   }
 }
 
+type FormulaRefusal = CalcRefusal & { readonly formula: CalcFormula };
+
 export type Reach = { readonly ok: true; readonly walk: Walk; readonly order: Int32Array };
 
 /**
@@ -362,7 +372,7 @@ export function reach(
   forced: readonly SheetCell[],
   read: readonly CalcFormula[] = [],
   proven: ReadonlySet<CalcFormula> = NONE_PROVEN,
-): Reach | Required<CalcRefusal> {
+): Reach | FormulaRefusal {
   const walk = new Walk();
   const blocks: Waiting[] = cells.map(({ sheet, row, col }) => {
     return { sheet, block: { top: row, left: col, bottom: row, right: col }, from: -1, spill: false };
@@ -414,7 +424,7 @@ export function reach(
   return refused(state, walk.waitingStill(), 'is part of a loop of formulas that depend on each other');
 }
 
-function refused(state: CalcState, formula: CalcFormula, problem: string): Required<CalcRefusal> {
+function refused(state: CalcState, formula: CalcFormula, problem: string): FormulaRefusal {
   return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };
 }
 

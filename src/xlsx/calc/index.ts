@@ -5,6 +5,7 @@
  * It is built in a moment (tables and names alone are read) and keeps what it learns for as long as it lives. It is only
  * ever asked about the workbook it was built over: whoever owns one builds another when that changes.
  */
+import { together } from '../formula/budget.ts';
 import { FUNCTIONS } from '../formula/functions/index.ts';
 import { namesOf, objectsOf } from '../formula/reads.ts';
 import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from './check.ts';
@@ -16,7 +17,7 @@ import { arraysOver, readAhead, readersOf, readsOf, whatIfAt } from './readers.t
 import { recalculate } from './recalculate.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
-import { FILE_ALONE } from './state.ts';
+import { FILE_ALONE, TOO_MUCH } from './state.ts';
 import type { CalcBook, CalcOptions, CalcState, Calculator } from './types.ts';
 import { WHAT_IF_TABLES } from './whatif.ts';
 
@@ -26,15 +27,26 @@ export { NOT_HELD } from './typed.ts';
 export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
   const state = stateOver(book, options);
   return {
-    affected: (cells, options) => affected(state, cells, options),
-    recalculate: (typed, forced, rowsNow, more) => recalculate(state, typed, forced, rowsNow, more),
+    affected: (cells, options) =>
+      together(
+        () => affected(state, cells, options),
+        () => TOO_MUCH,
+      ),
+    recalculate: (typed, forced, rowsNow, more) =>
+      together(
+        () => recalculate(state, typed, forced, rowsNow, more),
+        () => TOO_MUCH,
+      ),
     selfCheck: formula => selfCheck(state, formula),
     subtotalReaders: changed => subtotalReaders(state, changed),
     arraysOver: blocks => arraysOver(state, blocks),
     evaluateAt: (sheet, row, col) => evaluateAt(state, sheet, row, col),
     evaluateRule: (sheet, row, col, text, anchor) => evaluateRule(state, sheet, row, col, text, anchor),
     evaluateRuleWith: (typed, sheet, row, col, text, anchor) =>
-      evaluateRuleWith(state, typed, sheet, row, col, text, anchor),
+      together(
+        () => evaluateRuleWith(state, typed, sheet, row, col, text, anchor),
+        () => TOO_MUCH,
+      ),
     cellsNamed: (sheet, text, at) => cellsNamed(state, sheet, text, at),
     workPiece: (sheet, row, col, text) => workPiece(state, sheet, row, col, text),
     formulaAt: (sheet, row, col) => formulaAt(state, sheet, row, col),

@@ -3,6 +3,7 @@
  * it stood in the cell it is applied to, its relative references moved from the rule's first cell. Nothing here changes
  * anything: what is laid over the workbook is gone when the answer is given.
  */
+import { budgeted, whileTime } from '../formula/budget.ts';
 import { cellResult, evaluate } from '../formula/evaluate.ts';
 import { parse, walk } from '../formula/parser.ts';
 import type { EvalContext, FormulaNode, ParseAnswer, PlainValue, SheetArea, SheetKey } from '../formula/types.ts';
@@ -54,7 +55,7 @@ function contextAt(
   };
 }
 
-/** A colour rule's formula at one cell, for drawing; null when it cannot be read or worked out. */
+/** A colour rule's formula at one cell, for drawing; null when it cannot be read or worked out, or not in time. */
 export function evaluateRule(
   state: CalcState,
   sheet: SheetKey,
@@ -65,10 +66,12 @@ export function evaluateRule(
 ): PlainValue | null {
   const parsed = read(state, text);
   if (!parsed.ok) return null;
-  return orNull(() => {
-    const context = contextAt(state, sheet, row, col, anchor, parsed.ast, { drawing: true });
-    return cellResult(evaluate(parsed.ast, context), context);
-  });
+  return whileTime(() =>
+    orNull(() => {
+      const context = contextAt(state, sheet, row, col, anchor, parsed.ast, { drawing: true });
+      return budgeted(() => cellResult(evaluate(parsed.ast, context), context));
+    }),
+  );
 }
 
 /** The cells a text names, for a list to pick from, a sparkline or a chart; null when it names none. */

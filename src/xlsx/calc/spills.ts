@@ -6,6 +6,7 @@
 import { toArray } from '../formula/evaluate.ts';
 import type { ArrayValue, ErrorValue, EvalContext, FormulaValue, PlainValue } from '../formula/types.ts';
 import { BLANK, err, isError, isLambda, MISSING, NA, num, tallOf, Unsupported } from '../formula/values.ts';
+import { counted } from '../numbers/drawnumber.ts';
 import { holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -39,6 +40,7 @@ export function spilled(state: CalcState, formula: CalcFormula, answer: ArrayVal
   const { row, col } = formula;
   const { last, height } = tallOf(answer);
   const area = { top: row, left: col, bottom: row + height - 1, right: col + last.length - 1 };
+  if (area.bottom <= MAX_ROW && area.right <= MAX_COL) fillable(state, formula, area);
   const blocked = wayOf(state, formula, area);
   if (blocked?.sub === 5 && formula.typed) {
     throw new WholeRefusal(
@@ -50,6 +52,21 @@ export function spilled(state: CalcState, formula: CalcFormula, answer: ArrayVal
   const values = answer.rows.map(each => each.map(spilledValue));
   const spill: Spill = { area, ref: areaText(area), values, block: false };
   return { value: values[0]![0]!, spill, blocked: null, dynamic: true };
+}
+
+/** The most cells that one formula fills: each is worked out, held and written anew at every change that reaches it. */
+const MOST_FILLED = 100_000;
+
+/** Refuses an answer over more cells, before any is looked at. */
+function fillable(state: CalcState, formula: CalcFormula, { top, left, bottom, right }: Area): void {
+  const cells = (bottom - top + 1) * (right - left + 1);
+  if (cells <= MOST_FILLED) return;
+  const most = `${counted(MOST_FILLED)} from one formula`;
+  throw formula.typed
+    ? new WholeRefusal(
+        `${placeOf(state, formula)} would fill ${counted(cells)} cells, and this app fills up to ${most}`,
+      )
+    : new Unsupported(`an answer that fills ${counted(cells)} cells, where this app fills up to ${most}`);
 }
 
 function spilledValue(value: FormulaValue): PlainValue {
@@ -110,6 +127,7 @@ export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue
   const rowAt = (i: number): readonly FormulaValue[] | undefined => head[i] ?? (i < height ? last : undefined);
   const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
   const area = olderBlock(formula) ?? own;
+  fillable(state, formula, area);
   const refuse = (typed: string, filed: string): Error =>
     formula.typed ? new WholeRefusal(`${placeOf(state, formula)} ${typed}`) : new Unsupported(filed);
 

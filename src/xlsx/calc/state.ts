@@ -4,7 +4,7 @@
  * whatever one lays over the file is put back when it ends, by a refusal or a fault too.
  */
 import { LaidValues, SheetGrids } from './grid.ts';
-import type { CalcFormula, CalcState, Laid } from './types.ts';
+import type { CalcFormula, CalcRefusal, CalcState, Laid } from './types.ts';
 
 /** Something laid over the file: nothing but what is given, to begin with. */
 export function laidWith(given: Partial<Pick<Laid, 'typed' | 'rows' | 'joinsNow'>> = {}): Laid {
@@ -64,6 +64,13 @@ export function refusalOf(error: unknown): { readonly why: string; readonly whol
   if (!(error instanceof Error) || !('unsupported' in error) || error.unsupported !== true) return null;
   return { why: error.message, whole: 'whole' in error && error.whole === true };
 }
+
+/** What is answered where a change reaches more formulas than can be worked out in ten seconds. */
+export const TOO_MUCH: CalcRefusal = {
+  ok: false,
+  why: 'What this change reaches takes more than ten seconds to work out',
+  tooMuch: true,
+};
 
 /** A formula's place in a sentence: "Totals!B3", or "B3" where the calculator does not name sheets. */
 export function placeOf(state: CalcState, formula: Pick<CalcFormula, 'sheet' | 'ref'>): string {

@@ -2,6 +2,7 @@
  * Formulas a person types. They have no stored answer to be held to, so they are held to something else: they may use
  * only what this app works out as Excel does, and they are worked out as Excel works out what is typed, over arrays.
  */
+import { budgeted } from '../formula/budget.ts';
 import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { EXCEL_NAMES } from '../formula/excelnames.ts';
 import { functionsThat } from '../formula/functions/index.ts';
@@ -64,7 +65,10 @@ export function memoOf(state: CalcState, cacheKey: string): FormulaMemo {
 
 /** What a typed formula comes to. Every refusal is raised as a whole clause. */
 export function computeTyped(state: CalcState, formula: CalcFormula): Outcome {
-  const outcome = outcomeOf(state, workTyped(state, formula));
+  const outcome = outcomeOf(
+    state,
+    budgeted(() => workTyped(state, formula)),
+  );
   const { richWhy } = state.options;
   if (outcome.rich !== null && richWhy !== null && richWhy !== undefined) {
     throw new WholeRefusal(`${placeOf(state, formula)} comes to ${outcome.rich.err}, and this workbook ${richWhy}`);

@@ -204,7 +204,13 @@ export type AffectedAnswer =
   | CalcRefusal;
 
 /** `why` is one clause without a closing full stop; the caller completes it. */
-export type CalcRefusal = { readonly ok: false; readonly why: string; readonly formula?: CalcFormula };
+export type CalcRefusal = {
+  readonly ok: false;
+  readonly why: string;
+  readonly formula?: CalcFormula;
+  /** No formula is at fault: all of them together take too long. */
+  readonly tooMuch?: true;
+};
 
 /** One typed cell. */
 export type TypedInput = ValueInput | FormulaInput | WhatIfInput;

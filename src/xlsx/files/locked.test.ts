@@ -3,6 +3,7 @@ import { createCipheriv, createHash, createHmac } from 'node:crypto';
 import { test } from 'node:test';
 import { readCompound, writeCompound } from './compound.ts';
 import { isLocked, lock, REFUSALS, unlock } from './locked.ts';
+import { done, spun } from './rounds.ts';
 import type { LockReason } from './types.ts';
 
 /** Something that begins as a package does. */
@@ -167,4 +168,23 @@ test('a workbook locked with SHA-1 and AES-128, as older versions do, opens', ()
   });
   assert.deepEqual(unlock(file, 'old'), { bytes, refused: null });
   assert.equal(reasonOf(file, 'new'), 'wrongPassword');
+});
+
+test('a hash is hashed on with the number of each round on either side, in steps', () => {
+  const first = Buffer.from('start');
+  const slowly = (rounds: number, before: boolean): string => {
+    let h: Buffer = first;
+    for (let i = 0; i < rounds; i++) {
+      const number = Buffer.from(Uint32Array.of(i).buffer);
+      h = createHash('sha512')
+        .update(Buffer.concat(before ? [number, h] : [h, number]))
+        .digest();
+    }
+    return h.toString('hex');
+  };
+  for (const side of ['before', 'after'] as const) {
+    assert.equal(done(spun(first, 1_200, 'sha512', side)).toString('hex'), slowly(1_200, side === 'before'), side);
+    assert.equal(done(spun(first, 0, 'sha512', side)).toString('hex'), first.toString('hex'));
+  }
+  assert.equal([...spun(first, 1_200, 'sha512', 'after')].length, 2);
 });

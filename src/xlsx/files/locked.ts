@@ -7,6 +7,7 @@
  */
 import { createCipheriv, createDecipheriv, createHmac, hash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { isCompound, readCompound, writeCompound } from './compound.ts';
+import { done, type HashName, MOST_SPIN, spun } from './rounds.ts';
 import type { CompoundNode, LockReason, LockResult } from './types.ts';
 
 /** The largest locked file that is opened. Whoever writes one asks this first, so as not to write what stays closed. */
@@ -16,7 +17,6 @@ export const MOST_BYTES = 200 * 1024 * 1024;
 const SEGMENT = 4096;
 const BLOCK_SIZE = 16;
 const SPIN = 100_000;
-const MOST_SPIN = 10_000_000;
 
 /** What each key or vector is made for, as MS-OFFCRYPTO fixes it. */
 const BLOCK = {
@@ -26,8 +26,6 @@ const BLOCK = {
   hmacKey: Buffer.from('5fb2ad010cb9e1f6', 'hex'),
   hmacValue: Buffer.from('a0677f02b22c8433', 'hex'),
 };
-
-type HashName = 'sha1' | 'sha256' | 'sha384' | 'sha512';
 
 /** Hash names as a file writes them, with the bytes of each. */
 const HASHES: ReadonlyMap<string, { readonly name: HashName; readonly size: number }> = new Map([
@@ -78,17 +76,8 @@ function fit(bytes: Uint8Array, length: number): Buffer {
   return fitted;
 }
 
-/** The password hashed over and over, which is what makes guessing slow, and this too. */
-function passwordHash(password: string, salt: Uint8Array, spin: number, name: HashName): Buffer {
-  let h = digest(name, salt, Buffer.from(password, 'utf16le'));
-  const round = Buffer.alloc(4 + h.length);
-  for (let i = 0; i < spin; i++) {
-    round.writeUInt32LE(i);
-    round.set(h, 4);
-    h = hash(name, round, 'buffer');
-  }
-  return h;
-}
+const passwordHash = (password: string, salt: Uint8Array, spin: number, name: HashName): Generator<void, Buffer> =>
+  spun(digest(name, salt, Buffer.from(password, 'utf16le')), spin, name, 'before');
 
 function encrypt(data: Uint8Array, key: Uint8Array, vector: Uint8Array): Buffer {
   const cipher = createCipheriv(`aes-${key.length * 8}-cbc`, key, vector).setAutoPadding(false);
@@ -120,7 +109,7 @@ export function lock(packageBytes: Uint8Array, password: string): LockResult {
     encrypt(value, packageKey, vectorFor(dataSalt, block, 'sha512')).toString('base64');
 
   const salt = randomBytes(16);
-  const h = passwordHash(password, salt, SPIN, 'sha512');
+  const h = done(passwordHash(password, salt, SPIN, 'sha512'));
   const verifier = randomBytes(16);
   const underPassword = (value: Uint8Array, block: Uint8Array) =>
     encrypt(value, fit(digest('sha512', h, block), 32), salt).toString('base64');
@@ -238,8 +227,11 @@ const DATA_SPACES: CompoundNode = {
 
 // ---------------------------------------------------------------- unlocking
 
-/** The package inside a locked workbook. What needs no hashing is checked first: the hashing is the slow part. */
-export function unlock(bytes: Uint8Array, password: string): LockResult {
+/** The package inside a locked workbook. */
+export const unlock = (bytes: Uint8Array, password: string): LockResult => done(unlocking(bytes, password));
+
+/** The same in steps. What needs no hashing is checked first: the hashing is the slow part. */
+export function* unlocking(bytes: Uint8Array, password: string): Generator<void, LockResult> {
   if (typeof password !== 'string' || password === '') return refused('wrongPassword');
   if (bytes.length > MOST_BYTES) return refused('tooBig');
   const file = readCompound(bytes);
@@ -250,7 +242,7 @@ export function unlock(bytes: Uint8Array, password: string): LockResult {
   const locked = readDescription(new TextDecoder().decode(info.subarray(8)));
   if (locked === null) return refused('olderLock');
   try {
-    return open(locked, stream, password);
+    return yield* open(locked, stream, password);
   } catch {
     // A value that is no whole number of blocks, or of a length its key cannot have.
     return refused('damaged');
@@ -310,14 +302,14 @@ function startTag(markup: string, name: string): Attributes | null {
   return attribute => new RegExp(`\\b${attribute}="([^"]*)"`).exec(tag)?.[1] ?? null;
 }
 
-function open(locked: LockedBy, stream: Uint8Array, password: string): LockResult {
+function* open(locked: LockedBy, stream: Uint8Array, password: string): Generator<void, LockResult> {
   const { encryptor, data, integrity, passwordHashName, dataHashName } = locked;
   const decoded = (attributes: Attributes, name: string) => Buffer.from(attributes(name) ?? '', 'base64');
   // AES knows no other.
   if (Number(data('blockSize') ?? BLOCK_SIZE) !== BLOCK_SIZE) return refused('damaged');
 
   const salt = decoded(encryptor, 'saltValue');
-  const h = passwordHash(password, salt, locked.spin, passwordHashName);
+  const h = yield* passwordHash(password, salt, locked.spin, passwordHashName);
   const underPassword = (name: string, block: Uint8Array) => {
     const key = fit(digest(passwordHashName, h, block), locked.passwordKeyLength);
     return decrypt(decoded(encryptor, name), key, fit(salt, BLOCK_SIZE));

@@ -11,6 +11,7 @@ import { general } from '../numbers/drawnumber.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import type { Locale } from '../numbers/types.ts';
 import { interpret } from '../numbers/typing.ts';
+import { holdList, readText, spend } from './budget.ts';
 import { keptColumn } from './functions/columns.ts';
 import { compare as compareText, equal as textEqual } from './textorder.ts';
 import type {
@@ -19,7 +20,6 @@ import type {
   CalcModel,
   CoercionContext,
   ErrorValue,
-  EvalContext,
   FormulaValue,
   PlainValue,
   RefValue,
@@ -28,13 +28,6 @@ import type {
 import { array, BLANK, isError, MISSING, oneCell, refValue, tallArray, Unsupported, VALUE } from './values.ts';
 
 export { compareText, MISSING, refValue, textEqual };
-
-/** Takes steps off what a working out may still spend: what ends a formula without end in a refusal. */
-export function spend(context: Pick<EvalContext, 'budget'>, steps: number): void {
-  const { budget } = context;
-  if (budget !== undefined && (budget.left -= steps) < 0)
-    throw new Unsupported('more steps than this app takes to work out one formula');
-}
 
 // ---------------------------------------------------------------- one value
 
@@ -114,12 +107,15 @@ export function toBool(value: FormulaValue, context: CoercionContext): boolean |
 // ---------------------------------------------------------------- text and numbers
 
 const GENERAL = { numFmtId: 0, code: 'General' };
+/** What it takes to find out whether a text is a number, a date or neither, in steps. */
+const READ_AS_NUMBER = 10;
 const PLAIN_DIGITS = /^\d{1,15}$/;
 const SIGN_AND_SPACES = /^(\s*[+-])\s+(?=\S)/;
 
 /** Text as typing reads it into a cell formatted General; what typing would keep as anything but a number is #VALUE!. */
 export function textToNumber(text: string, context: CoercionContext): number | ErrorValue {
   if (PLAIN_DIGITS.test(text)) return Number(text);
+  spend(READ_AS_NUMBER + (text.length >> 4));
   const { today } = context;
   if (today === undefined || today === null)
     throw new Error('coerce: text is read as a number on a day, and none is given');
@@ -155,6 +151,7 @@ const ROOM = 20;
 export function numberText(n: number, locale: Locale | null | undefined = EN_US): string {
   if (n === 0) return '0';
   if (Number.isInteger(n) && Math.abs(n) < 1e15) return String(n);
+  spend(2);
   const text = general(fromNumber(n), locale ?? EN_US, n < 0 ? ROOM + 1 : ROOM);
   if (text === null) throw new Error(`coerce: ${n} does not fit as text`);
   return text;
@@ -198,6 +195,7 @@ export function compare(
   const b = filled(second, a);
   if (typeof a === 'number' && typeof b === 'number') return sameFifteen(a, b) ? 0 : a < b ? -1 : 1;
   if (typeof a === 'string' && typeof b === 'string') {
+    readText(a.length < b.length ? a : b);
     return equality ? (textEqual(a, b) ? 0 : 1) : compareText(a, b);
   }
   if (typeof a === 'boolean' && typeof b === 'boolean') return a === b ? 0 : a ? 1 : -1;
@@ -242,7 +240,7 @@ const FEW = 32;
  * A value as rows of plain values. A large area reads only the cells that hold something, and the empty rows below them
  * are said once, so a whole column costs its filled cells.
  */
-export function toArray(value: FormulaValue, context: CoercionContext & Pick<EvalContext, 'budget'>): ArrayValue {
+export function toArray(value: FormulaValue, context: CoercionContext): ArrayValue {
   if (typeof value === 'object') {
     if (value.kind === 'array') return value;
     if (value.kind === 'ref') return value.areas.length === 1 ? cellsOf(value, context) : array([[VALUE]]);
@@ -250,7 +248,7 @@ export function toArray(value: FormulaValue, context: CoercionContext & Pick<Eva
   return array([[scalar(value, context)]]);
 }
 
-function cellsOf(reference: RefValue, context: CoercionContext & Pick<EvalContext, 'budget'>): ArrayValue {
+function cellsOf(reference: RefValue, context: CoercionContext): ArrayValue {
   const { model } = context;
   if (model === undefined) throw new Error('coerce: a reference needs a model to be read through');
   const area = reference.areas[0]!;
@@ -266,15 +264,17 @@ function cellsOf(reference: RefValue, context: CoercionContext & Pick<EvalContex
     }
     return array(rows);
   }
-  const column = width === 1 ? columnOf(area, model, context) : null;
+  const column = width === 1 ? columnOf(area, model) : null;
   if (column !== null) return column;
   const empty: PlainValue[] = new Array<PlainValue>(width).fill(BLANK);
+  spend(width >> 3);
   const head: PlainValue[][] = [];
   model.each(sheet, area, (row, col, value) => {
     while (head.length <= row - top) head.push(empty);
     let cells = head[row - top]!;
     if (cells === empty) {
-      spend(context, width);
+      spend(width);
+      holdList(1, width);
       cells = head[row - top] = empty.slice();
     }
     cells[col - left] = value;
@@ -288,14 +288,14 @@ type KeptList = { readonly bottom: number; readonly list: ArrayValue };
 const EMPTY_CELL: readonly PlainValue[] = [BLANK];
 
 /** A long column as a list, made once for all the formulas that read it; null for one that is not kept. */
-function columnOf(area: SheetArea, model: CalcModel, context: Pick<EvalContext, 'budget'>): ArrayValue | null {
+function columnOf(area: SheetArea, model: CalcModel): ArrayValue | null {
   const part = keptColumn(model, area, true);
   if (part === null) return null;
   const { top, bottom } = area;
   const { column, count } = part;
-  spend(context, count);
   const known = column.kept.get('as a list') as KeptList | undefined;
   if (known?.bottom === bottom) return known.list;
+  holdList(count, 1);
   const head: (readonly PlainValue[])[] = [];
   for (let i = 0; i < count; i++) {
     const place = column.rows[i]! - top;

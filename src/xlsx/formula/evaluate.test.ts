@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { contextOf, modelOf, workOut } from '../../../test/cells.ts';
+import { budgeted } from './budget.ts';
 import { compare, numberText, toBool } from './coerce.ts';
 import { cellResult } from './evaluate.ts';
 import type { EvalContext, FormulaValue, FunctionEntry, PlainValue } from './types.ts';
@@ -187,9 +188,9 @@ test('an array formula works element by element', () => {
 });
 
 test('a whole column costs its filled cells', () => {
-  const budget = { left: 1_000, deep: 0 };
-  assert.equal(found('SUM((A:A>1)*A:A)', { array: true, budget }), 5);
-  assert.equal(found('SUM(-(A:Z&"x"="1x"))', { array: true, budget }), -1);
+  const within = (text: string) => budgeted(() => found(text, { array: true }), { left: 500 });
+  assert.equal(within('SUM((A:A>1)*A:A)'), 5);
+  assert.equal(within('SUM(-(A:Z&"x"="1x"))'), -1);
 });
 
 test('names and tables read their cells', () => {

@@ -6,11 +6,12 @@
  * Cells are read through the context's model, and only when something needs their values: a reference stays a
  * reference until then. The worksheet functions are handed in with the context, since they build on this module.
  *
- * Every node worked out takes a step off the working out's budget, and how many stand inside each other is counted:
- * a workbook's LAMBDA that calls itself without end, or one that nests without end, ends in a refusal.
+ * Every node worked out takes a step off the working out's budget (`budget.ts`): a workbook's LAMBDA that calls itself
+ * without end, or one that nests without end, ends in a refusal.
  */
 
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import { budgeted, enter, holdList, holdText, keepOnly, leave, listBytes, roomNow, spend } from './budget.ts';
 import {
   compare,
   compareText,
@@ -18,7 +19,6 @@ import {
   numberText,
   scalar,
   snapped,
-  spend,
   textEqual,
   textToNumber,
   toArray,
@@ -93,7 +93,6 @@ export {
   refValue,
   scalar,
   snapped,
-  spend,
   textEqual,
   toArray,
   toBool,
@@ -102,18 +101,12 @@ export {
   Unsupported,
 };
 
-/** Steps one working out may take: some seconds of the only thread. */
-const STEPS = 10_000_000;
-
-/** Steps inside each other; at most about half the stack. */
-const DEEPEST = 500;
-
 /** Names and LAMBDA calls inside each other. */
 const MAX_DEPTH = 32;
 
 /** A formula's value, which may still be a reference, an array or a LAMBDA. */
 export function evaluate(node: FormulaNode, context: EvalContext): FormulaValue {
-  return work(node, context.budget === undefined ? { ...context, budget: { left: STEPS, deep: 0 } } : context);
+  return budgeted(() => work(node, context));
 }
 
 function work(node: FormulaNode, context: EvalContext): FormulaValue {
@@ -130,11 +123,9 @@ function work(node: FormulaNode, context: EvalContext): FormulaValue {
       return reference(node, context);
     default:
   }
-  const budget = context.budget!;
-  if (--budget.left < 0) spend(context, 0);
-  if (++budget.deep > DEEPEST) throw new Unsupported('more steps inside each other than this app follows');
+  enter();
   const value = composed(node, context);
-  budget.deep--;
+  leave();
   return value;
 }
 
@@ -270,12 +261,14 @@ function chain(node: OpNode | PairNode, context: EvalContext): FormulaValue {
     steps.push(first);
     first = first.a;
   }
-  spend(context, steps.length - 1);
+  spend(steps.length - 1);
+  const room = roomNow();
   let value = work(first, context);
   for (let i = steps.length - 1; i >= 0; i--) {
     const step = steps[i]!;
     const right = work(step.b, context);
-    value = step.t === 'op' ? operation(step, value, right, context) : paired(step, value, right, context);
+    value = step.t === 'op' ? operation(step, value, right, context) : paired(step, value, right);
+    giveBack(room, value);
   }
   return value;
 }
@@ -353,7 +346,9 @@ function joinedText(a: FormulaValue, b: FormulaValue, context: EvalContext): str
   if (typeof left !== 'string') return left;
   if (typeof right !== 'string') return right;
   if (left.length + right.length > MAX_TEXT) throw new Unsupported('a text longer than a cell holds');
-  return left + right;
+  const both = left + right;
+  holdText(both);
+  return both;
 }
 
 function eachNumber(
@@ -371,11 +366,11 @@ function eachNumber(
 
 // ---------------------------------------------------------------- the operators of references
 
-function paired(node: PairNode, a: FormulaValue, b: FormulaValue, context: EvalContext): FormulaValue {
+function paired(node: PairNode, a: FormulaValue, b: FormulaValue): FormulaValue {
   if (isError(a)) return a;
   if (isError(b)) return b;
   if (!isRef(a) || !isRef(b)) return VALUE;
-  return node.t === 'range' ? boxed(a, b) : overlaps(a, b, context);
+  return node.t === 'range' ? boxed(a, b) : overlaps(a, b);
 }
 
 /** The smallest block that holds both sides. */
@@ -396,8 +391,8 @@ function boxed(a: RefValue, b: RefValue): FormulaValue {
   return refValue([box]);
 }
 
-function overlaps(a: RefValue, b: RefValue, context: EvalContext): FormulaValue {
-  spend(context, a.areas.length * b.areas.length);
+function overlaps(a: RefValue, b: RefValue): FormulaValue {
+  spend(a.areas.length * b.areas.length);
   const found: SheetArea[] = [];
   for (const x of a.areas) {
     for (const y of b.areas) {
@@ -419,13 +414,11 @@ function union(items: readonly FormulaNode[], context: EvalContext): FormulaValu
   if (!values.every(isRef)) return VALUE;
   const areas = values.flatMap(value => value.areas);
   // Names that each name another one twice come to more blocks than there is room for.
-  spend(context, areas.length);
+  spend(areas.length);
   return refValue(areas);
 }
 
 // ---------------------------------------------------------------- many values at once
-
-type ArrayContext = CoercionContext & Pick<EvalContext, 'budget'>;
 
 /**
  * An operation on two values element by element. A single row or column stretches; past the end of the other side
@@ -436,7 +429,7 @@ export function broadcast(
   a: FormulaValue,
   b: FormulaValue,
   operation: (a: PlainValue, b: PlainValue) => PlainValue,
-  context: ArrayContext,
+  context: CoercionContext,
 ): ArrayValue {
   const x = tallOf(toArray(a, context));
   const y = tallOf(toArray(b, context));
@@ -452,9 +445,13 @@ export function broadcast(
     const rowX = rowOf(x, i);
     const rowY = rowOf(y, i);
     if (made === null || rowX !== lastX || rowY !== lastY) {
-      spend(context, width);
-      if (width === 1) made = oneCell(operation(elementOf(rowX, 0), elementOf(rowY, 0)), made);
-      else {
+      spend(width);
+      if (width === 1) {
+        const before: readonly PlainValue[] | null = made;
+        made = oneCell(operation(elementOf(rowX, 0), elementOf(rowY, 0)), made);
+        if (made !== before) holdList(1, 1);
+      } else {
+        holdList(1, width);
         const cells = new Array<PlainValue>(width);
         for (let j = 0; j < width; j++) cells[j] = operation(elementOf(rowX, j), elementOf(rowY, j));
         made = cells;
@@ -479,14 +476,15 @@ function elementOf(row: readonly PlainValue[] | undefined, j: number): PlainValu
 export function mapArray(
   value: FormulaValue,
   operation: (value: PlainValue) => PlainValue,
-  context: ArrayContext,
+  context: CoercionContext,
 ): ArrayValue {
   const { head, last, height } = tallOf(toArray(value, context));
   let seen: readonly PlainValue[] | null = null;
   let made: readonly PlainValue[] | null = null;
   const turned = (row: readonly PlainValue[]): readonly PlainValue[] => {
     if (row !== seen) {
-      spend(context, row.length);
+      spend(row.length);
+      holdList(1, row.length);
       made = row.length === 1 ? oneCell(operation(row[0]!), made) : row.map(operation);
       seen = row;
     }
@@ -523,7 +521,28 @@ function called(node: FnNode, context: EvalContext): FormulaValue {
   if (entry.unsupported !== undefined && !(context.drawing === true && entry.drawOk === true))
     throw new Unsupported(`${node.name}, ${entry.unsupported}`);
   if (node.args.length < entry.min || node.args.length > entry.max) return VALUE;
-  return entry.fn(node.args, new Helper(context), node);
+  const room = roomNow();
+  const value = entry.fn(node.args, new Helper(context), node);
+  giveBack(room, value);
+  return value;
+}
+
+/** From so many bytes on it is worth finding out what of them is still held. */
+const MUCH = 1_000_000;
+
+/**
+ * Of what was made on the way to a value only the value itself stays. A piece of a text may keep the whole of it, and a
+ * LAMBDA the names it knows: what was made for those stays held.
+ */
+function giveBack(before: number, value: FormulaValue): void {
+  const taken = before - roomNow();
+  if (taken === 0 || typeof value === 'string' || isLambda(value)) return;
+  if (!isArray(value)) keepOnly(before, 0);
+  else if (taken > MUCH) {
+    const { head, last } = tallOf(value);
+    if (!head.some(row => row.some(one => typeof one === 'string')))
+      keepOnly(before, listBytes(head.length, last.length));
+  }
 }
 
 function callValue(node: CallNode, context: EvalContext): FormulaValue {
@@ -549,7 +568,8 @@ export function applyLambda(called: LambdaValue, values: readonly FormulaValue[]
   params.forEach((param, i) => {
     env = { name: param.name.toLowerCase(), value: values[i] ?? MISSING, outer: env };
   });
-  return evaluate(called.body, { ...called.context, depth, env, budget: context.budget! });
+  spend(5);
+  return work(called.body, { ...called.context, depth, env });
 }
 
 function bound(name: string, context: EvalContext): FormulaValue {
@@ -579,7 +599,7 @@ class Helper implements FunctionHelper {
   }
 
   evWith(node: FormulaNode, context: EvalContext): FormulaValue {
-    return evaluate(node, context);
+    return work(node, context);
   }
 
   val(node: FormulaNode): PlainValue | Missing {
@@ -652,6 +672,6 @@ class Helper implements FunctionHelper {
   }
 
   spend(steps: number): void {
-    spend(this.ctx, steps);
+    spend(steps);
   }
 }

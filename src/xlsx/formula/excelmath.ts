@@ -5,13 +5,19 @@
  *
  * High precision is fixed point: a bigint standing for its value times 10^-60. Every quotient is cut toward zero.
  */
+import { spend } from './budget.ts';
+
 export const ONE = 10n ** 60n;
+
+/** What a series of so many digits takes, in steps of a working out. */
+const SERIES = 100;
 
 const mul = (a: bigint, b: bigint): bigint => (a * b) / ONE;
 const div = (a: bigint, b: bigint): bigint => (a * ONE) / b;
 
 /** z + z³/3 + z⁵/5 + …; with `alternate` z − z³/3 + z⁵/5 − …, which is the arctangent. */
 function oddSeries(z: bigint, alternate: boolean): bigint {
+  spend(SERIES);
   const square = mul(z, z);
   let power = z;
   let sum = 0n;
@@ -168,6 +174,7 @@ export function exp(x: number): number {
   if (x > 709.782712893384) return Number.POSITIVE_INFINITY;
   if (x < -745.1332191019412) return 0;
   if (x === 0) return 1;
+  spend(SERIES);
   const parts = partsOf(x);
   const shift = parts.exponent - 63;
   const product = parts.mantissa * LOG2E_X87;
@@ -203,6 +210,7 @@ export function exp(x: number): number {
 
 /** Sine and cosine, the angle brought within an eighth of a turn by the x87's π. */
 function sineAndCosine(x: number): { sine: bigint; cosine: bigint } {
+  spend(SERIES);
   const quarter = PI_X87 / 2n;
   const angle = fixed(x);
   let turns = angle / quarter;
@@ -265,6 +273,7 @@ function sqrtFixed(f: bigint): bigint {
 
 export function atan(x: number): number {
   if (Math.abs(x) < TINY) return x;
+  spend(SERIES);
   let z = fixed(x);
   for (let i = 0; i < 6; i++) z = div(z, ONE + sqrtFixed(ONE + mul(z, z)));
   return toDouble(64n * oddSeries(z, true));

@@ -6,6 +6,7 @@
  * The tables hold what was measured. A character outside them makes the question decline with `Unsupported`: a place in
  * the order is never guessed.
  */
+import { spend } from './budget.ts';
 import { Unsupported } from './values.ts';
 
 // ---------------------------------------------------------------- letter case
@@ -393,13 +394,18 @@ function findAll(pattern: Pattern, first: number, last: number, chars: readonly 
   return from;
 }
 
+/** A pattern may be tried at every letter of a text, each time nearly to its end. */
+const matched = (pattern: string, text: string): void => spend((text.length * (128 + pattern.length)) >> 8);
+
 /** Whether the whole text is as the pattern says: "*" any run, "?" any one character, "~" makes either plain. */
 export function wildMatch(pattern: string, text: string): boolean {
+  matched(pattern, text);
   return whicheverCase(fold => matches(pattern, text, fold), false);
 }
 
 /** The first place at or after `start` where the pattern fits, in characters from 0, or -1. */
 export function search(find: string, within: string, start: number): number {
+  matched(find, within);
   return whicheverCase(fold => placeIn(find, within, start, fold), -1);
 }
 

@@ -280,14 +280,6 @@ export type CalcModel = {
   madeCalc?(kind?: number): void;
 };
 
-/** What one working out may still spend; shared by all its steps, and the one thing in a context that changes. */
-export type Budget = {
-  /** Steps: one a node, and what functions spend on long lists. */
-  left: number;
-  /** How many steps now stand inside each other. */
-  deep: number;
-};
-
 /** A LET or LAMBDA name in scope. */
 export type Binding = {
   /** In lower case. */
@@ -329,8 +321,6 @@ export type EvalContext = CoercionContext & {
   /** How many names and LAMBDA calls this step stands inside. */
   readonly depth?: number;
   readonly env?: Binding | null;
-  /** Made by the outermost `evaluate` where none is given. */
-  readonly budget?: Budget;
 };
 
 // ---------------------------------------------------------------- worksheet functions

@@ -1,7 +1,8 @@
 /**
- * The values a formula computes with and their makers. Nothing is imported here but types, so that every module of the
- * language, the worksheet functions included, can start from these.
+ * The values a formula computes with and their makers. Nothing is imported here but types and the budget, so that every
+ * module of the language, the worksheet functions included, can start from these.
  */
+import { hold, spend } from './budget.ts';
 import type {
   ArrayValue,
   Blank,
@@ -18,29 +19,10 @@ import type {
   SheetArea,
   TallRows,
 } from './types.ts';
+import { Unsupported } from './unsupported.ts';
 
-/**
- * Raised wherever a formula cannot be worked out exactly as Excel works it. Its message continues "uses …". Nothing in
- * the formula language catches it: the calculator makes a refusal of it.
- */
-export class Unsupported extends Error {
-  readonly unsupported = true;
-
-  constructor(reason: string) {
-    super(reason);
-    this.name = 'Unsupported';
-  }
-}
-
-/** Null for what the calculator does not work out. */
-export function orNull<T>(work: () => T): T | null {
-  try {
-    return work();
-  } catch (error) {
-    if (error instanceof Unsupported) return null;
-    throw error;
-  }
-}
+export { orNull } from './unsupported.ts';
+export { Unsupported };
 
 export const BLANK: Blank = Object.freeze({ kind: 'blank' });
 
@@ -118,7 +100,10 @@ export function tallArray(tall: TallRows): ArrayValue {
     kind: 'array',
     tall,
     get rows() {
+      // Whoever asks for them goes through them, the empty ones too.
+      spend(Math.ceil((height * (last.length + 3)) / 16));
       if (rows === null) {
+        hold(height * 8);
         rows = head.slice();
         while (rows.length < height) rows.push(last);
       }

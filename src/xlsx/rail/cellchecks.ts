@@ -2,6 +2,7 @@
  * The checks of typing for the many cells of one change. What one cell is asked, each is asked; only which formulas they
  * reach is asked of all at once, because those are mostly the same.
  */
+import { TOO_MUCH } from '../calc/state.ts';
 import type { SheetCell } from '../calc/types.ts';
 import type { Today } from '../numbers/types.ts';
 import type { Area } from '../read/types.ts';
@@ -79,7 +80,9 @@ export class CellChecks {
     const cells = this.#reaching;
     if (cells.length === 0) return null;
     const asked = (count: number) => reachedProblem(this.#rail, cells.slice(0, count));
-    if (asked(cells.length) === null) return null;
+    const whole = asked(cells.length);
+    if (whole === null) return null;
+    if (whole === TOO_MUCH.why) return `${whole}. So nothing is changed.`;
     let [fine, not] = [0, cells.length];
     while (not - fine > 1) {
       const middle = (fine + not) >>> 1;

@@ -128,7 +128,9 @@ function reachProblem(rail: RailState, sheet: SheetKey, row: number, col: number
 /** What keeps a formula that some cells reach from being worked out. Only one that stands now refuses. */
 export function reachedProblem(rail: RailState, cells: readonly SheetCell[]): string | null {
   const { calc, forced: proven } = calcNow(rail);
-  if (calc.affected(cells, { proven }).ok) return null;
+  const first = calc.affected(cells, { proven });
+  if (first.ok) return null;
+  if (first.tooMuch) return first.why;
   // What was typed over or emptied since is looked at only where something refuses.
   const answer = calc.affected(cells, { proven, gone: [...cellsTaken(rail), ...cells] });
   return answer.ok ? null : answer.why;

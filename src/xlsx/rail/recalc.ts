@@ -4,6 +4,7 @@
  *
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
+import { TOO_MUCH } from '../calc/state.ts';
 import type {
   CalcFormula,
   CalcResult,
@@ -13,6 +14,7 @@ import type {
   ValueInput,
   ValueInputs,
 } from '../calc/types.ts';
+import { together } from '../formula/budget.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
@@ -59,6 +61,20 @@ export function overStanding<T>(rail: RailState, ask: (calc: Calculator) => T): 
   let answer: { readonly value: T } | null = null;
   if (rail.entries.size > 0) workedNow(rail, () => (answer = { value: ask(calc) }));
   return ((answer as { readonly value: T } | null) ?? { value: ask(calc) }).value;
+}
+
+/** What was taken is worked out again however long it takes, be it after a change that was refused for that. */
+const atLength = kept<Recalculation>(['values', 'frame'], rail =>
+  together(
+    () => workedNow(rail),
+    () => recalculation(rail),
+    Number.POSITIVE_INFINITY,
+  ),
+);
+
+function taken(rail: RailState): Recalculation {
+  const answer = recalculation(rail);
+  return !answer.ok && answer.tooMuch ? atLength(rail) : answer;
 }
 
 /**
@@ -146,10 +162,21 @@ function whatIfInputs(rail: RailState): TypedInput[] {
 }
 
 /** Works out what the inputs reach; `ground` are values that lie under them. */
-function worked(
+const worked = (
   rail: RailState,
   inputs: readonly TypedInput[],
   ground: ValueInputs = [],
+  after?: () => void,
+): Recalculation =>
+  together(
+    () => workedTogether(rail, inputs, ground, after),
+    () => TOO_MUCH,
+  );
+
+function workedTogether(
+  rail: RailState,
+  inputs: readonly TypedInput[],
+  ground: ValueInputs,
   after?: () => void,
 ): Recalculation {
   const { calc } = calcNow(rail);
@@ -166,7 +193,7 @@ function worked(
   if (proof) return proof;
   const answer = calc.recalculate(inputs, due.cells, rows, { ground, after });
   // The clause opens a sentence of the rail's; every other begins with the name of a sheet.
-  if (!answer.ok) return { ok: false, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
+  if (!answer.ok) return { ...answer, why: answer.why.replace(/^a formula uses /, 'A formula uses ') };
   const unwritten = answer.results.find(({ table, value, rich }) => table && !rich && whatTableLacks(value) !== null);
   if (unwritten) {
     const why = `${whereIs(rail, unwritten)}, in a what-if table, would come to ${whatTableLacks(unwritten.value)}, which this app does not write in a table yet`;
@@ -245,13 +272,13 @@ export const shiftProof = kept<Extract<Recalculation, { ok: false }> | null>(['f
 
 /** The results for callers that a refusal has nothing to tell. */
 const resultsOr = (rail: RailState): readonly CalcResult[] => {
-  const answer = recalculation(rail);
+  const answer = taken(rail);
   return answer.ok ? answer.results : [];
 };
 
 /** The results for a save, which is never made from a working out that did not finish. */
 function results(rail: RailState): readonly CalcResult[] {
-  const answer = recalculation(rail);
+  const answer = taken(rail);
   if (!answer.ok) throw new Error(`rail: the standing changes no longer recalculate: ${answer.why}`);
   return answer.results;
 }

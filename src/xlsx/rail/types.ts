@@ -132,7 +132,7 @@ export type RecalculatedFormula = {
 export type Recalculation =
   | { readonly ok: true; readonly results: readonly CalcResult[]; readonly count: number }
   /** `why` is a clause without a full stop; the caller completes it. */
-  | { readonly ok: false; readonly why: string };
+  | { readonly ok: false; readonly why: string; readonly tooMuch?: true | undefined };
 
 /** A cell held at another value for one working out. */
 export type HeldCell = {

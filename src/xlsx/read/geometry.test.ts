@@ -48,6 +48,23 @@ test('what was not measured is refused in a sentence', () => {
   assert.match(widthProblem(calibri, 1.25) ?? '', /at 125% that has not been measured yet/);
 });
 
+test('thousands of elements over the same columns are settled, the last counting', () => {
+  const cols = Array.from({ length: 300 }, (_, i) => `<col min="${(i % 3) + 1}" max="16384" width="${i + 1}"/>`);
+  const sheet = scanSheet(
+    `<worksheet><cols>${cols.join('')}<col min="5" max="6" hidden="1"/></cols><sheetData/></worksheet>`,
+  );
+  assert.deepEqual(
+    sheet.cols.map(({ min, max, width, hidden }) => [min, max, width, hidden]),
+    [
+      [1, 1, 298, false],
+      [2, 2, 299, false],
+      [3, 4, 300, false],
+      [5, 6, null, true],
+      [7, 16384, 300, false],
+    ],
+  );
+});
+
 test('a sheet is laid out with only what differs from the default', () => {
   const text = `<worksheet><dimension ref="A1"/><sheetViews><sheetView showFormulas="0"><pane xSplit="2400"/></sheetView></sheetViews>
     <cols><col min="1" max="2" width="9.140625"/><col min="3" max="16385" width="10" style="2"/><col min="4" max="4" hidden="1"/></cols>

@@ -1,4 +1,4 @@
-/** Places in ascending lists, found by halving. */
+/** Places in ascending lists, found by halving, and runs of places laid over each other. */
 import type { RowEntry } from './types.ts';
 
 /** The place of the first number that is `least` or more. */
@@ -23,4 +23,32 @@ export function firstRowFrom(rows: readonly RowEntry[], least: number): number {
     else high = middle;
   }
   return low;
+}
+
+/**
+ * By place, up to the last one, the first run that holds it. A file can lay a hundred thousand runs over the same places:
+ * each place is settled once.
+ */
+export function firstHolding<Run extends { readonly min: number; readonly max: number }>(
+  runs: readonly Run[],
+  last: number,
+): readonly (Run | undefined)[] {
+  const holds = new Array<Run | undefined>(last + 1).fill(undefined);
+  /** From each place, one on the way to the next that no run holds yet. */
+  const free = Int32Array.from({ length: last + 2 }, (_, place) => place);
+  const freeFrom = (place: number): number => {
+    let at = place;
+    while (free[at] !== at) at = free[at] = free[free[at]!]!;
+    return at;
+  };
+  for (const run of runs) {
+    const end = Math.min(run.max, last);
+    for (let at = Math.max(1, run.min); at <= end; at++) {
+      at = freeFrom(at);
+      if (at > end) break;
+      holds[at] = run;
+      free[at] = at + 1;
+    }
+  }
+  return holds;
 }

@@ -5,6 +5,7 @@
  * Rows and cells are found by their literal names, with the prefix that `sheetData` carries. What stands before and
  * after the cells is searched by local name, apart from them.
  */
+import { firstHolding } from './ordered.ts';
 import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaincells.ts';
 import {
   attr,
@@ -113,6 +114,24 @@ export const sheetProblem = (sheet: Pick<ScannedSheet, 'prefix'>): string | null
     ? null
     : 'This sheet was saved by another program in a form of markup that this app reads but does not change yet. Save it once in Excel, and it can be changed here.';
 
+/** A column told more than once is as the last of its elements says: so many are gone through each time as they stand. */
+const FEW_COLS = 256;
+
+/** Thousands of elements over the same columns, as no usual program writes them, are settled once. */
+function apart(cols: readonly ColumnEntry[]): readonly ColumnEntry[] {
+  if (cols.length <= FEW_COLS || cols.every(({ min }, at) => at === 0 || min > cols[at - 1]!.max)) return cols;
+  const settled: ColumnEntry[] = [];
+  let before: ColumnEntry | undefined;
+  for (const [col, entry] of firstHolding(cols.toReversed(), MAX_COL).entries()) {
+    const run = settled.at(-1);
+    if (run !== undefined && entry !== undefined && entry === before)
+      settled[settled.length - 1] = { ...run, max: col };
+    else if (entry !== undefined) settled.push({ ...entry, min: col, max: col });
+    before = entry;
+  }
+  return settled;
+}
+
 type Head = Pick<ScannedSheet, 'dimension' | 'views' | 'format' | 'outline' | 'cols'>;
 
 function scanHead(text: string, to: number): Head {
@@ -122,7 +141,7 @@ function scanHead(text: string, to: number): Head {
     views: viewFacts(text, to),
     format: formatOf(findTag(text, 'sheetFormatPr', 0, to)),
     outline: { summaryBelow: isOn(attr(outline, 'summaryBelow')), summaryRight: isOn(attr(outline, 'summaryRight')) },
-    cols: items(text, 'col', 0, to, MAX_COL).map(({ tag }) => columnOf(tag)),
+    cols: apart(items(text, 'col', 0, to, MAX_COL).map(({ tag }) => columnOf(tag))),
   };
 }
 

@@ -24,6 +24,15 @@ const sourceOf = (parts: { readonly [name: string]: string }): PartSource => ({
   read: name => bytesOf(parts[name] as string),
 });
 
+/** A workbook of one sheet that lists many. */
+function listing(count: number, id: (i: number) => string): Uint8Array {
+  const sheets = Array.from({ length: count }, (_, i) => `<sheet name="S${i}" r:id="${id(i)}"/>`).join('');
+  return bookBytes({
+    sheets: { A: empty },
+    parts: { 'xl/workbook.xml': `<workbook><sheets>${sheets}</sheets></workbook>` },
+  });
+}
+
 test('what the main part says it is decides, and every refusal is a sentence', () => {
   const locked = lock(bookBytes({ sheets: { A: empty } }), 'secret').bytes as Uint8Array;
   const old = { name: 'Root Entry', kids: [{ name: 'Workbook', data: bytesOf('EncryptionInfo') }] };
@@ -39,6 +48,8 @@ test('what the main part says it is decides, and every refusal is a sentence', (
     [typed('application/xml'), 'UNKNOWN_MAIN_TYPE', /not one this app recognises/],
     [bookBytes({ sheets: { A: empty }, parts: { 'xl/workbook.xml': '<book/>' } }), 'NO_WORKBOOK_ROOT', /main part/],
     [bookBytes({ sheets: {} }), 'NO_SHEETS', /no sheets in it/],
+    [listing(5001, i => `rId${i}`), 'TOO_MANY_SHEETS', /more than 5,000 sheets/],
+    [listing(20, () => 'rId1'), 'REPEATED_SHEETS', /the same sheet again and again/],
   ];
   for (const [bytes, code, why] of cases) {
     const refusal = openWorkbook(bytes);

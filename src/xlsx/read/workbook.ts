@@ -79,7 +79,17 @@ const WHY = {
   NO_WORKBOOK_ROOT:
     "This workbook's main part is not a workbook. The file may be damaged; the copy on disk has not been changed.",
   NO_SHEETS: 'This workbook has no sheets in it. The file may be damaged; the copy on disk has not been changed.',
+  REPEATED_SHEETS:
+    'This workbook lists one and the same sheet again and again, so it is not opened. The file may be damaged; the copy on disk has not been changed.',
+  TOO_MANY_SHEETS:
+    'This workbook lists more than 5,000 sheets, which no usual workbook does, so it is not opened. The copy on disk has not been changed.',
 } as const;
+
+/** A program that makes a sheet a day comes to some hundreds. */
+const MOST_SHEETS = 5_000;
+
+/** Each sheet that names another one's part is read anew. */
+const MOST_REPEATED = 10;
 
 const refused = (code: keyof typeof WHY): OpenRefusal => ({ ok: false, why: WHY[code], code });
 
@@ -119,7 +129,9 @@ export function openWorkbook(
   if (root === null) return refused('NO_WORKBOOK_ROOT');
   const idName = `${prefixFor(root, RELS_NS) ?? 'r'}:id`;
   const rels = readRels(pkg, workbookPart);
-  const sheets = findTags(text, 'sheet').map((tag, index): BookSheet => {
+  const tags = findTags(text, 'sheet');
+  if (tags.length > MOST_SHEETS) return refused('TOO_MANY_SHEETS');
+  const sheets = tags.map((tag, index): BookSheet => {
     const rel = rels.get(attr(tag, idName) ?? '');
     return {
       index,
@@ -131,6 +143,8 @@ export function openWorkbook(
     };
   });
   if (sheets.length === 0) return refused('NO_SHEETS');
+  const parts = sheets.flatMap(({ part }) => part ?? []);
+  if (parts.length - new Set(parts).size > MOST_REPEATED) return refused('REPEATED_SHEETS');
 
   const date1904 = attr(findTag(text, 'workbookPr'), 'date1904')?.toLowerCase() ?? '';
   return {

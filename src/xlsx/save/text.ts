@@ -2,6 +2,7 @@
  * The small text tools and fixed names that the comparisons share. They find and cut; none of them writes markup, and
  * none is used by the writers, so that a writer's mistake is not repeated here.
  */
+import { firstHolding } from '../read/ordered.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, findTagsAmong, numberAttr, readTag } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
@@ -126,10 +127,7 @@ export const tabSelected = (text: string): boolean =>
 export function spanAt<Run extends { readonly min: number; readonly max: number }>(
   runs: readonly Run[],
 ): (col: number) => Run | null {
-  const holds: (Run | undefined)[] = [];
-  for (const run of runs) {
-    for (let col = Math.max(1, run.min); col <= Math.min(run.max, MAX_COL); col++) holds[col] ??= run;
-  }
+  const holds = firstHolding(runs, MAX_COL);
   return col => holds[col] ?? null;
 }
 

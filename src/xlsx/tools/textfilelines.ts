@@ -82,6 +82,12 @@ function quoteEnd(text: string, from: number): number {
   return text.length;
 }
 
+/** The largest text file that is read, in megabytes. Markup takes several letters for some, and a text has an end. */
+export const MOST_MEGABYTES = 200;
+
+/** A sheet of so many values takes gigabytes. */
+const MOST_FIELDS = 10_000_000;
+
 /** Visits a text's lines, handing out the same record each time; ends with what no sheet could hold, or null. */
 export function eachLine(
   text: string,
@@ -91,6 +97,7 @@ export function eachLine(
   const { sep, from } = separated(text, textKind);
   const line = newLine();
   let row = 0;
+  let fields = 0;
   let at = from;
   do {
     row++;
@@ -102,6 +109,13 @@ export function eachLine(
       return {
         ok: false,
         why: `Line ${counted(row)} has more than 16,384 fields — more columns than a sheet holds.`,
+      };
+    }
+    fields += line.ends.length;
+    if (fields > MOST_FIELDS) {
+      return {
+        ok: false,
+        why: `This file holds more than ${counted(MOST_FIELDS)} values, which is more than this app opens.`,
       };
     }
     const refused = visit(line, row);

@@ -45,9 +45,12 @@ export function keyOf(value: PlainValue): string {
   return isError(value) ? `e${value.code}` : '';
 }
 
-/** Null for a kind that needs no figures, and for a range with a value that cannot be read exactly. */
-export function statsOf(rule: ColourRule, context: RuleContext): RuleFigures | null {
-  if (!KINDS.has(rule.type)) return null;
+/** How many cells may still be read; shared by all rules of a sheet. */
+export type StatsRoom = { left: number };
+
+/** Null for a kind that needs no figures, for a range with a value that cannot be read exactly, and once there is no room. */
+export function statsOf(rule: ColourRule, context: RuleContext, room: StatsRoom): RuleFigures | null {
+  if (!KINDS.has(rule.type) || room.left < 0) return null;
   const counted = rule.type === 'duplicateValues' || rule.type === 'uniqueValues';
   const counts = new Map<string, number>();
   const numbers: number[] = [];
@@ -56,6 +59,7 @@ export function statsOf(rule: ColourRule, context: RuleContext): RuleFigures | n
     for (const [place, area] of rule.areas.entries()) {
       const before = rule.areas.slice(0, place);
       context.model.each(context.sheet, area, (row, col, value) => {
+        room.left--;
         // A cell in two blocks of the rule is one cell.
         if (isBlank(value) || before.some(other => holds(other, row, col))) return;
         if (typeof value === 'number') numbers.push(value);

@@ -2,6 +2,7 @@
  * A sheet's colour rules drawn: for any run of rows, which cells they change and how. The highest rule goes first and a
  * lower one fills only what it left; a rule that stops leaves every lower one out at that cell.
  */
+import { together } from '../../formula/budget.ts';
 import { compare } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError, orNull } from '../../formula/values.ts';
@@ -9,10 +10,20 @@ import { MAX_COL, MAX_ROW } from '../../read/view.ts';
 import type { ColourRule, ColourRules, DxfLook, LaidBorder, LaidFont, RuleContext, RuleLook } from '../types.ts';
 import { barFor, iconFor, scaleColour } from './draw.ts';
 import { readDxfs } from './dxfs.ts';
-import { keyOf, type RuleFigures, statsOf } from './figures.ts';
+import { keyOf, type RuleFigures, type StatsRoom, statsOf } from './figures.ts';
 import { readRules } from './read.ts';
 
 export { readDxfs, readRules, scaleColour };
+
+/**
+ * What the rules of one screen may ask: cells, and steps of their formulas, about a second's work each. A file can lay fifty
+ * thousand rules over the whole sheet; the lowest of them then draw nothing.
+ */
+const MOST_ASKED = 5_000_000;
+const SCREEN_STEPS = 8_000_000;
+
+/** The cells that the figures of all a sheet's rules are gathered from. */
+const MOST_READ = 20_000_000;
 
 /** The kinds that draw something of their own and need no format. */
 const DRAWN: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar', 'iconSet']);
@@ -22,13 +33,23 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
   const rules = readRules(sheetText).toSorted((a, b) => a.priority - b.priority);
   if (rules.length === 0) return null;
   const formats = readDxfs(stylesText, context);
-  const tests = rules.map(rule => testOf(rule, context));
+  const room = { left: MOST_READ };
+  const tests = rules.map(rule => testOf(rule, context, room));
   const own = rules.map(rule => ownLook(formats[rule.dxfId ?? -1]));
   const laid = laying(own);
-  return { rules, forRows };
+  return {
+    rules,
+    forRows(first, last, lastCol = MAX_COL) {
+      const looks = new Map<string, RuleLook>();
+      const draw = (): void => layOver(looks, first, last, lastCol);
+      together(draw, draw, SCREEN_STEPS);
+      return looks;
+    },
+  };
 
-  function forRows(first: number, last: number, lastCol = MAX_COL): ReadonlyMap<string, RuleLook> {
-    const looks = new Map<string, RuleLook>();
+  function layOver(looks: Map<string, RuleLook>, first: number, last: number, lastCol: number): void {
+    const values = new Map<number, PlainValue | null>();
+    let left = MOST_ASKED;
     const stopped = new Set<number>();
     for (const [place, rule] of rules.entries()) {
       const format = formats[rule.dxfId ?? -1];
@@ -37,11 +58,14 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
       for (const area of rule.areas) {
         const bottom = Math.min(last, area.bottom, MAX_ROW);
         const right = Math.min(area.right, lastCol);
+        left -= Math.max(0, bottom - Math.max(first, area.top) + 1) * Math.max(0, right - area.left + 1);
+        if (left < 0) return;
         for (let row = Math.max(first, area.top); row <= bottom; row++) {
           for (let col = area.left; col <= right; col++) {
             const cell = row * MAX_COL + col;
             if (stopped.has(cell)) continue;
-            const value = valueAt(context, row, col);
+            let value = values.get(cell);
+            if (value === undefined) values.set(cell, (value = valueAt(context, row, col)));
             const answer = value === null ? false : test(value, row, col);
             if (answer === false) continue;
             const key = `${row}:${col}`;
@@ -53,7 +77,6 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
         }
       }
     }
-    return looks;
   }
 }
 
@@ -109,12 +132,12 @@ const NEVER: Test = () => false;
 export const CONSTANT = /^(-?[\d.]+|"[^"]*")$/;
 
 /** A rule's test. Its figures are worked out the first time a cell asks for them, and kept. */
-function testOf(rule: ColourRule, context: RuleContext): Test {
+function testOf(rule: ColourRule, context: RuleContext, room: StatsRoom): Test {
   let figures: RuleFigures | null | undefined;
   const withFigures =
     (test: (value: PlainValue, known: RuleFigures) => Answer): Test =>
     value => {
-      if (figures === undefined) figures = statsOf(rule, context);
+      if (figures === undefined) figures = statsOf(rule, context, room);
       return figures !== null && test(value, figures);
     };
   const constants = new Map<number, PlainValue | null>();

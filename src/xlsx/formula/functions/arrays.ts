@@ -1,4 +1,5 @@
 /** The functions that answer lists: made, sorted, sifted, each value once; and the cells a formula spills over. */
+import { holdList } from '../budget.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -22,7 +23,7 @@ import {
   Unsupported,
   VALUE,
 } from '../values.ts';
-import { isRefusal, wordKey } from './columns.ts';
+import { isRefusal, type Key, wordKey } from './columns.ts';
 import { oneArea, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
 
@@ -104,18 +105,15 @@ const sequence: WorksheetFunction = (args, h) => {
   if (height < 0 || width < 0) return VALUE;
   if (height === 0 || width === 0) return madeCalc(h);
   fits(height, width);
-  h.spend(height * width);
-  const rows: PlainValue[][] = [];
+  const rows: Row[] = [];
   // Added up one by one, which shows in the last digits.
   let value = start;
-  for (let i = 0; i < height; i++) {
-    const row: PlainValue[] = [];
-    for (let j = 0; j < width; j++) {
-      row.push(num(value));
-      value += step;
-    }
-    rows.push(row);
-  }
+  const next = (): PlainValue => {
+    const now = num(value);
+    value += step;
+    return now;
+  };
+  for (let i = 0; i < height; i++) rows.push(width === 1 ? [next()] : Array.from({ length: width }, next));
   return array(rows);
 };
 
@@ -271,34 +269,28 @@ function same(a: PlainValue, b: PlainValue, h: FunctionHelper): boolean {
   return isError(a) ? isError(b) && a.code === b.code : a === b;
 }
 
+/** What the only value of a line shares with every value that may be the same; null for a text that cannot be placed. */
+function valueKey(value: PlainValue): Key | null {
+  if (typeof value !== 'string') return typeof value === 'object' ? (isError(value) ? `#${value.code}` : '') : value;
+  try {
+    return `"${wordKey(value)}`;
+  } catch (refusal) {
+    if (!isRefusal(refusal)) throw refusal;
+    return null;
+  }
+}
+
 /**
  * What a line shares with every line that may be the same. A column whose texts cannot all be placed in Excel's order is
  * left out of it: such texts are compared one by one, and refuse there.
  */
-function lineKeys(lines: Rows): readonly string[] {
-  const keys = lines.map(() => '');
-  for (let column = 0; column < lines[0]!.length; column++) {
-    let texts = true;
-    const own = lines.map(line => {
-      const value = line[column]!;
-      if (typeof value !== 'string') return typeof value === 'object' ? (isError(value) ? value.code : '') : `${value}`;
-      if (!texts) return '';
-      try {
-        return `"${wordKey(value)}`;
-      } catch (refusal) {
-        if (!isRefusal(refusal)) throw refusal;
-        texts = false;
-        return '';
-      }
-    });
-    own.forEach((key, i) => {
-      keys[i] += `;${!texts && typeof lines[i]![column] === 'string' ? '"' : key}`;
-    });
-  }
-  return keys;
+function lineKeys(lines: Rows): readonly Key[] {
+  const columns = lines[0]!.map((_value, column) => {
+    const keys = lines.map(line => valueKey(line[column]!));
+    return keys.includes(null) ? keys.map((key, i) => (typeof lines[i]![column] === 'string' ? '"' : key!)) : keys;
+  }) as (readonly Key[])[];
+  return columns.length === 1 ? columns[0]! : lines.map((_line, i) => columns.map(keys => keys[i]!).join(';'));
 }
-
-type Group = { readonly line: Row; count: number };
 
 const unique: WorksheetFunction = (args, h) => {
   const list = listOf(args[0]!, h);
@@ -311,23 +303,26 @@ const unique: WorksheetFunction = (args, h) => {
   const rest = height - head.length;
   const lines = byColumn ? turned(list.rows) : rest > 0 ? [...head, last] : head;
 
-  h.spend(lines.length * lines[0]!.length);
-  const buckets = new Map<string, Group[]>();
-  const groups: Group[] = [];
+  // A million lines may each be another one: of each there is a number, not a record.
+  holdList(lines.length, lines[0]!.length);
+  const firstOf = new Map<Key, number>();
+  const next = new Int32Array(lines.length);
+  const times = new Int32Array(lines.length);
   lineKeys(lines).forEach((key, i) => {
     const line = lines[i]!;
-    const times = !byColumn && i === head.length ? rest : 1;
-    let bucket = buckets.get(key);
-    if (bucket === undefined) buckets.set(key, (bucket = []));
-    const group = bucket.find(one => one.line.every((value, column) => same(value, line[column]!, h)));
-    if (group !== undefined) group.count += times;
-    else {
-      const made = { line, count: times };
-      bucket.push(made);
-      groups.push(made);
+    let before = -1;
+    let like = firstOf.get(key) ?? -1;
+    while (like >= 0 && !lines[like]!.every((value, column) => same(value, line[column]!, h))) {
+      before = like;
+      like = next[like]! - 1;
     }
+    if (like < 0) {
+      if (before < 0) firstOf.set(key, i);
+      else next[before] = i + 1;
+    }
+    times[like < 0 ? i : like]! += !byColumn && i === head.length ? rest : 1;
   });
-  const kept = groups.filter(({ count }) => !once || count === 1).map(({ line }) => line);
+  const kept = lines.filter((_line, i) => (once ? times[i] === 1 : times[i]! > 0));
   if (kept.length === 0) return madeCalc(h);
   return array(byColumn ? turned(kept) : kept);
 };

@@ -3,6 +3,7 @@
  * cells; here a long column's filled cells are kept as long as the model's `stamp` says that nothing in it may read
  * differently, together with whatever a function worked out from them.
  */
+import { Spent, spend } from '../budget.ts';
 import { equalKey } from '../textorder.ts';
 import type { CalcModel, PlainValue, SheetArea } from '../types.ts';
 import { isError } from '../values.ts';
@@ -112,9 +113,12 @@ export function countUpTo(ascending: ArrayLike<number>, limit: number): number {
   return low;
 }
 
-/** Whether something thrown is a refusal: a formula step, or the calculator's own for a cell it cannot read. */
+/**
+ * Whether something thrown is a refusal: a formula step, or the calculator's own for a cell it cannot read. A working out
+ * that is over says nothing of the cell at hand.
+ */
 export function isRefusal(thrown: unknown): boolean {
-  return thrown instanceof Error && 'unsupported' in thrown;
+  return thrown instanceof Error && 'unsupported' in thrown && !(thrown instanceof Spent);
 }
 
 // ---------------------------------------------------------------- cells found by what they may equal
@@ -180,6 +184,7 @@ export function placesOf(
 
 /** What texts share that "=" may see as the same: their weights in Excel's order, accents and hyphens aside. */
 export function wordKey(text: string): string {
+  spend(text.length < 64 ? text.length : 4 * text.length);
   const key = equalKey(text);
   return key.slice(0, key.indexOf('|'));
 }

@@ -3,6 +3,7 @@
  * values works over arrays, how a list is added up and how a number is rounded in decimal.
  */
 import { fromNumber, pow10 } from '../../numbers/decimal.ts';
+import { holdList, spend } from '../budget.ts';
 import { snapped } from '../coerce.ts';
 import type {
   ArrayValue,
@@ -47,6 +48,9 @@ export function fitsCell(length: number): void {
 
 // ---------------------------------------------------------------- cells
 
+/** What finding the cells of an area takes, in steps, be there any or none. */
+const WALK = 8;
+
 /** Visits the cells of a reference that hold something; the first answer that is something ends the walk. */
 export function eachCell<T>(
   reference: RefValue,
@@ -70,7 +74,7 @@ export function eachCell<T>(
       seen++;
       return visit(value, area.sheet, row, col);
     });
-    helper.spend(Math.ceil(seen / 8));
+    helper.spend(WALK + Math.ceil(seen / 8));
     if (found !== null) return found;
   }
   return null;
@@ -105,6 +109,8 @@ export function gather(
     const wrong = gatherValue(helper.ev(node), helper, list, rule);
     if (wrong !== null) return wrong;
   }
+  // A list is gathered to be gone through more than once.
+  spend(list.length >> 2);
   return list;
 }
 
@@ -187,9 +193,13 @@ export function totals(
   return { count, sum: snapped(before, last, before + last), least, greatest };
 }
 
+/** So many values are gone through in the time of a step. */
+const WALKED = 32;
+
 /** The elements of an array row by row, until the visitor answers something. */
 export function eachItem<T>(list: ArrayValue, visit: (value: PlainValue) => T | null): T | null {
   const { head, last, height } = tallOf(list);
+  spend(Math.ceil((height * last.length) / WALKED));
   for (let i = 0; i < height; i++) {
     for (const value of i < head.length ? head[i]! : last) {
       const found = visit(value);
@@ -271,7 +281,8 @@ export function liftedValues(
       answer.push(answer[i - 1]!);
       continue;
     }
-    helper.spend(width);
+    spend(width);
+    holdList(1, width);
     const at = (j: number): PlainValue =>
       f(
         sources.map(source => {

@@ -1,4 +1,5 @@
 /** What the functions that make and take lists share. A list has at least one value, and every row the same length. */
+import { holdList } from '../budget.ts';
 import type { ArrayValue, ErrorValue, FormulaNode, FunctionHelper, PlainValue } from '../types.ts';
 import { err, isError, Unsupported } from '../values.ts';
 
@@ -17,12 +18,14 @@ export function listOf(node: FormulaNode, h: FunctionHelper): ArrayValue | Error
 
 /** A list's columns as rows, and back. */
 export function turned(rows: Rows): Rows {
+  holdList(rows[0]!.length, rows.length);
   return rows[0]!.map((_value, column) => rows.map(row => row[column]!));
 }
 
-/** Refuses a list of so many values before it is made. */
+/** Refuses a list of so many values before it is made, and charges one that is not. */
 export function fits(height: number, width: number): void {
   if (height * width > MOST_VALUES) throw new Unsupported('a list of more than a million values');
+  holdList(height, width);
 }
 
 /** A #CALC! of this call's own making, which the workbook keeps apart from one read in a cell. */

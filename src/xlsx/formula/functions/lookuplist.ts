@@ -137,7 +137,7 @@ export function seek(
   content: (item: PlainValue, place: number) => boolean,
 ): number {
   const { length, listed } = list;
-  h.spend(Math.ceil(listed / 8));
+  h.spend(4 + Math.ceil(listed / 8));
   const gap = unlisted(list, backwards);
   let gapAhead = gap >= 0 && gap < length;
   for (let n = 0; n < listed; n++) {

@@ -145,6 +145,7 @@ function inLine(laid: (values: Row) => Rows): WorksheetFunction {
     const rows = last.some(stays) || head.length === 0 ? list.rows : head;
     const values = (downColumns ? turned(rows) : rows).flatMap(row => row.filter(stays));
     if (values.length === 0) refuse('every value left out');
+    fits(values.length, 1);
     return array(laid(values));
   };
 }

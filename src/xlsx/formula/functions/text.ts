@@ -3,6 +3,7 @@
  * a character beyond 16 bits (an emoji) once; functions whose answer on such text is not known refuse it.
  */
 import { formatValue } from '../../numbers/numfmt.ts';
+import { holdText, readText } from '../budget.ts';
 import { p15 } from '../coerce.ts';
 import { lower, proper, search, upper } from '../textorder.ts';
 import type {
@@ -43,9 +44,12 @@ const of =
       for (let i = 0; i < taken.length; i++) {
         const value = readAs(taken[i]!, given[i] ?? MISSING, h);
         if (typeof value === 'object') return value;
+        if (typeof value === 'string') readText(value);
         values.push(value);
       }
-      return f(...(values as unknown as T));
+      const answer = f(...(values as unknown as T));
+      if (typeof answer === 'string') holdText(answer);
+      return answer;
     });
 
 export const text = (): FunctionFamily => ({

@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Cells, contextOf, modelOf, workOut } from '../../../test/cells.ts';
+import { type Budget, budgeted, spend, together, whileTime } from './budget.ts';
+import { cellResult } from './evaluate.ts';
+import { FUNCTIONS } from './functions/index.ts';
+import type { PlainValue } from './types.ts';
+import { Unsupported } from './values.ts';
+
+const cells: { [ref: string]: Cells[string] } = {};
+for (let row = 1; row <= 500; row++) {
+  cells[`A${row}`] = row;
+  cells[`B${row}`] = `item ${row % 50}`;
+}
+cells['C1'] = 'a text of many letters, '.repeat(1000);
+const context = contextOf(modelOf(cells), FUNCTIONS, { array: true, arrayFormula: true });
+
+const named = (text: string) => text.replace(/\b([abrc])\b(?!\()/g, '_xlpm.$1');
+
+/** A thirtieth of what a formula of a person's has: whatever is charged is then refused after a few hundredths of a second. */
+const SMALL: Partial<Budget> = { left: 200_000, room: 5_000_000 };
+
+function answer(text: string): PlainValue {
+  return budgeted(() => cellResult(workOut(text, context), context), SMALL);
+}
+
+/** Each would take minutes or fill the memory: whatever makes or goes through many values is charged before it does. */
+const HEAVY: readonly string[] = [
+  // Cells gone through that nobody lists.
+  'SUM(LEN(A1:XFD1048576))',
+  'COUNTA(LEN(D1:XFD1048576))',
+  'AND(ISBLANK(D1:XFD1048576))',
+  'SUM((D1:D1048576=TRANSPOSE(E1:E1048576))*1)',
+  'MAX(A:A*TRANSPOSE(A:A))',
+  'SUMPRODUCT(A1:A1048576*A1:XFD1)',
+  'SUMXMY2(D1:XFD1048576,D1:XFD1048576)',
+  // Letters of texts in lists.
+  'SUM(LEN(MAKEARRAY(1024,1024,LAMBDA(r,c,REPT("x",32767)))))',
+  'ROWS(REPT(B1:B500,4000))',
+  'SUM(LEN(SUBSTITUTE(REPT("ab",16000-SEQUENCE(500)),"b","c")))',
+  'COUNTA(REPT("x",30000)&SEQUENCE(100000))',
+  'SUM(SEARCH("*a*b*c*x",C1&SEQUENCE(5000)))',
+  'ROWS(UNIQUE(C1&SEQUENCE(5000)))',
+  // Lists made, and made again.
+  'SUM(SEQUENCE(1048576))',
+  'ROWS(UNIQUE(SEQUENCE(1000000)))',
+  'ROWS(SORT(SEQUENCE(1000,1000)))',
+  'ROWS(REDUCE("",SEQUENCE(100000),LAMBDA(a,b,VSTACK(a,b))))',
+  'COLUMNS(REDUCE("",SEQUENCE(100000),LAMBDA(a,b,HSTACK(a,b))))',
+  'ROWS(EXPAND(1,1000000,1,0))',
+  'ROWS(TOCOL(D1:M100000))',
+  'COLUMNS(TOROW(D1:M100000))',
+  'ROWS(WRAPROWS(SEQUENCE(1000000),10))',
+  'ROWS(CHOOSEROWS(A1:A500,SEQUENCE(1000000)^0))',
+  'ROWS(TAKE(D1:XFD1048576,-5))',
+  'COLUMNS(SORTBY(D1:XFD1048576,D1:D1048576))',
+  'ROWS(FILTER(D1:XFD1048576,D1:XFD1=0))',
+  'COLUMNS(TRANSPOSE(D1:XFD1048576))',
+  // A little, often.
+  'SUM(MAP(SEQUENCE(1000,1000),LAMBDA(a,a+1)))',
+  'SUM(BYROW(D1:D1048576,LAMBDA(a,SUM(a))))',
+  'ROWS(SCAN(0,SEQUENCE(1000000),LAMBDA(a,b,a+b)))',
+  'SUM(COUNTIF(B1:B500,B1:B500&SEQUENCE(1,500)))',
+  'SUM(XLOOKUP(SEQUENCE(100000),SEQUENCE(1000),SEQUENCE(1000),0))',
+  'SUM(ATAN(SEQUENCE(5000)))',
+  'SUM(IFERROR(VALUE("no number "&SEQUENCE(50000)),0))',
+];
+
+test('a formula that would take minutes or all of the memory ends in a refusal', () => {
+  const start = process.cpuUsage();
+  for (const text of HEAVY) {
+    const refusal = {
+      name: 'Unsupported',
+      message: /^(more steps than|more room than|a list of more than|a MAP over)/,
+    };
+    assert.throws(() => answer(named(text)), refusal, text);
+  }
+  // Some two seconds in all; one that is not charged takes longer by itself.
+  assert.ok(process.cpuUsage(start).user < 30_000_000);
+});
+
+test('what people write over whole columns stays far inside it', () => {
+  const cases: readonly (readonly [string, PlainValue])[] = [
+    ['SUM((A:A>100)*A:A)', 120_200],
+    ['SUMPRODUCT((B:B="item 7")*(A:A<200)*A:A)', 328],
+    ['SUM(LEN(B1:B500))', 3400],
+    ['ROWS(UNIQUE(B1:B500))', 50],
+    ['COUNTIF(B:B,"*7")', 50],
+    ['SUM(MAP(A1:A500,LAMBDA(a,a*2)))', 250_500],
+    ['LEN(TEXTJOIN(", ",TRUE,SORT(B1:B500)))', 4398],
+  ];
+  for (const [text, value] of cases) assert.equal(answer(named(text)), value, text);
+});
+
+test('what was made on the way gives its room back', () => {
+  // Each step makes a list of 64 kilobytes.
+  const room = { left: 10_000_000, room: 1_000_000 };
+  const often = named('SUM(MAP(SEQUENCE(60),LAMBDA(a,SUM(SEQUENCE(1000)))))');
+  assert.equal(
+    budgeted(() => workOut(often, context), room),
+    30_030_000,
+  );
+  const held = named('ROWS(REDUCE(1,SEQUENCE(15),LAMBDA(a,b,VSTACK(a,a))))');
+  assert.throws(() => budgeted(() => workOut(held, context), room), /more room than/);
+});
+
+test('many formulas together have one time, and nobody takes its end for a refusal of theirs', () => {
+  const work = () =>
+    budgeted(() => {
+      spend(400);
+      return 'done';
+    });
+  const tried = () => {
+    try {
+      return work();
+    } catch (error) {
+      if (error instanceof Unsupported) return 'refused';
+      throw error;
+    }
+  };
+  const many = (steps: number) =>
+    together(
+      () => [tried(), tried(), together(tried, () => 'inner'), tried()].join(),
+      () => 'too much',
+      steps,
+    );
+  assert.equal(many(2_000), 'done,done,done,done');
+  assert.equal(many(1_000), 'too much');
+  assert.equal(work(), 'done', 'what comes after has its own time');
+  const drawn = together(
+    () => [1, 2, 3].map(() => whileTime(work)),
+    () => [],
+    500,
+  );
+  assert.deepEqual(drawn, ['done', 'done', null]);
+});

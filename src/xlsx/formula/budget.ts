@@ -1,0 +1,148 @@
+/**
+ * What working a formula out may cost. A workbook from anywhere can hold a formula that goes through a trillion cells or
+ * fills the memory with letters, and there is one thread and one memory for everything. So each working out has a budget:
+ * steps for its time, bytes for what it holds at once, and what runs out of either ends in a refusal. Both are counted,
+ * never measured, so that a formula taken once is taken always, on every computer.
+ *
+ * Formulas are worked out one after another, so the budget of the one at hand is kept here and nobody has to hand it on:
+ * lists are made and gone through in places that know no context. Outside a working out nothing is counted.
+ */
+import { Unsupported } from './unsupported.ts';
+
+export type Budget = {
+  /** A step is about a sixth of a microsecond: what a plain node takes, or one value of a list worked out. */
+  left: number;
+  /** Bytes that lists and texts made on the way may still take. */
+  room: number;
+  /** How many steps now stand inside each other. */
+  deep: number;
+};
+
+/** Between one and two seconds. */
+const STEPS = 6_000_000;
+
+const ROOM = 160_000_000;
+
+/** Steps inside each other; at most about half the stack. */
+const DEEPEST = 500;
+
+/** What all formulas of one change may take together: about ten seconds. */
+const CHANGE_STEPS = 100_000_000;
+
+/** What a formula takes besides its own steps: to be found, put in order and compared. */
+const EACH = 10;
+
+let now: Budget | null = null;
+
+/** Steps that the change at hand may still take, all its formulas together; null outside one. */
+let change: number | null = null;
+
+// ---------------------------------------------------------------- one formula, one change
+
+/** Works one formula out within its budget; inside another working out, within what is left of that. */
+export function budgeted<T>(work: () => T, given: Partial<Budget> = {}): T {
+  if (now !== null) return work();
+  if (change !== null && change < 0) throw new ChangeSpent();
+  const left = given.left ?? STEPS;
+  const budget = { left, room: given.room ?? ROOM, deep: 0 };
+  now = budget;
+  try {
+    return work();
+  } finally {
+    now = null;
+    if (change !== null) change -= left - budget.left + EACH;
+  }
+}
+
+/** There is no time left for the formulas of a change. No refusal of any one of them: nobody keeps it as one. */
+class ChangeSpent extends Error {
+  constructor() {
+    super('formula: a change ran out of time with nobody to say so');
+    this.name = 'ChangeSpent';
+  }
+}
+
+/**
+ * Works out many formulas as one piece of work: what a change reaches, the rules of a screen. Where they take more than
+ * `steps`, the answer is that of `instead`. Inside another such work it is part of that.
+ */
+export function together<T>(work: () => T, instead: () => T, steps = CHANGE_STEPS): T {
+  if (change !== null) return work();
+  change = steps;
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof ChangeSpent) return instead();
+    throw error;
+  } finally {
+    change = null;
+  }
+}
+
+/** The answer, or null once there is no time left for more formulas. */
+export function whileTime<T>(work: () => T): T | null {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof ChangeSpent) return null;
+    throw error;
+  }
+}
+
+// ---------------------------------------------------------------- what is charged
+
+/** A working out that is over, which nobody who sets a refusal aside may go on with. */
+export class Spent extends Unsupported {}
+
+/** Takes steps off what the working out may still spend. */
+export function spend(steps: number): void {
+  if (now !== null && (now.left -= steps) < 0)
+    throw new Spent('more steps than this app takes to work out one formula');
+}
+
+/** A step into a node; `leave` is its other end. */
+export function enter(): void {
+  const budget = now!;
+  if (--budget.left < 0) spend(0);
+  if (++budget.deep > DEEPEST) throw new Unsupported('more steps inside each other than this app follows');
+}
+
+export function leave(): void {
+  now!.deep--;
+}
+
+/** Takes room for bytes that are about to be made. */
+export function hold(bytes: number): void {
+  if (now !== null && (now.room -= bytes) < 0) throw new Spent('more room than this app gives to one formula');
+}
+
+/** What a list takes: each row, and in it each value. */
+export const listBytes = (height: number, width: number): number => height * (56 + 8 * width);
+
+/** Charges a list before it is made. */
+export function holdList(height: number, width: number): void {
+  spend(Math.ceil(height * (2 + width / 4)));
+  hold(listBytes(height, width));
+}
+
+/** Letters handed on in a text cost nothing worth counting until there are many. */
+const FREE_LETTERS = 64;
+
+/** Charges a text just made. */
+export function holdText(text: string): void {
+  hold(32 + 2 * text.length);
+  readText(text);
+}
+
+/** Charges a text that is gone through letter by letter. */
+export function readText(text: string): void {
+  if (text.length > FREE_LETTERS) spend(text.length >> 5);
+}
+
+/** The room there is now: what is made from here on can be given back with `keepOnly`. */
+export const roomNow = (): number => now?.room ?? 0;
+
+/** Gives back the room taken since it was `before`, but for so many bytes that stay. */
+export function keepOnly(before: number, bytes: number): void {
+  if (now !== null) now.room = Math.max(now.room, before - bytes);
+}
