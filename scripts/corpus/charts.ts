@@ -25,7 +25,7 @@ export function chartsOf(prep: PreparedView): ChartReport {
   for (const part of pkg.names().filter(name => /\/charts\/chart\d*\.xml$/.test(name))) {
     const text = partText(pkg, part);
     const { w, h } = sizes.get(part) ?? USUAL;
-    const answer = drawnChart(prep, 0, text, w, h);
+    const answer = drawnChart(prep, 0, part, w, h);
     const name = part.slice(part.lastIndexOf('/') + 1);
     if (answer.ok) {
       drawn++;

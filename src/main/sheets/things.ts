@@ -2,8 +2,10 @@
 import type { ChartAnswer, PictureAnswer, Refusal } from '../../bridge/types.ts';
 import { chartPart, pictureBytes } from '../../xlsx/read/drawings.ts';
 import { partText } from '../../xlsx/read/parts.ts';
+import { keptReading } from '../../xlsx/read/readings.ts';
 import type { HeldObject, ReaderSheet } from '../../xlsx/read/types.ts';
 import { chartDrawing, readable, readChart } from '../../xlsx/things/charts/index.ts';
+import type { ChartModel, ChartRefusal } from '../../xlsx/things/charts/types.ts';
 import { chartValues, MOST_CELLS } from './charts.ts';
 import { heldOn } from './layout.ts';
 import type { PreparedView } from './types.ts';
@@ -34,20 +36,34 @@ export function chartAt(prep: PreparedView, index: number, n: number, width: num
   const own = chartPart(pkg, part, sheet.drawing, thing.chart);
   if (own === null) return refusal('This chart could not be found in the workbook.');
   if (!isSize(width) || !isSize(height)) return refusal('This chart is too small to draw.');
-  return drawnChart(prep, index, partText(pkg, own), width, height);
+  return drawnChart(prep, index, own, width, height);
 }
 
-/** A chart's part drawn; `index` is the sheet on which its references are read. */
+/** The charts read, by their parts; each is read again when its part changed. */
+const models = new WeakMap<PreparedView, Map<string, () => ChartModel | ChartRefusal>>();
+
+function modelOf(prep: PreparedView, part: string): ChartModel | ChartRefusal {
+  const known = models.get(prep) ?? new Map<string, () => ChartModel | ChartRefusal>();
+  models.set(prep, known);
+  let read = known.get(part);
+  if (read === undefined) {
+    const { theme } = prep;
+    known.set(part, (read = keptReading(prep.book.pkg, pkg => readChart(partText(pkg, part), theme))));
+  }
+  return read();
+}
+
+/** The chart kept in a part, drawn; `index` is the sheet on which its references are read. */
 export function drawnChart(
   prep: PreparedView,
   index: number,
-  text: string,
+  part: string,
   width: number,
   height: number,
 ): ChartAnswer {
   const { theme, reader, book } = prep;
   try {
-    const model = readChart(text, theme);
+    const model = modelOf(prep, part);
     if (!model.ok) return model;
     const cells = { visibleOnly: model.visibleOnly, budget: { left: MOST_CELLS } };
     const drawn = chartDrawing(model, {
