@@ -185,14 +185,18 @@ test('the window closes when the person says so, whatever the page does to its g
     document.documentElement.remove();
     0`);
   let asked = 0;
+  const answered = Promise.withResolvers<void>();
   window.setCloseQuestion(async () => {
     asked++;
-    return (await window.showMessage(BOX)) === 0;
+    const button = await window.showMessage(BOX);
+    answered.resolve();
+    return button === 0;
   });
   await window.driver.pressClose();
   await window.driver.dialog();
   await window.driver.press({ key: 'Escape' });
-  await pause(200);
+  await answered.promise;
+  await pause(50);
   assert.deepEqual([asked, window.destroyed], [1, false]);
   const closed = new Promise<void>(resolve => window.on('closed', () => resolve()));
   await window.driver.pressClose();
