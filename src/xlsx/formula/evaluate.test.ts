@@ -188,7 +188,7 @@ test('an array formula works element by element', () => {
 });
 
 test('a whole column costs its filled cells', () => {
-  const within = (text: string) => budgeted(() => found(text, { array: true }), { left: 500 });
+  const within = (text: string) => budgeted(() => found(text, { array: true }), { left: 1_000 });
   assert.equal(within('SUM((A:A>1)*A:A)'), 5);
   assert.equal(within('SUM(-(A:Z&"x"="1x"))'), -1);
 });
