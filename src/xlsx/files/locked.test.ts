@@ -171,7 +171,7 @@ test('a workbook locked with SHA-1 and AES-128, as older versions do, opens', ()
 });
 
 test('a hash is hashed on with the number of each round on either side, in steps', () => {
-  const first = Buffer.from('start');
+  const first = Buffer.alloc(64, 'start');
   const slowly = (rounds: number, before: boolean): string => {
     let h: Buffer = first;
     for (let i = 0; i < rounds; i++) {
