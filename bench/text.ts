@@ -17,11 +17,12 @@ const settings: TextFileOptions = {
   codeFor: () => null,
 };
 
-const split = (text: Uint8Array, end: string): number =>
+/** The fields are kept, as whoever shows them has to keep them. */
+const split = (text: Uint8Array, end: string): readonly (readonly string[])[] =>
   new TextDecoder('windows-1252')
     .decode(text)
     .split(end)
-    .reduce((sum, one) => sum + one.split(',').length, 0);
+    .map(one => one.split(','));
 
 export const measures: readonly Measure[] = [
   {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { EN_US } from '../numbers/numfmt.ts';
+import { fileValue } from '../read/cellvalue.ts';
 import { readWorkbook } from '../read/reader.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import {
@@ -215,4 +216,61 @@ test('a sheet whose last cell lies in a far corner is refused before its text is
   );
   assert.equal(farCornerProblem(readerOf('C'), 0), null);
   assert.equal(textBytes(sheetLines(readerOf('C'), 0), 'csv').bytes.length, 4 * 1_048_576 + 2);
+});
+
+test('fields that are copied as they stand are what typing makes of them', () => {
+  const fields = [
+    ...[
+      '0',
+      '7',
+      '-7',
+      '007',
+      '-0',
+      '0.5',
+      '-0.5',
+      '.5',
+      '5.',
+      '1.50',
+      '0.00001',
+      '0.0000001',
+      '123456789',
+      '1234567890',
+    ],
+    ...[
+      '-',
+      '1-2',
+      '1e5',
+      '10 AM',
+      'true',
+      'FALSE',
+      'truer',
+      'may',
+      'Mar 5',
+      'Oct-24',
+      'mario',
+      'Item 5',
+      'a  b',
+      'ab ',
+    ],
+    ...['x_x0041_', 'a&b', 'é', 'kr 5', 'E5', 'N/A', '12%', '#N/A'],
+  ];
+  for (const currency of ['$', 'kr']) {
+    const here = { ...ctx, locale: { currency, order: 'mdy' } } as const;
+    const made = workbookFrom(fields.join('\n'), 'csv', { name: 'x', ctx: here, codeFor: () => '0' });
+    assert.ok(made.ok);
+    const book = openWorkbook(made.bytes);
+    assert.ok(book.ok);
+    const reader = readWorkbook(book);
+    const held = new Map(
+      reader.rows(0, 1, fields.length).map(({ row, cells: [one] }) => {
+        const { kind, v } = fileValue(reader, one!.cell, reader.sheet(0)!.text);
+        return [row.r, [kind, v]];
+      }),
+    );
+    for (const [at, field] of fields.entries()) {
+      const found = fieldValue(field, here);
+      if (found === null || 'refused' in found || 'formula' in found) continue;
+      assert.deepEqual(held.get(at + 1), [found.kind, found.v], `${field} where money is ${currency}`);
+    }
+  }
 });

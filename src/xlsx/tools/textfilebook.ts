@@ -8,12 +8,12 @@ import { fileFormula } from '../calc/typedformula.ts';
 import { blankParts, packed, type TextPart } from '../files/blank.ts';
 import { counted } from '../numbers/drawnumber.ts';
 import type { MoneyCodes, PlainCellValue } from '../numbers/types.ts';
-import { isPlainNumber } from '../numbers/typing.ts';
+
 import { scanSheet } from '../read/sheet.ts';
 import { colName } from '../read/view.ts';
 import { cellMarkup } from '../write/cell.ts';
 import { replaySheet } from '../write/sheet.ts';
-import { escapeAttr, escapeText, numberText } from '../write/splice.ts';
+import { escapeAttr, escapeText } from '../write/splice.ts';
 import { replayStyles } from '../write/styles.ts';
 import type { StyleNeed } from '../write/types.ts';
 import type { TextKindKey, TextRefusal } from './textfile.ts';
@@ -82,8 +82,6 @@ export function workbookFrom(
   /** A cell's markup, '' for none; a refusal for what no cell can hold. */
   const markupOf = (field: string, row: number, col: number): string | TextRefusal => {
     const ref = `${(columns[col] ??= colName(col))}${row}`;
-    if (isPlainNumber(field)) return `<c r="${ref}"><v>${numberText(Number(field))}</v></c>`;
-    if (isPlainText(field)) return `<c r="${ref}" t="inlineStr"><is><t>${field}</t></is></c>`;
     const found = fieldValue(field, ctx);
     if (found === null) return '';
     if ('refused' in found) return refused(`${ref} holds ${found.refused}, so this file is not opened.`);
@@ -102,23 +100,31 @@ export function workbookFrom(
 
   let right = 1;
   let bottom = 1;
+  // Money may be written with letters before the number.
+  const hasLetters = /[A-Za-z]/.test(ctx.locale.currency ?? '');
   const problem = eachLine(text, textKind, (line, row) => {
-    let markup = '';
-    const { length } = line.ends;
-    for (let place = 0; place < length; place++) {
-      const field = fieldOf(text, line, place);
-      if (field === '') continue;
-      const cell = markupOf(field, row, place + 1);
-      if (typeof cell !== 'string') return cell;
-      if (cell === '') continue;
-      markup += cell;
-      if (place >= right) right = place + 1;
+    const { ends } = line;
+    const number = String(row);
+    let from = line.start;
+    for (let place = 0; place < ends.length; place++) {
+      const to = ends[place] as number;
+      const kind = from === to ? EMPTY : plainKind(text, from, to);
+      if (kind === NUMBER || (kind === WORDS && !hasLetters)) {
+        cells.plain(row, (columns[place + 1] ??= colName(place + 1)), number, text, from, to, kind);
+        if (place >= right) right = place + 1;
+      } else if (kind !== EMPTY) {
+        const field = fieldOf(text, line, place);
+        const cell = field === '' ? '' : markupOf(field, row, place + 1);
+        if (typeof cell !== 'string') return cell;
+        if (cell !== '') {
+          cells.put(row, cell);
+          if (place >= right) right = place + 1;
+        }
+      }
+      from = to + 1;
     }
     if (line.end - line.start >= LONG_LINE) note(`Line ${counted(row)} is so long that Excel would cut it in two`);
-    if (markup !== '') {
-      cells.put(`<row r="${row}">${markup}</row>`);
-      bottom = row;
-    }
+    if (cells.endRow()) bottom = row;
     return null;
   });
   if (problem !== null) return problem;
@@ -133,8 +139,57 @@ export function workbookFrom(
   return { ok: true, bytes, formulas, unlike, unlikeCount };
 }
 
-/** Letters alone, longer than "false", are text whatever the settings, and stand in markup as they are. */
-const isPlainText = (field: string): boolean => field.length > 5 && /^[A-Za-z][A-Za-z ]*[A-Za-z]$/.test(field);
+// ---- Plain fields ---------------------------------------------------------------------------------------------------------
+
+const EMPTY = 0;
+const NUMBER = 1;
+const WORDS = 2;
+const ANY = 3;
+
+/** What names of months begin with: a field that does may be a date. */
+const MONTHS: ReadonlySet<string> = new Set('jan feb mar apr may jun jul aug sep oct nov dec'.split(' '));
+
+const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
+const isLetter = (code: number): boolean => (code | 0x20) >= 0x61 && (code | 0x20) <= 0x7a;
+
+/**
+ * Most fields are a number written as a workbook writes it, or words that no rule of typing reads as anything else. They are
+ * told by their letters alone and copied as they stand; `ANY` sends a field through the rules.
+ */
+function plainKind(text: string, from: number, to: number): number {
+  const first = text.charCodeAt(from);
+  return isLetter(first) ? wordsKind(text, from, to) : numberKind(text, from, to);
+}
+
+function wordsKind(text: string, from: number, to: number): number {
+  if (text.charCodeAt(to - 1) === 0x20) return ANY;
+  for (let at = from; at < to; at++) {
+    const code = text.charCodeAt(at);
+    if (!isLetter(code) && !isDigit(code) && code !== 0x20) return ANY;
+  }
+  // "true" and "false" are no words, and have these lengths.
+  if (to - from === 4 || to - from === 5)
+    return /^(?:true|false)$/i.test(text.slice(from, to)) ? ANY : monthless(text, from);
+  return monthless(text, from);
+}
+
+const monthless = (text: string, from: number): number =>
+  MONTHS.has(text.slice(from, from + 3).toLowerCase()) ? ANY : WORDS;
+
+function numberKind(text: string, start: number, to: number): number {
+  const from = text.charCodeAt(start) === 0x2d ? start + 1 : start;
+  let at = from;
+  while (at < to && isDigit(text.charCodeAt(at))) at++;
+  const digits = at - from;
+  const first = text.charCodeAt(from);
+  if (digits === 0 || digits > 9 || (digits > 1 && first === 0x30)) return ANY;
+  if (at === to) return first === 0x30 && from > start ? ANY : NUMBER;
+  if (text.charCodeAt(at) !== 0x2e) return ANY;
+  const point = at++;
+  while (at < to && isDigit(text.charCodeAt(at))) at++;
+  // A last 0 is not written, and none or very small ones are spelt in another way.
+  return at === to && at - point > 1 && at - point <= 6 && text.charCodeAt(to - 1) !== 0x30 ? NUMBER : ANY;
+}
 
 // ---- Looks ----------------------------------------------------------------------------------------------------------------
 
@@ -188,20 +243,64 @@ class Looks {
 /** Room before the cells for what stands there, which is known last. */
 const HEAD_ROOM = 4096;
 
+/** The most that stands round a field in its cell, and round a row's cells. */
+const AROUND = 96;
+
 /** The rows' markup as bytes, in one piece that grows with what is left to read. */
 class Cells {
   #bytes: Buffer;
   #at = HEAD_ROOM;
+  #row = 0;
 
   constructor(letters: number) {
     // Memory that is never written to costs nothing.
     this.#bytes = Buffer.allocUnsafeSlow(HEAD_ROOM + 65_536 + 7 * letters);
   }
 
-  put(markup: string): void {
+  /** A cell that holds a stretch of the text as it stands. */
+  plain(row: number, column: string, number: string, text: string, from: number, to: number, kind: number): void {
+    this.#begin(row, to - from + AROUND);
+    const bytes = this.#bytes;
+    this.#ascii('<c r="');
+    this.#ascii(column);
+    this.#ascii(number);
+    this.#ascii(kind === NUMBER ? '"><v>' : '" t="inlineStr"><is><t>');
+    let at = this.#at;
+    for (let next = from; next < to; next++) bytes[at++] = text.charCodeAt(next);
+    this.#at = at;
+    this.#ascii(kind === NUMBER ? '</v></c>' : '</t></is></c>');
+  }
+
+  /** A cell's markup. */
+  put(row: number, markup: string): void {
     // No character takes more than three bytes a unit.
-    if (this.#at + 3 * markup.length > this.#bytes.length) this.#grow(3 * markup.length);
-    this.#at += this.#bytes.write(markup, this.#at);
+    this.#begin(row, 3 * markup.length + AROUND);
+    if (/^[\x20-\x7e]*$/.test(markup)) this.#ascii(markup);
+    else this.#at += this.#bytes.write(markup, this.#at);
+  }
+
+  /** Ends the row where one was begun, and answers whether it was. */
+  endRow(): boolean {
+    if (this.#row === 0) return false;
+    this.#ascii('</row>');
+    this.#row = 0;
+    return true;
+  }
+
+  #begin(row: number, room: number): void {
+    if (this.#at + room > this.#bytes.length) this.#grow(room);
+    if (this.#row === row) return;
+    this.#row = row;
+    this.#ascii('<row r="');
+    this.#ascii(String(row));
+    this.#ascii('">');
+  }
+
+  #ascii(text: string): void {
+    const bytes = this.#bytes;
+    let at = this.#at;
+    for (let next = 0; next < text.length; next++) bytes[at++] = text.charCodeAt(next);
+    this.#at = at;
   }
 
   #grow(by: number): void {
