@@ -12,7 +12,8 @@ import { textOf } from '../src/xlsx/read/parts.ts';
 import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { shiftedSheetProblems } from '../src/xlsx/save/shiftedsheet.ts';
 import { type LineStep, movesOf } from '../src/xlsx/save/shiftmoves.ts';
-import { shiftSheet } from '../src/xlsx/write/shiftsheet.ts';
+import { BookMoves } from '../src/xlsx/write/linemoves.ts';
+import { movedSheet, openedSheet } from '../src/xlsx/write/movedsheet.ts';
 import { ledger, openedBook, packed } from './ledger.ts';
 import { compared, type Measure, must } from './measure.ts';
 
@@ -65,7 +66,7 @@ function shifted(changes: number): () => void {
   const steps = Array.from({ length: changes }, (_, n): LineStep => {
     return { target, c: { axis: 'row', at: 100 + n * 4000, count: 1, insert: n % 2 === 0 } };
   });
-  const now = steps.reduce((sheet, { c }) => shiftSheet(sheet, c, prefix => prefix === null), text);
+  const now = movedSheet(openedSheet(target.part, text), new BookMoves(steps))?.text ?? text;
   const flat = Buffer.from(now, 'latin1').toString('latin1');
   return () => {
     const [problem] = shiftedSheetProblems(target, text, flat, movesOf(steps));

@@ -19,6 +19,7 @@ import type {
   Area,
   CellPlace,
   DefinedName,
+  FormulaInPart,
   FormulaRecord,
   OffsetBase,
   Reader,
@@ -38,14 +39,14 @@ export { namesOf, objectsOf, refText } from './tables.ts';
 // ---------------------------------------------------------------- a sheet's formulas
 
 export type SheetFormulas = {
-  readonly formulas: readonly FormulaRecord[];
+  readonly formulas: readonly FormulaInPart[];
   /** Some formula's cell has no address that reads. */
   readonly unplaced: boolean;
 };
 
 /** Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read. */
 export function formulasIn(text: string): SheetFormulas {
-  const formulas: FormulaRecord[] = [];
+  const formulas: FormulaInPart[] = [];
   let unplaced = false;
   const data = findTag(text, 'sheetData');
   if (data === null || data.empty) return { formulas, unplaced };
@@ -76,6 +77,7 @@ export function formulasIn(text: string): SheetFormulas {
       continue;
     }
     let content = '';
+    let to = tag.end;
     if (!tag.empty && closed) {
       const stop = text.indexOf(closing, tag.end);
       closed = stop >= 0;
@@ -85,6 +87,7 @@ export function formulasIn(text: string): SheetFormulas {
         content = known ?? decodeText(written);
         if (known === undefined) texts.set(written, content);
         from = stop;
+        to = stop;
       }
     }
     const t = attr(tag, 't') ?? 'normal';
@@ -99,6 +102,8 @@ export function formulasIn(text: string): SheetFormulas {
       ca: flagAttr(tag, 'ca'),
       dt: t === 'dataTable' ? whatIfOf(tag) : null,
       attrs: cell.attrs,
+      from: tag.end,
+      to,
     });
   }
   return { formulas, unplaced };

@@ -27,7 +27,16 @@ import { asOpened } from './framesteps.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { inOrder, kept, keptFor, original, scanOfText, stands } from './state.ts';
-import type { ArrayRecord, BookView, Frame, OlderBlock, PartTexts, RailState, SheetKey } from './types.ts';
+import type {
+  ArrayRecord,
+  BookView,
+  Frame,
+  OlderBlock,
+  OpenedGround,
+  PartTexts,
+  RailState,
+  SheetKey,
+} from './types.ts';
 import { sheetRef } from './words.ts';
 
 // ---- The frame and the parts in it ------------------------------------------------------------------------------------
@@ -36,7 +45,7 @@ import { sheetRef } from './words.ts';
 const AS_OPENED: PartTexts = new Map();
 
 export const frame = kept<Frame>(['frame', 'sheets'], rail => {
-  const shifted = stands(rail, 'shift') ? rail.ask.shiftedFrame(rail, viewOf, calcOver) : null;
+  const shifted = stands(rail, 'shift') ? rail.ask.shiftedFrame(rail, openedGround(rail)) : null;
   const texts = shifted?.texts ?? AS_OPENED;
   const found = [...(shifted?.found ?? [])];
   let calcTexts = texts;
@@ -54,10 +63,19 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     calcView: calcTexts === texts ? null : viewOf(rail, calcTexts),
     forced: eachOnce(found.map(one => one.now)),
     proofs: eachOnce(found.map(one => one.opened)),
-    scans: new Map(),
+    scans: new Map(shifted?.scans),
     rows: new Map(),
     calc: null,
   };
+});
+
+const openedGround = (rail: RailState): OpenedGround => ({
+  view: viewOf(rail, AS_OPENED),
+  calc: calculator(rail),
+  sheet: part => {
+    const { text } = original(rail, part);
+    return { part, text, scan: openedScan(rail, part), formulas: openedFormulas(rail, part) };
+  },
 });
 
 const eachOnce = (cells: readonly SheetCell[]): SheetCell[] => [
@@ -159,10 +177,13 @@ export const holds = (cell: CellRecord | null): boolean =>
 
 // ---- Formulas --------------------------------------------------------------------------------------------------------------
 
+/** The formulas of every part as it was opened, and of the last text that changes made of it. */
+const openedFormulas = keptFor([], (rail, part: string) => formulasIn(original(rail, part).text));
 const formulasByPart = kept([], () => new Map<string, { readonly text: string; readonly found: SheetFormulas }>());
 
-/** The formulas of a part's text. Those of its last text are kept: the indexes and the calculator all begin with them. */
+/** The formulas of a part's text: the indexes and the calculator all begin with them. */
 export function formulasOf(rail: RailState, part: string, text: string): SheetFormulas {
+  if (text === original(rail, part).text) return openedFormulas(rail, part);
   const known = formulasByPart(rail).get(part);
   if (known?.text === text) return known.found;
   const found = formulasIn(text);

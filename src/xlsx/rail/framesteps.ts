@@ -1,106 +1,159 @@
 /**
- * The frame made by the standing row and column changes: each applied to the whole workbook as the earlier ones left it,
- * the oldest first, and the formulas found whose answers it can move.
+ * The frame made by the standing row and column changes: the opened workbook with all of them carried through it at once,
+ * and the formulas found whose answers they can move.
+ *
+ * Nothing is kept of how the workbook looked between two changes: three hundred rows put in one after another cost no more
+ * to hold than one, and taking one of them back costs at most one pass over the sheets that it reaches.
  */
-import type { Calculator, SheetCell } from '../calc/types.ts';
-import type { BookSheet } from '../read/types.ts';
-import { moveIndex, unmoveIndex } from '../write/refshift.ts';
-import { movedFormulas, naming, shiftWorkbook } from '../write/shiftbook.ts';
-import { shiftFormulasOn } from '../write/shiftsheet.ts';
+import type { SheetCell } from '../calc/types.ts';
+import type { BookSheet, CellPlace } from '../read/types.ts';
+import { MAX_COL } from '../read/view.ts';
+import { AxisMoves, BookMoves, SheetMoves } from '../write/linemoves.ts';
+import { type MovedSheet, movedSheet } from '../write/movedsheet.ts';
+import { unmoveIndex } from '../write/refshift.ts';
+import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
+import { mayNameSheets } from '../write/shiftformulas.ts';
 import { addedEntries, targetOf } from './identity.ts';
-import { kept, original, scanOfText, standing } from './state.ts';
+import { kept, original, standing } from './state.ts';
 import type {
-  BookView,
   FoundFormula,
   FrameStep,
   LineChange,
-  PartTexts,
+  OpenedGround,
   RailState,
   SheetAddEntry,
+  SheetKey,
   ShiftEntry,
   ShiftedFrame,
 } from './types.ts';
 
-const AS_OPENED: ShiftedFrame = { texts: new Map(), steps: [], found: [] };
+/** The places of a change, each as those before it left the sheet. */
+export const placesOf = ({ places, axis, at, count, insert }: ShiftEntry): readonly LineChange[] =>
+  places ?? [{ axis, at, count, insert }];
 
-/** How a workbook is read and calculated through changed texts. */
-type Ways = {
-  readonly viewOf: (rail: RailState, texts: PartTexts) => BookView;
-  readonly calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator;
-};
+/** The last frames made: this one, and the one that taking back the newest change leads to. */
+const frames = kept([], () => new Map<string, Omit<ShiftedFrame, 'steps'>>());
+const FRAMES_KEPT = 2;
 
-/**
- * The stages reached, by the ids of the changes that led there and the copies of sheets that there are. A change never
- * alters once it stands, so one more row costs one stage, and taking it back none.
- */
-const stages = kept([], () => new Map<string, ShiftedFrame>());
-const STAGES_KEPT = 16;
-
-export function shiftedFrame(rail: RailState, viewOf: Ways['viewOf'], calcOver: Ways['calcOver']): ShiftedFrame {
-  const known = stages(rail);
-  const standingNow = standing(rail, 'shift');
+export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame {
+  const entries = standing(rail, 'shift');
+  const steps = entries.flatMap(entry => {
+    const target = targetOf(rail, entry.sheet);
+    return placesOf(entry).map((c): FrameStep => ({ c, target, sheet: entry.sheet }));
+  });
   // A copy begins as its sheet was opened, so every change holds for what it reads, also one made before it.
-  const made = copies(rail);
-  const last = made.at(-1);
-  const [all, butLast] = [made, made.slice(0, -1)].map(some => some.map(({ sheet }) => sheet).join());
-  const ways: Ways = { viewOf, calcOver };
-  let stage = AS_OPENED;
-  let path = '';
-  for (const entry of standingNow) {
-    path += `${entry.id},`;
-    const key = `${all}:${path}`;
-    const without = last && known.get(`${butLast}:${path}`);
-    const step = () => stepOf(rail, entry);
-    const next =
-      known.get(key) ??
-      (without ? stageWith(rail, without, stage, last, step(), ways) : stageAfter(rail, stage, step(), ways));
-    known.delete(key);
-    known.set(key, next);
-    stage = next;
-  }
+  const made = copies(rail).map(({ sheet }) => sheet);
+  const key = `${made.join()}:${entries.map(({ id }) => id).join()}`;
+  const known = frames(rail);
+  const frame = known.get(key) ?? frameOf(rail, opened, entries, steps);
+  known.delete(key);
+  known.set(key, frame);
   for (const old of known.keys()) {
-    if (known.size <= standingNow.length + STAGES_KEPT) break;
+    if (known.size <= FRAMES_KEPT) break;
     known.delete(old);
   }
-  // A sheet may have been renamed since.
-  const steps = stage.steps.map(step => ({ ...step, target: targetOf(rail, step.sheet) }));
-  return { ...stage, steps };
+  return { ...frame, steps };
 }
 
-type Step = Omit<FrameStep, 'texts'>;
-
-const stepOf = (rail: RailState, { sheet, axis, at, count, insert }: ShiftEntry): Step => ({
-  c: { axis, at, count, insert },
-  target: targetOf(rail, sheet),
-  sheet,
-});
-
-function stageAfter(
+function frameOf(
   rail: RailState,
-  { texts: before, steps, found: earlier }: ShiftedFrame,
-  step: Step,
-  { viewOf, calcOver }: Ways,
-): ShiftedFrame {
-  const { c: change, target, sheet } = step;
-  const view = viewOf(rail, before);
-  // No formula of the file reads a sheet added here, but a copy has formulas of its own.
-  const reading =
-    target.orig === null
-      ? [sheet]
-      : [...view.sheets.map(({ index }) => index), ...copies(rail).map(copy => copy.sheet)];
-  const moving = movedFormulas(calcOver(rail, view, before), reading, sheet, change);
-  const found = [...earlier, ...moving.map((now): FoundFormula => ({ now, opened: asOpened(now, steps) }))];
-  const text = before.get(target.part);
-  const scan = text ? scanOfText(rail, target.part, text) : original(rail, target.part).scan;
-  const texts = new Map([...before, ...shiftWorkbook({ book: withCopies(rail, view), sheet: target, scan }, change)]);
-  return {
-    texts,
-    steps: [...steps, { ...step, texts }],
-    found: found.flatMap(one => {
-      if (one.now.sheet !== sheet) return [one];
-      const now = moved(one.now, change);
-      return now ? [{ now, opened: one.opened }] : [];
-    }),
+  opened: OpenedGround,
+  entries: readonly ShiftEntry[],
+  steps: readonly FrameStep[],
+): Omit<ShiftedFrame, 'steps'> {
+  const moves = new BookMoves(steps);
+  const book = withCopies(rail, opened.view);
+  const sheet = (part: string): MovedSheet | null => sheetNow(rail, opened, moves, entries, part);
+  const { texts, scans } = movedWorkbook({ book, moves, sheet });
+  return { texts, scans, found: foundBy(rail, opened, entries, moves) };
+}
+
+// ---- Sheets -----------------------------------------------------------------------------------------------------------------
+
+type KnownSheet = { readonly key: string; readonly now: MovedSheet | null };
+
+const sheetsMoved = kept([], () => new Map<string, readonly KnownSheet[]>());
+
+/** A sheet's part under the changes that reach it; the very same as long as these are the same. */
+function sheetNow(
+  rail: RailState,
+  opened: OpenedGround,
+  moves: BookMoves,
+  entries: readonly ShiftEntry[],
+  part: string,
+): MovedSheet | null {
+  const names = moves.reachesOthers && mayNameSheets(original(rail, part).text);
+  const reaching = entries.filter(entry => entry.part === part || (names && targetOf(rail, entry.sheet).orig !== null));
+  if (reaching.length === 0) return null;
+  const key = reaching.map(({ id }) => id).join();
+  const had = sheetsMoved(rail).get(part) ?? [];
+  const known = had.find(one => one.key === key) ?? { key, now: movedSheet(opened.sheet(part), moves) };
+  const others = had.filter(one => one.key !== key).slice(1 - FRAMES_KEPT);
+  sheetsMoved(rail).set(part, [...others, known]);
+  return known.now;
+}
+
+// ---- Formulas whose answers can move ------------------------------------------------------------------------------------------
+
+/** What each standing change was the first to find on a sheet, by the sheet: cells as the file has them. */
+const findings = kept([], () => new Map<SheetKey, readonly Finding[]>());
+
+type Finding = { readonly id: number; readonly cells: readonly CellPlace[] };
+
+function foundBy(
+  rail: RailState,
+  { view, calc }: OpenedGround,
+  entries: readonly ShiftEntry[],
+  moves: BookMoves,
+): readonly FoundFormula[] {
+  const file = view.sheets.map(({ index }): SheetKey => index);
+  const copied = copies(rail).map(({ sheet }) => sheet);
+  const parts = new Map<SheetKey, string>(entries.map(({ sheet, part }) => [sheet, part]));
+  const found: FoundFormula[] = [];
+  for (const sheet of new Set([...file, ...copied, ...parts.keys()])) {
+    // No formula of the file reads a sheet added here, but a copy has formulas of its own.
+    const reaching = entries.filter(entry => entry.sheet === sheet || targetOf(rail, entry.sheet).orig !== null);
+    const had = findings(rail).get(sheet) ?? [];
+    const differs = reaching.findIndex(({ id }, at) => had[at]?.id !== id);
+    const now = had.slice(0, differs < 0 ? reaching.length : differs);
+    const known = new Set(now.flatMap(({ cells }) => cells.map(placeIn)));
+    for (const entry of reaching.slice(now.length)) {
+      const next = {
+        target: entry.sheet,
+        lines: new AxisMoves(entry.axis, placesOf(entry)),
+        before: movesBefore(rail, entries, entry),
+      };
+      const cells = movedFormulas(calc, sheet, next, formula => known.has(placeIn(formula)));
+      for (const cell of cells) known.add(placeIn(cell));
+      now.push({ id: entry.id, cells: cells.length === 0 ? NO_CELLS : cells.map(({ row, col }) => ({ row, col })) });
+    }
+    findings(rail).set(sheet, now);
+    const own = moves.of(parts.get(sheet) ?? '');
+    for (const cell of now.flatMap(({ cells }) => cells)) {
+      const to = own.cell(cell);
+      if (to !== null) found.push({ now: { sheet, ...to }, opened: { sheet, ...cell } });
+    }
+  }
+  return found;
+}
+
+const NO_CELLS: readonly CellPlace[] = [];
+
+const placeIn = ({ row, col }: CellPlace): number => row * (MAX_COL + 1) + col;
+
+/** How the sheets had moved before a change. */
+function movesBefore(
+  _rail: RailState,
+  entries: readonly ShiftEntry[],
+  entry: ShiftEntry,
+): (sheet: SheetKey) => SheetMoves {
+  const earlier = entries.slice(0, entries.indexOf(entry));
+  const known = new Map<SheetKey, SheetMoves>();
+  return sheet => {
+    const moves =
+      known.get(sheet) ?? new SheetMoves(earlier.flatMap(one => (one.sheet === sheet ? placesOf(one) : [])));
+    known.set(sheet, moves);
+    return moves;
   };
 }
 
@@ -124,38 +177,6 @@ export const withCopies = <B extends { readonly sheets: readonly BookSheet[] }>(
     ),
   ],
 });
-
-/** A stage reached without a copy, with it: nothing is worked out again but the copy's own formulas. */
-function stageWith(
-  rail: RailState,
-  { texts: without, found: others }: ShiftedFrame,
-  { texts: before, steps, found: earlier }: ShiftedFrame,
-  { part, sheet: copy }: SheetAddEntry,
-  step: Step,
-  { viewOf, calcOver }: Ways,
-): ShiftedFrame {
-  const { c: change, target, sheet } = step;
-  const was = before.get(part) ?? original(rail, part).text;
-  // Nothing in a copy's text reads another sheet added here.
-  const reads = target.orig !== null;
-  const now = reads ? shiftFormulasOn(was, change, naming(target.name)) : was;
-  const texts = new Map(without);
-  if (now !== was || before.has(part)) texts.set(part, now);
-  const moving = reads ? movedFormulas(calcOver(rail, viewOf(rail, before), before), [copy], sheet, change) : [];
-  const own = earlier.filter(one => one.now.sheet === copy);
-  return {
-    texts,
-    steps: [...steps, { ...step, texts }],
-    found: [...others, ...own, ...moving.map(cell => ({ now: cell, opened: cell }))],
-  };
-}
-
-/** Where a cell goes with the lines; null when they take it away. */
-function moved(cell: SheetCell, change: LineChange): SheetCell | null {
-  const to = moveIndex(change.axis === 'row' ? cell.row : cell.col, change);
-  if (to === null) return null;
-  return change.axis === 'row' ? { ...cell, row: to } : { ...cell, col: to };
-}
 
 /** Where a cell stood in the file: moved back through every step on its sheet, the newest first. */
 export function asOpened(cell: SheetCell, steps: readonly FrameStep[]): SheetCell {

@@ -125,7 +125,7 @@ export const sift: Placed<SiftEntry> = {
     const { here, change } = lines;
     if (!here || change.insert || entry.off) return null;
     if (moveArea(entry.area, change) === null) return filterGone(quoted(lines), change, 'filter');
-    if (entry.sortState && movedRefs(entry.sortState, SORTS, change) === null) {
+    if (entry.sortState && movedRefs(entry.sortState, SORTS, area => moveArea(area, change)) === null) {
       return filterGone(quoted(lines), change, 'sort');
     }
     const columns = change.axis === 'col' ? entry.columns.map(({ colId }) => entry.area.left + colId) : [];
@@ -151,8 +151,9 @@ function siftAfter(entry: SiftEntry, change: LineChange): SiftEntry {
       change.axis === 'col'
         ? entry.columns.flatMap(column => columnAfter(column, entry.area, area, change))
         : entry.columns,
-    head: entry.head && (movedRefs(entry.head, SIFT, change) ?? entry.head),
-    sortState: entry.sortState && (movedRefs(entry.sortState, SORTS, change) ?? entry.sortState),
+    head: entry.head && (movedRefs(entry.head, SIFT, area => moveArea(area, change)) ?? entry.head),
+    sortState:
+      entry.sortState && (movedRefs(entry.sortState, SORTS, area => moveArea(area, change)) ?? entry.sortState),
     named: entry.named && moveArea(entry.named, change),
   };
 }

@@ -49,6 +49,7 @@ import type {
   SortNote,
   TablePlace,
 } from '../tools/types.ts';
+import type { OpenedSheet } from '../write/movedsheet.ts';
 import type { RowMemo } from '../write/place.ts';
 import type {
   Attribute,
@@ -390,6 +391,11 @@ export type SubtotalsEntry = OnSheet<'subtotals'> & {
 /** Rows or columns inserted or deleted. */
 export type ShiftEntry = OnSheet<'shift'> &
   LineChange & {
+    /**
+     * Of a change made at several places at once, each of them as those before it left the sheet. The change's own `at` is
+     * then the first line of all that it reaches, and its `count` how many lines they are together.
+     */
+    readonly places?: readonly LineChange[];
     /** What stood on deleted ones alone. */
     readonly gone: ReadonlyMap<EntryKey, RailEntry>;
     /** Every entry it moved or rewrote, those kept within others included, by id. */
@@ -700,24 +706,33 @@ export type OpenedPart = {
 /** Part to its text, or to null for a part that goes. */
 export type PartTexts = ReadonlyMap<string, string | null>;
 
-/** One standing row or column change, with every part it and the earlier ones changed as it left them. */
+/** One place of a standing row or column change. */
 export type FrameStep = {
   readonly sheet: SheetKey;
   readonly c: LineChange;
   readonly target: ShiftTarget;
-  readonly texts: PartTexts;
 };
 
 /** A book read through changed texts. */
 export type BookView = Omit<OpenedBook, 'pkg'> & { readonly pkg: PackageView };
 
-/** A formula to be worked out again: where it stands after the steps so far, and where it stood in the file. */
+/** A formula to be worked out again: where it stands now, and where it stood in the file. */
 export type FoundFormula = { readonly now: SheetCell; readonly opened: SheetCell };
 
 export type ShiftedFrame = {
   readonly texts: PartTexts;
+  /** The scans of the sheets among them. */
+  readonly scans: ReadonlyMap<string, ScannedSheet>;
   readonly steps: readonly FrameStep[];
   readonly found: readonly FoundFormula[];
+};
+
+/** The workbook as it was opened, as the frame is made from it. */
+export type OpenedGround = {
+  readonly view: BookView;
+  readonly calc: Calculator;
+  /** A sheet's part as it was opened, or as a copy of one began. */
+  readonly sheet: (part: string) => OpenedSheet;
 };
 
 /** The opened parts as the standing row and column changes leave them. */
@@ -928,12 +943,8 @@ export type Questions = {
   defaultWidthOf(rail: RailState, part: string): number | null;
   tablesOn(rail: RailState, part: string): readonly TablePlace[];
 
-  /** The frame that the standing row and column changes make, given how to read and calculate over changed texts. */
-  shiftedFrame(
-    rail: RailState,
-    viewOf: (rail: RailState, texts: PartTexts) => BookView,
-    calcOver: (rail: RailState, view: BookView, texts: PartTexts) => Calculator,
-  ): ShiftedFrame;
+  /** The frame that the standing row and column changes make of the workbook as it was opened. */
+  shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame;
 
   // The workbook.
   namesNow(rail: RailState): readonly NameNow[];

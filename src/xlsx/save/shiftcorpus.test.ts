@@ -8,7 +8,7 @@ import assert from 'node:assert/strict';
 import { plantedIn } from '../../../test/faults.ts';
 import { randomFrom } from '../../../test/mixes.ts';
 import { spreadTest } from '../../../test/shared.ts';
-import { after, over, type Texts } from '../../../test/shifts.ts';
+import { after, afterAll, over, type Texts } from '../../../test/shifts.ts';
 import { partText } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { contentTypesOf, openWorkbook } from '../read/workbook.ts';
@@ -50,6 +50,13 @@ spreadTest('rows and columns changed many times over pass the check, and faults 
       steps.push({ c, target });
     }
     changes += steps.length;
+    // All of them at once come to what they came to one by one.
+    const together = afterAll(book, steps);
+    assert.deepEqual(
+      [...together.keys()].filter(part => !written.has(part)),
+      [],
+      file.name,
+    );
 
     const opened = new Map(book.pkg.names().map(part => [part, () => partText(book.pkg, part)]));
     const problemsIn = (texts: Texts, parts: readonly string[]): readonly string[] => {
@@ -66,7 +73,7 @@ spreadTest('rows and columns changed many times over pass the check, and faults 
       });
     };
     const where = `${file.name} (seed ${SEED}) ${JSON.stringify(steps.map(({ c, target }) => [target.name, c]))}`;
-    assert.deepEqual(problemsIn(written, book.pkg.names()), [], where);
+    for (const texts of [written, together]) assert.deepEqual(problemsIn(texts, book.pkg.names()), [], where);
     for (const [part, text] of written) {
       if (text === null || text.length > LONGEST) continue;
       const every = Math.max(1, Math.floor(text.length / 10 / FAULTS));

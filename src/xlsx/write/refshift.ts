@@ -64,7 +64,7 @@ export const linesOf = (area: Area, change: Pick<LineChange, 'axis'>): readonly 
   change.axis === 'row' ? [area.top, area.bottom] : [area.left, area.right];
 
 /** Whether every line of the axis belongs to the area, so that nothing moves it; a rule's list writes C:C as C1:C1048576. */
-function spansAxis(area: Shiftable, change: Pick<LineChange, 'axis'>): boolean {
+export function spansAxis(area: Shiftable, change: Pick<LineChange, 'axis'>): boolean {
   if (area.kind === 'sheet' || area.kind === (change.axis === 'row' ? 'cols' : 'rows')) return true;
   const [first, last] = linesOf(area, change);
   return first === 1 && last === axisEnd(change);
@@ -183,6 +183,21 @@ function rewrite(text: string, replace: (ref: ScannedRef) => Replacement): Formu
 }
 
 const isRun = (sheet: SheetSpan | null): boolean => sheet !== null && sheet.to !== null;
+
+/**
+ * The formula with each reference where `moved` says it is now: the very reference for one that stays, null for one that
+ * is gone.
+ */
+export function movedReferences(
+  text: string,
+  moved: (sheet: SheetSpan | null, area: ScannedRef) => Written | null,
+): FormulaRewrite {
+  return rewrite(text, ref => {
+    const now = moved(ref.sheet, ref);
+    if (now === ref) return null;
+    return now === null ? { text: REF_ERROR, lost: true } : { text: writeRef(now) };
+  });
+}
 
 /** The formula after rows or columns were inserted or deleted on the sheet that `onSheet` accepts. */
 export function shiftFormula(text: string, change: LineChange, onSheet: OnSheet): FormulaRewrite {

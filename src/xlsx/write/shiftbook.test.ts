@@ -7,7 +7,8 @@ import { parseFormula } from '../formula/references.ts';
 import { EN_US } from '../numbers/numfmt.ts';
 import { partText } from '../read/parts.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { chainShifted, movedFormulas, shiftProblem, shiftWorkbook } from './shiftbook.ts';
+import { AxisMoves, SheetMoves, STILL } from './linemoves.ts';
+import { chainMoved, movedFormulas, shiftProblem, shiftWorkbook } from './shiftbook.ts';
 import type { BookFormula } from './shiftgate.ts';
 import type { LineChange } from './types.ts';
 
@@ -164,10 +165,12 @@ test('names, notes with their boxes, links, tables and the chain move with the r
 
 test('an entry of the chain that leaned on one that went says its sheet itself', () => {
   const chain = (inner: string) => `<calcChain>${inner}</calcChain>`;
+  const moved = (text: string, id: number, change: LineChange) =>
+    chainMoved(text, new Map([[id, new SheetMoves([change])]]));
   const was = chain('<c r="A1" i="2"/><c r="B4" i="1"/><c r="B5"/><c r="B6"/>');
-  assert.equal(chainShifted(was, 1, rows(4, 1, false)), chain('<c r="A1" i="2"/><c i="1" r="B4"/><c r="B5"/>'));
-  assert.equal(chainShifted(was, 2, rows(1, 1, false)), chain('<c r="B4" i="1"/><c r="B5"/><c r="B6"/>'));
-  assert.equal(chainShifted(chain('<c r="B4" i="1"/>'), 1, rows(4, 1, false)), null);
+  assert.equal(moved(was, 1, rows(4, 1, false)), chain('<c r="A1" i="2"/><c i="1" r="B4"/><c r="B5"/>'));
+  assert.equal(moved(was, 2, rows(1, 1, false)), chain('<c r="B4" i="1"/><c r="B5"/><c r="B6"/>'));
+  assert.equal(moved(chain('<c r="B4" i="1"/>'), 1, rows(4, 1, false)), null);
 });
 
 test('a formula can come to something else only where what it reads does not move as a whole', () => {
@@ -186,7 +189,10 @@ test('a formula can come to something else only where what it reads does not mov
     typing: null,
     today: { y: 2026, m: 1, d: 1 },
   });
-  const found = (change: LineChange) => movedFormulas(calculator, [0], 0, change).map(one => `A${one.row}`);
+  const found = (change: LineChange) => {
+    const lines = new AxisMoves(change.axis, [change]);
+    return movedFormulas(calculator, 0, { target: 0, lines, before: () => STILL }).map(one => `A${one.row}`);
+  };
   assert.deepEqual(found(rows(8, 1)), ['A1', 'A3', 'A5', 'A30']);
   assert.deepEqual(found(rows(11, 1)), ['A3', 'A5', 'A30']);
   assert.deepEqual(found(cols(2, 1)), ['A2', 'A3']);

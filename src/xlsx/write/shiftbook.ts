@@ -1,20 +1,23 @@
 /**
- * One insertion or deletion of rows or columns carried through the whole workbook: every part that it alters, as that
- * part then reads. The gate has been asked first.
+ * Insertions and deletions of rows and columns carried through the whole workbook: every part that they alter, as it
+ * reads once all of them stand. The gate has been asked first.
  *
  * What moves is what Excel moves. Where a link points inside the workbook is left as it is.
  */
-import type { CalcFormula, Calculator, SheetCell } from '../calc/types.ts';
+import type { CalcFormula, Calculator } from '../calc/types.ts';
 import { functionsThat } from '../formula/functions/index.ts';
-import type { SheetArea, SheetKey } from '../formula/types.ts';
+import type { SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, prefixedAttr } from '../read/tags.ts';
 import type { ScannedSheet, Splice } from '../read/types.ts';
 import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
-import { axisEnd, lastLine, linesOf, moveIndex, moveSpan } from './refshift.ts';
-import { naming, ownOrNaming, type ShiftBook } from './shiftgate.ts';
+import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
+import { movedFormula } from './movedformulas.ts';
+import { type MovedSheet, movedSheet, openedSheet } from './movedsheet.ts';
+import { axisEnd, linesOf } from './refshift.ts';
+import type { ShiftBook } from './shiftgate.ts';
 import {
   CHART_TYPE,
   movedRefs,
@@ -25,7 +28,7 @@ import {
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
-import { afterCells, shiftFormulasOn, shiftSheet } from './shiftsheet.ts';
+import { afterCells } from './shiftsheet.ts';
 import { afterName, attrValueSpan, escapeAttr } from './splice.ts';
 import { contentTypes, workbookRels } from './structure.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
@@ -39,74 +42,98 @@ const NOTES: ReadonlySet<string> = new Set(['comment']);
 
 const NOTE_GONE = 'shiftbook: a note the change takes away — shiftProblem refuses that';
 
-export type ShiftedSheet = {
+/** The workbook as it was opened, with the sheets copied since, and how its sheets' parts are moved. */
+export type MovingBook = {
   readonly book: ShiftBook;
-  readonly sheet: ShiftTarget;
-  /** The scan of the sheet's text, where the caller has it. */
-  readonly scan?: ScannedSheet | null;
+  readonly moves: BookMoves;
+  /** A sheet's part as the changes leave it; null for one that reads as it did. */
+  readonly sheet: (part: string) => MovedSheet | null;
 };
 
-/** Every part that changes: its name to its new text, or to null for a part that goes. */
+export type MovedBook = {
+  /** Every part that changes: its name to its new text, or to null for a part that goes. */
+  readonly texts: ReadonlyMap<string, string | null>;
+  /** The scans of the sheets among them. */
+  readonly scans: ReadonlyMap<string, ScannedSheet>;
+};
+
+/** The workbook as all the standing changes together leave it. */
+export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
+  const { pkg, workbookPart } = book;
+  const texts = new Map<string, string | null>();
+  const scans = new Map<string, ScannedSheet>();
+  const put = (part: string, was: string, now: string): void => {
+    if (now !== was) texts.set(part, now);
+  };
+  const changed = [...new Set(moves.steps.map(({ target }) => target.part))];
+  const sheets = book.sheets.flatMap(({ part, type }) =>
+    part !== null && type === 'worksheet' && pkg.has(part) ? [part] : [],
+  );
+  for (const part of new Set([...changed, ...sheets])) {
+    const now = sheet(part);
+    if (now === null) continue;
+    texts.set(part, now.text);
+    scans.set(part, now.scan);
+  }
+
+  /** Tables by the changed sheet that they stand on. */
+  const tables = new Map<string, string>();
+  for (const part of changed) {
+    const parts = sheetParts(pkg, part);
+    const own = moves.of(part);
+    for (const table of parts.tables) tables.set(table, part);
+    if (parts.notes !== null) {
+      const text = partText(pkg, parts.notes);
+      const moved = movedRefs(text, NOTES, area => own.area(area));
+      if (moved === null) throw new Error(NOTE_GONE);
+      put(parts.notes, text, moved);
+    }
+    if (parts.vml !== null) {
+      const text = partText(pkg, parts.vml);
+      put(parts.vml, text, movedBoxes(text, own));
+    }
+    const now = texts.get(part);
+    const gone = now == null ? [] : linksGone(partText(pkg, part), now);
+    const rels = relsFor(part);
+    if (gone.length > 0 && pkg.has(rels)) {
+      const text = partText(pkg, rels);
+      put(rels, text, workbookRels(text, [], gone));
+    }
+  }
+  if (!moves.reachesOthers) return { texts, scans };
+
+  const elements = (text: string, locals: ReadonlySet<string>, part: string | null): string => {
+    const reads = moves.readBy(part);
+    return shiftElements(text, locals, formula => movedFormula(formula, reads)).text;
+  };
+  const workbook = partText(pkg, workbookPart);
+  put(workbookPart, workbook, elements(workbook, NAMES, null));
+  const typeOf = contentTypesOf(pkg);
+  for (const part of pkg.names()) {
+    const type = typeOf(part);
+    if (type !== CHART_TYPE && type !== TABLE_TYPE) continue;
+    const text = partText(pkg, part);
+    if (type === CHART_TYPE) {
+      put(part, text, elements(text, CHART_FORMULAS, null));
+      continue;
+    }
+    const on = tables.get(part) ?? null;
+    const moved = on === null ? text : movedRefs(text, TABLE_BLOCKS, area => moves.of(on).area(area));
+    if (moved === null) throw new Error('shiftbook: a table the change takes away — shiftProblem refuses that');
+    put(part, text, elements(moved, TABLE_FORMULAS, on));
+  }
+  moveChain(book, moves, put, texts);
+  return { texts, scans };
+}
+
+/** One insertion or deletion carried through a workbook as it is given. */
 export function shiftWorkbook(
-  { book, sheet, scan }: ShiftedSheet,
+  { book, sheet }: { readonly book: ShiftBook; readonly sheet: ShiftTarget },
   change: LineChange,
 ): ReadonlyMap<string, string | null> {
-  const { pkg, workbookPart } = book;
-  const out = new Map<string, string | null>();
-  const put = (part: string, was: string, now: string): void => {
-    if (now !== was) out.set(part, now);
-  };
-  const own = ownOrNaming(sheet.name);
-  const names = naming(sheet.name);
-  const parts = sheetParts(pkg, sheet.part);
-
-  const was = partText(pkg, sheet.part);
-  const now = shiftSheet(was, change, own, scan ?? undefined);
-  put(sheet.part, was, now);
-
-  if (sheet.orig !== null) {
-    for (const other of book.sheets) {
-      if (other.index === sheet.orig || other.type !== 'worksheet' || !other.part || !pkg.has(other.part)) continue;
-      const text = partText(pkg, other.part);
-      put(other.part, text, shiftFormulasOn(text, change, names));
-    }
-    const workbook = partText(pkg, workbookPart);
-    put(workbookPart, workbook, shiftElements(workbook, NAMES, change, names).text);
-    const typeOf = contentTypesOf(pkg);
-    for (const part of pkg.names()) {
-      const type = typeOf(part);
-      if (type !== CHART_TYPE && type !== TABLE_TYPE) continue;
-      const text = partText(pkg, part);
-      if (type === CHART_TYPE) {
-        put(part, text, shiftElements(text, CHART_FORMULAS, change, names).text);
-        continue;
-      }
-      const here = parts.tables.includes(part);
-      const moved = here ? movedRefs(text, TABLE_BLOCKS, change) : text;
-      if (moved === null) throw new Error('shiftbook: a table the change takes away — shiftProblem refuses that');
-      put(part, text, shiftElements(moved, TABLE_FORMULAS, change, here ? own : names).text);
-    }
-  }
-
-  if (parts.notes !== null) {
-    const text = partText(pkg, parts.notes);
-    const moved = movedRefs(text, NOTES, change);
-    if (moved === null) throw new Error(NOTE_GONE);
-    put(parts.notes, text, moved);
-  }
-  if (parts.vml !== null) {
-    const text = partText(pkg, parts.vml);
-    put(parts.vml, text, movedBoxes(text, change));
-  }
-
-  const gone = linksGone(was, now);
-  const rels = relsFor(sheet.part);
-  if (gone.length > 0 && pkg.has(rels)) {
-    const text = partText(pkg, rels);
-    put(rels, text, workbookRels(text, [], gone));
-  }
-  if (sheet.orig !== null && sheet.sheetId !== null) moveChain(book, sheet.sheetId, change, put, out);
-  return out;
+  const moves = new BookMoves([{ c: change, target: sheet }]);
+  const one = (part: string): MovedSheet | null => movedSheet(openedSheet(part, partText(book.pkg, part)), moves);
+  return movedWorkbook({ book, moves, sheet: one }).texts;
 }
 
 // ---- Links ----
@@ -126,22 +153,22 @@ function linksGone(was: string, now: string): readonly string[] {
 // ---- The notes' boxes ----
 
 /** The old-style drawing with every note's box moved exactly as far as the note's cell. */
-function movedBoxes(text: string, change: LineChange): string {
-  const rows = change.axis === 'row';
+function movedBoxes(text: string, moves: SheetMoves): string {
   const splices: Splice[] = [];
   for (const { row, col, rowAt, colAt, anchor } of vmlShapes(text).notes) {
-    const line = rows ? row : col;
-    const to = moveIndex(line + 1, change);
+    const to = moves.cell({ row: row + 1, col: col + 1 });
     if (to === null) throw new Error(NOTE_GONE);
-    const by = to - 1 - line;
-    if (by === 0) continue;
-    const at = rows ? rowAt : colAt;
-    splices.push({ at: at.from, end: at.to, insert: String(to - 1) });
-    if (anchor) {
-      const moves = rows ? [2, 6] : [0, 4];
+    const down = to.row - 1 - row;
+    const across = to.col - 1 - col;
+    if (down !== 0) splices.push({ at: rowAt.from, end: rowAt.to, insert: String(to.row - 1) });
+    if (across !== 0) splices.push({ at: colAt.from, end: colAt.to, insert: String(to.col - 1) });
+    if (anchor && (down !== 0 || across !== 0)) {
+      // Columns and rows stand in turn, each with its offset.
+      const by = [across, 0, down, 0, across, 0, down, 0];
       let place = 0;
       const numbers = text.slice(anchor.from, anchor.to).replace(/-?\d+(?:\.\d+)?/g, number => {
-        return moves.includes(place++) ? String(Number(number) + by) : number;
+        const moved = by[place++] ?? 0;
+        return moved === 0 ? number : String(Number(number) + moved);
       });
       splices.push({ at: anchor.from, end: anchor.to, insert: numbers });
     }
@@ -153,8 +180,7 @@ function movedBoxes(text: string, change: LineChange): string {
 
 function moveChain(
   { pkg, workbookPart }: ShiftBook,
-  sheetId: number,
-  change: LineChange,
+  moves: BookMoves,
   put: (part: string, was: string, now: string) => void,
   out: Map<string, string | null>,
 ): void {
@@ -164,7 +190,12 @@ function moveChain(
   if (!found) return;
   const [id, { target }] = found;
   const was = partText(pkg, target);
-  const now = chainShifted(was, sheetId, change);
+  const byId = new Map(
+    moves.steps.flatMap(({ target: { orig, sheetId, part } }) =>
+      orig === null || sheetId === null ? [] : [[sheetId, moves.of(part)]],
+    ),
+  );
+  const now = chainMoved(was, byId);
   if (now !== null) {
     put(target, was, now);
     return;
@@ -177,8 +208,8 @@ function moveChain(
   put('[Content_Types].xml', types, contentTypes(types, [], [target]));
 }
 
-/** The chain with one sheet's entries moved, or gone with their cells; null when none is left. */
-export function chainShifted(text: string, sheetId: number, change: LineChange): string | null {
+/** The chain with the entries of some sheets moved, or gone with their cells; null when none is left. */
+export function chainMoved(text: string, sheets: ReadonlyMap<number, SheetMoves>): string | null {
   const chain = findTag(text, 'calcChain');
   const entries = chain && !chain.empty ? findTags(text, 'c', chain.end, closeOf(text, chain)?.at) : [];
   if (entries.length === 0) return text;
@@ -189,14 +220,15 @@ export function chainShifted(text: string, sheetId: number, change: LineChange):
   for (const [place, tag] of entries.entries()) {
     const own = tag.attrs.get('i');
     sheet = own ?? sheet;
-    const cell = sheet !== null && Number(sheet) === sheetId ? parseRef(tag.attrs.get('r') ?? '') : null;
-    if (cell) {
-      const to = moveIndex(change.axis === 'row' ? cell.row : cell.col, change);
+    const moves = sheet === null ? undefined : sheets.get(Number(sheet));
+    const cell = moves ? parseRef(tag.attrs.get('r') ?? '') : null;
+    if (moves && cell) {
+      const to = moves.cell(cell);
       if (to === null) {
         splices.push({ at: tag.start, end: closeOf(text, tag)?.end ?? tag.end, insert: '' });
         continue;
       }
-      const ref = change.axis === 'row' ? `${colName(cell.col)}${to}` : `${colName(to)}${cell.row}`;
+      const ref = `${colName(to.col)}${to.row}`;
       const span = attrValueSpan(text, tag.start, tag.end, 'r');
       if (span && ref !== tag.attrs.get('r')) splices.push({ at: span[0], end: span[1], insert: ref });
     }
@@ -216,47 +248,62 @@ export function chainShifted(text: string, sheetId: number, change: LineChange):
 const TELL_PLACES = [...functionsThat(({ tells }) => tells === 'place')];
 const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 
+/** One more change of a sheet's lines, at however many places, and how all sheets had moved before it. */
+export type NextChange = {
+  readonly target: SheetKey;
+  readonly lines: AxisMoves;
+  readonly before: (sheet: SheetKey) => SheetMoves;
+};
+
 /**
- * The formulas of some sheets to which a change can give another answer, where they stand before it: those that read a block which does
- * not move as a whole, and those that ask where something is that moves. Whoever reads them is found from them.
+ * The formulas of a sheet to which a change can give another answer, where they stood in the file: those that read a block
+ * which does not move as a whole, and those that ask where something is that moves. Whoever reads them is found from them.
+ * None is asked that an earlier change found: what the others read is still as it was, only elsewhere.
  */
 export function movedFormulas(
   calculator: Calculator,
-  sheets: readonly SheetKey[],
-  target: SheetKey,
-  change: LineChange,
-): SheetCell[] {
-  const found: SheetCell[] = [];
-  for (const sheet of sheets) {
-    for (const formula of calculator.sheetOf(sheet)?.formulas.values() ?? []) {
-      if (canMove(calculator, formula, target, change)) found.push({ sheet, row: formula.row, col: formula.col });
-    }
+  sheet: SheetKey,
+  next: NextChange,
+  known: (formula: CalcFormula) => boolean = () => false,
+): CalcFormula[] {
+  const found: CalcFormula[] = [];
+  for (const formula of calculator.sheetOf(sheet)?.formulas.values() ?? []) {
+    if (!known(formula) && canMove(calculator, formula, next)) found.push(formula);
   }
   return found;
 }
 
-function canMove(calculator: Calculator, formula: CalcFormula, target: SheetKey, change: LineChange): boolean {
-  const reads = calculator.readsOf(formula).filter(area => area.sheet === target);
-  if (!reads.every(area => movesWhole(area, change))) return true;
-  if (formula.sheet === target && partsSpill(formula, reads, change)) return true;
+function canMove(calculator: Calculator, formula: CalcFormula, { target, lines, before }: NextChange): boolean {
+  const moves = before(target);
+  const place = before(formula.sheet).cell(formula);
+  if (place === null) return false;
+  const line = formula.sheet === target ? (lines.axis === 'row' ? place.row : place.col) : null;
+  const firsts: number[] = [];
+  for (const read of calculator.readsOf(formula)) {
+    const area = read.sheet === target ? moves.area(read) : null;
+    if (area === null) continue;
+    const [first, last] = linesOf(area, lines);
+    if (!movesWhole(first, last, lines)) return true;
+    firsts.push(first);
+  }
+  const moved = (one: number): boolean => lines.line(one) !== one;
+  if (
+    line !== null &&
+    formula.t === 'array' &&
+    firsts.includes(line + 1) &&
+    lines.line(line + 1) !== lines.line(line) + 1
+  ) {
+    // The change comes between a dynamic array and the first cells that it fills, or is kept from.
+    return true;
+  }
   const called = calculator.functionsOf(formula);
+  if (called.size === 0) return false;
   if (TELL_FORMULAS.some(name => called.has(name))) return true;
-  if (!TELL_PLACES.some(name => called.has(name))) return false;
-  const line = change.axis === 'row' ? formula.row : formula.col;
-  return (
-    (formula.sheet === target && moveIndex(line, change) !== line) ||
-    reads.some(area => moveSpan(...linesOf(area, change), change)?.[0] !== linesOf(area, change)[0])
-  );
+  return TELL_PLACES.some(name => called.has(name)) && ((line !== null && moved(line)) || firsts.some(moved));
 }
 
-/** The change comes between a dynamic array and the first cells that it fills, or is kept from. */
-function partsSpill(formula: CalcFormula, reads: readonly SheetArea[], change: LineChange): boolean {
-  const line = change.axis === 'row' ? formula.row : formula.col;
-  return formula.t === 'array' && change.at === line + 1 && reads.some(area => linesOf(area, change)[0] === change.at);
-}
-
-function movesWhole(area: SheetArea, change: LineChange): boolean {
-  const [first, last] = linesOf(area, change);
-  if (change.at > last) return true;
-  return change.insert ? change.at <= first && last + change.count <= axisEnd(change) : lastLine(change) < first;
+function movesWhole(first: number, last: number, lines: AxisMoves): boolean {
+  if (first === 1 && last === axisEnd(lines)) return lines.still;
+  const now = lines.span(first, last);
+  return now !== null && now[1] - now[0] === last - first;
 }

@@ -5,24 +5,13 @@
  * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
  */
 
-import { areaText } from '../read/areas.ts';
 import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
 import { decodeText, findTags, findTagsAmong, localName, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { closeOf } from './elements.ts';
-import {
-  anchoredHolds,
-  lastLine,
-  moveArea,
-  type OnSheet,
-  shiftFixed,
-  shiftFormula,
-  translateFormula,
-  unmoveIndex,
-} from './refshift.ts';
-import { encodeFormula } from './sheetnames.ts';
+import { lastLine, type OnSheet, shiftFixed, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
 import { endsName } from './shiftcells.ts';
-import { opened, tagWithAttr, withColon } from './splice.ts';
+import { withColon } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 // ---- Formula elements ----
@@ -161,47 +150,7 @@ export function sharedGroups(formulas: readonly PlacedFormula[]): ReadonlyMap<st
   );
 }
 
-/** What becomes of a shared formula: one text from a first cell on, or a text of its own for every member. */
-export type SharedPlan =
-  | { readonly shared: true; readonly first: CellPlace; readonly text: string; readonly ref: Area }
-  | { readonly shared: false; readonly from: SharedGroup['master'] };
-
-/** How a change reaches formulas: what it is, which references it moves, and whether their own cells move too. */
-export type Shift = {
-  readonly change: LineChange;
-  readonly onSheet: OnSheet;
-  /** The formulas are on the sheet that changes. */
-  readonly here: boolean;
-};
-
-/** A cell after the change; null when it goes. */
-export type MoveCell = (cell: CellPlace) => CellPlace | null;
-
-export function sharedPlans(
-  groups: ReadonlyMap<string, SharedGroup>,
-  shift: Shift,
-  moveCell: MoveCell,
-): ReadonlyMap<string, SharedPlan> {
-  const { change, onSheet, here } = shift;
-  const plans = new Map<string, SharedPlan>();
-  for (const [si, { master, members }] of groups) {
-    const left = members.flatMap(cell => moveCell(cell) ?? []).sort((a, b) => a.row - b.row || a.col - b.col);
-    const first = moveCell(master) ?? left[0];
-    if (!first) continue;
-    const unshared: SharedPlan = { shared: false, from: master };
-    if (!anchoredHolds(master.text, master, [master.ref], change, onSheet, here)) {
-      plans.set(si, unshared);
-      continue;
-    }
-    const text = here
-      ? anchoredText(master.text, master, first, change, onSheet)
-      : shiftFormula(master.text, change, onSheet).text;
-    const ref = here ? moveArea(master.ref, change) : master.ref;
-    const lost = text.includes('#REF!') || ref === null;
-    plans.set(si, lost ? unshared : { shared: true, first, text, ref });
-  }
-  return plans;
-}
+// ---- One text held for many cells ----
 
 /**
  * A text held for many cells, as its new first cell reads it: first as that cell read it before the change, then moved.
@@ -220,43 +169,4 @@ export function anchoredText(
     change.axis === 'row' ? { ...to, row: unmoveIndex(to.row, change) } : { ...to, col: unmoveIndex(to.col, change) };
   const read = translateFormula(text, before.row - from.row, before.col - from.col).text;
   return shiftFormula(read, change, onSheet).text;
-}
-
-// ---- One cell's formula ----
-
-/** A cell's formula element as it reads after the change, the cell then standing at `to`; null when it stays as it is. */
-export function formulaAfter(
-  text: string,
-  formula: PlacedFormula,
-  to: CellPlace,
-  plans: ReadonlyMap<string, SharedPlan>,
-  { change, onSheet, here }: Shift,
-): string | null {
-  const { tag, row, col } = formula;
-  const start = text.slice(tag.start, tag.end);
-  const whole = (startTag: string, content: string): string =>
-    `${opened(startTag)}${encodeFormula(content)}</${tag.name}>`;
-
-  const plan = plans.get(sharedIndex(formula) ?? '');
-  if (plan && !plan.shared) {
-    const own = translateFormula(plan.from.text, row - plan.from.row, col - plan.from.col).text;
-    const alone = ['t', 'si', 'ref'].reduce((now, name) => tagWithAttr(now, name, null, []), start);
-    return whole(alone, shiftFormula(own, change, onSheet).text);
-  }
-  if (plan) {
-    if (plan.first.row === to.row && plan.first.col === to.col) {
-      const { top, left, bottom, right } = plan.ref;
-      const now = whole(tagWithAttr(start, 'ref', areaText({ top, left, bottom, right }), []), plan.text);
-      return now === text.slice(tag.start, formula.end) ? null : now;
-    }
-    if (formula.text !== '') throw new Error('edit: a shared formula with two first cells');
-    return null;
-  }
-
-  const area = here ? parseRange(tag.attrs.get('ref') ?? '') : null;
-  const moved = area && moveArea(area, change);
-  const startNow = moved ? tagWithAttr(start, 'ref', areaText(moved), []) : start;
-  const shifted = formula.text === '' ? null : shiftFormula(formula.text, change, onSheet);
-  if (shifted?.changed) return whole(startNow, shifted.text);
-  return startNow === start ? null : startNow + text.slice(tag.end, formula.end);
 }

@@ -435,7 +435,9 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
     return `The table "${name}" is in the way (${areaText(area)}). Inserting or deleting rows and columns through a table is not built yet.`;
   }
   // A table that shrank or moved may keep a sort of cells that are not its own.
-  const sorted = parts.tables.some(part => movedRefs(partText(book.pkg, part), TABLE_BLOCKS, change) === null);
+  const sorted = parts.tables.some(
+    part => movedRefs(partText(book.pkg, part), TABLE_BLOCKS, area => moveArea(area, change)) === null,
+  );
   return sorted ? filterGone(S, change, 'sort') : null;
 };
 
@@ -510,7 +512,9 @@ const chartsHold: Step = ({ book, sheet, change, S }) => {
   const typeOf = contentTypesOf(book.pkg);
   for (const name of book.pkg.names()) {
     if (typeOf(name) !== CHART_TYPE) continue;
-    const { lost, bad } = shiftElements(partText(book.pkg, name), CHART_FORMULAS, change, naming(sheet.name));
+    const { lost, bad } = shiftElements(partText(book.pkg, name), CHART_FORMULAS, formula =>
+      shiftFormula(formula, change, naming(sheet.name)),
+    );
     if (bad !== null && mentions(bad, sheet.name)) {
       return 'A chart in this workbook has a series written in a way this app cannot read. Insert or delete rows and columns in Excel.';
     }

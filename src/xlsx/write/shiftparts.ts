@@ -5,14 +5,13 @@
 import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong } from '../read/tags.ts';
-import type { PackageView, Splice } from '../read/types.ts';
+import type { Area, PackageView, Splice } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
-import { moveArea, type OnSheet, shiftFormula } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { formulaElements } from './shiftformulas.ts';
 import { attrValueSpan, spliced } from './splice.ts';
-import type { LineChange } from './types.ts';
+import type { FormulaRewrite } from './types.ts';
 
 export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
 /** Charts of the newer kind: a waterfall, a treemap or the like. */
@@ -116,14 +115,13 @@ export type ShiftedElements = {
 export function shiftElements(
   text: string,
   locals: ReadonlySet<string>,
-  change: LineChange,
-  onSheet: OnSheet,
+  moved: (formula: string) => FormulaRewrite,
 ): ShiftedElements {
   const splices: Splice[] = [];
   let lost = false;
   let bad: string | null = null;
   for (const formula of formulaElements(text, locals)) {
-    const now = shiftFormula(formula.text, change, onSheet);
+    const now = moved(formula.text);
     if (now.bad) bad ??= formula.text;
     lost ||= now.lost;
     if (now.changed) splices.push({ at: formula.from, end: formula.to, insert: encodeFormula(now.text) });
@@ -134,11 +132,11 @@ export function shiftElements(
 /** The elements of a table's part that name blocks of its sheet. */
 export const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
 
-/** A part with the blocks that these elements name moved; null when the change takes one of them away. */
+/** A part with the blocks that these elements name moved; null when one of them is gone. */
 export function movedRefs(
   text: string,
   locals: ReadonlySet<string>,
-  change: LineChange,
+  move: (area: Area) => Area | null,
   attribute = 'ref',
 ): string | null {
   const splices: Splice[] = [];
@@ -147,7 +145,7 @@ export function movedRefs(
     const area = ref === undefined ? null : parseRange(ref);
     const span = area && attrValueSpan(text, tag.start, tag.end, attribute);
     if (!area || !span) continue;
-    const moved = moveArea(area, change);
+    const moved = move(area);
     if (!moved) return null;
     const now = areaText(moved);
     if (now !== ref) splices.push({ at: span[0], end: span[1], insert: now });

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sheetAfter } from '../../../test/shifts.ts';
 import type { SheetSpan } from '../formula/types.ts';
-import { shiftFormulasOn, shiftSheet } from './shiftsheet.ts';
 import type { LineChange } from './types.ts';
 
 const rows = (at: number, count: number, insert = true): LineChange => ({ axis: 'row', at, count, insert });
 const cols = (at: number, count: number, insert = true): LineChange => ({ axis: 'col', at, count, insert });
-const own = (sheet: SheetSpan | null) => sheet === null || sheet.from === 'Data';
-const named = (sheet: SheetSpan | null) => sheet?.from === 'Data';
+const _own = (sheet: SheetSpan | null) => sheet === null || sheet.from === 'Data';
+const _named = (sheet: SheetSpan | null) => sheet?.from === 'Data';
 
 const sheet = (cells: string, { head = '', tail = '' } = {}) =>
   `<worksheet xmlns:x14="u">${head}<sheetData>${cells}</sheetData>${tail}</worksheet>`;
@@ -16,7 +16,7 @@ const sheet = (cells: string, { head = '', tail = '' } = {}) =>
 type Case = readonly [part: string, change: LineChange, now: string];
 
 function check(cases: readonly Case[], where: (part: string) => string): void {
-  for (const [part, change, now] of cases) assert.equal(shiftSheet(where(part), change, own), where(now));
+  for (const [part, change, now] of cases) assert.equal(sheetAfter(where(part), [change]), where(now));
 }
 
 test('rows and cells move with their formulas, and new ones take the formats beside them', () => {
@@ -179,13 +179,13 @@ test('another sheet keeps its cells and follows what it reads', () => {
       },
     );
   assert.equal(
-    shiftFormulasOn(there('A9+Data!A9', 'Data!$A$1:$A$9'), rows(5, 1), named),
+    sheetAfter(there('A9+Data!A9', 'Data!$A$1:$A$9'), [rows(5, 1)], 'another'),
     there('A9+Data!A10', 'Data!$A$1:$A$10').replace('$B$9', '$B$10'),
   );
-  const apart = shiftFormulasOn(there('A9', '$A$1'), rows(3, 1), named);
+  const apart = sheetAfter(there('A9', '$A$1'), [rows(3, 1)], 'another');
   assert.match(apart, /<f>Data!B2\+Data!\$B\$10<\/f>.*<f>Data!B4\+Data!\$B\$10<\/f>/);
   const still = there('A9', '$A$1').replaceAll('Data!', 'Else!');
-  assert.equal(shiftFormulasOn(still, rows(5, 1), named), still);
+  assert.equal(sheetAfter(still, [rows(5, 1)], 'another'), still);
   const spelt = sheet('<row r="1"><c r="A1"><f>Data&#33;A9</f></c></row>');
-  assert.match(shiftFormulasOn(spelt, rows(5, 1), named), /<f>Data!A10<\/f>/);
+  assert.match(sheetAfter(spelt, [rows(5, 1)], 'another'), /<f>Data!A10<\/f>/);
 });

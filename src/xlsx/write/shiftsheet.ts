@@ -6,10 +6,9 @@
  */
 
 import { areaText } from '../read/areas.ts';
-import { cellsOf, colName, parseRange, parseRef, scanSheet } from '../read/sheet.ts';
-import { findTag, findTags, findTagsAmong, isTrue, readTag } from '../read/tags.ts';
-import type { Area, CellPlace, RowEntry, ScannedSheet, Splice, TagRecord } from '../read/types.ts';
-import { colNumber } from '../read/view.ts';
+import { colName, parseRange, parseRef } from '../read/sheet.ts';
+import { findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
+import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf } from './elements.ts';
 import {
   axisEnd,
@@ -23,21 +22,9 @@ import {
 } from './refshift.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { type TopElement, topLevelFrom } from './sheetxml.ts';
-import { CellFinder, type CellSpot } from './shiftcells.ts';
-import {
-  cellFormulas,
-  formulaAfter,
-  formulaElements,
-  type MoveCell,
-  mayNameSheets,
-  type PlacedFormula,
-  placed,
-  type Shift,
-  sharedGroups,
-  sharedPlans,
-} from './shiftformulas.ts';
+import { formulaElements, mayNameSheets } from './shiftformulas.ts';
 import { anchoredItem, anchoredSplices, areasOf, movedSqref, sqrefOf } from './shiftrules.ts';
-import { applySplices, attrValueSpan, opened, tagWithAttr, valueAt } from './splice.ts';
+import { applySplices, attrValueSpan, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
 export { anchoredProblem } from './shiftrules.ts';
@@ -57,210 +44,31 @@ function attrSplice(text: string, tag: TagRecord, name: string, value: string): 
 
 // ---- The sheet that changes ----
 
-/** `scan` is the scan of `text`, where the caller has it. */
-export function shiftSheet(text: string, change: LineChange, onSheet: OnSheet, scan = scanSheet(text)): string {
-  const from = afterCells(text, scan.rows.at(-1)?.end);
+/** What stands around the cells of the sheet that changes; `text` has none between the tags of its cell table. */
+export function shiftAround(text: string, change: LineChange, onSheet: OnSheet): string {
+  const from = afterCells(text);
   if (from === 0) throw new Error('edit: a sheet with no cell table');
-  const shift: Shift = { change, onSheet, here: true };
   const splices = [
-    ...headSplices(text, scan, change),
-    ...rowSplices(text, scan, shift),
+    ...headSplices(text, change),
     ...topLevelFrom(text, from).flatMap(element => elementSplices(text, element, change, onSheet)),
   ];
   return applySplices(text, splices, 'row and column');
 }
 
 const cellAfter =
-  (change: LineChange): MoveCell =>
-  ({ row, col }) => {
+  (change: LineChange) =>
+  ({ row, col }: CellPlace): CellPlace | null => {
     const to = moveIndex(change.axis === 'row' ? row : col, change);
     if (to === null) return null;
     return change.axis === 'row' ? { row: to, col } : { row, col: to };
   };
 
-// ---- Its rows and cells ----
-
-/** How many pieces are joined at a time: a text of a million small ones costs more to clear away than to write. */
-const PIECES = 4096;
-
-/** Copies a text forwards with spans replaced. Formulas rewritten before are put in on the way. */
-class Rewriter {
-  private readonly chunks: string[] = [];
-  private pieces: string[] = [];
-  private cursor: number;
-  private next = 0;
-  private readonly text: string;
-  private readonly formulas: readonly Splice[];
-
-  constructor(text: string, from: number, formulas: readonly Splice[]) {
-    this.text = text;
-    this.cursor = from;
-    this.formulas = formulas;
-  }
-
-  put(at: number, end: number, insert: string): void {
-    for (let own = this.formulas[this.next]; own && own.at < at; own = this.formulas[++this.next]) {
-      this.write(own.at, own.end, own.insert);
-    }
-    this.write(at, end, insert);
-  }
-
-  /** Copies on to `end` with the text between the formulas changed. */
-  pass(end: number, change: (text: string) => string): void {
-    for (let own = this.formulas[this.next]; own && own.at < end; own = this.formulas[++this.next]) {
-      this.write(own.at, own.at, '', change);
-      this.write(own.at, own.end, own.insert);
-    }
-    this.write(end, end, '', change);
-  }
-
-  finish(end: number): string {
-    this.put(end, end, '');
-    return this.chunks.join('') + this.pieces.join('');
-  }
-
-  private write(at: number, end: number, insert: string, change?: (text: string) => string): void {
-    const copied = this.text.slice(this.cursor, at);
-    this.pieces.push(change ? change(copied) : copied, insert);
-    this.cursor = end;
-    if (this.pieces.length < PIECES) return;
-    this.chunks.push(this.pieces.join(''));
-    this.pieces = [];
-  }
-}
-
-function rowSplices(text: string, scan: ScannedSheet, shift: Shift): readonly Splice[] {
-  const { change } = shift;
-  const first = scan.rows[0];
-  if (!first) return [];
-  const formulas = formulaSplices(text, scan, shift);
-  const end = rowEnd(text, scan.rows.at(-1)!);
-  const out = new Rewriter(text, first.tag, formulas);
-  if (change.axis === 'row') moveRows(text, scan, change, out);
-  else moveColumns(text, scan, change, out);
-  return [{ at: first.tag, end, insert: out.finish(end) }];
-}
-
-const rowEnd = (text: string, row: RowEntry): number =>
-  row.empty || !text.startsWith('</', row.end) ? row.end : text.indexOf('>', row.end) + 1;
-
-function formulaSplices(text: string, scan: ScannedSheet, shift: Shift): readonly Splice[] {
-  const move = cellAfter(shift.change);
-  const formulas = cellFormulas(text, scan).map(formula => placed(text, scan, formula));
-  const plans = sharedPlans(sharedGroups(formulas), shift, move);
-  return formulas.flatMap(formula => {
-    const to = move(formula);
-    const insert = to && formulaAfter(text, formula, to, plans, shift);
-    return insert === null ? [] : [{ at: formula.tag.start, end: formula.end, insert }];
-  });
-}
-
-/** Rows and cells as Excel writes them, up to the row's number; and whatever among the cells is written otherwise. */
-const NUMBERED = /(?<tag><c r="[A-Z]{1,3}|<row r=")\d+/g;
-const UNUSUAL = /<c(?=[\s/>])(?! r="[A-Z]{1,3}\d+")|<row(?=[\s/>])(?! r="\d+")|<!/;
-
-function moveRows(text: string, scan: ScannedSheet, change: LineChange, out: Rewriter): void {
-  const usual = !UNUSUAL.test(text.slice(scan.data.start, scan.data.end));
-  const cells = new CellFinder(text, scan);
-  const after = scan.rows.findIndex(row => row.r >= change.at);
-  const moved = after < 0 ? [] : scan.rows.slice(after);
-  if (change.insert) {
-    const at = moved[0]?.tag ?? rowEnd(text, scan.rows.at(-1)!);
-    out.put(at, at, newRows(text, scan, change));
-  }
-  for (const row of moved) {
-    const to = moveIndex(row.r, change);
-    if (to === null) {
-      out.put(row.tag, rowEnd(text, row), '');
-      continue;
-    }
-    if (usual) {
-      out.put(row.tag, row.tag, '');
-      out.pass(row.end, between => between.replace(NUMBERED, `$<tag>${to}`));
-      continue;
-    }
-    const tag = readTag(text, row.tag);
-    if (!tag) continue;
-    for (const { at, end, insert } of attrSplice(text, tag, 'r', String(to))) out.put(at, end, insert);
-    for (const { named, digits, quote } of cells.in(row)) if (named) out.put(digits, quote, String(to));
-  }
-}
-
-/** The inserted rows as Excel makes them: with the size, group and formats of the row above, but never hidden. */
-function newRows(text: string, scan: ScannedSheet, change: LineChange): string {
-  const above = scan.rows.find(row => row.r === change.at - 1);
-  const tag = above && readTag(text, above.tag);
-  if (!above || !tag) return '';
-  const formats = cellsOf(text, above).filter(({ s, col }) => s !== 0 && s !== (above.style ?? columnStyle(scan, col)));
-  if (formats.length === 0 && !['s', 'ht', 'outlineLevel'].some(name => tag.attrs.has(name))) return '';
-  const start = tagWithAttr(text.slice(tag.start, tag.end), 'hidden', null, []);
-  const open = opened(start);
-  let made = '';
-  for (let r = change.at; r <= lastLine(change); r++) {
-    const cells = formats.map(({ col, s }) => `<c r="${colName(col)}${r}" s="${s}"/>`).join('');
-    const own = tagWithAttr(cells === '' ? `${open.slice(0, -1)}/>` : open, 'r', String(r), []);
-    made += cells === '' ? own : `${own}${cells}</${tag.name}>`;
-  }
-  return made;
-}
-
-const columnStyle = (scan: ScannedSheet, col: number): number =>
-  scan.cols.find(one => one.min <= col && col <= one.max)?.style ?? 0;
-
-function moveColumns(text: string, scan: ScannedSheet, change: LineChange, out: Rewriter): void {
-  const cells = new CellFinder(text, scan);
-  const before = columnStyle(scan, change.at - 1);
-  for (const row of scan.rows) {
-    const tag = readTag(text, row.tag);
-    const spans = /^(\d+):(\d+)$/.exec(tag?.attrs.get('spans') ?? '');
-    const hint = spans && moveSpan(Number(spans[1]), Number(spans[2]), change);
-    if (tag && hint)
-      for (const { at, end, insert } of attrSplice(text, tag, 'spans', hint.join(':'))) out.put(at, end, insert);
-
-    /** The cell left of the inserted columns, whose format they take. */
-    let left: CellSpot | null = null;
-    let made = !change.insert;
-    for (const spot of cells.in(row)) {
-      if (!spot.named) throw new Error('edit: no r to set');
-      const col = colNumber(text.slice(spot.letters, spot.digits));
-      if (col < change.at) {
-        if (col === change.at - 1) left = spot;
-        continue;
-      }
-      if (!made) {
-        out.put(spot.start, spot.start, newCells(text, row, left, before, change));
-        made = true;
-      }
-      const to = moveIndex(col, change);
-      if (to === null) out.put(spot.start, cellEnd(text, spot.start), '');
-      else out.put(spot.letters, spot.digits, colName(to));
-    }
-    if (!made && left) {
-      const end = cellEnd(text, left.start);
-      out.put(end, end, newCells(text, row, left, before, change));
-    }
-  }
-}
-
-function cellEnd(text: string, start: number): number {
-  const tag = readTag(text, start)!;
-  return closeOf(text, tag)?.end ?? tag.end;
-}
-
-function newCells(text: string, row: RowEntry, left: CellSpot | null, column: number, change: LineChange): string {
-  const s = left ? Number(readTag(text, left.start)?.attrs.get('s') ?? 0) : 0;
-  if (s === 0 || s === (row.style ?? column)) return '';
-  let made = '';
-  for (let col = change.at; col <= lastLine(change); col++) made += `<c r="${colName(col)}${row.r}" s="${s}"/>`;
-  return made;
-}
-
 // ---- What stands before the cells ----
 
 const VIEW_TAGS: ReadonlySet<string> = new Set(['pane', 'selection']);
 
-function headSplices(text: string, scan: ScannedSheet, change: LineChange): readonly Splice[] {
-  const end = scan.data.start;
+function headSplices(text: string, change: LineChange): readonly Splice[] {
+  const end = cellTableOf(text)!.tag.start;
   const splices: Splice[] = [];
   const dimension = findTag(text, 'dimension', 0, end);
   const ref = dimension?.attrs.get('ref');
@@ -509,35 +317,11 @@ function extensionSplices(text: string, element: TopElement, change: LineChange,
 
 const FORMULAS: ReadonlySet<string> = new Set(['formula', 'formula1', 'formula2', 'f']);
 
-/** Another sheet's formulas; its cells stay where they are. `onSheet` must not accept a reference without a prefix. */
-export function shiftFormulasOn(text: string, change: LineChange, onSheet: OnSheet): string {
+/** The same of another sheet, whose cells stay where they are. `onSheet` must not accept a reference without a prefix. */
+export function shiftReadsAround(text: string, change: LineChange, onSheet: OnSheet): string {
   if (!mayNameSheets(text)) return text;
-  const scan = scanSheet(text);
-  const shift: Shift = { change, onSheet, here: false };
-  const formulas = cellFormulas(text, scan);
-  // Only a text with a sheet's name can read another sheet; the copies of a shared formula hold none of their own.
-  const naming = formulas.filter(formula => formula.text.includes('!'));
   const splices: Splice[] = [];
-  if (naming.length > 0) {
-    const shared = new Set(
-      naming.flatMap(({ tag }) => (tag.attrs.get('t') === 'shared' ? (tag.attrs.get('si') ?? '') : [])),
-    );
-    const read = formulas.filter(
-      ({ tag, text: own }) =>
-        own.includes('!') || (tag.attrs.get('t') === 'shared' && shared.has(tag.attrs.get('si') ?? '')),
-    );
-    const cells: readonly PlacedFormula[] = read.map(formula => placed(text, scan, formula));
-    const stays: MoveCell = (cell: CellPlace) => ({ row: cell.row, col: cell.col });
-    const groups = new Map(
-      [...sharedGroups(cells)].filter(([, { master }]) => !shiftFormula(master.text, change, onSheet).bad),
-    );
-    const plans = sharedPlans(groups, shift, stays);
-    for (const cell of cells) {
-      const insert = formulaAfter(text, cell, cell, plans, shift);
-      if (insert !== null) splices.push({ at: cell.tag.start, end: cell.end, insert });
-    }
-  }
-  for (const { from, to, text: own } of formulaElements(text, FORMULAS, afterCells(text, scan.rows.at(-1)?.end))) {
+  for (const { from, to, text: own } of formulaElements(text, FORMULAS, afterCells(text))) {
     const now = own.includes('!') ? shiftFormula(own, change, onSheet) : null;
     if (now?.changed) splices.push({ at: from, end: to, insert: encodeFormula(now.text) });
   }

@@ -1,0 +1,321 @@
+/**
+ * The formulas of a worksheet's cells once any number of rows and columns were inserted and deleted, here or on sheets
+ * they read.
+ *
+ * Most are simply rewritten. A shared formula is one text that many cells read, each moved by its own offset: it stays
+ * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
+ */
+import { parseFormula } from '../formula/references.ts';
+import type { FormulaInPart } from '../formula/types.ts';
+
+import { areaText } from '../read/areas.ts';
+import { colName } from '../read/sheet.ts';
+import type { Area, CellPlace, Splice } from '../read/types.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import type { AxisMoves, MovesRead, SheetMoves } from './linemoves.ts';
+import { linesOf, movedReferences, spansAxis, translateFormula } from './refshift.ts';
+import { encodeFormula } from './sheetnames.ts';
+import { opened, tagWithAttr } from './splice.ts';
+import type { FormulaRewrite } from './types.ts';
+
+/** A sheet's formulas, how its own cells moved, and how those did that the formulas read. */
+export type MovingFormulas = {
+  readonly text: string;
+  readonly formulas: readonly FormulaInPart[];
+  readonly own: SheetMoves;
+  readonly reads: MovesRead;
+};
+
+/** A formula as it reads now. */
+export const movedFormula = (text: string, reads: MovesRead): FormulaRewrite =>
+  plainMoved(text, reads) ?? movedReferences(text, (sheet, ref) => reads(sheet).area(ref));
+
+/** The spans to replace, in the order of the part. Formulas whose cells are gone are left out. */
+export function formulaSplices({ text, formulas, own, reads }: MovingFormulas): readonly Splice[] {
+  const plans = sharedPlans(formulas, own, reads);
+  const splices: Splice[] = [];
+  for (const formula of formulas) {
+    if (!own.still && own.cell(formula) === null) continue;
+    if (formula.t === 'normal') {
+      if (formula.text === '') continue;
+      const now = movedFormula(formula.text, reads);
+      if (now.changed) splices.push({ at: formula.from, end: formula.to, insert: encodeFormula(now.text) });
+      continue;
+    }
+    const element = elementOf(text, formula);
+    const now = elementAfter(text.slice(element.at, formula.from), formula, plans, own, reads);
+    if (now !== null && now !== text.slice(element.at, element.end)) splices.push({ ...element, insert: now });
+  }
+  return splices;
+}
+
+/** The whole element of a formula. */
+function elementOf(text: string, { from, to }: FormulaInPart): { readonly at: number; readonly end: number } {
+  const at = text.lastIndexOf('<', from - 1);
+  const empty = text.charCodeAt(from - 2) === SLASH;
+  return { at, end: empty ? from : text.indexOf('>', to) + 1 };
+}
+
+const SLASH = 0x2f;
+
+/** A formula element of another kind than the plain one, as it reads now; null when it stays as it is. */
+function elementAfter(
+  start: string,
+  formula: FormulaInPart,
+  plans: ReadonlyMap<string, SharedPlan>,
+  own: SheetMoves,
+  reads: MovesRead,
+): string | null {
+  const name = /^<([^\s/>]+)/.exec(start)![1]!;
+  const whole = (startTag: string, content: string): string => `${opened(startTag)}${encodeFormula(content)}</${name}>`;
+  const { row, col, area } = formula;
+
+  const plan = formula.t === 'shared' ? plans.get(formula.si ?? '') : undefined;
+  if (plan && !plan.shared) {
+    const text = translateFormula(plan.from.text, row - plan.from.row, col - plan.from.col).text;
+    const alone = ['t', 'si', 'ref'].reduce((now, attr) => tagWithAttr(now, attr, null, []), start);
+    return whole(alone, movedFormula(text, reads).text);
+  }
+  if (plan) {
+    if (plan.first.row === row && plan.first.col === col) {
+      return whole(tagWithAttr(start, 'ref', areaText(plan.ref), []), plan.text);
+    }
+    if (formula.text !== '') throw new Error('edit: a shared formula with two first cells');
+    return null;
+  }
+  const moved = area && !own.still ? own.area(area) : null;
+  const startNow = moved ? tagWithAttr(start, 'ref', areaText(moved), []) : start;
+  const now = formula.text === '' ? null : movedFormula(formula.text, reads);
+  if (now?.changed) return whole(startNow, now.text);
+  if (startNow === start) return null;
+  return start.endsWith('/>') ? startNow : whole(startNow, formula.text);
+}
+
+// ---- Shared formulas ----
+
+type SharedGroup = {
+  /** The group's first cell, which holds its text and its range. */
+  readonly master: CellPlace & { readonly text: string; readonly ref: Area };
+  /** Every cell that reads it, the first included. */
+  readonly members: readonly CellPlace[];
+};
+
+/** What becomes of a shared formula: one text from a first cell on, or a text of its own for every member. */
+type SharedPlan =
+  /** `first` is where that cell stood. */
+  | { readonly shared: true; readonly first: CellPlace; readonly text: string; readonly ref: Area }
+  | { readonly shared: false; readonly from: SharedGroup['master'] };
+
+function groupsOf(formulas: readonly FormulaInPart[]): ReadonlyMap<string, SharedGroup> {
+  const members = new Map<string, FormulaInPart[]>();
+  for (const formula of formulas) {
+    if (formula.t !== 'shared') continue;
+    const si = formula.si ?? '';
+    const group = members.get(si);
+    if (group) group.push(formula);
+    else members.set(si, [formula]);
+  }
+  const groups = new Map<string, SharedGroup>();
+  for (const [si, cells] of members) {
+    const first = cells.find(cell => cell.text !== '' && cell.area !== null);
+    if (!first) throw new Error(`edit: a shared formula with no first cell (si ${si})`);
+    const { row, col, text, area } = first;
+    groups.set(si, { master: { row, col, text, ref: area! }, members: cells });
+  }
+  return groups;
+}
+
+function sharedPlans(
+  formulas: readonly FormulaInPart[],
+  own: SheetMoves,
+  reads: MovesRead,
+): ReadonlyMap<string, SharedPlan> {
+  const plans = new Map<string, SharedPlan>();
+  for (const [si, { master, members }] of groupsOf(formulas)) {
+    const { refs, bad } = parseFormula(master.text);
+    // The gate let it pass because it does not name a sheet that moved.
+    if (bad) continue;
+    const left = members.filter(cell => own.cell(cell) !== null);
+    const first = own.cell(master) === null ? left.sort((a, b) => a.row - b.row || a.col - b.col)[0] : master;
+    if (!first) continue;
+    const ref = own.area(master.ref);
+    const holds =
+      ref !== null &&
+      refs.every(one => one.external || one.sheet?.to != null || readsAlike(one, master, own, reads(one.sheet)));
+    const read = translateFormula(master.text, first.row - master.row, first.col - master.col).text;
+    const now = holds ? movedFormula(read, reads) : null;
+    if (now === null || now.text.includes('#REF!')) plans.set(si, { shared: false, from: master });
+    else plans.set(si, { shared: true, first, text: now.text, ref: ref! });
+  }
+  return plans;
+}
+
+type Read = Parameters<Parameters<typeof movedReferences>[1]>[1];
+
+/** Whether a reference of a shared text still says, from every cell of the group, what it said before. */
+function readsAlike(ref: Read, master: SharedGroup['master'], own: SheetMoves, read: SheetMoves): boolean {
+  const { abs } = ref;
+  return [
+    { own: own.rows, read: read.rows, at: master.row, fixed: [abs.top, abs.bottom] },
+    { own: own.cols, read: read.cols, at: master.col, fixed: [abs.left, abs.right] },
+  ].every(axis => {
+    if ((axis.own.still && axis.read.still) || spansAxis(ref, axis.own)) return true;
+    const edges = linesOf(ref, axis.own);
+    const members = linesOf(master.ref, axis.own);
+    return edges.every((edge, i) => edgeHolds(edge, axis.fixed[i]!, members, axis.at, axis.own, axis.read));
+  });
+}
+
+/**
+ * What an edge of a reference does can differ only where the member, or the line it reads, goes another way than the one
+ * before: those beside such places are tried and no others.
+ */
+function edgeHolds(
+  edge: number,
+  fixed: boolean,
+  [low, high]: readonly [number, number],
+  at: number,
+  own: AxisMoves,
+  read: AxisMoves,
+): boolean {
+  // Written with "$", every member reads the same line.
+  if (fixed) return true;
+  const off = edge - at;
+  const limit = own.axis === 'row' ? MAX_ROW : MAX_COL;
+  const tried = [low, high, ...own.breaks.flatMap(line => [line - 1, line])];
+  for (const line of read.breaks) tried.push(line - 1 - off, line - off);
+  let first: number | 'lost' | null = null;
+  for (const line of tried) {
+    if (line < low || line > high) continue;
+    const to = own.line(line);
+    const reads = line + off;
+    if (to === 0 || reads < 1 || reads > limit) continue;
+    const moved = read.line(reads);
+    const outcome = moved === 0 ? 'lost' : moved - reads - (to - line);
+    if (first !== null && outcome !== first) return false;
+    first = outcome;
+  }
+  return true;
+}
+
+// ---- Plain formulas ----
+
+const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
+const isCapital = (code: number): boolean => code >= 0x41 && code <= 0x5a;
+
+const DOLLAR = 0x24;
+const POINT = 0x2e;
+const COLON = 0x3a;
+const OPEN = 0x28;
+const QUOTATION = 0x22;
+
+/** What stands between the references, numbers and calls of a plain formula: + - * / ^ & = < > ( ) , % and blanks. */
+const BETWEEN = new Uint8Array(128);
+for (const sign of '+-*/^&=<>(),% \n') BETWEEN[sign.charCodeAt(0)] = 1;
+
+/** A corner of a reference as it is written, and where that ends. */
+type Corner = { row: number; col: number; rowFixed: boolean; colFixed: boolean; end: number };
+const newCorner = (): Corner => ({ row: 0, col: 0, rowFixed: false, colFixed: false, end: 0 });
+const [from, to] = [newCorner(), newCorner()];
+
+/** Reads "$B$3" at a place into a corner; false for anything else. */
+function cornerAt(text: string, start: number, corner: Corner): boolean {
+  let at = start;
+  corner.colFixed = text.charCodeAt(at) === DOLLAR;
+  if (corner.colFixed) at++;
+  const letters = at;
+  let code = text.charCodeAt(at);
+  for (corner.col = 0; isCapital(code); code = text.charCodeAt(++at)) corner.col = corner.col * 26 + code - 0x40;
+  if (at === letters || at > letters + 3) return false;
+  corner.rowFixed = code === DOLLAR;
+  if (corner.rowFixed) code = text.charCodeAt(++at);
+  const digits = at;
+  for (corner.row = 0; isDigit(code); code = text.charCodeAt(++at)) corner.row = corner.row * 10 + code - 0x30;
+  corner.end = at;
+  if (at === digits || at > digits + 7 || text.charCodeAt(digits) === 0x30) return false;
+  return corner.row <= MAX_ROW && corner.col <= MAX_COL;
+}
+
+/**
+ * The same for a formula made of numbers, texts, calls and references without a sheet, as nearly every one of a large
+ * sheet is: told in a fraction of the time. Null for any other.
+ */
+function plainMoved(text: string, reads: MovesRead): FormulaRewrite | null {
+  const own = reads(null);
+  let now = '';
+  let copied = 0;
+  let lost = false;
+  for (let at = 0; at < text.length; ) {
+    const code = text.charCodeAt(at);
+    if (code < 128 && BETWEEN[code] === 1) {
+      at++;
+      continue;
+    }
+    if (code === QUOTATION) {
+      at = text.indexOf('"', at + 1) + 1;
+      if (at === 0) return null;
+      continue;
+    }
+    if (isDigit(code) || code === POINT) {
+      at = pastNumber(text, at);
+      if (at < 0) return null;
+      continue;
+    }
+    if (!isCapital(code) && code !== DOLLAR) return null;
+    const start = at;
+    if (!cornerAt(text, start, from)) {
+      // Neither a name nor whole columns: only what is called.
+      while (isCapital(text.charCodeAt(at)) || isDigit(text.charCodeAt(at)) || text.charCodeAt(at) === POINT) at++;
+      if (at === start || text.charCodeAt(at) !== OPEN) return null;
+      continue;
+    }
+    at = from.end;
+    let last = from;
+    if (text.charCodeAt(at) === COLON) {
+      if (!cornerAt(text, at + 1, to)) return null;
+      last = to;
+      at = to.end;
+    }
+    const next = text.charCodeAt(at);
+    if (next === OPEN && last === from) {
+      // LOG10( is no cell.
+      continue;
+    }
+    if (!Number.isNaN(next) && (next >= 128 || BETWEEN[next] !== 1 || next === OPEN)) return null;
+    if (own.still) continue;
+    // A reference written from its last corner to its first is left to those who read all of them.
+    if (last.row < from.row || last.col < from.col) return null;
+    const moved = own.area({ top: from.row, left: from.col, bottom: last.row, right: last.col });
+    if (moved !== null && moved.top === from.row && moved.left === from.col) {
+      if (moved.bottom === last.row && moved.right === last.col) continue;
+    }
+    now += text.slice(copied, start) + (moved === null ? '#REF!' : written(moved, last !== from));
+    lost ||= moved === null;
+    copied = at;
+  }
+  if (copied === 0) return { text, changed: false, bad: false, lost: false };
+  return { text: now + text.slice(copied), changed: true, bad: false, lost };
+}
+
+/** The reference read last, where it is now. */
+function written({ top, left, bottom, right }: Area, range: boolean): string {
+  const first = cornerText(left, top, from);
+  return range ? `${first}:${cornerText(right, bottom, to)}` : first;
+}
+
+const cornerText = (col: number, row: number, { colFixed, rowFixed }: Corner): string =>
+  `${colFixed ? '$' : ''}${colName(col)}${rowFixed ? '$' : ''}${row}`;
+
+/** Where a number ends; -1 where it may be whole rows, or no number. */
+function pastNumber(text: string, start: number): number {
+  let at = start;
+  while (isDigit(text.charCodeAt(at)) || text.charCodeAt(at) === POINT) at++;
+  if (text.charCodeAt(at) === 0x45) {
+    const sign = text.charCodeAt(at + 1);
+    at += sign === 0x2b || sign === 0x2d ? 2 : 1;
+    if (!isDigit(text.charCodeAt(at))) return -1;
+    while (isDigit(text.charCodeAt(at))) at++;
+  }
+  const next = text.charCodeAt(at);
+  return Number.isNaN(next) || (next < 128 && BETWEEN[next] === 1 && next !== OPEN) ? at : -1;
+}
