@@ -27,10 +27,13 @@ import { compareMeetings, type Meeting, ReaderIndex } from './readerindex.ts';
 import { sheetOf } from './scan.ts';
 import type { CalcFormula, CalcState, NameReads, RowRead } from './types.ts';
 
-/** The areas a formula may read, repeats allowed; the same list again for the same formula. */
+/** The areas a formula may read, repeats allowed. */
 export function readsOf(state: CalcState, formula: CalcFormula): readonly SheetArea[] {
-  formula.memo.reads ??= findReads(state, formula);
-  return formula.memo.reads;
+  // What a text says of nothing but cells is told again in no time: of a hundred thousand such formulas nothing is kept.
+  if (formula.memo.reads !== null) return formula.memo.reads;
+  const reads = findReads(state, formula);
+  if (formula.t !== 'normal' || !(formula.master ?? formula).memo.said.refs) formula.memo.reads = reads;
+  return reads;
 }
 
 function findReads(state: CalcState, formula: CalcFormula): readonly SheetArea[] {

@@ -1,4 +1,5 @@
 /** A worksheet as the calculator holds it: scanned once, on the first ask, and kept for the calculator's life. */
+import { saysTheSame } from '../formula/plain.ts';
 import { formulasIn } from '../formula/reads.ts';
 import { Recent } from '../formula/recent.ts';
 import type { FormulaRecord, SheetKey } from '../formula/types.ts';
@@ -131,10 +132,22 @@ function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGri
     formulas.put(record.row, record.col, formula);
     return formula;
   };
+  /** By column, the last formula that its neighbours may say again: those filled down are read once for all of them. */
+  const filled = new Map<number, CalcFormula>();
+  const own = (record: FormulaRecord): void => {
+    const above = filled.get(record.col);
+    if (above !== undefined && saysTheSame(record.text, record, above.text, above)) {
+      formulas.put(record.row, record.col, fileFormula(sheet, record, above, above.memo.said));
+    } else {
+      const formula = add(record, null);
+      filled.set(record.col, formula);
+    }
+  };
   // A formula with a text of its own is read from it, whatever run it belongs to; a run's copies use the last such text.
   const copies: FormulaRecord[] = [];
   for (const record of records) {
-    if (record.t !== 'shared' || record.si === null) add(record, null);
+    if (record.t === 'normal' && record.text !== '') own(record);
+    else if (record.t !== 'shared' || record.si === null) add(record, null);
     else if (record.text === '') copies.push(record);
     else masters.set(record.si, add(record, null));
   }

@@ -133,7 +133,7 @@ export type LiveValues = Pick<CalcSheet, 'values' | 'rich' | 'hidden' | 'merges'
 export type CalcFormula = FormulaRecord & {
   readonly sheet: SheetKey;
   readonly key: CellKey;
-  /** The formula whose text a shared copy uses (a run's first cell is its own); null for every other formula. */
+  /** The formula whose text a shared copy uses, or that this one says again from its own cell; null for every other. */
   readonly master: CalcFormula | null;
   readonly typed: boolean;
   /** The block a formula was entered over with Ctrl+Shift+Enter, one cell or many; null for every other formula. */

@@ -39,13 +39,16 @@ export { namesOf, objectsOf, refText } from './tables.ts';
 // ---------------------------------------------------------------- a sheet's formulas
 
 export type SheetFormulas = {
-  readonly formulas: readonly FormulaInPart[];
+  readonly formulas: readonly FormulaRecord[];
   /** Some formula's cell has no address that reads. */
   readonly unplaced: boolean;
 };
 
+/** The same with their places in the part. */
+export type PartFormulas = SheetFormulas & { readonly formulas: readonly FormulaInPart[] };
+
 /** Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read. */
-export function formulasIn(text: string): SheetFormulas {
+export function formulasIn(text: string): PartFormulas {
   const formulas: FormulaInPart[] = [];
   let unplaced = false;
   const data = findTag(text, 'sheetData');

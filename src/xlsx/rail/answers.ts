@@ -64,7 +64,7 @@ export const ANSWERS: Questions = {
   defaultWidthOf,
   tablesOn,
 
-  shiftedFrame: () => ({ texts: NOTHING, scans: new Map(), steps: [], found: [] }),
+  shiftedFrame: () => ({ texts: NOTHING, sheets: new Map(), steps: [], found: [] }),
 
   namesNow: fileNames,
   namesChanged: (_rail, text) => ({ text, readers: [] }),

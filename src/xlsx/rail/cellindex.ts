@@ -29,10 +29,38 @@ type CellIndex = {
   /** The rows that have cells, rising, and where each one's cells begin. */
   readonly rows: readonly number[];
   readonly starts: readonly number[];
-  readonly cols: readonly number[];
-  readonly formats: readonly number[];
-  readonly marks: readonly number[];
+  readonly cells: CellNumbers;
 };
+
+/** A million cells as seven million bytes. */
+class CellNumbers {
+  length = 0;
+  cols = new Uint16Array(1 << 10);
+  formats = new Uint32Array(1 << 10);
+  marks = new Uint8Array(1 << 10);
+
+  add(col: number, s: number, marks: number): void {
+    if (this.length === this.cols.length) this.#resize(2 * this.length);
+    this.cols[this.length] = col;
+    this.formats[this.length] = s;
+    this.marks[this.length++] = marks;
+  }
+
+  /** Keeps no more room than is filled. */
+  close(): void {
+    this.#resize(this.length);
+  }
+
+  #resize(size: number): void {
+    const moved = <A extends Uint8Array | Uint16Array | Uint32Array>(from: A, to: A): A => {
+      to.set(from.subarray(0, this.length));
+      return to;
+    };
+    this.cols = moved(this.cols, new Uint16Array(size));
+    this.formats = moved(this.formats, new Uint32Array(size));
+    this.marks = moved(this.marks, new Uint8Array(size));
+  }
+}
 
 /** By the scan they were read for, which changes with the text. */
 const indexes = new WeakMap<ScannedSheet, CellIndex>();
@@ -68,23 +96,23 @@ function indexOf(rail: RailState, part: string): CellIndex {
   const known = indexes.get(scan);
   if (known) return known;
   const text = base(rail, part);
-  const index = { rows: [], starts: [], cols: [], formats: [], marks: [] } as { [K in keyof CellIndex]: number[] };
-  const add = (col: number, s: number, marks: number): void => {
-    index.cols.push(col);
-    index.formats.push(s);
-    index.marks.push(marks);
-  };
+  const cells = new CellNumbers();
+  const rows: number[] = [];
+  const starts: number[] = [];
   const plain = scan.prefix === '' && rail.reader.strings.runs.every(runs => runs === null);
+  const add = (cell: PlainCell): void => cells.add(cell.col, cell.s, plainMarks(cell));
   for (const row of scan.rows) {
     if (row.empty) continue;
-    const start = index.marks.length;
-    index.rows.push(row.r);
-    index.starts.push(start);
-    if (plain && plainCells(row.own ?? text, row, cell => add(cell.col, cell.s, plainMarks(cell)))) continue;
-    for (const list of [index.cols, index.formats, index.marks]) list.length = start;
-    for (const cell of cellsOf(text, row)) add(cell.col, cell.s, marksOf(rail, text, cell));
+    const start = cells.length;
+    rows.push(row.r);
+    starts.push(start);
+    if (plain && plainCells(row.own ?? text, row, add)) continue;
+    cells.length = start;
+    for (const cell of cellsOf(text, row)) cells.add(cell.col, cell.s, marksOf(rail, text, cell));
   }
-  index.starts.push(index.marks.length);
+  starts.push(cells.length);
+  cells.close();
+  const index = { rows, starts, cells };
   indexes.set(scan, index);
   return index;
 }
@@ -116,7 +144,8 @@ export function eachFileCell(rail: RailState, part: string, area: Area, visit: (
     }
     return;
   }
-  const { rows, starts, cols, formats, marks } = indexOf(rail, part);
+  const { rows, starts, cells } = indexOf(rail, part);
+  const { cols, formats, marks } = cells;
   for (let at = firstFrom(rows, top); at < rows.length; at++) {
     const row = rows[at] as number;
     if (row > bottom) return;

@@ -36,6 +36,7 @@ import type {
   PartTexts,
   RailState,
   SheetKey,
+  ShiftedFrame,
 } from './types.ts';
 import { sheetRef } from './words.ts';
 
@@ -55,6 +56,7 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     calcTexts = new Map([...texts, [workbookPart, text]]);
     found.push(...readers.map(cell => ({ now: cell, opened: asOpened(cell, shifted?.steps ?? []) })));
   }
+  if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   return {
     texts,
     calcTexts,
@@ -63,11 +65,14 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     calcView: calcTexts === texts ? null : viewOf(rail, calcTexts),
     forced: eachOnce(found.map(one => one.now)),
     proofs: eachOnce(found.map(one => one.opened)),
-    scans: new Map(shifted?.scans),
+    scans: new Map(Array.from(shifted?.sheets ?? [], ([part, { scan }]) => [part, scan])),
     rows: new Map(),
     calc: null,
   };
 });
+
+/** The sheets that rows and columns moved, by the texts that they are among. */
+const sheetsOfTexts = kept([], () => new WeakMap<PartTexts, ShiftedFrame['sheets']>());
 
 const openedGround = (rail: RailState): OpenedGround => ({
   view: viewOf(rail, AS_OPENED),
@@ -178,12 +183,16 @@ export const holds = (cell: CellRecord | null): boolean =>
 // ---- Formulas --------------------------------------------------------------------------------------------------------------
 
 /** The formulas of every part as it was opened, and of the last text that changes made of it. */
-const openedFormulas = keptFor([], (rail, part: string) => formulasIn(original(rail, part).text));
+export const openedFormulas = keptFor([], (rail, part: string) => formulasIn(original(rail, part).text));
 const formulasByPart = kept([], () => new Map<string, { readonly text: string; readonly found: SheetFormulas }>());
 
 /** The formulas of a part's text: the indexes and the calculator all begin with them. */
 export function formulasOf(rail: RailState, part: string, text: string): SheetFormulas {
+  // Asked first: the frame itself is made from it.
   if (text === original(rail, part).text) return openedFormulas(rail, part);
+  const { texts } = frame(rail);
+  const moved = texts.get(part) === text ? sheetsOfTexts(rail).get(texts)?.get(part)?.formulas : null;
+  if (moved) return moved;
   const known = formulasByPart(rail).get(part);
   if (known?.text === text) return known.found;
   const found = formulasIn(text);
@@ -282,24 +291,18 @@ export function calculator(rail: RailState): Calculator {
 
 const openedCalculator = kept([], (): { calc: Calculator | null; key: string } => ({ calc: null, key: '' }));
 
-/** The last calculator made over changed texts: the next row or column change asks the one before it again. */
-const lastCalculator = kept([], (): { texts: PartTexts | null; key: string; calc: Calculator | null } => ({
-  texts: null,
-  key: '',
-  calc: null,
-}));
+/** Those made over changed texts, for as long as these are kept: taking the newest change back asks the one before. */
+const calculators = kept([], () => new WeakMap<PartTexts, { readonly key: string; readonly calc: Calculator }>());
 
 /** A calculator over changed texts; the one over the opened parts where there are none. */
-export function calcOver(rail: RailState, view: BookView, texts: PartTexts): Calculator {
+function calcOver(rail: RailState, view: BookView, texts: PartTexts): Calculator {
   if (texts.size === 0) return calculator(rail);
-  const last = lastCalculator(rail);
   const key = addedKey(rail);
-  if (last.calc === null || last.texts !== texts || last.key !== key) {
-    last.calc = buildCalc(view, calcOptions(rail, texts));
-    last.texts = texts;
-    last.key = key;
-  }
-  return last.calc;
+  const known = calculators(rail).get(texts);
+  if (known?.key === key) return known.calc;
+  const calc = buildCalc(view, calcOptions(rail, texts));
+  calculators(rail).set(texts, { key, calc });
+  return calc;
 }
 
 const NOTHING_FORCED: readonly SheetCell[] = [];
@@ -315,6 +318,7 @@ export function calcNow(rail: RailState): { readonly calc: Calculator; readonly 
 function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
   const rich = richOfFile(rail);
   const arrays = arraysOfFile(rail);
+  const moved = sheetsOfTexts(rail).get(texts);
   const textAt = (part: string): string => texts.get(part) ?? original(rail, part).text;
   return {
     arrays: arrays.why,
@@ -323,8 +327,9 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     richWhy: rich.why,
     joinsOf: sheet => onPart(rail, sheet, part => rail.ask.mergesNow(rail, part)),
     original: textAt,
-    scanOf: part => (texts.has(part) ? scanOfText(rail, part, textAt(part)) : openedScan(rail, part)),
-    formulasOf: part => formulasOf(rail, part, textAt(part)).formulas,
+    scanOf: part =>
+      moved?.get(part)?.scan ?? (texts.has(part) ? scanOfText(rail, part, textAt(part)) : openedScan(rail, part)),
+    formulasOf: part => (moved?.get(part)?.formulas ?? formulasOf(rail, part, textAt(part))).formulas,
     strings: rail.reader.strings.texts,
     locale: rail.reader.locale ?? EN_US,
     typing: rail.typingLocale,

@@ -64,8 +64,8 @@ function frameOf(
   const moves = new BookMoves(steps);
   const book = withCopies(rail, opened.view);
   const sheet = (part: string): MovedSheet | null => sheetNow(rail, opened, moves, entries, part);
-  const { texts, scans } = movedWorkbook({ book, moves, sheet });
-  return { texts, scans, found: foundBy(rail, opened, entries, moves) };
+  const { texts, sheets } = movedWorkbook({ book, moves, sheet });
+  return { texts, sheets, found: foundBy(rail, opened, entries, moves) };
 }
 
 // ---- Sheets -----------------------------------------------------------------------------------------------------------------

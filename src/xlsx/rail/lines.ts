@@ -9,7 +9,7 @@ import { changeWords, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts'
 import type { BookFormula } from '../write/shiftgate.ts';
 import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
-import { frame, scanOf } from './frame.ts';
+import { base, formulasOf, frame, scanOf } from './frame.ts';
 import { shiftedFrame, withCopies } from './framesteps.ts';
 import { sheetInfo, targetOf } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
@@ -106,6 +106,7 @@ export function shiftCheck(
     return `"${name}" is not a sheet of cells, so it has no rows or columns to change.`;
   }
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const { formulas, unplaced } = formulasOf(rail, part, base(rail, part));
   const context = {
     book: withCopies(rail, frame(rail).view),
     sheet: targetOf(rail, key),
@@ -114,6 +115,7 @@ export function shiftCheck(
     lockAsked: true,
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     scan: scanOf(rail, part),
+    cells: unplaced ? null : formulas,
   };
   return (
     shiftProblem(context, change) ??

@@ -3,19 +3,21 @@
  * columns, is held against before it is made.
  */
 import { FACTS } from '../formula/functions/index.ts';
+import type { PartFormulas } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
-import type { FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
+import type { FormulaRecord, FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
-import { colName, scanSheet } from '../read/sheet.ts';
+import { scanSheet } from '../read/sheet.ts';
 import { findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { closeOf } from '../write/elements.ts';
 import { decodeFormula, sameName } from '../write/sheetnames.ts';
-import { cellFormulas, formulaElements, placed } from '../write/shiftformulas.ts';
+import { formulaElements, placedFormulas } from '../write/shiftformulas.ts';
 import { type BookFormula, type FormulaPlace, firstCall, mentions, startUpper } from '../write/shiftgate.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { afterCells } from '../write/shiftsheet.ts';
+import { openedFormulas } from './frame.ts';
 import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
 import { inOrder, kept, original } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
@@ -43,16 +45,43 @@ export const AFTER_CELLS: ReadonlySet<string> = new Set(['f', 'formula', 'formul
 export const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 export const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
 
-function sheetFormulas(text: string, scan: ScannedSheet, sheet: SheetKey): BookFormula[] {
-  const cells = cellFormulas(text, scan).filter(formula => formula.text !== '');
-  const rules = formulaElements(text, AFTER_CELLS, afterCells(text, scan.rows.at(-1)?.end));
-  return [
-    ...cells.map(formula => {
-      const { row, col } = placed(text, scan, formula);
-      return new IndexedFormula({ kind: 'sheet', sheet, ref: `${colName(col)}${row}` }, formula.text);
-    }),
-    ...rules.map(({ text: formula }) => new IndexedFormula({ kind: 'sheet', sheet, ref: null }, formula)),
-  ];
+/** One of a sheet's cells: nothing is kept of it that its record does not say. */
+class CellFormula implements BookFormula {
+  readonly #record: FormulaRecord;
+  readonly #sheet: SheetKey;
+  #parsed: FormulaScan | null = null;
+
+  constructor(record: FormulaRecord, sheet: SheetKey) {
+    this.#record = record;
+    this.#sheet = sheet;
+  }
+
+  get where(): FormulaPlace {
+    return { kind: 'sheet', sheet: this.#sheet, ref: this.#record.ref };
+  }
+
+  get text(): string {
+    return this.#record.text;
+  }
+
+  get parsed(): FormulaScan {
+    this.#parsed ??= parseFormula(this.text);
+    return this.#parsed;
+  }
+}
+
+function sheetFormulas(
+  sheet: SheetKey,
+  { text, scan, formulas }: { readonly text: string; readonly scan: ScannedSheet; readonly formulas: PartFormulas },
+): BookFormula[] {
+  const found: BookFormula[] = [];
+  for (const record of placedFormulas({ text, scan, formulas })) {
+    if (record.text !== '') found.push(new CellFormula(record, sheet));
+  }
+  for (const rule of formulaElements(text, AFTER_CELLS, afterCells(text, scan.rows.at(-1)?.end))) {
+    found.push(new IndexedFormula({ kind: 'sheet', sheet, ref: null }, rule.text));
+  }
+  return found;
 }
 
 /** The parts as opened never change. */
@@ -61,7 +90,10 @@ const fileFormulas = kept<readonly BookFormula[]>([], rail => {
   const found: BookFormula[] = [];
   for (const { index, type, part } of sheets) {
     const sheet = type === 'worksheet' && part !== null ? rail.reader.sheet(index) : null;
-    if (sheet) for (const formula of sheetFormulas(sheet.text, sheet, index)) found.push(formula);
+    if (!sheet || part === null) continue;
+    const { text } = sheet;
+    const own = { text, scan: sheet, formulas: openedFormulas(rail, part) };
+    for (const formula of sheetFormulas(index, own)) found.push(formula);
   }
   const workbook = partText(pkg, workbookPart);
   for (const tag of findTags(workbook, 'definedName')) {
@@ -90,7 +122,7 @@ export const allFormulas = kept<readonly BookFormula[]>(['sheets'], rail => {
   if (copies.length === 0) return file;
   const copied = copies.flatMap(({ part, sheet }) => {
     const { text } = original(rail, part);
-    return sheetFormulas(text, scanSheet(text), sheet);
+    return sheetFormulas(sheet, { text, scan: scanSheet(text), formulas: openedFormulas(rail, part) });
   });
   return [...file, ...copied];
 });

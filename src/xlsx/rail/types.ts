@@ -49,7 +49,7 @@ import type {
   SortNote,
   TablePlace,
 } from '../tools/types.ts';
-import type { OpenedSheet } from '../write/movedsheet.ts';
+import type { MovedSheet, OpenedSheet } from '../write/movedsheet.ts';
 import type { RowMemo } from '../write/place.ts';
 import type {
   Attribute,
@@ -721,8 +721,8 @@ export type FoundFormula = { readonly now: SheetCell; readonly opened: SheetCell
 
 export type ShiftedFrame = {
   readonly texts: PartTexts;
-  /** The scans of the sheets among them. */
-  readonly scans: ReadonlyMap<string, ScannedSheet>;
+  /** The sheets among them. */
+  readonly sheets: ReadonlyMap<string, MovedSheet>;
   readonly steps: readonly FrameStep[];
   readonly found: readonly FoundFormula[];
 };

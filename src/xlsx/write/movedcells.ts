@@ -193,23 +193,25 @@ function rowFrom(markup: string, r: number, out: Writer): RowEntry {
 class Writer {
   cursor: number;
   readonly #text: string;
-  readonly #from: number;
-  readonly #source: Uint8Array | Uint16Array;
+  readonly #to: number;
   readonly #wide: boolean;
-  #out: Uint8Array | Uint16Array;
+  /** The codes of a stretch of the text, from `#from` on. */
+  #source: Codes;
+  #from = 0;
+  #until = 0;
+  #out: Codes;
   #size = 0;
   #written: number;
   readonly #pieces: string[] = [];
 
   constructor(text: string, from: number, to: number, start: number) {
     this.#text = text;
-    this.#from = from;
+    this.#to = to;
     this.cursor = from;
     this.#written = start;
-    const part = text.slice(from, to);
-    this.#wide = /[^\0-\xff]/.test(part);
-    this.#source = codesOf(part, this.#wide);
-    this.#out = this.#wide ? new Uint16Array(PIECE) : new Uint8Array(PIECE);
+    this.#wide = /[^\0-\xff]/.test(text);
+    this.#source = this.#room(PIECE);
+    this.#out = this.#room(PIECE);
   }
 
   get length(): number {
@@ -235,6 +237,7 @@ class Writer {
       this.#written += length;
     } else {
       this.#makeRoom(length);
+      this.#read(this.cursor, place);
       const [source, out, from] = [this.#source, this.#out, this.#from];
       for (let i = this.cursor - from; i < place - from; i++) out[this.#size++] = source[i]!;
     }
@@ -267,6 +270,7 @@ class Writer {
     const digits = number.length;
     // No cell is shorter than its address and what stands round it.
     this.#makeRoom((place - this.cursor) * 2 + 16);
+    this.#read(this.cursor, place);
     const [source, out, from] = [this.#source, this.#out, this.#from];
     const end = place - from;
     let size = this.#size;
@@ -297,7 +301,22 @@ class Writer {
   #makeRoom(more: number): void {
     if (this.#size + more <= this.#out.length) return;
     this.#flush();
-    if (more > this.#out.length) this.#out = this.#wide ? new Uint16Array(more) : new Uint8Array(more);
+    if (more > this.#out.length) this.#out = this.#room(more);
+  }
+
+  #room(size: number): Codes {
+    return this.#wide ? new Uint16Array(size) : new Uint8Array(size);
+  }
+
+  /** Has the codes of a stretch ready, with many of those after it. */
+  #read(from: number, to: number): void {
+    if (from >= this.#from && to <= this.#until) return;
+    if (to - from > this.#source.length) this.#source = this.#room(to - from);
+    this.#from = from;
+    this.#until = Math.min(this.#to, from + this.#source.length);
+    const { buffer, byteOffset, byteLength } = this.#source;
+    const bytes = Buffer.from(buffer, byteOffset, byteLength);
+    bytes.write(this.#text.slice(from, this.#until), this.#wide ? 'utf16le' : 'latin1');
   }
 
   #flush(): void {
@@ -310,12 +329,7 @@ class Writer {
   }
 }
 
-function codesOf(text: string, wide: boolean): Uint8Array | Uint16Array {
-  if (!wide) return Buffer.from(text, 'latin1');
-  const codes = new Uint16Array(text.length);
-  Buffer.from(codes.buffer).write(text, 'utf16le');
-  return codes;
-}
+type Codes = Uint8Array<ArrayBuffer> | Uint16Array<ArrayBuffer>;
 
 // ---- Rows and columns ----
 

@@ -5,8 +5,9 @@
  * Most are simply rewritten. A shared formula is one text that many cells read, each moved by its own offset: it stays
  * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
  */
+import { type Corner, PlainReader } from '../formula/plain.ts';
 import { parseFormula } from '../formula/references.ts';
-import type { FormulaInPart } from '../formula/types.ts';
+import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 
 import { areaText } from '../read/areas.ts';
 import { colName } from '../read/sheet.ts';
@@ -30,23 +31,40 @@ export type MovingFormulas = {
 export const movedFormula = (text: string, reads: MovesRead): FormulaRewrite =>
   plainMoved(text, reads) ?? movedReferences(text, (sheet, ref) => reads(sheet).area(ref));
 
-/** The spans to replace, in the order of the part. Formulas whose cells are gone are left out. */
-export function formulaSplices({ text, formulas, own, reads }: MovingFormulas): readonly Splice[] {
+export type MovedFormulas = {
+  /** The spans to replace, in the order of the part. Formulas whose cells are gone are left out. */
+  readonly splices: readonly Splice[];
+  /** The formulas as they are now; null where one is of a kind that has to be read again. */
+  readonly formulas: readonly FormulaRecord[] | null;
+};
+
+export function movedFormulas({ text, formulas, own, reads }: MovingFormulas): MovedFormulas {
   const plans = sharedPlans(formulas, own, reads);
   const splices: Splice[] = [];
+  const left: FormulaRecord[] = [];
+  let known = true;
   for (const formula of formulas) {
-    if (!own.still && own.cell(formula) === null) continue;
+    const to = own.still ? formula : own.cell(formula);
+    if (to === null) continue;
     if (formula.t === 'normal') {
-      if (formula.text === '') continue;
-      const now = movedFormula(formula.text, reads);
-      if (now.changed) splices.push({ at: formula.from, end: formula.to, insert: encodeFormula(now.text) });
+      const now = formula.text === '' ? null : movedFormula(formula.text, reads);
+      if (now?.changed) splices.push({ at: formula.from, end: formula.to, insert: encodeFormula(now.text) });
+      left.push(standingAt(formula, to, now?.text ?? ''));
       continue;
     }
+    known = false;
     const element = elementOf(text, formula);
     const now = elementAfter(text.slice(element.at, formula.from), formula, plans, own, reads);
     if (now !== null && now !== text.slice(element.at, element.end)) splices.push({ ...element, insert: now });
   }
-  return splices;
+  return { splices, formulas: known ? left : null };
+}
+
+/** The very record of a formula that stands where it did and says what it said. */
+function standingAt(formula: FormulaRecord, { row, col }: CellPlace, text: string): FormulaRecord {
+  if (row === formula.row && col === formula.col && text === formula.text) return formula;
+  const { t, area, si, ca, dt, attrs } = formula;
+  return { row, col, ref: `${colName(col)}${row}`, t, text, area, si, ca, dt, attrs };
 }
 
 /** The whole element of a formula. */
@@ -200,122 +218,33 @@ function edgeHolds(
 
 // ---- Plain formulas ----
 
-const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
-const isCapital = (code: number): boolean => code >= 0x41 && code <= 0x5a;
+const plain = new PlainReader();
 
-const DOLLAR = 0x24;
-const POINT = 0x2e;
-const COLON = 0x3a;
-const OPEN = 0x28;
-const QUOTATION = 0x22;
-
-/** What stands between the references, numbers and calls of a plain formula: + - * / ^ & = < > ( ) , % and blanks. */
-const BETWEEN = new Uint8Array(128);
-for (const sign of '+-*/^&=<>(),% \n') BETWEEN[sign.charCodeAt(0)] = 1;
-
-/** A corner of a reference as it is written, and where that ends. */
-type Corner = { row: number; col: number; rowFixed: boolean; colFixed: boolean; end: number };
-const newCorner = (): Corner => ({ row: 0, col: 0, rowFixed: false, colFixed: false, end: 0 });
-const [from, to] = [newCorner(), newCorner()];
-
-/** Reads "$B$3" at a place into a corner; false for anything else. */
-function cornerAt(text: string, start: number, corner: Corner): boolean {
-  let at = start;
-  corner.colFixed = text.charCodeAt(at) === DOLLAR;
-  if (corner.colFixed) at++;
-  const letters = at;
-  let code = text.charCodeAt(at);
-  for (corner.col = 0; isCapital(code); code = text.charCodeAt(++at)) corner.col = corner.col * 26 + code - 0x40;
-  if (at === letters || at > letters + 3) return false;
-  corner.rowFixed = code === DOLLAR;
-  if (corner.rowFixed) code = text.charCodeAt(++at);
-  const digits = at;
-  for (corner.row = 0; isDigit(code); code = text.charCodeAt(++at)) corner.row = corner.row * 10 + code - 0x30;
-  corner.end = at;
-  if (at === digits || at > digits + 7 || text.charCodeAt(digits) === 0x30) return false;
-  return corner.row <= MAX_ROW && corner.col <= MAX_COL;
-}
-
-/**
- * The same for a formula made of numbers, texts, calls and references without a sheet, as nearly every one of a large
- * sheet is: told in a fraction of the time. Null for any other.
- */
+/** The same for a plain formula; null for any other. */
 function plainMoved(text: string, reads: MovesRead): FormulaRewrite | null {
   const own = reads(null);
   let now = '';
   let copied = 0;
   let lost = false;
-  for (let at = 0; at < text.length; ) {
-    const code = text.charCodeAt(at);
-    if (code < 128 && BETWEEN[code] === 1) {
-      at++;
-      continue;
-    }
-    if (code === QUOTATION) {
-      at = text.indexOf('"', at + 1) + 1;
-      if (at === 0) return null;
-      continue;
-    }
-    if (isDigit(code) || code === POINT) {
-      at = pastNumber(text, at);
-      if (at < 0) return null;
-      continue;
-    }
-    if (!isCapital(code) && code !== DOLLAR) return null;
-    const start = at;
-    if (!cornerAt(text, start, from)) {
-      // Neither a name nor whole columns: only what is called.
-      while (isCapital(text.charCodeAt(at)) || isDigit(text.charCodeAt(at)) || text.charCodeAt(at) === POINT) at++;
-      if (at === start || text.charCodeAt(at) !== OPEN) return null;
-      continue;
-    }
-    at = from.end;
-    let last = from;
-    if (text.charCodeAt(at) === COLON) {
-      if (!cornerAt(text, at + 1, to)) return null;
-      last = to;
-      at = to.end;
-    }
-    const next = text.charCodeAt(at);
-    if (next === OPEN && last === from) {
-      // LOG10( is no cell.
-      continue;
-    }
-    if (!Number.isNaN(next) && (next >= 128 || BETWEEN[next] !== 1 || next === OPEN)) return null;
+  plain.begin(text);
+  while (plain.next()) {
     if (own.still) continue;
-    // A reference written from its last corner to its first is left to those who read all of them.
-    if (last.row < from.row || last.col < from.col) return null;
-    const moved = own.area({ top: from.row, left: from.col, bottom: last.row, right: last.col });
-    if (moved !== null && moved.top === from.row && moved.left === from.col) {
-      if (moved.bottom === last.row && moved.right === last.col) continue;
-    }
-    now += text.slice(copied, start) + (moved === null ? '#REF!' : written(moved, last !== from));
-    lost ||= moved === null;
-    copied = at;
+    const { from, to, start, end, block } = plain;
+    const [rows, cols] = [own.rows.span(from.row, to.row), own.cols.span(from.col, to.col)];
+    const gone = rows === null || cols === null;
+    if (!gone && rows[0] === from.row && rows[1] === to.row && cols[0] === from.col && cols[1] === to.col) continue;
+    // All rows or all columns stay all of them.
+    if (to.row - from.row === MAX_ROW - 1 || to.col - from.col === MAX_COL - 1) return null;
+    now += text.slice(copied, start);
+    if (gone) now += '#REF!';
+    else now += cornerText(cols[0], rows[0], from) + (block ? `:${cornerText(cols[1], rows[1], to)}` : '');
+    lost ||= gone;
+    copied = end;
   }
+  if (plain.odd) return null;
   if (copied === 0) return { text, changed: false, bad: false, lost: false };
   return { text: now + text.slice(copied), changed: true, bad: false, lost };
 }
 
-/** The reference read last, where it is now. */
-function written({ top, left, bottom, right }: Area, range: boolean): string {
-  const first = cornerText(left, top, from);
-  return range ? `${first}:${cornerText(right, bottom, to)}` : first;
-}
-
 const cornerText = (col: number, row: number, { colFixed, rowFixed }: Corner): string =>
   `${colFixed ? '$' : ''}${colName(col)}${rowFixed ? '$' : ''}${row}`;
-
-/** Where a number ends; -1 where it may be whole rows, or no number. */
-function pastNumber(text: string, start: number): number {
-  let at = start;
-  while (isDigit(text.charCodeAt(at)) || text.charCodeAt(at) === POINT) at++;
-  if (text.charCodeAt(at) === 0x45) {
-    const sign = text.charCodeAt(at + 1);
-    at += sign === 0x2b || sign === 0x2d ? 2 : 1;
-    if (!isDigit(text.charCodeAt(at))) return -1;
-    while (isDigit(text.charCodeAt(at))) at++;
-  }
-  const next = text.charCodeAt(at);
-  return Number.isNaN(next) || (next < 128 && BETWEEN[next] === 1 && next !== OPEN) ? at : -1;
-}

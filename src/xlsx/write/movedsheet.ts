@@ -6,15 +6,14 @@
  * all of them. The gate has refused before what cannot be written exactly; where such a case reaches this module all the
  * same, it throws and writes nothing.
  */
-import { formulasIn, type SheetFormulas } from '../formula/reads.ts';
-import type { FormulaInPart } from '../formula/types.ts';
-import { parseRange, scanSheet } from '../read/sheet.ts';
+import { formulasIn, type PartFormulas, type SheetFormulas } from '../formula/reads.ts';
+import { scanSheet } from '../read/sheet.ts';
 import type { ScannedSheet, Splice } from '../read/types.ts';
 import { cellTableOf } from './elements.ts';
 import type { BookMoves } from './linemoves.ts';
 import { movedCells } from './movedcells.ts';
-import { formulaSplices } from './movedformulas.ts';
-import { cellFormulas, mayNameSheets, placed } from './shiftformulas.ts';
+import { movedFormulas } from './movedformulas.ts';
+import { mayNameSheets, placedFormulas } from './shiftformulas.ts';
 import { naming, ownOrNaming } from './shiftgate.ts';
 import { shiftAround, shiftReadsAround } from './shiftsheet.ts';
 import { applySplices } from './splice.ts';
@@ -24,7 +23,7 @@ export type OpenedSheet = {
   readonly part: string;
   readonly text: string;
   readonly scan: ScannedSheet;
-  readonly formulas: SheetFormulas;
+  readonly formulas: PartFormulas;
 };
 
 export const openedSheet = (part: string, text: string): OpenedSheet => ({
@@ -34,8 +33,12 @@ export const openedSheet = (part: string, text: string): OpenedSheet => ({
   formulas: formulasIn(text),
 });
 
-/** The sheet now, with its scan. */
-export type MovedSheet = { readonly text: string; readonly scan: ScannedSheet };
+/** The sheet now, with what is known of it without reading it again. */
+export type MovedSheet = {
+  readonly text: string;
+  readonly scan: ScannedSheet;
+  readonly formulas: SheetFormulas | null;
+};
 
 /** Null for a sheet that reads as it did. */
 export function movedSheet(sheet: OpenedSheet, moves: BookMoves): MovedSheet | null {
@@ -44,26 +47,33 @@ export function movedSheet(sheet: OpenedSheet, moves: BookMoves): MovedSheet | n
   const { changes } = own;
   if (changes.length === 0 && !(moves.reachesOthers && mayNameSheets(text))) return null;
   const around = aroundNow(sheet, moves);
-  const formulas = formulaSplices({ text, formulas: formulasOf(sheet), own, reads: moves.readBy(part) });
+  const { splices, formulas: left } = movedFormulas({
+    text,
+    formulas: placedFormulas(sheet),
+    own,
+    reads: moves.readBy(part),
+  });
+  const formulas = left && !sheet.formulas.unplaced ? { formulas: left, unplaced: false } : null;
   const { start, end } = scan.data;
   const was = text.slice(0, start) + text.slice(end);
   if (own.still) {
-    if (formulas.length === 0 && around === was) return null;
+    if (splices.length === 0 && around === was) return null;
     const cells = applySplices(
       text.slice(start, end),
-      formulas.map(one => before(one, start)),
+      splices.map(one => before(one, start)),
       'formula',
     );
     const place = cellsIn(around);
     const now = flat([around.slice(0, place), cells, around.slice(place)]);
-    return { text: now, scan: scanSheet(now) };
+    return { text: now, scan: scanSheet(now), formulas };
   }
   const place = cellsIn(around);
-  const cells = movedCells({ text, scan, moves: own, formulas, start: place });
+  const cells = movedCells({ text, scan, moves: own, formulas: splices, start: place });
   const now = flat([around.slice(0, place), ...cells.pieces, around.slice(place)]);
-  if (cells.rows === null) return { text: now, scan: scanSheet(now) };
+  if (cells.rows === null) return { text: now, scan: scanSheet(now), formulas };
   const size = now.length - around.length;
-  return { text: now, scan: { ...scanSheet(around), rows: cells.rows, data: { start: place, end: place + size } } };
+  const data = { start: place, end: place + size };
+  return { text: now, scan: { ...scanSheet(around), rows: cells.rows, data }, formulas };
 }
 
 const before = ({ at, end, insert }: Splice, by: number): Splice => ({ at: at - by, end: end - by, insert });
@@ -82,27 +92,4 @@ function aroundNow({ part, text, scan }: OpenedSheet, { steps }: BookMoves): str
     else if (target.orig !== null) around = shiftReadsAround(around, c, naming(target.name));
   }
   return around;
-}
-
-/** The formulas with their places, also where some cell was written without its address. */
-function formulasOf({ text, scan, formulas: { formulas, unplaced } }: OpenedSheet): readonly FormulaInPart[] {
-  const mark = text.indexOf('<!', scan.data.start);
-  if (!unplaced && (mark < 0 || mark >= scan.data.end)) return formulas;
-  return cellFormulas(text, scan).map(element => {
-    const { row, col, tag, from, to } = placed(text, scan, element);
-    return {
-      row,
-      col,
-      ref: '',
-      t: tag.attrs.get('t') ?? 'normal',
-      text: element.text,
-      area: parseRange(tag.attrs.get('ref') ?? ''),
-      si: tag.attrs.get('si') ?? null,
-      ca: false,
-      dt: null,
-      attrs: null,
-      from,
-      to,
-    };
-  });
 }

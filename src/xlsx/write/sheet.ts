@@ -10,7 +10,7 @@ import { areaText } from '../read/areas.ts';
 import { cellsOf, changedRows, colName, parseRange, rescanSheet, wholeRows } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
-import { cellMarkup, emptyCell, formulaCellMarkup, restyle } from './cell.ts';
+import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withStyle } from './cell.ts';
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { around, boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
@@ -290,12 +290,43 @@ const rowsKept = new WeakMap<ScannedSheet, KeptRows>();
 function rowChange(text: string, rows: RowsDone, row: RowEntry, edits: readonly ReplayEdit[], own: RowOwn): RowChange {
   const known = rows.kept?.get(row.r);
   if (known && sameEdits(known.edits, edits) && sameOwn(known.own, own)) return known;
-  const made = { splices: [], added: [], edits, own };
-  const cells = edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsOf(text, row));
-  changedRow(text, row, cells, edits, own, rows.bare, made.splices, made.added);
+  const formats = own.style === null && own.attrs === null ? restyledCells(text, row, edits) : null;
+  const made: { splices: Splice[]; added: Place[] } & Omit<KeptRow, keyof RowChange> = {
+    splices: formats ?? [],
+    added: [],
+    edits,
+    own,
+  };
+  if (formats === null) {
+    const cells = edits.length === 0 ? [] : (rows.read?.get(row.r) ?? cellsOf(text, row));
+    changedRow(text, row, cells, edits, own, rows.bare, made.splices, made.added);
+  }
   rows.kept?.set(row.r, made);
   return made;
 }
+
+/**
+ * The start tags of cells that are there and get nothing but another format, found without reading the row: a whole column
+ * may be formatted. Null where anything else is to be done.
+ */
+function restyledCells(text: string, row: RowEntry, edits: readonly ReplayEdit[]): Splice[] | null {
+  if (row.empty || edits.length > MOST_FOUND || !edits.every(edit => edit.styleOnly && !edit.formula)) return null;
+  const inside = text.slice(row.start, row.end);
+  if (inside.includes('<!')) return null;
+  const splices: Splice[] = [];
+  for (const { col, s } of edits) {
+    const at = inside.indexOf(`<c r="${colName(col)}${row.r}"`);
+    if (at < 0) return null;
+    const tag = inside.slice(at, inside.indexOf('>', at) + 1);
+    const now = withStyle(tag, s ?? 0);
+    const from = row.start + at;
+    if (now !== tag) splices.push({ at: from, end: from + tag.length, insert: now });
+  }
+  return splices;
+}
+
+/** Of more cells in a row, reading all of it costs less than looking for each. */
+const MOST_FOUND = 4;
 
 const sameEdits = (a: readonly ReplayEdit[], b: readonly ReplayEdit[]): boolean =>
   a.length === b.length && a.every((edit, i) => alike(edit, b[i]));

@@ -10,7 +10,7 @@ import type { SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, prefixedAttr } from '../read/tags.ts';
-import type { ScannedSheet, Splice } from '../read/types.ts';
+import type { Splice } from '../read/types.ts';
 import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
 import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
@@ -53,15 +53,15 @@ export type MovingBook = {
 export type MovedBook = {
   /** Every part that changes: its name to its new text, or to null for a part that goes. */
   readonly texts: ReadonlyMap<string, string | null>;
-  /** The scans of the sheets among them. */
-  readonly scans: ReadonlyMap<string, ScannedSheet>;
+  /** The sheets among them. */
+  readonly sheets: ReadonlyMap<string, MovedSheet>;
 };
 
 /** The workbook as all the standing changes together leave it. */
 export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
   const { pkg, workbookPart } = book;
   const texts = new Map<string, string | null>();
-  const scans = new Map<string, ScannedSheet>();
+  const moved = new Map<string, MovedSheet>();
   const put = (part: string, was: string, now: string): void => {
     if (now !== was) texts.set(part, now);
   };
@@ -73,7 +73,7 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     const now = sheet(part);
     if (now === null) continue;
     texts.set(part, now.text);
-    scans.set(part, now.scan);
+    moved.set(part, now);
   }
 
   /** Tables by the changed sheet that they stand on. */
@@ -84,9 +84,9 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     for (const table of parts.tables) tables.set(table, part);
     if (parts.notes !== null) {
       const text = partText(pkg, parts.notes);
-      const moved = movedRefs(text, NOTES, area => own.area(area));
-      if (moved === null) throw new Error(NOTE_GONE);
-      put(parts.notes, text, moved);
+      const refs = movedRefs(text, NOTES, area => own.area(area));
+      if (refs === null) throw new Error(NOTE_GONE);
+      put(parts.notes, text, refs);
     }
     if (parts.vml !== null) {
       const text = partText(pkg, parts.vml);
@@ -100,7 +100,7 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
       put(rels, text, workbookRels(text, [], gone));
     }
   }
-  if (!moves.reachesOthers) return { texts, scans };
+  if (!moves.reachesOthers) return { texts, sheets: moved };
 
   const elements = (text: string, locals: ReadonlySet<string>, part: string | null): string => {
     const reads = moves.readBy(part);
@@ -118,12 +118,12 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
       continue;
     }
     const on = tables.get(part) ?? null;
-    const moved = on === null ? text : movedRefs(text, TABLE_BLOCKS, area => moves.of(on).area(area));
-    if (moved === null) throw new Error('shiftbook: a table the change takes away — shiftProblem refuses that');
-    put(part, text, elements(moved, TABLE_FORMULAS, on));
+    const blocks = on === null ? text : movedRefs(text, TABLE_BLOCKS, area => moves.of(on).area(area));
+    if (blocks === null) throw new Error('shiftbook: a table the change takes away — shiftProblem refuses that');
+    put(part, text, elements(blocks, TABLE_FORMULAS, on));
   }
   moveChain(book, moves, put, texts);
-  return { texts, scans };
+  return { texts, sheets: moved };
 }
 
 /** One insertion or deletion carried through a workbook as it is given. */

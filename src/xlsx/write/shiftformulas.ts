@@ -5,8 +5,10 @@
  * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
  */
 
-import { cellsOf, parseRange, parseRef } from '../read/sheet.ts';
-import { decodeText, findTags, findTagsAmong, localName, readTag } from '../read/tags.ts';
+import type { PartFormulas } from '../formula/reads.ts';
+import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
+import { cellsOf, colName, parseRange, parseRef } from '../read/sheet.ts';
+import { decodeText, findTags, findTagsAmong, isTrue, localName, readTag } from '../read/tags.ts';
 import type { Area, CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { closeOf } from './elements.ts';
 import { lastLine, type OnSheet, shiftFixed, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
@@ -103,6 +105,35 @@ function rowHolding(rows: readonly RowEntry[], offset: number): RowEntry | null 
   return rows[low - 1] ?? null;
 }
 
+type SheetOfFormulas = { readonly text: string; readonly scan: ScannedSheet; readonly formulas: PartFormulas };
+
+/** The formulas of a sheet's cells, also where some cell was written without its address. */
+export function placedFormulas({
+  text,
+  scan,
+  formulas: { formulas, unplaced },
+}: SheetOfFormulas): readonly FormulaInPart[] {
+  const mark = text.indexOf('<!', scan.data.start);
+  if (!unplaced && (mark < 0 || mark >= scan.data.end)) return formulas;
+  return cellFormulas(text, scan).map(element => {
+    const { row, col, cell, tag, from, to } = placed(text, scan, element);
+    return {
+      row,
+      col,
+      ref: `${colName(col)}${row}`,
+      t: tag.attrs.get('t') ?? 'normal',
+      text: element.text,
+      area: parseRange(tag.attrs.get('ref') ?? ''),
+      si: tag.attrs.get('si') ?? null,
+      ca: isTrue(tag.attrs.get('ca') ?? null),
+      dt: null,
+      attrs: cell.attrs,
+      from,
+      to,
+    };
+  });
+}
+
 // ---- Shared formulas ----
 
 export type SharedGroup = {
@@ -116,17 +147,17 @@ const sharedIndex = ({ tag }: FormulaElement): string | null =>
   tag.attrs.get('t') === 'shared' ? (tag.attrs.get('si') ?? '') : null;
 
 /** What is wrong with a sheet's shared formulas, which Excel never writes so; null when each has one first cell. */
-export function sharedProblem(formulas: readonly FormulaElement[]): FormulaElement | null {
+export function sharedProblem(formulas: readonly FormulaRecord[]): FormulaRecord | null {
   const masters = new Set<string>();
-  let copies: FormulaElement[] = [];
+  let copies: FormulaRecord[] = [];
   for (const formula of formulas) {
-    const si = sharedIndex(formula);
-    if (si === null) continue;
+    if (formula.t !== 'shared') continue;
+    const si = formula.si ?? '';
     if (formula.text === '') copies.push(formula);
-    else if (!formula.tag.attrs.has('ref') || masters.has(si)) return formula;
+    else if (formula.area === null || masters.has(si)) return formula;
     else masters.add(si);
   }
-  copies = copies.filter(copy => !masters.has(sharedIndex(copy) as string));
+  copies = copies.filter(copy => !masters.has(copy.si ?? ''));
   return copies[0] ?? null;
 }
 

@@ -4,8 +4,10 @@
  * exactly as Excel does.
  */
 import { FACTS } from '../formula/functions/index.ts';
+import { isPlain } from '../formula/plain.ts';
+import { formulasIn } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
-import type { FormulaScan, SheetSpan } from '../formula/types.ts';
+import type { FormulaRecord, FormulaScan, SheetSpan } from '../formula/types.ts';
 import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
@@ -28,7 +30,7 @@ import {
 } from './refshift.ts';
 import { decodeFormula, sameName } from './sheetnames.ts';
 import { CellFinder } from './shiftcells.ts';
-import { cellFormulas, formulaElements, mayNameSheets, placed, sharedProblem } from './shiftformulas.ts';
+import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './shiftformulas.ts';
 import {
   CHART_TYPE,
   CHARTEX_TYPE,
@@ -94,8 +96,9 @@ export type ShiftContext = {
   readonly lockAsked?: boolean;
   /** Panes were set here in place of the file's, which no longer show. */
   readonly panesSet?: boolean;
-  /** The scan of the sheet's text, where the caller has it. */
+  /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
+  readonly cells?: readonly FormulaRecord[] | null;
 };
 
 /** How many lines one change may insert: each is written out. */
@@ -158,6 +161,7 @@ type Subject = ShiftContext & {
   readonly change: LineChange;
   readonly text: string;
   readonly scan: ScannedSheet;
+  readonly cells: readonly FormulaRecord[];
   /** Where everything after the cells begins. */
   readonly tail: number;
   readonly parts: SheetParts;
@@ -192,6 +196,7 @@ export function shiftProblem(context: ShiftContext, change: LineChange): string 
     change,
     text,
     scan,
+    cells: context.cells ?? placedFormulas({ text, scan, formulas: formulasIn(text) }),
     tail,
     parts: sheetParts(pkg, context.sheet.part),
     S,
@@ -268,6 +273,7 @@ function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string)
   if (orig === null) return null;
   const indexOf = (name: string): number => book.sheets.findIndex(one => sameName(one.name, name));
   for (const formula of formulas) {
+    if (!formula.text.includes('!')) continue;
     for (const { sheet: span, external } of formula.parsed.prefixes) {
       if (external || span === null || span.to === null) continue;
       const from = indexOf(span.from);
@@ -407,23 +413,19 @@ const panesStay: Step = ({ text, scan, change, S, panesSet }) => {
 };
 
 /** Cells worked out together: what-if tables, spills, array formulas; and formulas shared in a way Excel never writes. */
-const arraysStay: Step = ({ text, scan, change, S }) => {
-  const formulas = cellFormulas(text, scan);
-  for (const formula of formulas) {
-    const t = formula.tag.attrs.get('t');
+const arraysStay: Step = ({ cells, change, S }) => {
+  for (const { t, area, attrs, ref } of cells) {
+    if (t === 'normal') continue;
     if (t === 'dataTable') return whatIfStays(S);
-    const area = t === 'array' ? parseRange(formula.tag.attrs.get('ref') ?? '') : null;
-    if (!area || !cutsThrough(area, change)) continue;
-    const { cell, row, col } = placed(text, scan, formula);
-    const at = `${colName(col)}${row}`;
-    return cell.attrs.has('cm')
-      ? `The formula in ${at} spills over ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`
-      : arrayCut(at, area);
+    if (t !== 'array' || !area || !cutsThrough(area, change)) continue;
+    return attrs?.has('cm')
+      ? `The formula in ${ref} spills over ${areaText(area)}, and this change would cut through it. Excel refuses to change part of an array.`
+      : arrayCut(ref, area);
   }
-  const odd = sharedProblem(formulas);
-  if (odd === null) return null;
-  const { row, col } = placed(text, scan, odd);
-  return `The formula in ${colName(col)}${row} of ${S} is shared in a way this app cannot read. Insert or delete rows and columns in Excel.`;
+  const odd = sharedProblem(cells);
+  return odd === null
+    ? null
+    : `The formula in ${odd.ref} of ${S} is shared in a way this app cannot read. Insert or delete rows and columns in Excel.`;
 };
 
 const tablesStay: Step = ({ book, parts, change, S }) => {
@@ -541,21 +543,24 @@ const FORMULAS: ReadonlySet<string> = new Set([
 const NEAR_THE_END = { row: /104[78]\d{3}/, col: /[WX][A-Z]{2}/i } as const;
 
 const endStays: Step = subject => {
-  const { book, sheet, text, scan, tail, change, S } = subject;
+  const { book, sheet, text, cells, tail, change, S } = subject;
   if (!change.insert) return null;
   const lost = (formula: string, onSheet: OnSheet): boolean =>
     NEAR_THE_END[change.axis].test(formula) && shiftFormula(formula, change, onSheet).lost;
-  const sheetLoses = (there: string, cells: ScannedSheet, from: number, onSheet: OnSheet): boolean =>
-    cellFormulas(there, cells).some(formula => lost(formula.text, onSheet)) ||
-    formulaElements(there, FORMULAS, from).some(formula => lost(formula.text, onSheet));
+  const losesIn = (formulas: readonly { readonly text: string }[], onSheet: OnSheet): boolean =>
+    formulas.some(formula => lost(formula.text, onSheet));
 
   const names = naming(sheet.name);
   const loses =
-    sheetLoses(text, scan, tail, ownOrNaming(sheet.name)) ||
+    losesIn(cells, ownOrNaming(sheet.name)) ||
+    losesIn(formulaElements(text, FORMULAS, tail), ownOrNaming(sheet.name)) ||
     othersOf(subject).some(({ part }) => {
       const there = partText(book.pkg, part);
       if (!there.includes('!') || !NEAR_THE_END[change.axis].test(there)) return false;
-      return sheetLoses(there, scanSheet(there), afterCells(there), names);
+      return (
+        losesIn(cellFormulas(there, scanSheet(there)), names) ||
+        losesIn(formulaElements(there, FORMULAS, afterCells(there)), names)
+      );
     }) ||
     (sheet.orig !== null &&
       formulaParts(book).some(part =>
@@ -572,7 +577,7 @@ function formulaParts({ pkg, workbookPart }: ShiftBook): readonly string[] {
 
 const allRead: Step = ({ formulas, sheet, whereOf, S }) => {
   for (const formula of formulas) {
-    if (!formula.parsed.bad) continue;
+    if (isPlain(formula.text) || !formula.parsed.bad) continue;
     const { where } = formula;
     const own = where.kind === 'sheet' && where.sheet === sheet.orig;
     if (own || mentions(formula.text, sheet.name)) {

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { isPlain, saysTheSame } from './plain.ts';
+
+const C5 = { row: 5, col: 3 };
+const E9 = { row: 9, col: 5 };
+
+test('a formula is known for the one it would be filled down or across', () => {
+  const cases: readonly (readonly [inC5: string, inE9: string, same: boolean])[] = [
+    ['SUM(A1:B5)*2', 'SUM(C5:D9)*2', true],
+    ['SUM(A1:B5)*2', 'SUM(C5:D9)*3', false],
+    ['SUM($A1:B$5)', 'SUM($A5:D$5)', true],
+    ['SUM($A1:B$5)', 'SUM($A5:D$9)', false],
+    ['A1', '$C$5', false],
+    ['LOG10(A1)+1E5&"A1"', 'LOG10(C5)+1E5&"A1"', true],
+    ['"A1"&A1', '"C5"&C5', false],
+    ['A1:B2', 'C5', false],
+    ['A1+', 'C5+A1', false],
+    ['1+1', '1+1', true],
+  ];
+  for (const [first, second, same] of cases) {
+    assert.equal(saysTheSame(second, E9, first, C5), same, `${first} in C5, ${second} in E9`);
+    assert.equal(saysTheSame(first, C5, second, E9), same, `${second} in E9, ${first} in C5`);
+  }
+});
+
+test('whatever reads more than cells of its own sheet is not plain', () => {
+  for (const text of ['A1', 'IF(A1>=1.5E-3,"it""s A1",T.TEST(A1:B2,C3,1,2))', 'A1:B2 B2:C3', '-A1%']) {
+    assert.ok(isPlain(text), text);
+  }
+  for (const text of [
+    ...['Rates', 'TRUE', 'A:C', '3:5', 'Data!A1', "'My data'!A1", '[1]Data!A1', 'Table1[Sum]', 'A1#', '@A1', '#REF!'],
+    ...['B2:A1', 'XFE1', 'A0', 'A1048577', 'A1:Rates', '{1,2}', 'a1', 'A1_x', 'TAX2024_A', 'SUM(A1', '"A1'].slice(
+      0,
+      -2,
+    ),
+    ...['"A1', 'R1C1', 'A1.B2', 'Ümsatz', '_xlfn.XLOOKUP(A1,B1,C1)', '1A'],
+  ]) {
+    assert.ok(!isPlain(text), text);
+  }
+});
