@@ -172,7 +172,11 @@ const LINES: MixStep = {
     const { row, col } = (entry && cellOf(entry)) ?? somewhere(rail, sheet, random);
     const axis = random.pick(['row', 'col']);
     const at = Math.max(1, (axis === 'row' ? row : col) - random.below(2));
-    return rail.shiftLines(sheet.key, { axis, at, count: 1 + random.below(3), insert: random.below(2) === 0 });
+    const insert = random.below(2) === 0;
+    const lines = (from: number) => ({ axis, at: from, count: 1 + random.below(3), insert });
+    // Now and then at several places as one change.
+    if (random.below(3) > 0) return rail.shiftLines(sheet.key, lines(at));
+    return rail.shiftLines(sheet.key, [lines(at), lines(at + 1 + random.below(6)), lines(at + 9)]);
   },
 };
 

@@ -8,6 +8,7 @@ import { openWorkbook } from '../read/workbook.ts';
 import { copiedEntries } from './copied.ts';
 import { openRail, type Rail } from './index.ts';
 import { keyOfEntry, placeKey } from './kinds.ts';
+import { shiftApply, shiftCheck } from './lines.ts';
 import type { LineChange, RailResult } from './types.ts';
 
 const row = (r: number, cells: string) => `<row r="${r}">${cells}</row>`;
@@ -314,4 +315,48 @@ test('what stands on a sheet goes onto a copy of it under ids of its own, in the
   const from = value?.kind === 'value' ? value.copies?.[0]?.from?.id : null;
   assert.ok(from && shift && from < shift.id && shift.id < value!.id);
   assert.equal(keyOfEntry(value!), placeKey(to.part, 3, 2));
+});
+
+test('rows at many places are one change, and are what they are put in one by one', () => {
+  const made = (one: Rail): void => {
+    for (const [at, text] of ['1', '=B6*2+B5', '3', '=SUM(B6:B8)'].entries())
+      assert.ok(one.type(0, 6 + at, 2, text).ok);
+    assert.ok(one.format(0, { top: 6, left: 2, bottom: 9, right: 2 }, 'numFmt', 10).ok);
+    assert.ok(one.type(2, 1, 1, '=A!B7+A!B5').ok);
+  };
+  const cases: readonly (readonly LineChange[])[] = [
+    [rows(3, 1), rows(7, 2), rows(9, 1), rows(7, 1)],
+    [rows(9, 1, false), rows(2, 2, false), rows(6, 2, false)],
+    [cols(1, 1), cols(2, 2)],
+  ];
+  for (const places of cases) {
+    const [together, apart] = [rail(), rail()];
+    for (const one of [together, apart]) made(one);
+    const [before, parts] = [together.list(), sheetTexts(together)];
+    assert.equal(shiftCheck(together.state, 0, places), null);
+    const entry = shiftApply(together.state, 0, places);
+    for (const place of places.toSorted((a, b) => b.at - a.at)) assert.equal(why(apart.shiftLines(0, place)), null);
+    const what = JSON.stringify(places);
+    assert.deepEqual(refs(together), refs(apart), what);
+    assert.deepEqual(sheetTexts(together), sheetTexts(apart), what);
+    assert.equal(together.list().filter(({ kind }) => kind === 'shift').length, 1);
+    assert.equal(
+      entry.count,
+      places.reduce((sum, { count }) => sum + count, 0),
+    );
+
+    assert.equal(together.undoProblem(entry.id), null, what);
+    together.undo(entry.id);
+    assert.deepEqual(together.list(), before, what);
+    assert.deepEqual(sheetTexts(together), parts, what);
+  }
+});
+
+test('what stands at one of many places refuses all of them', () => {
+  const one = rail();
+  const block = { top: 6, left: 2, bottom: 8, right: 2 };
+  assert.ok(one.type(0, 6, 2, '=B1:B3*1', { array: block }).ok);
+  assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(7, 1)])), /^The array formula in B6 covers B6:B8/);
+  assert.equal(shiftCheck(one.state, 0, [rows(2, 1), rows(6, 1), rows(9, 1)]), null);
+  assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(1, 2000)])), /inserts up to 1,000 at a time/);
 });

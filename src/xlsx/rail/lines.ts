@@ -4,13 +4,13 @@
  * change. Taking it back moves everything back and puts that in its place again.
  */
 
-import { areaOfLines, linesOf } from '../write/refshift.ts';
+import { areaOfLines, lastLine, linesOf } from '../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts';
 import type { BookFormula } from '../write/shiftgate.ts';
 import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { base, formulasOf, frame, scanOf } from './frame.ts';
-import { shiftedFrame, withCopies } from './framesteps.ts';
+import { placesOf, shiftedFrame, withCopies } from './framesteps.ts';
 import { sheetInfo, targetOf } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
@@ -49,8 +49,10 @@ import { membersOf, putBackGone, takeBackMember } from './undo.ts';
 import { newestFirst } from './words.ts';
 
 /** "So row 5 is left as it is." */
-const leftAs = (change: LineChange): string =>
-  `${changeWords(change)} ${change.count === 1 ? 'is left as it is' : 'are left as they are'}`;
+function leftAs([change, ...more]: readonly LineChange[]): string {
+  if (!change || more.length > 0) return 'nothing is changed';
+  return `${changeWords(change)} ${change.count === 1 ? 'is left as it is' : 'are left as they are'}`;
+}
 
 // ---- The change -------------------------------------------------------------------------------------------------------------
 
@@ -61,17 +63,20 @@ export type LinesAsked = {
   readonly insert: unknown;
 };
 
-export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked): RailResult {
-  const change: LineChange = {
-    axis: asked.axis === 'col' ? 'col' : 'row',
-    at: Number(asked.at),
-    count: Number(asked.count),
-    insert: Boolean(asked.insert),
-  };
-  const problem = shiftCheck(rail, key, change);
+/** At one place, or at many as one change, told as the sheet stands now. */
+export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked | readonly LinesAsked[]): RailResult {
+  const changes = [asked].flat().map(
+    ({ axis, at, count, insert }): LineChange => ({
+      axis: axis === 'col' ? 'col' : 'row',
+      at: Number(at),
+      count: Number(count),
+      insert: Boolean(insert),
+    }),
+  );
+  const problem = shiftCheck(rail, key, changes);
   if (problem) return refuse(problem);
   const before = keep(rail);
-  const entry = shiftApply(rail, key, change);
+  const entry = shiftApply(rail, key, changes);
   let worked: Recalculation | null = null;
   try {
     worked = recalculation(rail);
@@ -79,7 +84,7 @@ export function shiftLines(rail: RailState, key: SheetKey, asked: LinesAsked): R
     // Also after a fault: nothing could be shown or saved with the change standing.
     if (!worked?.ok) putBack(rail, before);
   }
-  if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(change)}.`);
+  if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(changes)}.`);
   return { ok: true, entry, recalculated: worked.count };
 }
 
@@ -90,15 +95,35 @@ export type ShiftOptions = {
   readonly parts?: boolean;
 };
 
-/** Why rows or columns cannot be inserted or deleted, in one sentence, or null. */
+/**
+ * Places of one change, all on one axis and all inserted or all deleted, told as the sheet stands now. They are carried out
+ * from the last to the first, so that none moves another, and those that touch are one.
+ */
+function inTurn(asked: LineChange | readonly LineChange[]): readonly LineChange[] {
+  if ('axis' in asked) return [asked];
+  const places: LineChange[] = [];
+  for (const place of asked.toSorted((a, b) => b.at - a.at)) {
+    const below = places.at(-1);
+    const touching = below && (place.insert ? place.at === below.at : lastLine(place) + 1 >= below.at);
+    if (!touching) places.push(place);
+    else {
+      const last = place.insert ? lastLine(place) + below.count : Math.max(lastLine(place), lastLine(below));
+      places[places.length - 1] = { ...place, count: last - place.at + 1 };
+    }
+  }
+  return places;
+}
+
+/** Why rows or columns cannot be inserted or deleted, at one place or at many, in one sentence, or null. */
 export function shiftCheck(
   rail: RailState,
   key: SheetKey,
-  change: LineChange,
+  asked: LineChange | readonly LineChange[],
   { parts = true }: ShiftOptions = {},
 ): string | null {
   const info = sheetInfo(rail, key);
-  const early = (info && lockProblem(rail, key, change)) || readOnlyProblem(rail);
+  const places = inTurn(asked);
+  const early = (info && first(places, place => lockProblem(rail, key, place))) || readOnlyProblem(rail);
   if (early) return early;
   if (!info) return NO_SUCH_SHEET;
   const { part, name } = info;
@@ -118,10 +143,19 @@ export function shiftCheck(
     cells: unplaced ? null : formulas,
   };
   return (
-    shiftProblem(context, change) ??
-    standingProblem(rail, key, change) ??
-    (parts ? writtenProblem(rail, key, change) : null)
+    shiftProblem(context, places) ??
+    first(places, place => standingProblem(rail, key, place)) ??
+    (parts ? writtenProblem(rail, key, places) : null)
   );
+}
+
+/** The first problem that any of them has. */
+function first<T>(things: readonly T[], problemOf: (thing: T) => string | null): string | null {
+  for (const thing of things) {
+    const problem = problemOf(thing);
+    if (problem !== null) return problem;
+  }
+  return null;
 }
 
 function lockProblem(rail: RailState, key: SheetKey, change: LineChange): string | null {
@@ -145,45 +179,45 @@ function standingProblem(rail: RailState, key: SheetKey, change: LineChange): st
 const MOVED_PARTS = /^(?!.*(?:sharedStrings|styles|theme\d*)\.xml$).*\.(?:xml|vml|rels)$/i;
 
 /** A part that the change would write, and that does not write back exactly. */
-function writtenProblem(rail: RailState, key: SheetKey, change: LineChange): string | null {
+function writtenProblem(rail: RailState, key: SheetKey, places: readonly LineChange[]): string | null {
   const { pkg } = rail.book;
   const odd = pkg.names().filter(part => MOVED_PARTS.test(part) && !original(rail, part).roundTrips);
   // Working the change out for every part is only worth it where one could refuse it.
   if (odd.length === 0) return null;
-  const written = shiftWorkbook({ book: withCopies(rail, frame(rail).view), sheet: targetOf(rail, key) }, change);
+  const written = shiftWorkbook({ book: withCopies(rail, frame(rail).view), sheet: targetOf(rail, key) }, places);
   return odd.some(part => written.has(part))
-    ? `Part of this workbook that changing ${changeWords(change)} would rewrite is stored in a way this app cannot write back exactly as it was, so it is left as it is.`
+    ? `Part of this workbook that changing ${changeWords(wholeOf(places))} would rewrite is stored in a way this app cannot write back exactly as it was, so it is left as it is.`
     : null;
 }
 
 // ---- Making it ------------------------------------------------------------------------------------------------------------------
 
+/** A change at several places in few words: from the first line that it reaches, and how many lines there are in all. */
+const wholeOf = (places: readonly LineChange[]): LineChange => ({
+  ...places[0]!,
+  at: Math.min(...places.map(place => place.at)),
+  count: places.reduce((sum, place) => sum + place.count, 0),
+});
+
 /**
- * Makes the entry and moves what stands with its cells. Nothing is worked out yet: a batch does that once, at its end.
- * `extra` goes on the entry.
+ * Makes the entry, one for however many places, and moves what stands with its cells. Nothing is worked out yet: a batch
+ * does that once, at its end. `extra` goes on the entry.
  */
 export function shiftApply(
   rail: RailState,
   key: SheetKey,
-  change: LineChange,
+  asked: LineChange | readonly LineChange[],
   extra: { readonly group?: number } = {},
 ): ShiftEntry {
-  const found = nothingFound();
-  const changed = afterLines(rail, meeting(rail, key, change), change, found);
+  const places = inTurn(asked);
+  const change = wholeOf(places);
   const moved = new Map<number, MovedEntry>();
   const gone = new Map<EntryKey, RailEntry>();
-  const beside: LeftBeside[] = [];
-  for (const [at, { was, now }] of changed) {
-    const left = leftBeside(was, now, change);
-    if (left) {
-      beside.push(left);
-      changed.set(at, { was, now: null });
-    } else if (now) noteMoved(moved, was, now);
-    else gone.set(at, was);
-  }
+  const there = new Map<number, Map<EntryKey, RailEntry>>();
   const lines = areaOfLines(change);
   const entry: ShiftEntry = {
     ...change,
+    ...(places.length === 1 ? {} : { places }),
     id: nextId(rail),
     kind: 'shift',
     sheet: key,
@@ -191,10 +225,35 @@ export function shiftApply(
     ref: areaRef(change.axis === 'row' ? { ...lines, left: 1, right: MAX_COL } : { ...lines, top: 1, bottom: MAX_ROW }),
     moved,
     gone,
-    there: found.there,
+    there,
     ...extra,
   };
-  replaced(rail, changed);
+  // An earlier place may have moved what goes at a later one: it is kept as it was before all of them.
+  const before = <E extends RailEntry>(one: E): E => entryBefore(one, moved) as E;
+  let beside: readonly LeftBeside[] = [];
+  for (const place of places) {
+    const found = nothingFound();
+    const meets = meeting(rail, key, place);
+    const changed = afterLines(rail, meets, place, found);
+    const left: LeftBeside[] = beside.map(
+      one => ({ ...one, now: movedEntry(one.now, meets) ?? one.now }) as LeftBeside,
+    );
+    for (const [id, kept] of found.there) {
+      const all = there.get(id) ?? new Map<EntryKey, RailEntry>();
+      for (const one of kept.values()) all.set(keyOfEntry(before(one)), before(one));
+      there.set(id, all);
+    }
+    for (const [at, { was, now }] of changed) {
+      const one = leftBeside(was, now, place);
+      if (one) {
+        left.push({ ...one, was: before(one.was) } as LeftBeside);
+        changed.set(at, { was, now: null });
+      } else if (now) noteMoved(moved, was, now);
+      else gone.set(keyOfEntry(before(was)), before(was));
+    }
+    replaced(rail, changed);
+    beside = left;
+  }
   put(rail, entry);
   for (const left of beside) {
     const settled = settleBeside(rail, left);
@@ -265,11 +324,11 @@ const nameNow = (rail: RailState, sheet: SheetKey): string =>
 
 /** Rows and columns go back newest first: not before what was made since on the lines that they moved, or reads those. */
 function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
-  const { axis, at, count, insert, sheet } = entry;
-  const back = meeting(rail, sheet, { axis, at, count, insert: !insert });
+  const { sheet } = entry;
+  const back = placesOf(entry).map(place => meeting(rail, sheet, { ...place, insert: !place.insert }));
   for (const top of rail.entries.values()) {
     for (const one of madeAfter(entry, top)) {
-      if (standsPast(one, entry) || reads(one, back)) return newestFirst(nameNow(rail, sheet));
+      if (standsPast(one, entry) || back.some(meets => reads(one, meets))) return newestFirst(nameNow(rail, sheet));
     }
   }
   // What a newer change on another sheet rewrote as well would go back to before both.
@@ -298,9 +357,9 @@ function reads(one: RailEntry, back: Meets): boolean {
 
 function sharesWith(rail: RailState, entry: ShiftEntry, later: ShiftEntry): boolean {
   for (const id of entry.moved.keys()) if (later.moved.has(id)) return true;
-  const meets = meeting(rail, later.sheet, later);
+  const meets = placesOf(later).map(place => meeting(rail, later.sheet, place));
   return [entry.gone, ...entry.there.values()].some(kept =>
-    [...kept.values()].some(one => movedEntry(one, meets) !== one),
+    [...kept.values()].some(one => meets.some(way => movedEntry(one, way) !== one)),
   );
 }
 
@@ -318,5 +377,5 @@ export const linesFeature: RailFeature = {
 };
 
 export const linesMembers = (rail: RailState) => ({
-  shiftLines: (key: SheetKey, change: LinesAsked) => shiftLines(rail, key, change),
+  shiftLines: (key: SheetKey, asked: LinesAsked | readonly LinesAsked[]) => shiftLines(rail, key, asked),
 });

@@ -126,12 +126,12 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
   return { texts, sheets: moved };
 }
 
-/** One insertion or deletion carried through a workbook as it is given. */
+/** Insertions or deletions on one sheet, each as those before it left it, carried through a workbook as it is given. */
 export function shiftWorkbook(
   { book, sheet }: { readonly book: ShiftBook; readonly sheet: ShiftTarget },
-  change: LineChange,
+  changes: LineChange | readonly LineChange[],
 ): ReadonlyMap<string, string | null> {
-  const moves = new BookMoves([{ c: change, target: sheet }]);
+  const moves = new BookMoves([changes].flat().map(c => ({ c, target: sheet })));
   const one = (part: string): MovedSheet | null => movedSheet(openedSheet(part, partText(book.pkg, part)), moves);
   return movedWorkbook({ book, moves, sheet: one }).texts;
 }

@@ -173,12 +173,21 @@ type Subject = ShiftContext & {
 
 type Step = (subject: Subject) => string | null;
 
-/** Why the change cannot be made, in one sentence, or null when it can. */
-export function shiftProblem(context: ShiftContext, change: LineChange): string | null {
-  const lines = change.axis === 'row' ? 'rows' : 'columns';
+/**
+ * Why the change cannot be made, in one sentence, or null when it can. Of a change at several places, told as the sheet
+ * stands now, nothing is asked twice that is the same for all.
+ */
+export function shiftProblem(context: ShiftContext, asked: LineChange | readonly LineChange[]): string | null {
+  const places = [asked].flat();
+  const whole = {
+    ...places[0]!,
+    at: Math.min(...places.map(place => place.at)),
+    count: places.reduce((sum, place) => sum + place.count, 0),
+  };
+  const lines = whole.axis === 'row' ? 'rows' : 'columns';
   const S = `"${context.sheet.shown}"`;
   const early =
-    sizeProblem(change, lines) ??
+    places.map(place => sizeProblem(place, lines)).find(problem => problem !== null) ??
     packageProblem(context.book) ??
     chooserProblem(context) ??
     runProblem(context, S) ??
@@ -193,7 +202,7 @@ export function shiftProblem(context: ShiftContext, change: LineChange): string 
   const tail = afterCells(text, scan.rows.at(-1)?.end);
   const subject: Subject = {
     ...context,
-    change,
+    change: whole,
     text,
     scan,
     cells: context.cells ?? placedFormulas({ text, scan, formulas: formulasIn(text) }),
@@ -202,9 +211,12 @@ export function shiftProblem(context: ShiftContext, change: LineChange): string 
     S,
     lines,
   };
-  for (const step of STEPS) {
-    const problem = step(subject);
-    if (problem !== null) return problem;
+  for (const [step, meets] of STEPS) {
+    const together = places.length === 1 || meets === 'sheet' || (meets === 'end' && whole.insert);
+    for (const change of together ? [whole] : places) {
+      const problem = step(change === whole ? subject : { ...subject, change });
+      if (problem !== null) return problem;
+    }
   }
   return null;
 }
@@ -587,20 +599,24 @@ const allRead: Step = ({ formulas, sheet, whereOf, S }) => {
   return null;
 };
 
-const STEPS: readonly Step[] = [
-  isProtected,
-  holdsThings,
-  holdsElements,
-  holdsExtensions,
-  notesStay,
-  cellsStay,
-  panesStay,
-  arraysStay,
-  tablesStay,
-  filtersStay,
-  notesLeft,
-  rulesHold,
-  chartsHold,
-  endStays,
-  allRead,
+/**
+ * Each step with what it holds a change against: the sheet whatever the lines are, the end of the sheet, over which lines
+ * inserted anywhere push others, or what stands at the very lines.
+ */
+const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
+  [isProtected, 'sheet'],
+  [holdsThings, 'sheet'],
+  [holdsElements, 'sheet'],
+  [holdsExtensions, 'sheet'],
+  [notesStay, 'end'],
+  [cellsStay, 'end'],
+  [panesStay, 'lines'],
+  [arraysStay, 'lines'],
+  [tablesStay, 'lines'],
+  [filtersStay, 'lines'],
+  [notesLeft, 'lines'],
+  [rulesHold, 'lines'],
+  [chartsHold, 'end'],
+  [endStays, 'end'],
+  [allRead, 'sheet'],
 ];
