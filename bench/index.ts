@@ -19,6 +19,7 @@ const TOPICS = [
     'write',
     'typing',
     'lines',
+    'rows',
     'sheets',
     'looks',
     'screens',
@@ -55,9 +56,9 @@ const limitWords = (limit: Limit): string => {
 
 const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(2));
 
-function lineOf({ what, beside }: Measure, times: Times, verdict: string): string {
+function lineOf({ what, beside, unit = 'ms' }: Measure, times: Times, verdict: string): string {
   const ratio = `${figure(times.took / times.unavoidable)} ×`;
-  return `${what.padEnd(58)}${`${figure(times.took)} ms`.padStart(10)}${ratio.padStart(10)} ${beside.padEnd(44)}${verdict}`;
+  return `${what.padEnd(58)}${`${figure(times.took)} ${unit}`.padStart(10)}${ratio.padStart(10)} ${beside.padEnd(44)}${verdict}`;
 }
 
 async function measureAll(topic: string): Promise<void> {

@@ -1,26 +1,39 @@
-/** What rows and columns cost where much was typed: what stands on a deleted row goes with it, and nobody looks for it. */
+/**
+ * What rows, columns and looks cost on a large sheet with a formula in each row, in time and in memory, beside scanning the
+ * sheet once and beside its text; and what they cost where much was typed.
+ */
 import type { Session } from '../src/main/session/index.ts';
+import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { type Measure, middle, timed } from './measure.ts';
+import { heldNow, type Measure, middle, type Times, timed } from './measure.ts';
 
 const TYPED = 500;
 const UNTOUCHED = 700;
+const RUNS = 3;
+const MORE_ROWS = 30;
+
+const shift = (session: Session, row: number, insert = true): void =>
+  answered(session, () => session.shiftLines(0, 'row', row, 1, insert));
+
+const takeBack = (session: Session): void => answered(session, () => session.undo(session.changes()[0]?.id ?? 0));
 
 /** Taken back at once, so that every run finds the same sheet. */
 function deleted(session: Session, row: number): number {
-  const took = timed(() => answered(session, () => session.shiftLines(0, 'row', row, 1, false)));
-  answered(session, () => session.undo(session.changes()[0]?.id ?? 0));
+  const took = timed(() => shift(session, row, false));
+  takeBack(session);
   return took;
 }
 
 function onTypedRows(): Measure {
-  const session = openedSession(packed({ Ledger: ledger() }));
-  for (let at = 0; at < 10; at++) answered(session, () => session.type(0, `${'ABCDEFGHIJ'[at]}${TYPED}`, String(at)));
   return {
     what: 'a row deleted that was typed in',
     beside: 'deleting any other row',
     promised: { times: 1.5 },
     measure: () => {
+      const session = openedSession(packed({ Ledger: ledger() }));
+      for (let at = 0; at < 10; at++) {
+        answered(session, () => session.type(0, `${'ABCDEFGHIJ'[at]}${TYPED}`, String(at)));
+      }
       deleted(session, UNTOUCHED);
       const runs = Array.from({ length: 5 }, () => [deleted(session, TYPED), deleted(session, UNTOUCHED)] as const);
       return { took: middle(runs.map(([took]) => took)), unavoidable: middle(runs.map(([, other]) => other)) };
@@ -28,4 +41,75 @@ function onTypedRows(): Measure {
   };
 }
 
-export const measures: readonly Measure[] = [onTypedRows()];
+// ---- On 100,000 rows by 10 columns with a formula in each row --------------------------------------------------------------
+
+/** One session for all of these: what is held after them is measured last. */
+type Ground = { readonly session: Session; readonly scan: number; readonly text: number; readonly before: number };
+
+let ground: Promise<Ground> | null = null;
+
+async function large(): Promise<Ground> {
+  const before = await heldNow();
+  let text = ledger({ sums: true });
+  const scan = Math.min(...Array.from({ length: 5 }, () => timed(() => scanSheet(text))));
+  const size = text.length / 1e6;
+  const session = openedSession(packed({ Ledger: text }));
+  text = '';
+  // The first change reads the workbook's formulas, and another row change stands under those that are measured.
+  answered(session, () => session.type(0, 'C10', '5'));
+  shift(session, 500);
+  return { session, scan, text: size, before };
+}
+
+const onLarge = (what: string, times: number, measure: (session: Session) => number): Measure => ({
+  what,
+  beside: 'scanning the sheet once',
+  promised: { times },
+  measure: async () => {
+    ground ??= large();
+    const { session, scan } = await ground;
+    return { took: Math.min(...Array.from({ length: RUNS }, () => measure(session))), unavoidable: scan };
+  },
+});
+
+const onLargeHeld = (what: string, times: number, measure: (ground: Ground) => Promise<number>): Measure => ({
+  what,
+  beside: "the sheet's text",
+  promised: { times },
+  unit: 'MB',
+  measure: async (): Promise<Times> => {
+    ground ??= large();
+    const found = await ground;
+    return { took: await measure(found), unavoidable: found.text };
+  },
+});
+
+const thenBack = (session: Session, change: () => void): number => {
+  const took = timed(change);
+  takeBack(session);
+  return took;
+};
+
+const bold = (session: Session): void => answered(session, () => session.format(0, 'C1:C1048576', 'bold', true));
+
+export const measures: readonly Measure[] = [
+  onLarge('a row put in beside 100,000 formulas', 10, session => thenBack(session, () => shift(session, 700))),
+  onLarge('a row taken out there', 10, session => thenBack(session, () => shift(session, 800, false))),
+  onLarge('its undo, another row change standing', 1, session => {
+    shift(session, 700);
+    return timed(() => takeBack(session));
+  }),
+  onLarge('a whole column made bold there', 8, session => thenBack(session, () => bold(session))),
+  onLargeHeld('what the program holds after all three', 8, async ({ session, before }) => {
+    bold(session);
+    return (await heldNow()) - before;
+  }),
+  onLargeHeld(`what each of ${MORE_ROWS} further rows adds to that`, 0.05, async ({ session }) => {
+    // The first may take the place of something that was kept.
+    shift(session, 900);
+    const first = await heldNow();
+    for (let n = 0; n < MORE_ROWS; n++) shift(session, 1000 + ((n * 7919) % 90_000));
+    return ((await heldNow()) - first) / MORE_ROWS;
+  }),
+  onTypedRows(),
+];

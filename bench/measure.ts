@@ -2,6 +2,8 @@
  * What a measurement is. Each stands beside the work that nobody can avoid, done in the same run on the same machine, so
  * that a slow or busy one makes both longer and the ratio stays.
  */
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 
 /** What was promised of a measure. */
 export type Limit =
@@ -12,7 +14,7 @@ export type Limit =
   /** Under so many milliseconds more than the unavoidable work. */
   | { readonly more: number };
 
-/** In milliseconds. */
+/** In milliseconds, or in whatever unit the measure names. */
 export type Times = { readonly took: number; readonly unavoidable: number };
 
 export type Measure = {
@@ -21,6 +23,8 @@ export type Measure = {
   readonly beside: string;
   /** Null for what is measured for its own sake. */
   readonly promised: Limit | null;
+  /** What both figures count in: milliseconds when absent. */
+  readonly unit?: 'ms' | 'MB';
   readonly measure: () => Times | Promise<Times>;
 };
 
@@ -55,6 +59,22 @@ type Compared<Ground> = {
   readonly unavoidable: (ground: Ground, run: number) => unknown;
   readonly before?: (run: number) => Ground;
 };
+
+const collect = (() => {
+  setFlagsFromString('--expose-gc');
+  return runInNewContext('gc') as () => void;
+})();
+
+/** What the process holds, in megabytes, once everything that nobody needs is cleared away. */
+export async function heldNow(): Promise<number> {
+  for (let round = 0; round < 2; round++) {
+    // What was looked at through a weak reference stays until its turn ends.
+    await new Promise(resolve => setTimeout(resolve, 10));
+    collect();
+  }
+  const { heapUsed, external } = process.memoryUsage();
+  return (heapUsed + external) / 1e6;
+}
 
 /** Stops a measurement whose change was refused: it would show the time of a refusal. */
 export function must<Answer extends { readonly ok: boolean; readonly why?: string | null }>(

@@ -9,10 +9,19 @@ import { firstRowFrom } from '../read/ordered.ts';
 import { plainCells } from '../read/plaincells.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import type { Area, CellRecord, RichError, RowEntry } from '../read/types.ts';
-import { newMemo, newTextMemo } from './formulas.ts';
+import { newTextMemo } from './formulas.ts';
 import { CellGrid, LateRows } from './grid.ts';
 import { cellValue, plainValue } from './stored.ts';
-import type { CalcFormula, CalcSheet, CalcState, LiveValues, StoredOptions, StoredValue, TextMemo } from './types.ts';
+import type {
+  CalcFormula,
+  CalcSheet,
+  CalcState,
+  FormulaMemo,
+  LiveValues,
+  StoredOptions,
+  StoredValue,
+  TextMemo,
+} from './types.ts';
 
 /** Null for a sheet that is no worksheet, or has no part: every cell of it reads as empty. */
 export function sheetOf(state: CalcState, sheet: SheetKey): CalcSheet | null {
@@ -170,23 +179,89 @@ function ownFormulas(records: readonly FormulaRecord[]): readonly FormulaRecord[
   });
 }
 
-function fileFormula(sheet: SheetKey, record: FormulaRecord, master: CalcFormula | null, said: TextMemo): CalcFormula {
-  return {
-    row: record.row,
-    col: record.col,
-    ref: record.ref,
-    t: record.t,
-    text: record.text,
-    area: record.area,
-    si: record.si,
-    ca: record.ca,
-    dt: record.dt,
-    attrs: record.attrs,
-    sheet,
-    key: `${sheet}:${record.row}:${record.col}`,
-    master,
-    typed: false,
-    cse: null,
-    memo: newMemo(said),
-  };
+const fileFormula = (sheet: SheetKey, record: FormulaRecord, master: CalcFormula | null, said: TextMemo): CalcFormula =>
+  new FileFormula(record, sheet, master, said);
+
+/**
+ * A formula of the file: its record, and what is learnt of it. There may be hundreds of thousands, so what the record says
+ * is not said again, and the formula is its own memo.
+ */
+class FileFormula implements CalcFormula, FormulaMemo {
+  readonly #record: FormulaRecord;
+  readonly sheet: SheetKey;
+  readonly master: CalcFormula | null;
+  readonly said: TextMemo;
+  reads: FormulaMemo['reads'] = null;
+  problem: FormulaMemo['problem'] = undefined;
+  walk = 0;
+  place = 0;
+  fileReadsSpill = false;
+
+  constructor(record: FormulaRecord, sheet: SheetKey, master: CalcFormula | null, said: TextMemo) {
+    this.#record = record;
+    this.sheet = sheet;
+    this.master = master;
+    this.said = said;
+  }
+
+  get row(): number {
+    return this.#record.row;
+  }
+
+  get col(): number {
+    return this.#record.col;
+  }
+
+  get ref(): string {
+    return this.#record.ref;
+  }
+
+  get t(): string {
+    return this.#record.t;
+  }
+
+  get text(): string {
+    return this.#record.text;
+  }
+
+  get area(): Area | null {
+    return this.#record.area;
+  }
+
+  get si(): string | null {
+    return this.#record.si;
+  }
+
+  get ca(): boolean {
+    return this.#record.ca;
+  }
+
+  get dt(): FormulaRecord['dt'] {
+    return this.#record.dt;
+  }
+
+  get attrs(): FormulaRecord['attrs'] {
+    return this.#record.attrs;
+  }
+
+  get key(): CalcFormula['key'] {
+    return `${this.sheet}:${this.row}:${this.col}`;
+  }
+
+  get typed(): boolean {
+    return false;
+  }
+
+  get cse(): null {
+    return null;
+  }
+
+  /** Only a formula typed in has one. */
+  get rule(): null {
+    return null;
+  }
+
+  get memo(): FormulaMemo {
+    return this;
+  }
 }

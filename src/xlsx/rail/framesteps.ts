@@ -20,6 +20,7 @@ import type {
   FrameStep,
   LineChange,
   OpenedGround,
+  PartTexts,
   RailState,
   SheetAddEntry,
   SheetKey,
@@ -31,9 +32,17 @@ import type {
 export const placesOf = ({ places, axis, at, count, insert }: ShiftEntry): readonly LineChange[] =>
   places ?? [{ axis, at, count, insert }];
 
-/** The last frames made: this one, and the one that taking back the newest change leads to. */
-const frames = kept([], () => new Map<string, Omit<ShiftedFrame, 'steps'>>());
-const FRAMES_KEPT = 2;
+type MadeFrame = Omit<ShiftedFrame, 'steps'>;
+
+/**
+ * What is held of the frames made: this one, and the one that taking back the newest change leads to. Others are known by
+ * their texts for as long as somebody has these, such as whoever tries a change while this one waits.
+ */
+const frames = kept([], () => ({
+  held: [] as readonly MadeFrame[],
+  known: new Map<string, WeakRef<PartTexts>>(),
+  byTexts: new WeakMap<PartTexts, MadeFrame>(),
+}));
 
 export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame {
   const entries = standing(rail, 'shift');
@@ -43,15 +52,18 @@ export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFram
   });
   // A copy begins as its sheet was opened, so every change holds for what it reads, also one made before it.
   const made = copies(rail).map(({ sheet }) => sheet);
-  const key = `${made.join()}:${entries.map(({ id }) => id).join()}`;
-  const known = frames(rail);
-  const frame = known.get(key) ?? frameOf(rail, opened, entries, steps);
-  known.delete(key);
-  known.set(key, frame);
-  for (const old of known.keys()) {
-    if (known.size <= FRAMES_KEPT) break;
-    known.delete(old);
-  }
+  const keyOf = (some: readonly ShiftEntry[]): string => `${made.join()}:${some.map(({ id }) => id).join()}`;
+  const holder = frames(rail);
+  const madeFor = (some: readonly ShiftEntry[]): MadeFrame | undefined => {
+    const texts = holder.known.get(keyOf(some))?.deref();
+    return texts && holder.byTexts.get(texts);
+  };
+  const frame = madeFor(entries) ?? frameOf(rail, opened, entries, steps);
+  const before = madeFor(entries.slice(0, -1));
+  holder.held = before ? [frame, before] : [frame];
+  holder.known.set(keyOf(entries), new WeakRef(frame.texts));
+  holder.byTexts.set(frame.texts, frame);
+  for (const [old, texts] of holder.known) if (!texts.deref()) holder.known.delete(old);
   return { ...frame, steps };
 }
 
@@ -60,7 +72,7 @@ function frameOf(
   opened: OpenedGround,
   entries: readonly ShiftEntry[],
   steps: readonly FrameStep[],
-): Omit<ShiftedFrame, 'steps'> {
+): MadeFrame {
   const moves = new BookMoves(steps);
   const book = withCopies(rail, opened.view);
   const sheet = (part: string): MovedSheet | null => sheetNow(rail, opened, moves, entries, part);
@@ -70,9 +82,8 @@ function frameOf(
 
 // ---- Sheets -----------------------------------------------------------------------------------------------------------------
 
-type KnownSheet = { readonly key: string; readonly now: MovedSheet | null };
-
-const sheetsMoved = kept([], () => new Map<string, readonly KnownSheet[]>());
+/** By part and the changes that reach it, for as long as a frame has them. */
+const sheetsMoved = kept([], () => new Map<string, Map<string, WeakRef<MovedSheet>>>());
 
 /** A sheet's part under the changes that reach it; the very same as long as these are the same. */
 function sheetNow(
@@ -86,11 +97,11 @@ function sheetNow(
   const reaching = entries.filter(entry => entry.part === part || (names && targetOf(rail, entry.sheet).orig !== null));
   if (reaching.length === 0) return null;
   const key = reaching.map(({ id }) => id).join();
-  const had = sheetsMoved(rail).get(part) ?? [];
-  const known = had.find(one => one.key === key) ?? { key, now: movedSheet(opened.sheet(part), moves) };
-  const others = had.filter(one => one.key !== key).slice(1 - FRAMES_KEPT);
-  sheetsMoved(rail).set(part, [...others, known]);
-  return known.now;
+  const known = sheetsMoved(rail).get(part) ?? new Map<string, WeakRef<MovedSheet>>();
+  const now = known.get(key)?.deref() ?? movedSheet(opened.sheet(part), moves);
+  for (const [old, one] of known) if (!one.deref()) known.delete(old);
+  if (now) sheetsMoved(rail).set(part, known.set(key, new WeakRef(now)));
+  return now;
 }
 
 // ---- Formulas whose answers can move ------------------------------------------------------------------------------------------

@@ -8,7 +8,7 @@
  */
 import type { SheetSpan } from '../formula/types.ts';
 import { firstFrom } from '../read/ordered.ts';
-import type { Area, CellPlace } from '../read/types.ts';
+import type { CellPlace } from '../read/types.ts';
 import { axisEnd, moveSpan, type Shiftable, spansAxis } from './refshift.ts';
 import { sameName } from './sheetnames.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
@@ -234,6 +234,3 @@ export class BookMoves {
     };
   }
 }
-
-/** Whether an area is one cell. */
-export const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;

@@ -16,9 +16,15 @@ import { scanSheet } from '../read/sheet.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { translateFormula, writeRef } from './refshift.ts';
 import { shiftProblem, shiftWorkbook } from './shiftbook.ts';
-import { cellFormulas, formulaElements, placed, sharedGroups } from './shiftformulas.ts';
+import { cellFormulas, formulaElements, type PlacedFormula, placed } from './shiftformulas.ts';
 import { afterCells } from './shiftsheet.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
+
+/** The first cell of each shared formula, which has its text. */
+function firstCells(formulas: readonly PlacedFormula[]): ReadonlyMap<string, PlacedFormula> {
+  const shared = formulas.filter(({ tag, text }) => tag.attrs.get('t') === 'shared' && text !== '');
+  return new Map(shared.toReversed().map(formula => [formula.tag.attrs.get('si') ?? '', formula]));
+}
 
 /** References as the writer spells them, so that only their meaning counts. */
 function spelt(formula: string): string {
@@ -39,9 +45,9 @@ function formulasOf(part: string, text: string): readonly string[] {
   if (!part.startsWith('xl/worksheets/')) return formulaElements(text, ELSEWHERE).map(one => spelt(one.text));
   const scan = scanSheet(text);
   const cells = cellFormulas(text, scan).map(formula => placed(text, scan, formula));
-  const groups = sharedGroups(cells);
+  const firsts = firstCells(cells);
   const own = cells.map(({ row, col, text: formula, tag }) => {
-    const first = tag.attrs.get('t') === 'shared' ? groups.get(tag.attrs.get('si') ?? '')?.master : undefined;
+    const first = tag.attrs.get('t') === 'shared' ? firsts.get(tag.attrs.get('si') ?? '') : undefined;
     const read = first ? translateFormula(first.text, row - first.row, col - first.col).text : formula;
     return `${row}:${col} ${spelt(read)}`;
   });

@@ -9,7 +9,7 @@ import type { PartFormulas } from '../formula/reads.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 import { cellsOf, colName, parseRange, parseRef } from '../read/sheet.ts';
 import { decodeText, findTags, findTagsAmong, isTrue, localName, readTag } from '../read/tags.ts';
-import type { Area, CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
+import type { CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { closeOf } from './elements.ts';
 import { lastLine, type OnSheet, shiftFixed, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
 import { endsName } from './shiftcells.ts';
@@ -136,16 +136,6 @@ export function placedFormulas({
 
 // ---- Shared formulas ----
 
-export type SharedGroup = {
-  /** The group's first cell, which holds its text and its range. */
-  readonly master: CellPlace & { readonly text: string; readonly ref: Area };
-  /** Every cell that reads it, the first included. */
-  readonly members: readonly CellPlace[];
-};
-
-const sharedIndex = ({ tag }: FormulaElement): string | null =>
-  tag.attrs.get('t') === 'shared' ? (tag.attrs.get('si') ?? '') : null;
-
 /** What is wrong with a sheet's shared formulas, which Excel never writes so; null when each has one first cell. */
 export function sharedProblem(formulas: readonly FormulaRecord[]): FormulaRecord | null {
   const masters = new Set<string>();
@@ -159,26 +149,6 @@ export function sharedProblem(formulas: readonly FormulaRecord[]): FormulaRecord
   }
   copies = copies.filter(copy => !masters.has(copy.si ?? ''));
   return copies[0] ?? null;
-}
-
-export function sharedGroups(formulas: readonly PlacedFormula[]): ReadonlyMap<string, SharedGroup> {
-  const members = new Map<string, PlacedFormula[]>();
-  for (const formula of formulas) {
-    const si = sharedIndex(formula);
-    if (si === null) continue;
-    const group = members.get(si);
-    if (group) group.push(formula);
-    else members.set(si, [formula]);
-  }
-  return new Map(
-    [...members].map(([si, cells]) => {
-      const first = cells.find(cell => cell.text !== '' && cell.tag.attrs.has('ref'));
-      if (!first) throw new Error(`edit: a shared formula with no first cell (si ${si})`);
-      const { row, col, text } = first;
-      const ref = parseRange(first.tag.attrs.get('ref') ?? '') ?? { top: row, left: col, bottom: row, right: col };
-      return [si, { master: { row, col, text, ref }, members: cells }];
-    }),
-  );
 }
 
 // ---- One text held for many cells ----
