@@ -73,7 +73,15 @@ test('formulas are found with their cells, whatever prefix the part binds', () =
     gone: false,
   });
   const prefixed = plain.replace(/<(\/?)([a-z])/g, '<$1x:$2');
-  assert.deepEqual(formulasIn(prefixed), { formulas, unplaced });
+  const apart = formulasIn(prefixed);
+  const withoutPlaces = (found: typeof formulas) => found.map(({ from: _from, to: _to, ...formula }) => formula);
+  assert.deepEqual(withoutPlaces(apart.formulas), withoutPlaces(formulas));
+  for (const [part, found] of [[plain, formulas] as const, [prefixed, apart.formulas] as const]) {
+    assert.deepEqual(
+      found.map(({ from, to }) => part.slice(from, to)),
+      ['A1&amp;"&lt;"', 'A1', '', ''],
+    );
+  }
   assert.equal(formulasIn('<worksheet><sheetData><row><c><f>A1</f></c></row></sheetData></worksheet>').unplaced, true);
 });
 

@@ -45,7 +45,7 @@ export type SheetFormulas = {
 };
 
 /** The same with their places in the part. */
-export type PartFormulas = SheetFormulas & { readonly formulas: readonly FormulaInPart[] };
+export type PartFormulas = Omit<SheetFormulas, 'formulas'> & { readonly formulas: readonly FormulaInPart[] };
 
 /** Every formula element of a worksheet part with its cell, in the part's order. Cells without a formula are never read. */
 export function formulasIn(text: string): PartFormulas {

@@ -65,6 +65,15 @@ test('rows and cells move with their formulas, and new ones take the formats bes
   check(cases, cells => sheet(cells));
 });
 
+test('texts of every script come through, however many rows there are', () => {
+  const rowsFrom = (first: number) =>
+    Array.from({ length: 12_000 }, (_, i) => {
+      const r = first + i;
+      return `<row r="${r}"><c r="A${r}" t="inlineStr"><is><t>${'Щ世'.repeat(30)}</t></is></c><c r="B${r}"><f>A${r}&amp;"Ж"</f></c></row>`;
+    }).join('');
+  assert.ok(sheetAfter(sheet(rowsFrom(1)), [rows(1, 3)]) === sheet(rowsFrom(4)));
+});
+
 test('a shared formula stays shared where one text still serves, and is written out where it does not', () => {
   const run = (first: string, ref: string, numbers: readonly number[]) =>
     numbers
