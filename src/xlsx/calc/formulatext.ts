@@ -40,7 +40,8 @@ export function formulaText(
   if (formula.t === 'array' && !isFileDynamic(state, formula)) refuse('an array formula over a block');
   const { master } = formula;
   const text =
-    master === null
+    // One filled down has a text of its own, though another is read for it.
+    master === null || formula.text !== ''
       ? formula.text
       : (state.options.translate?.(master.text, row - master.row, col - master.col).text ?? refuse('a copied formula'));
   if (/\[#this row\]/i.test(text)) refuse('a formula that reads its own row of a table');
