@@ -75,7 +75,7 @@ function sizeOf(thing: HeldObject, layout: LayoutFacts): Size {
     ),
     px => px,
   );
-  const { w, h } = thing.inGroup ?? { w: 1, h: 1 };
+  const { w, h } = thing.group?.members.find(({ chart }) => chart)?.box ?? { w: 1, h: 1 };
   return { w: Math.max(8, width * w * 0.75), h: Math.max(8, height * h * 0.75) };
 }
 

@@ -12,6 +12,8 @@ import type { FunctionHelp } from '../xlsx/formula/types.ts';
 import type {
   Area,
   BookKind,
+  GroupMember,
+  HeldGroup,
   HeldObject,
   LayoutFacts,
   Look,
@@ -34,6 +36,8 @@ export type {
   FormulaStep,
   FormulaWords,
   FunctionHelp,
+  GroupMember,
+  HeldGroup,
   HeldObject,
   IconChoice,
   LayoutFacts,
@@ -255,7 +259,10 @@ export type SheetLayout = {
   readonly type: string;
   readonly layout: LayoutFacts;
   readonly links: readonly SheetLink[];
-  /** The n-th of these is what the requests for a picture and a chart name. */
+  /**
+   * The n-th of these is what the requests for a picture and a chart name; what groups hold is counted on after them, in
+   * order.
+   */
   readonly held: readonly HeldObject[];
   readonly notes: readonly SheetNote[];
   readonly threads: readonly ThreadHead[];

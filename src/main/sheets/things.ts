@@ -1,9 +1,9 @@
-/** The pictures and charts of a sheet, asked for by their place among its drawn objects. */
+/** The pictures and charts of a sheet, asked for by their place among its drawn objects, those inside groups last. */
 import type { ChartAnswer, PictureAnswer, Refusal } from '../../bridge/types.ts';
 import { chartPart, pictureBytes } from '../../xlsx/read/drawings.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
-import type { HeldObject, ReaderSheet } from '../../xlsx/read/types.ts';
+import type { GroupMember, HeldObject, ReaderSheet } from '../../xlsx/read/types.ts';
 import { chartDrawing, readable, readChart } from '../../xlsx/things/charts/index.ts';
 import type { ChartModel, ChartRefusal } from '../../xlsx/things/charts/types.ts';
 import { chartValues, MOST_CELLS } from './charts.ts';
@@ -81,10 +81,17 @@ export function drawnChart(
   }
 }
 
-type Found = { readonly thing: HeldObject | undefined; readonly sheet: ReaderSheet; readonly part: string };
+type Found = {
+  readonly thing: HeldObject | GroupMember | undefined;
+  readonly sheet: ReaderSheet;
+  readonly part: string;
+};
 
 function thingAt(prep: PreparedView, index: number, n: number): Found | null {
   const sheet = prep.reader.sheet(index);
   const part = sheet?.info.part ?? null;
-  return sheet === null || part === null ? null : { thing: heldOn(prep, sheet)[n], sheet, part };
+  if (sheet === null || part === null) return null;
+  const held = heldOn(prep, sheet);
+  const thing = held[n] ?? held.flatMap(({ group }) => group?.members ?? [])[n - held.length];
+  return { thing, sheet, part };
 }

@@ -14,6 +14,7 @@ import { overflowSpans, type Span } from './overflow.ts';
 import type { Spot } from './reuse.ts';
 import type { Texts } from './text.ts';
 import type { DrawnText, TextBoxes } from './textboxes.ts';
+import type { Things } from './things.ts';
 import type { Area, Cell, GridState } from './types.ts';
 import { isWarned } from './warnings.ts';
 
@@ -114,7 +115,7 @@ export type CellTools = {
   readonly text: Texts;
   readonly boxes: Boxes;
   readonly texts: TextBoxes;
-  readonly heldBoxes: (ox: number, oy: number) => readonly HTMLElement[];
+  readonly heldBoxes: Things['heldBoxes'];
   readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
 };
@@ -560,7 +561,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     c1: number,
     ox: number,
     oy: number,
-    main = false,
+    name: string,
   ): void {
     const strays = (at: number, base: number): boolean => at < base || at > base + 4 * FAR;
     if (pane.drawn !== state.drawn || strays(X(c0), pane.baseX) || strays(Y(r0), pane.baseY)) {
@@ -580,9 +581,10 @@ export function makeCells(state: GridState, tools: CellTools) {
     drawAreas(pane, r0, r1);
 
     pane.sheet.style.transform = `translate(${px(pane.baseX - ox)}, ${px(pane.baseY - oy)})`;
-    if (main) fill(pane.objects, tools.heldBoxes(ox, oy));
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;
     const h = Number.parseFloat(pane.node.style.height) || Number.POSITIVE_INFINITY;
+    const end = name === 'main' ? Number.POSITIVE_INFINITY : null;
+    fill(pane.objects, tools.heldBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
     const over = [tools.selectionBox(ox, oy, w, h)] as Element[];
     if (state.pages !== null) over.unshift(tools.pagesLayer(ox, oy, w, h));
     if (pane.node.firstChild !== pane.sheet) pane.node.replaceChildren(pane.sheet, pane.objects);

@@ -107,7 +107,7 @@ export function makeDraw(state: GridState, tools: DrawTools) {
         return;
       }
       const { r0, r1, c0, c1, ox, oy } = part;
-      cells.drawPane(panes[name], r0, r1, Math.max(floor, c0 - BEFORE), c1, ox, oy, name === 'main');
+      cells.drawPane(panes[name], r0, r1, Math.max(floor, c0 - BEFORE), c1, ox, oy, name);
     };
     pane('main', firstOwn);
     pane('top', firstOwn);

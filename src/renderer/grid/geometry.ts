@@ -298,7 +298,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
   const colAtScreen = (x: number): number => colAt(x < leadW() ? leadX() + x : mainX() + x - leadW());
   const rowAtScreen = (y: number): number => rowAt(y < leadH() ? leadY() + y : mainY() + y - leadH());
 
-  const anchored = (object: HeldObject): Box =>
+  const thingBox = (object: HeldObject): Box =>
     object.at
       ? {
           left: scaled(object.at.x),
@@ -312,12 +312,6 @@ export function makeGeometry(state: GridState, screen: Screen) {
           r => Y(r) - Y(1),
           scaled,
         );
-
-  function thingBox(object: HeldObject): Box {
-    const { left, top, width, height } = anchored(object);
-    const { x, y, w, h } = object.inGroup ?? { x: 0, y: 0, w: 1, h: 1 };
-    return { left: left + x * width, top: top + y * height, width: w * width, height: h * height };
-  }
 
   return {
     dpr,

@@ -5,10 +5,20 @@
 import type { ChartAnswer, ChartItem } from '../../bridge/types.ts';
 import type { CellBlocks } from './cellblocks.ts';
 import { pictureFrame } from './cellgeometry.ts';
-import { el, place, px, svg } from './elements.ts';
+import { el, fill, place, px, svg } from './elements.ts';
 import type { Geometry, Screen } from './geometry.ts';
+import { makeShapes } from './shapes.ts';
 import { familiesFor } from './text.ts';
-import type { Box, GridOptions, GridState, HeldObject, ThingHandle, Typefaces } from './types.ts';
+import type {
+  Box,
+  GridOptions,
+  GridState,
+  GroupMember,
+  HeldGroup,
+  HeldObject,
+  ThingHandle,
+  Typefaces,
+} from './types.ts';
 
 const HANDLES: readonly ThingHandle[] = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
 
@@ -23,85 +33,6 @@ const WORDS: Readonly<Record<HeldObject['kind'], string>> = {
 };
 const NO_PICTURE = 'This picture could not be drawn.';
 const NO_CHART = 'This chart could not be drawn.';
-
-// --- Shapes ---------------------------------------------------------------------------------------------------------
-
-type Outline = {
-  readonly path: string;
-  /** The room for words: left, top, right, bottom. */
-  readonly room: readonly [number, number, number, number];
-};
-
-const lines = (points: readonly (readonly [number, number])[]): string =>
-  `M${points.map(([x, y]) => `${x} ${y}`).join('L')}Z`;
-
-/** The preset shapes drawn, at their usual adjustments. */
-export const SHAPE_DRAWN: ReadonlyMap<string, (w: number, h: number) => Outline> = new Map([
-  [
-    'rect',
-    (w, h) => ({
-      path: lines([
-        [0, 0],
-        [w, 0],
-        [w, h],
-        [0, h],
-      ]),
-      room: [0, 0, w, h],
-    }),
-  ],
-  [
-    'roundRect',
-    (w, h) => {
-      const r = Math.min(w, h) * 0.16667;
-      const i = r * 0.29289;
-      const arc = `A${r} ${r} 0 0 1 `;
-      const path = `M0 ${r}${arc}${r} 0L${w - r} 0${arc}${w} ${r}L${w} ${h - r}${arc}${w - r} ${h}L${r} ${h}${arc}0 ${h - r}Z`;
-      return { path, room: [i, i, w - i, h - i] };
-    },
-  ],
-  [
-    'ellipse',
-    (w, h) => {
-      const arc = `A${w / 2} ${h / 2} 0 0 1 `;
-      const path = `M0 ${h / 2}${arc}${w} ${h / 2}${arc}0 ${h / 2}Z`;
-      return { path, room: [w * 0.14645, h * 0.14645, w * 0.85355, h * 0.85355] };
-    },
-  ],
-  [
-    'triangle',
-    (w, h) => ({
-      path: lines([
-        [w / 2, 0],
-        [w, h],
-        [0, h],
-      ]),
-      room: [w / 4, h / 2, (w * 3) / 4, h],
-    }),
-  ],
-  [
-    'rightArrow',
-    (w, h) => {
-      const dy1 = h / 4;
-      const dx2 = Math.min(w, h) / 2;
-      const x1 = w - dx2;
-      const y1 = h / 2 - dy1;
-      const y2 = h / 2 + dy1;
-      const x2 = x1 + (dy1 * dx2) / (h / 2);
-      const path = lines([
-        [0, y1],
-        [x1, y1],
-        [x1, 0],
-        [w, h / 2],
-        [x1, h],
-        [x1, y2],
-        [0, y2],
-      ]);
-      return { path, room: [0, y1, x2, y2] };
-    },
-  ],
-]);
-
-const EMU = 9525;
 
 /** The words on an outline box: a line's height, what the edges take, and the width below which they are no words. */
 const LABEL = { line: 15, margin: 7, narrowest: 72 };
@@ -194,6 +125,32 @@ export function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typ
 
 // --- The sheet's things ---------------------------------------------------------------------------------------------
 
+/** A thing of the sheet, or one that a group of them holds. */
+type Thing = HeldObject | GroupMember;
+
+/** A pane, and where the sheet stands in it. */
+export type ThingPane = {
+  /** Tells the panes apart: what lies over a pinned edge is drawn in each that shows some of it. */
+  readonly name: string;
+  readonly ox: number;
+  readonly oy: number;
+  readonly width: number;
+  readonly height: number;
+};
+
+/** A thing as one pane shows it. */
+type Shown = {
+  readonly thing: Thing;
+  /** By which its picture or chart is asked for: the sheet's things in order, and after them those inside groups. */
+  readonly n: number;
+  readonly frame: Box;
+  readonly pane: string;
+  /** On screen, or not far off: its chart is asked for. */
+  readonly isNear: boolean;
+};
+
+const keyOf = ({ thing, n }: Shown): string => `${n}:${thing.id}`;
+
 export type Things = ReturnType<typeof makeThings>;
 
 export type ThingTools = {
@@ -206,23 +163,28 @@ export type ThingTools = {
 
 export function makeThings(state: GridState, { geometry, screen, rows, options, schedule }: ThingTools) {
   const { X, Y, scaled: z, thingBox } = geometry;
-  const nameOf = (object: HeldObject, usual: string): string => object.alt || object.name || usual;
+  const shapeNode = makeShapes(state, geometry);
+  const nameOf = (thing: Thing, usual: string): string => thing.alt || thing.name || usual;
 
+  type Kept = { readonly key: string; readonly node: HTMLElement | null };
   /**
-   * Shapes and outline boxes as last drawn. A node that went between the two presses of a double-click would take the
-   * double-click with it.
+   * Shapes and outline boxes as last drawn in each pane. A node that went between the two presses of a double-click would
+   * take the double-click with it.
    */
-  const kept = new WeakMap<HeldObject, { readonly key: string; readonly node: HTMLElement }>();
-  function keep(object: HeldObject, frame: Box, words: string, build: () => HTMLElement): HTMLElement {
+  const kept = new Map<string, WeakMap<Thing, Kept>>();
+  function keep({ pane, thing, frame }: Shown, words: string, build: () => HTMLElement | null): HTMLElement | null {
     const key = [state.drawn, frame.width, frame.height, words].join();
-    let made = kept.get(object);
-    if (made?.key !== key) kept.set(object, (made = { key, node: build() }));
+    let inPane = kept.get(pane);
+    if (inPane === undefined) kept.set(pane, (inPane = new WeakMap()));
+    let made = inPane.get(thing);
+    if (made?.key !== key) inPane.set(thing, (made = { key, node: build() }));
     return made.node;
   }
 
-  function pictureBox(object: HeldObject, n: number, frame: Box, key: string): HTMLElement | null {
-    const facts = object.picture!;
-    const image = `${key}:${facts.rid}`;
+  function pictureBox(shown: Shown): HTMLElement | null {
+    const { thing, n, frame, pane } = shown;
+    const facts = thing.picture!;
+    const image = `${keyOf(shown)}:${facts.rid}`;
     if (!state.pictures.has(image) && state.pictureLoader) {
       const { pictures } = state;
       const keep = (answer: { readonly url: string } | { readonly why: string }): void => {
@@ -238,19 +200,20 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     const answer = state.pictures.get(image) ?? null;
     if (answer !== null && 'why' in answer) return null;
 
-    let node = state.pictureNodes.get(image);
+    const drawn = `${pane} ${image}`;
+    let node = state.pictureNodes.get(drawn);
     if (node === undefined) {
       node = el('div', 'g-pic');
       if (answer !== null) {
         const crop = el('div', 'g-pic-crop');
         const img = el('img');
-        img.alt = nameOf(object, 'Picture');
+        img.alt = nameOf(thing, 'Picture');
         img.draggable = false;
         img.src = answer.url;
         crop.append(img);
         node.append(crop);
         if (facts.line !== null) node.append(el('div', 'g-pic-line'));
-        state.pictureNodes.set(image, node);
+        state.pictureNodes.set(drawn, node);
       }
     }
     const box = pictureFrame(facts.rot, frame);
@@ -278,14 +241,16 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return left < 2 * across && left + width > -across && top < 2 * down && top + height > -down;
   }
 
-  function chartBox(object: HeldObject, n: number, frame: Box, key: string): HTMLElement | null {
+  function chartBox(shown: Shown): HTMLElement | null {
+    const { thing, n, frame, pane } = shown;
+    const key = keyOf(shown);
     const points = (length: number): number => Math.round((length / z(1)) * 75) / 100;
     const width = points(frame.width);
     const height = points(frame.height);
     const sizeKey = `${key}:${width}:${height}`;
     const drawingKey = `${sizeKey}:${state.chartGen}`;
     // The cells come first: a chart may have to wait for the whole sheet to be read.
-    if (!state.charts.has(drawingKey) && state.chartLoader && !rows.waiting() && isNear(frame)) {
+    if (!state.charts.has(drawingKey) && state.chartLoader && !rows.waiting() && shown.isNear) {
       const { charts, chartGen, chartWhy } = state;
       const keep = (answer: ChartAnswer | null): void => {
         // An answer about the sheet as it was before a change is never shown.
@@ -306,84 +271,36 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     if (drawing !== null && 'why' in drawing) return null;
 
     // Until the new one comes the last picture stays, at another size stretched.
-    const last = () => state.chartLast.get(sizeKey) ?? state.chartLast.get(key);
-    let node = drawing === null ? last() : state.chartNodes.get(drawingKey);
+    const [own, any, now] = [sizeKey, key, drawingKey].map(one => `${pane} ${one}`) as [string, string, string];
+    const last = () => state.chartLast.get(own) ?? state.chartLast.get(any);
+    let node = drawing === null ? last() : state.chartNodes.get(now);
     if (node === undefined) {
       node = el('div', 'g-chart');
       node.setAttribute('role', 'img');
-      node.setAttribute('aria-label', nameOf(object, 'Chart'));
+      node.setAttribute('aria-label', nameOf(thing, 'Chart'));
       if (drawing !== null) {
         node.append(chartSvg(drawing, state.fonts));
-        state.chartNodes.set(drawingKey, node);
-        state.chartLast.set(sizeKey, node);
-        state.chartLast.set(key, node);
+        state.chartNodes.set(now, node);
+        state.chartLast.set(own, node);
+        state.chartLast.set(any, node);
       }
     }
     place(node, frame);
     return node;
   }
 
-  function shapeBox(object: HeldObject, frame: Box): HTMLElement | null {
-    const { prst } = object.shape!;
-    const drawn = prst === null ? undefined : SHAPE_DRAWN.get(prst);
-    if (drawn === undefined) return null;
-    const node = keep(object, frame, '', () => shapeNode(drawn, frame, object.shape!));
-    place(node, frame);
+  function shapeBox(shown: Shown): HTMLElement | null {
+    const { thing, frame } = shown;
+    const node = keep(shown, '', () => shapeNode(thing.shape!, frame));
+    if (node !== null) place(node, frame);
     return node;
   }
 
-  type Shape = NonNullable<HeldObject['shape']>;
-  function shapeNode(drawn: (w: number, h: number) => Outline, frame: Box, { fill, line, words, say }: Shape) {
-    const w = Math.max(1, frame.width);
-    const h = Math.max(1, frame.height);
-    const { path, room } = drawn(w, h);
-    const node = el('div', 'g-shape');
-    const picture = svg('svg', { width: w, height: h, 'aria-hidden': 'true' });
-    const pen = line === null ? {} : { stroke: line.colour, 'stroke-width': z(line.width), 'stroke-linejoin': 'round' };
-    picture.append(svg('path', { d: path, fill: fill ?? 'none', ...pen }));
-    node.append(picture);
-    if (words && say !== null) node.append(wordsBox(words, say, room, { w, h }));
-    return node;
-  }
-
-  type Say = NonNullable<Shape['say']>;
-  function wordsBox(
-    words: string,
-    say: Say,
-    [l, t, r, b]: Outline['room'],
-    shape: { readonly w: number; readonly h: number },
-  ): HTMLElement {
-    const [left, top, right, bottom] = say.insets.map(inset => z(inset / EMU)) as [number, number, number, number];
-    const holder = el('div', 'g-shape-words');
-    const text = el('div', 'g-shape-text');
-    const room = {
-      left: l + left,
-      top: t + top,
-      width: Math.max(0, r - l - left - right),
-      height: Math.max(0, b - t - top - bottom),
-    };
-    place(holder, room);
-    const { style } = holder;
-    // Words too big for their room stand over its edges and are cut where the shape ends.
-    const cut = [-room.top, room.left + room.width - shape.w, room.top + room.height - shape.h, -room.left];
-    style.clipPath = `inset(${cut.map(px).join(' ')})`;
-    style.justifyContent = say.algn === 'ctr' ? 'center' : say.algn === 'r' ? 'flex-end' : 'flex-start';
-    style.alignItems = say.anchor === 'ctr' ? 'center' : say.anchor === 'b' ? 'flex-end' : 'flex-start';
-    style.textAlign = say.algn === 'ctr' ? 'center' : say.algn === 'r' ? 'right' : 'left';
-    style.color = say.colour;
-    const size = px(z((say.size * 4) / 3));
-    style.font = `${say.italic ? 'italic ' : ''}${say.bold ? 700 : 400} ${size} ${familiesFor(state.view?.minorFont ?? null, state.fonts)}`;
-    style.lineHeight = '1.22';
-    if (say.wrap) text.classList.add('g-wrap');
-    text.textContent = words;
-    holder.append(text);
-    return holder;
-  }
-
-  function outlineBox(object: HeldObject, frame: Box, why: string | null): HTMLElement {
-    const name = object.name || WORDS[object.kind];
+  function outlineBox(shown: Shown, why: string | null): HTMLElement {
+    const { thing, frame } = shown;
+    const name = thing.name || WORDS[thing.kind];
     const words = why ? `${name}: ${why}` : `${name} — kept in the file, not drawn here`;
-    const node = keep(object, frame, words, () => {
+    const node = keep(shown, words, () => {
       const box = el('div', 'g-held');
       const label = el('span', 'g-held-label');
       box.title = label.textContent = words;
@@ -393,15 +310,46 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       else label.style.webkitLineClamp = String(lines);
       box.append(label);
       return box;
-    });
+    })!;
     place(node, { ...frame, width: Math.max(24, frame.width), height: Math.max(18, frame.height) });
     return node;
   }
 
-  function reasonFor(object: HeldObject, key: string): string | null {
-    if (object.chart) return state.chartWhy.get(key) ?? null;
-    const answer = object.picture ? state.pictures.get(`${key}:${object.picture.rid}`) : null;
+  function reasonFor(shown: Shown): string | null {
+    const { chart, picture } = shown.thing;
+    const key = keyOf(shown);
+    if (chart) return state.chartWhy.get(key) ?? null;
+    const answer = picture ? state.pictures.get(`${key}:${picture.rid}`) : null;
     return answer && 'why' in answer ? answer.why : null;
+  }
+
+  function thingNode(shown: Shown): HTMLElement {
+    const { thing } = shown;
+    let node: HTMLElement | null = null;
+    if (thing.picture) node = pictureBox(shown);
+    else if (thing.chart) node = chartBox(shown);
+    else if (thing.shape) node = shapeBox(shown);
+    return node ?? outlineBox(shown, reasonFor(shown));
+  }
+
+  /** A group's things, each in its place; `first` is the number of the first of them. */
+  function groupBox({ thing, frame, pane, isNear }: Shown, { rot, members }: HeldGroup, first: number): HTMLElement {
+    const box = pictureFrame(rot, frame);
+    const node = keep({ thing, n: first, frame: { ...frame, width: 0, height: 0 }, pane, isNear }, 'group', () =>
+      el('div', 'g-group'),
+    )!;
+    place(node, box);
+    node.style.transform = rot === 0 ? '' : `rotate(${rot}deg)`;
+    const parts = members.flatMap((member, i) => {
+      if (member.hidden) return [];
+      const { x, y, w, h } = member.box;
+      const own = { left: x * box.width, top: y * box.height, width: w * box.width, height: h * box.height };
+      // Inside a group a turned thing's box is the one it has before it is turned.
+      const lying = pictureFrame(member.picture?.rot ?? 0, own);
+      return [thingNode({ thing: member, n: first + i, frame: lying, pane, isNear })];
+    });
+    fill(node, parts);
+    return node;
   }
 
   /** The chosen thing's frame, where a drag has taken it. */
@@ -423,22 +371,26 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return frame;
   }
 
-  function heldBoxes(ox: number, oy: number): readonly HTMLElement[] {
+  /** What a pane shows of the sheet's things; a pane without an end shows all of them. */
+  function heldBoxes({ name: pane, ox, oy, width, height }: ThingPane): readonly HTMLElement[] {
     const nodes: HTMLElement[] = [];
+    let inGroups = state.held.length;
     for (const [n, object] of state.held.entries()) {
+      const first = inGroups;
+      inGroups += object.group?.members.length ?? 0;
       if (object.hidden) continue;
       const box = thingBox(object);
       const frame = { ...box, left: box.left + X(1) - ox, top: box.top + Y(1) - oy };
-      const key = `${n}:${object.id}`;
-      let node: HTMLElement | null = null;
-      if (object.picture) node = pictureBox(object, n, frame, key);
-      else if (object.chart) node = chartBox(object, n, frame, key);
-      else if (object.shape) node = shapeBox(object, frame);
-      node ??= outlineBox(object, frame, reasonFor(object, key));
-      node.classList.add('g-thing');
-      node.dataset['thing'] = String(n);
-      nodes.push(node);
       const chosen = state.thing !== null && (object.id ?? null) !== null && object.id === state.thing.id;
+      const shows =
+        frame.left < width && frame.top < height && frame.left + frame.width > 0 && frame.top + frame.height > 0;
+      if (shows || width === Number.POSITIVE_INFINITY) {
+        const shown = { thing: object, n, frame, pane, isNear: isNear(frame) };
+        const node = object.group ? groupBox(shown, object.group, first) : thingNode(shown);
+        node.classList.add('g-thing');
+        node.dataset['thing'] = String(n);
+        nodes.push(node);
+      }
       if (chosen && state.page === null) nodes.push(thingFrame(object, n, ox, oy));
     }
     return nodes;

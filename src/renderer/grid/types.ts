@@ -10,6 +10,8 @@ import type {
   ChartAnswer,
   Direction,
   FontAnswer,
+  GroupMember,
+  HeldGroup,
   HeldObject,
   LayoutFacts,
   Look,
@@ -26,7 +28,21 @@ import type {
   ThreadHead,
 } from '../../bridge/types.ts';
 
-export type { Area, Cell, Direction, HeldObject, LayoutFacts, Look, PanePart, Place, SheetLink, SheetNote, ThreadHead };
+export type {
+  Area,
+  Cell,
+  Direction,
+  GroupMember,
+  HeldGroup,
+  HeldObject,
+  LayoutFacts,
+  Look,
+  PanePart,
+  Place,
+  SheetLink,
+  SheetNote,
+  ThreadHead,
+};
 
 // --- What a grid is made with --------------------------------------------------------------------------------------
 
@@ -150,7 +166,7 @@ export type GridSources = {
   readonly loader?: ((first: number, last: number) => Promise<RowCells | null>) | null;
   /** The cells of a block that an error check warns about. */
   readonly warnings?: ((area: Area) => Promise<readonly (readonly [row: number, col: number])[]>) | null;
-  /** The n-th of the layout's held objects. */
+  /** The n-th of the layout's held objects; those that groups hold are counted after them all. */
   readonly picture?: ((n: number) => Promise<PictureAnswer>) | null;
   /** The n-th held object at so many points. */
   readonly chart?: ((n: number, w: number, h: number) => Promise<ChartAnswer>) | null;

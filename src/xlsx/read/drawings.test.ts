@@ -68,11 +68,11 @@ describe("a sheet's objects", () => {
     const chart = `<xdr:graphicFrame>${named}${frame('xdr:xfrm', [20, 30, 40, 20])}<a:graphicData uri="u/chart"/></xdr:graphicFrame>`;
     const other = group([0, 0, 5, 5], [0, 0, 5, 5], '<xdr:sp/>');
     const once = group([500, 500, 10, 10], [10, 10, 100, 40], `${other}${chart}`);
-    assert.deepEqual(objectOf(once)?.inGroup, { x: 0.1, y: 0.5, w: 0.4, h: 0.5 });
+    assert.deepEqual(objectOf(once)?.group?.members.at(-1)?.box, { x: 0.1, y: 0.5, w: 0.4, h: 0.5 });
     const twice = group([0, 0, 1, 1], [0, 0, 200, 100], group([100, 0, 100, 100], [10, 10, 100, 40], chart));
-    assert.deepEqual(objectOf(twice)?.inGroup, { x: 0.55, y: 0.5, w: 0.2, h: 0.5 });
-    assert.equal(objectOf(group([0, 0, 1, 1], [0, 0, 0, 0], chart))?.inGroup, undefined);
-    assert.equal(objectOf(chart)?.inGroup, undefined);
+    assert.deepEqual(objectOf(twice)?.group?.members[0]?.box, { x: 0.55, y: 0.5, w: 0.2, h: 0.5 });
+    assert.equal(objectOf(group([0, 0, 1, 1], [0, 0, 0, 0], chart))?.group, undefined);
+    assert.equal(objectOf(chart)?.group, undefined);
   });
 
   test('show a picture with its crop, turn and line', () => {
@@ -93,6 +93,45 @@ describe("a sheet's objects", () => {
     assert.equal(
       objectOf(picture('<a:ln w="3175"><a:solidFill><a:schemeClr val="tx1"/></a:solidFill></a:ln>'))?.picture?.line,
       null,
+    );
+  });
+
+  test('of a group stand each in its own place, those of groups inside it too', () => {
+    const frame = (x: number, y: number, w: number, h: number, inner = ''): string =>
+      `<a:xfrm><a:off x="${x}" y="${y}"/><a:ext cx="${w}" cy="${h}"/>${inner}</a:xfrm>`;
+    const inner = (x: number, y: number, w: number, h: number): string =>
+      `<a:chOff x="${x}" y="${y}"/><a:chExt cx="${w}" cy="${h}"/>`;
+    const group = (place: string, content: string): string =>
+      `<xdr:grpSp><xdr:grpSpPr>${place}</xdr:grpSpPr>${content}</xdr:grpSp>`;
+    const shape = (id: number, place: string): string =>
+      `<xdr:sp><xdr:cNvPr id="${id}" name="S${id}"/><xdr:spPr>${place}<a:prstGeom prst="rect"/></xdr:spPr></xdr:sp>`;
+    const within = group(frame(100, 0, 100, 100, inner(0, 0, 10, 10)), shape(2, frame(5, 5, 5, 5)));
+    const older = `<mc:Fallback>${shape(9, frame(0, 0, 1, 1))}</mc:Fallback>`;
+    const object = objectOf(
+      group(frame(7, 7, 999, 999, inner(0, 0, 200, 100)), `${within}${older}${shape(3, frame(50, 0, 50, 25))}`),
+    );
+    assert.deepEqual(
+      object?.group?.members.map(({ id, box }) => [id, box.x, box.y, box.w, box.h]),
+      [
+        [2, 0.75, 0.5, 0.25, 0.5],
+        [3, 0.25, 0, 0.25, 0.25],
+      ],
+    );
+    assert.equal(objectOf(group('<a:xfrm flipH="1"/>', shape(2, frame(0, 0, 1, 1))))?.group, undefined);
+    assert.equal(objectOf(shape(2, frame(0, 0, 1, 1)))?.group, undefined);
+  });
+
+  test('tell the looks of their words where there are several', () => {
+    const run = (text: string, look: string): string => `<a:r><a:rPr ${look}/><a:t>${text}</a:t></a:r>`;
+    const shape = (words: string) =>
+      objectOf(`<xdr:sp>${named}<xdr:spPr/><xdr:txBody><a:bodyPr/>${words}</xdr:txBody></xdr:sp>`)?.shape?.lines;
+    assert.equal(shape(`<a:p>${run('one', 'sz="1400"')}${run(' look', 'sz="1400"')}</a:p>`), undefined);
+    const lines = shape(
+      `<a:p>${run('Title', 'sz="1400" b="1"')}<a:br/>${run('words', 'sz="900"')}</a:p><a:p><a:endParaRPr sz="800"/></a:p>`,
+    );
+    assert.deepEqual(
+      lines?.map(({ size, runs }) => [size, ...runs.map(({ text, size, bold }) => [text, size, bold])]),
+      [[null, ['Title', 14, true]], [null, ['words', 9, false]], [8]],
     );
   });
 

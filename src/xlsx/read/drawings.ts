@@ -5,8 +5,8 @@
  * Every call reads the parts again. Nothing throws for a missing or broken part: a list is empty, a chart's part is null,
  * an image is refused in a sentence that stands in its place.
  */
-import { colourIn } from './colours.ts';
 import { partText } from './parts.ts';
+import { EMU_PER_PX, shapeFacts } from './shapes.ts';
 import { parseRef } from './sheet.ts';
 import { textIn } from './strings.ts';
 import {
@@ -20,25 +20,24 @@ import {
   numberAttr,
   numberIn,
   region,
+  regionOf,
 } from './tags.ts';
 import { personsIn, threadsIn } from './threads.ts';
 import type {
   ChartFacts,
+  GroupMember,
+  HeldGroup,
   HeldKind,
   HeldObject,
   Marker,
   PictureFacts,
   Region,
-  ShapeFacts,
   SheetNote,
   TagRecord,
   ThemeFacts,
   ThreadHead,
 } from './types.ts';
 import { extensionOf, type PartSource, readRels, relatedPart } from './workbook.ts';
-
-/** EMU in one CSS pixel. */
-export const EMU_PER_PX = 9525;
 
 /** The largest image handed to the page, in bytes. */
 export const MAX_PICTURE = 15 * 1024 * 1024;
@@ -107,8 +106,12 @@ function markerIn(text: string, anchor: Region, local: string): Marker | null {
   return { col: child('col'), colOff: px(child('colOff')), row: child('row'), rowOff: px(child('rowOff')) };
 }
 
+/** The first tag of a name that is a size: extensions are called the same. */
+const sizeTag = (text: string, local: string, from: number, to: number): TagRecord | undefined =>
+  findTags(text, local, from, to).find(ext => attr(ext, 'cx') !== null);
+
 function sizeIn(text: string, anchor: Region): HeldObject['size'] {
-  const tag = findTags(text, 'ext', anchor.start, anchor.end).find(ext => attr(ext, 'cx') !== null);
+  const tag = sizeTag(text, 'ext', anchor.start, anchor.end);
   return tag === undefined ? null : { w: px(numberAttr(tag, 'cx')), h: px(numberAttr(tag, 'cy')) };
 }
 
@@ -127,68 +130,25 @@ function objectIn(text: string, anchor: Region, theme: ThemeFacts | null): Objec
   for (const [local, kind] of OBJECT_KINDS) {
     const object = region(text, local, anchor.start, anchor.end);
     if (object === null) continue;
-    const named = findTag(text, 'cNvPr', object.start, anchor.end);
-    const alt = attr(named, 'descr') || null;
-    const facts = {
-      id: numberAttr(named, 'id') || null,
-      name: attr(named, 'name') || alt,
-      alt,
-      hidden: flagAttr(named, 'hidden'),
-    };
-    if (kind === 'object') return { ...frameIn(text, object), ...facts, ...placeInGroup(text, anchor, object) };
-    if (kind === 'picture') {
-      return { kind, ...facts, picture: pictureFacts(text, object), ...placeInGroup(text, anchor, object) };
-    }
-    if (kind === 'shape') return { kind, ...facts, shape: shapeFacts(text, object, theme) };
-    return { kind, ...facts };
+    const group = groupIn(text, anchor, theme);
+    return { ...factsOf(text, object, kind, anchor.end, theme), ...(group && { group }) };
   }
   return { kind: 'object', name: null };
 }
 
-type GroupPlace = NonNullable<HeldObject['inGroup']>;
-
-/** Where an object lies in the group that holds it, and this in the next: the outermost is what the anchor places. */
-function placeInGroup(text: string, anchor: Region, object: Region): Pick<HeldObject, 'inGroup'> {
-  const groups = groupsRound(text, anchor.start, object.tag.start);
-  let place = groups.length === 0 ? null : frameOf(text, object.start, object.end, 'off', 'ext');
-  for (const from of groups.toReversed()) {
-    const inside = frameOf(text, from, object.tag.start, 'chOff', 'chExt');
-    const around = frameOf(text, from, object.tag.start, 'off', 'ext');
-    if (place === null || inside === null || around === null) return {};
-    const share = {
-      x: (place.x - inside.x) / inside.w,
-      y: (place.y - inside.y) / inside.h,
-      w: place.w / inside.w,
-      h: place.h / inside.h,
-    };
-    if (from === groups[0]) return { inGroup: share };
-    place = {
-      x: around.x + share.x * around.w,
-      y: around.y + share.y * around.h,
-      w: share.w * around.w,
-      h: share.h * around.h,
-    };
-  }
-  return {};
-}
-
-/** Where the content of each group begins that is still open at a place, the outermost first. */
-function groupsRound(text: string, from: number, at: number): readonly number[] {
-  const open: number[] = [];
-  for (const mark of text.slice(from, at).matchAll(/<(\/?)(?:[\w.-]+:)?grpSp(?=[\s>])[^>]*>/g)) {
-    if (mark[1] === '/') open.pop();
-    else open.push(from + mark.index + mark[0].length);
-  }
-  return open;
-}
-
-/** The first frame that a stretch of the drawing names by these elements; null for one without a size. */
-function frameOf(text: string, from: number, to: number, off: string, ext: string): GroupPlace | null {
-  const xfrm = region(text, 'xfrm', from, to);
-  if (xfrm === null) return null;
-  const [corner, size] = [findTag(text, off, xfrm.start, xfrm.end), findTag(text, ext, xfrm.start, xfrm.end)];
-  const [w, h] = [numberAttr(size, 'cx') ?? 0, numberAttr(size, 'cy') ?? 0];
-  return w > 0 && h > 0 ? { x: numberAttr(corner, 'x') ?? 0, y: numberAttr(corner, 'y') ?? 0, w, h } : null;
+function factsOf(text: string, object: Region, kind: HeldKind, end: number, theme: ThemeFacts | null): ObjectFacts {
+  const named = findTag(text, 'cNvPr', object.start, end);
+  const alt = attr(named, 'descr') || null;
+  const facts = {
+    id: numberAttr(named, 'id') || null,
+    name: attr(named, 'name') || alt,
+    alt,
+    hidden: flagAttr(named, 'hidden'),
+  };
+  if (kind === 'object') return { ...frameIn(text, object), ...facts };
+  if (kind === 'picture') return { kind, ...facts, picture: pictureFacts(text, object) };
+  if (kind === 'shape') return { kind, ...facts, shape: shapeFacts(text, object, theme) };
+  return { kind, ...facts };
 }
 
 function frameIn(text: string, frame: Region): Pick<HeldObject, 'kind' | 'chart'> {
@@ -230,82 +190,88 @@ function pictureLine(text: string, from: number, to: number): PictureFacts['line
   };
 }
 
-// ---- Shapes ---------------------------------------------------------------------------------------------------------
+// ---- Groups ---------------------------------------------------------------------------------------------------------
 
-const FILLS: ReadonlySet<string> = new Set(['solidFill', 'gradFill', 'blipFill', 'pattFill']);
+const KIND_OF: ReadonlyMap<string, HeldKind> = new Map(OBJECT_KINDS);
+/** What stands in a group, and what older programs are to show in its place. */
+const IN_GROUPS: ReadonlySet<string> = new Set([...KIND_OF.keys(), 'Fallback']);
 
-/** A stretch's own colour: null for none at all, undefined when it says nothing of its own. */
-function ownColour(text: string, from: number, to: number, theme: ThemeFacts | null): string | null | undefined {
-  const first = findTagsAmong(text, FILLS, from, to)[0];
-  const none = findTag(text, 'noFill', from, first?.start ?? to);
-  if (none?.empty) return null;
-  const solid = region(text, 'solidFill', from, to);
-  return solid === null ? undefined : (colourIn(text, solid.start, solid.end, theme) ?? undefined);
-}
+type Box = GroupMember['box'];
 
-type StyleReference = { readonly idx: number; readonly colour: string | null };
+/** A group open at this place: how its own coordinates become shares of the outermost one. */
+type OpenGroup = { readonly end: number; readonly within: (box: Box) => Box };
 
-function shapeFacts(text: string, shape: Region, theme: ThemeFacts | null): ShapeFacts {
-  const { start, end } = shape;
-  const properties = items(text, 'spPr', start, end).find(found => found.start < found.end);
-  const line = properties === undefined ? null : region(text, 'ln', properties.start, properties.end);
-  const style = region(text, 'style', start, end);
-  const reference = (local: string): StyleReference => {
-    const found = style === null ? null : region(text, local, style.start, style.end);
-    if (found === null) return { idx: 0, colour: null };
-    return { idx: numberAttr(found.tag, 'idx') ?? 0, colour: colourIn(text, found.start, found.end, theme) };
-  };
-  const styled = ({ idx, colour }: StyleReference): string | null => (idx > 0 ? colour : null);
-
-  const fill =
-    properties === undefined ? undefined : ownColour(text, properties.start, line?.tag.start ?? properties.end, theme);
-  const lineStyle = reference('lnRef');
-  const ownLine = line === null ? undefined : ownColour(text, line.start, line.end, theme);
-  const colour = ownLine === undefined ? styled(lineStyle) : ownLine;
-  const width =
-    numberAttr(line?.tag ?? null, 'w') ??
-    (lineStyle.idx > 0 ? (theme?.lineWidths[lineStyle.idx - 1] ?? EMU_PER_PX) : EMU_PER_PX);
-
-  const body = region(text, 'txBody', start, end);
-  return {
-    prst: attr(findTag(text, 'prstGeom', start, end), 'prst'),
-    box: flagAttr(findTag(text, 'cNvSpPr', start, end), 'txBox'),
-    fill: fill === undefined ? styled(reference('fillRef')) : fill,
-    line: colour === null ? null : { colour, width: width / EMU_PER_PX },
-    words: body === null ? null : wordsIn(text, body),
-    say: body === null ? null : sayOf(text, body, reference('fontRef').colour, theme),
-  };
-}
-
-/** One line a paragraph. */
-const wordsIn = (text: string, body: Region): string =>
-  items(text, 'p', body.start, body.end)
-    .filter(({ tag }) => !tag.empty)
-    .map(({ start, end }) =>
-      items(text, 't', start, end)
-        .map(piece => decodeText(text.slice(piece.start, piece.end)))
-        .join(''),
+/**
+ * The things of a group that is all an anchor holds, where the group says how it counts. Groups inside it are taken apart;
+ * one that is mirrored is left whole.
+ */
+function groupIn(text: string, anchor: Region, theme: ThemeFacts | null): HeldGroup | null {
+  const tags = findTagsAmong(text, IN_GROUPS, anchor.start, anchor.end);
+  if (tags[0]?.local !== 'grpSp') return null;
+  const members: GroupMember[] = [];
+  const open: OpenGroup[] = [{ end: anchor.end, within: () => ({ x: 0, y: 0, w: 1, h: 1 }) }];
+  let rot = 0;
+  let past = 0;
+  for (const tag of tags) {
+    if (tag.start < past || tag.empty) continue;
+    while (open.length > 1 && open.at(-1)!.end <= tag.start) open.pop();
+    const { end, within } = open.at(-1)!;
+    const region = regionOf(text, tag, end);
+    const kind = KIND_OF.get(tag.local);
+    past = region.end;
+    if (kind === undefined) continue;
+    if (kind !== 'group') {
+      const box = boxIn(text, region, 'off', 'ext');
+      if (box !== null) members.push({ ...factsOf(text, region, kind, region.end, theme), box: within(box) });
+      continue;
+    }
+    const properties = regionOf(text, findTag(text, 'grpSpPr', tag.end, end) ?? tag, end);
+    const [own, inner] = [boxIn(text, properties, 'off', 'ext'), boxIn(text, properties, 'chOff', 'chExt')];
+    const turned = findTag(text, 'xfrm', properties.start, properties.end);
+    if (
+      own === null ||
+      inner === null ||
+      inner.w === 0 ||
+      inner.h === 0 ||
+      flagAttr(turned, 'flipH') ||
+      flagAttr(turned, 'flipV')
     )
-    .join('\n');
+      return null;
+    if (open.length === 1) rot = (numberAttr(turned, 'rot') ?? 0) / 60_000;
+    const outer = within(own);
+    const across = outer.w / inner.w;
+    const down = outer.h / inner.h;
+    open.push({
+      end: endOfGroup(text, tag, end),
+      within: ({ x, y, w, h }) => ({
+        x: outer.x + (x - inner.x) * across,
+        y: outer.y + (y - inner.y) * down,
+        w: w * across,
+        h: h * down,
+      }),
+    });
+    past = properties.end;
+  }
+  return members.length === 0 ? null : { rot, members };
+}
 
-function sayOf(text: string, body: Region, fontColour: string | null, theme: ThemeFacts | null): ShapeFacts['say'] {
-  const { start, end } = body;
-  const sits = findTag(text, 'bodyPr', start, end);
-  const inset = (name: string, usual: number): number => numberAttr(sits, name) ?? usual;
-  const run = region(text, 'rPr', start, end) ?? region(text, 'endParaRPr', start, end);
-  const tag = run?.tag ?? null;
-  const filled = run === null ? null : region(text, 'solidFill', run.start, run.end);
-  const own = filled === null ? null : colourIn(text, filled.start, filled.end, theme);
-  return {
-    anchor: attr(sits, 'anchor') ?? 't',
-    algn: attr(findTag(text, 'pPr', start, end), 'algn') ?? 'l',
-    size: (numberAttr(tag, 'sz') || 1100) / 100,
-    colour: own ?? fontColour ?? '#000000',
-    bold: attr(tag, 'b') === '1',
-    italic: attr(tag, 'i') === '1',
-    insets: [inset('lIns', 91_440), inset('tIns', 45_720), inset('rIns', 91_440), inset('bIns', 45_720)],
-    wrap: attr(sits, 'wrap') !== 'none',
-  };
+/** Where a group's element ends, the groups inside it passed over. */
+function endOfGroup(text: string, { name, end }: TagRecord, to: number): number {
+  const marks = new RegExp(`<(/?)${name}[\\s/>]`, 'g');
+  marks.lastIndex = end;
+  for (let depth = 1, mark = marks.exec(text); mark !== null && mark.index < to; mark = marks.exec(text)) {
+    depth += mark[1] === '' ? 1 : -1;
+    if (depth === 0) return mark.index;
+  }
+  return to;
+}
+
+/** The first place and size of a stretch, under the names given. */
+function boxIn(text: string, { start, end }: Region, offset: string, extent: string): Box | null {
+  const [off, ext] = [findTag(text, offset, start, end), sizeTag(text, extent, start, end)];
+  if (off === null || ext === undefined) return null;
+  const [x, y, w, h] = [numberAttr(off, 'x'), numberAttr(off, 'y'), numberAttr(ext, 'cx'), numberAttr(ext, 'cy')];
+  return x === null || y === null || w === null || h === null ? null : { x, y, w, h };
 }
 
 // ---- Pictures and charts asked for ----------------------------------------------------------------------------------

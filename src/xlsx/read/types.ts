@@ -616,6 +616,27 @@ export type ShapeFacts = {
     readonly insets: readonly [left: number, top: number, right: number, bottom: number];
     readonly wrap: boolean;
   } | null;
+  /** The words in their looks, where they have several. */
+  readonly lines?: readonly ShapeLine[];
+};
+
+export type ShapeRun = {
+  readonly text: string;
+  /** In points. */
+  readonly size: number;
+  readonly colour: string;
+  readonly bold: boolean;
+  readonly italic: boolean;
+  readonly underline: boolean;
+  /** Null for the theme's own. */
+  readonly font: string | null;
+};
+
+export type ShapeLine = {
+  readonly algn: string;
+  /** An empty line's size in points; null for one with words. */
+  readonly size: number | null;
+  readonly runs: readonly ShapeRun[];
 };
 
 export type HeldKind = 'chart' | 'diagram' | 'object' | 'picture' | 'group' | 'shape' | 'connector';
@@ -630,6 +651,8 @@ export type HeldObject = {
   readonly chart?: ChartFacts;
   readonly picture?: PictureFacts;
   readonly shape?: ShapeFacts;
+  /** What the anchor's group holds, each drawn in its own place; missing for anything but a group that says where. */
+  readonly group?: HeldGroup;
   /** Missing for an absolute anchor, which has `at`. */
   readonly from?: Marker;
   /** A two-cell anchor's only. */
@@ -637,8 +660,21 @@ export type HeldObject = {
   readonly at?: { readonly x: number; readonly y: number };
   /** In CSS pixels; null for a two-cell anchor, whose box is the cells between its markers. */
   readonly size: { readonly w: number; readonly h: number } | null;
-  /** For what stands inside a group, its own place there, in shares of the group's box. */
-  readonly inGroup?: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+};
+
+export type HeldGroup = {
+  /** In degrees. */
+  readonly rot: number;
+  /** Back to front. */
+  readonly members: readonly GroupMember[];
+};
+
+export type GroupMember = Pick<
+  HeldObject,
+  'kind' | 'id' | 'name' | 'alt' | 'hidden' | 'chart' | 'picture' | 'shape'
+> & {
+  /** In shares of the group's own width and height. */
+  readonly box: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
 };
 
 export type ChartFacts = { readonly rid: string | null };

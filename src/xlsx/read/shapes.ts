@@ -1,0 +1,150 @@
+/**
+ * The shapes of a drawing as the screen draws them: form, fill, line and words. Each colour is a shape's own, else its
+ * style's.
+ */
+import { colourIn } from './colours.ts';
+import { attr, decodeText, findTag, findTagsAmong, flagAttr, items, numberAttr, region, regionOf } from './tags.ts';
+import type { Region, ShapeFacts, ShapeLine, ShapeRun, ThemeFacts } from './types.ts';
+
+/** EMU in one CSS pixel. */
+export const EMU_PER_PX = 9525;
+
+const FILLS: ReadonlySet<string> = new Set(['solidFill', 'gradFill', 'blipFill', 'pattFill']);
+
+/** A stretch's own colour: null for none at all, undefined when it says nothing of its own. */
+function ownColour(text: string, from: number, to: number, theme: ThemeFacts | null): string | null | undefined {
+  const first = findTagsAmong(text, FILLS, from, to)[0];
+  const none = findTag(text, 'noFill', from, first?.start ?? to);
+  if (none?.empty) return null;
+  const solid = region(text, 'solidFill', from, to);
+  return solid === null ? undefined : (colourIn(text, solid.start, solid.end, theme) ?? undefined);
+}
+
+type StyleReference = { readonly idx: number; readonly colour: string | null };
+
+/** A shape's form, colours and words. */
+export function shapeFacts(text: string, shape: Region, theme: ThemeFacts | null): ShapeFacts {
+  const { start, end } = shape;
+  const properties = items(text, 'spPr', start, end).find(found => found.start < found.end);
+  const line = properties === undefined ? null : region(text, 'ln', properties.start, properties.end);
+  const style = region(text, 'style', start, end);
+  const reference = (local: string): StyleReference => {
+    const found = style === null ? null : region(text, local, style.start, style.end);
+    if (found === null) return { idx: 0, colour: null };
+    return { idx: numberAttr(found.tag, 'idx') ?? 0, colour: colourIn(text, found.start, found.end, theme) };
+  };
+  const styled = ({ idx, colour }: StyleReference): string | null => (idx > 0 ? colour : null);
+
+  const fill =
+    properties === undefined ? undefined : ownColour(text, properties.start, line?.tag.start ?? properties.end, theme);
+  const lineStyle = reference('lnRef');
+  const ownLine = line === null ? undefined : ownColour(text, line.start, line.end, theme);
+  const colour = ownLine === undefined ? styled(lineStyle) : ownLine;
+  const width =
+    numberAttr(line?.tag ?? null, 'w') ??
+    (lineStyle.idx > 0 ? (theme?.lineWidths[lineStyle.idx - 1] ?? EMU_PER_PX) : EMU_PER_PX);
+
+  const body = region(text, 'txBody', start, end);
+  const fontColour = reference('fontRef').colour;
+  const say = body === null ? null : sayOf(text, body, fontColour, theme);
+  const lines = body === null || say === null ? undefined : linesIn(text, body, say, fontColour, theme);
+  return {
+    prst: attr(findTag(text, 'prstGeom', start, end), 'prst'),
+    box: flagAttr(findTag(text, 'cNvSpPr', start, end), 'txBox'),
+    fill: fill === undefined ? styled(reference('fillRef')) : fill,
+    line: colour === null ? null : { colour, width: width / EMU_PER_PX },
+    words: body === null ? null : wordsIn(text, body),
+    say,
+    ...(lines && { lines }),
+  };
+}
+
+/** One line a paragraph. */
+const wordsIn = (text: string, body: Region): string =>
+  items(text, 'p', body.start, body.end)
+    .filter(({ tag }) => !tag.empty)
+    .map(({ start, end }) =>
+      items(text, 't', start, end)
+        .map(piece => decodeText(text.slice(piece.start, piece.end)))
+        .join(''),
+    )
+    .join('\n');
+
+function sayOf(text: string, body: Region, fontColour: string | null, theme: ThemeFacts | null): ShapeFacts['say'] {
+  const { start, end } = body;
+  const sits = findTag(text, 'bodyPr', start, end);
+  const inset = (name: string, usual: number): number => numberAttr(sits, name) ?? usual;
+  const run = region(text, 'rPr', start, end) ?? region(text, 'endParaRPr', start, end);
+  const tag = run?.tag ?? null;
+  const filled = run === null ? null : region(text, 'solidFill', run.start, run.end);
+  const own = filled === null ? null : colourIn(text, filled.start, filled.end, theme);
+  return {
+    anchor: attr(sits, 'anchor') ?? 't',
+    algn: attr(findTag(text, 'pPr', start, end), 'algn') ?? 'l',
+    size: (numberAttr(tag, 'sz') || 1100) / 100,
+    colour: own ?? fontColour ?? '#000000',
+    bold: attr(tag, 'b') === '1',
+    italic: attr(tag, 'i') === '1',
+    insets: [inset('lIns', 91_440), inset('tIns', 45_720), inset('rIns', 91_440), inset('bIns', 45_720)],
+    wrap: attr(sits, 'wrap') !== 'none',
+  };
+}
+
+const PIECES: ReadonlySet<string> = new Set(['r', 'fld', 'br']);
+
+/**
+ * The words line by line, each piece in its own look; missing where `words` and `say` tell all of it. A face of the
+ * theme's is none of the piece's own.
+ */
+function linesIn(
+  text: string,
+  body: Region,
+  say: NonNullable<ShapeFacts['say']>,
+  fontColour: string | null,
+  theme: ThemeFacts | null,
+): readonly ShapeLine[] | undefined {
+  const lookIn = (from: number, to: number, local: string): Omit<ShapeRun, 'text'> => {
+    const run = region(text, local, from, to);
+    const tag = run?.tag ?? null;
+    const filled = run === null ? null : region(text, 'solidFill', run.start, run.end);
+    const face = run === null ? null : attr(findTag(text, 'latin', run.start, run.end), 'typeface');
+    return {
+      size: (numberAttr(tag, 'sz') || 1100) / 100,
+      colour: (filled && colourIn(text, filled.start, filled.end, theme)) ?? fontColour ?? '#000000',
+      bold: flagAttr(tag, 'b'),
+      italic: flagAttr(tag, 'i'),
+      underline: (attr(tag, 'u') ?? 'none') !== 'none',
+      font: face === null || face.startsWith('+') ? null : face,
+    };
+  };
+  let isBroken = false;
+  const lines = items(text, 'p', body.start, body.end)
+    .filter(({ tag }) => !tag.empty)
+    .flatMap(({ start, end }): ShapeLine[] => {
+      const algn = attr(findTag(text, 'pPr', start, end), 'algn') ?? 'l';
+      const closing = lookIn(start, end, 'endParaRPr');
+      const broken: ShapeRun[][] = [[]];
+      for (const tag of findTagsAmong(text, PIECES, start, end)) {
+        const piece = regionOf(text, tag, end);
+        if (tag.local === 'br') {
+          broken.push([]);
+          isBroken = true;
+          continue;
+        }
+        const words = items(text, 't', piece.start, piece.end).map(({ start, end }) => text.slice(start, end));
+        broken.at(-1)!.push({ text: decodeText(words.join('')), ...lookIn(piece.start, piece.end, 'rPr') });
+      }
+      return broken.map(runs => ({ algn, size: runs.length === 0 ? closing.size : null, runs }));
+    });
+  const isPlain = ({ size, colour, bold, italic, underline, font }: ShapeRun): boolean =>
+    size === say.size &&
+    colour === say.colour &&
+    bold === say.bold &&
+    italic === say.italic &&
+    !underline &&
+    font === null;
+  const isToldAlready =
+    !isBroken &&
+    lines.every(({ algn, size, runs }) => algn === say.algn && runs.every(isPlain) && (size ?? say.size) === say.size);
+  return isToldAlready ? undefined : lines;
+}
