@@ -275,8 +275,15 @@ export type SheetLayout = {
 
 export type SheetRefusal = Refusal & { readonly name?: string; readonly type?: string };
 
-/** A cell's look with what a table, a colour rule or a sparkline lays over it. */
+/** A stretch of a cell's text in a font of its own. */
+export type TextRun = { readonly text: string; readonly font: Look['font'] };
+
+/**
+ * A cell's look with what a table, a colour rule or a sparkline lays over it, and with the fonts of its text where there
+ * are several.
+ */
 export type DrawnLook = Look & {
+  readonly runs?: readonly TextRun[];
   readonly bar?: BarDrawing;
   readonly icon?: IconChoice;
   readonly spark?: SparkDraw;
@@ -285,7 +292,7 @@ export type DrawnLook = Look & {
 /** A list, not a record: a screen of a wide sheet is thousands of these. */
 export type Cell = readonly [
   col: number,
-  /** The index of its look, or the look itself where something is laid over it. */
+  /** The index of its look, or the look itself where it is the cell's alone. */
   style: number | DrawnLook,
   text: string,
   kind: 'number' | 'text' | 'bool' | 'error' | 'blank' | 'formula',

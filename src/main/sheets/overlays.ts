@@ -159,7 +159,7 @@ export function ruledLook(base: Look, { font, fill, border, bar, icon }: RuleLoo
 }
 
 /** "none" takes an underline away. */
-const fontWith = (font: Look['font'], laid: LaidFont): Look['font'] => ({
+export const fontWith = (font: Look['font'], laid: LaidFont): Look['font'] => ({
   ...font,
   ...laid,
   underline: laid.underline === undefined ? font.underline : laid.underline === 'none' ? null : laid.underline,

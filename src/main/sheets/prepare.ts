@@ -14,7 +14,7 @@ import { looks, readTheme } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { readWorkbook } from '../../xlsx/read/reader.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
-import type { PackageView, ReadableBook } from '../../xlsx/read/types.ts';
+import type { Look, PackageView, ReadableBook, SharedStrings } from '../../xlsx/read/types.ts';
 import { readRels, relatedPart } from '../../xlsx/read/workbook.ts';
 import { keepsBack, readAutoFilter } from '../../xlsx/tools/sift.ts';
 import { BAG_REL, tickComplements } from '../../xlsx/write/ticks.ts';
@@ -41,7 +41,7 @@ export function prepare(book: ReadableBook, locale: Locale = EN_US, before: Prep
     lookTexts: texts,
     theme,
     looks: made,
-    fontNames: [...new Set(made.flatMap(({ font }) => font.name || []))],
+    fontNames: alike?.fontNames ?? fontsIn(made, reader.strings),
     fontAnswer: before?.fontAnswer ?? null,
     typing: before?.typing ?? {},
     today: before?.today ?? null,
@@ -49,6 +49,13 @@ export function prepare(book: ReadableBook, locale: Locale = EN_US, before: Prep
     rooms: before?.rooms ?? new Map(),
     tabs: before?.tabs ?? new Map(),
   };
+}
+
+/** The fonts of the formats, then those that stretches of texts have to themselves. */
+function fontsIn(looks: readonly Look[], { runs }: SharedStrings): readonly string[] {
+  const names = new Set(looks.flatMap(({ font }) => font.name || []));
+  for (const text of runs) for (const { font } of text ?? []) if (font) names.add(font);
+  return [...names];
 }
 
 function lookTextsIn(pkg: PackageView, workbookPart: string): LookTexts {

@@ -17,6 +17,7 @@ import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
 import { geometryOf } from './layout.ts';
 import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './overlays.ts';
+import { withRuns } from './richtext.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
 import { heldValue } from './values.ts';
 
@@ -51,7 +52,8 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
         if (text === '' && s === 0 && over === undefined) continue;
         sent.push([col, styleOf(row, col, s), text, text === '' ? 'blank' : 'formula', null, -1, '', false]);
       } else if (shown !== null) {
-        sent.push(shownCell(prep, cell, shown, styleOf(row, col, s), over?.rule, widthOf));
+        const style = withRuns(prep, sheet, cell, shown, styleOf(row, col, s), over?.rule?.font);
+        sent.push(shownCell(prep, cell, shown, style, over?.rule, widthOf));
       } else if (s !== 0 || over !== undefined) {
         sent.push(lookAlone(col, styleOf(row, col, s)));
       }

@@ -111,6 +111,58 @@ test('rows that stand out of order in the file are shown where they belong', () 
   ]);
 });
 
+test('a text of several looks comes with the font of each stretch', () => {
+  const run = (look: string, words: string): string => `<r><rPr>${look}</rPr><t>${words}</t></r>`;
+  const colours = ['rgb="FF0070C0"', 'theme="0" tint="-0.5"', 'indexed="10"', 'auto="1"'].map((colour, at) =>
+    run(`<color ${colour}/><sz val="9"/><rFont val="Arial"/>`, String(at)),
+  );
+  const texts = [
+    `<r><t>own</t></r>${colours.join('')}`,
+    `<r><t>one</t></r>${run('<b/><vertAlign val="superscript"/>', '2')}`,
+  ];
+  const cell = (ref: string, text: number): string => `<c r="${ref}" t="s"><v>${text}</v></c>`;
+  const book = openWorkbook(
+    bookBytes({
+      sheets: {
+        S: `<worksheet><sheetData><row r="1">${cell('A1', 0)}${cell('B1', 1)}</row><row r="2">${cell('A2', 0)}</row></sheetData><conditionalFormatting sqref="A2"><cfRule type="containsText" text="own" dxfId="0" priority="1"><formula>TRUE</formula></cfRule></conditionalFormatting></worksheet>`,
+      },
+      parts: {
+        'xl/styles.xml': `<styleSheet><fonts>${font('<color rgb="FFFFFFFF"/>')}</fonts><fills/><borders/><cellXfs><xf/></cellXfs><dxfs><dxf><font><color rgb="FFFF0000"/></font></dxf></dxfs></styleSheet>`,
+        'xl/theme/theme1.xml': '<t><clrScheme><lt1><srgbClr val="FFFFFF"/></lt1></clrScheme></t>',
+        'xl/sharedStrings.xml': `<sst>${texts.map(text => `<si>${text}</si>`).join('')}</sst>`,
+      },
+      relates: [
+        ['styles', 'styles.xml'],
+        ['theme', 'theme/theme1.xml'],
+        ['sharedStrings', 'sharedStrings.xml'],
+      ],
+    }),
+  );
+  assert.ok(book.ok);
+  const shown = prepare(book);
+  const runsIn = sheetRows(shown, 0, 1, 2).flatMap(([, cells]) => cells.map(([, look]) => (look as DrawnLook).runs));
+  const told = runsIn.map(runs => runs?.map(({ text, font }) => [text, font.color, font.name].join(' ')));
+  assert.deepEqual(told[0], [
+    'own #FFFFFF Calibri',
+    '0 #0070C0 Arial',
+    '1 #808080 Arial',
+    '2 #FF0000 Arial',
+    '3 #000000 Arial',
+  ]);
+  assert.deepEqual(
+    runsIn[1]?.map(({ font }) => [font.bold, font.vertAlign]),
+    [
+      [false, null],
+      [true, 'superscript'],
+    ],
+  );
+  assert.ok(
+    told[2]?.every(run => run.includes('#FF0000')),
+    'a colour rule colours them all',
+  );
+  assert.deepEqual(shown.fontNames, ['Calibri', 'Arial']);
+});
+
 test('a table over whole rows is drawn as far as the sheet is used', () => {
   const table = `<table id="1" name="T" displayName="T" ref="A1:XFD99"><tableColumns><tableColumn id="1" name="a"/></tableColumns><tableStyleInfo name="TableStyleMedium2" showRowStripes="1"/></table>`;
   const book = openWorkbook(

@@ -24,7 +24,7 @@ export type PreparedView = {
   readonly theme: ThemeFacts;
   /** One look per cell format, by the format's index. */
   readonly looks: readonly Look[];
-  /** Every font the looks use, in order of first appearance. */
+  /** Every font that cells are drawn in, in order of first appearance. */
   readonly fontNames: readonly string[];
   /** What the page was last told about fonts. */
   fontAnswer: FontAnswer | null;

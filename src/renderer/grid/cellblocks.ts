@@ -1,5 +1,5 @@
 /** The sheet's cells, fetched a block of rows at a time as they come into sight, and the look each is drawn in. */
-import type { Cell, GridState, Look } from './types.ts';
+import type { Cell, DrawnLook, GridState, Look } from './types.ts';
 
 /** The rows of one request: more make an answer too slow to cross while a person scrolls. */
 export const BLOCK = 128;
@@ -102,7 +102,7 @@ export function makeCellBlocks(state: GridState, schedule: () => void) {
     return 0;
   }
 
-  const lookFor = (style: Cell[1]): Look =>
+  const lookFor = (style: Cell[1]): DrawnLook =>
     typeof style === 'object' ? style : (state.looks[style] ?? state.looks[0] ?? PLAIN_LOOK);
 
   /** What is drawn at a place: the loaded cell, else an empty one in the format its row or column has. */

@@ -392,6 +392,42 @@ test('a thing over pinned rows shows in each part it reaches into, and a group i
   assert.deepEqual(seen, [[whole], [whole, [356, 80, 100, 20]]]);
 });
 
+test('a text keeps its several looks where it wraps, turns and runs over, and is as wide as they are', async () => {
+  const [plain] = sheet().looks;
+  const font = { ...plain!.font, color: '#FFFFFF' };
+  const runs = [
+    { text: 'Small ', font },
+    { text: 'and large words', font: { ...font, size: 20, bold: true, color: '#FF0000' } },
+    { text: '2', font: { ...font, vertAlign: 'superscript', color: '#FF0000' } },
+  ];
+  const rich = (col: number, align: Partial<Look['align']>): Cell => {
+    const look = { ...plain!, font, align: { ...plain!.align, ...align }, runs };
+    return [col, look, 'Small and large words2', 'text', null, -1, '', false];
+  };
+  const cells = [rich(1, {}), rich(8, { wrap: true }), rich(10, { rotation: 90 })];
+  await page.show(
+    sheet({
+      cell: (row, col) => (row === 1 && cells.find(([at]) => at === col)) || null,
+      layout: { rows: [[1, 200, true]] },
+    }),
+  );
+  const [over, wrapped, turned] = (await page.run(`['A1', 'H1', 'J1'].map(ref => {
+    const box = document.querySelector('.g-main .g-txt[data-ref="' + ref + '"]');
+    const spans = [...box.querySelectorAll('span span')];
+    const [, large, raised] = spans.map(span => span.getBoundingClientRect());
+    return {
+      colours: spans.map(span => getComputedStyle(span).color),
+      box: box.getBoundingClientRect().width, words: box.firstChild.getBoundingClientRect().width,
+      lines: spans[1].getClientRects().length, tall: large.height > large.width, up: raised.top < large.bottom - 15,
+    };
+  })`)) as readonly { colours: string[]; box: number; words: number; lines: number; tall: boolean; up: boolean }[];
+  for (const { colours } of [over!, wrapped!, turned!]) {
+    assert.deepEqual(colours, ['rgb(255, 255, 255)', 'rgb(255, 0, 0)', 'rgb(255, 0, 0)']);
+  }
+  assert.ok(over!.box >= over!.words && over!.box - over!.words < 70, `${over!.words} in ${over!.box}`);
+  assert.ok(over!.up && wrapped!.lines > 1 && wrapped!.words <= 64 && turned!.tall, JSON.stringify([wrapped, turned]));
+});
+
 test('what scrolling left on screen is what a fresh drawing shows', async () => {
   const words = (row: number, col: number): Cell | null => {
     if ((row * 7 + col * 3) % 5 > 2) return null;

@@ -1,6 +1,7 @@
 /** The fonts text is drawn and measured in. */
 import type { Geometry } from './geometry.ts';
-import type { GridOptions, GridState, Look, Typefaces } from './types.ts';
+import { type Piece, piecesOf } from './richtext.ts';
+import type { DrawnLook, GridOptions, GridState, Look, Typefaces } from './types.ts';
 
 /** A file may name a font anything; what could end a CSS string or declaration is taken out. */
 const clean = (name: string): string => name.replace(/["';{}<>\\\n\r]/g, '').trim();
@@ -108,7 +109,19 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
     return line;
   }
 
-  function measureText(value: string, look: Look): number {
+  /** A text's stretches measured one by one, as far as its first line goes. */
+  function measurePieces(pieces: readonly Piece[], widthOf: (text: string, look: Look) => number): number {
+    let width = 0;
+    for (const { text, look } of pieces) {
+      width += widthOf(text, look);
+      if (text.includes('\n')) break;
+    }
+    return width;
+  }
+
+  function measureText(value: string, look: DrawnLook): number {
+    const pieces = piecesOf(value, look);
+    if (pieces !== null) return measurePieces(pieces, measureText);
     const font = fontFor(look);
     if (measure) return measure(value, font);
     const line = value.includes('\n') ? value.slice(0, value.indexOf('\n')) : value;
@@ -126,7 +139,9 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
    * The width of a text's letters one by one: a few hundredths more than they take together, and found at once. A text
    * this says fits, fits.
    */
-  function roughWidth(value: string, look: Look): number {
+  function roughWidth(value: string, look: DrawnLook): number {
+    const pieces = piecesOf(value, look);
+    if (pieces !== null) return measurePieces(pieces, roughWidth);
     if (measure) return measureText(value, look);
     const font = fontFor(look);
     let known = letters.get(font);

@@ -5,8 +5,9 @@ import { type Geometry, INDENT, PAD, refAt } from './geometry.ts';
 import { mixWhite, showsTick } from './marks.ts';
 import type { Span } from './overflow.ts';
 import { type Drawn, makeModels, moveTo, type Spot, sameCell, standsAt } from './reuse.ts';
+import { boxLook, drawStrokes, pieceNodes, piecesOf } from './richtext.ts';
 import type { Texts } from './text.ts';
-import type { Cell, GridState, Look } from './types.ts';
+import type { Cell, DrawnLook, GridState, Look } from './types.ts';
 
 /** An angle as the file has it (0 to 90 up, 91 to 180 down, 255 letters under each other) in degrees up. */
 const degreesUp = (rotation: number): number => (rotation > 90 ? 90 - rotation : rotation);
@@ -40,6 +41,7 @@ export type DrawnText = Drawn & {
 
 /** What follows from a cell's look and room for its text. */
 type Placing = {
+  readonly look: DrawnLook;
   readonly setting: Setting;
   readonly words: string;
   /** The width left for the words. */
@@ -97,11 +99,7 @@ export function makeTextBoxes(
     style.color = colour || look.font.color || '#000000';
     if (before !== PAD) style.paddingLeft = px(before);
     if (after !== PAD) style.paddingRight = px(after);
-    const { underline, strike } = look.font;
-    if (underline || strike) {
-      style.textDecorationLine = `${underline ? 'underline' : ''}${strike ? ' line-through' : ''}`.trim();
-      if (underline && /double/i.test(underline)) style.textDecorationStyle = 'double';
-    }
+    drawStrokes(made, look.font);
     return made;
   }
 
@@ -136,15 +134,22 @@ export function makeTextBoxes(
   }
 
   /** A run inside a text box: what is turned or narrowed keeps its box to be cut by. */
-  function run(words: string): HTMLElement {
+  function run(words: string, pieces: readonly HTMLElement[] | null = null): HTMLElement {
     const node = el('span', 'g-run');
-    node.textContent = words;
+    if (pieces === null) node.textContent = words;
+    else node.append(...pieces);
     return node;
   }
 
-  function turned(node: HTMLElement, words: string, look: Look, h: string, width: number, height: number): void {
+  function turned(
+    node: HTMLElement,
+    inner: HTMLElement,
+    words: string,
+    look: DrawnLook,
+    h: string,
+    { width, height }: Spot,
+  ) {
     const { rotation, vertical } = look.align;
-    const inner = run(words);
     if (UPRIGHT.has(rotation)) {
       node.classList.add(rotation === STACKED ? 'g-stacked' : rotation === 90 ? 'g-upward' : 'g-downward');
       node.append(inner);
@@ -168,7 +173,7 @@ export function makeTextBoxes(
     node.append(inner);
   }
 
-  function placingOf(cell: Cell, look: Look, { width, height }: Spot, span: Span | null): Placing {
+  function placingOf(cell: Cell, look: DrawnLook, { width, height }: Spot, span: Span | null): Placing {
     const [, style, value, kind, colour, fillAt, , hashes] = cell;
     const { align } = look;
     const formula = kind === 'formula';
@@ -191,13 +196,14 @@ export function makeTextBoxes(
     const rough = wraps || hashes || fillAt >= 0 ? Number.POSITIVE_INFINITY : roughWidth(words, look);
     const turns = align.rotation !== 0 && !formula && !hashes && fillAt < 0;
     const slants = turns && !UPRIGHT.has(align.rotation);
-    const fits = rough <= room && z((look.font.size * 4) / 3) * 1.2 < height;
+    const box = boxLook(look, wraps);
+    const fits = rough <= room && z((box.font.size * 4) / 3) * 1.2 < height;
     // It stays centred on its own cell, however far it may run to either side, and ends where a full cell begins.
     const runsOver = span !== null && own === 'center' && span.from !== span.to;
-    const top = fits && !turns && !runsOver && LINED.has(h) ? topOf(look, height) : null;
+    const top = fits && box === look && !turns && !runsOver && LINED.has(h) ? topOf(look, height) : null;
     const lined = top !== null && top >= 0;
     const setting: Setting = {
-      look,
+      look: box,
       h: hashes ? 'center' : h,
       classes: `${span === null ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${(fits && !runsOver) || slants ? '' : ' g-cut'}${lined ? ' g-line' : ''}`,
       colour,
@@ -205,17 +211,19 @@ export function makeTextBoxes(
       after: toRight ? pad + indent : pad,
       top: lined ? top : null,
     };
-    return { setting, words, room, rough, turns, runsOver };
+    return { look, setting, words, room, rough, turns, runsOver };
   }
 
   /** What stands in a text's box: words alone, or what puts something of its own into it. */
   function contentsOf(
     [, , value, kind, , fillAt, fillChar, hashes]: Cell,
-    { setting, words, room, rough, turns, runsOver }: Placing,
-    { width, height }: Spot,
+    { look, setting, words, room, rough, turns, runsOver }: Placing,
+    at: Spot,
     span: Span | null,
   ): string | ((node: HTMLElement) => void) {
-    const { look, h } = setting;
+    const { h, colour } = setting;
+    const pieces = hashes ? null : piecesOf(words, look);
+    const nodes = (): readonly HTMLElement[] | null => pieces && pieceNodes(pieces, colour, text);
     if (hashes) return '#'.repeat(Math.max(1, Math.floor(room / Math.max(1, measureText('#', look)))));
     if (fillAt >= 0) {
       return node => {
@@ -225,10 +233,12 @@ export function makeTextBoxes(
         node.append(run(value.slice(0, fillAt)), filled, run(value.slice(fillAt)));
       };
     }
-    if (turns) return node => turned(node, words, look, h, width, height);
+    if (turns) return node => turned(node, run(words, nodes()), words, look, h, at);
     if (h === 'fill') {
       const times = Math.floor(room / Math.max(1, measureText(value, look)));
-      return value.repeat(Math.max(1, Math.min(times, 1000)));
+      const count = Math.max(1, Math.min(times, 1000));
+      if (pieces === null) return value.repeat(count);
+      return node => node.append(...Array.from({ length: count }, () => run(words, nodes())));
     }
     const measured = kind === 'number' && room > 0 && rough > room ? measureText(words, look) : 0;
     if (measured > room) {
@@ -241,13 +251,18 @@ export function makeTextBoxes(
     }
     if (runsOver && span !== null) {
       return node => {
-        const inner = run(words);
+        const inner = run(words, nodes());
         const middle = (X(span.origin) + X(span.origin + 1)) / 2 - (X(span.from) + X(span.to + 1)) / 2;
         inner.style.transform = `translateX(${px(middle)})`;
         node.append(inner);
       };
     }
-    return words;
+    if (pieces === null) return words;
+    return node => {
+      const inner = run(words, nodes());
+      inner.classList.add('g-rich');
+      node.append(inner);
+    };
   }
 
   function emptyBox(setting: Setting, at: Spot): HTMLElement {

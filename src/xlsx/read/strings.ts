@@ -46,6 +46,7 @@ function runOf(text: string, { start, end }: Region): RichRun {
   const own = regionOf(text, properties, end);
   const child = (local: string): TagRecord | null => findTag(text, local, own.start, own.end);
   const underline = child('u');
+  const raised = attr(child('vertAlign'), 'val');
   return {
     text: words,
     inherits: false,
@@ -56,6 +57,7 @@ function runOf(text: string, { start, end }: Region): RichRun {
     size: numberAttr(child('sz'), 'val') || null,
     font: attr(child('rFont'), 'val'),
     color: colourOf(child('color'), false),
+    ...(raised !== null && raised !== 'baseline' && { vertAlign: raised }),
   };
 }
 

@@ -320,6 +320,8 @@ export type RichRun = {
   readonly size?: number | null;
   readonly font?: string | null;
   readonly color?: FileColour | null;
+  /** "superscript" or "subscript"; missing for a stretch on the line. */
+  readonly vertAlign?: string;
 };
 
 export type SharedStrings = {
