@@ -1,6 +1,6 @@
 /**
- * Makes src/xlsx/display/digits.json: the widest digit of the fonts that workbooks have as their standard font, as a
- * share of the em. Most come from free fonts cut to the same measures, the others from the widths that Excel stored in
+ * Makes src/xlsx/display/digits.json: the widest digit of the fonts that workbooks have as their standard font, and the
+ * per cent sign where it is known, as shares of the em. Most come from free fonts cut to the same measures, the others from the widths that Excel stored in
  * real workbooks or from the fonts' published measures.
  *
  *   node scripts/digits.ts
@@ -33,16 +33,19 @@ const widest = (file: string): number => {
   return Math.max(...Array.from('0123456789', digit => advance(digit) ?? 0));
 };
 
+const signOf = (file: string): number => installedFont(file).advance('%') ?? 0;
+
 const em = (GLYPHS.size * GLYPHS.dpi) / 72;
 const fonts = [
-  [GLYPHS.font, GLYPHS.glyphs.get('0')! / em, 'measured'],
-  ...TWINS.map(([name, file]) => [name, widest(file), 'computed']),
+  [GLYPHS.font, GLYPHS.glyphs.get('0')! / em, 'measured', GLYPHS.glyphs.get('%')! / em],
+  ...TWINS.map(([name, file]) => [name, widest(file), 'computed', signOf(file)]),
   ...PUBLISHED.map(([name, units]) => [name, units / 2048, 'published']),
 ] as const;
 
-const lines = fonts.map(([name, digit, source]) => {
-  const share = Math.round(Number(digit) * 1e5) / 1e5;
-  return `    ${JSON.stringify(name)}: { "digit": ${share}, "source": "${source}" }`;
+const share = (width: number | string): number => Math.round(Number(width) * 1e5) / 1e5;
+const lines = fonts.map(([name, digit, source, percent]) => {
+  const sign = percent === undefined ? '' : ` "percent": ${share(percent)},`;
+  return `    ${JSON.stringify(name)}: { "digit": ${share(digit)},${sign} "source": "${source}" }`;
 });
 writeFileSync(
   new URL('../src/xlsx/display/digits.json', import.meta.url),

@@ -122,10 +122,10 @@ function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry
       px = 0;
       for (let at = merged.left; at <= merged.right; at++) px += colPx(at);
     }
-    const sizePt = (looks[s] ?? looks[0])?.font.size ?? 11;
-    const key = `${px} ${sizePt}`;
+    const { size: sizePt = 11, name: font = null } = (looks[s] ?? looks[0])?.font ?? {};
+    const key = `${px} ${sizePt} ${font}`;
     let width = known.get(key);
-    if (width === undefined) known.set(key, (width = cellWidth(px, { dpr, sizePt })));
+    if (width === undefined) known.set(key, (width = cellWidth(px, { dpr, sizePt, font })));
     return width;
   };
 }

@@ -74,6 +74,10 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
   const between = (r: number, of: readonly Border[], i: number): Line | null =>
     joined(r, columns[i]!, r, columns[i + 1]!) ? null : stronger(of[i]?.right ?? null, of[i + 1]?.left ?? null);
 
+  /** The lines down that meet after a column, above and below its lower edge. */
+  const linesDownAfter = (i: number): readonly Line[] =>
+    [between(row, borders, i), between(next, under, i)].filter(line => line !== null);
+
   const edges: Edge[] = [];
   const across = (lineOf: (i: number) => Line | null, topOf: (line: Line) => number): void => {
     for (let i = start; i < count; ) {
@@ -81,12 +85,13 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
       let end = i + 1;
       while (end < count && same(lineOf(end), line)) end++;
       if (line !== null) {
-        // From where the lines down at its start begin, so that corners close.
-        const corner = i === 0 ? [] : [between(row, borders, i - 1), between(next, under, i - 1)];
+        // From where the lines down at its start begin to where those at its end do, so that corners close.
+        const corner = i === 0 ? [] : linesDownAfter(i - 1);
         const goesOn = i === start && hasLead && same(lineOf(0), line);
-        const before = goesOn ? 0 : Math.max(hair, ...corner.map(met => (met ? thick(met) - past(met) : 0)));
+        const before = goesOn ? 0 : Math.max(hair, ...corner.map(met => thick(met) - past(met)));
+        const after = Math.max(0, ...linesDownAfter(end - 1).map(past));
         const from = left(columns[i]!) - before;
-        const length = left(columns[end - 1]! + 1) - from;
+        const length = left(columns[end - 1]! + 1) + after - from;
         edges.push({ left: from, top: topOf(line), length, down: false, thick: thick(line), line });
       }
       i = end;

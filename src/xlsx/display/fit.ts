@@ -2,9 +2,11 @@
  * How much room a cell has for its value, and how wide a text is there. A number drawn in General gives up digits, and
  * a value turns into "####", by these widths.
  *
- * They were measured at one size on one screen and are scaled from there; characters nobody measured count as digits.
+ * They were measured in one font, at one size on one screen, and are scaled from there; characters nobody measured count as
+ * digits. Digits are about as wide in every font, the per cent sign is not: it is as wide as the cell's own font says.
  */
 import type { CellWidth } from '../numbers/types.ts';
+import digits from './digits.json' with { type: 'json' };
 import table from './glyphs.json' with { type: 'json' };
 import type { GlyphWidths } from './types.ts';
 
@@ -21,21 +23,37 @@ export const GLYPHS = {
 
 export type WidthModel = Pick<CellWidth, 'measure' | 'digit'>;
 
-/** Width models by scale. They depend on nothing else, so they are kept for the run; a file may name any size, hence the bound. */
-const models = new Map<number, WidthModel>();
+/** The per cent sign's width by font, in device pixels as the table counts them. */
+const PERCENT: ReadonlyMap<string, number> = new Map(
+  Object.entries(digits.fonts).flatMap(([name, font]) =>
+    'percent' in font ? [[name.toLowerCase(), (font.percent * GLYPHS.size * GLYPHS.dpi) / 72] as const] : [],
+  ),
+);
+
+/**
+ * Width models by scale and per cent sign. They depend on nothing else, so they are kept for the run; a file may name any
+ * size, hence the bound.
+ */
+const models = new Map<string, WidthModel>();
 const MOST_MODELS = 200;
 
-export function widthModel({ dpr = 1, sizePt = GLYPHS.size }: Scale = {}): WidthModel {
+export function widthModel({ dpr = 1, sizePt = GLYPHS.size, font }: Scale = {}): WidthModel {
   const scale = ((dpr * 96) / GLYPHS.dpi) * ((sizePt || GLYPHS.size) / GLYPHS.size);
-  let model = models.get(scale);
+  const percent = PERCENT.get(font?.toLowerCase() ?? '') ?? GLYPHS.glyphs.get('%')!;
+  const key = `${scale} ${percent}`;
+  let model = models.get(key);
   if (model === undefined) {
     if (models.size >= MOST_MODELS) models.clear();
-    models.set(scale, (model = modelAt(scale)));
+    models.set(key, (model = modelAt(scale, new Map(GLYPHS.glyphs).set('%', percent))));
   }
   return model;
 }
 
-export type Scale = { readonly dpr?: number | undefined; readonly sizePt?: number | undefined };
+export type Scale = {
+  readonly dpr?: number | undefined;
+  readonly sizePt?: number | undefined;
+  readonly font?: string | null | undefined;
+};
 
 /**
  * Scaled widths are a little off, and so is a column that was fitted on a screen of another scale. A date that fits there
@@ -43,10 +61,10 @@ export type Scale = { readonly dpr?: number | undefined; readonly sizePt?: numbe
  */
 const LENIENCE = 0.96;
 
-function modelAt(scale: number): WidthModel {
-  const widths = new Map(Array.from(GLYPHS.glyphs, ([char, width]) => [char, Math.round(width * scale)]));
+function modelAt(scale: number, glyphs: GlyphWidths): WidthModel {
+  const widths = new Map(Array.from(glyphs, ([char, width]) => [char, Math.round(width * scale)]));
   const digit = widths.get('0')!;
-  const exactDigit = GLYPHS.glyphs.get('0')!;
+  const exactDigit = glyphs.get('0')!;
   return {
     digit,
     measure: text => {
@@ -54,7 +72,7 @@ function modelAt(scale: number): WidthModel {
       let exact = 0;
       for (const char of text) {
         width += widths.get(char) ?? digit;
-        exact += GLYPHS.glyphs.get(char) ?? exactDigit;
+        exact += glyphs.get(char) ?? exactDigit;
       }
       return scale === 1 ? width : Math.min(width, Math.floor(exact * scale * LENIENCE));
     },
@@ -64,7 +82,7 @@ function modelAt(scale: number): WidthModel {
 /** The device pixels that a text may take in a cell of so many CSS pixels. */
 export const roomFor = (widthCss: number, dpr = 1): number => Math.round(widthCss * dpr) - (7 / 1.5) * dpr;
 
-export const cellWidth = (widthCss: number, { dpr = 1, sizePt }: Scale = {}): CellWidth => ({
+export const cellWidth = (widthCss: number, { dpr = 1, sizePt, font }: Scale = {}): CellWidth => ({
   avail: roomFor(widthCss, dpr),
-  ...widthModel({ dpr, sizePt }),
+  ...widthModel({ dpr, sizePt, font }),
 });

@@ -31,6 +31,12 @@ test('a cell has room for as many digits as Excel draws there', () => {
     const { avail, measure } = cellWidth(px, { sizePt });
     assert.equal(measure(text) <= avail, fits, text);
   }
+  // A per cent sign is as wide as the font says: in Calibri there is room where Aptos Narrow has none.
+  const half = (name: string): boolean => {
+    const { avail, measure } = cellWidth(40, { font: name });
+    return measure('12.5%') <= avail;
+  };
+  assert.deepEqual([half('Calibri'), half('Aptos Narrow')], [true, false]);
   // Characters nobody measured count as digits, one for each code point.
   assert.equal(wide.measure('é"😀'), 33);
 });
