@@ -104,6 +104,49 @@ test('two cells share one border, a merged area has none inside', () => {
   assert.equal(pathsOf(edges).size, 2, 'one drawing a colour');
 });
 
+test('borders of any thickness that meet leave no corner open', () => {
+  const line = (width: number) => (width === 0 ? null : ({ width, line: 'solid', color: '#000000' } as const));
+  const none = { left: null, right: null, top: null, bottom: null };
+  const widths = [0, 1, 2, 3];
+  for (const [up, down, left, right] of widths.flatMap(a =>
+    widths.flatMap(b => widths.flatMap(c => widths.map(d => [a, b, c, d] as const))),
+  )) {
+    const rows = [
+      [{ ...none, right: line(up), bottom: line(left) }, { ...none, bottom: line(right) }, none],
+      [{ ...none, right: line(down) }, none, none],
+      [none, none, none],
+    ];
+    const drawn = [0, 1].flatMap(at =>
+      edgesOf({
+        row: at + 1,
+        next: at + 2,
+        columns: [1, 2, 3],
+        hasLead: false,
+        isFirst: false,
+        borders: rows[at]!,
+        under: rows[at + 1]!,
+        mergeAt: () => null,
+        left: col => (col - 1) * 20,
+        height: 20,
+        dpr: 1,
+      }).map(edge => ({ ...edge, top: edge.top + at * 20 })),
+    );
+    const holds = (x: number, y: number): boolean =>
+      drawn.some(({ left, top, length, thick, down }) => {
+        const [w, h] = down ? [thick, length] : [length, thick];
+        return x >= left && x < left + w && y >= top && y < top + h;
+      });
+    // The square in which the thickest lines cross; a thick line's last pixel lies past the edge.
+    const [across, along] = [Math.max(up, down), Math.max(left, right)];
+    const from = (width: number): number => (width === 3 ? -2 : -width);
+    for (let x = from(across); across > 0 && x < from(across) + across; x++) {
+      for (let y = from(along); along > 0 && y < from(along) + along; y++) {
+        assert.ok(holds(20 + x, 20 + y), `${[up, down, left, right]} at ${x}, ${y}`);
+      }
+    }
+  }
+});
+
 test('colours, tick boxes and fonts', () => {
   assert.deepEqual(
     [mixWhite('#638EC6', 0.847), mixWhite('red', 0.5), mixWhite('#fff', 0.5)],

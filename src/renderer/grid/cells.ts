@@ -50,6 +50,9 @@ type Drawing = {
  */
 const TOGETHER = 32;
 
+/** A merged area of more lines is drawn with plain gridlines. */
+const MOST_LINES = 500;
+
 export type PaneView = {
   readonly node: HTMLElement;
   /** What scrolling moves as a whole. */
@@ -261,7 +264,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     });
     const grounds = makeGrounds();
     const drawn = { row, height: heightOf(row), from, to, columns, shown, grounds };
-    drawBoxes(pane, strip, { ...drawn, below, inside });
+    drawBoxes(pane, strip, { ...drawn, next, below, inside });
     drawWarnings(pane, strip, drawn);
     drawTexts(pane, strip, { ...drawn, spans });
     if (plainly) drawGrounds(strip, grounds.all());
@@ -310,9 +313,19 @@ export function makeCells(state: GridState, tools: CellTools) {
     readonly grounds: ReturnType<typeof makeGrounds>;
   };
 
-  type RowBoxes = RowDrawn & { readonly below: readonly (Cell | null)[]; readonly inside: ReadonlySet<number> };
+  type RowBoxes = RowDrawn & {
+    readonly next: number;
+    readonly below: readonly (Cell | null)[];
+    readonly inside: ReadonlySet<number>;
+  };
+  /** The fill seen at a place: all over a merged area it is that of its first cell. */
+  function fillAt(cell: Cell | null, row: number, col: number): string | null {
+    const area = state.merges.length === 0 ? null : state.mergeAt(row, col);
+    return fillOf(area === null ? cell : rows.drawnCell(area.top, area.left));
+  }
+
   function drawBoxes({ baseX }: PaneView, strip: Strip, drawn: RowBoxes): void {
-    const { row, height, columns, shown, below, inside, grounds } = drawn;
+    const { row, next, height, columns, shown, below, inside, grounds } = drawn;
     const { gridlines } = state.view!.layout;
     const hair = Math.max(1, Math.floor(scale)) / scale;
     for (let i = 0; i < columns.length - 1; i++) {
@@ -325,8 +338,9 @@ export function makeCells(state: GridState, tools: CellTools) {
       const fill = fillOf(cell);
       // A gridline gives way to the fill that begins at it.
       const lines = gridlines && fill === null;
-      const right = lines && !inside.has(col) ? (fillOf(shown[i + 1] ?? null) ?? '') : null;
-      const bottom = lines ? (fillOf(below[i]!) ?? '') : null;
+      const after = columns[i + 1]!;
+      const right = lines && !inside.has(col) ? (fillAt(shown[i + 1] ?? null, row, after) ?? '') : null;
+      const bottom = lines ? (fillAt(below[i]!, next, col) ?? '') : null;
       const left = X(col) - baseX;
       const width = widthOf(col);
       if (plainly && !boxes.isMarked(cell, row, col)) {
@@ -336,7 +350,7 @@ export function makeCells(state: GridState, tools: CellTools) {
         if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
         continue;
       }
-      const corner = fillOf(below[i + 1] ?? null) ?? (bottom || right || '');
+      const corner = fillAt(below[i + 1] ?? null, next, after) ?? (bottom || right || '');
       const before = strip.boxAt.get(col) ?? null;
       const box = position(cell, { row, col, left, width, height }, { right, bottom, corner }, before);
       replace(strip.boxes, before, box);
@@ -484,16 +498,37 @@ export function makeCells(state: GridState, tools: CellTools) {
     return part;
   }
 
+  /** A merged area's gridlines, which give way to the fills that begin at them, cell by cell. */
+  function linesRound({ top, left, bottom, right }: Area, at: Spot): ReadonlyMap<string, string> {
+    const hair = Math.max(1, Math.floor(scale)) / scale;
+    const grounds = makeGrounds();
+    const fillOver = (row: number, col: number): string => fillAt(rows.drawnCell(row, col), row, col) ?? '';
+    const [after, below] = [geometry.colAfter(right), geometry.rowAfter(bottom)];
+    // Along so many lines nobody looks at each.
+    const few = bottom - top < MOST_LINES && right - left < MOST_LINES;
+    for (const row of few ? geometry.rowsShown(top, bottom) : []) {
+      grounds.add(fillOver(row, after), at.left + at.width - hair, Y(row) - Y(top), hair, heightOf(row));
+    }
+    for (const col of few ? geometry.colsShown(left, right) : []) {
+      grounds.add(fillOver(below, col), at.left + X(col) - X(left), at.height - hair, widthOf(col), hair);
+    }
+    if (!few) {
+      grounds.add('', at.left + at.width - hair, 0, hair, at.height);
+      grounds.add('', at.left, at.height - hair, at.width, hair);
+    }
+    return grounds.all();
+  }
+
   function drawMerged(pane: PaneView, strip: Strip, area: Area, height: number): void {
     const left = X(area.left) - pane.baseX;
     const width = X(area.right + 1) - X(area.left);
     const cell = rows.drawnCell(area.top, area.left);
-    const line = state.view!.layout.gridlines && fillOf(cell) === null ? '' : null;
     const at: Spot = { row: area.top, col: area.left, left, width, height };
     const boxBefore = strip.boxAt.get(area.left) ?? null;
-    const box = position(cell, at, { right: line, bottom: line, corner: '' }, boxBefore);
+    const box = position(cell, at, { right: null, bottom: null, corner: '' }, boxBefore);
     replace(strip.boxes, boxBefore, box);
     strip.boxAt.set(area.left, box);
+    drawGrounds(strip, state.view!.layout.gridlines && fillOf(cell) === null ? linesRound(area, at) : new Map());
     const textBefore = strip.textAt.get(area.left) ?? null;
     const shows = width > 0 && cell !== null && (cell[2] !== '' || cell[7]);
     const text = shows ? textBox(cell, at, null, textBefore) : null;
@@ -505,6 +540,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     }
     if (strip.textAt.size > 0 && !strip.texts.isConnected) pane.texts.append(strip.texts);
     strip.cells = rows.cellsOfRow(area.top);
+    strip.next = rows.cellsOfRow(area.bottom + 1);
   }
 
   function drop(strips: PaneView['strips'], key: number | Area): void {
@@ -544,7 +580,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       if (height <= 0 || X(area.right + 1) <= X(area.left)) continue;
       wanted.add(area);
       const before = strips.get(area);
-      if (before?.cells === rows.cellsOfRow(area.top)) continue;
+      if (before?.cells === rows.cellsOfRow(area.top) && before.next === rows.cellsOfRow(area.bottom + 1)) continue;
       const strip = before ?? newStrip(pane);
       stand(pane, strip, area.top, height);
       drawMerged(pane, strip, area, height);

@@ -428,6 +428,46 @@ test('a text keeps its several looks where it wraps, turns and runs over, and is
   assert.ok(over!.up && wrapped!.lines > 1 && wrapped!.words <= 64 && turned!.tall, JSON.stringify([wrapped, turned]));
 });
 
+test('the gridlines of joined cells give way to fills, and money stands beside an icon', async () => {
+  const [plain] = sheet().looks;
+  const icon = { ...plain!, icon: { set: '3Arrows', index: 0 } };
+  const cells = new Map<string, Cell>([
+    ['2:2', cell(2, 0, 'Joined', 'text')],
+    ['2:4', cell(4, 1, '', 'blank')],
+    ['5:1', cell(1, 1, 'Filled', 'text')],
+    ['7:1', [1, icon, '$ 5.00', 'number', null, 1, ' ', false]],
+  ]);
+  const merges = [
+    [2, 2, 3, 3],
+    [5, 1, 6, 2],
+  ] as const;
+  await page.show(sheet({ cell: (row, col) => cells.get(`${row}:${col}`) ?? null, layout: { merges } }));
+  const seen = await page.run(`(() => {
+    const cells = document.querySelector('.g-main').getBoundingClientRect();
+    const at = node => {
+      const { left, top, right, bottom } = node.getBoundingClientRect();
+      return [left - cells.left, top - cells.top, right - cells.left, bottom - cells.top];
+    };
+    const strip = ref => document.querySelector('.g-main .g-cell[data-ref="' + ref + '"]').parentElement;
+    const above = document.querySelector('.g-main .g-cell[data-ref="B4"]');
+    return [
+      [...strip('B2').querySelectorAll('path')].map(path => [path.getAttribute('fill'), ...at(path)]),
+      strip('A5').querySelectorAll('path').length,
+      getComputedStyle(above).borderBottomColor,
+      at(document.querySelector('.g-txt[data-ref="A7"] .g-run'))[0] >= at(document.querySelector('.g-icon'))[2],
+    ];
+  })()`);
+  assert.deepEqual(seen, [
+    [
+      ['#DDEBF7', 191, 20, 192, 40],
+      [null, 64, 40, 192, 60],
+    ],
+    0,
+    'rgb(221, 235, 247)',
+    true,
+  ]);
+});
+
 test('what scrolling left on screen is what a fresh drawing shows', async () => {
   const words = (row: number, col: number): Cell | null => {
     if ((row * 7 + col * 3) % 5 > 2) return null;

@@ -12,6 +12,8 @@ import type { Cell, DrawnLook, GridState, Look } from './types.ts';
 /** An angle as the file has it (0 to 90 up, 91 to 180 down, 255 letters under each other) in degrees up. */
 const degreesUp = (rotation: number): number => (rotation > 90 ? 90 - rotation : rotation);
 const STACKED = 255;
+/** What an icon takes of its cell, at 100%. */
+const ICON = 18;
 /** Placings whose line stands in its box by itself; the others need the browser's flexible boxes, which cost twice as much. */
 const LINED: ReadonlySet<string> = new Set(['left', 'center', 'right']);
 /** Turned texts whose lines run straight up or down. */
@@ -185,11 +187,14 @@ export function makeTextBoxes(
     // Excel breaks texts only; a number's digits stay together.
     const wraps = align.wrap && !formula && kind !== 'number';
 
-    const icon = typeof style === 'object' && style.icon !== undefined && h === 'left';
-    const indent = icon ? z(18) : formula ? 0 : z(align.indent * INDENT);
+    const hasIcon = typeof style === 'object' && style.icon !== undefined;
+    const icon = hasIcon && h === 'left';
+    const indent = icon ? z(ICON) : formula ? 0 : z(align.indent * INDENT);
+    // Nothing is drawn over an icon, not the money sign at the cell's edge either.
+    const iconRoom = hasIcon && !icon && (fillAt >= 0 || h === 'right') ? z(ICON) : 0;
     // Made smaller, a text keeps the breaks it has at 100%.
     const pad = wraps ? Math.min(PAD, z(PAD)) : PAD;
-    const room = width - 2 * pad - indent;
+    const room = width - 2 * pad - indent - iconRoom;
     const toRight = h === 'right';
 
     const words = wraps || !value.includes('\n') ? value : value.replace(/\r?\n/g, ' ');
@@ -207,7 +212,7 @@ export function makeTextBoxes(
       h: hashes ? 'center' : h,
       classes: `${span === null ? ' g-merged' : ''}${wraps ? ' g-wrap' : ''}${(fits && !runsOver) || slants ? '' : ' g-cut'}${lined ? ' g-line' : ''}`,
       colour,
-      before: toRight ? pad : pad + indent,
+      before: (toRight ? pad : pad + indent) + iconRoom,
       after: toRight ? pad + indent : pad,
       top: lined ? top : null,
     };
