@@ -25,7 +25,7 @@ const SCRIPT = `
 import '${grid}/index.ts';
 import './frame.css';
 import '${grid}/grid.css';
-const NAMES = ['onSelect', 'onEdit', 'onResize', 'onFit', 'onContext', 'onKey', 'onPoint', 'onFill', 'onMove',
+const NAMES = ['onSelect', 'onEdit', 'onResize', 'onFit', 'onResizeRow', 'onFitRow', 'onContext', 'onKey', 'onPoint', 'onFill', 'onMove',
   'onOutline', 'onThing', 'onTick', 'onSplitMoved', 'onZoomWheel'];
 globalThis.told = [];
 globalThis.pointing = false;

@@ -20,7 +20,9 @@ import {
   editTextOf,
   jumpFrom,
   lastCellOf,
+  linkAt,
   pictureAt,
+  placeNamed,
   regionAround,
   resolveFonts,
   sheetRows,
@@ -186,6 +188,11 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
     cell: (_id, index, ref) => cellDetail(view.shown(), Number(index), String(ref)),
     jump: (_id, index, row, col, dir) => jumpFrom(view.shown(), Number(index), Number(row), Number(col), dir as 'up'),
     region: (_id, index, row, col) => regionAround(view.shown(), Number(index), Number(row), Number(col)),
+    placeNamed: (_id, index, words) => placeNamed(view.shown(), Number(index), String(words)),
+    openLink: (_id, index, ref) => ({
+      opened: false,
+      ...(linkAt(view.shown(), Number(index), String(ref)) as { readonly internal: string } | null),
+    }),
     lastCell: (_id, index) => lastCellOf(view.shown(), Number(index)),
     totals: (_id, index, ref) => readThrough(totalsOf(view.shown(), Number(index), area(ref))),
     checkCell: (_id, index, ref) => {

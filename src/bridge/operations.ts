@@ -69,6 +69,7 @@ import type {
   LocksView,
   MacroPlace,
   MacrosView,
+  NamedPlace,
   NamesView,
   NoteView,
   OpenAnswer,
@@ -485,6 +486,7 @@ export const OPERATIONS = {
   printJob: asks<OnSheet, PrintJob | Refusal>('print-job', id, index),
   savePdf: asks<OnSheet, PdfAnswer>('save-pdf', id, index),
   print: asks<OnSheet, PrintAnswer>('print', id, index),
+  placeNamed: asks<[...OnSheet, words: string], NamedPlace>('place-named', id, index, cut(text, 500)),
   find: asks<[id: BookId, query: string], { hits: readonly FindHit[]; more: boolean }>('find', id, cut(text, 255)),
 } as const;
 

@@ -366,6 +366,11 @@ export type ChartAnswer =
 /** The foot's strip for a block; sum and average are null when they cannot be said. */
 export type Totals = { readonly count: number; readonly sum: string | null; readonly average: string | null };
 
+/** Where a typed or linked place lies: its tab position and its cells. */
+export type NamedPlace =
+  | { readonly ok: true; readonly sheet: number; readonly area: Area }
+  | (Refusal & { /** There is such a place, on a hidden sheet. */ readonly hidden?: true });
+
 export type FindHit = Place & {
   readonly sheet: number;
   readonly sheetName: string;

@@ -2,7 +2,16 @@
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Direction, OutlineSide, WatchedCell } from '../../bridge/types.ts';
 import type { Session } from '../session/index.ts';
-import { cellDetail, chartAt, linkAt, pictureAt, resolveFonts, sheetRows, sheetView } from '../sheets/index.ts';
+import {
+  cellDetail,
+  chartAt,
+  linkAt,
+  pictureAt,
+  placeNamed,
+  resolveFonts,
+  sheetRows,
+  sheetView,
+} from '../sheets/index.ts';
 import type { Reading } from '../slices.ts';
 import {
   blockIn,
@@ -151,6 +160,10 @@ export function sheetHandlers(shell: Shell) {
       const on = at(id, index);
       const block = blockIn(range);
       return on === null || block === null ? null : read('totals', on.book, () => on.book.totals(on.i, block), null);
+    },
+    placeNamed: (id, index, words) => {
+      const on = at(id, index);
+      return on === null ? NOT_OPEN : placeNamed(on.book.prep, on.i, textIn(words));
     },
     // An empty text finds nothing, and ends a search that is under way.
     find: (id, query) => {

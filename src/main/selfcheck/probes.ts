@@ -175,7 +175,7 @@ export type CellBarReading = {
 
 export const READ_CELLBAR = probe(`
   return {
-    ref: text('cellbar-ref'),
+    ref: $('cellbar-ref').value,
     text: text('cellbar-text'),
     extra: text('cellbar-extra'),
     linkButton: !$('open-link').hidden,

@@ -166,6 +166,16 @@ function resizeColumn(col: number, chars: number): void {
   void change(({ book, sheet }) => qor.width(book, sheet, from, to, chars), 'That width could not be set.');
 }
 
+/** A heading's edge speaks for every chosen row when its own is one of them. Whole columns choose no row. */
+function changeEdgeRows(row: number, to: RowsChange): void {
+  const { top, bottom, whole } = gridOf().range();
+  const [from, end] = whole !== 'cols' && row >= top && row <= bottom ? [top, bottom] : [row, row];
+  void change(
+    ({ book, sheet }) => qor.rowsChange(book, sheet, `A${from}:A${end}`, to),
+    'That height could not be set.',
+  );
+}
+
 // --- The look copied from cell to cell -----------------------------------------------------------------------------
 
 function endCopyLook(): void {
@@ -236,6 +246,12 @@ export const cellsFeature: Feature = {
       ...(answers('autofill') ? { onFill: (request: FillRequest) => void fillOut(request) } : {}),
       ...(answers('fitCols') ? { onFit: fitEdge } : {}),
       ...(answers('width') ? { onResize: resizeColumn } : {}),
+      ...(answers('rowsChange')
+        ? {
+            onResizeRow: (row: number, height: number) => changeEdgeRows(row, { height }),
+            onFitRow: (row: number) => changeEdgeRows(row, { fit: true }),
+          }
+        : {}),
     };
   },
   follows: {

@@ -11,6 +11,7 @@ import { shownNow } from './current.ts';
 import { $, el } from './elements.ts';
 import { showFormat } from './formatbar.ts';
 import { COLOURS, colouredRefs } from './formula.ts';
+import { showName } from './namebox.ts';
 import { note } from './note.ts';
 import { hidePickArrow, showPickArrow } from './picklist.ts';
 import { gridNow } from './sheetgrid.ts';
@@ -119,7 +120,7 @@ function stopAdding(): void {
 export function describe(chosen: GridSelection): void {
   const { book, sheet, sheetView, thing } = state;
   if (book === null || sheet === null || sheetView === null) return;
-  $('cellbar-ref').textContent = thing ? thing.name || 'Picture or shape' : chosen.rangeRef || chosen.ref;
+  showName(thing ? thing.name || 'Picture or shape' : chosen.rangeRef || chosen.ref);
   const extra = extraWords(chosen);
   $('cellbar-extra').textContent = extra;
   $('cellbar-extra').title = extra;

@@ -12,6 +12,7 @@ import { formatFeature } from './formatbar.ts';
 import { linesFeature } from './linesmenu.ts';
 import { linksFeature } from './links.ts';
 import { menusFeature } from './menus.ts';
+import { nameBoxFeature } from './namebox.ts';
 import { outlineFeature } from './outline.ts';
 import { pageMapFeature } from './pagemap.ts';
 import { passwordsFeature } from './passwords.ts';
@@ -55,6 +56,7 @@ export const FEATURES: readonly Feature[] = [
   cellsFeature,
   pickFeature,
   chosenFeature,
+  nameBoxFeature,
   totalFeature,
   savingFeature,
   undoFeature,

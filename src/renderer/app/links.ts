@@ -19,27 +19,22 @@ export function cellOf(place: string): Cell | null {
 
 const refuse = (why: string): void => note(why, { tone: 'refused' });
 
-/** What a name stands for, without its "="; null when the workbook has no such name. */
-async function meant({ bookId }: ShownBook, name: string): Promise<string | null> {
-  const answer = answers('names') ? await qor.names(bookId) : null;
-  const found = answer?.ok ? answer.names.find(one => one.name.toLowerCase() === name.toLowerCase()) : undefined;
-  return found ? found.text.replace(/^=/, '') : null;
-}
-
 async function goToPlace(book: ShownBook, linked: string): Promise<void> {
   const here = cellOf(linked);
   if (here && state.sheet !== null) {
     await goTo(state.sheet, here.row, here.col);
     return;
   }
-  const still = shownNow('book');
-  const place = linked.includes('!') ? linked : await meant(book, linked);
-  if (!still()) return;
-  if (place === null) {
-    refuse(`This link goes to "${linked}", which is neither a cell nor one of this workbook's names now.`);
+  if (!linked.includes('!')) {
+    const still = shownNow('book');
+    const named = answers('placeNamed') ? await qor.placeNamed(book.bookId, state.sheet ?? 0, linked) : null;
+    if (!still()) return;
+    if (named?.ok) await goTo(named.sheet, named.area.top, named.area.left);
+    else if (named?.hidden) refuse(named.why);
+    else refuse(`This link goes to "${linked}", which is neither a cell nor one of this workbook's names now.`);
     return;
   }
-  const [, quoted, plain, cells] = /^(?:'((?:[^']|'')+)'|([^!]+))!(.+)$/.exec(place) ?? [];
+  const [, quoted, plain, cells] = /^(?:'((?:[^']|'')+)'|([^!]+))!(.+)$/.exec(linked) ?? [];
   const cell = cellOf(cells ?? '');
   if (!cell) return;
   const name = quoted?.replaceAll("''", "'") ?? plain!;

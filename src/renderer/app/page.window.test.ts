@@ -1,6 +1,8 @@
 /** The page driven as a person drives it, over a workbook changed by the engine itself. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { sheetXml } from '../../../test/book.ts';
+import { bookBytes } from '../../../test/package.ts';
 import { openPage, type PageOptions, pageBook } from '../../../test/pagewindow.ts';
 import type { LockAnswer, OpenAnswer } from '../../bridge/types.ts';
 
@@ -154,6 +156,61 @@ test('formats follow the chosen cell, one after another, and a refusal leaves th
   await page.until(`!document.getElementById('edit-note').hidden`);
   assert.equal(await page.text('#edit-note-text'), refusal);
   assert.notEqual(await page.run(`document.getElementById('fmt-size').value`), '36');
+});
+
+test('the Name Box and links go to cells, blocks, whole lines and names, and say where none is', async t => {
+  const names =
+    '<definedName name="Costs">Notes!$B$2:$C$4</definedName><definedName name="Away">Kept!$A$1</definedName>';
+  const link = '<hyperlinks><hyperlink ref="A1" location="Costs"/></hyperlinks>';
+  const page = await openPage({
+    bytes: bookBytes({
+      sheets: { Budget: sheetXml({ A1: 'Go' }, link), Notes: sheetXml({ A1: 1 }), Kept: sheetXml({ A1: 1 }) },
+      parts: {
+        'xl/workbook.xml': `<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="Budget" sheetId="1" r:id="rId1"/><sheet name="Notes" sheetId="2" r:id="rId2"/><sheet name="Kept" sheetId="3" state="hidden" r:id="rId3"/></sheets><definedNames>${names}</definedNames></workbook>`,
+      },
+    }),
+  });
+  t.after(page.close);
+  await page.press('#open-workbook');
+  await page.until('__calvora.sheetView && __calvora.grid.visible');
+  const box = `document.getElementById('cellbar-ref')`;
+  const chosen = (): Promise<unknown> =>
+    page.run(`[__calvora.sheetView.name, __calvora.grid.range().name, ${box}.value]`);
+
+  for (const [typed, sheet, range] of [
+    ['b7', 'Budget', 'B7'],
+    ['$B$2:D9', 'Budget', 'B2:D9'],
+    ['A:A', 'Budget', 'A:A'],
+    ['Notes!a1', 'Notes', 'A1'],
+    ['zz900', 'Notes', 'ZZ900'],
+    ['costs', 'Notes', 'B2:C4'],
+  ] as const) {
+    await page.press('#cellbar-ref');
+    await page.window.driver.type(typed);
+    await page.key('Enter');
+    await page.until(`document.activeElement.id === 'grid'`);
+    assert.deepEqual(await chosen(), [sheet, range, range], typed);
+  }
+  assert.ok(!page.asked.some(([name]) => name === 'type'), 'nothing lands in a cell');
+
+  for (const [typed, why] of [
+    ['nowhere', 'There is no cell, block or name called "nowhere" in this workbook.'],
+    ['Away', '"Away" lies on the sheet "Kept", which is hidden. Show that sheet first.'],
+  ] as const) {
+    await page.press('#cellbar-ref');
+    await page.window.driver.type(typed);
+    await page.key('Enter');
+    await page.until(`document.getElementById('edit-note-text').textContent === ${JSON.stringify(why)}`);
+    assert.equal(await page.run(`${box}.value`), typed, 'what was typed stays');
+    await page.key('Escape');
+    assert.equal(await page.run(`document.activeElement.id + ${box}.value`), 'gridB2:C4');
+  }
+
+  await page.press('#sheet-line [data-index="0"]');
+  await page.until(`__calvora.sheetView?.name === 'Budget'`);
+  await page.pressCell(1, 1);
+  await page.press('#open-link');
+  await page.until(`__calvora.sheetView?.name === 'Notes' && __calvora.grid.selected().ref === 'B2'`);
 });
 
 test('the boxes of the tools send what was typed', async t => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { charsOf, pxOf } from './columnedge.ts';
 import { pressOf } from './keys.ts';
+import { charsOf, pointsOf, pxOf } from './lineedges.ts';
 import { draggedBox, filledTo, movedBy } from './mouse.ts';
 import { linesHeld, nearestLines } from './parting.ts';
 import type { Area } from './types.ts';
@@ -37,6 +37,18 @@ test('a column’s width counts whole characters of the screen’s scale', () =>
   assert.equal(pxOf(8, { digit: 11, padding: 7, dpr: 1.5 }), 95 / 1.5);
 });
 
+test('a row’s height counts whole pixels of the screen’s scale, in points', () => {
+  const cases = [
+    [20, 1, 15],
+    [20.4, 1, 15],
+    [20, 1.25, 15],
+    [20.9, 1.25, 15.6],
+    [-5, 1, 0.75],
+    [9999, 1, 409],
+  ] as const;
+  for (const [height, dpr, points] of cases) assert.equal(pointsOf(height, dpr), points, `${height} at ${dpr}`);
+});
+
 test('a split let go near a line is on it', () => {
   const endOf = (lines: number): number => lines * 20;
   const held = (size: number): unknown => Object.values(linesHeld(size, endOf, 100, 1.5));
@@ -55,15 +67,30 @@ test('a split let go near a line is on it', () => {
 });
 
 test('AltGr writes, whatever it is reported as', () => {
+  const own = new Map([
+    ['Equal', '='],
+    ['Minus', '-'],
+    ['Digit2', 'é'],
+  ]);
   const press = (key: string, held: Partial<KeyboardEvent>, altGraph = false) => {
     const event = { key, ctrlKey: false, altKey: false, metaKey: false, shiftKey: false, ...held };
-    const { ctrl, alt, composes } = pressOf({ ...event, getModifierState: () => altGraph } as unknown as KeyboardEvent);
+    const { ctrl, alt, composes } = pressOf(
+      { ...event, getModifierState: () => altGraph } as unknown as KeyboardEvent,
+      own,
+    );
     return [ctrl, alt, composes];
   };
   const both = { ctrlKey: true, altKey: true };
   assert.deepEqual(press('@', both), [false, false, false]);
   assert.deepEqual(press('q', both, true), [false, false, false]);
   assert.deepEqual(press('v', both), [true, true, false]);
+  // What a key writes by itself it does not write with Ctrl and Alt: that is a command, or nothing.
+  assert.deepEqual(press('=', { ...both, code: 'Equal' }), [true, true, false]);
+  assert.deepEqual(press('+', { ...both, code: 'Equal', shiftKey: true }), [true, true, false]);
+  assert.deepEqual(press('-', { ...both, code: 'Minus' }), [true, true, false]);
+  assert.deepEqual(press('é', { ...both, code: 'Digit2' }), [true, true, false]);
+  assert.deepEqual(press('~', { ...both, code: 'Digit2' }), [false, false, false]);
+  assert.deepEqual(press('\\', { ...both, code: 'Minus' }), [false, false, false]);
   assert.deepEqual(press('c', { metaKey: true }), [true, false, false]);
   assert.deepEqual(press('Dead', {}), [false, false, true]);
 });

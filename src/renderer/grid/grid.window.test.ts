@@ -220,6 +220,10 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   await drag([right, top - 8], [right + 14, top - 8]);
   assert.deepEqual(await told('onResize'), [[5, 10]]);
 
+  const [left, bottom] = await at(4, 1, 0, 1);
+  await drag([left - 20, bottom], [left - 20, bottom + 10]);
+  assert.deepEqual(await told('onResizeRow'), [[4, 22.5]]);
+
   const { driver } = page.window;
   await driver.click(...((await at(1, 4, 0.5, -0.5)) as [number, number]));
   assert.equal(await page.run('grid.range().name'), 'D:D');
@@ -230,6 +234,37 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   assert.equal(((await told('onContext')) as { on: string }[][])[0]![0]!.on, 'cell');
   await driver.click(...((await at(3, 2, 0.5, 0.6)) as [number, number]));
   assert.deepEqual(await told('onTick'), [[{ row: 3, col: 2 }]]);
+});
+
+test('a drag held past the edge scrolls on, faster the farther out, and a page keeps the cell’s place', async () => {
+  const { driver } = page.window;
+  const holdAt = async (from: Point, x: number, y: number): Promise<unknown> => {
+    await driver.mouse({ kind: 'move', x: from[0], y: from[1] });
+    await driver.mouse({ kind: 'down', x: from[0], y: from[1] });
+    await driver.mouse({ kind: 'move', x, y });
+    await page.run('new Promise(resolve => setTimeout(resolve, 400))');
+    const range = await page.run('(({ top, left, bottom, right }) => [bottom - top, right - left])(grid.range())');
+    await driver.mouse({ kind: 'up', x, y });
+    await page.run('grid.scrollTo({ row: 1, col: 1 }); 0');
+    await page.drawn();
+    return range;
+  };
+  const start = await at(3, 3);
+  const [near] = (await holdAt(start, start[0], 705)) as [number];
+  const [far, across] = (await holdAt(start, 1300, 1100)) as [number, number];
+  assert.ok(near > 35 && far > near + 20 && across > 16, `${near} and ${far} rows, ${across} columns`);
+  const [lines] = (await holdAt([start[0] - 180, start[1]], start[0], 900)) as [number];
+  assert.ok(lines > 40, `${lines} whole rows`);
+  assert.equal(await page.run('grid.range().whole'), 'rows');
+
+  await grid('select(7, 2)');
+  const [, before] = await at(7, 2);
+  await key('PageDown');
+  const { row } = (await grid('selected()')) as { row: number };
+  assert.ok(row > 30);
+  assert.equal((await at(row, 2))[1], before);
+  await key('PageUp');
+  assert.deepEqual([await grid('selected().row'), (await at(7, 2))[1]], [7, before]);
 });
 
 test('the outline’s buttons are pressed, and choose nothing on the sheet', async () => {

@@ -30,10 +30,41 @@ type Press = {
   readonly composes: boolean;
 };
 
-/** AltGr is reported as Ctrl and Alt together, and writes signs such as "@" and "€". */
-export function pressOf(event: KeyboardEvent): Press {
+/** What each key writes by itself, by its code. */
+type KeyboardLayout = { readonly get: (code: string) => string | undefined };
+
+const USUAL_LAYOUT: KeyboardLayout = new Map([
+  ['Equal', '='],
+  ['Minus', '-'],
+  ['BracketLeft', '['],
+  ['BracketRight', ']'],
+  ['Backslash', '\\'],
+  ['Semicolon', ';'],
+  ['Quote', "'"],
+  ['Backquote', '`'],
+  ['Comma', ','],
+  ['Period', '.'],
+  ['Slash', '/'],
+  ['Space', ' '],
+]);
+
+/** With Shift, where that is another sign. */
+const SHIFTED: ReadonlyMap<string, string> = new Map(
+  Array.from('1!2@3#4$5%6^7&8*9(0)-_=+[{]}\\|;:\'",<.>/?`~'.matchAll(/(.)(.)/g), ([, plain, shifted]) => [
+    plain!,
+    shifted!,
+  ]),
+);
+
+/**
+ * AltGr is reported as Ctrl and Alt together, and writes signs such as "@" and "€": others than the key writes by itself,
+ * which is a command then.
+ */
+export function pressOf(event: KeyboardEvent, layout: KeyboardLayout = USUAL_LAYOUT): Press {
   const { key } = event;
-  const writes = key.length === 1 && !/^[a-z0-9]$/i.test(key);
+  const own = layout.get(event.code);
+  const byItself = key === own || (event.shiftKey && key === SHIFTED.get(own ?? ''));
+  const writes = key.length === 1 && !/^[a-z0-9]$/i.test(key) && !byItself;
   const altGr = event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey && writes);
   return {
     key,
@@ -107,12 +138,14 @@ export function makeKeys(state: GridState, tools: KeyTools) {
   function pageKey({ key, shift, alt }: Press): void {
     const way = key === 'PageUp' ? -1 : 1;
     const { defaultRowPx, defaultColPx } = state.view!.layout;
-    if (!alt) {
-      selecting.move(way * screenful(screen.height(), defaultRowPx), 0, { extend: shift });
-      return;
-    }
-    const from = shift ? state.far : state.sel;
-    selecting.select(from.row, from.col + way * screenful(screen.width(), defaultColPx), { extend: shift });
+    selecting.turnPage(() => {
+      if (!alt) {
+        selecting.move(way * screenful(screen.height(), defaultRowPx), 0, { extend: shift });
+        return;
+      }
+      const from = shift ? state.far : state.sel;
+      selecting.select(from.row, from.col + way * screenful(screen.width(), defaultColPx), { extend: shift });
+    }, shift);
   }
 
   function plainKey(press: Press): boolean {
@@ -154,13 +187,22 @@ export function makeKeys(state: GridState, tools: KeyTools) {
   };
 }
 
+/** The keyboard's own layout, where the browser tells it. */
+type Keyboards = { readonly keyboard?: { readonly getLayoutMap?: () => Promise<KeyboardLayout> } };
+
 export function listenToKeys(host: HTMLElement, pressKey: (press: Press) => boolean): void {
+  let layout = USUAL_LAYOUT;
+  const { keyboard } = navigator as Keyboards;
+  const told = (map: KeyboardLayout): void => {
+    if (map.get('Equal') !== undefined) layout = map;
+  };
+  keyboard?.getLayoutMap?.().then(told, () => undefined);
   host.addEventListener('keydown', event => {
     // A box that the page has put into the grid has its keys to itself.
     const target = event.target as HTMLElement;
     if (target !== host && (target.isContentEditable || target.matches('input, textarea, select'))) return;
     if (event.isComposing) return;
-    const press = pressOf(event);
+    const press = pressOf(event, layout);
     if (pressKey(press) && !press.composes) event.preventDefault();
   });
 }

@@ -3,6 +3,7 @@
  * asks for is told to the page, which decides whether it is done.
  */
 import type { Boxes } from './boxes.ts';
+import { makeDragScroll } from './dragscroll.ts';
 import type { Elements } from './elements.ts';
 import { type Geometry, MAX_COL, MAX_ROW, type Screen } from './geometry.ts';
 import type { GridSpot, Hits } from './hits.ts';
@@ -206,10 +207,13 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       dragThing(event);
       return;
     }
-    // Past the grid's edge the drag waits for the pointer to come back.
-    const { left, top, right, bottom } = host.getBoundingClientRect();
-    const outside = event.clientX < left || event.clientX > right || event.clientY < top || event.clientY > bottom;
-    const spot = outside ? null : hits.spotAt(event.clientX, event.clientY);
+    const { dragging } = state;
+    scrolling.heard(event.clientX, event.clientY, { across: dragging !== 'rows', down: dragging !== 'cols' });
+  }
+
+  /** Takes what is dragged to the cell at a point. */
+  function dragTo(clientX: number, clientY: number): void {
+    const spot = hits.spotAt(clientX, clientY);
     if (spot === null) return;
     const { far } = state;
     if (state.dragging === 'point') {
@@ -261,7 +265,10 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     options.onThing?.({ how: 'place', id, box });
   }
 
+  const scrolling = makeDragScroll({ elements, geometry, screen, selecting, schedule, follow: dragTo });
+
   function release(event: MouseEvent): void {
+    scrolling.stop();
     const { dragging, thingDrag, moveFrom, moveTo, fillTo } = state;
     if (dragging === false) return;
     state.dragging = false;

@@ -270,6 +270,25 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     }
   }
 
+  /** Goes a page on: the cell gone to stands where the one left stood on the screen. */
+  function turnPage(go: () => void, extend: boolean): void {
+    const ends = (): Place => (extend ? state.far : state.sel);
+    const before = ends();
+    const [x, y] = [screen.scrollX(), screen.scrollY()];
+    const { row, col } = before;
+    const seenRow = Y(row) >= geometry.mainY() && Y(row) < geometry.mainY() + screen.height();
+    const seenCol = X(col) >= geometry.mainX() && X(col) < geometry.mainX() + screen.width();
+    go();
+    const now = ends();
+    const across = now.col !== col && seenCol;
+    const down = now.row !== row && seenRow;
+    if (!across && !down) return;
+    // A page past the cell gone to has to be there, or the sheet could not scroll so far.
+    if (geometry.fillFrom(now.row, now.col)) layoutPanes();
+    screen.scrollTo(across ? x + X(now.col) - X(col) : null, down ? y + Y(now.row) - Y(row) : null);
+    revealSelection(now);
+  }
+
   function advance(dr: number, dc: number): void {
     const block = range();
     if (isLone(block)) {
@@ -350,6 +369,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     revealSelection,
     stepOver,
     move,
+    turnPage,
     advance,
     jumpTo,
     lastCell,

@@ -140,6 +140,9 @@ export type GridOptions = {
   /** A column's edge was dragged to so many whole characters, 1 to 255. */
   readonly onResize?: (col: number, chars: number) => void;
   readonly onFit?: (col: number) => void;
+  /** A row's edge was dragged to so many points, or double-clicked. */
+  readonly onResizeRow?: (row: number, points: number) => void;
+  readonly onFitRow?: (row: number) => void;
   readonly onContext?: (request: ContextRequest) => void;
   readonly onKey?: (request: KeyRequest) => void;
   /** True when the press was taken for a formula; the selection then stays where it is. */
@@ -415,7 +418,14 @@ export type GridState = {
   far: Place;
   whole: Whole;
   dragging: Dragging;
-  resizing: { readonly col: number; readonly startX: number; readonly width: number; chars: number } | null;
+  /** The column or row whose edge is dragged: where from, its length at 100% then, and what it has come to. */
+  resizing: {
+    readonly axis: 'col' | 'row';
+    readonly line: number;
+    readonly start: number;
+    readonly length: number;
+    count: number;
+  } | null;
   /** The animation frame a draw waits for; 0 for none. */
   raf: number;
   refs: readonly RefMark[];

@@ -258,7 +258,7 @@ test('hidden columns come back without a change to those beside them, where the 
     cols!,
     /^<cols><col min="2" max="2" width="20" customWidth="1"\/><col min="4" max="4" width="[89]\.\d+" customWidth="1"\/><\/cols>$/,
   );
-  assert.match(shown(1.25)[0], /^Excel stores a column's width .* at 125%/);
+  assert.match(shown(1.75)[0], /^Excel stores a column's width .* at 175%/);
 });
 
 test('lines put in keep the width and the format they took, whatever their neighbour is given after', () => {

@@ -20,10 +20,15 @@ test('stored widths and pixels, at the scales that were measured', () => {
   assert.deepEqual([defaultColPx(8), defaultColPx(null, 1.5)], [64, 64]);
   assert.deepEqual([storedWidth(8, calibri), storedWidth(12, calibri, 1.5)], [8.7109375, 12.6328125]);
   assert.deepEqual(
-    [storedWidth(256, calibri), storedWidth(2.5, calibri), storedWidth(8, calibri, 1.25)],
+    [storedWidth(256, calibri), storedWidth(2.5, calibri), storedWidth(8, calibri, 1.75)],
     [null, null, null],
   );
-  assert.deepEqual([defaultStoredWidth(null, calibri), defaultStoredWidth(8, calibri, 1.5)], [9.140625, 8.7265625]);
+  // What Excel's own files have as the default width, saved on screens of 100%, 125% and 150%.
+  assert.deepEqual(
+    [1, 1.25, 1.5].map(scale => defaultStoredWidth(8, calibri, scale)),
+    [9.140625, 8.88671875, 8.7265625],
+  );
+  assert.equal(storedWidth(8, calibri, 2), 8.59765625);
   assert.equal(columnChars(12.6328125, 1.5), 12);
   assert.equal(rowPx(15), 20);
 });
@@ -45,7 +50,7 @@ test('what was not measured is refused in a sentence', () => {
   assert.equal(widthProblem(calibri, 1.5), null);
   assert.match(widthProblem({ name: 'Arial', size: 10 }) ?? '', /standard font is Arial 10, and/);
   assert.match(widthProblem({ name: null, size: null }) ?? '', /standard font is not named, and/);
-  assert.match(widthProblem(calibri, 1.25) ?? '', /at 125% that has not been measured yet/);
+  assert.match(widthProblem(calibri, 1.75) ?? '', /at 175% that has not been measured yet/);
 });
 
 test('thousands of elements over the same columns are settled, the last counting', () => {
@@ -83,7 +88,7 @@ test('a sheet is laid out with only what differs from the default', () => {
   assert.deepEqual([layout.colStyles, layout.rowStyles], [[[3, 16384, 2]], [[4, 0]]]);
   assert.deepEqual(layout.split, { x: 160 - 27, y: 0, first: { row: 1, col: 1 }, main: { row: 1, col: 1 } });
   assert.deepEqual(layout.widthUnit, { digit: 7, padding: 5, dpr: 1 });
-  assert.equal(sheetLayout(sheet, { parseRange, dpr: 1.25 }).widthUnit, null);
+  assert.equal(sheetLayout(sheet, { parseRange, dpr: 1.75 }).widthUnit, null);
   assert.equal(sheetLayout(sheet, { parseRange, dpr: 9 }).widthUnit?.dpr, 1);
   assert.deepEqual(extent(scanSheet(''), parseRange), { maxRow: 1, maxCol: 1 });
 

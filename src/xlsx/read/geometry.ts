@@ -11,11 +11,11 @@ import type { parseRange as ParseRange } from './sheet.ts';
 import type { LayoutFacts, RowEntry, ScannedSheet, StandardFont } from './types.ts';
 import { cellOf, headings, MAX_COL } from './view.ts';
 
-/** The widest digit of the 11-point fonts Excel defaults to, at 96 dots an inch. */
-const MDW_96 = 7;
+/** The widest digit of the 11-point fonts Excel defaults to, at 96 dots an inch: on screen it takes whole pixels. */
+const MDW_96 = 7.45;
 
-/** The screen's scales at which Excel's own widths were measured. */
-const WIDTH_SCALES: ReadonlySet<number> = new Set([1, 1.5]);
+/** The screen's scales at which Excel's widths are known: all of them count whole digits and their padding. */
+const WIDTH_SCALES: ReadonlySet<number> = new Set([1, 1.25, 1.5, 2]);
 
 const WIDTH_FONTS: ReadonlySet<string> = new Set(['Aptos Narrow 11', 'Calibri 11']);
 
