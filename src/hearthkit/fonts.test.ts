@@ -24,8 +24,27 @@ test('a missing typeface is drawn in one as wide, and the person is told', () =>
   );
 });
 
+test('a narrow typeface is drawn in a narrow one where there is one, and that one is named', () => {
+  const faceFor = (name: string, ...here: string[]): string | null =>
+    substituteFor(name, face => here.includes(face)).face;
+  assert.equal(faceFor('Aptos Narrow', 'Calibri', 'Liberation Sans Narrow'), 'Liberation Sans Narrow');
+  assert.equal(faceFor('Odd Condensed', 'Calibri', 'Arial Narrow'), 'Arial Narrow');
+  assert.equal(faceFor('Aptos Narrow', 'Calibri'), 'Calibri');
+});
+
 test('every typeface that could stand in is looked for once', () => {
-  assert.deepEqual(candidatesFor(['Calibri', 'Aptos Narrow', 'Odd']), ['Calibri', 'Carlito', 'Aptos Narrow', 'Odd']);
+  assert.deepEqual(candidatesFor(['Calibri', 'Aptos', 'Aptos Display', 'Odd']), [
+    'Calibri',
+    'Carlito',
+    'Aptos',
+    'Segoe UI',
+    'Selawik',
+    'Open Sans',
+    'Liberation Sans',
+    'Arial',
+    'Aptos Display',
+    'Odd',
+  ]);
 });
 
 test('a name from a file cannot leave its quotes', () => {

@@ -8,9 +8,12 @@ type Generic = 'sans-serif' | 'serif' | 'monospace';
 
 type Family = { readonly generic: Generic; readonly substitutes: readonly string[] };
 
+/** What fits where a narrow face was meant to stand. */
+const NARROW = 'Arial Narrow, Liberation Sans Narrow, Roboto Condensed';
+
 const FAMILIES: readonly (readonly [names: string, generic: Generic, substitutes: string])[] = [
   ['Calibri, Calibri Light', 'sans-serif', 'Carlito'],
-  ['Aptos Narrow', 'sans-serif', 'Calibri, Carlito'],
+  ['Aptos Narrow', 'sans-serif', `${NARROW}, Calibri, Carlito`],
   ['Aptos, Aptos Display', 'sans-serif', 'Segoe UI, Selawik, Open Sans, Liberation Sans, Arial'],
   ['Arial, Helvetica, Helvetica Neue', 'sans-serif', 'Arial, Liberation Sans, Arimo, Helvetica, Nimbus Sans'],
   ['Arial Narrow', 'sans-serif', 'Liberation Sans Narrow, Nimbus Sans Narrow'],
@@ -42,7 +45,10 @@ const BY_NAME: ReadonlyMap<string, Family> = new Map(
 
 const UNKNOWN: Family = { generic: 'sans-serif', substitutes: [] };
 
-const familyOf = (name: string): Family => BY_NAME.get(name.toLowerCase()) ?? UNKNOWN;
+const UNKNOWN_NARROW: Family = { generic: 'sans-serif', substitutes: NARROW.split(', ') };
+
+const familyOf = (name: string): Family =>
+  BY_NAME.get(name.toLowerCase()) ?? (/narrow|condensed/i.test(name) ? UNKNOWN_NARROW : UNKNOWN);
 
 export type Resolution = {
   /** The typeface asked for. */

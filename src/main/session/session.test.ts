@@ -86,6 +86,36 @@ test('columns made wide or fitted together are one change, with one Undo', t => 
   assert.equal(session.rail?.parts().size, 0);
 });
 
+test('a date or long number typed into a column that nobody sized has room there', t => {
+  const styles =
+    '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+  const sheets = { A: { A1: 'Day' } };
+  const after = (text: string, dpr = 1, sized = false) => {
+    const session = madeSession(t, sheets, { parts: { 'xl/styles.xml': styles }, options: { dpr } });
+    if (sized) session.width(0, 2, 2, 5);
+    session.type(0, 'B2', text);
+    return { session, listed: session.changes().map(({ kind, what, now }) => (kind === 'width' ? what : now)) };
+  };
+  const cases: readonly (readonly [typed: string, dpr: number, listed: readonly string[]])[] = [
+    ['12/25/2026', 1, ['12/25/2026', '10 characters wide']],
+    ['12/25/2026', 1.25, ['12/25/2026', '10 characters wide']],
+    ['1234567890', 1, ['1234567890', '10 characters wide']],
+    ['1/5/2026', 1, ['1/5/2026']],
+    ['3.14159265358979', 1, ['3.141592654']],
+    ['12/25/2026', 1.75, ['12/25/2026']],
+  ];
+  for (const [typed, dpr, listed] of cases) assert.deepEqual(after(typed, dpr).listed, listed, `${typed} at ${dpr}`);
+  assert.deepEqual(after('12/25/2026', 1, true).listed, ['12/25/2026', '5 characters wide']);
+
+  const { session } = after('12/25/2026');
+  assert.equal(session.undo(newest(session)).ok, true);
+  assert.deepEqual([shown(session, 'B2'), session.changes().length], ['', 1]);
+  session.undo(newest(session));
+  assert.equal(session.rail?.parts().size, 0);
+  for (const _ of [1, 2]) assert.equal(session.redo().ok, true);
+  assert.equal(shown(session, 'B2'), '12/25/2026');
+});
+
 test('7 typed into a cell that shows per cents is 7%', t => {
   const session = madeSession(t, { One: { A1: 1, B1: ['=A1*200', 200] } });
   for (const [typed, a, b] of [

@@ -24,3 +24,4 @@ export {
 export { MAX_ROWS, sheetRows } from './rows.ts';
 export { chartAt, drawnChart, pictureAt } from './things.ts';
 export type { BlockCell, CopyCell, PreparedView } from './types.ts';
+export { charsFor } from './widen.ts';
