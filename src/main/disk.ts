@@ -392,6 +392,12 @@ const notesOf = ({ leftovers, hadOtherName }: Extract<Put, { refused: null }>, b
   ...leftoverNotes(leftovers, beside),
 ];
 
+/** A file and its folder, as a person speaks of them. */
+function placeWords(filePath: string): string {
+  const folder = basename(dirname(filePath));
+  return folder === '' ? basename(filePath) : `${basename(filePath)} in ${folder}`;
+}
+
 export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: SaveRequest): DiskResult {
   demand(isText(filePath), NAMES_A_FILE);
   demand(isBytes(original), 'a save needs the bytes the workbook was opened from');
@@ -425,12 +431,10 @@ export function saveWorkbook({ filePath, original, rail, fingerprint, seal }: Sa
   const done = put(filePath, asked.there, sealed, fingerprint);
   if (done.refused !== null) return refuse(done.refused, bytes, done.fingerprint);
 
-  const name = basename(filePath);
-  const changes = rail.list().filter(({ group, kind }) => group === undefined && kind !== 'back').length;
-  const says =
-    changes === 0
-      ? `Saved ${name} back exactly as it was opened.`
-      : `Saved ${changes} change${changes === 1 ? '' : 's'} to ${name}. Everything else in the file is exactly as it was.`;
+  const isAsOpened = rail.list().every(({ kind }) => kind === 'back');
+  const says = isAsOpened
+    ? `Saved ${placeWords(filePath)}, exactly as it was opened.`
+    : `Saved ${placeWords(filePath)}. What you did not change is exactly as it was.`;
   return {
     saved: true,
     refused: null,
@@ -483,7 +487,7 @@ export function saveText({
       done.fingerprint,
     );
   }
-  const says = [`Saved ${basename(filePath)}.`, ...notesOf(done, 'it')].join(' ');
+  const says = [`Saved ${placeWords(filePath)}.`, ...notesOf(done, 'it')].join(' ');
   return { saved: true, refused: null, fingerprint: done.fingerprint, says };
 }
 

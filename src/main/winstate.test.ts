@@ -60,6 +60,20 @@ test('the window opens where it was, or centred when that display is gone', () =
   assert.deepEqual(opening({ ...kept, maximized: true }, []), { width: 760, height: 520, maximized: true });
 });
 
+test('a window placed on a larger screen comes back whole on a smaller one', () => {
+  const small = { x: 0, y: 0, width: 1366, height: 728 };
+  const right = { x: 1366, y: 0, width: 1920, height: 1040 };
+  const cases = [
+    [{ x: 900, y: 500, width: 1600, height: 900 }, [small], { x: 0, y: 0, width: 1366, height: 728 }],
+    [{ x: 900, y: 500, width: 800, height: 600 }, [small], { x: 566, y: 128, width: 800, height: 600 }],
+    [{ x: 1300, y: 500, width: 800, height: 600 }, [small, right], { x: 1366, y: 440, width: 800, height: 600 }],
+    [{ x: 20, y: 30, width: 800, height: 600 }, [small, right], { x: 20, y: 30, width: 800, height: 600 }],
+  ] as const;
+  for (const [place, areas, expected] of cases) {
+    assert.deepEqual(opening({ ...place, maximized: false }, areas), { ...expected, maximized: false });
+  }
+});
+
 test('a moving window is written once it rests, and at once when it closes', () => {
   mock.timers.enable({ apis: ['setTimeout'] });
   try {

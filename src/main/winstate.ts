@@ -46,26 +46,51 @@ export function save(dir: string, record: Rectangle & { readonly maximized: bool
   }
 }
 
+/** How far a rectangle lies in a work area, across and down; below 0 beside it. */
+const shared = (a: Rectangle, b: Rectangle): readonly [across: number, down: number] => [
+  Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x),
+  Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y),
+];
+
 /** Whether enough of a rectangle lies in one of the displays' work areas. */
 export function usable(rectangle: Partial<Rectangle> | null, workAreas: readonly Rectangle[] | null): boolean {
   const { x, y, width, height } = rectangle ?? {};
   if (!isFiniteNumber(x) || !isFiniteNumber(y) || !isFiniteNumber(width) || !isFiniteNumber(height)) return false;
   if (width < MIN_WIDTH || height < MIN_HEIGHT) return false;
   return (workAreas ?? []).some(area => {
-    const across = Math.min(x + width, area.x + area.width) - Math.max(x, area.x);
-    const down = Math.min(y + height, area.y + area.height) - Math.max(y, area.y);
+    const [across, down] = shared({ x, y, width, height }, area);
     return across >= VISIBLE.across && down >= VISIBLE.down;
   });
 }
 
-/** Where the window opens: at the kept place if it can be used, else centred. */
+/** A window brought whole into a work area, as far as it may be made smaller. */
+function within({ x, y, width, height }: Rectangle, area: Rectangle): Rectangle {
+  const along = (at: number, length: number, start: number, room: number, least: number) => {
+    const size = Math.max(least, Math.min(length, room));
+    return [Math.max(start, Math.min(at, start + room - size)), size] as const;
+  };
+  const [left, wide] = along(x, width, area.x, area.width, MIN_WIDTH);
+  const [top, high] = along(y, height, area.y, area.height, MIN_HEIGHT);
+  return { x: left, y: top, width: wide, height: high };
+}
+
+/**
+ * Where the window opens: at the kept place if it can be used, else centred. The displays may be smaller than those it was
+ * placed on: it comes back whole on the one that has most of it.
+ */
 export function opening(kept: WindowPlace | null, workAreas: readonly Rectangle[] | null): WindowPlace {
   const record = kept ?? DEFAULTS;
   const width = Math.max(record.width || DEFAULTS.width, MIN_WIDTH);
   const height = Math.max(record.height || DEFAULTS.height, MIN_HEIGHT);
   const { x, y } = record;
   if (x !== undefined && y !== undefined && usable({ x, y, width, height }, workAreas)) {
-    return { x, y, width, height, maximized: record.maximized === true };
+    const place = { x, y, width, height };
+    const sharedWith = (area: Rectangle): number => {
+      const [across, down] = shared(place, area);
+      return Math.max(0, across) * Math.max(0, down);
+    };
+    const [most] = (workAreas ?? []).toSorted((a, b) => sharedWith(b) - sharedWith(a));
+    return { ...within(place, most!), maximized: record.maximized === true };
   }
   return { width, height, maximized: record.maximized !== false };
 }

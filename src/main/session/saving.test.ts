@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { relsXml } from '../../../test/package.ts';
 import { bytesOf, folderFor, sessionOver, shown } from '../../../test/session.ts';
@@ -29,7 +29,7 @@ test('saved over the file, and saved as another that is open from then on', t =>
   session.type(0, 'A1', '7');
   assert.partialDeepStrictEqual(session.save(), {
     saved: true,
-    says: 'Saved 1 change to Budget.xlsx. Everything else in the file is exactly as it was.',
+    says: `Saved Budget.xlsx in ${basename(folder)}. What you did not change is exactly as it was.`,
   });
   assert.partialDeepStrictEqual(session.save(), { saved: false, says: NOTHING });
 
@@ -47,7 +47,7 @@ test('saved over the file, and saved as another that is open from then on', t =>
   session.undoAll();
   assert.partialDeepStrictEqual(session.save(), {
     saved: true,
-    says: 'Saved Other.xlsx back exactly as it was opened.',
+    says: `Saved Other.xlsx in ${basename(folder)}, exactly as it was opened.`,
   });
   assert.deepEqual(new Uint8Array(readFileSync(other)), session.original);
   assert.equal(session.saveAs(other, 'csv').says, 'This workbook cannot be saved as that kind of file yet.');
@@ -138,7 +138,10 @@ test('a text file opens as the workbook Excel makes of it, and is saved back as 
   // A look is nothing that a text file keeps: there is nothing to write, and nothing to be asked about.
   session.format(0, 'A1', 'bold', true);
   session.type(0, 'B2', '4');
-  assert.match(session.save().says ?? '', /^Saved May\.csv\. It holds this sheet's values as they are shown; CSV/);
+  assert.match(
+    session.save().says ?? '',
+    /^Saved May\.csv in [^.]+\. It holds this sheet's values as they are shown; CSV/,
+  );
   assert.equal(readFileSync(session.path, 'latin1'), 'name,cost\r\ntea,4\r\nall,8\r\n');
   const unkept = [
     'May.csv is as it was: CSV (Windows letters) keeps no looks, widths or zoom. To keep them, Save as a workbook.',

@@ -258,7 +258,11 @@ export const cellsFeature: Feature = {
     answered: (answer: ChangeMade) => {
       if (answer.copying !== undefined) showCopying(answer.copying);
     },
-    laidOut: () => showCopying(state.copying),
+    laidOut: () => {
+      showCopying(state.copying);
+      // Where every column could only be refused it is not on offer.
+      $<HTMLButtonElement>('rb-cols-fit').disabled = state.sheetView?.fitsColumns !== true;
+    },
     bookLeft: () => {
       showCopying(null);
       endCopyLook();

@@ -22,7 +22,18 @@ export function stateWords(): string {
   return [words, book?.locked ? 'Locked' : ''].filter(Boolean).join(' · ');
 }
 
+/** The program's own title, as the page came with it. */
+let programTitle: string | null = null;
+
+/** The window names the workbook, and says when it holds work that no file has. */
+export function showTitle(): void {
+  programTitle ??= document.title;
+  const { book, dirty } = state;
+  document.title = book === null ? programTitle : `${book.label}${dirty ? ' (not saved)' : ''} — ${programTitle}`;
+}
+
 export function showState(): void {
+  showTitle();
   const { book, changes, dirty } = state;
   const unsaved = changes.filter(change => !change.saved).length;
   const line = $('book-state');

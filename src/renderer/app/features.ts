@@ -5,6 +5,7 @@
 import { aboutFeature } from '../windows/about.ts';
 import { galleryFeature } from '../windows/gallery.ts';
 import { windowsFeature } from '../windows/window.ts';
+import { barFeature } from './barheight.ts';
 import { cellsFeature } from './cellcommands.ts';
 import { chosenFeature } from './chosencell.ts';
 import { findFeature } from './find.ts';
@@ -57,6 +58,7 @@ export const FEATURES: readonly Feature[] = [
   pickFeature,
   chosenFeature,
   nameBoxFeature,
+  barFeature,
   totalFeature,
   savingFeature,
   undoFeature,

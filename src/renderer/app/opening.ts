@@ -1,7 +1,7 @@
 /** What an open came to: a question for the password, a refusal, or the workbook on screen. */
 import type { BookView, OpenAnswer } from '../../bridge/types.ts';
 import { answers, qor } from './bridge.ts';
-import { renderChanges, showCalc } from './changes.ts';
+import { renderChanges, showCalc, showTitle } from './changes.ts';
 import { $, say } from './elements.ts';
 import { tell } from './followers.ts';
 import { note } from './note.ts';
@@ -77,6 +77,7 @@ export function relabel(view: BookView): void {
   const { label, folder, readOnly, why, textKind, kind } = view;
   Object.assign(book, { label, folder, readOnly, why, textKind, kind });
   showName(book);
+  showTitle();
   tell('bookRelabelled', book);
   tell('tabsChanged');
 }

@@ -1,7 +1,7 @@
 /** The line of tabs over the sheet and the row of controls of the tab chosen. */
 import type { ElementId } from '../../bridge/names.ts';
 import { act, offered } from './actions.ts';
-import { $, el } from './elements.ts';
+import { $, el, icon } from './elements.ts';
 import { LISTS } from './lists.ts';
 import { closeMenu } from './menus.ts';
 import { remember, remembered } from './remembered.ts';
@@ -9,6 +9,8 @@ import { type Control, type RowItem, TABS, type TabKey } from './rows.ts';
 import type { Feature } from './types.ts';
 
 const TUCKED = 'calvora.ribbon.tucked';
+/** The room a row has at its ends. */
+const ROW_PAD = 8;
 
 const ribbon: { chosen: TabKey; editable: boolean; tucked: boolean } = {
   chosen: 'cells',
@@ -73,6 +75,7 @@ export function setTucked(on: boolean): void {
   ribbon.tucked = on;
   remember(TUCKED, on ? 'on' : '');
   drawRibbon();
+  showEnds($(panelOf(shownTab())));
 }
 
 export function ribbonEditable(yes: boolean): void {
@@ -150,10 +153,36 @@ function rowOf(key: TabKey, items: readonly RowItem[]): HTMLElement {
   return row;
 }
 
-/** Marks the sides where a row too long for the window goes on. */
+/** The arrows beside a row too long for the window. They take room of their own, and cover none of its controls. */
+let steps: { readonly back: HTMLButtonElement; readonly on: HTMLButtonElement } | null = null;
+
+function stepButton(drawing: 'chevronLeft' | 'chevronRight', way: 1 | -1): HTMLButtonElement {
+  const made = el('button', 'cv-row-step');
+  made.type = 'button';
+  made.tabIndex = -1;
+  made.title = way < 0 ? 'The controls before these' : 'More controls';
+  made.ariaLabel = made.title;
+  made.dataset['keepFocus'] = '';
+  made.append(icon(drawing));
+  made.addEventListener('click', () => stepRow($(panelOf(shownTab())), way));
+  return made;
+}
+
+/** Turns a row on to the controls that are cut off, the first of them whole at its start. */
+function stepRow(row: HTMLElement, way: 1 | -1): void {
+  const { left, right } = row.getBoundingClientRect();
+  const controls = [...row.children].map(control => control.getBoundingClientRect()).filter(({ width }) => width > 0);
+  const next = way > 0 ? controls.find(one => one.right > right) : controls.findLast(one => one.left < left);
+  if (next) row.scrollBy({ left: way > 0 ? next.left - left - ROW_PAD : next.right - right + ROW_PAD });
+}
+
+/** Shows the arrows where the row does not fit, and which of them leads anywhere. */
 function showEnds(row: HTMLElement): void {
-  row.dataset['before'] = String(row.scrollLeft > 1);
-  row.dataset['after'] = String(row.scrollLeft + row.clientWidth < row.scrollWidth - 1);
+  if (steps === null) return;
+  const fits = row.scrollWidth <= row.parentElement!.clientWidth + 1;
+  steps.back.hidden = steps.on.hidden = fits || ribbon.tucked;
+  steps.back.disabled = row.scrollLeft <= 1;
+  steps.on.disabled = row.scrollLeft + row.clientWidth >= row.scrollWidth - 1;
 }
 
 /** Left, Right, Home and End go round the tabs that are there. */
@@ -203,7 +232,10 @@ function build(): void {
   tuck.id = 'ribbon-tuck';
   tuck.dataset['action'] = 'tuck-ribbon';
   line.append(el('span', 'ribbon-gap'), tuck);
-  $('fmt-menu').before(line, ...TABS.map(({ key, row }) => rowOf(key, row)));
+  steps = { back: stepButton('chevronLeft', -1), on: stepButton('chevronRight', 1) };
+  const frame = el('div', 'cv-controls');
+  frame.append(steps.back, ...TABS.map(({ key, row }) => rowOf(key, row)), steps.on);
+  $('fmt-menu').before(line, frame);
 
   ribbon.tucked = remembered(TUCKED) === 'on';
   line.addEventListener('keydown', tabKeys);

@@ -202,7 +202,7 @@ export const TABS: readonly Tab[] = [
       '|',
       control('Row height…', "The chosen rows' height", 'rows-height', { id: 'rb-rows-height', opens: 'rowheight' }),
       control('Fit rows', 'Fit rows to their text', 'rows-fit'),
-      control('Fit columns', 'Fit columns to their text', 'cols-fit'),
+      control('Fit columns', 'Fit columns to their text', 'cols-fit', { id: 'rb-cols-fit' }),
       '|',
       control('Hide rows', 'Hide the chosen rows', 'rows-hide'),
       control('Bring back rows', 'Bring back the rows hidden among the chosen ones', 'rows-show'),

@@ -3,6 +3,7 @@ import type { OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
 import { gallery } from '../windows/gallery.ts';
 import { offered } from './actions.ts';
 import { answers, qor } from './bridge.ts';
+import { showTitle } from './changes.ts';
 import { applied } from './command.ts';
 import { $, button, el, icon, say } from './elements.ts';
 import { readyForCommand, tell, tellInTurn } from './followers.ts';
@@ -119,6 +120,7 @@ export async function showStart(): Promise<void> {
   tell('bookLeft');
   state.book = null;
   state.sheetView = null;
+  showTitle();
   for (const id of ['book', 'book-head', 'go-home'] as const) $(id).hidden = true;
   $('start').hidden = false;
   $('bar-context').textContent = '';

@@ -341,7 +341,7 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   assert.equal(said(bold(plain, 'A1')), 'done', 'and no later format is refused for it');
   const scale =
     "How wide Excel lays text out depends on the screen's scaling, and at 100% that has not been measured yet";
-  assert.equal(said(plain.colsFit(0, 2, 2)), `${scale}, so column B is not fitted here.`);
+  assert.equal(said(plain.colsFit(0, 2, 2)), `${scale}. Drag the edge of column B instead.`);
   const unknown = `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here.`;
   assert.equal(said(format(plain, 'B1', 'wrap', true)), unknown);
   assert.equal(said(plain.rowsChange(0, 1, 1, { height: 30 })), 'done');

@@ -1,5 +1,5 @@
 /** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
-import { fittedPx, onlyScaleUnmeasured, scaleWords } from '../display/textwidth.ts';
+import { fittedPx, onlyScaleUnmeasured, scaleWords, tableFor } from '../display/textwidth.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { colPx, deviceDigit, widthProblem } from '../read/geometry.ts';
 import type { Area } from '../read/types.ts';
@@ -216,19 +216,25 @@ function textPixels(rail: RailState, part: string, area: Area): TextPixels | Ref
     if (problems.has(col) || value.kind === 'blank' || joins.some(join => inArea({ row, col }, join))) return;
     const { font, wrap, rotation } = heightLookOf(rail, needAt(rail, state, part, row, col));
     const px = value.kind === 's' ? fittedPx(value.v, font, { dpr: rail.dpr }) : null;
-    if (value.kind !== 's') {
+    // What nobody measured comes first: it is the cause whatever the cell holds.
+    if (tableFor(font) === null) {
+      problems.set(
+        col,
+        `${refOf(row, col)} is in ${fontWords(font)}, and how wide Excel lays that out is not known here. Drag the edge of column ${letters} instead.`,
+      );
+    } else if (onlyScaleUnmeasured(font, rail.dpr)) {
+      problems.set(col, `${scaleWords(rail.dpr)}. Drag the edge of column ${letters} instead.`);
+    } else if (value.kind !== 's') {
       problems.set(
         col,
         `Column ${letters} holds a number (${refOf(row, col)}), and fitting a column to numbers is not built yet.`,
       );
     } else if (wrap || rotation) {
       problems.set(col, `${refOf(row, col)}'s text wraps or is turned, and fitting a column to that is not built yet.`);
-    } else if (px === null && onlyScaleUnmeasured(font, rail.dpr)) {
-      problems.set(col, `${scaleWords(rail.dpr)}, so column ${letters} is not fitted here.`);
     } else if (px === null) {
       problems.set(
         col,
-        `${refOf(row, col)} has text in ${fontWords(font)} or a character Excel was not asked the width of, so its column is not fitted here.`,
+        `${refOf(row, col)} has a character Excel was not asked the width of. Drag the edge of column ${letters} instead.`,
       );
     } else widest.set(col, Math.max(widest.get(col) ?? 0, px));
   };

@@ -186,7 +186,7 @@ export async function formatting(kit: FamilyKit): Promise<void> {
       (width, at) => `<col min="${at + 2}" max="${at + 2}" width="${width}" customWidth="1"/>`,
     );
     say(
-      now.note.startsWith('Saved 5 changes to Format test.xlsx') && sheet.includes(`${b}${c}`),
+      now.note.startsWith('Saved Format test.xlsx in ') && sheet.includes(`${b}${c}`),
       '⭐ Save writes them — B stored as 20.6328125 and C as 13.6328125, the numbers Excel writes for 20 and 13 characters at this scale',
       `${now.note}; ${/<cols>.*<\/cols>/.exec(sheet)?.[0]}`,
     );

@@ -144,7 +144,7 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
     const { note } = await reads(reading => reading.note.startsWith('Saved') && reading.dirty === false);
     const sheet = sheetText(copy);
     say(
-      note.startsWith('Saved 2 changes to Rows test.xlsx') &&
+      note.startsWith('Saved Rows test.xlsx in ') &&
         sheet.includes('<f>SUM(B2:B12)</f>') &&
         sheet.includes('<c r="G2"'),
       '⭐ Save writes them — the file on disk has G2 =SUM(B2:B12)',

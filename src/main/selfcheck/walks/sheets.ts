@@ -197,7 +197,7 @@ export async function sheetsLive(kit: FamilyKit): Promise<void> {
     const book = openWorkbook(readFileSync(copy));
     const names = book.ok ? line(book.sheets.map(({ name }) => name)) : book.why;
     say(
-      note.startsWith('Saved 4 changes to Sheets test.xlsx') && names === 'Entries, Calc, Sheet1, Locked, Sales data',
+      note.startsWith('Saved Sheets test.xlsx in ') && names === 'Entries, Calc, Sheet1, Locked, Sales data',
       '⭐ Save writes them — the file on disk opens with the sheets as they stand',
       `${note}; ${names}`,
     );

@@ -200,7 +200,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
     const now = (afterSave = await saved());
     const opened = openWorkbook(readFileSync(copy));
     say(
-      now.note.startsWith('Saved 1 change to Typing test.xlsx') &&
+      now.note.startsWith('Saved Typing test.xlsx in ') &&
         now.dirty === false &&
         !now.saveEnabled &&
         opened.ok &&
