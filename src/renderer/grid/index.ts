@@ -466,7 +466,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     traces: () => state.traces.map(arrow => ({ ...arrow })),
     scrollTo({ row, col }) {
       if (state.view === null) return;
-      selecting.growTo(row, col);
+      // Past the cell there has to be a window full of sheet, or it could not stand in the corner.
+      if ([geometry.grow(row, col), geometry.fillFrom(row, col)].includes(true)) layoutPanes();
       backTo({ row, col, dx: 0, dy: 0 }, 1);
       schedule();
     },
