@@ -33,7 +33,7 @@ type Press = {
 /** What each key writes by itself, by its code. */
 type KeyboardLayout = { readonly get: (code: string) => string | undefined };
 
-const USUAL_LAYOUT: KeyboardLayout = new Map([
+const USUAL_LAYOUT: ReadonlyMap<string, string> = new Map([
   ['Equal', '='],
   ['Minus', '-'],
   ['BracketLeft', '['],
@@ -47,6 +47,8 @@ const USUAL_LAYOUT: KeyboardLayout = new Map([
   ['Slash', '/'],
   ['Space', ' '],
 ]);
+
+const OWN_SIGNS: ReadonlySet<string> = new Set(USUAL_LAYOUT.values());
 
 /** With Shift, where that is another sign. */
 const SHIFTED: ReadonlyMap<string, string> = new Map(
@@ -62,7 +64,8 @@ const SHIFTED: ReadonlyMap<string, string> = new Map(
  */
 export function pressOf(event: KeyboardEvent, layout: KeyboardLayout = USUAL_LAYOUT): Press {
   const { key } = event;
-  const own = layout.get(event.code);
+  // A key that does not say where it lies is taken for that of its sign.
+  const own = event.code ? layout.get(event.code) : OWN_SIGNS.has(key) ? key : undefined;
   const byItself = key === own || (event.shiftKey && key === SHIFTED.get(own ?? ''));
   const writes = key.length === 1 && !/^[a-z0-9]$/i.test(key) && !byItself;
   const altGr = event.getModifierState('AltGraph') || (event.ctrlKey && event.altKey && writes);
@@ -191,7 +194,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
 type Keyboards = { readonly keyboard?: { readonly getLayoutMap?: () => Promise<KeyboardLayout> } };
 
 export function listenToKeys(host: HTMLElement, pressKey: (press: Press) => boolean): void {
-  let layout = USUAL_LAYOUT;
+  let layout: KeyboardLayout = USUAL_LAYOUT;
   const { keyboard } = navigator as Keyboards;
   const told = (map: KeyboardLayout): void => {
     if (map.get('Equal') !== undefined) layout = map;
