@@ -238,24 +238,38 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
 
 test('a drag held past the edge scrolls on, faster the farther out, and a page keeps the cell’s place', async () => {
   const { driver } = page.window;
-  const holdAt = async (from: Point, x: number, y: number): Promise<unknown> => {
-    await driver.mouse({ kind: 'move', x: from[0], y: from[1] });
-    await driver.mouse({ kind: 'down', x: from[0], y: from[1] });
-    await driver.mouse({ kind: 'move', x, y });
-    await page.run('new Promise(resolve => setTimeout(resolve, 400))');
-    const range = await page.run('(({ top, left, bottom, right }) => [bottom - top, right - left])(grid.range())');
-    await driver.mouse({ kind: 'up', x, y });
+  const sized = (css: string) => page.run(`document.getElementById('grid').style.cssText = '${css}'; 0`);
+  /** How long the sheet takes to scroll twenty rows on, and what is chosen then. */
+  const holdAt = async ([x0, y0]: Point, x: number, y: number) => {
     await page.run('grid.scrollTo({ row: 1, col: 1 }); 0');
     await page.drawn();
-    return range;
+    await driver.mouse({ kind: 'move', x: x0, y: y0 });
+    await driver.mouse({ kind: 'down', x: x0, y: y0 });
+    await driver.mouse({ kind: 'move', x, y });
+    const held = await page.run(`new Promise(resolve => {
+      const began = performance.now();
+      const look = () => {
+        const { top, left, bottom, right, whole } = grid.range();
+        if (grid.place().main.row < 21) return setTimeout(look, 5);
+        resolve({ took: performance.now() - began, rows: bottom - top, cols: right - left, whole });
+      };
+      look();
+    })`);
+    await driver.mouse({ kind: 'up', x, y });
+    return held as { took: number; rows: number; cols: number; whole: string | null };
   };
-  const start = await at(3, 3);
-  const [near] = (await holdAt(start, start[0], 705)) as [number];
-  const [far, across] = (await holdAt(start, 1300, 1100)) as [number, number];
-  assert.ok(near > 35 && far > near + 20 && across > 16, `${near} and ${far} rows, ${across} columns`);
-  const [lines] = (await holdAt([start[0] - 180, start[1]], start[0], 900)) as [number];
-  assert.ok(lines > 40, `${lines} whole rows`);
-  assert.equal(await page.run('grid.range().whole'), 'rows');
+  await sized('width: 600px; height: 400px');
+  await page.show(sheet());
+  const [x, y] = await at(3, 3);
+  const below = Number(await page.run(`document.getElementById('grid').getBoundingClientRect().bottom`));
+  const near = await holdAt([x, y], x, below + 2);
+  const far = await holdAt([x, y], 990, below + 200);
+  const lines = await holdAt([x - 180, y], x, below + 100);
+  await sized('');
+  await page.show(sheet());
+  assert.ok(near.rows > 30 && near.cols === 0 && far.cols > 9, JSON.stringify([near, far]));
+  assert.ok(far.took < near.took, `${far.took} and ${near.took} ms`);
+  assert.deepEqual([lines.whole, lines.rows > 30], ['rows', true]);
 
   await grid('select(7, 2)');
   const [, before] = await at(7, 2);
