@@ -77,7 +77,7 @@ const editing: Workbook = {
         ['March', 1100],
       ]),
     },
-    { name: 'Locked', locked: true, cells: { A1: 'Nothing here can be typed over.', B2: 5 } },
+    { name: 'Locked', locked: {}, cells: { A1: 'Nothing here can be typed over.', B2: 5 } },
     { name: 'Empty', cells: {} },
   ],
 };
@@ -294,6 +294,46 @@ const plain: Workbook = {
   ],
 };
 
+// ---- Locks ----------------------------------------------------------------------------------------------------------------------
+
+/** The password put on and taken off in the window, and one that differs from it in its last letter only. */
+export const PASSWORDS = { password: 'fixture-keyline', near: 'fixture-keylinf' } as const;
+
+/** B2 and B3 come to 7 in C3, and nothing is locked yet. */
+const locking: Workbook = {
+  sheets: [
+    {
+      name: 'Sheet1',
+      cells: table([
+        ['Item', 'Count', 'Together'],
+        ['Paper', 3, null],
+        ['Pens', 4, { formula: 'SUM(B2:B3)', value: 7 }],
+      ]),
+    },
+  ],
+};
+
+/** A sheet for each password, locked with it; one with a lock of the older kind; tabs locked with a password. */
+export const LOCKED = {
+  sheets: { Short: 'a', Long: 'long '.repeat(51), Letters: 'Schlüssel 鍵 🔑', Prefixed: 'under a prefix' },
+  tabs: 'tabs only',
+} as const;
+
+const lockedSheets: Workbook = {
+  prefixed: true,
+  locked: { password: LOCKED.tabs, rounds: 1000 },
+  sheets: [
+    ...Object.entries(LOCKED.sheets).map(([name, password], at) => ({
+      name,
+      cells: { A1: name },
+      locked: { password, rounds: [100_000, 1, 0, 777][at]! },
+      ...(name === 'Prefixed' ? { prefixed: true as const } : {}),
+    })),
+    { name: 'Older', cells: { A1: 'Older' }, locked: { older: 'CC1A' } },
+    { name: 'Open', cells: { A1: 'Open' } },
+  ],
+};
+
 const protectedBook: Workbook = { sheets: [{ name: 'Secret', cells: { A1: 'Opened with its password' } }] };
 
 const template: Workbook = {
@@ -315,6 +355,8 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'files/protected.xlsx': { ...protectedBook, password: 'open sesame' },
   'files/template.xltx': template,
   'moves/moves.xlsx': moves,
+  'locking/before.xlsx': locking,
+  'locking/locked.xlsx': lockedSheets,
 };
 
 // ---- What Excel shows ---------------------------------------------------------------------------------------------------------------

@@ -5,7 +5,7 @@
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { BOOKS, MOVES, textsFor } from './books.ts';
+import { BOOKS, MOVES, PASSWORDS, textsFor } from './books.ts';
 import { locked } from './lock.ts';
 import { workbookBytes } from './workbook.ts';
 
@@ -24,6 +24,7 @@ export function corpus(): ReadonlyMap<string, Uint8Array> {
     if (TEXTS.has(file)) files.set(`texts/${basename(file).replace(/\.\w+$/, '')}.json`, json(textsFor(book)));
   }
   files.set('moves.json', json({ source: "computed: Excel's rules, one cell at a time", ...MOVES }));
+  files.set('locking/passwords.json', json(PASSWORDS));
   return files;
 }
 

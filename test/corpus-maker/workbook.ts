@@ -4,6 +4,7 @@
  * shared their code would only prove each other.
  */
 import { archive } from './archive.ts';
+import { type Protection, prefixed, sheetProtection, workbookProtection } from './protection.ts';
 
 export type Look = {
   /** A built-in format's number, or a code of the workbook's own. */
@@ -40,7 +41,9 @@ export type Sheet = {
   readonly joined?: readonly string[];
   /** The rows and columns that stay in place. */
   readonly pinned?: { readonly rows: number; readonly columns: number };
-  readonly locked?: boolean;
+  readonly locked?: Protection;
+  /** Its elements are written under a prefix. */
+  readonly prefixed?: true;
   readonly links?: { readonly [ref: string]: string };
   readonly notes?: { readonly [ref: string]: string };
   /** Markup of colour rules and of entry rules, as it stands in the sheet. */
@@ -60,6 +63,9 @@ export type Workbook = {
   /** A sheet with `chartAlone` is a chart sheet, its chart alone on it. */
   readonly sheets: readonly (Sheet & { readonly chartAlone?: boolean })[];
   readonly template?: boolean;
+  /** The lock on its tabs. */
+  readonly locked?: Protection;
+  readonly prefixed?: true;
 };
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -172,7 +178,7 @@ class Parts {
   }
 }
 
-export function workbookBytes({ sheets, template = false }: Workbook): Uint8Array {
+export function workbookBytes({ sheets, template = false, ...rest }: Workbook): Uint8Array {
   const parts = new Parts();
   const styles = new Styles();
   const strings = new Kept();
@@ -191,16 +197,17 @@ export function workbookBytes({ sheets, template = false }: Workbook): Uint8Arra
     const part = `xl/${folder}/sheet${at + 1}.xml`;
     const id = parts.relate(book, sheet.chartAlone ? 'chartsheet' : 'worksheet', `${folder}/sheet${at + 1}.xml`);
     if (sheet.chartAlone) chartSheet(parts, part, sheet, at + 1);
-    else parts.add(part, `${TYPE}.spreadsheetml.worksheet+xml`, worksheet(parts, part, sheet, at + 1, styles, text));
+    else {
+      const markup = worksheet(parts, part, sheet, at + 1, styles, text);
+      parts.add(part, `${TYPE}.spreadsheetml.worksheet+xml`, sheet.prefixed ? prefixed(markup) : markup);
+    }
     const state = sheet.state === undefined ? '' : ` state="${sheet.state}"`;
     return `<sheet name="${escaped(sheet.name)}" sheetId="${at + 1}"${state} r:id="${id}"/>`;
   });
   const kind = template ? 'template' : 'sheet';
-  parts.add(
-    book,
-    `${TYPE}.spreadsheetml.${kind}.main+xml`,
-    `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/><bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"/></bookViews><sheets>${listed.join('')}</sheets><calcPr calcId="191029"/></workbook>`,
-  );
+  const lock = rest.locked === undefined ? '' : workbookProtection(rest.locked);
+  const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"/></bookViews><sheets>${listed.join('')}</sheets><calcPr calcId="191029"/></workbook>`;
+  parts.add(book, `${TYPE}.spreadsheetml.${kind}.main+xml`, rest.prefixed ? prefixed(markup) : markup);
   parts.relate(book, 'theme', 'theme/theme1.xml');
   parts.add('xl/theme/theme1.xml', `${TYPE}.theme+xml`, THEME);
   parts.relate(book, 'styles', 'styles.xml');
@@ -275,7 +282,7 @@ function worksheet(
     `<sheetFormatPr defaultRowHeight="14.5"/>`,
     widths.length > 0 && `<cols>${widths.join('')}</cols>`,
     `<sheetData>${data.join('')}</sheetData>`,
-    sheet.locked && '<sheetProtection sheet="1" objects="1" scenarios="1"/>',
+    sheet.locked && sheetProtection(sheet.locked),
     merges && `<mergeCells count="${joined.length}">${merges}</mergeCells>`,
     sheet.rules,
     sheet.entryRules,

@@ -7,6 +7,7 @@ import type { CellPlace, CellRecord } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { refOf } from './areas.ts';
 import { richText } from './cellindex.ts';
+import { formulaHiddenAt } from './features/locks.ts';
 import { base, calcNow, cellOf, formulasOf as formulasOfText, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
@@ -56,6 +57,19 @@ export const answersNow = kept<ReadonlyMap<CellKey, CellValue>>(
   ['values', 'frame', 'sheets'],
   rail => new Map(recalculated(rail).map(one => [cellKey(one.sheet, one.row, one.col), one.value])),
 );
+
+/** What a copy takes of a cell. A formula that its locked sheet hides goes as its answer: elsewhere everybody would see it. */
+export function copiedAt(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  shared?: SharedFormulas,
+): CellContent {
+  const held = contentAt(rail, sheet, row, col, shared);
+  if (held.why !== undefined || held.value.kind !== 'f' || !formulaHiddenAt(rail, sheet, row, col)) return held;
+  return { value: held.shown, shown: held.shown };
+}
 
 export function contentAt(
   rail: RailState,

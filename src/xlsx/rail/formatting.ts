@@ -3,11 +3,23 @@ import type { WindowPlace } from '../read/panes.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { besideCells } from './beside.ts';
 import { clear, clearedCells } from './clear.ts';
-import { contentAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
+import { copiedAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
 import { decimals } from './decimals.ts';
 import { calcModeChanged, calcModeFeature, calcModeNow, setCalcMode } from './features/calcmode.ts';
 import { rulesNow } from './features/entryrules.ts';
-import { bookLockNow, lockNow, lockStops } from './features/locks.ts';
+import {
+  bookLockNow,
+  bookLockProblem,
+  lockBook,
+  lockNow,
+  lockProblem,
+  lockSheet,
+  lockStops,
+  locksFeature,
+  type SheetLockChange,
+  unlockBook,
+  unlockSheet,
+} from './features/locks.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
@@ -23,7 +35,7 @@ import { styledCells, styledLines } from './styled.ts';
 import type { LockedAct, RailFeature, RailState, SheetKey } from './types.ts';
 import { checkWidth, width } from './widths.ts';
 
-export const formattingFeatures: readonly RailFeature[] = [calcModeFeature, viewFeature];
+export const formattingFeatures: readonly RailFeature[] = [calcModeFeature, viewFeature, locksFeature];
 
 export const formattingMembers = (rail: RailState) => ({
   format: (sheet: SheetKey, block: Area, attribute: string, to: FormatValue) =>
@@ -39,7 +51,7 @@ export const formattingMembers = (rail: RailState) => ({
   clear: (sheet: SheetKey, block: Area) => clear(rail, sheet, block),
   clearedCells: () => clearedCells(rail),
   contentAt: (sheet: SheetKey, row: number, col: number, shared?: SharedFormulas) =>
-    contentAt(rail, sheet, row, col, shared),
+    copiedAt(rail, sheet, row, col, shared),
   lookOf: (sheet: SheetKey, row: number, col: number) => lookOf(rail, sheet, row, col),
   sharedFormulas: (part: string) => sharedFormulas(rail, part),
 
@@ -88,6 +100,12 @@ export const formattingMembers = (rail: RailState) => ({
   lockNow: (sheet: SheetKey) => lockNow(rail, sheet),
   bookLockNow: () => bookLockNow(rail),
   lockStops: (sheet: SheetKey, what: LockedAct, area: Area | null) => lockStops(rail, sheet, what, area),
+  lockProblem: (sheet: SheetKey) => lockProblem(rail, sheet),
+  bookLockProblem: () => bookLockProblem(rail),
+  lockSheet: (sheet: SheetKey, change: SheetLockChange) => lockSheet(rail, sheet, change),
+  unlockSheet: (sheet: SheetKey) => unlockSheet(rail, sheet),
+  lockBook: (change: Parameters<typeof lockBook>[1]) => lockBook(rail, change),
+  unlockBook: () => unlockBook(rail),
 
   calcModeNow: () => calcModeNow(rail),
   setCalcMode: (manual: boolean) => setCalcMode(rail, manual),

@@ -14,13 +14,13 @@ import { scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { tableProblem } from './joins.ts';
 import { keyOfEntry, placeKey } from './kinds.ts';
-import { keyOfNeed } from './looks.ts';
+import { keyOfNeed, shownBy } from './looks.ts';
 import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
 import { keep, nextId, original, put, putBack, putValues, readOnlyProblem, refuse, standingIn } from './state.ts';
-import { formatsNow, givesLook } from './styled.ts';
+import { formatsNow, givesLook, needAt } from './styled.ts';
 import type {
   EntryValue,
   PasteEntry,
@@ -145,6 +145,8 @@ export class Members {
   readonly #rail: RailState;
   readonly #group: number;
   readonly #formats: Styled;
+  /** Looks with the marks of the cells they go to, by the look and the marks: cells that look alike share one. */
+  readonly #marked = new Map<StyleNeed, Map<string, StyleNeed>>();
   readonly #values: ValueEntry[] = [];
   readonly #looks: CellLook[] = [];
 
@@ -164,7 +166,21 @@ export class Members {
   }
 
   look(sheet: SheetKey, part: string, row: number, col: number, look: StyleNeed): void {
-    this.#looks.push({ sheet, part, row, col, look });
+    this.#looks.push({ sheet, part, row, col, look: this.#withMarks(part, row, col, look) });
+  }
+
+  /** On a locked sheet a cell keeps its own marks: with another's look it would be free, or its formula seen. */
+  #withMarks(part: string, row: number, col: number, look: StyleNeed): StyleNeed {
+    const rail = this.#rail;
+    if (!sheetFacts(rail, part).protected) return look;
+    const now = needAt(rail, rail.ask.styled(rail), part, row, col);
+    const [locked, hidden] = (['locked', 'hidden'] as const).map(mark => shownBy(rail, now, mark) === true);
+    if (shownBy(rail, look, 'locked') === locked && shownBy(rail, look, 'hidden') === hidden) return look;
+    const marked = this.#marked.get(look) ?? new Map<string, StyleNeed>();
+    this.#marked.set(look, marked);
+    const made = marked.get(`${locked} ${hidden}`) ?? { ...look, locked: locked!, hidden: hidden! };
+    marked.set(`${locked} ${hidden}`, made);
+    return made;
   }
 
   /**

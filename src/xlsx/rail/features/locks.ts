@@ -1,17 +1,32 @@
-/** Which sheets, and whether the workbook's tabs, are locked now, and what a locked sheet lets through. */
+/**
+ * The locks on sheets and on the workbook's tabs: which stand now, what a locked sheet lets through, and locks put on and
+ * taken off. A password never comes here: a lock holds its hash, and whoever takes a lock off has asked for the password.
+ */
 
 import type { Area } from '../../read/types.ts';
-import { NO_LOCK, readBookLock, readSheetLock } from '../../tools/locks.ts';
-import type { Allowance, BookLock, SheetLock } from '../../tools/types.ts';
+import {
+  ALLOWED,
+  canBeOpened,
+  NO_LOCK,
+  readBookLock,
+  readSheetLock,
+  sheetLockXml,
+  withBookLock,
+  ZERO,
+} from '../../tools/locks.ts';
+import type { Allowance, BookLock, LockHash, SheetLock } from '../../tools/types.ts';
+import { withElement } from '../../write/sheetxml.ts';
 import { cellsIn, inArea } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks.ts';
+import { putText, textNow } from '../replayparts.ts';
 import { runAt } from '../runs.ts';
-import { entryAt, inOrder, keptFor, original, stands } from '../state.ts';
+import { entryAt, inOrder, keptFor, nextId, original, put, readOnlyProblem, refuse, stands } from '../state.ts';
 import { columnNeeds, needAt, rowNeeds } from '../styled.ts';
-import type { LockedAct, RailState, SheetKey, StyleNeed } from '../types.ts';
+import type { LockedAct, RailFeature, RailResult, RailState, SheetKey, StyleNeed } from '../types.ts';
 
 // ---- The locks now ----------------------------------------------------------------------------------------------------------
 
@@ -44,6 +59,17 @@ const isLocked = (rail: RailState, need: StyleNeed): boolean => need.locked ?? f
 /** Whether a cell is marked locked. It counts only on a locked sheet. */
 export const lockedCell = (rail: RailState, part: string, row: number, col: number): boolean =>
   isLocked(rail, needAt(rail, rail.ask.styled(rail), part, row, col));
+
+/** Whether a cell's formula is kept from sight: the sheet is locked, and the cell marked so. */
+export function formulaHiddenAt(rail: RailState, sheet: SheetKey, row: number, col: number): boolean {
+  const part = sheetInfo(rail, sheet)?.part ?? null;
+  if (part === null || !lockNow(rail, sheet).on) return false;
+  const { hidden, base } = needAt(rail, rail.ask.styled(rail), part, row, col);
+  return hidden ?? formatAt(rail, base).hidden;
+}
+
+export const formulaHidden = (ref: string): string =>
+  `The formula in ${ref} is hidden while the sheet is locked. Unlock the sheet first (Save tab).`;
 
 /** Whether any cell of a block is locked, those that no element stands for included. */
 export function lockedIn(rail: RailState, part: string, area: Area): boolean {
@@ -150,3 +176,125 @@ export function lockStops(rail: RailState, sheet: SheetKey, what: LockedAct, are
 }
 
 export const TABS_LOCKED = "This workbook's tabs are locked. Unlock them first (Save tab).";
+
+// ---- Locks put on and taken off ---------------------------------------------------------------------------------------------------
+
+/** Why a sheet's lock cannot be changed, or null. */
+export function lockProblem(rail: RailState, sheet: SheetKey): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  const info = sheetInfo(rail, sheet);
+  if (!info) return NO_SUCH_SHEET;
+  const { name, part, type, added } = info;
+  if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Locking it is not built yet.`;
+  if (rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
+  if (!added && !original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  return lockNow(rail, sheet).other
+    ? "This sheet's lock says more than this app writes. Changing it is not built yet."
+    : null;
+}
+
+/** The same for the lock on the workbook's tabs. */
+export function bookLockProblem(rail: RailState): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  if (!original(rail, rail.book.workbookPart).roundTrips) {
+    return "This workbook's list of sheets is stored in a way this app cannot write back exactly as it was, so it is left as it is.";
+  }
+  const { other, windows } = bookLockNow(rail);
+  if (other) return "This workbook's lock says more than this app writes. Changing it is not built yet.";
+  return windows
+    ? "This workbook's windows are locked too, which Excel no longer does. Changing its lock is not built yet."
+    : null;
+}
+
+/** Plain data, as it comes from a journal too. */
+export type SheetLockChange = {
+  readonly hash?: LockHash | null;
+  readonly allow?: readonly string[];
+  readonly select?: string;
+};
+
+const SELECTS: readonly string[] = ['all', 'unlocked', 'none'] satisfies readonly SheetLock['select'][];
+
+export function lockSheet(
+  rail: RailState,
+  sheet: SheetKey,
+  { hash = null, allow = [], select = 'all' }: SheetLockChange,
+): RailResult {
+  const problem = lockProblem(rail, sheet);
+  if (problem) return refuse(problem);
+  if (lockNow(rail, sheet).on) return refuse('This sheet is locked already.');
+  if (!SELECTS.includes(select)) return refuse('That is not a choice of what may be chosen.');
+  const allowed = new Set(allow as readonly Allowance[]);
+  if ([...allowed].some(key => !ALLOWED.has(key))) return refuse('That is not something a lock lets through.');
+  const chosen = select as SheetLock['select'];
+  return sheetLocked(rail, sheet, { ...NO_LOCK, on: true, hash, allow: allowed, select: chosen });
+}
+
+export function unlockSheet(rail: RailState, sheet: SheetKey): RailResult {
+  const problem = lockProblem(rail, sheet);
+  if (problem) return refuse(problem);
+  const lock = lockNow(rail, sheet);
+  if (!lock.on) return refuse('This sheet is not locked.');
+  if (!canBeOpened(lock)) {
+    return refuse("This sheet's lock is of an older kind. Unlocking it is not built yet.");
+  }
+  // What it let through stays said, as Excel keeps it, for the next lock.
+  return sheetLocked(rail, sheet, { ...NO_LOCK, allow: new Set(ZERO.filter(key => lock.allow.has(key))) });
+}
+
+function sheetLocked(rail: RailState, sheet: SheetKey, now: SheetLock): RailResult {
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const entry = { id: nextId(rail), kind: 'lock', sheet, part, ref: '', now } as const;
+  put(rail, entry);
+  return { ok: true, entry };
+}
+
+export function lockBook(rail: RailState, { hash = null }: { readonly hash?: LockHash | null }): RailResult {
+  const problem = bookLockProblem(rail);
+  if (problem) return refuse(problem);
+  return bookLockNow(rail).on
+    ? refuse("This workbook's tabs are locked already.")
+    : bookLocked(rail, { ...NO_BOOK_LOCK, on: true, hash });
+}
+
+export function unlockBook(rail: RailState): RailResult {
+  const problem = bookLockProblem(rail);
+  if (problem) return refuse(problem);
+  const lock = bookLockNow(rail);
+  if (!lock.on) return refuse("This workbook's sheets are not locked.");
+  return canBeOpened(lock)
+    ? bookLocked(rail, NO_BOOK_LOCK)
+    : refuse("This workbook's lock is of an older kind. Unlocking it is not built yet.");
+}
+
+const NO_BOOK_LOCK: BookLock = { on: false, hash: null, legacy: false, windows: false, other: false };
+
+function bookLocked(rail: RailState, now: BookLock): RailResult {
+  const { workbookPart: part } = rail.book;
+  const entry = { id: nextId(rail), kind: 'book-lock', sheet: null, part, ref: '', now } as const;
+  put(rail, entry);
+  return { ok: true, entry };
+}
+
+export const locksFeature: RailFeature = {
+  steps: {
+    touched: (rail, replay) => {
+      for (const { part } of inOrder(rail, 'lock')) replay.touched.add(part);
+    },
+    'book-lock': (rail, replay) => {
+      const lock = entryAt(rail, 'book-lock', 'bl')?.now;
+      const part = rail.book.workbookPart;
+      if (lock) putText(rail, replay, part, withBookLock(textNow(rail, replay, part), lock));
+    },
+  },
+  sheetSteps: {
+    lock: (rail, _replay, sheet) => {
+      const lock = lockOfPart(rail, sheet.part);
+      if (lock === null) return;
+      const markup = sheetLockXml(lock) === null ? null : (prefix: string) => sheetLockXml(lock, prefix) as string;
+      sheet.around = withElement(sheet.around, 'sheetProtection', markup);
+    },
+  },
+};
