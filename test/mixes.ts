@@ -8,6 +8,7 @@ import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src
 import { cellsOf, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
+import { ALLOW } from '../src/xlsx/tools/locks.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 
 export type Random = {
@@ -180,6 +181,17 @@ const LINES: MixStep = {
   },
 };
 
+/** Takes off a lock that stands: whatever it refused goes through from then on. */
+const UNLOCKED: MixStep = {
+  name: 'unlocked',
+  weight: 4,
+  make: rail => {
+    if (rail.bookLockNow().on) return rail.unlockBook();
+    const sheet = worksheets(rail).find(({ key }) => rail.lockNow(key).on);
+    return sheet ? rail.unlockSheet(sheet.key) : null;
+  },
+};
+
 const MIX_STEPS: readonly MixStep[] = [
   {
     name: 'type',
@@ -216,6 +228,18 @@ const MIX_STEPS: readonly MixStep[] = [
     },
   },
   LINES,
+  UNLOCKED,
+  {
+    name: 'locked',
+    weight: 2,
+    make: (rail, random) => {
+      if (random.below(3) === 0) return rail.lockBook({});
+      const sheets = worksheets(rail);
+      if (sheets.length === 0) return null;
+      const allow = ALLOW.filter(() => random.below(2) === 0);
+      return rail.lockSheet(random.pick(sheets).key, { allow, select: random.pick(['all', 'unlocked', 'none']) });
+    },
+  },
   {
     name: 'taken back',
     weight: 4,
@@ -343,6 +367,7 @@ const MIX_STEPS: readonly MixStep[] = [
 /** The steps of one mix: any of them, and at last rows, columns and sheets with all that stands on them by then. */
 export const mixSteps = (random: Random, count: number): readonly MixStep[] => [
   ...Array.from({ length: count }, () => mixStep(random)),
+  ...Array.from({ length: 3 }, () => UNLOCKED),
   ...Array.from({ length: 4 }, () => LINES),
   ...SHEETS_LAST,
   LINES,

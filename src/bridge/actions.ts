@@ -280,10 +280,10 @@ export const ACTIONS = {
   'chars-close': waits('type'),
 
   // Locks, passwords and details
-  'lock-sheet-open': waits(...sheetLock),
-  'lock-book-open': waits(...bookLock),
-  'locker-keep': waits(...sheetLock),
-  'locker-close': waits(...sheetLock),
+  'lock-sheet-open': stands(...sheetLock),
+  'lock-book-open': stands(...bookLock),
+  'locker-keep': stands(...sheetLock),
+  'locker-close': stands(...sheetLock),
   'lock-open': stands('setLock'),
   'details-open': waits(...details),
   'details-apply': waits(...details),

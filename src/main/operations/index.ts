@@ -6,6 +6,7 @@ import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import { cellHandlers } from './cells.ts';
 import { clipboardHandlers } from './clipboard.ts';
 import { fileHandlers } from './files.ts';
+import { lockHandlers } from './locks.ts';
 import { sheetHandlers } from './sheets.ts';
 import type { Shell } from './types.ts';
 
@@ -18,4 +19,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...sheetHandlers(shell),
   ...cellHandlers(shell),
   ...clipboardHandlers(shell),
+  ...lockHandlers(shell),
 });

@@ -431,3 +431,64 @@ export const READ_TAB_LINE = probe(`
     totalsShown: !$('totals').hidden,
   };
 `);
+
+export type LockingReading = {
+  /** Each as its sheet's name and its words, the newest first. */
+  readonly changes: readonly string[];
+  readonly note: string;
+  readonly bar: string;
+  readonly texts: DrawnTexts;
+  readonly marks: readonly string[];
+  readonly sheetButton: string;
+  readonly tabsButton: string;
+  readonly lockSaid: string;
+  readonly editor: boolean;
+  readonly bold: string | null;
+  readonly tabs: number;
+  /** The window. */
+  readonly shown: boolean;
+  readonly head: string;
+  readonly what: string;
+  readonly boxes: readonly boolean[];
+  readonly ofSheet: boolean;
+  readonly allowances: readonly string[];
+  readonly ticked: readonly string[];
+  readonly wide: boolean;
+  readonly beside: boolean;
+  readonly keep: string;
+  readonly said: string;
+  /** What the two password boxes hold. */
+  readonly left: string;
+};
+
+export const READ_LOCKING = probe(`
+  const allow = $('locker-allow');
+  const select = $('locker-select').getBoundingClientRect();
+  const label = document.querySelector('label[for="locker-select"]').getBoundingClientRect();
+  const body = document.querySelector('#locker .cv-window-body').getBoundingClientRect();
+  return {
+    changes: (hook?.changes ?? []).map(c => c.sheetName + ': ' + wordsOf(c)),
+    note: note(),
+    bar: text('cellbar-text'),
+    texts: drawn(),
+    marks: all('[data-action^="cells-"]', $('fmt-menu')).map(item => item.textContent),
+    sheetButton: text('rb-lock-sheet'),
+    tabsButton: text('rb-lock-book'),
+    lockSaid: said('sheet-lock-said'),
+    editor: !$('cell-editor').hidden,
+    bold: $('fmt-bold').getAttribute('aria-pressed'),
+    tabs: all('[data-index]', $('sheet-tabs')).length,
+    shown: shown('locker'),
+    head: text('locker-head'),
+    what: text('locker-what'),
+    boxes: [shown('locker-password'), shown('locker-again')],
+    ofSheet: shown('locker-select') && shown('locker-allow'),
+    allowances: all('label', allow).map(row => row.textContent.trim()),
+    ticked: all('input:checked', allow).map(box => box.value),
+    wide: allow.getBoundingClientRect().width >= 0.9 * body.width,
+    beside: select.left >= label.right && Math.abs(select.top - label.top) < 24,
+    keep: text('locker-keep'),
+    said: said('locker-said'),
+    left: $('locker-password').value + $('locker-again').value,
+  };
+`);

@@ -13,6 +13,7 @@ import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
 import { changeMembers } from './changes.ts';
 import { clipboardMembers } from './clipboard.ts';
 import { calcModeMembers } from './features/calcmode.ts';
+import { lockMembers } from './features/locks.ts';
 import { viewMembers } from './features/view.ts';
 import { settleWritable } from './file.ts';
 import { fillMembers } from './fill.ts';
@@ -44,6 +45,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...viewMembers(session),
   ...sheetMembers(session),
   ...calcModeMembers(session),
+  ...lockMembers(session),
   ...historyMembers(session, memory),
   ...changeMembers(session),
   ...queryMembers(session),

@@ -9,6 +9,7 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import type { RowsChange } from '../../xlsx/rail/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
+import { marksProblem } from './features/locks.ts';
 import { changeShown, outOfSight, type Stood } from './shownrows.ts';
 import {
   blockOn,
@@ -70,6 +71,8 @@ export function lookMembers(session: SessionState) {
       const block = blockOn(session, index, range);
       if (!block.ok) return block;
       const { key, area } = block;
+      const marks = marksProblem(railOf(session), key, [attribute]);
+      if (marks) return refused(marks);
       const made = formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)));
       if (!('length' in made)) return made;
       const [first] = made;
@@ -81,6 +84,12 @@ export function lookMembers(session: SessionState) {
       const block = blockOn(session, index, range);
       if (!block.ok) return block;
       const { key, area } = block;
+      const marks = marksProblem(
+        railOf(session),
+        key,
+        changes.map(([attribute]) => attribute),
+      );
+      if (marks) return refused(marks);
       const made = formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)));
       return 'length' in made ? done(session, { relayout: true }) : made;
     },

@@ -5,6 +5,7 @@ import { stepsOf } from '../../xlsx/calc/stepthrough.ts';
 import { reaches, readsOf, type TraceReads } from '../../xlsx/calc/traces.ts';
 import type { TypedValue } from '../../xlsx/numbers/types.ts';
 import { interpret } from '../../xlsx/numbers/typing.ts';
+import { formulaHidden } from '../../xlsx/rail/features/locks.ts';
 import { EVERY_CELL, holds } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
@@ -220,6 +221,7 @@ export function* traceOf(
   const read = readerOfNames(prep);
   if (which === 'reads') {
     if (own === null) return { ok: true, formula: false, cells: [], other: false };
+    if (isHidden(prep, cells, place)) return { ok: false, why: formulaHidden(ref) };
     const { areas, other } = read(own, index, target);
     return { ok: true, formula: true, cells: areas, other };
   }
@@ -271,10 +273,7 @@ export function stepsFor(prep: PreparedView, index: number, ref: string): StepsA
   const formula = cell === null ? null : cells.formulas.own(cell);
   if (formula === null) return { ok: false, why: `${ref} holds no formula to step through.` };
   if (isHidden(prep, cells, place)) {
-    return {
-      ok: false,
-      why: `The formula in ${ref} is hidden while the sheet is locked. Unlock the sheet first (Save tab).`,
-    };
+    return { ok: false, why: formulaHidden(ref) };
   }
   return stepsOf(formula, piece => calcOf(prep).workPiece(index, row, col, piece));
 }

@@ -4,6 +4,7 @@
  */
 import { aboutFeature } from '../windows/about.ts';
 import { galleryFeature } from '../windows/gallery.ts';
+import { lockerFeature } from '../windows/locker.ts';
 import { windowsFeature } from '../windows/window.ts';
 import { barFeature } from './barheight.ts';
 import { cellsFeature } from './cellcommands.ts';
@@ -65,4 +66,5 @@ export const FEATURES: readonly Feature[] = [
   findFeature,
   linksFeature,
   aboutFeature,
+  lockerFeature,
 ];

@@ -51,7 +51,7 @@ export function keptWords({ colourRules, controls }: SheetLayout['holds']): stri
 }
 
 /** A line under the sheet that may be too long for its place: its tip holds it whole. */
-function sayBelow(id: ElementId, text: string): void {
+export function sayBelow(id: ElementId, text: string): void {
   say(id, text);
   $(id).title = text;
 }

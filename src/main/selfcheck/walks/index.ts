@@ -4,6 +4,7 @@ import { choosingLive } from './choosing.ts';
 import { formatting } from './formatting.ts';
 import { formulasLive } from './formulas.ts';
 import { linesLive } from './lines.ts';
+import { lockingLive } from './locking.ts';
 import { pasteLive } from './paste.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
@@ -18,4 +19,5 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['choosing', choosingLive],
   ['formulas', formulasLive],
   ['paste', pasteLive],
+  ['locking', lockingLive],
 ]);

@@ -1,0 +1,115 @@
+/**
+ * Locks on sheets and on the tabs. A password ends here: it becomes a new lock's hash, or is held to the hash of the one
+ * that stands, and nothing that is called with it keeps it. That takes as long as the file's own count of rounds says, so
+ * it goes in slices; sheet and lock are looked at again afterwards.
+ */
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { Refusal } from '../../bridge/types.ts';
+import { canBeOpened, NO_LOCK, newHash, opens } from '../../xlsx/tools/locks.ts';
+import type { BookLock, LockHash, SheetLock } from '../../xlsx/tools/types.ts';
+import type { Session } from '../session/index.ts';
+import { bookAndSheet, bookIn, NOT_OPEN, recordIn, refusal, textIn } from './checks.ts';
+import { afterChange, type Result } from './replies.ts';
+import type { Shell } from './types.ts';
+
+/** Letters, as Excel counts them. */
+const LONGEST = 255;
+const TOO_LONG = refusal("A password here is 255 characters at most, as Excel's is.");
+const ANOTHER = refusal('Another password is being worked on. Nothing has been changed: try again.');
+
+type LockWords = { readonly off: string; readonly older: string; readonly wrong: string };
+
+const OF_SHEET: LockWords = {
+  off: 'This sheet is not locked.',
+  older: "This sheet's lock is of an older kind. Unlocking it is not built yet.",
+  wrong: 'That is not the password this sheet was locked with.',
+};
+const OF_TABS: LockWords = {
+  off: "This workbook's tabs are not locked.",
+  older: "The tabs' lock is of an older kind. Unlocking it is not built yet.",
+  wrong: 'That is not the password the tabs were locked with.',
+};
+
+const passwordIn = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function lockHandlers(shell: Shell) {
+  /** The workbook, and where its sheet stands whenever that is asked: its tab may move meanwhile. */
+  const at = (id: unknown, index: unknown) => {
+    const on = bookAndSheet(shell, id, index);
+    if (on === null) return null;
+    const { book, i } = on;
+    const key = book.prep.book.sheets[i]?.key;
+    return {
+      book,
+      place: () => book.prep.book.sheets.findIndex(sheet => sheet.key === key),
+      change: (make: () => Result) => (bookIn(shell, id) === book ? afterChange(book, make()) : NOT_OPEN),
+    };
+  };
+
+  /** The hash of a new lock; none for an empty password. */
+  async function hashFor(password: string): Promise<{ readonly hash: LockHash | null } | Refusal> {
+    if (password.length > LONGEST) return TOO_LONG;
+    if (password === '') return { hash: null };
+    const hash = await shell.inSlices(
+      'lock',
+      () => null,
+      () => newHash(password),
+    );
+    return hash === null ? ANOTHER : { hash };
+  }
+
+  /** Why a password does not open a lock, or null. */
+  async function closedTo(
+    password: string,
+    lock: () => SheetLock | BookLock,
+    { off, older, wrong }: LockWords,
+  ): Promise<Refusal | null> {
+    if (!lock().on) return refusal(off);
+    if (!canBeOpened(lock())) return refusal(older);
+    if (password.length > LONGEST) return TOO_LONG;
+    const right = await shell.inSlices('lock', lock, () => opens(password, lock()));
+    return right === null ? ANOTHER : right ? null : refusal(wrong);
+  }
+
+  const sheetLock = (book: Session, place: () => number) => (): SheetLock => book.lockHashes(place()).sheet ?? NO_LOCK;
+
+  return {
+    locksOf: (id, index) => {
+      const on = bookAndSheet(shell, id, index);
+      return on === null ? NOT_OPEN : on.book.locksOf(on.i);
+    },
+    lockSheet: async (id, index, options) => {
+      const on = at(id, index);
+      if (on === null) return NOT_OPEN;
+      const { password, allow, select } = recordIn(options);
+      const made = await hashFor(passwordIn(password));
+      if ('ok' in made) return made;
+      const allowed = Array.isArray(allow) ? allow.slice(0, 20).map(textIn) : [];
+      return on.change(() =>
+        on.book.lockSheet(on.place(), { ...made, allow: allowed, select: textIn(select) || 'all' }),
+      );
+    },
+    unlockSheet: async (id, index, password) => {
+      const on = at(id, index);
+      if (on === null) return NOT_OPEN;
+      const { book, place, change } = on;
+      return (
+        (await closedTo(passwordIn(password), sheetLock(book, place), OF_SHEET)) ??
+        change(() => book.unlockSheet(place()))
+      );
+    },
+    lockBook: async (id, index, options) => {
+      const on = at(id, index);
+      if (on === null) return NOT_OPEN;
+      const made = await hashFor(passwordIn(recordIn(options)['password']));
+      return 'ok' in made ? made : on.change(() => on.book.lockBook(made));
+    },
+    unlockBook: async (id, index, password) => {
+      const on = at(id, index);
+      if (on === null) return NOT_OPEN;
+      const { book, change } = on;
+      const lock = (): BookLock => book.lockHashes(0).book;
+      return (await closedTo(passwordIn(password), lock, OF_TABS)) ?? change(() => book.unlockBook());
+    },
+  } satisfies Handlers<typeof OPERATIONS>;
+}
