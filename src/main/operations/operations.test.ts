@@ -1,6 +1,6 @@
 /** The bridge's requests answered as the page sends them, with a program around them that says what it was asked. */
 import assert from 'node:assert/strict';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
@@ -9,6 +9,7 @@ import { OPERATIONS, type OperationName } from '../../bridge/operations.ts';
 import type { ChangeAnswer, OpenAnswer, SaveAnswer } from '../../bridge/types.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import type { Session } from '../session/index.ts';
+import { keepJournal } from '../session/putback.ts';
 import { createSlices } from '../slices.ts';
 import { plain } from './checks.ts';
 import { createQueue, operationsOf, type Shell, viewOf } from './index.ts';
@@ -121,6 +122,71 @@ test('what the page sends is looked at again before anything is read or changed'
     ],
   ];
   for (const [name, sent, expected] of neutral) assert.deepEqual(await ask(name, ...sent), expected, name);
+});
+
+test('a password ends in the handler: a lock has its hash, and only the password opens it', async t => {
+  const session = small(t);
+  const dir = dirname(session.path);
+  keepJournal(session, { dir, system: { name: 'en-US' }, app: '1.0.0', dpr: 1.5 });
+  const ask = asking(session);
+  const password = 'Schlüssel 鍵';
+  const options = { password, allow: ['sort'], select: 'unlocked' };
+  const long = 'x'.repeat(256);
+  const cases: readonly (readonly [OperationName, readonly unknown[], string | null])[] = [
+    ['unlockSheet', [0, ''], 'This sheet is not locked.'],
+    ['unlockBook', [0, ''], "This workbook's tabs are not locked."],
+    ['lockSheet', [0, { password: long }], "A password here is 255 characters at most, as Excel's is."],
+    ['lockSheet', [0, { ...options, allow: ['all'] }], 'That is not something a lock lets through.'],
+    ['lockSheet', [0, options], null],
+    ['lockBook', [0, { password }], null],
+    ['unlockSheet', [0, `${password}.`], 'That is not the password this sheet was locked with.'],
+    ['unlockBook', [0, ''], 'That is not the password the tabs were locked with.'],
+    ['unlockSheet', [2, password], 'That workbook is no longer open.'],
+  ];
+  for (const [name, sent, why] of cases) assert.equal((await ask(name, 1, ...sent)).why, why, name);
+  const element = () =>
+    /<sheetProtection[^>]*>/.exec(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text() ?? '')?.[0];
+  const locked = element();
+  assert.match(locked!, /algorithmName="SHA-512".* selectLockedCells="1" sort="0"/);
+  const view = await ask('locksOf', 1, 0);
+  assert.equal(session.save().saved, true);
+  const files = readdirSync(dir, { recursive: true, withFileTypes: true }).filter(file => file.isFile());
+  const kept = files.map(file => readFileSync(join(file.parentPath, file.name)));
+  assert.ok(kept.some(bytes => bytes.includes('"lockSheet"')) && kept.some(bytes => bytes.includes('"lockBook"')));
+  const sought = (['utf8', 'utf16le', 'latin1'] as const).map(encoding => Buffer.from(password, encoding));
+  const texts = sought.flatMap(bytes => [bytes.toString('hex'), bytes.toString('base64').replace(/.=*$/, '')]);
+  texts.push(
+    JSON.stringify(password).replace(/[^ -~]/g, letter => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`),
+  );
+  const parts = [...session.rail!.parts().values()].map(part => Buffer.from(part!.bytes()));
+  for (const bytes of [...kept, ...parts, Buffer.from(JSON.stringify([view, session.changes()]))]) {
+    for (const one of [...sought, ...texts]) assert.equal(bytes.includes(one), false);
+  }
+  assert.doesNotMatch(JSON.stringify(view), /hash|salt/i);
+  assert.equal((await ask('unlockSheet', 1, 0, password)).ok, true);
+  assert.equal((await ask('unlockBook', 1, 0, password)).ok, true);
+  // Taken back, the very same lock stands again.
+  await ask('undo', 1, session.changes().find(({ kind }) => kind === 'lock')?.id);
+  assert.equal(element(), locked);
+});
+
+test('others are answered while a password of very many rounds is checked, and the sheet is found where it went', async t => {
+  const known = 'algorithmName="SHA-512" hashValue="aGFzaA==" saltValue="c2FsdA=="';
+  const sheet = `<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData><sheetProtection ${known} spinCount="200000" sheet="1"/></worksheet>`;
+  const session = madeSession(t, { One: sheet, Two: { A1: 1 } });
+  const queue = createQueue();
+  const ask = asking(session, createSlices(queue));
+  let checked = false;
+  const checking = queue
+    .run(() => ask('unlockSheet', 1, 0, 'x'))
+    .then(answer => {
+      checked = true;
+      return answer.why;
+    });
+  const typed = await queue.run(() => ask('type', 1, 1, 'A1', '5'));
+  const moved = await queue.run(() => ask('sheetMove', 1, 0, 1));
+  assert.deepEqual([typed.ok, moved.ok, checked], [true, true, false]);
+  assert.equal(await checking, 'That is not the password this sheet was locked with.');
 });
 
 test('every change answers the workbook as it stands, a refused one too', async t => {

@@ -57,6 +57,8 @@ test('work that a stop took is put back as it was, and can be taken back again',
   session.undo(session.changes()[0]?.id ?? 0);
   session.copySheet(0);
   session.type(1, 'D5', 'on the copy');
+  const hash = { algorithm: 'SHA-512', hash: 'aGFzaA==', salt: 'c2FsdA==', spin: 100_000 };
+  assert.ok(session.lockSheet(1, { hash, allow: ['sort'], select: 'none' }).ok);
   session.deleteSheet(0);
 
   const { answer, session: again } = await putBackFrom(dir);
