@@ -74,6 +74,8 @@ export const formulaHidden = (ref: string): string =>
 /** Whether any cell of a block is locked, those that no element stands for included. */
 export function lockedIn(rail: RailState, part: string, area: Area): boolean {
   const { top, left, bottom, right } = area;
+  // Most sheets have hardly a free cell, and a block of a million rows need not be gone through to say so.
+  if (lockedCell(rail, part, top, left)) return true;
   const state = rail.ask.styled(rail);
   /** The columns of each row that have a cell of their own. */
   const own = new Map<number, Set<number>>();
