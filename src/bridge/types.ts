@@ -763,8 +763,12 @@ export type SiftMenuView = {
   readonly fills: readonly string[];
   readonly fonts: readonly string[];
   readonly kind: 'dates' | 'numbers' | 'text';
-  readonly current: SiftChoice | null;
-  readonly sifted: boolean;
+  /** What the column keeps now; "unknown" for what this app cannot work out. */
+  readonly current: SiftChoice | { readonly kind: 'unknown' } | null;
+  /** Places of the columns sifted now, from 0 in the block. */
+  readonly sifted: readonly number[];
+  /** Why the column can be sorted by and not sifted, as one sentence. */
+  readonly cannot: string | null;
 };
 
 export type SheetSift = {

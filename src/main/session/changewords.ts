@@ -101,10 +101,14 @@ export function whatIfWords({ dt: { twoWay, row, r1, r2 } }: EntryOf<'whatif'>):
   return `What-if table: the figures ${row ? 'along the top' : 'down the side'} into ${at(r1)}`;
 }
 
-export function siftWords({ off, columns, had }: EntryOf<'sift'>): string {
+export function siftWords(entry: EntryOf<'sift'>): string {
+  const { off, columns } = entry;
   if (off) return 'Sift buttons taken away';
-  if (columns.length > 0) return 'Sifted';
-  return had ? 'Sift cleared: every row showing' : 'Sift buttons put on';
+  if (columns.some(({ kind }) => kind !== 'none')) return 'Sifted';
+  // Made over and over, it is still told by what the file has.
+  let first = entry;
+  while (first.under?.kind === 'sift') first = first.under;
+  return first.had ? 'Sift cleared: every row showing' : 'Sift buttons put on';
 }
 
 export function outlineWords({ how, axis, level }: EntryOf<'outline'>): string {

@@ -12,8 +12,10 @@ import { handAtOpening, withHand } from './byhand.ts';
 import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
 import { changeMembers } from './changes.ts';
 import { clipboardMembers } from './clipboard.ts';
+import { blockMembers } from './features/blocks.ts';
 import { calcModeMembers } from './features/calcmode.ts';
 import { lockMembers } from './features/locks.ts';
+import { siftMembers } from './features/sifts.ts';
 import { viewMembers } from './features/view.ts';
 import { settleWritable } from './file.ts';
 import { fillMembers } from './fill.ts';
@@ -43,6 +45,8 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...clipboardMembers(session),
   ...fillMembers(session),
   ...viewMembers(session),
+  ...blockMembers(session),
+  ...siftMembers(session),
   ...sheetMembers(session),
   ...calcModeMembers(session),
   ...lockMembers(session),

@@ -17,11 +17,13 @@ export {
   jumpFrom,
   lastCellOf,
   MAX_COPY_CELLS,
+  paintedCells,
   regionAround,
   tabColourOf,
   totalsOf,
 } from './queries.ts';
 export { MAX_ROWS, sheetRows } from './rows.ts';
+export { colourOfDxf, type PlacedSift, type SheetTable, siftsOf, tableAt, tablesOn } from './sifts.ts';
 export { chartAt, drawnChart, pictureAt } from './things.ts';
 export type { BlockCell, CopyCell, PreparedView } from './types.ts';
 export { charsFor } from './widen.ts';

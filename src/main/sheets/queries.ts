@@ -19,6 +19,7 @@ import type { Area, CellPlace, CellRecord, Look, PackageView, Reader, RowEntry }
 import { MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
+import { ruledLook, rulesOf } from './overlays.ts';
 import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, CopyLook, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';
@@ -114,8 +115,8 @@ export function dateParts(serial: number, date1904: boolean): Today {
   return { y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() };
 }
 
-/** The cells the file has in a block, by "row:col". */
-export function blockCells(prep: PreparedView, index: number, area: Area): ReadonlyMap<string, BlockCell> {
+/** The cells the file has in a block, by "row:col", as their own formats draw them. */
+export function blockCells(prep: PreparedView, index: number, area: Area): Map<string, BlockCell> {
   const found = new Map<string, BlockCell>();
   const cells = cellsAt(prep, index);
   if (cells === null) return found;
@@ -130,6 +131,31 @@ export function blockCells(prep: PreparedView, index: number, area: Area): Reado
       font: argb(font.color),
       look: JSON.stringify([font.bold, font.italic, font.underline !== null, font.color, font.size, font.name, fill]),
     });
+  }
+  return found;
+}
+
+const BLANK: Pick<BlockCell, 'value' | 'shown' | 'date'> = { value: { kind: 'blank', v: null }, shown: '', date: null };
+
+/** The rows asked of the colour rules at once: they look at so many cells for one screen, and leave the rest plain. */
+const RULED_ROWS = 200;
+
+/** The same in the colours that show: a colour rule paints over a cell's own. */
+export function paintedCells(prep: PreparedView, index: number, area: Area): ReadonlyMap<string, BlockCell> {
+  const found = blockCells(prep, index, area);
+  const rules = rulesOf(prep, index);
+  const cells = cellsAt(prep, index);
+  if (rules === null || cells === null) return found;
+  for (let top = area.top; top <= area.bottom; top += RULED_ROWS) {
+    const painted = rules.forRows(top, Math.min(area.bottom, top + RULED_ROWS - 1), area.right);
+    for (const [key, look] of painted) {
+      const [row, col] = key.split(':').map(Number) as [number, number];
+      if (col < area.left) continue;
+      const own = (prep.looks[cells.formatAt(row, col)] ?? prep.looks[0]) as Look;
+      const { font, fill } = ruledLook(own, look);
+      const cell = found.get(key) ?? { ...BLANK, look: '' };
+      found.set(key, { ...cell, fill: argb(fill), font: argb(font.color) });
+    }
   }
   return found;
 }

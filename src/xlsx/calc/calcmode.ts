@@ -56,9 +56,14 @@ function attributeIn(tag: string, name: string): { readonly start: number; reado
   return null;
 }
 
-/** The file format wants `calcPr` after these, of which a workbook always has the last. */
-function placeFor(text: string): number {
-  for (const local of ['definedNames', 'externalReferences', 'functionGroups', 'sheets']) {
+/** The workbook's elements before `calcPr` in the order of the file format; a workbook always has the first. */
+const BEFORE_CALC = ['sheets', 'functionGroups', 'externalReferences', 'definedNames'] as const;
+
+const placeFor = (text: string): number => placeAfter(text, 'definedNames');
+
+/** Just past the last of the elements up to `last` that a workbook part has: where the one that follows goes. */
+export function placeAfter(text: string, last: (typeof BEFORE_CALC)[number]): number {
+  for (const local of BEFORE_CALC.slice(0, BEFORE_CALC.indexOf(last) + 1).reverse()) {
     const before = region(text, local);
     if (before !== null) return before.tag.empty ? before.end : text.indexOf('>', before.end) + 1;
   }

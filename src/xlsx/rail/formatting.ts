@@ -20,7 +20,9 @@ import {
   unlockBook,
   unlockSheet,
 } from './features/locks.ts';
+import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
+import { tidyFeature } from './features/tidy.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
 import { partOfSheet } from './identity.ts';
@@ -35,7 +37,7 @@ import { styledCells, styledLines } from './styled.ts';
 import type { LockedAct, RailFeature, RailState, SheetKey } from './types.ts';
 import { checkWidth, width } from './widths.ts';
 
-export const formattingFeatures: readonly RailFeature[] = [calcModeFeature, viewFeature, locksFeature];
+export const formattingFeatures: readonly RailFeature[] = [calcModeFeature, viewFeature, locksFeature, tidyFeature];
 
 export const formattingMembers = (rail: RailState) => ({
   format: (sheet: SheetKey, block: Area, attribute: string, to: FormatValue) =>
@@ -95,6 +97,7 @@ export const formattingMembers = (rail: RailState) => ({
   rowHiddenNow: (part: string, row: number) => rowNow(rail, part, row).hidden,
   tablesOn: (part: string) => tablesOn(rail, part),
   siftNow: (part: string, target: string | null) => siftNow(rail, part, target),
+  sift: (sheet: SheetKey, wanted: SiftWanted) => sift(rail, sheet, wanted),
   rulesNow: (part: string) => rulesNow(rail, part),
 
   lockNow: (sheet: SheetKey) => lockNow(rail, sheet),

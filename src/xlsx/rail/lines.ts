@@ -9,6 +9,7 @@ import { changeWords, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts'
 import type { BookFormula } from '../write/shiftgate.ts';
 import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
+import { siftOf, sortNoteOf } from './features/tidy.ts';
 import { base, formulasOf, frame, scanOf } from './frame.ts';
 import { placesOf, shiftedFrame, withCopies } from './framesteps.ts';
 import { sheetInfo, targetOf } from './identity.ts';
@@ -139,6 +140,8 @@ export function shiftCheck(
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
     lockAsked: true,
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
+    filterSet: siftOf(rail, part) !== null,
+    sortSet: sortNoteOf(rail, part, 'sheet') !== null,
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
   };

@@ -50,6 +50,12 @@ export type LinesAsked = {
   readonly asks?: LockedAct | null;
 };
 
+/** Why so many rows or columns cannot be changed at once, or null. */
+export const tooMany = (count: number, words: string): string | null =>
+  count > MAX_LINES
+    ? `That is ${counted(count)} ${words}. This app changes up to ${counted(MAX_LINES)} at a time.`
+    : null;
+
 /** Why rows or columns cannot be changed, or null. */
 export function linesProblem(
   rail: RailState,
@@ -66,9 +72,8 @@ export function linesProblem(
   if (!Number.isInteger(lo) || !Number.isInteger(hi) || lo < 1 || hi < lo || hi > last) {
     return `Those are not ${words} on this sheet.`;
   }
-  if (hi - lo + 1 > MAX_LINES) {
-    return `That is ${counted(hi - lo + 1)} ${words}. This app changes up to ${counted(MAX_LINES)} at a time.`;
-  }
+  const many = tooMany(hi - lo + 1, words);
+  if (many) return many;
   if (axis === 'col') {
     const written = colsProblem(base(rail, sheetInfo(rail, sheet)?.part as string));
     return written ? "This sheet's columns are written in a way this app does not change yet." : null;

@@ -2,6 +2,7 @@
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
+import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
 import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
 import { linesReadBack } from './shiftcheck.ts';
@@ -43,4 +44,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   viewReadBack,
   sheetLockReadBack,
   bookLockReadBack,
+  tidyReadBack,
+  tidiedTablesReadBack,
+  siftNamesReadBack,
 ];

@@ -61,7 +61,8 @@ function unwrittenProblems(sheet: WrittenSheet, added: boolean): string[] {
   if (added) problems.push(`the new sheet "${name}" was not written`);
   // Changes may come to nothing: a row grouped and ungrouped, an answer that stays the same. So what stands as it was is
   // held to all that is asked of it.
-  if (claims.some(one => one.written) || (asks(wants) && writtenProblems(sheet).length > 0)) {
+  const unread = claims.some(one => one.written || (one.problems?.(was, was).length ?? 0) > 0);
+  if (unread || (asks(wants) && writtenProblems(sheet).length > 0)) {
     const worked = wants.recalculated.size > 0 && wants.values.size === 0;
     problems.push(
       `${name} ${worked ? 'has recalculated formulas' : 'was meant to change'} and did not${worked ? ' change' : ''}`,

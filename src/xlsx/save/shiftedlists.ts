@@ -221,7 +221,13 @@ function extensionPlaces(context: ListContext, child: Child): Places {
 
 const SORTS: ReadonlySet<string> = new Set(['sortState', 'sortCondition']);
 
+/** What the change takes away whole went before it, or something made here stands in its place. */
 function filterPlaces({ text, lines }: ListContext, { tag, start, end }: Child): Places {
+  const isGone = (one: TagRecord): boolean => {
+    const area = areaIn(attr(one, 'ref'));
+    return area !== null && lines.area(area) === null;
+  };
+  if (isGone(tag)) return null;
   const places: Place[] = [];
   const moved = (one: TagRecord, says: string): void => {
     places.push(...valuePlace(text, one, 'ref', (now, was) => movedRef(now, was, lines), says));
@@ -235,9 +241,15 @@ function filterPlaces({ text, lines }: ListContext, { tag, start, end }: Child):
       // Counted from the filter's first column.
       const col = lines.cols.line(area.left + (numberAttr(column, 'colId') ?? 0));
       const says = 'its filtered columns are not the ones they were';
-      places.push(...valuePlace(text, column, 'colId', now => col > 0 && now === String(col - to.left), says));
+      if (col === 0) places.push(gone({ start: column.start, end: endOf(text, column) }));
+      else places.push(...valuePlace(text, column, 'colId', now => now === String(col - to.left), says));
     }
   }
-  for (const sort of findTagsAmong(text, SORTS, start, end)) moved(sort, 'its sort is not where the change puts it');
+  const sorts = findTagsAmong(text, SORTS, start, end);
+  const [note] = sorts;
+  if (note && sorts.some(isGone)) {
+    return tag.local === 'sortState' ? null : [...places, gone({ start: note.start, end: endOf(text, note) })];
+  }
+  for (const sort of sorts) moved(sort, 'its sort is not where the change puts it');
   return places;
 }

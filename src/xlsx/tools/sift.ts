@@ -1,11 +1,14 @@
 /**
- * A sift (Excel's filter buttons) as a sheet or a table keeps it: which columns keep something back, and what.
+ * A sift (Excel's filter buttons) as a sheet or a table keeps it: which columns keep something back, and what. Which rows
+ * that leaves in sight is in `sifting.ts`.
  */
+import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { attr, findTag, findTags, flagAttr, isOn, numberAttr, readTag } from '../read/tags.ts';
-import type { TagRecord } from '../read/types.ts';
+import type { Area, TagRecord } from '../read/types.ts';
 import { endOf, innerOf } from '../write/elements.ts';
-import type { AutoFilter, SiftColumn, SiftDate, SiftOperator } from './types.ts';
+import { attrsMarkup, escapeAttr, tagWithAttr, withColon } from '../write/splice.ts';
+import type { AutoFilter, SiftColumn, SiftDate, SiftOperator, SortNote } from './types.ts';
 
 export const OPERATORS: readonly SiftOperator[] = [
   'equal',
@@ -116,3 +119,108 @@ export function readAutoFilter(text: string, from = 0): AutoFilter | null {
 /** Whether a sift as read, or as it stands, keeps rows back: it has data rows, and a column that sifts. */
 export const keepsBack = ({ area, columns }: Pick<AutoFilter, 'area' | 'columns'>): boolean =>
   area !== null && area.bottom > area.top && columns.some(column => column.kind !== 'none');
+
+// ---- Writing --------------------------------------------------------------------------------------------------------
+
+/** Where Excel keeps sorts and dates picked from a list; the parts it is written in know it by this prefix. */
+const RICH_DATA = ' xmlns:xlrd2="http://schemas.microsoft.com/office/spreadsheetml/2017/richdata2"';
+
+type Values = Extract<SiftColumn, { readonly kind: 'values' }>;
+
+const dateItem = (name: string, { year, month, day, group }: SiftDate): string => {
+  const attrs: [string, string][] = [['year', String(year)]];
+  if (group !== 'year') attrs.push(['month', String(month)]);
+  if (group === 'day') attrs.push(['day', String(day)]);
+  return `<${name}${attrsMarkup([...attrs, ['dateTimeGrouping', group]])}/>`;
+};
+
+/**
+ * A column holds one element, so dates go into the extension only where nothing else is picked: beside values they are
+ * written among them, where every Excel reads them too.
+ */
+function valuesXml({ values, blank, dates, colId }: Values, p: string): string {
+  if (values.length === 0 && !blank && dates.length > 0) {
+    const items = dates.map(date => dateItem('xlrd2:dateGroupItem', date)).join('');
+    const column = `<xlrd2:filterColumn colId="${colId}"><xlrd2:filters>${items}</xlrd2:filters></xlrd2:filterColumn>`;
+    return `<${p}extLst><${p}ext uri="${DATES_URI}"${RICH_DATA}>${column}</${p}ext></${p}extLst>`;
+  }
+  const items = [
+    ...values.map(value => `<${p}filter val="${escapeAttr(value)}"/>`),
+    ...dates.map(date => dateItem(`${p}dateGroupItem`, date)),
+  ].join('');
+  const tag = `<${p}filters${blank ? ' blank="1"' : ''}`;
+  return items === '' ? `${tag}/>` : `${tag}>${items}</${p}filters>`;
+}
+
+function innerXml(column: SiftColumn, p: string): string | null {
+  switch (column.kind) {
+    case 'values':
+      return valuesXml(column, p);
+    case 'custom': {
+      const items = column.conditions.map(({ op, val }) => {
+        const operator = op === 'equal' ? '' : ` operator="${op}"`;
+        return `<${p}customFilter${operator} val="${escapeAttr(val)}"/>`;
+      });
+      return `<${p}customFilters${column.and ? ' and="1"' : ''}>${items.join('')}</${p}customFilters>`;
+    }
+    case 'top': {
+      const { top, percent, val, filterVal } = column;
+      const last = filterVal === null ? '' : ` filterVal="${filterVal}"`;
+      return `<${p}top10${top ? '' : ' top="0"'}${percent ? ' percent="1"' : ''} val="${val}"${last}/>`;
+    }
+    case 'average':
+      return `<${p}dynamicFilter type="${column.above ? 'above' : 'below'}Average" val="${column.val ?? 0}"/>`;
+    case 'colour':
+      return `<${p}colorFilter dxfId="${column.dxfId}"${column.font ? ' cellColor="0"' : ''}/>`;
+    default:
+      return null;
+  }
+}
+
+/** One column; `p` is the prefix of the part's elements with its colon. */
+export function columnXml(column: SiftColumn, p = ''): string {
+  const inner = innerXml(column, p);
+  if (inner !== null) return `<${p}filterColumn colId="${column.colId}">${inner}</${p}filterColumn>`;
+  if (column.xml === null) throw new Error(`sift: a column of the kind ${column.kind} without its markup`);
+  return column.xml;
+}
+
+/** A block as a sift names it: with both corners, also for one cell. */
+export const refOf = ({ top, left, bottom, right }: Area): string => {
+  const corner = (row: number, col: number): string => areaText({ top: row, left: col, bottom: row, right: col });
+  return `${corner(top, left)}:${corner(bottom, right)}`;
+};
+
+export type SiftWritten = {
+  readonly p: string;
+  /** The start tag that it had. */
+  readonly head: string | null;
+  readonly ref: string;
+  readonly columns: readonly SiftColumn[];
+  readonly sortState: string | null;
+};
+
+export function autoFilterXml({ p, head, ref, columns, sortState }: SiftWritten): string {
+  const name = head === null ? `${p}autoFilter` : (readTag(head, 0)?.name ?? `${p}autoFilter`);
+  const tag = tagWithAttr(head ?? `<${name}>`, 'ref', ref, []).replace(/\s*\/?>$/, '');
+  const inner = [...columns]
+    .sort((a, b) => a.colId - b.colId)
+    .map(column => (column.unchanged && column.xml !== null ? column.xml : columnXml(column, p)))
+    .join('');
+  return inner === '' && sortState === null ? `${tag}/>` : `${tag}>${inner}${sortState ?? ''}</${name}>`;
+}
+
+/** The format that a colour sift names, for a fill as for a text's colour; `rgb` with its alpha. */
+export const colourDxf = (rgb: string, p = ''): string =>
+  `<${p}dxf><${p}fill><${p}patternFill patternType="solid"><${p}fgColor rgb="${rgb}"/><${p}bgColor rgb="FFFFFFFF"/>` +
+  `</${p}patternFill></${p}fill></${p}dxf>`;
+
+/** What Excel writes of a sort; `prefix` without its colon. */
+export function sortNoteXml({ ref, keys, across, matchCase }: SortNote['data'], prefix = ''): string {
+  const p = withColon(prefix);
+  const conditions = keys.map(
+    key => `<${p}sortCondition${key.descending ? ' descending="1"' : ''} ref="${escapeAttr(key.ref)}"/>`,
+  );
+  const how = `${across ? ' columnSort="1"' : ''}${matchCase ? ' caseSensitive="1"' : ''}`;
+  return `<${p}sortState${how} ref="${escapeAttr(ref)}"${RICH_DATA}>${conditions.join('')}</${p}sortState>`;
+}

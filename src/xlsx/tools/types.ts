@@ -367,4 +367,6 @@ export type TablePlace = {
   readonly area: Area;
   /** It has a heading row. */
   readonly header: boolean;
+  /** Rows at its end that hold its totals. */
+  readonly totals: number;
 };

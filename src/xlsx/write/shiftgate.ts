@@ -29,6 +29,7 @@ import {
   shiftFormula,
 } from './refshift.ts';
 import { decodeFormula, sameName } from './sheetnames.ts';
+import { topLevelFrom } from './sheetxml.ts';
 import { CellFinder } from './shiftcells.ts';
 import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './shiftformulas.ts';
 import {
@@ -64,6 +65,7 @@ import {
   threadsStay,
   whatIfStays,
 } from './shiftwords.ts';
+import { applySplices } from './splice.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 
 export { changeWords, startUpper } from './shiftwords.ts';
@@ -96,6 +98,9 @@ export type ShiftContext = {
   readonly lockAsked?: boolean;
   /** Panes were set here in place of the file's, which no longer show. */
   readonly panesSet?: boolean;
+  /** The same of the sheet's own filter and of its note of a sort: what stands in their place answers for itself. */
+  readonly filterSet?: boolean;
+  readonly sortSet?: boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
   readonly cells?: readonly FormulaRecord[] | null;
@@ -455,8 +460,13 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
   return sorted ? filterGone(S, change, 'sort') : null;
 };
 
-const filtersStay: Step = ({ text, tail, change, S }) => {
+const filtersStay: Step = ({ text: written, tail, change, S, filterSet, sortSet }) => {
   if (change.insert) return null;
+  const replaced = topLevelFrom(written, tail).filter(
+    ({ local }) => (local === 'autoFilter' && filterSet) || (local === 'sortState' && sortSet),
+  );
+  const spans = replaced.map(({ start: at, end }) => ({ at, end, insert: '' }));
+  const text = spans.length === 0 ? written : applySplices(written, spans, 'filter');
   for (const [local, what] of [
     ['autoFilter', 'filter'],
     ['sortState', 'sort'],

@@ -9,7 +9,7 @@ import { areaText } from '../read/areas.ts';
 import { colName, parseRange, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong, isTrue } from '../read/tags.ts';
 import type { Area, CellPlace, Splice, TagRecord } from '../read/types.ts';
-import { cellTableOf, closeOf } from './elements.ts';
+import { cellTableOf, closeOf, endOf } from './elements.ts';
 import {
   axisEnd,
   lastLine,
@@ -256,34 +256,39 @@ function listAfter(
   return [...count('count', left.length), ...breaks, ...splices];
 }
 
-/** A filter or a sort, with what it holds inside itself. */
-function filterSplices(text: string, { tag, end }: TopElement, change: LineChange): readonly Splice[] {
+/**
+ * A filter or a sort, with what it holds inside itself. One that the change takes away whole goes: the rail refuses that,
+ * unless another was put in its place.
+ */
+function filterSplices(text: string, { tag, start, end }: TopElement, change: LineChange): readonly Splice[] {
   const splices: Splice[] = [];
-  const moved = (one: TagRecord, what: string): { readonly was: Area; readonly now: Area } | null => {
-    const was = parseRange(one.attrs.get('ref') ?? '');
-    if (!was) return null;
-    const now = moveArea(was, change);
-    if (!now) throw new Error(`edit: ${what} the change takes away — the rail refuses that`);
-    splices.push(...attrSplice(text, one, 'ref', areaText(now)));
-    return { was, now };
-  };
-  if (tag.local === 'autoFilter') {
-    const area = moved(tag, 'a filter');
-    if (area && change.axis === 'col') {
-      for (const column of findTags(text, 'filterColumn', tag.end, end)) {
-        const to = moveIndex(area.was.left + Number(column.attrs.get('colId') ?? 0), change);
-        if (to === null) {
-          throw new Error('edit: a filtered column the change takes away — the rail refuses that');
-        }
-        splices.push(...attrSplice(text, column, 'colId', String(to - area.now.left)));
-      }
+  const whole: Splice = { at: start, end, insert: '' };
+  const was = parseRange(tag.attrs.get('ref') ?? '');
+  const now = was && moveArea(was, change);
+  if (was && !now) return [whole];
+  if (was && now) splices.push(...attrSplice(text, tag, 'ref', areaText(now)));
+  if (tag.local === 'autoFilter' && was && now && change.axis === 'col') {
+    for (const column of findTags(text, 'filterColumn', tag.end, end)) {
+      const to = moveIndex(was.left + Number(column.attrs.get('colId') ?? 0), change);
+      if (to === null) splices.push({ at: column.start, end: endOf(text, column), insert: '' });
+      else splices.push(...attrSplice(text, column, 'colId', String(to - now.left)));
     }
   }
-  for (const local of ['sortState', 'sortCondition']) {
-    for (const sort of findTags(text, local, tag.start, end)) moved(sort, 'a sort');
+  for (const sort of findTagsAmong(text, SORTS, tag.end, end)) {
+    const area = parseRange(sort.attrs.get('ref') ?? '');
+    const moved = area && moveArea(area, change);
+    if (moved) splices.push(...attrSplice(text, sort, 'ref', areaText(moved)));
+    else if (area && tag.local === 'sortState') return [whole];
+    else if (area) {
+      const note = findTag(text, 'sortState', tag.end, end)!;
+      const stays = splices.filter(splice => splice.at < note.start);
+      return [...stays, { at: note.start, end: endOf(text, note), insert: '' }];
+    }
   }
   return splices;
 }
+
+const SORTS: ReadonlySet<string> = new Set(['sortState', 'sortCondition']);
 
 /** The rules and dropdowns of the extension list. Excel writes no empty list, so an extension left empty goes. */
 function extensionSplices(text: string, element: TopElement, change: LineChange, onSheet: OnSheet): readonly Splice[] {

@@ -18,14 +18,17 @@ import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 
 const allTables = kept(['frame', 'sheets'], rail => {
   const tables = new Map<string, TablePlace[]>();
-  for (const { sheet, part, name, displayName, area, headerRows } of objectsNow(rail).tables) {
+  for (const { sheet, part, name, displayName, area, headerRows, totalsRows } of objectsNow(rail).tables) {
     const on = rail.book.sheets[sheet]?.part ?? '';
     const list = tables.get(on) ?? [];
-    list.push({ part, sheet, name: displayName || name, area, header: headerRows > 0 });
+    list.push({ part, sheet, name: displayName || name, area, header: headerRows > 0, totals: totalsRows });
     tables.set(on, list);
   }
   return tables;
 });
+
+/** A table without its totals, which no sort moves and no sift hides. */
+export const lessTotals = ({ area, totals }: TablePlace): Area => ({ ...area, bottom: area.bottom - totals });
 
 /** The tables on a sheet where they now stand, in the order of its relationships. */
 export const tablesOn = (rail: RailState, part: string): readonly TablePlace[] => allTables(rail).get(part) ?? [];

@@ -1,0 +1,191 @@
+/** Sift buttons, their menus and the rows they keep in sight, from the page's calls to the saved file and back. */
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { madeSession, shown } from '../../../../test/session.ts';
+import type { Session } from '../index.ts';
+
+const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
+
+const LIST: MadeSheet = {
+  ...{ A1: 'Land', A2: 'France', A3: 'Spain', A4: 'france', A5: 'Italy', A7: 'France' },
+  ...{ B1: 'Sum', B2: 1, B3: 2, B4: 4, B5: 8, B6: 16, B7: 32, D1: ['=SUBTOTAL(9,B2:B7)', 63] },
+};
+
+const hiddenOf = (session: Session, sheet = 0): readonly number[] =>
+  (session.prep.reader.sheet(sheet)?.rows ?? []).filter(row => row.hidden).map(row => row.r);
+
+const picked = (values: readonly string[], blank = false) => ({ kind: 'values', values, dates: [], blank }) as const;
+
+const workbookOf = (session: Session): string => session.rail?.parts().get('xl/workbook.xml')?.text() ?? '';
+
+test('a block is sifted by its columns, saved, opened again the same and given back', t => {
+  const session = madeSession(t, { List: LIST });
+  assert.partialDeepStrictEqual(session.siftButtons(0, 'B3'), { ok: true, buttons: true, area: 'A1:B7' });
+  assert.deepEqual(session.siftsOn(0), [{ area: { top: 1, left: 1, bottom: 7, right: 2 }, target: null, sifted: [] }]);
+  assert.partialDeepStrictEqual(session.siftMenu(0, 'A1'), {
+    heading: 'Land',
+    items: [{ text: 'France' }, { text: 'Italy' }, { text: 'Spain' }],
+    blanks: true,
+    kind: 'text',
+    current: null,
+    cannot: null,
+  });
+
+  assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked(['France'])), { ok: true, hidden: 3 });
+  assert.deepEqual(hiddenOf(session), [3, 5, 6]);
+  assert.equal(shown(session, 'D1'), '37');
+  const top = { kind: 'top', top: true, percent: false, val: 2 } as const;
+  assert.partialDeepStrictEqual(session.siftColumn(0, 'B1', top), { ok: true, hidden: 5 });
+  assert.deepEqual(session.siftsOn(0)[0]?.sifted, [0, 1]);
+  assert.deepEqual(
+    session.changes().map(({ ref, what }) => [ref, what]),
+    [['A1:B7', 'Sifted']],
+  );
+  assert.match(
+    workbookOf(session),
+    /<definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">List!\$A\$1:\$B\$7</,
+  );
+  assert.equal(session.save().saved, true);
+
+  const id = session.changes()[0]!.id;
+  assert.equal(why(session.undo(id)), null);
+  assert.deepEqual(hiddenOf(session), [3, 5, 6], 'the sift that stood before');
+  assert.equal(why(session.redo()), null);
+  assert.equal(hiddenOf(session).length, 5);
+  while (session.changes()[0]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.deepEqual([hiddenOf(session), session.rail?.parts().size], [[], 0]);
+});
+
+test('a sift cleared and its buttons taken off leave the sheet as it was opened', t => {
+  const session = madeSession(t, { List: LIST });
+  session.siftButtons(0, 'A1:B7');
+  session.siftColumn(0, 'A1', picked([], true));
+  assert.deepEqual(hiddenOf(session), [2, 3, 4, 5, 7]);
+  assert.partialDeepStrictEqual(session.siftClear(0, 'A1'), { ok: true, hidden: 0 });
+  assert.equal(session.changes()[0]?.what, 'Sift buttons put on');
+  assert.partialDeepStrictEqual(session.siftButtons(0, 'D1'), { ok: true, buttons: false });
+  assert.deepEqual([...(session.rail?.parts().keys() ?? [])], ['xl/workbook.xml'], 'its name stays, as in Excel');
+  assert.equal(session.save().saved, true);
+  assert.equal(why(session.siftMenu(0, 'A1')), 'There is no sift button here.');
+  assert.equal(why(session.siftClear(0, 'A1')), 'Nothing here is sifted.');
+});
+
+test("a file's sift keeps what nobody changed, and one that cannot be worked out refuses only a further one", t => {
+  const quarter = '<filterColumn colId="1"><dynamicFilter type="Q3"/></filterColumn>';
+  const open = (columns: string): Session => {
+    const filter = `<autoFilter ref="A1:B7" uid="{1}">${columns}<sortState ref="A2:B7"/></autoFilter>`;
+    return madeSession(t, { List: sheetXml({ ...LIST, D1: 'x' }, filter, [3]) });
+  };
+  const session = open(quarter);
+  const says = 'A column of this sift keeps something this app cannot work out yet. Change it in Excel.';
+  assert.partialDeepStrictEqual(session.siftMenu(0, 'A1'), { ok: true, cannot: says, sifted: [1] });
+  assert.equal(why(session.siftColumn(0, 'A1', picked(['Spain']))), says);
+  assert.equal(session.rail?.parts().size, 0);
+  assert.partialDeepStrictEqual(session.siftClear(0, 'A1'), { ok: true });
+  assert.deepEqual([hiddenOf(session), session.changes()[0]?.what], [[], 'Sift cleared: every row showing']);
+
+  const own = '<filterColumn colId="1" hiddenButton="1"/>';
+  const kept = open(own);
+  assert.partialDeepStrictEqual(kept.siftColumn(0, 'A1', picked(['Spain'])), { ok: true, hidden: 5 });
+  const written = kept.rail?.parts().get('xl/worksheets/sheet1.xml')?.text() ?? '';
+  assert.match(written, /<sheetPr filterMode="1"\/>/);
+  assert.ok(
+    written.includes(
+      `<autoFilter ref="A1:B7" uid="{1}"><filterColumn colId="0"><filters><filter val="Spain"/></filters></filterColumn>${own}<sortState ref="A2:B7"/></autoFilter>`,
+    ),
+  );
+  assert.equal(kept.save().saved, true);
+});
+
+const TABLE =
+  '<table id="1" name="T" displayName="T" ref="A1:B7" totalsRowCount="1"><autoFilter ref="A1:B6"/><tableColumns count="2"><tableColumn id="1" name="Land"/><tableColumn id="2" name="Sum"/></tableColumns></table>';
+
+const withTable = (t: TestContext): Session =>
+  madeSession(
+    t,
+    { List: sheetXml(LIST, '<tableParts count="1"><tablePart id="rId1"/></tableParts>') },
+    {
+      parts: {
+        'xl/tables/table1.xml': TABLE,
+        'xl/worksheets/_rels/sheet1.xml.rels':
+          '<Relationships><Relationship Id="rId1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/table" Target="../tables/table1.xml"/></Relationships>',
+      },
+    },
+  );
+
+test("a table's totals are never sifted away, and its sift is written in the table", t => {
+  const session = withTable(t);
+  assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked(['Spain'])), { ok: true, hidden: 4 });
+  assert.deepEqual(hiddenOf(session), [2, 4, 5, 6]);
+  const made = session.rail?.parts().get('xl/tables/table1.xml')?.text() ?? '';
+  assert.match(made, /<autoFilter ref="A1:B6"><filterColumn colId="0">.*<\/autoFilter><tableColumns/);
+  assert.equal(session.save().saved, true);
+  assert.partialDeepStrictEqual(session.siftButtons(0, 'B2'), { ok: true, buttons: false });
+  assert.doesNotMatch(session.rail?.parts().get('xl/tables/table1.xml')?.text() ?? '', /autoFilter/);
+  assert.partialDeepStrictEqual(session.siftButtons(0, 'B2:B3'), { ok: true, buttons: true });
+  assert.deepEqual(session.siftsOn(0)[0]?.area.bottom, 6);
+  assert.equal(session.save().saved, true);
+});
+
+test('a colour sift goes by the colour that shows, and gives it a format of its own', t => {
+  const rule =
+    '<conditionalFormatting sqref="B2:B7"><cfRule type="cellIs" dxfId="0" priority="1" operator="greaterThan"><formula>7</formula></cfRule></conditionalFormatting>';
+  const styles =
+    '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs><dxfs count="1"><dxf><fill><patternFill><bgColor rgb="FF00FF00"/></patternFill></fill></dxf></dxfs></styleSheet>';
+  const session = madeSession(t, { List: sheetXml(LIST, rule) }, { parts: { 'xl/styles.xml': styles } });
+  session.siftButtons(0, 'A1:B7');
+  assert.partialDeepStrictEqual(session.siftMenu(0, 'B1'), { fills: ['FF00FF00'], fonts: [] });
+  const green = { kind: 'colour', rgb: 'FF00FF00', font: false } as const;
+  assert.partialDeepStrictEqual(session.siftColumn(0, 'B1', green), { ok: true, hidden: 3 });
+  assert.deepEqual(hiddenOf(session), [2, 3, 4]);
+  assert.match(
+    session.rail?.parts().get('xl/styles.xml')?.text() ?? '',
+    /<dxfs count="2">.*<fgColor rgb="FF00FF00"\/>/,
+  );
+  assert.partialDeepStrictEqual(session.siftMenu(0, 'B1'), { current: green });
+  assert.equal(session.save().saved, true);
+});
+
+test('what cannot be sifted is refused in one sentence, and nothing changes', t => {
+  const session = madeSession(t, { List: LIST });
+  session.siftButtons(0, 'A1:B7');
+  const cases: readonly (readonly [object, string])[] = [
+    [{ kind: 'icons' }, 'That is not a way of sifting.'],
+    [{ kind: 'custom', and: true, conditions: [] }, 'A condition compares with one or two things.'],
+    [
+      { kind: 'custom', and: true, conditions: [{ op: 'like', val: '' }] },
+      'A condition compares with one or two things.',
+    ],
+    [{ kind: 'top', top: true, percent: true, val: 101 }, 'Keep between 1 and 100 per cent.'],
+    [{ kind: 'top', top: true, percent: false, val: 10.5 }, 'Keep between 1 and 500 of them.'],
+  ];
+  for (const [choice, says] of cases) assert.equal(why(session.siftColumn(0, 'A1', choice as never)), says);
+  assert.equal(why(session.siftColumn(0, 'D1', null)), 'There is no sift button here.');
+  assert.equal(hiddenOf(session).length, 0);
+});
+
+test("rows and columns go in and out of a sift made here as of the file's, and a sift taken off holds nothing back", t => {
+  const filter =
+    '<autoFilter ref="A1:B7"><filterColumn colId="1"><filters><filter val="2"/></filters></filterColumn></autoFilter>';
+  const session = madeSession(t, { List: sheetXml({ ...LIST, D1: 'x' }, filter, [2, 4, 5, 6, 7]) });
+  const rows = (at: number, count: number, insert: boolean) => session.shiftLines(0, 'row', at, count, insert);
+  assert.match(why(session.shiftLines(0, 'col', 2, 1, false)) ?? '', /^Column B is filtered/);
+  session.siftClear(0, 'B1');
+  assert.equal(why(session.shiftLines(0, 'col', 2, 1, false)), null);
+  assert.match(why(session.undo(session.changes()[1]!.id)) ?? '', /^There are changes made on "List" since/);
+  assert.equal(session.save().saved, true);
+  assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+
+  assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked(['Spain'])), { ok: true, hidden: 5 });
+  assert.equal(why(rows(2, 1, true)), null);
+  assert.deepEqual(hiddenOf(session), [3, 5, 6, 7, 8]);
+  assert.equal(session.siftsOn(0)[0]?.area.bottom, 8);
+  assert.match(why(rows(1, 8, false)) ?? '', /keeps some of rows 1 to 8 out of sight/);
+  assert.equal(session.save().saved, true);
+  session.siftButtons(0, 'A1');
+  assert.equal(why(rows(1, 8, false)), null);
+  assert.equal(session.save().saved, true);
+  while (session.changes()[0]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.equal(session.rail?.parts().size, 0);
+});

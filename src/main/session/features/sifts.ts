@@ -1,0 +1,365 @@
+/**
+ * Sift buttons, their menus, and what a column keeps in sight. Buttons and menus are read from the view; a change works out
+ * the rows that meet it from the cells as they show, and hands the rail the whole sift.
+ */
+import type { SheetSift, SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
+import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
+import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
+import type { SiftState } from '../../../xlsx/rail/features/sifts.ts';
+import type { Rail } from '../../../xlsx/rail/index.ts';
+import { tooMany } from '../../../xlsx/rail/sizes.ts';
+import type { LockedAct } from '../../../xlsx/rail/types.ts';
+import { holds } from '../../../xlsx/read/areas.ts';
+import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
+import { OPERATORS } from '../../../xlsx/tools/sift.ts';
+import { hiddenRows, isEmpty, type SiftCell, type SiftRow, settle } from '../../../xlsx/tools/sifting.ts';
+import { sortOrder } from '../../../xlsx/tools/sortorder.ts';
+import type { SiftColumn } from '../../../xlsx/tools/types.ts';
+import {
+  type BlockCell,
+  blockCells,
+  colourOfDxf,
+  type PlacedSift,
+  paintedCells,
+  siftsOf,
+  tableAt,
+} from '../../sheets/index.ts';
+import {
+  areaWords,
+  blockOn,
+  cellAt,
+  done,
+  keyAt,
+  NO_SHEET,
+  NOT_A_CELL,
+  railOf,
+  readOnlyNo,
+  refused,
+} from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { listBlock, listOf } from './blocks.ts';
+
+const NO_BUTTON = refused('There is no sift button here.');
+const NO_HEADINGS = 'Sift buttons go on a block with a heading row and rows under it. Choose more than one row.';
+const CANNOT = 'A column of this sift keeps something this app cannot work out yet. Change it in Excel.';
+
+// ---- The cells of a sift ----------------------------------------------------------------------------------------------------
+
+/** The cells of one column under the headings, by row; in the colours that show where those are asked for. */
+function columnCells(
+  { prep }: SessionState,
+  index: number,
+  { top, left, bottom }: Area,
+  colId: number,
+  painted: boolean,
+): ReadonlyMap<number, BlockCell> {
+  const column = { top: top + 1, left: left + colId, bottom, right: left + colId };
+  const cells = (painted ? paintedCells : blockCells)(prep, index, column);
+  return new Map(Array.from(cells, ([key, cell]) => [Number.parseInt(key, 10), cell]));
+}
+
+type Worked = { readonly columns: readonly SiftColumn[]; readonly hidden: ReadonlySet<number> };
+
+/** The sift with what it needs worked out, and the rows that do not meet it. Only the columns that sift are read. */
+function worked(session: SessionState, index: number, area: Area, columns: readonly SiftColumn[]): Worked {
+  const colours = (dxfId: number | null): string | null => colourOfDxf(session.prep, dxfId);
+  const sifting = columns.filter(({ kind }) => kind !== 'none');
+  const colourless = sifting.some(one => one.kind === 'colour' && !one.rgb && colours(one.dxfId) === null);
+  if (colourless || sifting.some(({ kind }) => kind === 'unknown')) throw new Unsupported('a column of a sift');
+  const rows: (SiftRow & { readonly cells: Map<number, SiftCell> })[] = [];
+  for (let row = area.top + 1; row <= area.bottom; row++) rows.push({ row, cells: new Map() });
+  const settled = columns.map(column => {
+    if (column.kind === 'none') return column;
+    const cells = columnCells(session, index, area, column.colId, column.kind === 'colour');
+    for (const { row, cells: own } of rows) {
+      const cell = cells.get(row);
+      if (cell) own.set(column.colId, cell);
+    }
+    return column.unchanged
+      ? column
+      : settle(
+          column,
+          rows.map(({ row }) => cells.get(row)),
+        );
+  });
+  return { columns: settled, hidden: hiddenRows(rows, settled, colours) };
+}
+
+// ---- Where a sift lies --------------------------------------------------------------------------------------------------------
+
+type SiftAt = { readonly target: string | null; readonly now: SiftState | null; readonly area: Area };
+
+/** The sift that a cell lies in: its table's, whatever that is, else the sheet's own where it is on. */
+function siftAt(rail: Rail, key: SheetKey, { row, col }: CellPlace): SiftAt | null {
+  const part = rail.sheetInfo(key)?.part ?? '';
+  const table = rail.tablesOn(part).find(({ area }) => holds(area, row, col));
+  if (table) return { target: table.part, now: rail.siftNow(part, table.part), area: table.area };
+  const own = rail.siftNow(part, null);
+  return own && !own.off && holds(own.area, row, col) ? { target: null, now: own, area: own.area } : null;
+}
+
+type OnCell = { readonly ok: true; readonly key: SheetKey; readonly place: CellPlace };
+
+/** In the order refusals are told: read only, the lock, the cell, the sheet. */
+function changing(session: SessionState, index: number, ref: string, act: LockedAct): OnCell | Refusal {
+  if (session.readOnly) return readOnlyNo(session);
+  const key = keyAt(session, index);
+  const locked = key === null ? null : railOf(session).lockStops(key, act, null);
+  if (locked) return refused(locked);
+  const place = cellAt(ref);
+  if (place === null) return NOT_A_CELL;
+  return key === null ? NO_SHEET : { ok: true, key, place };
+}
+
+// ---- Changing one ---------------------------------------------------------------------------------------------------------------
+
+export type SiftAnswer = SessionAnswer<{ readonly sifted: true; readonly hidden: number }>;
+
+function applySift(
+  session: SessionState,
+  index: number,
+  key: SheetKey,
+  { target, now }: SiftAt,
+  columns: readonly SiftColumn[],
+): SiftAnswer {
+  const area = now?.area as Area;
+  const many = tooMany(area.bottom - area.top, 'rows');
+  if (many) return refused(many);
+  let found: Worked;
+  try {
+    found = worked(session, index, area, columns);
+  } catch (fault) {
+    if (fault instanceof Unsupported) return refused(CANNOT);
+    throw fault;
+  }
+  const answer = railOf(session).sift(key, { target, area, ...found });
+  if (!answer.ok) return refused(answer.why);
+  return done(session, { sifted: true as const, hidden: answer.hidden, relayout: true });
+}
+
+function buttons(
+  session: SessionState,
+  index: number,
+  range: string,
+): SessionAnswer<{ readonly buttons: boolean; readonly area?: string }> {
+  const locked = session.readOnly ? null : lockedButtons(session, index);
+  if (locked) return refused(locked);
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key, area: chosen } = block;
+  const rail = railOf(session);
+  const part = rail.sheetInfo(key)?.part ?? '';
+  const put = (target: string | null, area: Area, off: boolean, extra = {}) => {
+    const answer = rail.sift(key, { target, area, off });
+    return answer.ok ? done(session, { buttons: !off, relayout: true, ...extra }) : refused(answer.why);
+  };
+  const table = tableAt(session.prep, index, chosen.top, chosen.left);
+  if (table?.header === false) return refused(NO_HEADINGS);
+  if (table) {
+    const now = rail.siftNow(part, table.part);
+    return now && !now.off ? put(table.part, now.area, true) : put(table.part, listOf(table), false);
+  }
+  const own = rail.siftNow(part, null);
+  if (own && !own.off) return put(null, own.area, true);
+  if (session.prep.book.sheets[index]?.type !== 'worksheet') return refused('This sheet has no cells to sift.');
+  const { area } = listBlock(session, index, chosen);
+  if (area.top === area.bottom) return refused(NO_HEADINGS);
+  return put(null, area, false, { area: areaWords(area) });
+}
+
+function lockedButtons(session: SessionState, index: number): string | null {
+  const key = keyAt(session, index);
+  return key === null ? null : railOf(session).lockStops(key, 'sift-buttons', null);
+}
+
+const KINDS: ReadonlySet<string> = new Set(['values', 'custom', 'top', 'average', 'colour']);
+
+/** Why what a column is to keep cannot be kept, or null. */
+function choiceProblem(choice: SiftChoice): string | null {
+  if (!KINDS.has(choice.kind)) return 'That is not a way of sifting.';
+  if (choice.kind === 'custom') {
+    const { conditions } = choice;
+    const known =
+      Array.isArray(conditions) && conditions.every(({ op }) => (OPERATORS as readonly string[]).includes(op));
+    return known && (conditions.length === 1 || conditions.length === 2)
+      ? null
+      : 'A condition compares with one or two things.';
+  }
+  if (choice.kind === 'colour') return /^[\da-f]{8}$/i.test(choice.rgb) ? null : 'That is not a way of sifting.';
+  if (choice.kind !== 'top') return null;
+  const { percent, val } = choice;
+  const inside = Number.isInteger(val) && val >= 1 && val <= (percent ? 100 : 500);
+  return inside ? null : percent ? 'Keep between 1 and 100 per cent.' : 'Keep between 1 and 500 of them.';
+}
+
+function columnOf(colId: number, choice: SiftChoice): SiftColumn {
+  const made = { colId, xml: null } as const;
+  switch (choice.kind) {
+    case 'values': {
+      const { values = [], dates = [], blank } = choice;
+      return { ...made, kind: 'values', values: values.map(String), dates, blank: Boolean(blank) };
+    }
+    case 'custom': {
+      const conditions = choice.conditions.map(({ op, val }) => ({
+        op: op as (typeof OPERATORS)[number],
+        val: String(val),
+      }));
+      return { ...made, kind: 'custom', and: Boolean(choice.and), conditions };
+    }
+    case 'top':
+      return {
+        ...made,
+        kind: 'top',
+        top: Boolean(choice.top),
+        percent: Boolean(choice.percent),
+        val: choice.val,
+        filterVal: null,
+      };
+    case 'average':
+      return { ...made, kind: 'average', above: Boolean(choice.above), val: null };
+    case 'colour':
+      return { ...made, kind: 'colour', font: Boolean(choice.font), dxfId: null, rgb: choice.rgb.toUpperCase() };
+  }
+}
+
+function siftColumn(session: SessionState, index: number, ref: string, choice: SiftChoice | null): SiftAnswer {
+  const on = changing(session, index, ref, 'sift-use');
+  if (!on.ok) return on;
+  const found = siftAt(railOf(session), on.key, on.place);
+  if (!found?.now || found.now.off) return NO_BUTTON;
+  const problem = choice && choiceProblem(choice);
+  if (problem) return refused(problem);
+  const colId = on.place.col - found.now.area.left;
+  const others = found.now.columns.filter(column => column.colId !== colId);
+  const columns = choice ? [...others, columnOf(colId, choice)] : others;
+  return applySift(
+    session,
+    index,
+    on.key,
+    found,
+    columns.sort((a, b) => a.colId - b.colId),
+  );
+}
+
+function siftClear(session: SessionState, index: number, ref: string): SiftAnswer {
+  const on = changing(session, index, ref, 'sift-use');
+  if (!on.ok) return on;
+  const rail = railOf(session);
+  const here = siftAt(rail, on.key, on.place);
+  const own = rail.siftNow(rail.sheetInfo(on.key)?.part ?? '', null);
+  const found = here ?? (own && { target: null, now: own, area: own.area });
+  if (!found?.now || found.now.off) return refused('Nothing here is sifted.');
+  // A column whose button is hidden keeps it so.
+  const hidden = found.now.columns.filter(({ kind }) => kind === 'none');
+  return applySift(session, index, on.key, found, hidden);
+}
+
+// ---- The menu ---------------------------------------------------------------------------------------------------------------------
+
+/** The sift of the view that a cell lies in. */
+function shownSift({ prep }: SessionState, index: number, { row, col }: CellPlace): PlacedSift | null {
+  const table = tableAt(prep, index, row, col);
+  const all = siftsOf(prep, index);
+  if (table) return all.find(({ target }) => target === table.part) ?? null;
+  return all.find(({ target, area }) => target === null && holds(area, row, col)) ?? null;
+}
+
+type Item = SiftMenuView['items'][number] & { readonly by: PlainCellValue };
+
+const BLACK = 'FF000000';
+
+/** What a column holds, each value once. */
+function valuesIn(cells: readonly (BlockCell | undefined)[]) {
+  const items = new Map<string, Item>();
+  const fills = new Set<string>();
+  const fonts = new Set<string>();
+  const counts = { dates: 0, numbers: 0, text: 0 };
+  let blanks = false;
+  for (const cell of cells) {
+    if (cell?.fill) fills.add(cell.fill);
+    if (cell?.font && cell.font !== BLACK) fonts.add(cell.font);
+    if (!cell || isEmpty(cell)) {
+      blanks = true;
+      continue;
+    }
+    const { value, shown: text, date } = cell;
+    counts[date ? 'dates' : value.kind === 'n' ? 'numbers' : 'text']++;
+    const key = date ? `d:${date.y}-${date.m}-${date.d}` : `t:${text.toLowerCase()}`;
+    if (items.has(key)) continue;
+    const by: PlainCellValue = date && value.kind === 'n' ? { kind: 'n', v: Math.floor(value.v) } : value;
+    items.set(key, { text, ...(date ? { date } : {}), by });
+  }
+  const { dates, numbers, text } = counts;
+  const mostly = dates > 0 && dates >= numbers && dates >= text ? 'dates' : numbers >= text ? 'numbers' : 'text';
+  return { items: inOrder([...items.values()]), blanks, fills: [...fills], fonts: [...fonts], kind: mostly } as const;
+}
+
+/** In the order of a sort; as they were met, where that cannot be worked out for their letters. */
+function inOrder(items: readonly Item[]): SiftMenuView['items'] {
+  let order: readonly number[] = items.map((_, at) => at);
+  try {
+    order = sortOrder(
+      items.map(({ by }) => [by]),
+      [{ descending: false }],
+    );
+  } catch (fault) {
+    if (!(fault instanceof Unsupported)) throw fault;
+  }
+  return order.map(at => {
+    const { by: _, ...item } = items[at]!;
+    return item;
+  });
+}
+
+function currentOf({ prep }: SessionState, column: SiftColumn | undefined): SiftMenuView['current'] {
+  if (!column || column.kind === 'none') return null;
+  if (column.kind === 'colour') {
+    const rgb = column.rgb ?? colourOfDxf(prep, column.dxfId);
+    return rgb === null ? { kind: 'unknown' } : { kind: 'colour', font: column.font, rgb };
+  }
+  const { xml: _, colId: __, unchanged: ___, ...current } = column;
+  return current;
+}
+
+const sifted = (columns: readonly SiftColumn[]): readonly number[] =>
+  columns.flatMap(({ kind, colId }) => (kind === 'none' ? [] : colId));
+
+function siftMenu(session: SessionState, index: number, ref: string): SiftMenuView | Refusal {
+  const place = cellAt(ref);
+  if (place === null) return NOT_A_CELL;
+  if (keyAt(session, index) === null) return NO_SHEET;
+  const found = shownSift(session, index, place);
+  if (found === null) return NO_BUTTON;
+  const { area, target, columns } = found;
+  const colId = place.col - area.left;
+  const cells = columnCells(session, index, area, colId, true);
+  const rows = Array.from({ length: area.bottom - area.top }, (_, at) => cells.get(area.top + 1 + at));
+  const heading = blockCells(session.prep, index, { ...area, bottom: area.top, left: place.col, right: place.col });
+  const others = columns.filter(column => column.colId !== colId);
+  const unknown = others.some(column => currentOf(session, column)?.kind === 'unknown');
+  return {
+    ok: true,
+    target,
+    area: areaWords(area),
+    colId,
+    heading: heading.get(`${area.top}:${place.col}`)?.shown ?? '',
+    ...valuesIn(rows),
+    current: currentOf(
+      session,
+      columns.find(column => column.colId === colId),
+    ),
+    sifted: sifted(columns),
+    cannot: tooMany(area.bottom - area.top, 'rows') ?? (unknown ? CANNOT : null),
+  };
+}
+
+export const siftMembers = (session: SessionState) => ({
+  siftButtons: (index: number, range: string) => buttons(session, index, range),
+  siftColumn: (index: number, ref: string, choice: SiftChoice | null) => siftColumn(session, index, ref, choice),
+  siftClear: (index: number, ref: string) => siftClear(session, index, ref),
+  siftMenu: (index: number, ref: string) => siftMenu(session, index, ref),
+  siftsOn: (index: number): readonly SheetSift[] =>
+    keyAt(session, index) === null
+      ? []
+      : siftsOf(session.prep, index).map(({ area, target, columns }) => ({ area, target, sifted: sifted(columns) })),
+});

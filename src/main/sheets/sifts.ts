@@ -1,0 +1,86 @@
+/** The sifts of a sheet and its tables as the view has them: what the buttons and their menus are drawn from. */
+
+import { colorOf } from '../../xlsx/display/markup.ts';
+import { holds } from '../../xlsx/read/areas.ts';
+import { resolveColor } from '../../xlsx/read/looks.ts';
+import { partText } from '../../xlsx/read/parts.ts';
+import { findTag, items, region } from '../../xlsx/read/tags.ts';
+import type { Area } from '../../xlsx/read/types.ts';
+import { readAutoFilter } from '../../xlsx/tools/sift.ts';
+import type { SiftColumn } from '../../xlsx/tools/types.ts';
+import { topLevelFrom } from '../../xlsx/write/sheetxml.ts';
+import { kept, keptFor } from './kept.ts';
+import { objectsNow } from './prepare.ts';
+import type { PreparedView } from './types.ts';
+
+/** A table of a sheet. Its totals are neither sorted nor sifted. */
+export type SheetTable = {
+  readonly part: string;
+  readonly name: string;
+  readonly area: Area;
+  readonly header: boolean;
+  readonly totals: number;
+};
+
+export const tablesOn: (prep: PreparedView, index: number) => readonly SheetTable[] = keptFor(
+  prep => [objectsNow(prep)],
+  (prep, index) =>
+    objectsNow(prep).tables.flatMap(({ sheet, part, displayName, name, area, headerRows, totalsRows }) =>
+      sheet === index ? [{ part, name: displayName || name, area, header: headerRows > 0, totals: totalsRows }] : [],
+    ),
+);
+
+export const tableAt = (prep: PreparedView, index: number, row: number, col: number): SheetTable | null =>
+  tablesOn(prep, index).find(({ area }) => holds(area, row, col)) ?? null;
+
+export type PlacedSift = {
+  /** The table's part; null for the sheet's own. */
+  readonly target: string | null;
+  /** Heading row first. */
+  readonly area: Area;
+  readonly columns: readonly SiftColumn[];
+};
+
+/** The sheet's own sift, then its tables': those whose buttons are on. */
+export function siftsOf(prep: PreparedView, index: number): readonly PlacedSift[] {
+  const tables = tablesOn(prep, index).flatMap(({ part, header }) => {
+    const sift = header ? readAutoFilter(partText(prep.book.pkg, part)) : null;
+    return sift?.area ? [{ target: part, area: sift.area, columns: sift.columns }] : [];
+  });
+  return [...ownSift(prep, index), ...tables];
+}
+
+/** What stands after a sheet's cells is another text only when something there changed. */
+const ownSift: (prep: PreparedView, index: number) => readonly PlacedSift[] = keptFor(
+  (prep, index) => [prep.reader.sheet(index)?.text],
+  (prep, index) => {
+    const sheet = prep.reader.sheet(index);
+    if (sheet === null) return [];
+    const past = sheet.text.indexOf('>', sheet.data.end) + 1;
+    const own = past > 0 && topLevelFrom(sheet.text, past).find(({ local }) => local === 'autoFilter');
+    const sift = own ? readAutoFilter(sheet.text, own.start) : null;
+    return sift?.area ? [{ target: null, area: sift.area, columns: sift.columns }] : [];
+  },
+);
+
+// ---- Colours sifted by --------------------------------------------------------------------------------------------------------
+
+const dxfColours = kept<readonly (string | null)[]>(
+  prep => [prep.lookTexts],
+  ({ lookTexts: { styles }, theme, reader }) => {
+    const list = region(styles, 'dxfs');
+    if (list === null) return [];
+    return items(styles, 'dxf', list.start, list.end).map(({ start, end }) => {
+      // A sift keeps its colour in the foreground, where a colour rule has none.
+      const colour = resolveColor(colorOf(findTag(styles, 'fgColor', start, end)), {
+        theme,
+        indexed: reader.styles.indexed,
+      });
+      return colour === null ? null : `FF${colour.slice(1).toUpperCase()}`;
+    });
+  },
+);
+
+/** The colour that a format of the stylesheet's own holds for a sift, as FFRRGGBB. */
+export const colourOfDxf = (prep: PreparedView, dxfId: number | null): string | null =>
+  dxfColours(prep)[dxfId ?? -1] ?? null;

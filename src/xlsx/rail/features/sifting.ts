@@ -1,0 +1,97 @@
+/**
+ * Sift buttons put on a block or taken away, and what each column keeps in sight. One entry holds the whole sift of a
+ * sheet, or of a table, as it now stands; which rows meet it is worked out by whoever asks for it, from the cells as they
+ * show.
+ */
+import type { Area } from '../../read/types.ts';
+import { keepsBack } from '../../tools/sift.ts';
+import type { SiftColumn } from '../../tools/types.ts';
+import { areaRef, sameArea } from '../areas.ts';
+import { sheetInfo } from '../identity.ts';
+import { keyOfEntry } from '../kinds.ts';
+import { sheetOfCellsProblem } from '../paste.ts';
+import { recalculation } from '../recalc.ts';
+import { linesProblem } from '../sizes.ts';
+import { nextId, original, put, refuse, restore } from '../state.ts';
+import type { Accepted, RailState, Refusal, SheetKey, SiftEntry } from '../types.ts';
+import { lessTotals, type SiftState, siftNow, tablesOn } from './sifts.ts';
+
+export type SiftWanted = {
+  /** The table's part; null for the sheet's own sift. */
+  readonly target?: string | null;
+  /** Heading row first. */
+  readonly area: Area;
+  /** Every column's sift, settled. */
+  readonly columns?: readonly SiftColumn[];
+  /** The rows that do not meet it. */
+  readonly hidden?: ReadonlySet<number>;
+  /** The buttons are taken away. */
+  readonly off?: boolean;
+};
+
+export type Sifted = Accepted & { readonly hidden: number };
+
+const UNKNOWN =
+  'A column of this sift keeps something this app cannot work out yet (dates of a period, icons). Change it in Excel.';
+
+/** Why a block cannot have sift buttons, or null. */
+export function siftProblem(rail: RailState, sheet: SheetKey, target: string | null, area: Area): string | null {
+  const problem = sheetOfCellsProblem(rail, sheet, 'it has no sift buttons');
+  if (problem) return problem;
+  if (target !== null) {
+    const part = sheetInfo(rail, sheet)?.part ?? '';
+    if (!tablesOn(rail, part).some(table => table.part === target)) return 'That table is not in this workbook.';
+    if (!original(rail, target).roundTrips) {
+      return 'That table is stored in a way this app cannot write back exactly as it was, so its buttons are left as they are.';
+    }
+  }
+  if (area.bottom <= area.top) return 'Sift buttons need a heading row and at least one row under it.';
+  return linesProblem(rail, sheet, area.top + 1, area.bottom, 'row', { showing: true, asks: null });
+}
+
+export function sift(
+  rail: RailState,
+  sheet: SheetKey,
+  { target = null, area: asked, columns = [], hidden = new Set(), off = false }: SiftWanted,
+): Sifted | Refusal {
+  const part = sheetInfo(rail, sheet)?.part ?? '';
+  const table = target === null ? undefined : tablesOn(rail, part).find(one => one.part === target);
+  const area = table ? { ...asked, bottom: Math.min(asked.bottom, lessTotals(table).bottom) } : asked;
+  const problem = siftProblem(rail, sheet, target, area);
+  if (problem) return refuse(problem);
+  if (columns.some(({ kind }) => kind === 'unknown')) return refuse(UNKNOWN);
+
+  const now = siftNow(rail, part, target);
+  const stays = now !== null && !now.off && sameArea(now.area, area);
+  const kept = off ? [] : columns;
+  const decides = keepsBack({ area, columns: kept }) || (now !== null && !now.off && keepsBack(now));
+  const rowsHidden = new Map<number, boolean>();
+  if (decides) for (let row = area.top + 1; row <= area.bottom; row++) rowsHidden.set(row, !off && hidden.has(row));
+  const entry: SiftEntry = {
+    id: nextId(rail),
+    kind: 'sift',
+    sheet,
+    part,
+    ref: areaRef(area),
+    target,
+    area,
+    off,
+    columns: kept,
+    head: stays ? now.head : null,
+    sortState: stays ? now.sortState : null,
+    rowsHidden,
+    had: now !== null && now.entry === null,
+    named: target === null ? namedBy(now, off ? null : area) : null,
+  };
+  const before = put(rail, entry);
+  const worked = recalculation(rail);
+  if (!worked.ok) {
+    restore(rail, keyOfEntry(entry), before);
+    return refuse(`${worked.why}. So nothing is sifted.`);
+  }
+  return { ok: true, entry, hidden: hidden.size, recalculated: worked.count };
+}
+
+/** Excel keeps its own name for a sift when the buttons go. */
+const namedBy = (now: SiftState | null, area: Area | null): Area | null =>
+  area ?? (now?.off ? (now.entry?.named ?? null) : (now?.area ?? null));

@@ -1,0 +1,281 @@
+/**
+ * What sorts, sifts and entry rules leave written besides cells: a sheet's rules, its filter and the mark of being
+ * filtered, its note of a sort; the same of a table; the name that Excel keeps for a filtered block; and the formats that
+ * hold the colours filtered by.
+ */
+import { placeAfter } from '../../calc/calcmode.ts';
+import { attr, children, decodeText, findTag, findTags, items, region } from '../../read/tags.ts';
+import type { Area } from '../../read/types.ts';
+import { rulesXml } from '../../tools/entryrules.ts';
+import { autoFilterXml, colourDxf, keepsBack, refOf, sortNoteXml } from '../../tools/sift.ts';
+import type { SiftColumn, SortNote } from '../../tools/types.ts';
+import { closeOf, endOf, innerOf } from '../../write/elements.ts';
+import { writtenName } from '../../write/sheetnames.ts';
+import { contentText, elementText, withElement, withSheetPr } from '../../write/sheetxml.ts';
+import { opened, prefixOf, tagWithAttr, withColon } from '../../write/splice.ts';
+import { base } from '../frame.ts';
+import { sheetInfo, sheetsNow } from '../identity.ts';
+import { putText, textNow } from '../replayparts.ts';
+import { entryAt, inOrder, kept, original, standing, stands } from '../state.ts';
+import type { PasteEntry, RailFeature, RailState, Replay, SheetDraft, SiftEntry } from '../types.ts';
+import { newestFirst } from '../words.ts';
+import { siftNow } from './sifts.ts';
+
+// ---- What there is to write -------------------------------------------------------------------------------------------------
+
+type Sorted = PasteEntry & { readonly sortState: SortNote };
+
+/** The newest sort of each place whose note it leaves. A note in a sift names the sift's cells, or is not written. */
+const sorts = kept<ReadonlyMap<string, Sorted>>(['rest', 'frame', 'sheets'], rail => {
+  const newest = new Map<string, Sorted>();
+  if (!stands(rail, 'paste')) return newest;
+  for (const entry of standing(rail, 'paste')) {
+    if (entry.sortState) newest.set(`${entry.part}|${entry.sortState.where}`, entry as Sorted);
+  }
+  return newest;
+});
+
+/** The note of the newest sort on a sheet that goes to `where`: "sheet", "sift" or a table's part. */
+export function sortNoteOf(rail: RailState, part: string, where: string): SortNote['data'] | null {
+  return sorts(rail).get(`${part}|${where}`)?.sortState.data ?? null;
+}
+
+export const siftOf = (rail: RailState, part: string, target: string | null = null): SiftEntry | null =>
+  entryAt(rail, 'sift', `sf:${part}|${target ?? ''}`);
+
+export const rulesChanged = (rail: RailState, part: string): boolean => entryAt(rail, 'rules', `ru:${part}`) !== null;
+
+export type TidyPlan = {
+  readonly sheets: ReadonlySet<string>;
+  /** Tables by their part, with the part of their sheet. */
+  readonly tables: ReadonlyMap<string, string>;
+  /** The colours of the sifts made here, in the order their formats are written. */
+  readonly dxfs: readonly string[];
+  /** By entry and column: the number of that colour's format. */
+  readonly colourIds: ReadonlyMap<string, number>;
+};
+
+export const tidyPlan = kept<TidyPlan>(['rest', 'frame', 'sheets'], rail => {
+  const sheets = new Set<string>();
+  const tables = new Map<string, string>();
+  const dxfs: string[] = [];
+  const colourIds = new Map<string, number>();
+  const place = (part: string, table: string | null): void => {
+    if (table === null) sheets.add(part);
+    else tables.set(table, part);
+  };
+  for (const { part } of inOrder(rail, 'rules')) sheets.add(part);
+  for (const { id, part, target, columns } of standing(rail, 'sift')) {
+    place(part, target);
+    for (const column of columns) {
+      if (column.kind !== 'colour' || column.rgb === undefined) continue;
+      colourIds.set(`${id}:${column.colId}`, dxfCount(rail) + dxfs.length);
+      dxfs.push(column.rgb);
+    }
+  }
+  for (const { part, sortState } of sorts(rail).values()) {
+    place(part, sortState.where === 'sheet' || sortState.where === 'sift' ? null : sortState.where);
+  }
+  return { sheets, tables, dxfs, colourIds };
+});
+
+/** How many formats of their own the stylesheet has as opened. */
+const dxfCount = kept([], rail => {
+  if (rail.stylesPart === null) return 0;
+  const { text } = original(rail, rail.stylesPart);
+  const list = region(text, 'dxfs');
+  return list === null ? 0 : items(text, 'dxf', list.start, list.end).length;
+});
+
+const columnsWritten = (entry: SiftEntry, { colourIds }: TidyPlan): readonly SiftColumn[] =>
+  entry.columns.map(column => {
+    const dxfId = colourIds.get(`${entry.id}:${column.colId}`);
+    return column.kind === 'colour' && dxfId !== undefined ? { ...column, dxfId } : column;
+  });
+
+// ---- A sheet ------------------------------------------------------------------------------------------------------------------
+
+const headOf = (text: string, local: string): string | null => {
+  const own = elementText(text, local);
+  const tag = own === null ? null : findTag(own, local);
+  return own && tag && own.slice(tag.start, tag.end);
+};
+
+/** The note that a sheet's sift keeps of a sort made through it, where it is still the sift of that block. */
+export function noteInSift(rail: RailState, part: string): SortNote['data'] | null {
+  const sorted = sorts(rail).get(`${part}|sift`);
+  const now = sorted && siftNow(rail, part, null);
+  if (!now || now.off || !sorted.sorted) return null;
+  return refOf(now.area) === refOf(sorted.sorted) ? sorted.sortState.data : null;
+}
+
+function writeSheet(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+  const { part } = sheet;
+  const plan = tidyPlan(rail);
+  if (!plan.sheets.has(part)) return;
+  const rules = entryAt(rail, 'rules', `ru:${part}`);
+  let text = sheet.around;
+  if (rules) {
+    const head = headOf(text, 'dataValidations');
+    const made = (prefix: string): string => rulesXml(rules.rules, withColon(prefix), head) ?? '';
+    text = withElement(text, 'dataValidations', made('') === '' ? null : made);
+  }
+  const entry = siftOf(rail, part);
+  const note = noteInSift(rail, part);
+  const sift = entry || note ? siftNow(rail, part, null) : null;
+  if (entry?.off) text = withElement(text, 'autoFilter', null);
+  else if (sift && !sift.off) {
+    const columns = entry ? columnsWritten(entry, plan) : sift.columns;
+    text = withElement(text, 'autoFilter', prefix =>
+      autoFilterXml({
+        p: withColon(prefix),
+        head: sift.head,
+        ref: refOf(sift.area),
+        columns,
+        sortState: note ? sortNoteXml(note, prefix) : sift.sortState,
+      }),
+    );
+  }
+  if (entry) text = withSheetPr(text, 'filterMode', !entry.off && keepsBack(entry) ? '1' : null);
+  const own = sortNoteOf(rail, part, 'sheet');
+  if (own) text = withElement(text, 'sortState', prefix => sortNoteXml(own, prefix));
+  sheet.around = text;
+}
+
+// ---- A table ------------------------------------------------------------------------------------------------------------------
+
+const AFTER_FILTER = ['sortState', 'tableColumns', 'tableStyleInfo', 'extLst'];
+
+/** A table's text with one of its elements written: in place of the one it has, else before the first of `before`. */
+function withChild(text: string, local: string, before: readonly string[], markup: (own: string) => string): string {
+  const table = region(text, 'table');
+  if (table === null) return text;
+  const held = children(text, table.start, table.end).map(({ tag }) => tag);
+  const own = held.find(tag => tag.local === local);
+  const at = own?.start ?? held.find(tag => before.includes(tag.local))?.start ?? table.end;
+  const made = markup(own ? text.slice(own.start, own.end) : '');
+  return text.slice(0, at) + made + text.slice(own ? endOf(text, own) : at);
+}
+
+/** A table's text with its sift and its sort's note as the standing changes leave them. */
+function tidiedTable(rail: RailState, part: string, sheet: string, text: string): string {
+  const prefix = prefixOf(findTag(text, 'table')?.name ?? '');
+  const p = withColon(prefix);
+  const entry = siftOf(rail, sheet, part);
+  const note = sortNoteOf(rail, sheet, part);
+  let made = text;
+  if (entry) {
+    const columns = columnsWritten(entry, tidyPlan(rail));
+    const ref = refOf(entry.area);
+    made = withChild(made, 'autoFilter', AFTER_FILTER, own =>
+      entry.off ? '' : autoFilterXml({ p, head: own || null, ref, columns, sortState: null }),
+    );
+  }
+  return note ? withChild(made, 'sortState', AFTER_FILTER.slice(1), () => sortNoteXml(note, prefix)) : made;
+}
+
+function writeTables(rail: RailState, replay: Replay): void {
+  for (const [part, sheet] of tidyPlan(rail).tables) {
+    if (replay.gone.has(part) || replay.gone.has(sheet)) continue;
+    putText(rail, replay, part, tidiedTable(rail, part, sheet, textNow(rail, replay, part)));
+  }
+}
+
+// ---- The workbook ---------------------------------------------------------------------------------------------------------------
+
+const NAME = '_xlnm._FilterDatabase';
+
+const absolute = (area: Area): string => refOf(area).replace(/([A-Z]+)(\d+)/g, '$$$1$$$2');
+
+/** The workbook part's text with the name that Excel keeps for a sheet's sift. */
+function withSiftName(text: string, place: number, value: string): string {
+  const own = findTags(text, 'definedName').find(
+    tag => attr(tag, 'name') === NAME && Number(attr(tag, 'localSheetId') ?? Number.NaN) === place,
+  );
+  if (own && !own.empty) {
+    const inner = innerOf(text, own);
+    if (decodeText(inner) === value) return text;
+    return text.slice(0, own.end) + contentText(value) + text.slice(own.end + inner.length);
+  }
+  const p = withColon(prefixOf(findTag(text, 'workbook')?.name ?? ''));
+  const made = `<${p}definedName name="${NAME}" localSheetId="${place}" hidden="1">${contentText(value)}</${p}definedName>`;
+  const list = findTag(text, 'definedNames');
+  if (list && !list.empty) {
+    const at = closeOf(text, list)?.at ?? text.length;
+    return text.slice(0, at) + made + text.slice(at);
+  }
+  const tag = list ? opened(text.slice(list.start, list.end)) : `<${p}definedNames>`;
+  const at = list?.start ?? placeAfter(text, 'externalReferences');
+  return `${text.slice(0, at)}${tag}${made}</${list?.name ?? `${p}definedNames`}>${text.slice(list?.end ?? at)}`;
+}
+
+/** The sheets now whose sift has a name: each one's place and what the name holds. */
+export function siftNames(rail: RailState): ReadonlyMap<number, { readonly sheet: string; readonly ref: string }> {
+  const names = new Map<number, { readonly sheet: string; readonly ref: string }>();
+  if (!stands(rail, 'sift')) return names;
+  for (const [place, { part, name }] of sheetsNow(rail).entries()) {
+    const named = part === null ? null : siftOf(rail, part)?.named;
+    if (named) names.set(place, { sheet: name, ref: absolute(named) });
+  }
+  return names;
+}
+
+function writeNames(rail: RailState, replay: Replay): void {
+  const { workbookPart } = rail.book;
+  let text: string | null = null;
+  for (const [place, { sheet, ref }] of siftNames(rail)) {
+    text = withSiftName(text ?? textNow(rail, replay, workbookPart), place, `${writtenName(sheet)}!${ref}`);
+  }
+  if (text !== null) putText(rail, replay, workbookPart, text);
+}
+
+function writeDxfs(rail: RailState, replay: Replay): void {
+  const { dxfs } = tidyPlan(rail);
+  if (dxfs.length === 0) return;
+  if (rail.stylesPart === null) throw new Error('rail: a colour sift in a workbook without a stylesheet');
+  const text = textNow(rail, replay, rail.stylesPart);
+  const p = withColon(prefixOf(findTag(text, 'styleSheet')?.name ?? ''));
+  const made = dxfs.map(rgb => colourDxf(rgb, p)).join('');
+  const count = String(dxfCount(rail) + dxfs.length);
+  const list = findTag(text, 'dxfs');
+  const tag = tagWithAttr(list ? opened(text.slice(list.start, list.end)) : `<${p}dxfs>`, 'count', count, []);
+  const before = findTag(text, 'cellStyles') ?? findTag(text, 'cellXfs');
+  const start = list?.start ?? (before ? endOf(text, before) : text.length);
+  const inner = list ? innerOf(text, list) : '';
+  const end = list ? endOf(text, list) : start;
+  putText(
+    rail,
+    replay,
+    rail.stylesPart,
+    `${text.slice(0, start)}${tag}${inner}${made}</${list?.name ?? `${p}dxfs`}>${text.slice(end)}`,
+  );
+}
+
+// ---- Taking one back --------------------------------------------------------------------------------------------------------------
+
+/**
+ * The file's own filter cannot show again where rows or columns went that it stood on: nothing refused them while another
+ * stood in its place.
+ */
+function siftBack(rail: RailState, { part, sheet, target, under }: SiftEntry): string | null {
+  if (target !== null || under) return null;
+  const columns = (text: string): number => {
+    const own = elementText(text, 'autoFilter');
+    return own === null ? -1 : findTags(own, 'filterColumn').length;
+  };
+  const lost = columns(original(rail, part).text) !== columns(base(rail, part));
+  return lost ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
+}
+
+export const tidyFeature: RailFeature = {
+  undoProblem: { sift: siftBack },
+  steps: {
+    touched: (rail, replay) => {
+      for (const part of tidyPlan(rail).sheets) replay.touched.add(part);
+    },
+    tables: writeTables,
+    'sift-names': writeNames,
+    dxfs: writeDxfs,
+  },
+  sheetSteps: { tidy: writeSheet },
+};

@@ -1,0 +1,114 @@
+/**
+ * A text cut into pieces for the columns beside it, as Excel's Text to Columns cuts it, and three ways a piece is read
+ * that typing does not know.
+ */
+import type { Today } from '../numbers/types.ts';
+
+export type CutOptions = {
+  readonly by: 'separators' | 'widths';
+  readonly tab?: boolean;
+  readonly semicolon?: boolean;
+  readonly comma?: boolean;
+  readonly space?: boolean;
+  /** One character of one's own. */
+  readonly other?: string | null;
+  /** Several separators in a row count as one. */
+  readonly runs?: boolean;
+  readonly quote?: string | null;
+  /** Where pieces start, in characters from 0. */
+  readonly widths?: readonly number[];
+};
+
+/** The separators chosen. */
+export function separatorsOf({ tab, semicolon, comma, space, other }: CutOptions): ReadonlySet<string> {
+  const chosen = [tab && '\t', semicolon && ';', comma && ',', space && ' ', other && [...other][0]];
+  return new Set(chosen.flatMap(one => one || []));
+}
+
+/** At least one piece: an empty text gives one that is empty. */
+export function piecesOf(text: string, options: CutOptions): readonly string[] {
+  return options.by === 'widths' ? cutAtWidths(text, options.widths ?? []) : cutAtSeparators(text, options);
+}
+
+function cutAtWidths(text: string, widths: readonly number[]): readonly string[] {
+  const starts = [...new Set([0, ...widths.filter(at => Number.isInteger(at) && at >= 0)])].sort((a, b) => a - b);
+  return starts.map((start, at) => text.slice(start, starts[at + 1]));
+}
+
+function cutAtSeparators(text: string, options: CutOptions): readonly string[] {
+  const separators = separatorsOf(options);
+  const quote = options.quote || null;
+  const chars = [...text];
+  const pieces: string[] = [];
+  let piece = '';
+  let begins = true;
+  for (let at = 0; at < chars.length; at++) {
+    const char = chars[at]!;
+    if (begins && char === quote) {
+      // Two quotes inside are one; without an end the rest of the text is quoted.
+      for (at++; at < chars.length; at++) {
+        if (chars[at] === quote && chars[++at] !== quote) break;
+        piece += chars[at];
+      }
+      at--;
+      begins = false;
+    } else if (separators.has(char)) {
+      pieces.push(piece);
+      piece = '';
+      begins = true;
+      while (options.runs && separators.has(chars[at + 1] ?? '')) at++;
+    } else {
+      piece += char;
+      begins = false;
+    }
+  }
+  return [...pieces, piece];
+}
+
+// ---- Pieces read ------------------------------------------------------------------------------------------------------
+
+export const ORDERS: readonly string[] = ['dmy', 'mdy', 'ymd', 'myd', 'dym', 'ydm'];
+
+/** A year written with so many figures: 29 is 2029, 30 is 1930. */
+export const fullYear = (y: number, digits: number): number => (digits > 2 ? y : y < 30 ? 2000 + y : 1900 + y);
+
+const isLeap = (y: number): boolean => (y % 4 === 0 && y % 100 !== 0) || y % 400 === 0;
+const daysIn = (y: number, m: number): number =>
+  m === 2 ? (isLeap(y) ? 29 : 28) : [4, 6, 9, 11].includes(m) ? 30 : 31;
+
+const THREE_NUMBERS = /^ *(\d{1,4})[/\-. ](\d{1,4})[/\-. ](\d{1,4}) *$/;
+
+/** A date written in an order of its own, or null. */
+export function dateIn(piece: string, order: string): Today | null {
+  const found = THREE_NUMBERS.exec(piece);
+  if (!found || !ORDERS.includes(order)) return null;
+  const written = (part: string): string => found[order.indexOf(part) + 1]!;
+  const [year, month, day] = [written('y'), written('m'), written('d')];
+  if (month.length > 2 || day.length > 2) return null;
+  const [y, m, d] = [fullYear(Number(year), year.length), Number(month), Number(day)];
+  if (y < 1900 || y > 9999 || m < 1 || m > 12 || d < 1 || d > daysIn(y, m)) return null;
+  return { y, m, d };
+}
+
+const MINUS_AFTER = /^ *(\d[\d,]*(?:\.\d*)?|\.\d+)- *$/;
+
+/** A number with its minus after it, or null. */
+export function trailingMinus(piece: string): number | null {
+  const found = MINUS_AFTER.exec(piece);
+  return found ? -Number(found[1]!.replaceAll(',', '')) : null;
+}
+
+export type OwnMarks = { readonly decimal?: string; readonly thousands?: string };
+
+/** The piece with "." for its point and "," between its thousands; one that is no number so stays as it is. */
+export function withOwnSeparators(piece: string, { decimal = '.', thousands = ',' }: OwnMarks): string {
+  if (decimal === '.' && thousands === ',') return piece;
+  let made = '';
+  for (const char of piece) {
+    if (char === decimal) made += '.';
+    else if (char === thousands) made += ',';
+    else if (char === ',' || char === '.') return piece;
+    else made += char;
+  }
+  return made;
+}
