@@ -386,7 +386,7 @@ type Parts = {
     | 'notes'
     | 'errors';
   preview: 'head' | 'count' | 'stage' | 'note' | 'back' | 'next' | 'close' | 'pdf' | 'print';
-  sift: 'arrows' | 'menu' | 'op' | 'val' | 'join' | 'op2' | 'val2' | 'values';
+  sift: 'arrows' | 'menu' | 'colours' | 'op' | 'val' | 'join' | 'op2' | 'val2' | 'values';
   tidy:
     | 'title'
     | 'about'

@@ -248,8 +248,8 @@ export const OPERATIONS = {
   fill: asks<[...OnBlock, dir: 'down' | 'right'], Changed>('fill', id, index, text, either('right', 'down')),
   redo: asks<[id: BookId], Changed>('redo', id),
   blockInfo: asks<OnBlock, BlockInfo | Refusal>('block-info', id, index, text),
-  sort: asks<[...OnBlock, opts: SortOptions], Changed<Cancelled>>('sort', id, index, text, flat),
-  quickSort: asks<[...OnBlock, active: string, descending: boolean], Changed<Cancelled>>(
+  sort: asks<[...OnBlock, opts: SortOptions], Changed | Declined>('sort', id, index, text, flat),
+  quickSort: asks<[...OnBlock, active: string, descending: boolean], Changed | Declined>(
     'quick-sort',
     id,
     index,
@@ -271,7 +271,7 @@ export const OPERATIONS = {
     text,
     flat,
   ),
-  splitText: asks<[...OnBlock, opts: SplitOptions], Changed<Cancelled>>('split-text', id, index, text, flat),
+  splitText: asks<[...OnBlock, opts: SplitOptions], Changed | Declined>('split-text', id, index, text, flat),
   books: asks<[...OnBlock, tool: string, opts: ToolFigures], Changed>('books', id, index, text, cut(text, 20), flat),
   splitPreview: asks<[...OnBlock, opts: SplitOptions], { ok: true; pieces: readonly (readonly string[])[] } | Refusal>(
     'split-preview',

@@ -806,7 +806,8 @@ export type EntryRule = Partial<RuleMessages> & {
   readonly operator?: string;
   readonly formula1: string | null;
   readonly formula2: string | null;
-  readonly cells: readonly Area[];
+  /** Its blocks, apart by spaces. */
+  readonly cells: string;
 };
 
 /** The figures a Books, Money or Numbers tool is given, as typed. */

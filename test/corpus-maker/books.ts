@@ -341,6 +341,71 @@ const template: Workbook = {
   sheets: [{ name: 'Form', cells: { A1: 'Name', B1: 'Amount', B2: 1 } }],
 };
 
+// ---- Lists ----------------------------------------------------------------------------------------------------------------------------
+
+/** Column A reads East, North, north, South, West and an empty cell. B20:B24 on "between" are empty and take anything. */
+const siftBefore: Workbook = {
+  sheets: [
+    {
+      name: 'value-one',
+      cells: table([
+        ['Region', 'Sales', 'Item', 'Stock'],
+        ['North', 12, 'Pens', 4],
+        ['South', 7, 'Paper', 9],
+        ['East', 5, 'Clips', 2],
+        ['North', 9, 'Paper', 6],
+        ['West', 3, 'Pens', 8],
+        [null, 4, 'Clips', 1],
+        ['South', 8, 'Pens', 3],
+        ['north', 6, 'Paper', 5],
+      ]),
+    },
+    { name: 'between', cells: table([['Score'], [4], [9]]) },
+  ],
+};
+
+/** Neither list has headings. The smallest number of the second stands in its seventh row. */
+const sortBefore: Workbook = {
+  sheets: [
+    {
+      name: 'two-keys',
+      cells: table([
+        ['South', 1],
+        ['North', 3],
+        ['East', 5],
+        ['North', 8],
+        ['East', 9],
+        ['South', 4],
+        ['East', 2],
+      ]),
+    },
+    {
+      name: 'numbers-asc',
+      cells: table([3, 12.5, 0, 100, 41, 7, -7.25, 2, 99, 18].map((number, at) => [number, `row ${at + 1}`])),
+    },
+  ],
+};
+
+/** Two of its five rows repeat an earlier one. */
+const repeatsBefore: Workbook = {
+  sheets: [
+    {
+      name: 'two-columns',
+      cells: table([
+        ['a', 1],
+        ['a', 2],
+        ['A', 1],
+        ['b', 1],
+        ['a', 2],
+      ]),
+    },
+  ],
+};
+
+const splitBefore: Workbook = {
+  sheets: [{ name: 'comma', cells: table([['a,b,c'], ['1,2.5,z'], ['x,,y'], ['7'], ['one,two'], ['p,q,r']]) }],
+};
+
 /** By the file's place in the corpus. */
 export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
   'files/editing.xlsx': editing,
@@ -357,6 +422,10 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'moves/moves.xlsx': moves,
   'locking/before.xlsx': locking,
   'locking/locked.xlsx': lockedSheets,
+  'sift/sift-before.xlsx': siftBefore,
+  'sort/sort-before.xlsx': sortBefore,
+  'repeats/repeats-before.xlsx': repeatsBefore,
+  'split/split-before.xlsx': splitBefore,
 };
 
 // ---- What Excel shows ---------------------------------------------------------------------------------------------------------------

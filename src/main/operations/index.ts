@@ -7,6 +7,7 @@ import { cellHandlers } from './cells.ts';
 import { clipboardHandlers } from './clipboard.ts';
 import { fileHandlers } from './files.ts';
 import { lockHandlers } from './locks.ts';
+import { listHandlers } from './lists.ts';
 import { sheetHandlers } from './sheets.ts';
 import type { Shell } from './types.ts';
 
@@ -20,4 +21,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...cellHandlers(shell),
   ...clipboardHandlers(shell),
   ...lockHandlers(shell),
+  ...listHandlers(shell),
 });

@@ -327,6 +327,22 @@ export const READ_OBJECTS = probe(`
   };
 `);
 
+export type TidyReading = {
+  readonly arrows: readonly {
+    readonly ref: string;
+    readonly sifted: boolean;
+    readonly left: number;
+    readonly top: number;
+    readonly right: number;
+    readonly bottom: number;
+  }[];
+  readonly menu: readonly string[] | null;
+  readonly window: string | null;
+  readonly prompt: string | null;
+  readonly changes: readonly string[];
+  readonly note: string;
+};
+
 export const READ_TIDY = probe(`
   return {
     arrows: all('.cv-sift-arrow', $('sift-arrows')).map(arrow => {

@@ -15,7 +15,11 @@ import { clipboardMembers } from './clipboard.ts';
 import { blockMembers } from './features/blocks.ts';
 import { calcModeMembers } from './features/calcmode.ts';
 import { lockMembers } from './features/locks.ts';
+import { ruleMembers } from './features/entryrules.ts';
+import { repeatMembers } from './features/repeats.ts';
 import { siftMembers } from './features/sifts.ts';
+import { sortMembers } from './features/sorts.ts';
+import { splitMembers } from './features/splits.ts';
 import { viewMembers } from './features/view.ts';
 import { settleWritable } from './file.ts';
 import { fillMembers } from './fill.ts';
@@ -47,6 +51,10 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...viewMembers(session),
   ...blockMembers(session),
   ...siftMembers(session),
+  ...sortMembers(session),
+  ...ruleMembers(session),
+  ...repeatMembers(session),
+  ...splitMembers(session),
   ...sheetMembers(session),
   ...calcModeMembers(session),
   ...lockMembers(session),

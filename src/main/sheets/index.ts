@@ -20,6 +20,7 @@ export {
   paintedCells,
   regionAround,
   tabColourOf,
+  textsIn,
   totalsOf,
 } from './queries.ts';
 export { MAX_ROWS, sheetRows } from './rows.ts';

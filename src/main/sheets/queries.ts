@@ -135,6 +135,17 @@ export function blockCells(prep: PreparedView, index: number, area: Area): Map<s
   return found;
 }
 
+/** The texts that a block holds, formulas' among them. */
+export function* textsIn(prep: PreparedView, index: number, area: Area): Generator<string> {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return;
+  for (const cell of cells.block(area)) {
+    if (cell.t === 'n' || cell.t === 'b' || cell.t === 'e') continue;
+    const { kind, v } = heldValue(prep, cells, cell);
+    if (kind === 's') yield v;
+  }
+}
+
 const BLANK: Pick<BlockCell, 'value' | 'shown' | 'date'> = { value: { kind: 'blank', v: null }, shown: '', date: null };
 
 /** The rows asked of the colour rules at once: they look at so many cells for one screen, and leave the rest plain. */

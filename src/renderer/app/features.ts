@@ -5,6 +5,7 @@
 import { aboutFeature } from '../windows/about.ts';
 import { galleryFeature } from '../windows/gallery.ts';
 import { lockerFeature } from '../windows/locker.ts';
+import { tidyFeature } from '../windows/tidy.ts';
 import { windowsFeature } from '../windows/window.ts';
 import { barFeature } from './barheight.ts';
 import { cellsFeature } from './cellcommands.ts';
@@ -25,6 +26,7 @@ import { ribbonFeature } from './ribbon.ts';
 import { savingFeature } from './saving.ts';
 import { sheetCommandsFeature } from './sheetcommands.ts';
 import { sheetsFeature } from './sheets.ts';
+import { siftsFeature } from './sifts.ts';
 import { startFeature } from './start.ts';
 import { tabMenuFeature } from './tabmenu.ts';
 import { tabsFeature } from './tabs.ts';
@@ -57,6 +59,7 @@ export const FEATURES: readonly Feature[] = [
   linesFeature,
   cellsFeature,
   pickFeature,
+  siftsFeature,
   chosenFeature,
   nameBoxFeature,
   barFeature,
@@ -67,4 +70,5 @@ export const FEATURES: readonly Feature[] = [
   linksFeature,
   aboutFeature,
   lockerFeature,
+  tidyFeature,
 ];

@@ -70,6 +70,7 @@ export const DRAWINGS: ReadonlyMap<string, readonly DrawingPart[]> = new Map(
     user: [circle(12, 8, 4), ...path('M4.5 20a7.5 7.5 0 0 1 15 0')],
     calendar: [rect(3, 5, 18, 15), ...path('M3 10h18', 'M8 3v4', 'M16 3v4')],
     chevronDown: path('m6 9 6 6 6-6'),
+    funnel: path('M4 5h16l-6 7.5V19l-4-2v-4.5z'),
     chevronRight: path('m9 6 6 6-6 6'),
     chevronLeft: path('m15 6-6 6 6 6'),
     cloudOk: path(CLOUD, 'm9.5 13.5 1.8 1.8 3.2-3.3'),

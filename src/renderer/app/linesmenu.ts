@@ -11,6 +11,7 @@ import { closeMenu } from './menus.ts';
 import { note } from './note.ts';
 import { openPickMenu } from './picklist.ts';
 import { focusGrid, gridOf } from './sheetgrid.ts';
+import { openSiftAtCell } from './sifts.ts';
 import { MAX_COL, MAX_ROW, state } from './state.ts';
 import { closeTabMenu } from './tabmenu.ts';
 import { showNext } from './tabs.ts';
@@ -126,7 +127,7 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
 
 function keyRequested(request: KeyRequest): void {
   if (request.kind === 'pick') {
-    openPickMenu();
+    if (!openSiftAtCell()) openPickMenu();
   } else if (request.kind === 'sheet') {
     void showNext(request.dir);
   } else {

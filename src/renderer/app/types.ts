@@ -20,6 +20,8 @@ import type {
   Place,
   Recalculated,
   SheetLayout,
+  SheetSift,
+  SiftMenuView,
   UpdateState,
   Watched,
 } from '../../bridge/types.ts';
@@ -110,6 +112,10 @@ export type PageState = {
   editing: Typing | null;
   /** The chosen cell's list of choices. */
   pick: { readonly ref: string; readonly items: readonly string[] } | null;
+  /** The sifts whose buttons stand on the sheet shown. */
+  sifts: readonly SheetSift[];
+  /** The open menu of one of them: its heading cell, and what the column holds. */
+  siftMenu: { readonly ref: string; readonly view: SiftMenuView } | null;
   /** The picture, shape, word box or chart chosen on the sheet. */
   thing: { readonly id: number; readonly name: string | null } | null;
   /** A thing just put on the sheet, to be chosen once it is drawn. */

@@ -260,6 +260,16 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     };
   }
 
+  function endShows(row: number, col: number): boolean {
+    const box = cellBox(row, col);
+    if (box === null) return false;
+    const { ox, oy, headW, headH } = geometry.room();
+    const [x, y] = [box.left + box.width - ox - headW - 2, box.top + box.height - oy - headH - 2];
+    const { bottom, right } = state.mergeAt(row, col) ?? { bottom: row, right: col };
+    if (x < 0 || y < 0 || x > screen.width() + geometry.leadW() || y > screen.height() + geometry.leadH()) return false;
+    return geometry.colAtScreen(x) === right && geometry.rowAtScreen(y) === bottom;
+  }
+
   function place(): GridPlace | null {
     if (state.view === null) return null;
     const { main } = partsNow();
@@ -511,6 +521,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     fontOf: look => (look === null ? '' : text.fontFor(look).replace('px ', `px/${text.lineFor(look).height}px `)),
     shiftOf: look => (look === null ? 0 : text.lineFor(look).shift),
     cellBox,
+    endShows,
     setOutline,
     outlineDrawn,
     drawnText: () => Object.fromEntries(all('.g-txt').map(node => [node.dataset['ref'] ?? '', node.textContent])),

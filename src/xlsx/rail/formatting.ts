@@ -20,8 +20,10 @@ import {
   unlockBook,
   unlockSheet,
 } from './features/locks.ts';
+import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
+import { type SortWanted, sort } from './features/sort.ts';
 import { tidyFeature } from './features/tidy.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
@@ -97,7 +99,9 @@ export const formattingMembers = (rail: RailState) => ({
   rowHiddenNow: (part: string, row: number) => rowNow(rail, part, row).hidden,
   tablesOn: (part: string) => tablesOn(rail, part),
   siftNow: (part: string, target: string | null) => siftNow(rail, part, target),
+  sort: (sheet: SheetKey, block: Area, wanted: SortWanted) => sort(rail, sheet, block, wanted),
   sift: (sheet: SheetKey, wanted: SiftWanted) => sift(rail, sheet, wanted),
+  setRules: (sheet: SheetKey, block: Area, rule: RuleWanted | null) => setRules(rail, sheet, block, rule),
   rulesNow: (part: string) => rulesNow(rail, part),
 
   lockNow: (sheet: SheetKey) => lockNow(rail, sheet),

@@ -8,6 +8,7 @@ import { lockingLive } from './locking.ts';
 import { pasteLive } from './paste.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
+import { tidyLive } from './tidy.ts';
 import { typing } from './typing.ts';
 
 export const WALKS: ReadonlyMap<string, Walk> = new Map([
@@ -20,4 +21,5 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['formulas', formulasLive],
   ['paste', pasteLive],
   ['locking', lockingLive],
+  ['tidy', tidyLive],
 ]);

@@ -1,0 +1,155 @@
+/** The tools for lists: sifting, sorting, entry rules, repeats and split text. */
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { Declined, SiftChoice, SplitOptions, WantedRule } from '../../bridge/types.ts';
+import type { Question } from '../session/features/sorts.ts';
+import type { Session } from '../session/index.ts';
+import {
+  blockIn,
+  bookAndSheet,
+  cellIn,
+  NOT_A_BLOCK,
+  NOT_A_CELL,
+  NOT_OPEN,
+  numberIn,
+  type OnSheet,
+  recordIn,
+  refusal,
+  textIn,
+} from './checks.ts';
+import { afterChange, type Result } from './replies.ts';
+import type { Shell } from './types.ts';
+
+const MOST_KEYS = 64;
+
+/** The person closed the question. */
+const CANCELLED: Declined = { ok: false, cancelled: true, why: null };
+
+const isQuestion = (answer: Result | Question): answer is Question => 'ask' in answer && 'why' in answer && !answer.ok;
+
+/** A filter may pick any of its column's values, and each whole: they are taken one by one, not through the usual bounds. */
+const MOST_VALUES = 10_000;
+
+function siftIn(sent: unknown): SiftChoice {
+  const { values, dates, ...rest } = (typeof sent === 'object' && sent !== null ? sent : {}) as Record<string, unknown>;
+  const listed = (list: unknown): readonly unknown[] => (Array.isArray(list) ? list.slice(0, MOST_VALUES) : []);
+  return {
+    ...recordIn(rest),
+    values: listed(values).filter(value => typeof value === 'string'),
+    dates: listed(dates).map(recordIn),
+  } as unknown as SiftChoice;
+}
+
+/** A rule's texts are held to Excel's lengths, and a formula cut short would be another rule: they are taken whole. */
+const MOST_TYPED = 8192;
+
+function ruleIn(sent: unknown): WantedRule {
+  const rule = recordIn(sent);
+  const whole = (name: 'value1' | 'value2' | 'error' | 'prompt'): string =>
+    textIn((sent as Record<string, unknown> | null)?.[name]).slice(0, MOST_TYPED);
+  const texts = { value1: whole('value1'), value2: whole('value2'), error: whole('error'), prompt: whole('prompt') };
+  return { ...rule, ...texts } as unknown as WantedRule;
+}
+
+const splitIn = (sent: unknown): SplitOptions => {
+  const options = recordIn(sent);
+  const list = (name: string): readonly unknown[] => (Array.isArray(options[name]) ? options[name] : []);
+  return {
+    ...options,
+    columns: list('columns').map(recordIn),
+    widths: list('widths').map(Number),
+  } as unknown as SplitOptions;
+};
+
+export function listHandlers(shell: Shell) {
+  const onCell = <Answer>(id: unknown, index: unknown, ref: unknown, ask: (on: OnSheet, cell: string) => Answer) => {
+    const on = bookAndSheet(shell, id, index);
+    const cell = cellIn(ref);
+    if (on === null) return NOT_OPEN;
+    return cell === null ? NOT_A_CELL : ask(on, cell);
+  };
+  const onBlock = <Answer>(
+    id: unknown,
+    index: unknown,
+    range: unknown,
+    ask: (on: OnSheet, block: string) => Answer,
+  ) => {
+    const on = bookAndSheet(shell, id, index);
+    const block = blockIn(range);
+    if (on === null) return NOT_OPEN;
+    return block === null ? NOT_A_BLOCK : ask(on, block);
+  };
+
+  /** Sorts; where numbers are kept as text, the person says first how they count. */
+  const sorted = async (
+    book: Session,
+    sort: (answered?: { readonly textAsNumbers: boolean }) => Result | Question,
+  ): Promise<ReturnType<typeof afterChange> | Declined> => {
+    const first = sort();
+    if (!isQuestion(first)) return afterChange(book, first);
+    const textAsNumbers = await shell.confirmTextNumbers(first.why);
+    return textAsNumbers === null ? CANCELLED : afterChange(book, sort({ textAsNumbers }) as Result);
+  };
+
+  return {
+    sort: async (id, index, range, sent) =>
+      onBlock(id, index, range, ({ book, i }, block) => {
+        const { keys, headings, matchCase, across } = recordIn(sent);
+        const options = {
+          keys: (Array.isArray(keys) ? keys.slice(0, MOST_KEYS) : []).map(key => {
+            const { at, descending } = recordIn(key);
+            return { at: numberIn(at) || 0, descending: Boolean(descending) };
+          }),
+          headings: headings === true,
+          matchCase: matchCase === true,
+          across: across === true,
+        };
+        return sorted(book, answered => book.sort(i, block, { ...options, ...answered }));
+      }),
+    quickSort: async (id, index, range, active, descending) =>
+      onBlock(id, index, range, ({ book, i }, block) => {
+        const cell = cellIn(active);
+        if (cell === null) return NOT_A_BLOCK;
+        return sorted(book, answered => book.quickSort(i, block, cell, descending === true, answered));
+      }),
+    blockInfo: (id, index, range) => onBlock(id, index, range, ({ book, i }, block) => book.blockInfo(i, block)),
+    entryRule: (id, index, ref) => onCell(id, index, ref, ({ book, i }, cell) => book.entryRule(i, cell)),
+    setEntryRule: (id, index, range, rule) =>
+      onBlock(id, index, range, ({ book, i }, block) =>
+        afterChange(book, book.setEntryRule(i, block, rule === null ? null : ruleIn(rule))),
+      ),
+    removeRepeats: (id, index, range, sent) =>
+      onBlock(id, index, range, ({ book, i }, block) => {
+        const { columns, headings } = recordIn(sent);
+        const compared = (Array.isArray(columns) ? columns : []).map(Number).filter(Number.isInteger);
+        const result = book.removeRepeats(i, block, { columns: compared, headings: headings === true });
+        const { said = null, removed = 0 } = result.ok ? result : {};
+        return { ...afterChange(book, result), said, removed };
+      }),
+    splitPreview: (id, index, range, sent) =>
+      onBlock(id, index, range, ({ book, i }, block) => book.splitPreview(i, block, splitIn(sent))),
+    splitText: async (id, index, range, sent) =>
+      onBlock(id, index, range, async ({ book, i }, block) => {
+        const options = splitIn(sent);
+        if (options.destination && cellIn(options.destination) === null) {
+          return refusal('That is not a cell to put the pieces in.');
+        }
+        const first = book.splitText(i, block, { ...options, replace: false });
+        if (!isQuestion(first)) return afterChange(book, first);
+        if (!(await shell.confirmReplace(first.why))) return CANCELLED;
+        return afterChange(book, book.splitText(i, block, { ...options, replace: true }) as Result);
+      }),
+    siftsOn: (id, index) => {
+      const on = bookAndSheet(shell, id, index);
+      return on === null ? [] : on.book.siftsOn(on.i);
+    },
+    siftMenu: (id, index, ref) => onCell(id, index, ref, ({ book, i }, cell) => book.siftMenu(i, cell)),
+    siftButtons: (id, index, range) =>
+      onBlock(id, index, range, ({ book, i }, block) => afterChange(book, book.siftButtons(i, block))),
+    siftColumn: (id, index, ref, sift) =>
+      onCell(id, index, ref, ({ book, i }, cell) =>
+        afterChange(book, book.siftColumn(i, cell, sift === null ? null : siftIn(sift))),
+      ),
+    siftClear: (id, index, ref) =>
+      onCell(id, index, ref, ({ book, i }, cell) => afterChange(book, book.siftClear(i, cell))),
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+}

@@ -1,0 +1,122 @@
+/** What cells take: a rule read for the window that changes it, and one made from what a person typed there. */
+import type { EntryRule as RuleView, WantedRule } from '../../../bridge/types.ts';
+import type { RuleWanted } from '../../../xlsx/rail/features/rules.ts';
+import { holds } from '../../../xlsx/read/areas.ts';
+import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
+import type { EntryRule } from '../../../xlsx/tools/types.ts';
+import { translateFormula } from '../../../xlsx/write/refshift.ts';
+import { cellsAt } from '../../sheets/cells.ts';
+import { areaWords, blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
+import { readTyped } from './sorts.ts';
+
+/** The first rule that holds a cell, its formulas as they read there. */
+function entryRule(
+  session: SessionState,
+  index: number,
+  ref: string,
+): { readonly ok: true; readonly rule: RuleView | null } | Refusal {
+  const place = cellAt(ref);
+  if (place === null) return NOT_A_CELL;
+  if (keyAt(session, index) === null) return NO_SHEET;
+  const rules = cellsAt(session.prep, index)?.entryRules ?? [];
+  const found = rules.find(({ areas }) => areas.some(area => holds(area, place.row, place.col)));
+  if (!found) return { ok: true, rule: null };
+  const { xml: _, unchanged: __, ext: ___, areas, imeMode: ____, ...rule } = found;
+  const [first] = areas as [EntryRule['areas'][number]];
+  const here = (text: string | null): string | null =>
+    text === null || literalItems(text)
+      ? text
+      : translateFormula(text, place.row - first.top, place.col - first.left).text;
+  const { formula1, formula2, errorTitle, error, promptTitle, prompt } = rule;
+  return {
+    ok: true,
+    rule: {
+      ...rule,
+      formula1: here(formula1),
+      formula2: here(formula2),
+      errorTitle: errorTitle ?? '',
+      error: error ?? '',
+      promptTitle: promptTitle ?? '',
+      prompt: prompt ?? '',
+      cells: areas.map(areaWords).join(' '),
+    },
+  };
+}
+
+// ---- One made -----------------------------------------------------------------------------------------------------------------
+
+/** Why what was typed is no rule. It never leaves this file. */
+class Wrong extends Error {}
+
+type Bound = { readonly formula: string; readonly number: number | null };
+
+const SMALLEST = 'smallest it takes';
+const LARGEST = 'largest it takes';
+
+/** A bound as the file keeps it: a number in fifteen figures, or a formula. */
+function boundOf(session: SessionState, typed: string, what: string, type: string): Bound {
+  const text = typed.trim();
+  if (text === '' || text === '=') throw new Wrong(`Give the ${what}.`);
+  if (text.startsWith('=')) return { formula: text.slice(1), number: null };
+  const read = readTyped(session, text);
+  if (read.refused !== undefined || read.kind !== 'n') {
+    const kinds = type === 'date' || type === 'time' ? `a number, a ${type},` : 'a number';
+    throw new Wrong(`The ${what} is not ${kinds} or a formula.`);
+  }
+  return { formula: String(Number(read.v.toPrecision(15))), number: read.v };
+}
+
+function formulasOf(session: SessionState, rule: WantedRule): Pick<RuleWanted, 'formula1' | 'formula2'> {
+  const { type, operator, value1 = '', value2 = '' } = rule;
+  const text = value1.trim();
+  if (type === 'list') {
+    if (text === '' || text === '=') {
+      throw new Wrong('Give the items of the list, apart by commas, or the cells they are in.');
+    }
+    return { formula1: text.startsWith('=') ? text.slice(1) : `"${text.replaceAll('"', '""')}"`, formula2: null };
+  }
+  if (type === 'custom') {
+    if (!/^=./.test(text)) {
+      throw new Wrong('A rule of its own is a formula, beginning with =, that comes to TRUE for what the cell takes.');
+    }
+    return { formula1: text.slice(1), formula2: null };
+  }
+  if (!NUMERIC.has(type as EntryRule['type'])) return { formula1: null, formula2: null };
+  const two = operator === 'between' || operator === 'notBetween';
+  const first = boundOf(session, value1, two ? SMALLEST : 'value to compare with', type);
+  const second = two ? boundOf(session, value2, LARGEST, type) : null;
+  if (first.number !== null && second?.number != null && second.number < first.number) {
+    throw new Wrong('The largest it takes must not be less than the smallest.');
+  }
+  const parts = [first, second].some(one => one?.number != null && !Number.isInteger(one.number));
+  if (type === 'whole' && parts) throw new Wrong('A rule for whole numbers is compared with whole numbers.');
+  return { formula1: first.formula, formula2: second?.formula ?? null };
+}
+
+function setEntryRule(
+  session: SessionState,
+  index: number,
+  range: string,
+  rule: WantedRule | null,
+): SessionAnswer<{ readonly rules: true }> {
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  let wanted: RuleWanted | null = null;
+  try {
+    if (rule) {
+      const { value1: _, value2: __, ...rest } = { ...rule, operator: rule.operator || 'between' };
+      wanted = { ...(rest as unknown as RuleWanted), ...formulasOf(session, { ...rule, operator: rest.operator }) };
+    }
+  } catch (fault) {
+    if (fault instanceof Wrong) return refused(fault.message);
+    throw fault;
+  }
+  const answer = railOf(session).setRules(block.key, block.area, wanted);
+  return answer.ok ? done(session, { rules: true as const }) : refused(answer.why);
+}
+
+export const ruleMembers = (session: SessionState) => ({
+  entryRule: (index: number, ref: string) => entryRule(session, index, ref),
+  setEntryRule: (index: number, range: string, rule: WantedRule | null) => setEntryRule(session, index, range, rule),
+});

@@ -1,0 +1,160 @@
+/** Entry rules made and read back, repeats removed, and text split over the columns beside it. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { madeSession, shown } from '../../../../test/session.ts';
+import type { SplitOptions, WantedRule } from '../../../bridge/types.ts';
+
+const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
+
+const RULE: WantedRule = {
+  ...{ type: 'whole', operator: 'between', value1: '1', value2: '10', allowBlank: true, showDropDown: false },
+  ...{ showInput: true, promptTitle: '', prompt: '', showError: true, errorStyle: 'stop', errorTitle: '', error: '' },
+};
+
+const rulesOf = (text: string | undefined): readonly string[] =>
+  [...(text ?? '').matchAll(/<dataValidation [^>]*sqref="([^"]*)"[^>]*>(.*?)<\/dataValidation>/g)].map(
+    ([, at, inner = '']) => `${at}: ${inner.replace(/<\/?formula\d>/g, ' ').trim()}`,
+  );
+
+test('a rule is made over a block, holds typing, and each one made is taken back by itself', t => {
+  const session = madeSession(t, { List: { A1: 1 } });
+  const written = () => rulesOf(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text());
+  assert.equal(why(session.setEntryRule(0, 'D1:D10', RULE)), null);
+  assert.match(why(session.type(0, 'D2', '50')) ?? '', /only takes whole numbers between 1 and 10/);
+  const list = { ...RULE, type: 'list', value1: 'Red,"5"" x"' };
+  assert.equal(why(session.setEntryRule(0, 'D3:E4', list)), null);
+  assert.deepEqual(written(), ['D1:D2 D5:D10: 1  10', 'D3:E4: "Red,""5"""" x"""']);
+  assert.equal(session.save().saved, true);
+  assert.equal(why(session.shiftLines(0, 'row', 2, 1, true)), null);
+  assert.deepEqual(written()[0], 'D1:D3 D6:D11: 1  10');
+  assert.equal(session.save().saved, true);
+  session.undo(session.changes()[0]!.id);
+
+  assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  assert.deepEqual(written(), ['D1:D10: 1  10'], 'the rule made before stands again');
+  assert.equal(why(session.setEntryRule(0, 'D1:D10', null)), null);
+  assert.equal(session.rail?.parts().size, 0);
+  assert.equal(session.changes()[0]?.what, 'Entry rules taken away');
+});
+
+test('a rule applied as it is read says the same, also where its formulas go with the cell', t => {
+  const rule =
+    '<dataValidation type="list" allowBlank="1" showErrorMessage="1" sqref="H2:H21"><formula1>INDIRECT($G2)</formula1></dataValidation>';
+  const session = madeSession(t, { List: sheetXml({ A1: 1 }, `<dataValidations count="1">${rule}</dataValidations>`) });
+  const read = session.entryRule(0, 'H5');
+  assert.partialDeepStrictEqual(read, { ok: true, rule: { formula1: 'INDIRECT($G5)', cells: 'H2:H21' } });
+  assert.equal(session.rail, null, 'a workbook only looked at has no rail');
+  assert.equal(why(session.setEntryRule(0, 'H5:H21', { ...RULE, type: 'list', value1: '=INDIRECT($G5)' })), null);
+  assert.partialDeepStrictEqual(session.entryRule(0, 'H9'), { rule: { formula1: 'INDIRECT($G9)' } });
+});
+
+test('what is typed as a rule is refused where Excel would not take it', t => {
+  const session = madeSession(t, { List: { A1: 1 } });
+  const cases: readonly (readonly [Partial<WantedRule>, string])[] = [
+    [{ value1: ' ' }, 'Give the smallest it takes.'],
+    [{ value2: 'x' }, 'The largest it takes is not a number or a formula.'],
+    [
+      { type: 'date', operator: 'equal', value1: 'x' },
+      'The value to compare with is not a number, a date, or a formula.',
+    ],
+    [{ value1: '11' }, 'The largest it takes must not be less than the smallest.'],
+    [{ value2: '2.5' }, 'A rule for whole numbers is compared with whole numbers.'],
+    [{ type: 'list', value1: '' }, 'Give the items of the list, apart by commas, or the cells they are in.'],
+    [
+      { type: 'custom', value1: 'A1>1' },
+      'A rule of its own is a formula, beginning with =, that comes to TRUE for what the cell takes.',
+    ],
+    [{ type: 'list', value1: 'x'.repeat(256) }, 'Excel keeps a list typed into a rule to 255 characters.'],
+    [{ promptTitle: 'x'.repeat(33) }, 'Excel keeps a title to 32 characters.'],
+  ];
+  for (const [changed, says] of cases) assert.equal(why(session.setEntryRule(0, 'A1', { ...RULE, ...changed })), says);
+  session.setEntryRule(0, 'A1:A3', { ...RULE, type: 'time', operator: 'lessThan', value1: '17:00' });
+  assert.partialDeepStrictEqual(session.entryRule(0, 'A2'), { rule: { formula1: '0.708333333333333' } });
+});
+
+test('rows that repeat go, the rest move up whole, and the bottom of the block is emptied', t => {
+  const cells: MadeSheet = {
+    ...{ A1: 'a', A2: 'A', A3: 'b', B1: 1, B2: 1, B3: 2, C1: 'x', C2: 'y', C3: ['=B3+1', 3], A4: 'under' },
+  };
+  const session = madeSession(t, { List: cells });
+  const remove = (columns: readonly number[]) => session.removeRepeats(0, 'A1:C3', { columns, headings: false });
+  assert.partialDeepStrictEqual(remove([1, 3]), {
+    ok: true,
+    removed: 0,
+    left: 3,
+    said: 'No repeats found. Nothing was removed.',
+  });
+  assert.equal(session.changes().length, 0);
+  assert.partialDeepStrictEqual(remove([1, 2]), { ok: true, said: '1 repeated row removed; 2 rows are left.' });
+  assert.deepEqual(
+    ['A2', 'B2', 'C2', 'A3', 'A4'].map(ref => shown(session, ref)),
+    ['b', '2', '3', '', 'under'],
+  );
+  assert.equal(session.editText(0, 'C2'), '=B2+1');
+  assert.equal(session.changes()[0]?.what, 'Repeats removed: 1 row');
+  assert.equal(session.save().saved, true);
+  session.undo(session.changes()[0]!.id);
+  assert.equal(session.rail?.parts().size, 0);
+  session.rows(0, 'A2', { hidden: true });
+  assert.match(why(remove([1])) ?? '', /^Row 2 is hidden/);
+});
+
+const SPLIT: SplitOptions = {
+  ...{
+    by: 'separators',
+    tab: false,
+    semicolon: false,
+    comma: true,
+    space: false,
+    other: null,
+    runs: false,
+    quote: '"',
+  },
+  ...{ widths: [], columns: [], destination: '', decimal: '.', thousands: ',', trailingMinus: true },
+} as const;
+
+test('text is split as its columns say, and asks before it goes over anything', t => {
+  const cells: MadeSheet = { A1: 'a,1,3-', A2: "x,'5,=*b", A4: 'only', B2: 'there' };
+  const session = madeSession(t, { List: cells });
+  const kinds = [{ kind: 'skip' }, { kind: 'general' }, { kind: 'text' }] as const;
+  assert.deepEqual(session.splitPreview(0, 'A1:A4', { ...SPLIT, columns: kinds }), {
+    ok: true,
+    pieces: [['1', '3-'], ["'5", '=*b'], [], []],
+  });
+  assert.partialDeepStrictEqual(session.splitText(0, 'A1:A4', SPLIT), { ok: false, ask: 'replace' });
+  assert.partialDeepStrictEqual(session.splitText(0, 'A1:A4', { ...SPLIT, replace: true }), {
+    ok: true,
+    split: 'A1:C4',
+  });
+  const row = (at: number) => ['A', 'B', 'C'].map(letter => shown(session, `${letter}${at}`));
+  assert.deepEqual(
+    [row(1), row(2), row(3), row(4)],
+    [
+      ['a', '1', '-3'],
+      ['x', "'5", '=*b'],
+      ['', '', ''],
+      ['only', '', ''],
+    ],
+  );
+  assert.equal(session.save().saved, true);
+  session.undo(session.changes()[0]!.id);
+  assert.equal(session.rail?.parts().size, 0);
+
+  session.type(0, 'F1', '4/3/2020;7');
+  const dated = {
+    ...SPLIT,
+    comma: false,
+    semicolon: true,
+    columns: [{ kind: 'date', order: 'dmy' }, { kind: 'text' }],
+  } as const;
+  assert.equal(why(session.splitText(0, 'F1', dated)), null);
+  assert.deepEqual(
+    ['F1', 'G1'].map(ref => shown(session, ref)),
+    ['3/4/2020', '7'],
+  );
+  assert.equal(session.save().saved, true);
+  assert.equal(why(session.splitText(0, 'A1:B2', SPLIT)), 'Choose one column of cells to split.');
+  assert.equal(why(session.splitText(0, 'A1', { ...SPLIT, comma: false })), 'Choose what the text is split at.');
+  assert.equal(why(session.splitText(0, 'H1:H3', SPLIT)), 'There is no text here to split.');
+});

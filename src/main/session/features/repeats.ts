@@ -1,0 +1,93 @@
+/** Rows that repeat an earlier one taken out of a block: those left move up, and nothing outside the block moves. */
+import type { RepeatsOptions } from '../../../bridge/types.ts';
+import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
+import { PLAIN } from '../../../xlsx/rail/looks.ts';
+import type { PasteItem } from '../../../xlsx/rail/paste.ts';
+import type { EntryValue } from '../../../xlsx/rail/types.ts';
+import { keptRows } from '../../../xlsx/tools/repeats.ts';
+import { translateFormula } from '../../../xlsx/write/refshift.ts';
+import { blockCells } from '../../sheets/index.ts';
+import { areaWords, blockOn, done, keyAt, railOf, readOnlyNo, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
+import { usedBlock } from './blocks.ts';
+
+type Removed = { readonly removed: number; readonly left: number; readonly said: string };
+
+export type RepeatsAnswer = SessionAnswer<Removed> | (Removed & { readonly ok: true });
+
+const saidOf = (removed: number, left: number): string =>
+  `${removed} repeated ${removed === 1 ? 'row' : 'rows'} removed; ${left} ${left === 1 ? 'row is' : 'rows are'} left.`;
+
+export function removeRepeats(
+  session: SessionState,
+  index: number,
+  range: string,
+  { columns, headings }: RepeatsOptions,
+): RepeatsAnswer | Refusal {
+  if (session.readOnly) return readOnlyNo(session);
+  const sheet = keyAt(session, index);
+  const locked = sheet === null ? null : railOf(session).lockStops(sheet, 'repeats', null);
+  if (locked) return refused(locked);
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key } = block;
+  const area = usedBlock(session, index, block.area);
+  const { left, right, bottom } = area;
+  if (!Array.isArray(columns) || columns.length === 0) return refused('Choose at least one column to compare.');
+  if (columns.some(col => !(col >= left && col <= right)))
+    return refused('The columns to compare must be in the block.');
+  const top = area.top + (headings ? 1 : 0);
+  if (top > bottom) return refused('There is nothing under the headings.');
+  const rail = railOf(session);
+  const many = rail.pasteProblem(key, top, left, bottom - top + 1, right - left + 1);
+  if (many) return refused(many);
+  const part = rail.sheetInfo(key)?.part ?? '';
+  for (let row = top; row <= bottom; row++) {
+    if (rail.rowHiddenNow(part, row)) {
+      return refused(`Row ${row} is hidden. Removing repeats among hidden rows is not built yet: show them first.`);
+    }
+  }
+
+  const cells = blockCells(session.prep, index, { ...area, top });
+  const rows = Array.from({ length: bottom - top + 1 }, (_, at) => columns.map(col => cells.get(`${top + at}:${col}`)));
+  let kept: readonly number[];
+  try {
+    kept = keptRows(rows);
+  } catch (fault) {
+    if (!(fault instanceof Unsupported)) throw fault;
+    return refused(`This block cannot be compared here yet: it means ${fault.message}.`);
+  }
+  const removed = rows.length - kept.length;
+  if (removed === 0) {
+    return { ok: true, removed, left: kept.length, said: 'No repeats found. Nothing was removed.' };
+  }
+
+  const shared = rail.sharedFormulas(part);
+  const grid: (PasteItem | null)[][] = [];
+  for (const at of rows.keys()) {
+    const from = kept[at];
+    const line: (PasteItem | null)[] = [];
+    for (let col = left; col <= right; col++) {
+      if (from === at) line.push(null);
+      else if (from === undefined) line.push({ value: { kind: 'blank', v: null }, look: PLAIN });
+      else {
+        const content = rail.contentAt(key, top + from, col, shared);
+        if (content.why !== undefined) return refused(content.why);
+        const { value: was } = content;
+        const value: EntryValue =
+          was.kind === 'f' ? { ...was, text: translateFormula(was.text, at - from, 0).text } : was;
+        line.push({ value, look: rail.lookOf(key, top + from, col) });
+      }
+    }
+    grid.push(line);
+  }
+  const extra = { removed, block: area };
+  const answer = rail.paste(key, top, left, grid, { how: 'repeats', today: session.today, extra });
+  if (!answer.ok) return refused(answer.why);
+  return done(session, { removed, left: kept.length, said: saidOf(removed, kept.length), block: areaWords(area) });
+}
+
+export const repeatMembers = (session: SessionState) => ({
+  removeRepeats: (index: number, range: string, options: RepeatsOptions) =>
+    removeRepeats(session, index, range, options),
+});

@@ -1,0 +1,96 @@
+/** A block put in order: by the keys of the Sort window, or A to Z and Z to A by the column of the active cell. */
+import type { SortOptions } from '../../../bridge/types.ts';
+import type { TypedValue } from '../../../xlsx/numbers/types.ts';
+import { interpret } from '../../../xlsx/numbers/typing.ts';
+import { parseRange } from '../../../xlsx/read/sheet.ts';
+import type { Area } from '../../../xlsx/read/types.ts';
+import { textsIn } from '../../sheets/index.ts';
+import { areaWords, blockOn, cellAt, done, railOf, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
+import { hasHeadings, listBlock, usedBlock } from './blocks.ts';
+
+/** A question of the person's, asked before anything changes. */
+export type Question = { readonly ok: false; readonly ask: 'text-numbers' | 'replace'; readonly why: string };
+
+type Answered = {
+  /** The answer to the question whether numbers kept as text count as numbers. */
+  readonly textAsNumbers?: boolean;
+};
+
+export type SortAnswer = SessionAnswer<{ readonly sorted: string; readonly recalculated: number }> | Question;
+
+const TEXT_NUMBERS: Question = {
+  ok: false,
+  ask: 'text-numbers',
+  why: 'Some of what you are sorting by is numbers kept as text. Sort them as numbers, or as text apart from the numbers?',
+};
+
+/** What typing makes of a text in a cell without a format. */
+export const readTyped = ({ options, today, book }: SessionState, text: string): TypedValue =>
+  interpret(text, { numFmtId: 0, code: 'General' }, { locale: options.typing, today, date1904: book.date1904 });
+
+/** Whether any text among what is sorted by reads as a number. */
+function holdsTextNumbers(session: SessionState, index: number, area: Area, { keys, headings, across }: SortOptions) {
+  const from = headings ? 1 : 0;
+  const data = across ? { ...area, left: area.left + from } : { ...area, top: area.top + from };
+  return keys.some(({ at }) => {
+    const line = across ? { ...data, top: at, bottom: at } : { ...data, left: at, right: at };
+    for (const text of textsIn(session.prep, index, line)) {
+      if (!/\d/.test(text)) continue;
+      const typed = readTyped(session, text);
+      if (typed.refused === undefined && typed.kind === 'n') return true;
+    }
+    return false;
+  });
+}
+
+function sort(
+  session: SessionState,
+  index: number,
+  range: string,
+  options: SortOptions & Answered,
+): SortAnswer | Refusal {
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { keys, headings = false, matchCase = false, across = false, textAsNumbers } = options;
+  if (!Array.isArray(keys) || keys.length === 0) return refused('Choose what to sort by.');
+  const area = usedBlock(session, index, block.area);
+  if (textAsNumbers === undefined && holdsTextNumbers(session, index, area, options)) return TEXT_NUMBERS;
+  const answer = railOf(session).sort(block.key, area, {
+    keys: keys.map(({ at, descending }) => ({ at: Number(at), descending: descending === true })),
+    header: headings === true,
+    matchCase: matchCase === true,
+    across: across === true,
+    textAsNumbers: textAsNumbers === true,
+    today: session.today,
+  });
+  if (!answer.ok) return refused(answer.why);
+  return done(session, { sorted: areaWords(area), recalculated: answer.recalculated });
+}
+
+function quickSort(
+  session: SessionState,
+  index: number,
+  range: string,
+  active: string,
+  descending: boolean,
+  answered: Answered = {},
+): SortAnswer | Refusal {
+  const chosen = parseRange(range);
+  const found = blockOn(session, index, range);
+  if (!found.ok || chosen === null) return found as Refusal;
+  const block = listBlock(session, index, chosen);
+  const { area } = block;
+  if (area.top === area.bottom) return refused('There is only one row here: nothing to put in order.');
+  const col = cellAt(active)?.col ?? 0;
+  const at = col >= area.left && col <= area.right ? col : area.left;
+  const keys = [{ at, descending: descending === true }];
+  const how = { keys, headings: hasHeadings(session, index, block), matchCase: false, across: false };
+  return sort(session, index, areaWords(area), { ...how, ...answered });
+}
+
+export const sortMembers = (session: SessionState) => ({
+  sort: (index: number, range: string, options: SortOptions & Answered) => sort(session, index, range, options),
+  quickSort: (index: number, range: string, active: string, descending: boolean, answered?: Answered) =>
+    quickSort(session, index, range, active, descending, answered),
+});

@@ -1,0 +1,239 @@
+/** The text of one column split into the columns beside it, each piece read as its column says. */
+import type { SplitColumn, SplitOptions } from '../../../bridge/types.ts';
+import { parse } from '../../../xlsx/formula/parser.ts';
+import { serialOf } from '../../../xlsx/numbers/typing.ts';
+import type { PasteItem } from '../../../xlsx/rail/paste.ts';
+import { parseRange } from '../../../xlsx/read/sheet.ts';
+import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
+import { cellRef, MAX_COL } from '../../../xlsx/read/view.ts';
+import {
+  dateIn,
+  ORDERS,
+  piecesOf,
+  separatorsOf,
+  trailingMinus,
+  withOwnSeparators,
+} from '../../../xlsx/tools/splittext.ts';
+import { type BlockCell, blockCells, editTextOf } from '../../sheets/index.ts';
+import {
+  areaWords,
+  blockOn,
+  cellAt,
+  done,
+  keyAt,
+  NO_SHEET,
+  NOT_A_BLOCK,
+  railOf,
+  readOnlyNo,
+  refused,
+} from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { cellText, usedBlock } from './blocks.ts';
+import { type Question, readTyped } from './sorts.ts';
+
+type Answered = { readonly replace?: boolean };
+type Options = SplitOptions & Answered;
+
+export type SplitAnswer = SessionAnswer<{ readonly split: string }> | Question;
+
+const REPLACE: Question = {
+  ok: false,
+  ask: 'replace',
+  why: 'There is something in the cells the pieces go into already. Put the pieces over it?',
+};
+
+const GENERAL: SplitColumn = { kind: 'general' };
+const MOST_PREVIEWED = 10;
+
+// ---- Cutting ------------------------------------------------------------------------------------------------------------------
+
+function preview(
+  session: SessionState,
+  index: number,
+  range: string,
+  options: SplitOptions,
+): { readonly ok: true; readonly pieces: readonly (readonly string[])[] } | Refusal {
+  const chosen = parseRange(range);
+  if (chosen === null) return NOT_A_BLOCK;
+  if (keyAt(session, index) === null) return NO_SHEET;
+  const { top, left, bottom } = usedBlock(session, index, chosen);
+  const last = Math.min(bottom, top + MOST_PREVIEWED - 1);
+  const cells = blockCells(session.prep, index, { top, left, bottom: last, right: left });
+  const pieces = Array.from({ length: last - top + 1 }, (_, at) => {
+    const text = cellText(session, index, { row: top + at, col: left }, cells.get(`${top + at}:${left}`));
+    return piecesOf(text, options).filter((__, place) => options.columns?.[place]?.kind !== 'skip');
+  });
+  return { ok: true, pieces };
+}
+
+type Piece = { readonly text: string; readonly as: SplitColumn };
+
+/** Each row's pieces; null for one that has nothing to split. */
+function linesOf(
+  session: SessionState,
+  index: number,
+  { top, left, bottom }: Area,
+  options: SplitOptions,
+): readonly (readonly Piece[] | null)[] | Refusal {
+  const cells = blockCells(session.prep, index, { top, left, bottom, right: left });
+  const lines: (readonly Piece[] | null)[] = [];
+  for (let row = top; row <= bottom; row++) {
+    const cell = cells.get(`${row}:${left}`);
+    if (!cell || cell.value.kind === 'blank') {
+      lines.push(null);
+      continue;
+    }
+    const odd = shownOtherwise(session, index, { row, col: left }, cell);
+    if (odd) return refused(odd);
+    const pieces = piecesOf(cellText(session, index, { row, col: left }, cell), options);
+    lines.push(
+      pieces.flatMap((text, place) => {
+        const as = options.columns?.[place] ?? GENERAL;
+        return as.kind === 'skip' ? [] : { text, as };
+      }),
+    );
+  }
+  return lines;
+}
+
+/** A number is split as it is written, which has to be how it shows. */
+function shownOtherwise(
+  session: SessionState,
+  index: number,
+  place: CellPlace,
+  { value, shown }: BlockCell,
+): string | null {
+  if (value.kind !== 'n') return null;
+  const ref = cellRef(place.row, place.col);
+  const typed = editTextOf(session.prep, index, ref);
+  return typed === shown || typed.startsWith('=')
+    ? null
+    : `${ref} holds a number shown other than as it is kept (${shown}). Splitting that is not built yet.`;
+}
+
+// ---- Reading the pieces ---------------------------------------------------------------------------------------------------------
+
+const TEXT_FORMAT = 49;
+const SHORT_DATE = 14;
+
+const words = (v: string): PasteItem => ({ value: { kind: 's', v } });
+
+function isFormula(text: string): boolean {
+  if (!text.startsWith('=') || text.length === 1) return false;
+  try {
+    parse(text.slice(1));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const TIME_FIRST = /^\s*(\d{1,2}:\d{2}(?::\d{2})?(?:\s*[ap]m?)?)\s+(\S.*?)\s*$/i;
+
+/** "10:30 1/2/2020" as typing takes it: the date, then the time. */
+function dateBeforeTime(session: SessionState, text: string): string | null {
+  const found = TIME_FIRST.exec(text);
+  if (!found) return null;
+  const [, time = '', date = ''] = found;
+  const day = readTyped(session, date);
+  const isDay =
+    day.refused === undefined && day.kind === 'n' && day.numFmtId !== null && day.numFmtId >= 14 && day.numFmtId <= 17;
+  const both = `${date} ${time}`;
+  const read = isDay ? readTyped(session, both) : null;
+  return read && read.refused === undefined && read.kind === 'n' ? both : null;
+}
+
+function generalItem(session: SessionState, text: string, options: SplitOptions): PasteItem {
+  if (text.startsWith("'")) return words(text);
+  if (text.startsWith('=') && !isFormula(text)) return words(text);
+  const minus = options.trailingMinus === false ? null : trailingMinus(text);
+  if (minus !== null) return { value: { kind: 'n', v: minus } };
+  const dated = dateBeforeTime(session, text);
+  return {
+    input: dated ?? withOwnSeparators(text, { decimal: options.decimal || '.', thousands: options.thousands || ',' }),
+  };
+}
+
+function itemOf(
+  session: SessionState,
+  key: SheetKey,
+  place: CellPlace,
+  { text, as }: Piece,
+  options: SplitOptions,
+): PasteItem {
+  if (text === '') return { value: { kind: 'blank', v: null } };
+  const rail = railOf(session);
+  const look = rail.lookOf(key, place.row, place.col);
+  if (as.kind === 'text') return { ...words(text), look: { ...look, numFmtId: TEXT_FORMAT } };
+  const date = as.kind === 'date' && ORDERS.includes(as.order) ? dateIn(text, as.order) : null;
+  if (date === null) return generalItem(session, text, options);
+  const v = serialOf(date.y, date.m, date.d, session.book.date1904);
+  if (v === null) return generalItem(session, text, options);
+  const { code } = rail.numberFormatAt(key, place.row, place.col);
+  return { value: { kind: 'n', v }, ...(code === 'General' ? { look: { ...look, numFmtId: SHORT_DATE } } : {}) };
+}
+
+// ---- Splitting --------------------------------------------------------------------------------------------------------------------
+
+function splitText(session: SessionState, index: number, range: string, options: Options): SplitAnswer | Refusal {
+  if (session.readOnly) return readOnlyNo(session);
+  const sheet = keyAt(session, index);
+  const locked = sheet === null ? null : railOf(session).lockStops(sheet, 'split', null);
+  if (locked) return refused(locked);
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const { key } = block;
+  if (block.area.left !== block.area.right) return refused('Choose one column of cells to split.');
+  const area = usedBlock(session, index, block.area);
+  const to = options.destination ? cellAt(options.destination) : { row: area.top, col: area.left };
+  if (to === null) return refused('That is not a cell to put the pieces in.');
+  if (options.by !== 'widths' && separatorsOf({ ...options, by: 'separators' }).size === 0) {
+    return refused('Choose what the text is split at.');
+  }
+  const height = area.bottom - area.top + 1;
+  const many = railOf(session).pasteProblem(key, to.row, to.col, height, 1);
+  if (many) return refused(many);
+  const lines = linesOf(session, index, area, options);
+  if ('ok' in lines) return lines;
+  const width = lines.reduce((most, line) => Math.max(most, line?.length ?? 0), 0);
+  if (width === 0) return refused('There is no text here to split.');
+  if (to.col + width - 1 > MAX_COL) return refused('The pieces would go past the last column of the sheet.');
+  const target = { top: to.row, left: to.col, bottom: to.row + height - 1, right: to.col + width - 1 };
+  if (options.replace !== true && isTaken(session, index, target, area, lines)) return REPLACE;
+
+  const grid = lines.map((line, down) =>
+    Array.from({ length: width }, (_, across) => {
+      const piece = line?.[across];
+      const place = { row: to.row + down, col: to.col + across };
+      return piece ? itemOf(session, key, place, piece, options) : null;
+    }),
+  );
+  const answer = railOf(session).paste(key, to.row, to.col, grid, {
+    how: 'split',
+    today: session.today,
+    extra: { from: area },
+  });
+  return answer.ok ? done(session, { split: areaWords(target) }) : refused(answer.why);
+}
+
+/** Whether pieces would go over something besides the column they come from. */
+function isTaken(
+  session: SessionState,
+  index: number,
+  target: Area,
+  from: Area,
+  lines: readonly (readonly Piece[] | null)[],
+): boolean {
+  for (const [key, { value }] of blockCells(session.prep, index, target)) {
+    const [row, col] = key.split(':').map(Number) as [number, number];
+    const split = col === from.left && row >= from.top && row <= from.bottom;
+    const reached = col - target.left < (lines[row - target.top]?.length ?? 0);
+    if (value.kind !== 'blank' && !split && reached) return true;
+  }
+  return false;
+}
+
+export const splitMembers = (session: SessionState) => ({
+  splitPreview: (index: number, range: string, options: SplitOptions) => preview(session, index, range, options),
+  splitText: (index: number, range: string, options: Options) => splitText(session, index, range, options),
+});

@@ -1,0 +1,196 @@
+/**
+ * The window of the list tools: Sort, Remove repeats, Split text and Entry rules, each a form of its own. It is told of the
+ * block by the main process, hands it what was chosen, and shows the one change it answers.
+ */
+import type { BlockInfo } from '../../bridge/types.ts';
+import { qor } from '../app/bridge.ts';
+import { type Chosen, changeable, chosenForChange, read } from '../app/command.ts';
+import { $ } from '../app/elements.ts';
+import { note } from '../app/note.ts';
+import { gridOf } from '../app/sheetgrid.ts';
+import type { Carried, Feature } from '../app/types.ts';
+import { fillTabs, press, room, tabStrip, words } from './parts.ts';
+import { drawRepeats, type Repeats, repeatsOf } from './tidyrepeats.ts';
+import { drawRules, RULE_TABS, type Rules, readRule } from './tidyrules.ts';
+import { drawSort, MOST_KEYS, type Sort, sortOf } from './tidysort.ts';
+import { drawSplit, type Split, splitOf, splitOptions } from './tidysplit.ts';
+import { pageWindow } from './window.ts';
+
+type Held = { readonly chosen: Chosen; readonly block: string } & (Sort | Repeats | Split | Rules);
+
+const TITLES: { readonly [kind in Held['kind']]: string } = {
+  sort: 'Sort',
+  rules: 'Entry rules',
+  repeats: 'Remove repeats',
+  split: 'Split text',
+};
+
+const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
+  sort: block => `Puts the rows of ${block} in order. Rows that are hidden stay where they are.`,
+  repeats: block =>
+    `Removes the rows of ${block} that repeat an earlier one in the columns ticked. The rows left move up; nothing outside the block moves.`,
+  split: block => `Splits the text of ${block} into the columns beside it.`,
+  rules: block => `What the cells ${block} take. Cells already filled in are not checked.`,
+};
+
+const tidy = pageWindow<Held>({
+  id: 'tidy',
+  heading: ['tidy-title', 'Sort'],
+  about: 'sheet',
+  width: 'wide',
+  said: 'tidy-said',
+  noted: true,
+  make: () => ({
+    body: [words('', 'tidy-about'), tabStrip('tidy-tabs', 'What to set'), room('tidy-body')],
+    aside: [press('Take the rules away', 'tidy-extra')],
+    close: press('Cancel', 'tidy-cancel'),
+    main: press('Apply', 'tidy-apply'),
+  }),
+  draw: held => {
+    const { kind, block } = held;
+    $('tidy-title').textContent = TITLES[kind];
+    $('tidy-about').textContent = ABOUT[kind](block);
+    const isRules = kind === 'rules';
+    $('tidy-tabs').hidden = !isRules;
+    if (isRules) fillTabs($('tidy-tabs'), 'tidy-tab', RULE_TABS, held.tab);
+    $('tidy-extra').hidden = !(isRules && held.had);
+    const body = $('tidy-body');
+    body.replaceChildren(...rowsOf(held));
+  },
+  closed: () => $('tidy-body').replaceChildren(),
+});
+
+function rowsOf(held: Held): readonly Node[] {
+  switch (held.kind) {
+    case 'sort':
+      return drawSort(held, tidy.redraw);
+    case 'repeats':
+      return drawRepeats(held, tidy.redraw);
+    case 'split':
+      return drawSplit(held, tidy.redraw, () => void previewAgain());
+    case 'rules':
+      return drawRules(held, held.block, tidy.redraw);
+  }
+}
+
+// ---- Opening ----------------------------------------------------------------------------------------------------------------------
+
+/** The block found round one chosen cell is chosen on the sheet: a row that slipped in is seen. */
+function showBlock({ top, left, bottom, right }: BlockInfo, { block }: Chosen): void {
+  const isOne = block.top === block.bottom && block.left === block.right;
+  if (!isOne || (top === bottom && left === right)) return;
+  gridOf().chooseBlock({ top, left, bottom, right }, { row: block.top, col: block.left });
+}
+
+const openOn =
+  (made: (info: BlockInfo, chosen: Chosen) => Sort | Repeats | Split): Carried =>
+  async () => {
+    if (!changeable()) return;
+    const info = await read(
+      ({ book, sheet, block }) => qor.blockInfo(book, sheet, block.ref),
+      'That block could not be read.',
+    );
+    if (!info) return;
+    const { chosen } = info;
+    const held = made(info, chosen);
+    showBlock(info, chosen);
+    tidy.open({ chosen, block: held.kind === 'split' ? held.column : info.block, ...held });
+    if (held.kind === 'split') await previewAgain();
+  };
+
+async function openRules(): Promise<void> {
+  const chosen = await chosenForChange();
+  if (chosen === null) return;
+  const { book, sheet, block } = chosen;
+  // A rule's formulas are read from the first of its cells: there they are shown, and from there they are written.
+  const first = block.ref.split(':')[0]!;
+  const found = await qor.entryRule(book, sheet, first).catch(() => null);
+  tidy.open({ chosen, block: block.ref, ...readRule(found?.ok ? found.rule : null) });
+}
+
+/** What stands in the preview follows what the text is cut at, while one types. */
+async function previewAgain(): Promise<void> {
+  const held = tidy.held();
+  if (held?.kind !== 'split') return;
+  const { chosen, block } = held;
+  const options = splitOptions(held);
+  const asked = JSON.stringify(options);
+  // Every piece is asked for: a column that is left out keeps its place.
+  const found = await qor.splitPreview(chosen.book, chosen.sheet, block, { ...options, columns: [] }).catch(() => null);
+  if (tidy.held() !== held || JSON.stringify(splitOptions(held)) !== asked) return;
+  held.preview = found?.ok ? found.pieces : null;
+  tidy.redraw();
+}
+
+// ---- Applying -----------------------------------------------------------------------------------------------------------------------
+
+async function apply(extra: boolean): Promise<void> {
+  const held = tidy.held();
+  if (held === null) return;
+  const { chosen, block } = held;
+  const { book, sheet } = chosen;
+  if (held.kind === 'repeats' && held.columns.size === 0) {
+    tidy.refuse('Tick at least one column to compare.');
+    return;
+  }
+  const asked = () => {
+    switch (held.kind) {
+      case 'sort': {
+        const { keys, headings, matchCase, across } = held;
+        return qor.sort(book, sheet, block, { keys, headings, matchCase, across });
+      }
+      case 'repeats':
+        return qor.removeRepeats(book, sheet, block, { columns: [...held.columns], headings: held.headings });
+      case 'split':
+        return qor.splitText(book, sheet, block, splitOptions(held));
+      case 'rules':
+        return qor.setEntryRule(book, sheet, block, extra ? null : held.rule);
+    }
+  };
+  const made = await tidy.change(asked);
+  if (!made) return;
+  tidy.close();
+  const said = 'said' in made && typeof made.said === 'string' ? made.said : null;
+  if (said) note(said);
+}
+
+/** Changes what the window shows, while it is open on one kind of form. */
+const set =
+  <K extends Held['kind']>(
+    kind: K,
+    change: (held: Extract<Held, { readonly kind: K }>, data: Parameters<Carried>[0]) => void,
+  ): Carried =>
+  data => {
+    const held = tidy.held();
+    if (held?.kind !== kind) return;
+    change(held as Extract<Held, { readonly kind: K }>, data);
+    tidy.redraw();
+  };
+
+export const tidyFeature: Feature = {
+  windows: [tidy],
+  actions: {
+    'sort-open': openOn(sortOf),
+    'repeats-open': openOn(repeatsOf),
+    'split-open': openOn(splitOf),
+    'rules-open': openRules,
+    'tidy-apply': () => apply(false),
+    'tidy-extra': () => apply(true),
+    'tidy-cancel': tidy.close,
+    'tidy-tab': set('rules', (held, { tab }) => {
+      held.tab = String(tab);
+    }),
+    'tidy-key-add': set('sort', held => {
+      if (held.keys.length < MOST_KEYS) held.keys.push({ at: held.info.left, descending: false });
+    }),
+    'tidy-key-remove': set('sort', (held, { i }) => {
+      held.keys.splice(Number(i), 1);
+    }),
+    'tidy-cols-all': set('repeats', held => {
+      held.columns = new Set(held.info.columns.map(({ col }) => col));
+    }),
+    'tidy-cols-none': set('repeats', held => {
+      held.columns = new Set();
+    }),
+  },
+};

@@ -1,0 +1,44 @@
+/** The form for repeats: which columns have to hold the same. */
+import type { ElementId } from '../../bridge/names.ts';
+import type { BlockInfo } from '../../bridge/types.ts';
+import { button, el } from '../app/elements.ts';
+import { columnWords, tick } from './tidyrows.ts';
+
+export type Repeats = {
+  readonly kind: 'repeats';
+  readonly info: BlockInfo;
+  headings: boolean;
+  columns: Set<number>;
+};
+
+export const repeatsOf = (info: BlockInfo): Repeats => {
+  // Those past the ones listed are compared too.
+  const columns = Array.from({ length: info.right - info.left + 1 }, (_, at) => info.left + at);
+  return { kind: 'repeats', info, headings: info.headings, columns: new Set(columns) };
+};
+
+export function drawRepeats(held: Repeats, redraw: () => void): readonly Node[] {
+  const { info, headings, columns } = held;
+  const list = el('div', 'tidy-columns');
+  list.append(
+    ...info.columns.map(one =>
+      tick(`tidy-col-${one.col}` as ElementId, columnWords(one, headings), columns.has(one.col), ticked => {
+        columns[ticked ? 'add' : 'delete'](one.col);
+      }),
+    ),
+  );
+  const both = el('div', 'cv-buttons');
+  both.append(
+    button('Tick all', 'tidy-cols-all', {}, 'btn btn-sm'),
+    button('Tick none', 'tidy-cols-none', {}, 'btn btn-sm'),
+  );
+  return [
+    tick('tidy-headings', 'The first row is headings, and is kept', headings, ticked => {
+      held.headings = ticked;
+      redraw();
+    }),
+    el('p', null, 'Compare these columns:'),
+    list,
+    both,
+  ];
+}

@@ -1,0 +1,62 @@
+/** The Sort form: what a block's rows are put in order by. */
+import type { ElementId } from '../../bridge/names.ts';
+import type { BlockInfo } from '../../bridge/types.ts';
+import type { Chosen } from '../app/command.ts';
+import { button, el } from '../app/elements.ts';
+import { areaOf } from '../app/words.ts';
+import { choice, columnWords, tick } from './tidyrows.ts';
+
+export type Sort = {
+  readonly kind: 'sort';
+  readonly info: BlockInfo;
+  headings: boolean;
+  readonly keys: { at: number; descending: boolean }[];
+  matchCase: boolean;
+  readonly across: boolean;
+};
+
+export const MOST_KEYS = 64;
+
+export function sortOf(info: BlockInfo, { active }: Pick<Chosen, 'active'>): Sort {
+  const col = areaOf(active)?.left ?? info.left;
+  const at = col >= info.left && col <= info.right ? col : info.left;
+  const { headings } = info;
+  return { kind: 'sort', info, headings, keys: [{ at, descending: false }], matchCase: false, across: false };
+}
+
+export function drawSort(held: Sort, redraw: () => void): readonly Node[] {
+  const { info, headings, keys } = held;
+  const columns = info.columns.map(one => [String(one.col), columnWords(one, headings)] as const);
+  const levels = keys.map((key, at) => {
+    const row = el('div', 'tidy-level');
+    const label = el('label', 'cv-label', at === 0 ? 'Sort by' : 'Then by');
+    const by = choice(`tidy-key-${at}` as ElementId, columns, String(key.at), value => {
+      key.at = Number(value);
+    });
+    label.htmlFor = by.id;
+    const ways = [
+      ['0', 'A to Z, smallest first'],
+      ['1', 'Z to A, largest first'],
+    ] as const;
+    const way = choice(`tidy-order-${at}` as ElementId, ways, key.descending ? '1' : '0', value => {
+      key.descending = value === '1';
+    });
+    way.ariaLabel = 'In which order';
+    const remove = button('Remove', 'tidy-key-remove', { i: at }, 'btn btn-sm');
+    row.append(label, by, way, ...(at > 0 ? [remove] : []));
+    return row;
+  });
+  const add = button('Add a level', 'tidy-key-add', {}, 'btn btn-sm');
+  add.id = 'tidy-key-add';
+  return [
+    tick('tidy-headings', 'The first row is headings, and stays at the top', headings, ticked => {
+      held.headings = ticked;
+      redraw();
+    }),
+    ...levels,
+    ...(keys.length < MOST_KEYS ? [add] : []),
+    tick('tidy-case', 'Capitals count (small letters first)', held.matchCase, ticked => {
+      held.matchCase = ticked;
+    }),
+  ];
+}

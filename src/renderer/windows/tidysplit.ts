@@ -1,0 +1,221 @@
+/** The form that splits text: where it is cut, what each column of pieces is made, and how the first cells come out. */
+import type { ElementId } from '../../bridge/names.ts';
+import type { BlockInfo, SplitColumn, SplitOptions } from '../../bridge/types.ts';
+import { el } from '../app/elements.ts';
+import { colName } from '../grid/geometry.ts';
+import { field } from './parts.ts';
+import { choice, tick, typed } from './tidyrows.ts';
+
+type Separator = 'tab' | 'semicolon' | 'comma' | 'space';
+
+export type Split = {
+  readonly kind: 'split';
+  /** The block's first column. */
+  readonly column: string;
+  by: 'separators' | 'widths';
+  other: string;
+  runs: boolean;
+  quote: string;
+  widths: string;
+  /** By place. */
+  readonly kinds: string[];
+  destination: string;
+  decimal: string;
+  thousands: string;
+  trailingMinus: boolean;
+  preview: readonly (readonly string[])[] | null;
+} & { [S in Separator]: boolean };
+
+export function splitOf({ top, left, bottom }: BlockInfo): Split {
+  const first = `${colName(left)}${top}`;
+  return {
+    kind: 'split',
+    column: top === bottom ? first : `${first}:${colName(left)}${bottom}`,
+    by: 'separators',
+    ...{ tab: false, semicolon: false, comma: true, space: false, other: '', runs: false, quote: '"', widths: '' },
+    kinds: [],
+    destination: first,
+    decimal: '.',
+    thousands: ',',
+    trailingMinus: true,
+    preview: null,
+  };
+}
+
+const KINDS = [
+  ['general', 'As typed'],
+  ['text', 'Text'],
+  ['dmy', 'Date, day month year'],
+  ['mdy', 'Date, month day year'],
+  ['ymd', 'Date, year month day'],
+  ['myd', 'Date, month year day'],
+  ['dym', 'Date, day year month'],
+  ['ydm', 'Date, year day month'],
+  ['skip', 'Leave out'],
+] as const;
+
+const columnOf = (kind = 'general'): SplitColumn =>
+  kind === 'general' || kind === 'text' || kind === 'skip' ? { kind } : { kind: 'date', order: kind };
+
+export function splitOptions(held: Split): SplitOptions {
+  const { by, tab, semicolon, comma, space, runs, destination, trailingMinus } = held;
+  return {
+    ...{ by, tab, semicolon, comma, space, runs, destination, trailingMinus },
+    other: held.other || null,
+    quote: held.quote || null,
+    widths: held.widths
+      .split(/[\s,]+/)
+      .map(Number)
+      .filter(width => Number.isInteger(width) && width > 0),
+    columns: Array.from(held.kinds, columnOf),
+    decimal: held.decimal || '.',
+    thousands: held.thousands || ',',
+  };
+}
+
+const SEPARATORS: readonly (readonly [Separator, string])[] = [
+  ['tab', 'Tab'],
+  ['semicolon', 'Semicolon'],
+  ['comma', 'Comma'],
+  ['space', 'Space'],
+];
+
+const MOST_ROWS = 8;
+
+/** A head of lists, one a column of pieces, over the first cells as they come out. */
+function previewOf(held: Split, redraw: () => void): HTMLElement {
+  const rows = (held.preview ?? []).slice(0, MOST_ROWS);
+  const width = (held.preview ?? []).reduce((most, pieces) => Math.max(most, pieces.length), 1);
+  const places = Array.from({ length: width }, (_, at) => at);
+  const table = el('table', 'tidy-preview');
+  table.id = 'tidy-preview';
+  const head = el('tr');
+  head.append(
+    ...places.map(at => {
+      const cell = el('th');
+      const kind = choice(`tidy-kind-${at}` as ElementId, KINDS, held.kinds[at] ?? 'general', value => {
+        held.kinds[at] = value;
+        redraw();
+      });
+      kind.ariaLabel = `What piece ${at + 1} is made`;
+      cell.append(kind);
+      return cell;
+    }),
+  );
+  const lines = rows.map(pieces => {
+    const line = el('tr');
+    line.append(...places.map(at => el('td', held.kinds[at] === 'skip' ? 'tidy-left-out' : null, pieces[at] ?? '')));
+    return line;
+  });
+  table.append(head, ...lines);
+  const frame = el('div', 'tidy-preview-room');
+  frame.append(table);
+  return frame;
+}
+
+export function drawSplit(held: Split, redraw: () => void, cutAgain: () => void): readonly Node[] {
+  const ways = [
+    ['separators', 'At separators'],
+    ['widths', 'At widths'],
+  ] as const;
+  const by = choice('tidy-by', ways, held.by, value => {
+    held.by = value === 'widths' ? 'widths' : 'separators';
+    redraw();
+    cutAgain();
+  });
+  const one = (box: HTMLInputElement): HTMLInputElement => {
+    box.maxLength = 1;
+    return box;
+  };
+  const quotes = [
+    ['"', 'double quotes ( " ) is kept whole'],
+    ["'", "single quotes ( ' ) is kept whole"],
+    ['', 'quotes is split like any text'],
+  ] as const;
+  const separators = el('div', 'tidy-ticks');
+  separators.append(
+    ...SEPARATORS.map(([name, words]) =>
+      tick(`tidy-${name}`, words, held[name], ticked => {
+        held[name] = ticked;
+        cutAgain();
+      }),
+    ),
+  );
+  const cut =
+    held.by === 'widths'
+      ? [
+          field(
+            'Pieces begin at',
+            typed(
+              'tidy-widths',
+              held.widths,
+              value => {
+                held.widths = value;
+                cutAgain();
+              },
+              'character places, e.g. 3, 7',
+            ),
+          ),
+        ]
+      : [
+          separators,
+          field(
+            'And at',
+            one(
+              typed(
+                'tidy-other',
+                held.other,
+                value => {
+                  held.other = value.slice(0, 1);
+                  cutAgain();
+                },
+                'one character',
+              ),
+            ),
+          ),
+          tick('tidy-runs', 'Several together count as one', held.runs, ticked => {
+            held.runs = ticked;
+            cutAgain();
+          }),
+          field(
+            'Text in',
+            choice('tidy-quote', quotes, held.quote, value => {
+              held.quote = value;
+              cutAgain();
+            }),
+          ),
+        ];
+  const marks = el('div', 'tidy-marks');
+  const mark = (id: 'tidy-decimal' | 'tidy-thousands', name: 'decimal' | 'thousands', words: string) => {
+    const box = one(
+      typed(id, held[name], value => {
+        held[name] = value;
+      }),
+    );
+    box.ariaLabel = words;
+    return box;
+  };
+  marks.append(
+    'Numbers written with ',
+    mark('tidy-decimal', 'decimal', 'The point'),
+    ' for the point and ',
+    mark('tidy-thousands', 'thousands', 'Between thousands'),
+    ' between thousands',
+  );
+  return [
+    field('Split', by),
+    ...cut,
+    el('p', null, 'The first cells, split — and what each column is made:'),
+    previewOf(held, redraw),
+    field(
+      'Put the pieces from',
+      typed('tidy-dest', held.destination, value => {
+        held.destination = value.trim().toUpperCase();
+      }),
+    ),
+    marks,
+    tick('tidy-minus', 'A minus after a number makes it less than nothing (3- is -3)', held.trailingMinus, ticked => {
+      held.trailingMinus = ticked;
+    }),
+  ];
+}

@@ -1,0 +1,82 @@
+/**
+ * An entry rule made over a block, or every rule taken from its cells. One entry holds all the rules of a sheet as they now
+ * stand. What the cells hold already is not held to a new rule.
+ */
+import type { Area } from '../../read/types.ts';
+import { NUMERIC, OPERATORS, rulesWithout, STYLES, TYPES } from '../../tools/entryrules.ts';
+import type { EntryRule } from '../../tools/types.ts';
+import { areaRef, meets } from '../areas.ts';
+import { sheetInfo } from '../identity.ts';
+import { sheetOfCellsProblem } from '../paste.ts';
+import { nextId, put, refuse } from '../state.ts';
+import type { RailResult, RailState, SheetKey } from '../types.ts';
+import { rulesNow } from './entryrules.ts';
+
+/** What a rule is made from; formulas as the file writes them. */
+export type RuleWanted = Pick<EntryRule, 'type'> &
+  Partial<Omit<EntryRule, 'type' | 'areas' | 'ext' | 'xml' | 'unchanged'>>;
+
+const MOST_TITLE = 32;
+const MOST_ERROR = 225;
+const MOST_PROMPT = 255;
+/** A list typed into a rule, its quotes included. */
+const MOST_LIST = 257;
+
+function ruleProblem({ type, operator, errorStyle, errorTitle, promptTitle, error, prompt, formula1 }: RuleWanted) {
+  const longer = (text: string | null | undefined, most: number): boolean => (text?.length ?? 0) > most;
+  if (!TYPES.includes(type)) return 'That is not a kind of entry rule.';
+  if (NUMERIC.has(type) && !(operator && OPERATORS.includes(operator)))
+    return 'That is not a way of comparing an entry.';
+  if (errorStyle && !STYLES.includes(errorStyle)) return 'That is not a kind of alert.';
+  if (longer(errorTitle, MOST_TITLE) || longer(promptTitle, MOST_TITLE)) {
+    return `Excel keeps a title to ${MOST_TITLE} characters.`;
+  }
+  if (longer(error, MOST_ERROR)) return `Excel keeps a message to ${MOST_ERROR} characters.`;
+  if (longer(prompt, MOST_PROMPT)) return `Excel keeps a message to ${MOST_PROMPT} characters.`;
+  return type === 'list' && formula1?.startsWith('"') && longer(formula1, MOST_LIST)
+    ? `Excel keeps a list typed into a rule to ${MOST_LIST - 2} characters.`
+    : null;
+}
+
+const made = (area: Area, wanted: RuleWanted): EntryRule => ({
+  type: wanted.type,
+  operator: wanted.operator ?? 'between',
+  formula1: wanted.formula1 ?? null,
+  formula2: wanted.formula2 ?? null,
+  errorStyle: wanted.errorStyle ?? 'stop',
+  allowBlank: wanted.allowBlank !== false,
+  showDropDown: wanted.showDropDown === true,
+  showInput: wanted.showInput !== false,
+  showError: wanted.showError !== false,
+  errorTitle: wanted.errorTitle || null,
+  error: wanted.error || null,
+  promptTitle: wanted.promptTitle || null,
+  prompt: wanted.prompt || null,
+  imeMode: null,
+  areas: [area],
+  ext: false,
+  unchanged: false,
+});
+
+/** `wanted` null takes the block's rules away. */
+export function setRules(rail: RailState, sheet: SheetKey, area: Area, wanted: RuleWanted | null): RailResult {
+  const problem =
+    sheetOfCellsProblem(rail, sheet, 'its cells have no entry rules') ?? rail.ask.lockStops(rail, sheet, 'rules', null);
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const now = rulesNow(rail, part);
+  if (now.some(rule => rule.ext && rule.areas.some(one => meets(one, area)))) {
+    return refuse(
+      'A cell here has a rule Excel keeps in a form of its own (a list from another sheet). Change it in Excel.',
+    );
+  }
+  const wrong = wanted && ruleProblem(wanted);
+  if (wrong) return refuse(wrong);
+  const left = rulesWithout(now, area);
+  const rules = wanted ? [...left, made(area, wanted)] : left;
+  if (rules.length === now.length && rules.every((rule, at) => rule === now[at])) return { ok: true, entry: null };
+  const ref = areaRef(area);
+  const entry = { id: nextId(rail), kind: 'rules', sheet, part, ref, rules, area, made: wanted !== null } as const;
+  put(rail, entry);
+  return { ok: true, entry };
+}

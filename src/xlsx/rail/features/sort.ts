@@ -1,0 +1,237 @@
+/**
+ * A block's rows, or its columns, put in the order of Excel's Sort, as one paste: each line that shows goes whole to its new
+ * place, its formulas as a copy takes them. Formulas elsewhere read the same cells as before.
+ */
+import { Unsupported } from '../../formula/unsupported.ts';
+import type { Today } from '../../numbers/types.ts';
+import { interpret } from '../../numbers/typing.ts';
+import { areaText } from '../../read/areas.ts';
+import { parseRange } from '../../read/sheet.ts';
+import { findTags } from '../../read/tags.ts';
+import type { Area } from '../../read/types.ts';
+import { colName } from '../../read/view.ts';
+import { readRels } from '../../read/workbook.ts';
+import { refOf as refOfSift } from '../../tools/sift.ts';
+import { asNumber, sortOrder } from '../../tools/sortorder.ts';
+import type { SortNote, TablePlace } from '../../tools/types.ts';
+import { translateFormula } from '../../write/refshift.ts';
+import { areaRef, inArea, meets, sameArea } from '../areas.ts';
+import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
+import { todayOf } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../paste.ts';
+import { colNow, rowNow } from '../rowsnow.ts';
+import { inOrder, original, refuse } from '../state.ts';
+import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
+import { lessTotals, siftNow, tablesOn } from './sifts.ts';
+
+export type SortKey = {
+  /** The key's column as the sheet numbers it; its row, sorting across. */
+  readonly at: number;
+  readonly descending: boolean;
+};
+
+export type SortWanted = {
+  readonly keys: readonly SortKey[];
+  /** The block's first line is headings and stays. */
+  readonly header?: boolean;
+  readonly matchCase?: boolean;
+  /** Columns are put in order, left to right. */
+  readonly across?: boolean;
+  readonly textAsNumbers?: boolean;
+  readonly today?: Today | null;
+};
+
+const MOST_KEYS = 64;
+
+// ---- What is on the block besides its cells ---------------------------------------------------------------------------------
+
+const stays = (at: string, what: string, whats: string): string =>
+  `${at} has a ${what}. ${whats} go with their cells when Excel sorts, which is not built yet.`;
+
+/** The notes of the file on a sheet, less those taken away or changed here. */
+function fileNotes(rail: RailState, part: string): readonly Area[] {
+  const changed = new Set(inOrder(rail, 'note', 'thread').flatMap(one => (one.part === part ? one.ref : [])));
+  const { pkg } = rail.book;
+  if (!pkg.has(part)) return [];
+  const lists = [...readRels(pkg, part).values()].filter(
+    ({ type, external, target }) => !external && type.endsWith('/comments') && pkg.has(target),
+  );
+  return lists.flatMap(({ target }) =>
+    findTags(original(rail, target).text, 'comment').flatMap(tag => {
+      const ref = tag.attrs.get('ref') ?? '';
+      return changed.has(ref) ? [] : (parseRange(ref) ?? []);
+    }),
+  );
+}
+
+/** The table that a block is all of, or all of under the headings. Its totals may be chosen with it. */
+function tableSorted(tables: readonly TablePlace[], block: Area): TablePlace | null {
+  const wholes = (table: TablePlace): readonly Area[] => {
+    const body = (area: Area): Area => ({ ...area, top: area.top + (table.header ? 1 : 0) });
+    return [table.area, body(table.area), lessTotals(table), body(lessTotals(table))];
+  };
+  return tables.find(table => wholes(table).some(area => sameArea(area, block))) ?? null;
+}
+
+/** Why a block cannot be sorted for what is on it besides its cells, or null. */
+export function sortBlocked(rail: RailState, part: string, block: Area): string | null {
+  const hits = (area: Area | null): area is Area => area !== null && meets(area, block);
+  const merged = rail.ask.mergesNow(rail, part).find(hits);
+  if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet.`;
+  const link = rail.ask.linksNow(rail, part).find(({ area }) => hits(area));
+  if (link) return stays(link.ref, 'link', 'Links');
+  const made = (kind: 'note' | 'thread') =>
+    inOrder(rail, kind).find(one => one.part === part && one.now !== null && inArea(one, block));
+  const note = made('note');
+  if (note) return stays(note.ref, 'note', 'Notes');
+  const thread = made('thread');
+  if (thread) return stays(thread.ref, 'comment', 'Comments');
+  const old = fileNotes(rail, part).find(hits);
+  if (old) return stays(areaRef(old), 'note', 'Notes');
+  const tables = tablesOn(rail, part);
+  const table = tables.find(({ area }) => hits(area));
+  return table && !tableSorted(tables, block)
+    ? `This block is part of the table "${table.name}". Sort the whole table, or cells outside it.`
+    : null;
+}
+
+// ---- The note it leaves -------------------------------------------------------------------------------------------------------
+
+function noteOf(
+  rail: RailState,
+  part: string,
+  block: Area,
+  data: Area,
+  { keys, across = false, matchCase = false }: SortWanted,
+): SortNote {
+  const table = tableSorted(tablesOn(rail, part), block);
+  const sift = siftNow(rail, part, null);
+  const where = table?.part ?? (sift && !sift.off && sameArea(sift.area, block) ? 'sift' : 'sheet');
+  const line = ({ at }: SortKey): Area =>
+    across ? { ...data, top: at, bottom: at } : { ...data, left: at, right: at };
+  return {
+    where,
+    data: {
+      ref: areaText(data),
+      keys: keys.map(key => ({ ref: refOfSift(line(key)), descending: key.descending })),
+      across,
+      matchCase,
+    },
+  };
+}
+
+// ---- Sorting --------------------------------------------------------------------------------------------------------------------
+
+type Held = { readonly value: EntryValue; readonly shown: CellValue; readonly look: StyleNeed };
+
+const sameContent = (a: EntryValue, b: EntryValue): boolean =>
+  a.kind === b.kind &&
+  (a.kind === 'f' && b.kind === 'f' ? a.text === b.text : a.kind === 'f' || b.kind === 'f' || a.v === b.v);
+
+export type Sorted = Pasted | Refusal;
+
+export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
+  const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;
+  const early = sheetOfCellsProblem(rail, sheet, 'nothing can be sorted on it');
+  if (early) return refuse(early);
+  if (keys.length === 0) return refuse('Choose what to sort by.');
+  if (keys.length > MOST_KEYS) return refuse(`Excel sorts by ${MOST_KEYS} things at most.`);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const [low, high] = across ? [asked.top, asked.bottom] : [asked.left, asked.right];
+  if (keys.some(({ at }) => !(at >= low && at <= high))) return refuse('What to sort by must be inside the block.');
+  const table = tableSorted(tablesOn(rail, part), asked);
+  const block = table ? { ...asked, bottom: Math.min(asked.bottom, lessTotals(table).bottom) } : asked;
+  const from = header ? 1 : 0;
+  const data = across ? { ...block, left: block.left + from } : { ...block, top: block.top + from };
+  if (data.top > data.bottom || data.left > data.right) return refuse('There is nothing under the headings to sort.');
+  const blocked = sortBlocked(rail, part, asked) ?? rail.ask.lockStops(rail, sheet, 'sort', data);
+  if (blocked) return refuse(blocked);
+  // How many cells it takes is asked before any is read.
+  const many = pasteProblem(rail, sheet, data.top, data.left, data.bottom - data.top + 1, data.right - data.left + 1);
+  if (many) return refuse(many);
+
+  const lines: number[] = [];
+  for (let line = across ? data.left : data.top; line <= (across ? data.right : data.bottom); line++) {
+    const hidden = across ? colNow(rail, part, line).hidden : rowNow(rail, part, line).hidden;
+    if (hidden && across) {
+      return refuse(`Column ${colName(line)} is hidden. Sorting left to right across hidden columns is not built yet.`);
+    }
+    if (!hidden) lines.push(line);
+  }
+
+  const [first, last] = across ? [data.top, data.bottom] : [data.left, data.right];
+  const held = readLines(rail, sheet, lines, { across, first, last });
+  if (!held.ok) return held;
+  const read = (text: string) =>
+    interpret(
+      text,
+      { numFmtId: 0, code: 'General' },
+      { locale: rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904 },
+    );
+  try {
+    const values = held.lines.map(cells =>
+      keys.map(({ at }) => {
+        const { shown } = cells[at - first]!;
+        return textAsNumbers ? asNumber(shown, read) : shown;
+      }),
+    );
+    const order = sortOrder(values, keys, { matchCase });
+    const cells = placedCells(data, across, lines, order, held.lines);
+    const sortState = noteOf(rail, part, block, data, wanted);
+    return paste(rail, sheet, data.top, data.left, cells, { how: 'sort', today, extra: { sortState, sorted: block } });
+  } catch (fault) {
+    if (fault instanceof Unsupported) {
+      return refuse(`This block cannot be sorted here yet: it means ${fault.message}.`);
+    }
+    throw fault;
+  }
+}
+
+/** Every cell of the lines to be sorted, read once and in the order in which they stand. */
+function readLines(
+  rail: RailState,
+  sheet: SheetKey,
+  lines: readonly number[],
+  { across, first, last }: { readonly across: boolean; readonly first: number; readonly last: number },
+): { readonly ok: true; readonly lines: readonly (readonly Held[])[] } | Refusal {
+  const shared = sharedFormulas(rail, sheetInfo(rail, sheet)?.part as string);
+  const held: Held[][] = [];
+  for (const line of lines) {
+    const cells: Held[] = [];
+    for (let cross = first; cross <= last; cross++) {
+      const [row, col] = across ? [cross, line] : [line, cross];
+      const content = contentAt(rail, sheet, row, col, shared);
+      if (content.why !== undefined) return refuse(content.why);
+      cells.push({ ...content, look: lookOf(rail, sheet, row, col) });
+    }
+    held.push(cells);
+  }
+  return { ok: true, lines: held };
+}
+
+/** The block's cells in their new places; null where nothing changes. */
+function placedCells(
+  data: Area,
+  across: boolean,
+  lines: readonly number[],
+  order: readonly number[],
+  held: readonly (readonly Held[])[],
+): (PasteItem | null)[][] {
+  const width = data.right - data.left + 1;
+  const grid = Array.from({ length: data.bottom - data.top + 1 }, () => new Array<PasteItem | null>(width).fill(null));
+  for (const [at, target] of lines.entries()) {
+    const from = order[at]!;
+    if (from === at) continue;
+    const by = target - lines[from]!;
+    for (const [cross, { value: was, look }] of held[from]!.entries()) {
+      const there = held[at]![cross]!;
+      const value: EntryValue =
+        was.kind === 'f' ? { ...was, text: translateFormula(was.text, across ? 0 : by, across ? by : 0).text } : was;
+      if (look === there.look && sameContent(there.value, value)) continue;
+      const [row, col] = across ? [cross, target - data.left] : [target - data.top, cross];
+      grid[row]![col] = { value, look };
+    }
+  }
+  return grid;
+}
