@@ -164,7 +164,7 @@ const FORMATS: ReadonlyMap<string, Words> = new Map<string, Words>([
   ['tick', eitherWay('Tick box put on', 'Tick box taken away')],
 ]);
 
-function formatWords(attribute: string, to: FormatTo, code?: string): string {
+export function formatWords(attribute: string, to: FormatTo, code?: string): string {
   const words = FORMATS.get(attribute) ?? 'Look changed';
   return typeof words === 'string' ? words : words(to, code);
 }

@@ -6,10 +6,12 @@
 import { wholeKind } from '../../xlsx/rail/areas.ts';
 import type { FormatValue } from '../../xlsx/rail/format.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
+import { maySetAtOnce } from '../../xlsx/rail/shownpieces.ts';
 import type { RowsChange } from '../../xlsx/rail/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { marksProblem } from './features/locks.ts';
+import { formatWords } from '../formats.ts';
 import { changeShown, outOfSight, type Stood } from './shownrows.ts';
 import {
   blockOn,
@@ -56,11 +58,19 @@ export function lookMembers(session: SessionState) {
     key: SheetKey,
     area: Area,
     change: (rail: Rail, piece: Area) => Answer,
+    changes: readonly (readonly [string, FormatValue])[],
   ): readonly Stood<Answer>[] | Refused => {
     const rail = railOf(session);
     const whole = wholeKind(area);
     if (whole === null || whole === 'rows') {
-      return changeShown(session, key, area, piece => change(rail, piece));
+      const together = (pieces: readonly Area[]): Answer | null => {
+        if (whole !== null || !maySetAtOnce(changes)) return null;
+        const [attribute = '', to = ''] = changes[0] ?? [];
+        const what = changes.length === 1 ? formatWords(attribute, to) : 'Look changed';
+        const words = `${what}, where rows show`;
+        return known(() => rail.formatPieces(key, area, pieces, changes, words)) as unknown as Answer;
+      };
+      return changeShown(session, key, area, piece => change(rail, piece), together);
     }
     const answer = change(rail, area);
     return answer.ok ? [answer as Stood<Answer>] : refused(answer.why);
@@ -74,6 +84,9 @@ export function lookMembers(session: SessionState) {
       const marks = marksProblem(railOf(session), key, [attribute]);
       if (marks) return refused(marks);
       const made = formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)));
+      const made = formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)), [
+        [attribute, to],
+      ]);
       if (!('length' in made)) return made;
       const [first] = made;
       const changed = made.length === 1 && first ? first.area : area;
@@ -91,6 +104,7 @@ export function lookMembers(session: SessionState) {
       );
       if (marks) return refused(marks);
       const made = formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)));
+      const made = formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)), changes);
       return 'length' in made ? done(session, { relayout: true }) : made;
     },
 
@@ -108,7 +122,12 @@ export function lookMembers(session: SessionState) {
       if (!block.ok) return block;
       const { key, area } = block;
       const rail = railOf(session);
-      const made = changeShown(session, key, area, piece => rail.clear(key, piece));
+      const together = (pieces: readonly Area[]) => {
+        const answer = rail.clearPieces(key, area, pieces, 'Emptied, where rows show');
+        return answer.ok ? { ...answer, changed: true } : answer;
+      };
+      type Emptied = { readonly ok: true; readonly changed: boolean } | Refused;
+      const made = changeShown<Emptied>(session, key, area, piece => rail.clear(key, piece), together);
       return 'length' in made ? done(session, { emptied: made.some(({ changed }) => changed) }) : made;
     },
 

@@ -9,7 +9,8 @@ import type { Area } from '../../xlsx/read/types.ts';
 import { areaWords, positionOf, type Refused, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
-/** Each piece is a change of its own inside the one that is listed. */
+/** Each piece is a change of its own inside the one that is listed; more of them are changed together, where that can be. */
+const MOST_APART = 40;
 const MOST_PIECES = 300;
 
 /** The pieces of a block that show; the block itself where no filter keeps back any of its rows. */
@@ -24,14 +25,20 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
 /** An answer that is no refusal. */
 export type Stood<Answer> = Extract<Answer, { readonly ok: true }>;
 
-/** Changes the pieces of a block that show, as one change on the list. */
+/**
+ * Changes the pieces of a block that show, as one change on the list; `together` does it to very many of them at once, or
+ * answers null.
+ */
 export function changeShown<Answer extends { readonly ok: true } | Refused>(
   session: SessionState,
   key: SheetKey,
   area: Area,
   change: (piece: Area) => Answer,
+  together: (pieces: readonly Area[]) => Answer | null = () => null,
 ): readonly Stood<Answer>[] | Refused {
   const pieces = piecesOf(session, key, area);
+  const atOnce = pieces.length > MOST_APART ? together(pieces) : null;
+  if (atOnce !== null) return atOnce.ok ? [atOnce as Stood<Answer>] : refused(atOnce.why);
   const answers: Stood<Answer>[] = [];
   const each = (): { readonly ok: true } | Refused => {
     for (const piece of pieces) {

@@ -226,7 +226,7 @@ export function codeFormat(
 }
 
 /** A money format that neither the file nor this computer spells out. */
-const unspelledMoney = (rail: RailState, id: number): boolean =>
+export const unspelledMoney = (rail: RailState, id: number): boolean =>
   id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
 
 function blockDiffers(

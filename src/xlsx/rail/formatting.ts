@@ -34,6 +34,7 @@ import { codeMadeFor, numberFormatNow } from './numfmt.ts';
 import { type PasteItem, type PasteOptions, paste, pasteProblem } from './paste.ts';
 import { fittedRows } from './rowfit.ts';
 import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
+import { clearPieces, formatPieces } from './shownpieces.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
 import { styledCells, styledLines } from './styled.ts';
 import type { LockedAct, RailFeature, RailState, SheetKey } from './types.ts';
@@ -52,6 +53,16 @@ export const formattingMembers = (rail: RailState) => ({
   styledCells: () => styledCells(rail),
   styledLines: () => styledLines(rail),
 
+  /** The same for what a filter leaves in sight of a block, in very many pieces. */
+  formatPieces: (
+    sheet: SheetKey,
+    area: Area,
+    pieces: readonly Area[],
+    changes: readonly (readonly [string, FormatValue])[],
+    words: string,
+  ) => formatPieces(rail, sheet, area, pieces, changes, words),
+  clearPieces: (sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
+    clearPieces(rail, sheet, area, pieces, words),
   clear: (sheet: SheetKey, block: Area) => clear(rail, sheet, block),
   clearedCells: () => clearedCells(rail),
   contentAt: (sheet: SheetKey, row: number, col: number, shared?: SharedFormulas) =>
