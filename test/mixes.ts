@@ -2,6 +2,7 @@
  * Changes that a person makes to an open workbook, made at random from a seed: what the checks over real workbooks mix.
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
+import type { RuleWanted } from '../src/xlsx/rail/features/rules.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { PasteItem } from '../src/xlsx/rail/paste.ts';
 import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
@@ -9,6 +10,7 @@ import { cellsOf, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
+import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 
 export type Random = {
@@ -111,6 +113,20 @@ const VIEWS: readonly (readonly [aspect: string, value: unknown])[] = [
   ['mapZoom', 80],
   ['tab', { rgb: '70AD47' }],
   ['tab', null],
+];
+
+const SIFTS: readonly SiftColumn[] = [
+  { colId: 0, xml: null, kind: 'values', values: ['a & b', '12'], blank: true, dates: [] },
+  { colId: 1, xml: null, kind: 'top', top: true, percent: false, val: 3, filterVal: 2.5 },
+  { colId: 0, xml: null, kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: 'x*' }] },
+  { colId: 1, xml: null, kind: 'colour', font: false, dxfId: null, rgb: 'FF70AD47' },
+];
+
+const RULES: readonly (RuleWanted | null)[] = [
+  { type: 'whole', operator: 'between', formula1: '1', formula2: '1E+99', errorStyle: 'information' },
+  { type: 'custom', formula1: 'A1<>"x"', showError: false, prompt: 'Any & all' },
+  { type: 'list', formula1: '"Red,Green"', showError: false },
+  null,
 ];
 
 /** A step on a small block of a sheet. */
@@ -361,6 +377,42 @@ const MIX_STEPS: readonly MixStep[] = [
     name: 'view',
     weight: 3,
     make: onBlock((rail, sheet, _, random) => rail.viewChange(sheet.key, ...random.pick(VIEWS))),
+  },
+  {
+    name: 'sifted',
+    weight: 5,
+    make: onBlock((rail, sheet, block, random) => {
+      const part = sheet.part ?? '';
+      const table = random.below(3) === 0 ? rail.tablesOn(part).find(({ header }) => header) : undefined;
+      const target = table?.part ?? null;
+      const now = rail.siftNow(part, target);
+      // As often as not the one that stands is changed, cleared or taken off.
+      const kept = now && !now.off && random.below(3) > 0 ? now.area : null;
+      const area = table?.area ?? kept ?? { ...block, bottom: block.bottom + 3 };
+      if (kept && random.below(4) === 0) return rail.sift(sheet.key, { target, area, off: true });
+      const rows = Array.from({ length: Math.min(40, area.bottom - area.top) }, (_, at) => area.top + 1 + at);
+      const columns = random.below(4) === 0 ? [] : [random.pick(SIFTS)];
+      const hidden = new Set(columns.length === 0 ? [] : rows.filter(() => random.below(2) === 0));
+      return rail.sift(sheet.key, { target, area, columns, hidden });
+    }),
+  },
+  {
+    name: 'sorted',
+    weight: 4,
+    make: onBlock((rail, { key, part }, block, random) => {
+      const table = random.below(3) === 0 ? rail.tablesOn(part ?? '')[0] : undefined;
+      const sifted = random.below(2) === 0 ? rail.siftNow(part ?? '', null)?.area : undefined;
+      const area = table?.area ?? sifted ?? block;
+      const across = random.below(5) === 0;
+      const at = across ? area.top : area.left + random.below(area.right - area.left + 1);
+      const keys = [{ at, descending: random.below(2) === 0 }];
+      return rail.sort(key, area, { keys, across, header: area !== block });
+    }),
+  },
+  {
+    name: 'entry rules',
+    weight: 4,
+    make: onBlock((rail, { key }, block, random) => rail.setRules(key, block, random.pick(RULES))),
   },
 ];
 

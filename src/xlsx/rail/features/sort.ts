@@ -16,7 +16,7 @@ import { asNumber, sortOrder } from '../../tools/sortorder.ts';
 import type { SortNote, TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, inArea, meets, sameArea } from '../areas.ts';
-import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
+import { type CellContent, contentAt, lookOf, sharedFormulas } from '../contents.ts';
 import { todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../paste.ts';
@@ -123,7 +123,17 @@ function noteOf(
 
 // ---- Sorting --------------------------------------------------------------------------------------------------------------------
 
-type Held = { readonly value: EntryValue; readonly shown: CellValue; readonly look: StyleNeed };
+/** What a cell holds and how it looks; `why` where it can stay and not go elsewhere. */
+type Held = { readonly look: StyleNeed } & CellContent;
+type Movable = { readonly value: EntryValue; readonly shown: CellValue };
+
+/** Why a cell cannot go elsewhere. It never leaves this file. */
+class Stays extends Error {}
+
+function movable(held: Held): Movable {
+  if (held.why !== undefined) throw new Stays(held.why);
+  return held;
+}
 
 const sameContent = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind &&
@@ -162,7 +172,6 @@ export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: Sort
 
   const [first, last] = across ? [data.top, data.bottom] : [data.left, data.right];
   const held = readLines(rail, sheet, lines, { across, first, last });
-  if (!held.ok) return held;
   const read = (text: string) =>
     interpret(
       text,
@@ -170,17 +179,18 @@ export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: Sort
       { locale: rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904 },
     );
   try {
-    const values = held.lines.map(cells =>
+    const values = held.map(cells =>
       keys.map(({ at }) => {
-        const { shown } = cells[at - first]!;
+        const { shown } = movable(cells[at - first]!);
         return textAsNumbers ? asNumber(shown, read) : shown;
       }),
     );
     const order = sortOrder(values, keys, { matchCase });
-    const cells = placedCells(data, across, lines, order, held.lines);
+    const cells = placedCells(data, across, lines, order, held);
     const sortState = noteOf(rail, part, block, data, wanted);
     return paste(rail, sheet, data.top, data.left, cells, { how: 'sort', today, extra: { sortState, sorted: block } });
   } catch (fault) {
+    if (fault instanceof Stays) return refuse(fault.message);
     if (fault instanceof Unsupported) {
       return refuse(`This block cannot be sorted here yet: it means ${fault.message}.`);
     }
@@ -194,20 +204,18 @@ function readLines(
   sheet: SheetKey,
   lines: readonly number[],
   { across, first, last }: { readonly across: boolean; readonly first: number; readonly last: number },
-): { readonly ok: true; readonly lines: readonly (readonly Held[])[] } | Refusal {
+): readonly (readonly Held[])[] {
   const shared = sharedFormulas(rail, sheetInfo(rail, sheet)?.part as string);
   const held: Held[][] = [];
   for (const line of lines) {
     const cells: Held[] = [];
     for (let cross = first; cross <= last; cross++) {
       const [row, col] = across ? [cross, line] : [line, cross];
-      const content = contentAt(rail, sheet, row, col, shared);
-      if (content.why !== undefined) return refuse(content.why);
-      cells.push({ ...content, look: lookOf(rail, sheet, row, col) });
+      cells.push({ ...contentAt(rail, sheet, row, col, shared), look: lookOf(rail, sheet, row, col) });
     }
     held.push(cells);
   }
-  return { ok: true, lines: held };
+  return held;
 }
 
 /** The block's cells in their new places; null where nothing changes. */
@@ -224,11 +232,13 @@ function placedCells(
     const from = order[at]!;
     if (from === at) continue;
     const by = target - lines[from]!;
-    for (const [cross, { value: was, look }] of held[from]!.entries()) {
+    for (const [cross, source] of held[from]!.entries()) {
+      const { look } = source;
+      const { value: was } = movable(source);
       const there = held[at]![cross]!;
       const value: EntryValue =
         was.kind === 'f' ? { ...was, text: translateFormula(was.text, across ? 0 : by, across ? by : 0).text } : was;
-      if (look === there.look && sameContent(there.value, value)) continue;
+      if (look === there.look && there.why === undefined && sameContent(there.value, value)) continue;
       const [row, col] = across ? [cross, target - data.left] : [target - data.top, cross];
       grid[row]![col] = { value, look };
     }
