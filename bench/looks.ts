@@ -31,6 +31,13 @@ const typing = () => ({
   unavoidable: timed(() => scanSheet(text)),
 });
 
+/** Rows in no order: sorted, sifted and coloured from here on. */
+const shuffled = Array.from({ length: 10_000 }, (_, row) => `${(row * 7919) % 10_007}\tName ${(row * 31) % 997}`).join(
+  '\n',
+);
+const LIST = 'A1:J10001';
+const sortedBy = { keys: [{ at: 1, descending: false }], headings: true, matchCase: false, across: false };
+
 const undone = (): SessionAnswer => session.undo(session.changes()[0]?.id ?? 0);
 
 export const measures: readonly Measure[] = [
@@ -42,6 +49,16 @@ export const measures: readonly Measure[] = [
     return session.paste(0, 'A60001', { text: copied.text });
   }),
   within('100,000 cells of text pasted', () => session.paste(0, 'A60001', { text: plain })),
+  within('10,000 rows by 10 columns sorted', () => {
+    must(session.paste(0, 'A2', { text: shuffled }));
+    return session.sort(0, LIST, sortedBy) as SessionAnswer;
+  }),
+  within('every third of 10,000 rows kept in sight, and coloured', () => {
+    must(session.paste(0, 'A2', { text: shuffled.replaceAll(/\tName \d+/g, (_, at: number) => `\t${at % 3}`) }));
+    must(session.siftButtons(0, LIST));
+    must(session.siftColumn(0, 'B1', { kind: 'values', values: ['1'], dates: [], blank: false }));
+    return session.format(0, 'A2:J10001', 'fill', 'FFFF00');
+  }),
   within('100,000 cells moved', () => {
     const copied = must(session.copy(0, BLOCK, { cut: true }));
     return session.paste(0, 'A100001', { text: copied.text });

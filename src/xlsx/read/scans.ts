@@ -3,7 +3,7 @@
  * among its cells only the rows that it touches are read again.
  */
 import { applySplices, type DecodedPart, decodePart } from './parts.ts';
-import { rescanSheet, scanSheet } from './sheet.ts';
+import { rescanSheet, scanAround, scanSheet } from './sheet.ts';
 import { findTag } from './tags.ts';
 import type { PackageView, ScannedSheet, Splice } from './types.ts';
 
@@ -56,7 +56,10 @@ export class SheetScans {
     const known = this.#grounds.get(part);
     if (known?.base === base.text && sameSplices(known.around, around)) return known;
     const text = applySplices(base.text, around);
-    const ground = { base: base.text, around, text, scan: scanSheet(text) };
+    // The rows are most of a sheet, and none of them changed.
+    const { start } = base.scan.data;
+    const by = around.reduce((sum, { at, end, insert }) => (end <= start ? sum + insert.length - (end - at) : sum), 0);
+    const ground = { base: base.text, around, text, scan: scanAround(base.scan, text, by) ?? scanSheet(text) };
     this.#grounds.set(part, ground);
     return ground;
   }

@@ -99,6 +99,26 @@ export function scanSheet(text: string): ScannedSheet {
   };
 }
 
+/**
+ * The scan of a sheet in which only what stands around its cells changed; they stand `by` characters further on. Null where
+ * that cannot be told.
+ */
+export function scanAround(before: ScannedSheet, text: string, by: number): ScannedSheet | null {
+  const [start, end] = [before.data.start + by, before.data.end + by];
+  const table = findTag(text, 'sheetData', 0, start);
+  if (table?.end !== start || !text.startsWith('</', end) || before.rows.some(row => row.own !== null)) return null;
+  const moved = (row: RowEntry): RowEntry => ({ ...row, tag: row.tag + by, start: row.start + by, end: row.end + by });
+  return {
+    prefix: before.prefix,
+    ...scanHead(text, table.start),
+    rows: by === 0 ? before.rows : before.rows.map(moved),
+    ascending: before.ascending,
+    reread: [],
+    ...scanTail(text, end),
+    data: { start, end },
+  };
+}
+
 /** Where an element's end tag begins; -1 for none. XML allows white space within one, though hardly anybody writes it. */
 function endTagAfter(text: string, name: string, from: number): number {
   const plain = text.indexOf(`</${name}>`, from);

@@ -118,15 +118,7 @@ const SHORT_DATE = 14;
 
 const words = (v: string): PasteItem => ({ value: { kind: 's', v } });
 
-function isFormula(text: string): boolean {
-  if (!text.startsWith('=') || text.length === 1) return false;
-  try {
-    parse(text.slice(1));
-    return true;
-  } catch {
-    return false;
-  }
-}
+const isFormula = (text: string): boolean => text.length > 1 && parse(text.slice(1)).ok;
 
 const TIME_FIRST = /^\s*(\d{1,2}:\d{2}(?::\d{2})?(?:\s*[ap]m?)?)\s+(\S.*?)\s*$/i;
 
