@@ -8,7 +8,7 @@ import { tabRound } from '../windows/keyboard.ts';
 import { type RowList, rowList } from '../windows/list.ts';
 import { buttonRow } from '../windows/parts.ts';
 import { answers, qor } from './bridge.ts';
-import { cellsArea, inWindow, placeUnder } from './cellarea.ts';
+import { inWindow, placeUnder } from './cellarea.ts';
 import { applied, change, formattable } from './command.ts';
 import { shownNow } from './current.ts';
 import { $, button, el, icon, isShown } from './elements.ts';
@@ -41,12 +41,11 @@ const LARGEST = 18;
 /** One button: against the right of its heading and on its foot. Null where the heading is out of sight. */
 function arrowAt(row: number, col: number, sifted: boolean): HTMLElement | null {
   const grid = gridNow();
-  const box = grid?.endShows(row, col) ? grid.cellBox(row, col) : null;
+  const box = grid?.cellBox(row, col) ?? null;
   if (box === null) return null;
   const size = Math.min(LARGEST, Math.max(SMALLEST, box.height - 2));
+  if (!grid?.endShows(row, col, size)) return null;
   const [left, top] = [box.left + box.width - size - 1, box.top + box.height - size - 1];
-  const area = cellsArea();
-  if (left < area.left || top < area.top - 2 || left + size > area.right || top + size > area.bottom) return null;
   const ref = `${colName(col)}${row}`;
   const arrow = button('', 'sift-open', { ref, sifted: sifted ? 1 : 0 }, 'cv-sift-arrow');
   arrow.ariaLabel = `Sift by this column (${ref})${sifted ? ', sifted now' : ''}`;

@@ -260,13 +260,17 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     };
   }
 
-  function endShows(row: number, col: number): boolean {
+  function endShows(row: number, col: number, size: number): boolean {
     const box = cellBox(row, col);
     if (box === null) return false;
     const { ox, oy, headW, headH } = geometry.room();
+    const [leadW, leadH] = [geometry.leadW(), geometry.leadH()];
     const [x, y] = [box.left + box.width - ox - headW - 2, box.top + box.height - oy - headH - 2];
+    // Neither under the headings nor under what is pinned.
+    const isClear = (end: number, lead: number): boolean => end - size >= (end < lead ? 0 : lead) - 4;
+    const isInside = x <= screen.width() + leadW && y <= screen.height() + leadH;
+    if (!isInside || !isClear(x, leadW) || !isClear(y, leadH)) return false;
     const { bottom, right } = state.mergeAt(row, col) ?? { bottom: row, right: col };
-    if (x < 0 || y < 0 || x > screen.width() + geometry.leadW() || y > screen.height() + geometry.leadH()) return false;
     return geometry.colAtScreen(x) === right && geometry.rowAtScreen(y) === bottom;
   }
 

@@ -322,8 +322,8 @@ export type Grid = {
   readonly shiftOf: (look: Look | null) => number;
   /** A cell's place in the host's own pixels, whether in sight or not. */
   readonly cellBox: (row: number, col: number) => Box | null;
-  /** Whether a cell's last corner shows where it stands, and no pinned or other part of the window over it. */
-  readonly endShows: (row: number, col: number) => boolean;
+  /** Whether something of this size shows in a cell's last corner, and no heading or pinned cell over it. */
+  readonly endShows: (row: number, col: number, size: number) => boolean;
   readonly setOutline: (outline: Outline | null) => void;
   readonly outlineDrawn: () => OutlineDrawn;
   /** Every text drawn, by its cell's reference, read from the elements. */

@@ -93,7 +93,7 @@ const openOn =
     if (!info) return;
     const { chosen } = info;
     const held = made(info, chosen);
-    showBlock(info, chosen);
+    showBlock(held.kind === 'split' ? { ...info, right: info.left } : info, chosen);
     tidy.open({ chosen, block: held.kind === 'split' ? held.column : info.block, ...held });
     if (held.kind === 'split') await previewAgain();
   };
