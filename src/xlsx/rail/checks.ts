@@ -14,7 +14,7 @@ import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsInde
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { entryAt, inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
-import type { CellKey, OlderBlock, RailState, SheetKey } from './types.ts';
+import type { CellKey, OlderBlock, PlaceKey, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
 export type CellQuestion = {
@@ -34,6 +34,8 @@ export type CellQuestion = {
   readonly array?: Area | null;
   /** A block being emptied whole. */
   readonly arrayWhole?: Area | null;
+  /** The cells, by their keys, whose run of formulas is written anew whole. */
+  readonly runs?: ReadonlySet<PlaceKey> | null;
 };
 
 export const NO_SUCH_SHEET = 'That sheet is not in this workbook.';
@@ -95,7 +97,7 @@ export function cellProblem(
   const said = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : null;
   const own = said ?? ownFormula(rail, part, row, col);
   const problem =
-    formulaProblem(rail, part, ref, own, found.cell) ??
+    formulaProblem(rail, part, ref, own, found.cell, asked.runs?.has(placeKey(part, row, col)) === true) ??
     cut ??
     (said && (objectProblem(ref, said) ?? (said.whole && readProblem(rail, { sheet, row, col }))));
   if (problem) return problem;
@@ -185,8 +187,10 @@ function formulaProblem(
   ref: string,
   { formula, area }: AtCell,
   cell: CellRecord | null,
+  runWhole: boolean,
 ): string | null {
   if (formula?.t === 'shared') {
+    if (runWhole) return null;
     return `${ref} is one of a run of formulas Excel keeps as one, copied across or down. Changing one of them on its own is not built yet.`;
   }
   if (formula?.t === 'dataTable' || area?.kind === 'dataTable') return inWhatIf(ref);

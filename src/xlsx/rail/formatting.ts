@@ -34,6 +34,7 @@ import { codeMadeFor, numberFormatNow } from './numfmt.ts';
 import { type PasteItem, type PasteOptions, paste, pasteProblem } from './paste.ts';
 import { fittedRows } from './rowfit.ts';
 import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
+import { withRuns } from './runswhole.ts';
 import { clearPieces, formatPieces } from './shownpieces.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
 import { styledCells, styledLines } from './styled.ts';
@@ -77,6 +78,7 @@ export const formattingMembers = (rail: RailState) => ({
     cells: readonly (readonly (PasteItem | null)[])[],
     options?: PasteOptions,
   ) => paste(rail, sheet, top, left, cells, options),
+  withRuns: (sheet: SheetKey, area: Area, items: (PasteItem | null)[][]) => withRuns(rail, sheet, area, items),
   pasteProblem: (sheet: SheetKey, top: number, left: number, height: number, width: number) =>
     pasteProblem(rail, sheet, top, left, height, width),
   move: (sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>

@@ -18,6 +18,7 @@ import { keyOfNeed, shownBy } from './looks.ts';
 import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
+import { wholeRuns } from './runswhole.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
 import { keep, nextId, original, put, putBack, putValues, readOnlyProblem, refuse, standingIn } from './state.ts';
 import { formatsNow, givesLook, needAt } from './styled.ts';
@@ -266,8 +267,11 @@ function gather(
   how: PasteHow,
   today: Today | null,
 ): Refusal | null {
-  const checks = new CellChecks(rail, sheet, area);
   const part = sheetInfo(rail, sheet)?.part as string;
+  // These write every cell of the runs they touch.
+  const anew = how === 'sort' || how === 'repeats' ? wholeRuns(rail, part, area) : [];
+  const runs = new Set(anew.flat().map(({ row, col }) => placeKey(part, row, col)));
+  const checks = new CellChecks(rail, sheet, area, runs);
   // A link asks the lock whether links may be put on.
   const looksLocked = how === 'link' || how === 'unlink' ? null : rail.ask.lockStops(rail, sheet, 'looks', null);
   const noStyles = stylesProblem(rail);

@@ -82,7 +82,11 @@ export function removeRepeats(
     grid.push(line);
   }
   const extra = { removed, block: area };
-  const answer = rail.paste(key, top, left, grid, { how: 'repeats', today: session.today, extra });
+  const answer = rail.paste(key, top, left, rail.withRuns(key, { ...area, top }, grid), {
+    how: 'repeats',
+    today: session.today,
+    extra,
+  });
   if (!answer.ok) return refused(answer.why);
   return done(session, { removed, left: kept.length, said: saidOf(removed, kept.length), block: areaWords(area) });
 }

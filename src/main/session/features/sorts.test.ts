@@ -126,3 +126,21 @@ test('headings are guessed as Excel guesses them', t => {
     assert.partialDeepStrictEqual(session.blockInfo(0, 'A1:B2'), { headings }, JSON.stringify(cells));
   }
 });
+
+test('formulas that Excel keeps as one go with their rows, each with a text of its own', t => {
+  const run = (row: number, shared: string, v: number) => ({
+    xml: `<c r="B${row}"><f t="shared" si="0"${shared}</f><v>${v}</v></c>`,
+  });
+  const cells = {
+    ...{ A1: 3, A2: 1, A3: 2, B1: run(1, ' ref="B1:B3">A1+0', 3), B2: run(2, '>', 1), B3: run(3, '>', 2) },
+  };
+  const session = madeSession(t, { List: cells });
+  const how = { keys: [{ at: 1, descending: false }], headings: false, matchCase: false, across: false };
+  assert.equal(why(session.sort(0, 'A1:B3', how)), null);
+  const formulas = ['B1', 'B2', 'B3'].map(ref => session.editText(0, ref));
+  assert.deepEqual(formulas, ['=A1+0', '=A2+0', '=A3+0']);
+  assert.equal(session.save().saved, true);
+  assert.match(why(session.type(0, 'B1', '5')) ?? '', /^B1 is one of a run of formulas/);
+  for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
+  assert.equal(session.rail?.parts().size, 0);
+});

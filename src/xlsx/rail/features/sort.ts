@@ -21,6 +21,7 @@ import { todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../paste.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
+import { withRuns } from '../runswhole.ts';
 import { inOrder, original, refuse } from '../state.ts';
 import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
 import { lessTotals, siftNow, tablesOn } from './sifts.ts';
@@ -186,7 +187,7 @@ export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: Sort
       }),
     );
     const order = sortOrder(values, keys, { matchCase });
-    const cells = placedCells(data, across, lines, order, held);
+    const cells = withRuns(rail, sheet, data, placedCells(data, across, lines, order, held));
     const sortState = noteOf(rail, part, block, data, wanted);
     return paste(rail, sheet, data.top, data.left, cells, { how: 'sort', today, extra: { sortState, sorted: block } });
   } catch (fault) {
