@@ -4,12 +4,13 @@
  */
 import type { BlockInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
+import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { colName } from '../../../xlsx/read/view.ts';
 import { type BlockCell, blockCells, editTextOf, regionAround, type SheetTable, tableAt } from '../../sheets/index.ts';
 import { asUsed } from '../copies.ts';
-import { areaWords, keyAt, NO_SHEET, NOT_A_BLOCK } from '../steps.ts';
+import { areaWords, keyAt, NO_SHEET, NOT_A_BLOCK, railOf } from '../steps.ts';
 import type { Refusal, SessionState } from '../types.ts';
 
 const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
@@ -24,6 +25,12 @@ export function usedBlock(session: SessionState, index: number, area: Area): Are
   if (whole === null || key === null) return area;
   const rows = whole === 'rows' ? area : asUsed(session, area, 'cols', key);
   return whole === 'cols' ? rows : asUsed(session, rows, 'rows', key);
+}
+
+/** Why a sheet's lock stops a tool, asked before anything else is. */
+export function lockedFor(session: SessionState, index: number, act: LockedAct): string | null {
+  const key = keyAt(session, index);
+  return key === null ? null : railOf(session).lockStops(key, act, null);
 }
 
 export type ListBlock = {

@@ -7,9 +7,9 @@ import type { EntryValue } from '../../../xlsx/rail/types.ts';
 import { keptRows } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { blockCells } from '../../sheets/index.ts';
-import { areaWords, blockOn, done, keyAt, railOf, readOnlyNo, refused } from '../steps.ts';
+import { areaWords, blockOn, done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
-import { usedBlock } from './blocks.ts';
+import { lockedFor, usedBlock } from './blocks.ts';
 
 type Removed = { readonly removed: number; readonly left: number; readonly said: string };
 
@@ -25,8 +25,7 @@ export function removeRepeats(
   { columns, headings }: RepeatsOptions,
 ): RepeatsAnswer | Refusal {
   if (session.readOnly) return readOnlyNo(session);
-  const sheet = keyAt(session, index);
-  const locked = sheet === null ? null : railOf(session).lockStops(sheet, 'repeats', null);
+  const locked = lockedFor(session, index, 'repeats');
   if (locked) return refused(locked);
   const block = blockOn(session, index, range);
   if (!block.ok) return block;

@@ -37,7 +37,7 @@ import {
   refused,
 } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { listBlock, listOf } from './blocks.ts';
+import { listBlock, listOf, lockedFor } from './blocks.ts';
 
 const NO_BUTTON = refused('There is no sift button here.');
 const NO_HEADINGS = 'Sift buttons go on a block with a heading row and rows under it. Choose more than one row.';
@@ -103,9 +103,9 @@ type OnCell = { readonly ok: true; readonly key: SheetKey; readonly place: CellP
 /** In the order refusals are told: read only, the lock, the cell, the sheet. */
 function changing(session: SessionState, index: number, ref: string, act: LockedAct): OnCell | Refusal {
   if (session.readOnly) return readOnlyNo(session);
-  const key = keyAt(session, index);
-  const locked = key === null ? null : railOf(session).lockStops(key, act, null);
+  const locked = lockedFor(session, index, act);
   if (locked) return refused(locked);
+  const key = keyAt(session, index);
   const place = cellAt(ref);
   if (place === null) return NOT_A_CELL;
   return key === null ? NO_SHEET : { ok: true, key, place };
@@ -142,7 +142,7 @@ function buttons(
   index: number,
   range: string,
 ): SessionAnswer<{ readonly buttons: boolean; readonly area?: string }> {
-  const locked = session.readOnly ? null : lockedButtons(session, index);
+  const locked = session.readOnly ? null : lockedFor(session, index, 'sift-buttons');
   if (locked) return refused(locked);
   const block = blockOn(session, index, range);
   if (!block.ok) return block;
@@ -165,11 +165,6 @@ function buttons(
   const { area } = listBlock(session, index, chosen);
   if (area.top === area.bottom) return refused(NO_HEADINGS);
   return put(null, area, false, { area: areaWords(area) });
-}
-
-function lockedButtons(session: SessionState, index: number): string | null {
-  const key = keyAt(session, index);
-  return key === null ? null : railOf(session).lockStops(key, 'sift-buttons', null);
 }
 
 const KINDS: ReadonlySet<string> = new Set(['values', 'custom', 'top', 'average', 'colour']);

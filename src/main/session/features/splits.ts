@@ -28,7 +28,7 @@ import {
   refused,
 } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { cellText, usedBlock } from './blocks.ts';
+import { cellText, lockedFor, usedBlock } from './blocks.ts';
 import { type Question, readTyped } from './sorts.ts';
 
 type Answered = { readonly replace?: boolean };
@@ -169,8 +169,7 @@ function itemOf(
 
 function splitText(session: SessionState, index: number, range: string, options: Options): SplitAnswer | Refusal {
   if (session.readOnly) return readOnlyNo(session);
-  const sheet = keyAt(session, index);
-  const locked = sheet === null ? null : railOf(session).lockStops(sheet, 'split', null);
+  const locked = lockedFor(session, index, 'split');
   if (locked) return refused(locked);
   const block = blockOn(session, index, range);
   if (!block.ok) return block;
