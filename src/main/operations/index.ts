@@ -6,8 +6,8 @@ import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import { cellHandlers } from './cells.ts';
 import { clipboardHandlers } from './clipboard.ts';
 import { fileHandlers } from './files.ts';
-import { lockHandlers } from './locks.ts';
 import { listHandlers } from './lists.ts';
+import { lockHandlers } from './locks.ts';
 import { sheetHandlers } from './sheets.ts';
 import type { Shell } from './types.ts';
 

@@ -10,8 +10,8 @@ import { maySetAtOnce } from '../../xlsx/rail/shownpieces.ts';
 import type { RowsChange } from '../../xlsx/rail/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
-import { marksProblem } from './features/locks.ts';
 import { formatWords } from '../formats.ts';
+import { marksProblem } from './features/locks.ts';
 import { changeShown, outOfSight, type Stood } from './shownrows.ts';
 import {
   blockOn,
@@ -83,7 +83,6 @@ export function lookMembers(session: SessionState) {
       const { key, area } = block;
       const marks = marksProblem(railOf(session), key, [attribute]);
       if (marks) return refused(marks);
-      const made = formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)));
       const made = formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)), [
         [attribute, to],
       ]);
@@ -103,7 +102,6 @@ export function lookMembers(session: SessionState) {
         changes.map(([attribute]) => attribute),
       );
       if (marks) return refused(marks);
-      const made = formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)));
       const made = formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)), changes);
       return 'length' in made ? done(session, { relayout: true }) : made;
     },
