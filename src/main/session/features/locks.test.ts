@@ -5,10 +5,14 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import { BOOKS, LOCKED } from '../../../../test/corpus-maker/books.ts';
+import { workbookBytes } from '../../../../test/corpus-maker/workbook.ts';
+import { folderFor, madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import { corpusTest, packageChecker } from '../../../../test/shared.ts';
 import { done } from '../../../xlsx/files/rounds.ts';
-import { newHash } from '../../../xlsx/tools/locks.ts';
+import { partText } from '../../../xlsx/read/parts.ts';
+import { openWorkbook } from '../../../xlsx/read/workbook.ts';
+import { newHash, opens } from '../../../xlsx/tools/locks.ts';
 import type { Session } from '../index.ts';
 
 const why = (answer: { readonly ok: boolean; readonly why?: string }): string | null =>
@@ -90,6 +94,50 @@ test('a formula hidden on a locked sheet comes to light on no way', t => {
   ];
   assert.doesNotMatch(JSON.stringify(told), /A1\*|\*22/);
   assert.equal(session.editText(0, 'D1'), '44');
+});
+
+test("another program's locks open to their own passwords, under a prefix too, and one of the older kind to none", t => {
+  const bytes = workbookBytes(BOOKS['locking/locked.xlsx']!);
+  const session = sessionOver(join(folderFor(t), 'Locked.xlsx'), bytes);
+  const names = session.prep.book.sheets.map(({ name }) => name);
+  const lockOf = (index: number) => session.lockHashes(index).sheet!;
+  for (const [name, password] of Object.entries(LOCKED.sheets)) {
+    const index = names.indexOf(name);
+    assert.deepEqual(
+      [password, `${password}x`].map(given => done(opens(given, lockOf(index)))),
+      [true, false],
+      name,
+    );
+    assert.equal(why(session.unlockSheet(index)), null, name);
+    assert.equal(why(session.lockSheet(index, {})), null, name);
+  }
+  const older = names.indexOf('Older');
+  assert.equal(done(opens('', lockOf(older))), null);
+  assert.equal(
+    why(session.unlockSheet(older)),
+    "This sheet's lock is of an older kind. Unlocking it is not built yet.",
+  );
+  const { book } = session.lockHashes(0);
+  assert.deepEqual(
+    [LOCKED.tabs, ''].map(given => done(opens(given, book))),
+    [true, false],
+  );
+  assert.equal(why(session.unlockBook()), null);
+  assert.equal(why(session.lockBook({})), null);
+
+  assert.equal(session.save().saved, true);
+  const saved = openWorkbook(new Uint8Array(readFileSync(session.path)));
+  assert.ok(saved.ok);
+  const elements = [...saved.sheets.map(({ part }) => part!), saved.workbookPart].map(part => {
+    return /<[\w:]*Protection[^>]*>/.exec(partText(saved.pkg, part))?.[0] ?? null;
+  });
+  const plain = '<sheetProtection sheet="1" objects="1" scenarios="1"/>';
+  assert.deepEqual(elements, [
+    ...[plain, plain, plain, plain.replace('<', '<x:')],
+    plain.replace('sheet=', 'password="CC1A" sheet='),
+    null,
+    '<x:workbookProtection lockStructure="1"/>',
+  ]);
 });
 
 /** A workbook of so many is taken, beside those with locked sheets. */
