@@ -151,7 +151,6 @@ corpusTest('real workbooks are locked, saved, opened again, unlocked and come ba
   const saved = (session: Session): Buffer => {
     const answer = session.save();
     assert.ok(answer.saved, `${session.label}: ${answer.says}`);
-    if (checker !== null) execFileSync(checker, [session.path]);
     return readFileSync(session.path);
   };
   for (const [at, { name, read }] of files.entries()) {
@@ -174,6 +173,7 @@ corpusTest('real workbooks are locked, saved, opened again, unlocked and come ba
     assert.equal(why(session.lockBook({ hash })), null, name);
 
     const again = sessionOver(join(folder, `Again ${name}`), saved(session));
+    if (checker !== null) execFileSync(checker, [session.path]);
     for (const index of chosen) {
       assert.deepEqual(again.lockHashes(index).sheet?.hash, hash, name);
       assert.equal(again.type(index, 'XFD2', 'x').ok, false, name);
