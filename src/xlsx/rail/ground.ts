@@ -81,6 +81,12 @@ type Written = {
   readonly typed: WrittenCells<ValueEntry>;
 };
 
+/** A cell that only has another format. Made apart from the ground: who holds on to it keeps nothing else alive. */
+const plainlyFormatted =
+  (numbers: ReadonlyMap<StyleNeed, number>) =>
+  ({ row, col, changes, need }: StyledCell): ReplayEdit | null =>
+    changes ? { row, col, s: numbers.get(need) ?? 0, styleOnly: true } : null;
+
 /** A value in the format that its place has in the file. */
 const plainlyTyped = ({ row, col, value, exists, originalS, need }: ValueEntry): ReplayEdit | null =>
   value.kind === 'f' ? null : { row, col, s: exists ? (originalS ?? 0) : need.base, value };
@@ -212,9 +218,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const note = ({ changes, need }: StyledCell): void => {
     if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
   };
-  const plainlyFormatted = ({ row, col, changes, need }: StyledCell): ReplayEdit | null =>
-    changes ? { row, col, s: numbers.get(need) ?? 0, styleOnly: true } : null;
-  const formats = new WrittenCells(formatsNow(rail).cells, plainlyFormatted);
+  const formats = new WrittenCells(formatsNow(rail).cells, plainlyFormatted(numbers));
   const clears = new WrittenCells(rail.ask.emptied(rail), plainlyEmptied);
   const typed = new WrittenCells(here.values, plainlyTyped);
   const edits: ReplayEdit[] = [];

@@ -15,7 +15,10 @@ type BaseScan = {
   readonly opened: Omit<DecodedPart, 'text'> | null;
 };
 
-/** A sheet's opened text with the changes around its cells, and the scan of that. */
+/**
+ * A sheet's opened text with the changes around its cells, and the scan of that. Rows that bring a text of their own are
+ * left out: nobody looks for them here, and a format on a whole column brings every row.
+ */
 type GroundScan = {
   readonly base: string;
   readonly around: readonly Splice[];
@@ -84,7 +87,9 @@ export class SheetScans {
   }
 }
 
-/** A sheet's splices: those among its cells, the dimension that follows from them included, and those around them. */
+/**
+ * A sheet's splices: those among its cells, the dimension that follows from them included, and those that make its ground.
+ */
 function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readonly Splice[]) {
   const { start, end } = scan.data;
   const inCells = (splice: Splice): boolean => splice.at >= start && splice.end <= end;
@@ -94,12 +99,16 @@ function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readon
   for (const splice of splices) {
     // What is put in right after it is not part of it.
     const hint = dimension !== null && splice.at >= dimension.start && splice.at < dimension.end;
-    (hint || inCells(splice) ? cells : around).push(splice);
+    if (!hint && !inCells(splice)) around.push(splice);
+    else {
+      cells.push(splice);
+      if (splice.rows && splice.end > splice.at) around.push({ at: splice.at, end: splice.end, insert: '' });
+    }
   }
   return { around, cells };
 }
 
-/** The same spans of cells in the text that the changes around them make. Neither list overlaps the other. */
+/** The same spans of cells in the ground's text. What was left out of it is put in where it stood. */
 function movedBy(around: readonly Splice[], cells: readonly Splice[]): Splice[] {
   let next = 0;
   let by = 0;
@@ -108,7 +117,7 @@ function movedBy(around: readonly Splice[], cells: readonly Splice[]): Splice[] 
     for (let before = around[next]; before !== undefined && before.end <= at; before = around[++next]) {
       by += before.insert.length - (before.end - before.at);
     }
-    return { ...splice, at: at + by, end: end + by };
+    return { ...splice, at: at + by, end: (splice.rows ? at : end) + by };
   });
 }
 
