@@ -12,13 +12,14 @@ const RUN = 64;
 type List = { readonly ids: number[]; readonly tops: number[]; readonly bottoms: number[] };
 
 export class AreaIndex {
-  readonly #areas: Area[] = [];
+  /** The four edges of each block, one after another: there may be hundreds of thousands. */
+  readonly #edges: number[] = [];
   /** Strips of 1, 2, 4 … columns. A block stands in the one or two strips of about its own size that it meets. */
   readonly #sizes: Map<number, List>[] = [];
 
   /** The blocks are numbered from 0 as they come. */
   add(area: Area): void {
-    const id = this.#areas.push(area) - 1;
+    const id = this.#edges.push(area.top, area.left, area.bottom, area.right) / 4 - 1;
     const size = 32 - Math.clz32(area.right - area.left);
     while (this.#sizes.length <= size) this.#sizes.push(new Map());
     const strips = this.#sizes[size]!;
@@ -57,12 +58,12 @@ export class AreaIndex {
       const end = Math.min(ids.length, (run + 1) * RUN);
       for (let i = run * RUN; i < end; i++) {
         const id = ids[i]!;
-        const block = this.#areas[id]!;
+        const edges = this.#edges;
         if (
-          block.top <= area.bottom &&
-          block.bottom >= area.top &&
-          block.left <= area.right &&
-          block.right >= area.left
+          edges[id * 4]! <= area.bottom &&
+          edges[id * 4 + 1]! <= area.right &&
+          edges[id * 4 + 2]! >= area.top &&
+          edges[id * 4 + 3]! >= area.left
         )
           found.push(id);
       }

@@ -440,11 +440,18 @@ class SheetReads {
   /** Array formulas and data tables with their blocks, by number. */
   readonly filled: { readonly kind: 'array' | 'dataTable'; readonly area: Area; readonly by: FormulaRecord }[] = [];
   readonly filledAreas = new AreaIndex();
-  /** The reader of each block read, by number. */
-  readonly readers: Reader[] = [];
+  /** The formula that reads each block, by number, and the sheet it stands on. */
+  readonly readers: FormulaRecord[] = [];
+  readonly readerSheets: number[] = [];
   readonly readAreas = new AreaIndex();
   readonly whole: WholeRead[] = [];
+
+  reader(block: number): Reader {
+    return readerOf(this.readers[block]!, this.readerSheets[block]!);
+  }
 }
+
+const readerOf = ({ ref, row, col }: FormulaRecord, sheet: number): Reader => ({ sheet, ref, row, col });
 
 /** The cells of one shared formula. */
 type Shared = { master: FormulaRecord | null; box: Area };
@@ -534,10 +541,11 @@ export function* readingSteps(
     if (sheet === null) everything.push({ by, why });
     else sheets.get(sheet)?.whole.push({ by, why });
   };
-  const record = (sheet: number, area: Area, by: Reader): void => {
+  const record = (sheet: number, area: Area, by: FormulaRecord, on: number): void => {
     const reads = sheets.get(sheet);
     if (reads === undefined) return;
     reads.readers.push(by);
+    reads.readerSheets.push(on);
     reads.readAreas.add(area);
   };
 
@@ -550,28 +558,27 @@ export function* readingSteps(
     const groups = keepFormulas(reads, formulas);
     for (const [at, formula] of formulas.entries()) {
       if (at % STEP === 0) yield;
-      const by: Reader = { sheet: index, ref: formula.ref, row: formula.row, col: formula.col };
       if (formula.t === 'dataTable') {
         const { area } = formula;
         if (area === null || area.top === 1 || area.left === 1) {
-          widen(index, by, 'data table');
+          widen(index, readerOf(formula, index), 'data table');
           continue;
         }
         const { top, left, bottom, right } = area;
-        record(index, { top: top - 1, left: left - 1, bottom: top - 1, right }, by);
-        record(index, { top, left: left - 1, bottom, right: left - 1 }, by);
+        record(index, { top: top - 1, left: left - 1, bottom: top - 1, right }, formula, index);
+        record(index, { top, left: left - 1, bottom, right: left - 1 }, formula, index);
         continue;
       }
       const group = formula.t === 'shared' ? groups.get(formula.si) : undefined;
       if (formula.text === '') {
         // A copy is read with its master.
-        if (group?.master === null) widen(null, by, 'unreadable');
+        if (group?.master === null) widen(null, readerOf(formula, index), 'unreadable');
         continue;
       }
       const shift = shiftOf(formula, group);
       const { blocks, whole } = readings.ofFormula(formula.text, index, formula.row, formula.col, shift);
-      for (const block of blocks) record(block.sheet, block, by);
-      for (const { sheet, why } of whole) widen(sheet, by, why);
+      for (const block of blocks) record(block.sheet, block, formula, index);
+      for (const { sheet, why } of whole) widen(sheet, readerOf(formula, index), why);
     }
   }
 
@@ -600,14 +607,14 @@ export function* readingSteps(
       const found: Reader[] = [];
       const limit = options?.limit ?? 3;
       let readerCount = 0;
-      let last: Reader | null = null;
+      let last: FormulaRecord | null = null;
       // All the blocks of one formula were recorded one after another.
       for (const id of readBy) {
         const by = reads.readers[id]!;
         if (by === last) continue;
         last = by;
         readerCount++;
-        if (found.length < limit) found.push(by);
+        if (found.length < limit) found.push(reads.reader(id));
       }
       return {
         formula,
@@ -622,7 +629,7 @@ export function* readingSteps(
 
     readersIn(sheet, area) {
       const reads = sheets.get(sheet);
-      const readers = reads === undefined ? [] : reads.readAreas.over(area).map(id => reads.readers[id]!);
+      const readers = reads === undefined ? [] : reads.readAreas.over(area).map(id => reads.reader(id));
       return { readers, whole: wholeOf(reads) };
     },
   };

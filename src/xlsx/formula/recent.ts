@@ -16,4 +16,17 @@ export class Recent<T> {
     if (this.#answers.size >= MOST) this.#answers.clear();
     this.#answers.set(text, answer);
   }
+
+  /**
+   * The answer for a text, made when it is not known. Whoever keeps answers for longer than the texts asks here: a piece cut
+   * out of a sheet's text holds all of that in the memory, so a copy of it is kept and read.
+   */
+  of(text: string, make: (text: string) => T): T {
+    const known = this.#answers.get(text);
+    if (known !== undefined) return known;
+    const own = ` ${text}`.slice(1);
+    const answer = make(own);
+    this.set(own, answer);
+    return answer;
+  }
 }

@@ -9,14 +9,7 @@ import type { Area, SpecItem, TableRecord } from './types.ts';
 const read = new Recent<readonly SpecItem[] | null>();
 
 /** The items between the brackets, in order; null when they cannot be read. */
-export function specItems(spec: string): readonly SpecItem[] | null {
-  let items = read.get(spec);
-  if (items === undefined) {
-    items = readItems(spec);
-    read.set(spec, items);
-  }
-  return items;
-}
+export const specItems = (spec: string): readonly SpecItem[] | null => read.of(spec, readItems);
 
 function readItems(spec: string): readonly SpecItem[] | null {
   const inner = spec.slice(1, -1);

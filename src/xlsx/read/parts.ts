@@ -77,6 +77,18 @@ const once = <T>(make: () => T): (() => T) => {
   return () => (made ??= { value: make() }).value;
 };
 
+/** A part's bytes, made when asked for and kept while somebody has them: a save needs them, and nobody after it. */
+function encoded(text: () => string, encoding: PartEncoding): () => Uint8Array {
+  let made: WeakRef<Uint8Array> | null = null;
+  return () => {
+    const known = made?.deref();
+    if (known) return known;
+    const bytes = encodePart(text(), encoding);
+    made = new WeakRef(bytes);
+    return bytes;
+  };
+}
+
 /** An opened part with spans of its text replaced. Text and bytes are made when asked for. */
 export function splicedPart(
   base: string,
@@ -85,7 +97,7 @@ export function splicedPart(
   scan?: ScannedSheet,
 ): ChangedPart {
   const text = once(() => applySplices(base, splices));
-  const bytes = once(() => encodePart(text(), encoding));
+  const bytes = encoded(text, encoding);
   return { base, splices, ...(scan ? { scan } : {}), text, bytes };
 }
 
@@ -94,7 +106,7 @@ export const textPart = (text: string, encoding: PartEncoding = 'utf-8'): Change
   base: null,
   splices: [],
   text: () => text,
-  bytes: once(() => encodePart(text, encoding)),
+  bytes: encoded(() => text, encoding),
 });
 
 /** A part made whole as bytes: a picture, the macro project. */

@@ -26,11 +26,7 @@ type Named = Pick<WrittenArea, 'top' | 'left' | 'bottom' | 'right' | 'abs'> | nu
 
 const scans = new Recent<FormulaScan>();
 
-function scanned(text: string): FormulaScan {
-  let scan = scans.get(text);
-  if (scan === undefined) scans.set(text, (scan = parseFormula(text)));
-  return scan;
-}
+const scanned = (text: string): FormulaScan => scans.of(text, parseFormula);
 
 /** A reference read from another cell: what is written without "$" goes along. */
 function readFrom(ref: NonNullable<Named>, { down, across }: Away): Named {
