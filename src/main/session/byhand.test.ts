@@ -35,6 +35,37 @@ test('by hand, formulas go on showing what they showed until F9', t => {
   assert.equal(waiting(session), false);
 });
 
+test('by hand, what is held goes back with rows that were put in at many places', t => {
+  const session = madeSession(t, { One: { B2: ['=Two!A1*10', 20], B6: ['=Two!A1+1', 3] }, Two: { A1: 2 } });
+  session.type(1, 'C1', '1');
+  const places = [1, 5].map(at => ({ axis: 'row', at, count: 1, insert: true }));
+  const made = session.rail!.shiftLines(0, places);
+  assert.ok(made.ok);
+  session.setCalcMode(true);
+  session.type(1, 'A1', '3');
+  assert.deepEqual([shown(session, 'B3'), shown(session, 'B8')], ['20', '3']);
+  assert.partialDeepStrictEqual(session.undo(made.entry!.id), { ok: true });
+  assert.deepEqual([shown(session, 'B2'), shown(session, 'B6')], ['20', '3']);
+});
+
+test('a change is not made again where rows were put in at other places since', t => {
+  const session = madeSession(t, book);
+  session.type(1, 'C1', '1');
+  const rail = session.rail!;
+  const rows = (...at: readonly number[]) =>
+    rail.shiftLines(
+      0,
+      at.map(row => ({ axis: 'row', at: row, count: 1, insert: true })),
+    );
+  const first = rows(2, 5);
+  assert.ok(first.ok);
+  session.type(0, 'A8', '7');
+  session.undo(newest(session));
+  rail.undo(first.entry!.id);
+  assert.ok(rows(2, 9).ok);
+  assert.match(String((session.redo() as { readonly why?: string }).why), /Rows or columns were put in/);
+});
+
 test('by hand, an undo brings back what the screen showed, and a save works everything out', t => {
   const session = madeSession(t, book);
   session.setCalcMode(true);

@@ -8,6 +8,7 @@
  */
 import { modeOf } from '../../xlsx/calc/calcmode.ts';
 import { calcNow } from '../../xlsx/rail/frame.ts';
+import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import type { AnswerValue, CellKey, LineChange, RailEntry } from '../../xlsx/rail/types.ts';
@@ -63,9 +64,13 @@ const inTable = (rail: Rail, { sheet, row, col }: Place): boolean =>
 function movedPlace({ shifted, moved }: HandNote, { sheet, row, col }: Place): Place | null {
   if (shifted) {
     if (sheet !== shifted.key) return { sheet, row, col };
-    const line = moveIndex(shifted.axis === 'row' ? row : col, shifted);
-    if (line === null) return null;
-    return shifted.axis === 'row' ? { sheet, row: line, col } : { sheet, row, col: line };
+    const now = { row, col };
+    for (const place of shifted.places) {
+      const line = moveIndex(now[place.axis], place);
+      if (line === null) return null;
+      now[place.axis] = line;
+    }
+    return { sheet, ...now };
   }
   if (moved) {
     const { key, toKey, from, dr, dc } = moved;
@@ -282,7 +287,7 @@ function noteUndo(note: HandNote, hand: HandState, rail: Rail, id: number): void
     return;
   }
   const entry = rail.list().find(one => one.id === id);
-  if (entry?.kind === 'shift') note.shifted = { key: entry.sheet, ...opposite(entry) };
+  if (entry?.kind === 'shift') note.shifted = { key: entry.sheet, places: placesOf(entry).toReversed().map(opposite) };
   if (entry?.kind !== 'paste' || entry.how !== 'move' || entry.from === undefined) return;
   const { area, from, sheet, fromSheet = sheet } = entry;
   note.moved = { key: sheet, toKey: fromSheet, from: area, dr: from.top - area.top, dc: from.left - area.left };

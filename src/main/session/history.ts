@@ -6,6 +6,7 @@
  * sheets by who they are and the rows and columns put in and taken out before it. It follows its sheets wherever their
  * tabs stand, and where its cells may have moved it is refused rather than made on the wrong ones.
  */
+import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { listed, listedWith } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
@@ -69,8 +70,13 @@ const shiftsOf = (rail: Rail | null): RememberedCall['ground'] =>
     .sort((a, b) => String(a.sheet).localeCompare(String(b.sheet)) || a.id - b.id)
     .flatMap(entry => {
       if (entry.kind !== 'shift') return [];
-      const { sheet, axis, at: first, count, insert } = entry;
-      return [{ key: sheet, axis, at: first, count, insert }];
+      return placesOf(entry).map(({ axis, at: first, count, insert }) => ({
+        key: entry.sheet,
+        axis,
+        at: first,
+        count,
+        insert,
+      }));
     });
 
 /** Makes a change and remembers, under each entry it puts on the list, how to make it again. */

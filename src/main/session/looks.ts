@@ -5,6 +5,7 @@
 
 import { wholeKind } from '../../xlsx/rail/areas.ts';
 import type { FormatValue } from '../../xlsx/rail/format.ts';
+import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { maySetAtOnce } from '../../xlsx/rail/shownpieces.ts';
 import type { RowsChange } from '../../xlsx/rail/sizes.ts';
@@ -217,10 +218,9 @@ export function lookMembers(session: SessionState) {
         const unseen = outOfSight(session, key, rows, 'those would be deleted');
         if (unseen) return refused(unseen);
       }
-      const note = session.handNote;
-      const change = { axis: axis === 'col' ? ('col' as const) : ('row' as const), at, count, insert };
-      if (note) note.shifted = { key, ...change };
-      const answer = railOf(session).shiftLines(key, change);
+      const answer = railOf(session).shiftLines(key, { axis, at, count, insert });
+      const entry = answer.ok ? answer.entry : null;
+      if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };
       return answer.ok ? done(session, { lines: true as const }) : refused(answer.why);
     },
   };

@@ -240,10 +240,13 @@ export type HandNote = {
   /** The cells a formula was typed into. */
   readonly entered: Set<CellKey>;
   moved: MovedBlock | null;
-  shifted: (LineChange & { readonly key: SheetKey }) | null;
+  shifted: MovedLines | null;
   /** What the screen shows again, whole. */
   restore: ReadonlyMap<CellKey, AnswerValue> | null;
 };
+
+/** Rows or columns put in or taken out on a sheet, at each place as those before it left the sheet. */
+export type MovedLines = { readonly key: SheetKey; readonly places: readonly LineChange[] };
 
 export type MovedBlock = {
   readonly key: SheetKey;
