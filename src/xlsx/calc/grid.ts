@@ -125,9 +125,10 @@ export class CellGrid<T> {
 
   /** Every cell, row by row. */
   values(): T[] {
-    const all: T[] = [];
+    const all = new Array<T>(this.size);
+    let at = 0;
     this.each(EVERY_CELL, (_row, _col, value) => {
-      all.push(value);
+      all[at++] = value;
     });
     return all;
   }

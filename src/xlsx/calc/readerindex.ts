@@ -144,30 +144,25 @@ export function compareMeetings(a: Meeting, b: Meeting): number {
   return a.row - b.row || a.col - b.col || Number(a.wide) - Number(b.wide) || a.at - b.at;
 }
 
+/** What an area takes in its list: its first and last row, its first and last column, and the formula by its place. */
+const [TOP, BOTTOM, LEFT, RIGHT, WHO, EACH] = [0, 1, 2, 3, 4, 5];
+
 /** Areas that can be asked which of them meet some rows (and columns). */
 class AreaList {
-  #top: number[] = [];
-  #bottom: number[] = [];
-  #left: number[] = [];
-  #right: number[] = [];
-  /** The formula, as its place in the index. */
-  #who: number[] = [];
+  /** One after another in one list: there may be hundreds of thousands. */
+  #areas: number[] = [];
   #sorted = true;
   /** The furthest last row of every 16 entries, of every 16 of those, and so on. */
   #furthest: number[][] | null = null;
 
   get size(): number {
-    return this.#who.length;
+    return this.#areas.length / EACH;
   }
 
-  add(area: Area, who: number): void {
-    const size = this.#who.length;
-    if (size > 0 && area.top < this.#top[size - 1]!) this.#sorted = false;
-    this.#top.push(area.top);
-    this.#bottom.push(area.bottom);
-    this.#left.push(area.left);
-    this.#right.push(area.right);
-    this.#who.push(who);
+  add({ top, bottom, left, right }: Area, who: number): void {
+    const areas = this.#areas;
+    if (areas.length > 0 && top < areas[areas.length - EACH + TOP]!) this.#sorted = false;
+    areas.push(top, bottom, left, right, who);
     this.#furthest = null;
   }
 
@@ -192,13 +187,14 @@ class AreaList {
     met: (who: number, top: number, left: number) => void,
   ): void {
     const levels = this.#levels();
-    const end = upTo(this.#top, bottom);
+    const areas = this.#areas;
+    const end = this.#upTo(bottom);
     // From the highest level down: a group is entered when some area in it ends at or after the first row.
     const enter = (level: number, from: number, to: number): void => {
       if (level < 0) {
-        for (let i = from; i < to; i++) {
-          if (this.#bottom[i]! < top || this.#left[i]! > right || this.#right[i]! < left) continue;
-          met(this.#who[i]!, this.#top[i]!, this.#left[i]!);
+        for (let i = from * EACH; i < to * EACH; i += EACH) {
+          if (areas[i + BOTTOM]! < top || areas[i + LEFT]! > right || areas[i + RIGHT]! < left) continue;
+          met(areas[i + WHO]!, areas[i + TOP]!, areas[i + LEFT]!);
         }
         return;
       }
@@ -214,33 +210,44 @@ class AreaList {
     enter(highest, 0, highest < 0 ? end : Math.ceil(end / FAN ** (highest + 1)));
   }
 
+  /** How many begin at a row or above it. */
+  #upTo(row: number): number {
+    let low = 0;
+    let high = this.size;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (this.#areas[middle * EACH + TOP]! <= row) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
   #levels(): number[][] {
     if (this.#furthest !== null) return this.#furthest;
     if (!this.#sorted) this.#sort();
     const levels: number[][] = [];
-    let below = this.#bottom;
-    while (below.length > FAN) {
+    let [below, each, last] = [this.#areas, EACH, BOTTOM];
+    while (below.length / each > FAN) {
       const level: number[] = [];
-      for (let i = 0; i < below.length; i += FAN) {
+      for (let i = last; i < below.length; i += FAN * each) {
         let furthest = 0;
-        for (let k = i; k < i + FAN && k < below.length; k++) furthest = Math.max(furthest, below[k]!);
+        for (let k = i; k < i + FAN * each && k < below.length; k += each) furthest = Math.max(furthest, below[k]!);
         level.push(furthest);
       }
       levels.push(level);
-      below = level;
+      [below, each, last] = [level, 1, 0];
     }
     this.#furthest = levels;
     return levels;
   }
 
   #sort(): void {
-    const order = this.#who.map((_, i) => i).sort((a, b) => this.#top[a]! - this.#top[b]! || a - b);
-    const moved = (list: number[]): number[] => order.map(i => list[i]!);
-    this.#top = moved(this.#top);
-    this.#bottom = moved(this.#bottom);
-    this.#left = moved(this.#left);
-    this.#right = moved(this.#right);
-    this.#who = moved(this.#who);
+    const areas = this.#areas;
+    const order = Array.from({ length: this.size }, (_, i) => i * EACH);
+    order.sort((a, b) => areas[a + TOP]! - areas[b + TOP]! || a - b);
+    const sorted: number[] = [];
+    for (const i of order) for (let k = i; k < i + EACH; k++) sorted.push(areas[k]!);
+    this.#areas = sorted;
     this.#sorted = true;
   }
 }
@@ -258,16 +265,4 @@ function merged(a: readonly number[], b: readonly number[]): readonly number[] {
     all.push(next);
   }
   return all;
-}
-
-/** How many of an ascending list are at most the limit. */
-function upTo(list: readonly number[], limit: number): number {
-  let low = 0;
-  let high = list.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (list[middle]! <= limit) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

@@ -599,12 +599,15 @@ export function* readAhead(state: CalcState): Generator<void, void, void> {
   fileReaders(state);
 }
 
+const listed = new WeakMap<CalcState['scans'], readonly CalcFormula[]>();
+
 /** Every formula of the file, sheet by sheet. */
 export function fileFormulas(state: CalcState): readonly CalcFormula[] {
-  const formulas: CalcFormula[] = [];
-  for (const { index } of state.sheets) {
-    for (const formula of sheetOf(state, index)?.formulas.values() ?? []) formulas.push(formula);
-  }
+  const known = listed.get(state.scans);
+  if (known !== undefined) return known;
+  const sheets = state.sheets.map(({ index }) => sheetOf(state, index)?.formulas.values() ?? []);
+  const formulas = sheets.length === 1 ? sheets[0]! : sheets.flat();
+  listed.set(state.scans, formulas);
   return formulas;
 }
 

@@ -3,8 +3,9 @@
  * of characters pass through here each time, so they are read and written as numbers.
  */
 import { readTag } from '../read/tags.ts';
-import type { RowEntry } from '../read/types.ts';
+import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { type MovedCells, type MovingCells, RowMaker, rowEnd } from './madelines.ts';
+import { hasMarks } from './shiftcells.ts';
 import { attrValueSpan, valueAt } from './splice.ts';
 
 const LT = 0x3c;
@@ -20,9 +21,8 @@ const LONG = 1 << 12;
 export function rowsMoved(cells: MovingCells): MovedCells | null {
   const { text, scan, moves, formulas } = cells;
   const { data } = scan;
-  const mark = text.indexOf('<!', data.start);
-  if (scan.prefix !== '' || (mark >= 0 && mark < data.end)) return null;
-  const out = new Writer(text, data.start, data.end, cells.start);
+  if (scan.prefix !== '' || hasMarks(text, scan)) return null;
+  const out = new Writer(text, scan, cells.start);
   const maker = new RowMaker(cells);
   const { made } = moves.rows;
   const rows: RowEntry[] = [];
@@ -98,7 +98,16 @@ function rowFrom(markup: string, r: number, out: Writer): RowEntry {
   };
 }
 
-/** Copies a part of a text forwards. Places are those of the text; `length` is where the next character comes to lie. */
+const wide = new WeakMap<ScannedSheet, boolean>();
+
+/** Whether a text has signs that take two bytes each. */
+function isWide(text: string, scan: ScannedSheet): boolean {
+  const is = wide.get(scan) ?? /[^\0-\xff]/.test(text);
+  wide.set(scan, is);
+  return is;
+}
+
+/** Copies a sheet's cells forwards. Places are those of the text; `length` is where the next character comes to lie. */
 class Writer {
   cursor: number;
   readonly #text: string;
@@ -113,12 +122,12 @@ class Writer {
   #written: number;
   readonly #pieces: string[] = [];
 
-  constructor(text: string, from: number, to: number, start: number) {
+  constructor(text: string, scan: ScannedSheet, start: number) {
     this.#text = text;
-    this.#to = to;
-    this.cursor = from;
+    this.#to = scan.data.end;
+    this.cursor = scan.data.start;
     this.#written = start;
-    this.#wide = /[^\0-\xff]/.test(text);
+    this.#wide = isWide(text, scan);
     this.#source = this.#room(PIECE);
     this.#out = this.#room(PIECE);
   }

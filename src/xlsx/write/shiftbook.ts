@@ -92,8 +92,8 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
       const text = partText(pkg, parts.vml);
       put(parts.vml, text, movedBoxes(text, own));
     }
-    const now = texts.get(part);
-    const gone = now == null ? [] : linksGone(partText(pkg, part), now);
+    const now = moved.get(part);
+    const gone = now === undefined ? [] : linksGone(partText(pkg, part), now);
     const rels = relsFor(part);
     if (gone.length > 0 && pkg.has(rels)) {
       const text = partText(pkg, rels);
@@ -139,13 +139,13 @@ export function shiftWorkbook(
 // ---- Links ----
 
 /** The relationships of links that went with their cells and that nothing else on the sheet names. */
-function linksGone(was: string, now: string): readonly string[] {
-  const linked = (text: string): string[] =>
-    findTags(text, 'hyperlink', afterCells(text)).flatMap(tag => prefixedAttr(tag, 'id') ?? []);
-  const left = new Set(linked(now));
-  const gone = linked(was).filter(id => !left.has(id));
+function linksGone(was: string, { text: now, scan }: Pick<MovedSheet, 'text' | 'scan'>): readonly string[] {
+  const linked = (text: string, cells: number): string[] =>
+    findTags(text, 'hyperlink', cells).flatMap(tag => prefixedAttr(tag, 'id') ?? []);
+  const left = new Set(linked(now, scan.data.end));
+  const gone = linked(was, afterCells(was)).filter(id => !left.has(id));
   if (gone.length === 0) return gone;
-  const ids = now.slice(afterCells(now)).matchAll(/\s[\w.-]+:id\s*=\s*(?:"([^"]*)"|'([^']*)')/g);
+  const ids = now.slice(scan.data.end).matchAll(/\s[\w.-]+:id\s*=\s*(?:"([^"]*)"|'([^']*)')/g);
   const named = new Set([...ids].map(([, a, b]) => a ?? b));
   return gone.filter(id => !named.has(id));
 }

@@ -23,17 +23,28 @@ export function endsName(text: string, at: number): boolean {
   return code === 0x3e || code === 0x2f || code === 0x20 || (code >= 9 && code <= 13);
 }
 
+const marked = new WeakMap<ScannedSheet, boolean>();
+
+/** Whether there is a comment or CDATA among a sheet's cells, which may hold what looks like one. Looked for once. */
+export function hasMarks(text: string, scan: ScannedSheet): boolean {
+  let has = marked.get(scan);
+  if (has === undefined) {
+    const mark = text.indexOf('<!', scan.data.start);
+    has = mark >= 0 && mark < scan.data.end;
+    marked.set(scan, has);
+  }
+  return has;
+}
+
 /** Rows are asked for in order, and their cells carry no prefix. */
 export class CellFinder {
   private readonly text: string;
-  /** A comment or CDATA among the cells may hold what looks like one. */
   private readonly plain: boolean;
   private next = 0;
 
-  constructor(text: string, { data }: ScannedSheet) {
+  constructor(text: string, scan: ScannedSheet) {
     this.text = text;
-    const mark = text.indexOf('<!', data.start);
-    this.plain = mark < 0 || mark >= data.end;
+    this.plain = !hasMarks(text, scan);
   }
 
   *in(row: RowEntry): Iterable<CellSpot> {

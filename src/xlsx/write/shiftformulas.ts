@@ -12,7 +12,7 @@ import { decodeText, findTags, findTagsAmong, isTrue, localName, readTag } from 
 import type { CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
 import { closeOf } from './elements.ts';
 import { lastLine, type OnSheet, shiftFixed, shiftFormula, translateFormula, unmoveIndex } from './refshift.ts';
-import { endsName } from './shiftcells.ts';
+import { endsName, hasMarks } from './shiftcells.ts';
 import { withColon } from './splice.ts';
 import type { LineChange } from './types.ts';
 
@@ -113,8 +113,7 @@ export function placedFormulas({
   scan,
   formulas: { formulas, unplaced },
 }: SheetOfFormulas): readonly FormulaInPart[] {
-  const mark = text.indexOf('<!', scan.data.start);
-  if (!unplaced && (mark < 0 || mark >= scan.data.end)) return formulas;
+  if (!unplaced && !hasMarks(text, scan)) return formulas;
   return cellFormulas(text, scan).map(element => {
     const { row, col, cell, tag, from, to } = placed(text, scan, element);
     return {
