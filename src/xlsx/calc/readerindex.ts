@@ -149,20 +149,31 @@ const [TOP, BOTTOM, LEFT, RIGHT, WHO, EACH] = [0, 1, 2, 3, 4, 5];
 
 /** Areas that can be asked which of them meet some rows (and columns). */
 class AreaList {
-  /** One after another in one list: there may be hundreds of thousands. */
-  #areas: number[] = [];
+  /** One after another in one list, with room for more: there may be hundreds of thousands. */
+  #areas = new Int32Array(EACH * FAN);
+  #size = 0;
   #sorted = true;
   /** The furthest last row of every 16 entries, of every 16 of those, and so on. */
   #furthest: number[][] | null = null;
 
   get size(): number {
-    return this.#areas.length / EACH;
+    return this.#size;
   }
 
   add({ top, bottom, left, right }: Area, who: number): void {
+    const at = this.#size++ * EACH;
+    if (at === this.#areas.length) {
+      const more = new Int32Array(at * 2);
+      more.set(this.#areas);
+      this.#areas = more;
+    }
     const areas = this.#areas;
-    if (areas.length > 0 && top < areas[areas.length - EACH + TOP]!) this.#sorted = false;
-    areas.push(top, bottom, left, right, who);
+    if (at > 0 && top < areas[at - EACH + TOP]!) this.#sorted = false;
+    areas[at + TOP] = top;
+    areas[at + BOTTOM] = bottom;
+    areas[at + LEFT] = left;
+    areas[at + RIGHT] = right;
+    areas[at + WHO] = who;
     this.#furthest = null;
   }
 
@@ -226,16 +237,18 @@ class AreaList {
     if (this.#furthest !== null) return this.#furthest;
     if (!this.#sorted) this.#sort();
     const levels: number[][] = [];
-    let [below, each, last] = [this.#areas, EACH, BOTTOM];
-    while (below.length / each > FAN) {
+    const areas = this.#areas;
+    const last = (at: number): number => areas[at * EACH + BOTTOM]!;
+    for (let [size, below] = [this.#size, last]; size > FAN; ) {
       const level: number[] = [];
-      for (let i = last; i < below.length; i += FAN * each) {
+      for (let i = 0; i < size; i += FAN) {
         let furthest = 0;
-        for (let k = i; k < i + FAN * each && k < below.length; k += each) furthest = Math.max(furthest, below[k]!);
+        for (let k = i; k < i + FAN && k < size; k++) furthest = Math.max(furthest, below(k));
         level.push(furthest);
       }
       levels.push(level);
-      [below, each, last] = [level, 1, 0];
+      size = level.length;
+      below = at => level[at]!;
     }
     this.#furthest = levels;
     return levels;
@@ -245,8 +258,9 @@ class AreaList {
     const areas = this.#areas;
     const order = Array.from({ length: this.size }, (_, i) => i * EACH);
     order.sort((a, b) => areas[a + TOP]! - areas[b + TOP]! || a - b);
-    const sorted: number[] = [];
-    for (const i of order) for (let k = i; k < i + EACH; k++) sorted.push(areas[k]!);
+    const sorted = new Int32Array(areas.length);
+    let at = 0;
+    for (const i of order) for (let k = i; k < i + EACH; k++) sorted[at++] = areas[k]!;
     this.#areas = sorted;
     this.#sorted = true;
   }
