@@ -5,8 +5,9 @@ import { madeRail, said } from '../../../test/rail.ts';
 import type { SheetSpan } from '../formula/types.ts';
 import { factsOf, KINDS, placeKey } from './kinds.ts';
 import { entryBefore, movedEntry, noteMoved } from './linesmoved.ts';
+import { MovedEntries } from './movedentries.ts';
 import { put } from './state.ts';
-import type { LineChange, LinesMoved, MovedEntry, RailEntry } from './types.ts';
+import type { LineChange, LinesMoved, RailEntry } from './types.ts';
 
 const rows = (at: number, count: number): LineChange => ({ axis: 'row', at, count, insert: true });
 const cols = (at: number, count: number): LineChange => ({ axis: 'col', at, count, insert: true });
@@ -204,11 +205,13 @@ test('each kind of entry goes where its cells go, and back', () => {
     for (const [name, wanted] of Object.entries(expected)) {
       assert.deepEqual((now as unknown as Hand)[name], wanted, `${what}: ${name}`);
     }
-    const moved = new Map<number, MovedEntry>();
-    noteMoved(moved, entry, now);
-    assert.equal(entryBefore(now, moved), entry, what);
-    // What was altered on it since stays altered.
-    assert.deepEqual(entryBefore({ ...now, group: 7 }, moved), { ...entry, group: 7 }, what);
+    // Of a change at one place, values that only went to another line are kept by their ids alone.
+    for (const moved of [new MovedEntries(null), new MovedEntries(change)]) {
+      noteMoved(moved, entry, now);
+      assert.deepEqual(entryBefore(now, moved), entry, what);
+      // What was altered on it since stays altered.
+      assert.deepEqual(entryBefore({ ...now, group: 7 }, moved), { ...entry, group: 7 }, what);
+    }
   }
 });
 

@@ -16,6 +16,7 @@ import { sheetInfo, targetOf } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
 import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, nothingFound } from './linesmoved.ts';
+import { MovedEntries } from './movedentries.ts';
 import { areaOrNext } from './placedcells.ts';
 import { recalculation } from './recalc.ts';
 import { allFormulas, whereOf } from './sheetsindex.ts';
@@ -35,7 +36,6 @@ import {
 import type {
   EntryKey,
   LineChange,
-  MovedEntry,
   RailEntry,
   RailFeature,
   RailResult,
@@ -214,7 +214,7 @@ export function shiftApply(
 ): ShiftEntry {
   const places = inTurn(asked);
   const change = wholeOf(places);
-  const moved = new Map<number, MovedEntry>();
+  const moved = new MovedEntries(places.length === 1 ? change : null);
   const gone = new Map<EntryKey, RailEntry>();
   const there = new Map<number, Map<EntryKey, RailEntry>>();
   const lines = areaOfLines(change);
@@ -260,7 +260,10 @@ export function shiftApply(
   put(rail, entry);
   for (const left of beside) {
     const settled = settleBeside(rail, left);
-    if (settled) noteMoved(moved, settled.for, settled.entry);
+    if (settled) {
+      moved.note(settled.for);
+      noteMoved(moved, settled.for, settled.entry);
+    }
     if (settled?.for !== left.was) gone.set(keyOfEntry(left.was), left.was);
   }
   return entry;
@@ -359,7 +362,7 @@ function reads(one: RailEntry, back: Meets): boolean {
 }
 
 function sharesWith(rail: RailState, entry: ShiftEntry, later: ShiftEntry): boolean {
-  for (const id of entry.moved.keys()) if (later.moved.has(id)) return true;
+  if (entry.moved.meets(later.moved)) return true;
   const meets = placesOf(later).map(place => meeting(rail, later.sheet, place));
   return [entry.gone, ...entry.there.values()].some(kept =>
     [...kept.values()].some(one => meets.some(way => movedEntry(one, way) !== one)),

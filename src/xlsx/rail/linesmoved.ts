@@ -7,7 +7,8 @@ import { naming } from '../write/shiftbook.ts';
 import { ownOrNaming } from '../write/shiftgate.ts';
 import { sheetInfo, targetOf } from './identity.ts';
 import { factsOf, keyOfEntry } from './kinds.ts';
-import type { EntryKey, LineChange, LinesMoved, MovedEntry, RailEntry, RailState, SheetKey } from './types.ts';
+import type { MovedEntries } from './movedentries.ts';
+import type { EntryKey, LineChange, LinesMoved, RailEntry, RailState, SheetKey } from './types.ts';
 
 /** How each entry meets a change of a sheet's lines. */
 export type Meets = (entry: RailEntry) => LinesMoved;
@@ -82,15 +83,16 @@ function movedKept(
 // ---- How it was -----------------------------------------------------------------------------------------------------------------
 
 /** Notes how an entry was before it moved, and the entries that it keeps to be put back. */
-export function noteMoved(moved: Map<number, MovedEntry>, was: RailEntry, now: RailEntry): void {
+export function noteMoved(moved: MovedEntries, was: RailEntry, now: RailEntry): void {
   for (let [before, after] = [was, now]; before !== after; [before, after] = [before.under, after.under]) {
     noteOne(moved, before, after);
     if (!before.under || !after.under) return;
   }
 }
 
-function noteOne(moved: Map<number, MovedEntry>, was: RailEntry, now: RailEntry): void {
-  const known = moved.get(was.id) ?? null;
+function noteOne(moved: MovedEntries, was: RailEntry, now: RailEntry): void {
+  if (moved.takes(was, now)) return;
+  const known = moved.get(was.id);
   // It may change once more before the lines stand.
   moved.set(was.id, known?.now === was ? { ...known, now } : { was, now, other: known });
   if (!was.gone || !now.gone || was.gone === now.gone) return;
@@ -105,7 +107,7 @@ function noteOne(moved: Map<number, MovedEntry>, was: RailEntry, now: RailEntry)
  * An entry, and what it keeps to be put back, as it was before the lines moved; the very entry where they moved nothing
  * of it. What was altered on it since stays altered.
  */
-export function entryBefore(entry: RailEntry, moved: ReadonlyMap<number, MovedEntry>): RailEntry {
+export function entryBefore(entry: RailEntry, moved: MovedEntries): RailEntry {
   const before: RailEntry[] = [];
   let under: RailEntry['under'] = entry;
   while (under) {
@@ -121,19 +123,17 @@ export function entryBefore(entry: RailEntry, moved: ReadonlyMap<number, MovedEn
 }
 
 /** Without what lies under it. */
-function aloneBefore(entry: RailEntry, moved: ReadonlyMap<number, MovedEntry>): RailEntry {
+function aloneBefore(entry: RailEntry, moved: MovedEntries): RailEntry {
+  const known = moved.before(entry);
+  if (known) return known;
   let back = entry;
-  for (let note = moved.get(entry.id) ?? null; note !== null; note = note.other) {
-    if (note.now === entry) return note.was;
+  for (let note = moved.get(entry.id); note !== null; note = note.other) {
     back = valueBefore(back, note.now, note.was) as RailEntry;
   }
   return back.gone && back.gone === entry.gone ? kept(back, back.under, keptBefore(back.gone, moved)) : back;
 }
 
-function keptBefore(
-  gone: ReadonlyMap<EntryKey, RailEntry>,
-  moved: ReadonlyMap<number, MovedEntry>,
-): ReadonlyMap<EntryKey, RailEntry> {
+function keptBefore(gone: ReadonlyMap<EntryKey, RailEntry>, moved: MovedEntries): ReadonlyMap<EntryKey, RailEntry> {
   const back = new Map<EntryKey, RailEntry>();
   let changed = false;
   for (const [at, entry] of gone) {

@@ -19,6 +19,7 @@ import {
 } from '../write/refshift.ts';
 import { arrayCut, cellsPushed, filterGone, formulaUnread, readingPushed } from '../write/shiftwords.ts';
 import { areaRef, cellsIn, MAX_COL, MAX_ROW, oneCell, refOf, sameArea, wholeKind } from './areas.ts';
+import { MovedEntries } from './movedentries.ts';
 import type {
   Block,
   ColsEntry,
@@ -384,5 +385,10 @@ export const shift: Placed<EntryOf<'shift'>> = {
   areas: () => [WHOLE_SHEET],
   moved: entry => entry,
   refuses: refusesNothing,
-  copied: (entry, copy) => ({ ...onCopy(entry, copy), gone: new Map(), moved: new Map(), there: new Map() }),
+  copied: (entry, copy) => ({
+    ...onCopy(entry, copy),
+    gone: new Map(),
+    moved: new MovedEntries(null),
+    there: new Map(),
+  }),
 };

@@ -64,6 +64,7 @@ import type {
   StyleNeed,
   WrittenRows,
 } from '../write/types.ts';
+import type { MovedEntries } from './movedentries.ts';
 
 export type { CellKey, CellValue, LineChange, SheetKey, ShiftTarget, StyleNeed };
 
@@ -398,8 +399,8 @@ export type ShiftEntry = OnSheet<'shift'> &
     readonly places?: readonly LineChange[];
     /** What stood on deleted ones alone. */
     readonly gone: ReadonlyMap<EntryKey, RailEntry>;
-    /** Every entry it moved or rewrote, those kept within others included, by id. */
-    readonly moved: ReadonlyMap<number, MovedEntry>;
+    /** Every entry it moved or rewrote, those kept within others included. */
+    readonly moved: MovedEntries;
     /** What entries that stay had kept on deleted lines to be put back there, by the ids of those that kept it. */
     readonly there: ReadonlyMap<number, ReadonlyMap<EntryKey, RailEntry>>;
   };
