@@ -8,6 +8,9 @@
  *
  * A letter with a mark is as wide as its plain letter, or as much wider as it is in Carlito (ľ beside l). A letter that
  * has no plain one (æ, ß) takes Carlito's width.
+ *
+ * Calibri is another matter: Carlito has its very widths, and the columns that Excel fitted in real workbooks show how it
+ * rounds them, at the two sizes in pixels that most of those columns are in.
  */
 import { writeFileSync } from 'node:fs';
 import { type FontFile, installedFont } from './fontfile.ts';
@@ -168,6 +171,38 @@ for (const [given, widths] of [
   }
 }
 
+/** The signs that Carlito answers for beside those that were measured in the default font. */
+const SIGNS = [...`"\\|\`\u00A0–—‘’“”…•°·×÷«»§©®™±¿¡ªº²³¼½¾¢`];
+
+/** Where Calibri's letters, fitted to 15 pixels, are not as wide as drawn. */
+const FITTED_15 = new Map([
+  ['e', 8],
+  ['i', 4],
+  ['l', 4],
+  ['M', 12],
+  ['U', 9],
+]);
+
+const half = (value: number): number => Math.floor(value + 0.5);
+
+/** A character of Calibri in whole pixels: rounded to a 64th of a pixel first, which turns some of them upwards. */
+function calibriWidth(font: FontFile, char: string, em: number): number {
+  if (em === 15 && font === regular) {
+    if (/[0-9$£€]/.test(char)) return 7;
+    const fitted = FITTED_15.get(LIKE.get(char) ?? char.normalize('NFD').charAt(0));
+    if (fitted !== undefined) return fitted;
+  }
+  // The font file has no space of its own that holds words together.
+  const drawn = char === '\u00A0' ? ' ' : char;
+  return half(half((advanceIn(font, drawn) / EM) * em * 64) / 64);
+}
+
+/** All characters of one width in one text, by that width: each table is so a few lines. */
+function byWidth(font: FontFile, em: number): Record<string, string> {
+  const groups = Map.groupBy([...CHARACTERS, ...SIGNS, ...LETTERS], char => calibriWidth(font, char, em));
+  return Object.fromEntries([...groups].map(([width, chars]) => [width, chars.join('')]));
+}
+
 const tableOf = (widths: ReadonlyMap<string, number>, slant = 1): Record<string, number> =>
   Object.fromEntries([...CHARACTERS, ...LETTERS].map(char => [char, round5(widthOf(widths.get(char)!) * slant)]));
 
@@ -192,5 +227,8 @@ const table = {
   bold: tableOf(allBold),
   italic: tableOf(allPlain, SLANTED),
   bolditalic: tableOf(allBold, SLANTED),
+  whole: {
+    Calibri: Object.fromEntries([15, 18].map(em => [em, { plain: byWidth(regular, em), bold: byWidth(heavy, em) }])),
+  },
 };
 writeFileSync(new URL('../src/xlsx/display/glyphs.json', import.meta.url), `${JSON.stringify(table, null, 1)}\n`);

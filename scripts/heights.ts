@@ -1,6 +1,6 @@
 /**
  * Makes src/xlsx/display/heights.json: how far text rises above its line and falls below it, for every font the program
- * offers, in device pixels at 144 dots per inch.
+ * offers: in device pixels at 144 dots per inch, and what the same rule needs for screens of another scale.
  *
  * A handful of pairs was measured; they stand below. Together with the row heights that Excel stored in real workbooks
  * they show one rule: text rises as many pixels as its em has, whatever the font, and falls one pixel more than the
@@ -13,14 +13,13 @@
  */
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { type FaceFacts, type Pair, pairAt } from '../src/xlsx/display/risefall.ts';
 import { readWorkbook } from '../src/xlsx/read/reader.ts';
 import { cellsOf } from '../src/xlsx/read/sheet.ts';
 import { attr, findTag, readTag } from '../src/xlsx/read/tags.ts';
 import type { FontFacts, OpenedBook, ReaderSheet, RowEntry } from '../src/xlsx/read/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
 import { installedFont } from './fontfile.ts';
-
-type Pair = readonly [rise: number, fall: number];
 
 const DPI = 144;
 const SIZES = [...Array.from({ length: 31 }, (_, at) => at + 6), 48, 72, 10.5];
@@ -36,14 +35,11 @@ const MEASURED: readonly (readonly [font: string, size: number, pairs: Record<st
   ['Arial', 11, { plain: [22, 6], bold: [22, 6], italic: [22, 7], super: [27, 6], sub: [24, 8] }],
 ];
 
-type Face = {
+type Face = FaceFacts & {
   /** Whether Windows carries the font; the Aptos family is streamed. */
   readonly installed: boolean;
-  /** How far letters hang below their line, as a share of the em. */
-  readonly descent: number;
-  readonly lineGap: number;
-  /** Pixels that letters fitted to the screen hang lower than drawn, by look. */
-  readonly lower?: { readonly [look in (typeof LOOKS)[number]]?: number };
+  /** By the screen's dots per inch, the size in points from which stored rows are higher than the rule has them. */
+  readonly higherFrom?: { readonly [dpi: number]: number };
 };
 
 const like = (file: string): Pick<Face, 'descent' | 'lineGap'> => installedFont(file);
@@ -67,7 +63,12 @@ const FACES: readonly (readonly [name: string, face: Face])[] = [
   ['Cambria', { installed: true, ...like('Caladea-Regular.ttf'), descent: 455 / 2048, lineGap: 0 }],
   [
     'Arial',
-    { installed: true, ...like('LiberationSans-Regular.ttf'), lower: { bold: 0.44, italic: 0.9, bolditalic: 0.44 } },
+    {
+      installed: true,
+      ...like('LiberationSans-Regular.ttf'),
+      lower: { bold: 0.44, italic: 0.9, bolditalic: 0.44 },
+      higherFrom: { 96: 16, 120: 24 },
+    },
   ],
   ['Arial Narrow', { installed: true, ...like('LiberationSansNarrow-Regular.ttf') }],
   ['Times New Roman', { installed: true, ...like('LiberationSerif-Regular.ttf'), lower: { plain: 0.25 } }],
@@ -80,20 +81,10 @@ const FACES: readonly (readonly [name: string, face: Face])[] = [
   ['Trebuchet MS', { installed: true, descent: 455 / 2048, lineGap: 0 }],
 ];
 
-/** The pair of a look at an em of so many pixels. */
-function pairOf(face: Face, variant: string, em: number): Pair {
-  const [, look = 'plain', script] = /^(?:(plain|bold|italic|bolditalic)-?)?(super|sub)?$/.exec(variant) ?? [];
-  const rise = Math.round(em * 1.004);
-  const fall = Math.round(em * face.descent + (face.lower?.[look as (typeof LOOKS)[number]] ?? 0)) + 1;
-  if (script === 'super') return [rise + Math.round(em * 0.165) + Math.round(em * face.lineGap), fall];
-  const drop = script === 'sub' ? Math.round(em * 0.09) : 0;
-  return [rise + drop, fall + drop];
-}
-
 for (const [name, size, pairs] of MEASURED) {
   const face = new Map(FACES).get(name)!;
   for (const [variant, measured] of Object.entries(pairs)) {
-    const pair = pairOf(face, variant, (size * DPI) / 72);
+    const pair = pairAt(face, variant, (size * DPI) / 72);
     if (String(pair) !== String(measured)) {
       throw new Error(`heights: ${name} ${size} ${variant} comes to ${pair}, measured ${measured}`);
     }
@@ -121,16 +112,18 @@ const fonts = FACES.map(([name, face]) => {
   const sizes = SIZES.map(size =>
     line(
       String(size),
-      VARIANTS.map(variant => pairOf(face, variant, (size * DPI) / 72)),
+      VARIANTS.map(variant => pairAt(face, variant, (size * DPI) / 72)),
     ),
   );
   const measured = Object.fromEntries(
     MEASURED.filter(([font]) => font === name).map(([, size, pairs]) => [size, Object.keys(pairs)]),
   );
+  const { installed: _, ...rule } = face;
   return `    ${JSON.stringify(name)}: {
       "installed": ${face.installed},
       "source": "computed",
       ${line('measured', measured)},
+      ${line('face', rule)},
       "sizes": {\n${sizes.map(size => `        ${size}`).join(',\n')}\n      }\n    }`;
 });
 const text = `{
@@ -178,7 +171,7 @@ function compareBook(book: OpenedBook, off: Map<string, Map<number, number>>): v
         const face = faces.get(font?.name ?? '');
         if (!face || !font?.size || font.vertAlign) return null;
         const look = font.bold && font.italic ? 'bolditalic' : font.bold ? 'bold' : font.italic ? 'italic' : 'plain';
-        return pairOf(face, look, Math.round((font.size * dpi) / 72));
+        return pairAt(face, look, Math.round((font.size * dpi) / 72));
       });
       if (pairs.some(pair => pair === null)) continue;
       const known = pairs as Pair[];

@@ -110,7 +110,8 @@ function assertLines(rail: Rail, part: string, scan: ScannedSheet): void {
   for (const [row, fit] of rail.fittedRows(part)) {
     const entry = rowAt(scan, row).row;
     if (fit.descentOnly || entry?.customHeight) continue;
-    assert.equal(entry?.height ?? scan.format.defaultRowHeight, fit.ht, `${part} row ${row} fitted`);
+    const height = fit.ht === null ? (entry?.height ?? null) : (entry?.height ?? scan.format.defaultRowHeight);
+    assert.equal(height, fit.ht, `${part} row ${row} fitted`);
   }
   for (const [col, { hidden, width }] of rail.colsOf(part)) {
     assert.equal(columnAt(scan, col)?.hidden, hidden, `${part} column ${col} hidden`);

@@ -128,6 +128,32 @@ test('7 typed into a cell that shows per cents is 7%', t => {
   }
 });
 
+test('a row whose new height nobody knows is drawn as high as its text needs, and saved without one', t => {
+  const names = 'xmlns:x14ac="http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac"';
+  const styles =
+    '<styleSheet><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><sz val="11"/><name val="Comic Sans MS"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="2"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" applyFont="1"/></cellXfs></styleSheet>';
+  const sheet = `<worksheet ${names}><sheetFormatPr defaultRowHeight="15"/><sheetData><row r="1" ht="16.5" x14ac:dyDescent="0.3"><c r="A1" s="1" t="inlineStr"><is><t>Rent and rates of the house</t></is></c></row></sheetData></worksheet>`;
+  for (const [attribute, to, least, most] of [
+    ['wrap', true, 57, 90],
+    ['fontSize', 20, 33, 38],
+    ['rotation', 90, 130, 220],
+  ] as const) {
+    const session = madeSession(t, { One: sheet }, { parts: { 'xl/styles.xml': styles }, options: { dpr: 1 } });
+    const high = (): number => {
+      const view = sheetView(session.prep, 0);
+      return (view.ok && view.layout.rows.find(([row]) => row === 1)?.[1]) || 0;
+    };
+    assert.equal(high(), 22);
+    assert.equal(session.format(0, 'A1', attribute, to).ok, true);
+    assert.ok(high() >= least && high() <= most, `${attribute}: ${high()}`);
+    assert.equal(session.save().saved, true);
+    const saved = sessionOver(session.path, new Uint8Array(readFileSync(session.path)));
+    assert.match(saved.prep.reader.sheet(0)!.text, /<row r="1"><c/);
+    session.undo(newest(session));
+    assert.equal(high(), 22);
+  }
+});
+
 test('a row whose lines nobody fitted is laid out anew as they change', t => {
   const session = madeSession(t, { One: { A1: 'x' } }, { options: { dpr: 1 } });
   const high = () => {

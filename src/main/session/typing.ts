@@ -33,12 +33,13 @@ function type(
   const rail = railOf(session);
   const input = meantInPercent(String(text), rail.numberFormatAt(key, row, col).code, session.options.typing);
   if (input.startsWith('=')) session.handNote?.entered.add(cellKey(key, row, col));
-  const fits = fitsRow(session.prep, index, row, col);
+  const part = session.prep.book.sheets[index]?.part ?? '';
+  const fits = fitsRow(session.prep, index, row, col) || rail.isFitted(part, row);
   const put = () =>
     rail.type(key, row, col, input, { today: session.today, keepList: keepList === true, array: block });
   const answer = put();
   if (answer.ok) {
-    const made = done(session, fits ? { relayout: true } : {});
+    const made = done(session, fits || rail.isFitted(part, row) ? { relayout: true } : {});
     const chars = answer.entry === null ? null : charsFor(session.prep, index, row, col, session.options.dpr ?? 1);
     if (chars === null || rail.checkWidth(key, col, chars) !== null) return made;
     // The value goes in again after its width: Undo takes back first what was typed.

@@ -1,7 +1,8 @@
 /**
- * How high rows are drawn whose wrapped text was never fitted. Excel writes a height for each row that is not of the usual
- * one, and fits rows without a height when it opens a file. Text files have none, nor have workbooks that other programs
- * write: at the usual height such a row would show the last line of its text alone.
+ * How high rows are drawn that were never fitted to what they hold. Excel writes a height for each row that is not of the
+ * usual one, and fits rows without a height when it opens a file. Text files have none, nor have workbooks that other
+ * programs write, nor rows whose new height this app could not know: at the usual height such a row would show the last
+ * line of its text alone, or the lower half of large letters.
  *
  * This is for the screen only, so widths that nobody measured are taken as near as they come. None of it is ever written.
  */
@@ -9,6 +10,7 @@ import { digitWidth } from '../../xlsx/display/digits.ts';
 import { cellWidth } from '../../xlsx/display/fit.ts';
 import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
+import type { CellWidth } from '../../xlsx/numbers/types.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
@@ -28,19 +30,33 @@ export function fittedRows(
 ): ReadonlyMap<number, number> {
   const heights = new Map<number, number>();
   const { sheet } = cells;
-  const wrapping = prep.looks.flatMap(({ align }, s) => (align.wrap && align.rotation === 0 ? [s] : []));
-  if (wrapping.length === 0 || sheet.format.zeroHeight) return heights;
-  const wraps = new RegExp(`\\ss\\s*=\\s*["'](?:${wrapping.join('|')})["']`);
+  if (sheet.format.zeroHeight) return heights;
+  const { dpr } = geometry;
+  const plain = lineOf(prep.looks[0]?.font ?? USUAL, dpr);
+  /** The looks that can need more than the usual height, and how high a line in each one is. */
+  const tall = new Map<number, number>();
+  for (const [s, { align, font }] of prep.looks.entries()) {
+    const line = lineOf(font, dpr);
+    if (line > plain || align.wrap || align.rotation !== 0) tall.set(s, line > plain ? line : 0);
+  }
+  if (tall.size === 0) return heights;
+  const named = new RegExp(`\\ss\\s*=\\s*["'](?:${[...tall.keys()].join('|')})["']`);
   for (const row of neverFitted(sheet)) {
-    if (!wraps.test((row.own ?? sheet.text).slice(row.start, row.end))) continue;
-    let px = usual;
-    for (const cell of cells.cellsIn(row)) {
-      const look = prep.looks[cell.s];
-      if (!look?.align.wrap || look.align.rotation !== 0) continue;
+    if (!named.test((row.own ?? sheet.text).slice(row.tag, row.end))) continue;
+    let px = Math.max(usual, tall.get(row.style ?? -1) ?? 0);
+    for (const cell of row.empty ? [] : cells.cellsIn(row)) {
+      const line = tall.get(cell.s);
       // Excel fits no row to joined cells.
-      if (sheet.merges.some(area => holds(area, row.r, cell.col))) continue;
-      const value = heldValue(prep, cells, cell);
-      if (value.kind === 's') px = Math.max(px, heightOf(value.v, look.font, geometry.colPx(cell.col), geometry.dpr));
+      if (line === undefined || sheet.merges.some(area => holds(area, row.r, cell.col))) continue;
+      const { align, font } = prep.looks[cell.s]!;
+      px = Math.max(px, line);
+      if (align.rotation !== 0) {
+        const text = prep.reader.display(sheet, cell)?.text ?? '';
+        px = Math.max(px, turnedHeight(text, align.rotation, font, dpr));
+      } else if (align.wrap) {
+        const value = heldValue(prep, cells, cell);
+        if (value.kind === 's') px = Math.max(px, wrappedHeight(value.v, font, geometry.colPx(cell.col), dpr));
+      }
     }
     if (px > usual) heights.set(row.r, Math.min(px, HIGHEST));
   }
@@ -52,7 +68,8 @@ export function fitsRow(prep: PreparedView, index: number, row: number, col: num
   const cells = cellsAt(prep, index);
   const entry = cells?.sheet.rows[cells.sheet.rowIndex.get(row) ?? -1];
   if (!cells || entry === undefined || entry.height !== null || isMarked(cells.sheet, entry)) return false;
-  return prep.looks[cells.at(row, col)?.s ?? 0]?.align.wrap === true;
+  const align = prep.looks[cells.at(row, col)?.s ?? 0]?.align;
+  return align !== undefined && (align.wrap || align.rotation !== 0);
 }
 
 /** Excel marks each row it writes with its text's descent; such a row is as high as it says. */
@@ -75,7 +92,7 @@ function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
     row =>
       row.height === null &&
       !row.hidden &&
-      !row.empty &&
+      !(row.empty && row.style === null) &&
       !(row.own === null ? markedInText(row) : isMarked(sheet, row)),
   );
   // A usual height that was set by hand holds for every row without another.
@@ -84,14 +101,42 @@ function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
   return fixed ? [] : found;
 }
 
-function heightOf(text: string, font: Look['font'], colPx: number, dpr: number): number {
-  if (colPx === 0) return 0;
-  const { avail, measure } = cellWidth(colPx, { dpr, sizePt: font.size });
-  // The widths are those of one font; another is as much wider as its digits are.
-  const share = digitWidth(font) / digitWidth({ name: 'Aptos Narrow', size: font.size });
-  const { lines } = linesWithin(text, avail, part => measure(part) * share) ?? { lines: 1 };
-  if (lines === 1) return 0;
-  const em = ((font.size * 96) / 72) * dpr;
-  const [rise, fall] = riseFall(font, { dpr }) ?? [Math.round(em), Math.round(em / 4) + 1];
-  return (lines * (rise + fall)) / dpr;
+type Font = Look['font'];
+
+const USUAL = { name: 'Calibri', size: 11, bold: false, italic: false, vertAlign: null };
+
+/** One line of a font in CSS pixels. */
+function lineOf(font: Pick<Font, 'name' | 'size' | 'bold' | 'italic' | 'vertAlign'>, dpr: number): number {
+  const em = Math.round(((font.size * 96) / 72) * dpr);
+  const [rise, fall] = riseFall(font, { dpr }) ?? [em, Math.round(em / 4) + 1];
+  return (rise + fall) / dpr;
 }
+
+/** The widths are those of one font; another is as much wider as its digits are. */
+function roomIn(font: Font, colPx: number, dpr: number): Pick<CellWidth, 'avail' | 'measure'> {
+  const { avail, measure } = cellWidth(colPx, { dpr, sizePt: font.size });
+  const share = digitWidth(font) / digitWidth({ name: 'Aptos Narrow', size: font.size });
+  return { avail, measure: text => measure(text) * share };
+}
+
+function wrappedHeight(text: string, font: Font, colPx: number, dpr: number): number {
+  if (colPx === 0) return 0;
+  const { avail, measure } = roomIn(font, colPx, dpr);
+  const { lines } = linesWithin(text, avail, measure) ?? { lines: 1 };
+  return lines === 1 ? 0 : lines * lineOf(font, dpr);
+}
+
+/** Text whose letters stand one below another has this for its angle. */
+const STACKED = 255;
+
+function turnedHeight(text: string, rotation: number, font: Font, dpr: number): number {
+  const line = lineOf(font, dpr);
+  if (rotation === STACKED) return Array.from(text).length * line;
+  // Past a right angle the file counts on from 90 for text turned down.
+  const angle = ((rotation > 90 ? rotation - 90 : rotation) * Math.PI) / 180;
+  const width = roomIn(font, 0, dpr).measure(text) / dpr + BESIDE;
+  return Math.sin(angle) * width + Math.cos(angle) * line;
+}
+
+/** What stays free before and after a turned text, in CSS pixels. */
+const BESIDE = 6;

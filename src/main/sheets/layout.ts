@@ -1,10 +1,10 @@
 /** A sheet as the grid lays it out: its geometry, links, notes and drawn objects; everything but its cells. */
 import type { SheetLayout, SheetLink, SheetRefusal } from '../../bridge/types.ts';
 import { digitWidth } from '../../xlsx/display/digits.ts';
-import { onlyScaleUnmeasured, tableFor } from '../../xlsx/display/textwidth.ts';
+import { tableFor } from '../../xlsx/display/textwidth.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
-import { sheetLayout } from '../../xlsx/read/geometry.ts';
+import { sheetLayout, widthProblem } from '../../xlsx/read/geometry.ts';
 import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import { attr, findTags } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet } from '../../xlsx/read/types.ts';
@@ -71,7 +71,9 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     threads: threadsOf(book.pkg, part),
     holds: { colourRules: rulesNotDrawn(sheet), controls: sheet.held.control, objects: held.length },
     minorFont: theme.minorFont,
-    fitsColumns: prep.looks.some(({ font }) => tableFor(font) !== null && !onlyScaleUnmeasured(font, dpr)),
+    fitsColumns:
+      widthProblem(reader.styles.fonts[0] ?? null, dpr) === null &&
+      prep.looks.some(({ font }) => tableFor(font, dpr) !== null),
     chosen: chosenOn(sheet),
   };
 }

@@ -12,6 +12,12 @@ import type { GlyphWidths } from './types.ts';
 
 const widthsOf = (record: Readonly<Record<string, number>>): GlyphWidths => new Map(Object.entries(record));
 
+/** From the table's shorter form, which lists the characters of each width in whole pixels. */
+const wholeWidths = (record: Readonly<Record<string, string>>): GlyphWidths =>
+  new Map(
+    Object.entries(record).flatMap(([width, chars]) => Array.from(chars, char => [char, Number(width)] as const)),
+  );
+
 /** The measured widths in the four looks, in device pixels at `dpi`. */
 export const GLYPHS = {
   ...table,
@@ -20,6 +26,21 @@ export const GLYPHS = {
   italic: widthsOf(table.italic),
   bolditalic: widthsOf(table.bolditalic),
 };
+
+type Upright = { readonly plain: GlyphWidths; readonly bold: GlyphWidths };
+
+/** Fonts whose characters are known in whole device pixels: by name, then by the pixels of the em. */
+export const WHOLE_GLYPHS: ReadonlyMap<string, ReadonlyMap<number, Upright>> = new Map(
+  Object.entries(table.whole).map(([name, ems]) => [
+    name,
+    new Map(
+      Object.entries(ems).map(([em, { plain, bold }]) => [
+        Number(em),
+        { plain: wholeWidths(plain), bold: wholeWidths(bold) },
+      ]),
+    ),
+  ]),
+);
 
 export type WidthModel = Pick<CellWidth, 'measure' | 'digit'>;
 
@@ -40,11 +61,12 @@ const MOST_MODELS = 200;
 export function widthModel({ dpr = 1, sizePt = GLYPHS.size, font }: Scale = {}): WidthModel {
   const scale = ((dpr * 96) / GLYPHS.dpi) * ((sizePt || GLYPHS.size) / GLYPHS.size);
   const percent = PERCENT.get(font?.toLowerCase() ?? '') ?? GLYPHS.glyphs.get('%')!;
-  const key = `${scale} ${percent}`;
+  const isMeasured = scale === 1 && (font ?? GLYPHS.font) === GLYPHS.font;
+  const key = `${scale} ${percent} ${isMeasured}`;
   let model = models.get(key);
   if (model === undefined) {
     if (models.size >= MOST_MODELS) models.clear();
-    models.set(key, (model = modelAt(scale, new Map(GLYPHS.glyphs).set('%', percent))));
+    models.set(key, (model = modelAt(scale, new Map(GLYPHS.glyphs).set('%', percent), isMeasured)));
   }
   return model;
 }
@@ -56,12 +78,12 @@ export type Scale = {
 };
 
 /**
- * Scaled widths are a little off, and so is a column that was fitted on a screen of another scale. A date that fits there
- * is not to show as #### here for two pixels.
+ * Scaled widths are a little off, so are those of another font, and so is a column that was fitted on a screen of another
+ * scale. A date that fits there is not to show as #### here for two pixels.
  */
 const LENIENCE = 0.96;
 
-function modelAt(scale: number, glyphs: GlyphWidths): WidthModel {
+function modelAt(scale: number, glyphs: GlyphWidths, isMeasured: boolean): WidthModel {
   const widths = new Map(Array.from(glyphs, ([char, width]) => [char, Math.round(width * scale)]));
   const digit = widths.get('0')!;
   const exactDigit = glyphs.get('0')!;
@@ -74,7 +96,7 @@ function modelAt(scale: number, glyphs: GlyphWidths): WidthModel {
         width += widths.get(char) ?? digit;
         exact += glyphs.get(char) ?? exactDigit;
       }
-      return scale === 1 ? width : Math.min(width, Math.floor(exact * scale * LENIENCE));
+      return isMeasured ? width : Math.min(width, Math.floor(exact * scale * LENIENCE));
     },
   };
 }

@@ -3,9 +3,11 @@
  * below it, and a pixel for each heavy line along the row. The rises and falls come from a table, which also says which
  * fonts and sizes the program offers at all; without it there is no answer, and callers refuse their change.
  */
+import { type FaceFacts, type Pair, pairAt } from './risefall.ts';
 import type { RowFit, RowMetrics, TextFont } from './types.ts';
 
-type Pair = readonly [rise: number, fall: number];
+/** A font as other screens need it; from some size on, rows on some of them are higher than anybody can say. */
+type Face = FaceFacts & { readonly higherFrom?: { readonly [dpi: string]: number } };
 
 export type HeightTable = {
   /** The dots per inch its pixels count in. */
@@ -16,6 +18,7 @@ export type HeightTable = {
   readonly descents: ReadonlyMap<string, string>;
   /** Font name to point size, as its shortest text, to the pairs. */
   readonly fonts: ReadonlyMap<string, ReadonlyMap<string, readonly Pair[]>>;
+  readonly faces: ReadonlyMap<string, Face>;
 };
 
 /** Null when the table is missing or unreadable. */
@@ -30,6 +33,7 @@ export const TABLE: HeightTable | null = await import('./heights.json', { with: 
         new Map(Object.entries(sizes) as unknown as [string, readonly Pair[]][]),
       ]),
     ),
+    faces: new Map(Object.entries(fonts).map(([name, { face }]) => [name, face])),
   }),
   () => null,
 );
@@ -60,12 +64,14 @@ export const dpiOf = (dpr: number | null | undefined): number => Math.round((dpr
 /** How far a font's text rises above its line and falls below it, in device pixels; null when nobody measured it. */
 export function riseFall(font: TextFont, { dpr = 1.5 }: { readonly dpr?: number } = {}): Pair | null {
   if (TABLE === null || !font.name || font.size === null) return null;
-  const pair = TABLE.fonts.get(font.name)?.get(String(Number(font.size)))?.[TABLE.variants.indexOf(variantOf(font))];
-  if (pair === undefined) return null;
+  const size = Number(font.size);
+  const variant = variantOf(font);
+  const pair = TABLE.fonts.get(font.name)?.get(String(size))?.[TABLE.variants.indexOf(variant)];
   const dpi = dpiOf(dpr);
-  if (dpi === TABLE.dpi) return pair;
-  const scaled = (pixels: number): number => Math.round((pixels * dpi) / TABLE.dpi);
-  return [scaled(pair[0]), scaled(pair[1])];
+  if (pair === undefined || dpi === TABLE.dpi) return pair ?? null;
+  const face = TABLE.faces.get(font.name)!;
+  const higherFrom = face.higherFrom?.[dpi] ?? Number.POSITIVE_INFINITY;
+  return size >= higherFrom ? null : pairAt(face, variant, Math.round((size * dpi) / 72));
 }
 
 /** The fonts and sizes there are answers for. */
@@ -85,7 +91,8 @@ export function rowHeight(
   const fall = largest(falls) + (bottom ? 1 : 0);
   const lines = (top ? 1 : 0) + (bottom ? 1 : 0);
   const pixels = tall.reduce((most, one) => Math.max(most, one + lines), rise + fall);
-  const dy = Math.round(((fall * 72) / dpi) * 100) / 1000;
-  const written = dpi === TABLE?.dpi ? TABLE.descents.get(String(fall)) : undefined;
+  // A twentieth of the fall's pixels, whatever the screen.
+  const dy = (fall * 5) / 100;
+  const written = TABLE?.descents.get(String(fall));
   return { ht: (pixels * 72) / dpi, dy, dyText: written ?? String(dy), top, bottom };
 }

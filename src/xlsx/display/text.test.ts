@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { digitWidth } from './digits.ts';
 import { cellWidth, roomFor, widthModel } from './fit.ts';
 import { dpiOf, measured, riseFall, rowHeight, variantOf } from './heights.ts';
-import { extent, fittedPx, slantPx, tableFor, wholeWidth, wrapLines } from './textwidth.ts';
+import { extent, fittedPx, onlyScaleUnmeasured, slantPx, tableFor, wholeWidth, wrapLines } from './textwidth.ts';
 import type { RowMetrics, TextFont } from './types.ts';
 
 const font = (change: Partial<TextFont> = {}): TextFont => ({
@@ -30,6 +30,11 @@ test('a cell has room for as many digits as Excel draws there', () => {
   ] as const) {
     const { avail, measure } = cellWidth(px, { sizePt });
     assert.equal(measure(text) <= avail, fits, text);
+  }
+  // A column of the usual width has room for nine characters of a date on every screen.
+  for (const dpr of [1, 1.25, 1.5]) {
+    const { avail, measure } = cellWidth(64, { dpr, font: 'Calibri' });
+    assert.deepEqual([measure('10/1/2015') <= avail, measure('10/10/2015') <= avail], [true, false]);
   }
   // A per cent sign is as wide as the font says: in Calibri there is room where Aptos Narrow has none.
   const half = (name: string): boolean => {
@@ -90,9 +95,96 @@ test('columns are fitted to measured texts and to nothing else', () => {
     assert.equal(fittedPx(text, font(look), dpr === undefined ? {} : { dpr }), px, text);
   }
   assert.ok(Math.abs(extent('12', font())! - 22.49766) < 1e-9);
-  assert.equal(tableFor(font({ bold: true, italic: true }))?.padding, 14.747);
+  assert.notEqual(tableFor(font({ bold: true, italic: true }))?.glyphs.get('0'), tableFor(font())?.glyphs.get('0'));
   assert.equal(slantPx('12345678', font(), 29), Math.ceil(117 * Math.SQRT1_2 + 4.5));
   assert.equal(slantPx('1', font({ italic: true }), 29), null);
+});
+
+/** Calibri's characters by their width, at two sizes in pixels: those of 11 points at 100% and at 125%. */
+const CALIBRI = {
+  1: {
+    plain: {
+      3: " '",
+      4: ',.:;I`ijl',
+      5: '!()-J[]frt{}',
+      6: '"/L\\csz',
+      7: '#$*+0123456789<=>?EFSTYZ^_agkvxy|~',
+      8: 'BCKPRXbdehnopqu',
+      9: 'ADGHUV',
+      10: '&NOQ',
+      11: '%w',
+      12: 'Mm',
+      13: '@W',
+    },
+    bold: {
+      3: ' ',
+      4: "',.:;Iijl",
+      5: '!()-J[]`frt{}',
+      6: '/L\\csz',
+      7: '"#*+<=>?EFSTZ^_agkvxy|~',
+      8: '$0123456789BCKPRXYbdehnopqu',
+      9: 'ADHV',
+      10: 'GNOQU',
+      11: '%&w',
+      12: 'm',
+      13: '@M',
+      14: 'W',
+    },
+  },
+  1.25: {
+    plain: {
+      4: " ',ijl",
+      5: '().:;I`',
+      6: '!-J[]frt{}',
+      7: '"/\\sz',
+      8: '?FLSZcgkvxy|',
+      9: '#$*+0123456789<=>EKPTXY^_abdehnpqu~',
+      10: 'ABCRVo',
+      11: 'DGH',
+      12: '&NOQU',
+      13: '%w',
+      14: 'm',
+      15: 'M',
+      16: '@W',
+    },
+    bold: {
+      4: " 'il",
+      5: ',.:;I`j',
+      6: '!()-J[]frt{}',
+      7: 'sz',
+      8: '"/?FL\\cx',
+      9: '#$*+0123456789<=>ESTYZ^_aegkvy|~',
+      10: 'BCKPRXbdhnopqu',
+      11: 'ADGHV',
+      12: 'NOQU',
+      13: '%&w',
+      15: 'm',
+      16: '@MW',
+    },
+  },
+};
+
+test('Calibri has widths of its own on each screen', () => {
+  for (const [scale, looks] of Object.entries(CALIBRI)) {
+    for (const [look, widths] of Object.entries(looks)) {
+      const calibri = font({ name: 'Calibri', bold: look === 'bold' });
+      const dpr = Number(scale);
+      for (const [width, chars] of Object.entries<string>(widths)) {
+        for (const char of chars) assert.equal(wholeWidth(char, calibri, { dpr }), Number(width), `${look} ${char}`);
+      }
+      assert.equal(wholeWidth('él', calibri, { dpr }), wholeWidth('el', calibri, { dpr }));
+      assert.equal(Object.values(widths).join('').length, 95, 'all of ASCII');
+      assert.equal(wholeWidth('£€', calibri, { dpr }), 2 * wholeWidth('$', calibri, { dpr })!);
+    }
+  }
+  // The same pixels on another screen; no other size, and nothing slanted.
+  const small = font({ name: 'Calibri', size: 9 });
+  assert.equal(wholeWidth('Total', small, { dpr: 1.5 }), wholeWidth('Total', font({ name: 'Calibri' }), { dpr: 1.25 }));
+  for (const look of [{ size: 12 }, { italic: true }, { vertAlign: 'superscript' }]) {
+    assert.equal(fittedPx('12', font({ name: 'Calibri', ...look }), { dpr: 1 }), null);
+  }
+  assert.equal(onlyScaleUnmeasured(font({ name: 'Calibri' }), 1.5), true);
+  assert.equal(onlyScaleUnmeasured(font({ name: 'Verdana' }), 1.5), false);
 });
 
 test('text wraps onto as many lines as in Excel', () => {
@@ -111,14 +203,34 @@ test('text wraps onto as many lines as in Excel', () => {
     assert.deepEqual(wrapLines(words, px, font()), { lines, edge }, `${words} in ${px}`);
   }
   assert.equal(wrapLines(text, 96, font({ italic: true })), null);
+  // Calibri has room for a line up to seven pixels less than its column at 100%, and nine less at 125%.
+  for (const [dpr, digit, beside] of [
+    [1, 7, 7],
+    [1.25, 9, 9],
+  ] as const) {
+    const lines = (words: string, px: number) => wrapLines(words, px, font({ name: 'Calibri' }), { dpr })?.lines;
+    const words = 10 * digit + wholeWidth(' ', font({ name: 'Calibri' }), { dpr })!;
+    assert.equal(lines('12345 67890', words + beside), 1);
+    assert.equal(lines('12345 67890', words + beside - 1), 2);
+    assert.equal(lines('12345 67890   ', words + beside), 1, 'spaces at the end hang over');
+  }
   assert.equal(wrapLines('a\\b', 96, font()), null);
 });
 
-test('text rises and falls as measured, scaled to the screen', () => {
+test('text rises and falls as measured, and by the same rule on other screens', () => {
   const cases: readonly (readonly [pair: readonly [number, number] | null, font?: Partial<TextFont>, dpr?: number])[] =
     [
       [[22, 7]],
       [[15, 5], {}, 1],
+      // Worked out for the screen, not scaled: each would be a pixel off.
+      [[23, 7], { name: 'Calibri', size: 14 }, 1.25],
+      [[21, 6], { name: 'Times New Roman', size: 16 }, 1],
+      [[15, 5], { name: 'Calibri' }, 1],
+      [[18, 6], { name: 'Calibri' }, 1.25],
+      // Rows that Excel fitted are higher there.
+      [[20, 5], { name: 'Arial', size: 15 }, 1],
+      [null, { name: 'Arial', size: 16 }, 1],
+      [null, { name: 'Arial', size: 24 }, 1.25],
       [[18, 6], {}, 1.25],
       [[26, 7], { vertAlign: 'superscript' }],
       [[24, 9], { vertAlign: 'subscript' }],
@@ -159,7 +271,9 @@ test('a row is as high as its texts and heavy lines', () => {
     [{ top: true, bottom: true, tall: [40] }, 21, '0.4'],
     [{ falls: [11] }, 16.5, '0.55000000000000004'],
     [{ falls: [43] }, 32.5, '2.15'],
-    [{ rises: [15], falls: [5] }, 15, '0.375', 96],
+    // As in every workbook that Excel saved on such a screen.
+    [{ rises: [15], falls: [5] }, 15, '0.25', 96],
+    [{ rises: [18], falls: [6] }, 14.4, '0.3', 120],
   ];
   for (const [change, ht, dyText, dpi] of cases) {
     const fit = rowHeight(row(change), dpi === undefined ? {} : { dpi });

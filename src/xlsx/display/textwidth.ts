@@ -1,41 +1,55 @@
 /**
  * How wide a column fitted to a text is, how many lines a wrapped text takes and how tall turned text stands, as Excel
- * lays them out on the one screen and in the one font that were measured. Everything else answers null, and the caller
- * refuses its change rather than guess.
+ * lays them out. Excel counts in whole device pixels, so what holds at one size on one screen holds at no other: there are
+ * widths for a few fonts at a few sizes in pixels. Everything else answers null, and the caller does without.
  */
-import { GLYPHS } from './fit.ts';
+import { paddingFor } from '../read/geometry.ts';
+import { GLYPHS, WHOLE_GLYPHS } from './fit.ts';
+import { dpiOf } from './heights.ts';
 import type { GlyphWidths, TextFont, Wrapped } from './types.ts';
 
-export type Screen = { readonly dpr?: number };
+export type Screen = {
+  readonly dpr?: number;
+  /** The digit of the workbook's standard font in device pixels; without it the text's own font counts as standard. */
+  readonly unit?: number;
+};
 
 const MEASURED_DPR = 1.5;
 
 /** How close a finished line may come to its room before the break counts as unsettled, in pixels. */
 export const EDGE = 0;
 
-/** What Excel leaves free beside a text in its column. */
-const PADDING = 9;
+type FontTable = {
+  readonly glyphs: GlyphWidths;
+  /** The font's upright digit in whole device pixels. */
+  readonly digit: number;
+};
 
-/** The widths of the font's characters; null for a font that was not measured. */
-export function tableFor(font: TextFont): { readonly glyphs: GlyphWidths; readonly padding: number } | null {
-  if (font.name !== GLYPHS.font || Number(font.size) !== GLYPHS.size || font.vertAlign) return null;
-  if (!font.bold && !font.italic) return { glyphs: GLYPHS.glyphs, padding: GLYPHS.padding };
-  const look = font.bold && font.italic ? 'bolditalic' : font.bold ? 'bold' : 'italic';
-  return { glyphs: GLYPHS[look], padding: GLYPHS.paddings[look] };
+const MEASURED_EM = (GLYPHS.size * GLYPHS.dpi) / 72;
+
+/** The widths of the font's characters on this screen; null where nobody knows them. */
+export function tableFor(font: TextFont, dpr: number = MEASURED_DPR): FontTable | null {
+  const { name, size, bold, italic, vertAlign } = font;
+  if (name === null || size === null || vertAlign) return null;
+  const em = Math.round((Number(size) * dpiOf(dpr)) / 72);
+  if (name === GLYPHS.font && em === MEASURED_EM) {
+    const glyphs = bold && italic ? GLYPHS.bolditalic : bold ? GLYPHS.bold : italic ? GLYPHS.italic : GLYPHS.glyphs;
+    return { glyphs, digit: wholePixels(GLYPHS.glyphs.get('0')!) };
+  }
+  const looks = italic ? undefined : WHOLE_GLYPHS.get(name)?.get(em);
+  return looks === undefined ? null : { glyphs: looks[bold ? 'bold' : 'plain'], digit: looks.plain.get('0')! };
 }
 
-export const atScale = (dpr: number | null | undefined): boolean => Math.round((dpr || 1) * 96) === GLYPHS.dpi;
+/** The scales that screens commonly have. */
+const SCALES = [1, 1.25, 1.5, 1.75, 2];
 
 /** Whether a text in this font has a width on some screen, only not on this one. */
-export const onlyScaleUnmeasured = (font: TextFont, dpr: number): boolean => !atScale(dpr) && tableFor(font) !== null;
-
-/** The clause that a refusal for the screen's scale alone begins with. */
-export const scaleWords = (dpr: number): string =>
-  `How wide Excel lays text out depends on the screen's scaling, and at ${Math.round(dpr * 100)}% that has not been measured yet`;
+export const onlyScaleUnmeasured = (font: TextFont, dpr: number): boolean =>
+  tableFor(font, dpr) === null && SCALES.some(scale => tableFor(font, scale) !== null);
 
 /** Adds up the characters of a text, or null where one of them, the font or the scale was not measured. */
 function sum(text: string, font: TextFont, dpr: number, each: (width: number) => number): number | null {
-  const glyphs = atScale(dpr) ? tableFor(font)?.glyphs : undefined;
+  const glyphs = tableFor(font, dpr)?.glyphs;
   if (glyphs === undefined) return null;
   let width = 0;
   for (const char of text) {
@@ -55,13 +69,22 @@ export const extent = (text: string, font: TextFont, { dpr = MEASURED_DPR }: Scr
 export const wholeWidth = (text: string, font: TextFont, { dpr = MEASURED_DPR }: Screen = {}): number | null =>
   sum(text, font, dpr, wholePixels);
 
-/** The device pixels of a column fitted to the text: a long text gains one more pixel in every 44. */
+/** The device pixels of a column fitted to the text. */
 export function fittedPx(text: string, font: TextFont, screen?: Screen): number | null {
   const whole = wholeWidth(text, font, screen);
-  if (whole === null) return null;
+  return whole === null ? null : fittedTo(whole, font, screen);
+}
+
+/**
+ * The device pixels of a column fitted to a text so many pixels wide: what every column has beside its digits, and two
+ * pixels more, or one for every four digits of the standard font that a long text takes.
+ */
+export function fittedTo(whole: number, font: TextFont, { dpr = MEASURED_DPR, unit }: Screen = {}): number | null {
+  const table = tableFor(font, dpr);
+  if (table === null) return null;
   const slant = font.italic ? 4 : 0;
   const width = whole + slant;
-  return width + PADDING + Math.max(0, Math.floor((width - 88) / 44)) + slant;
+  return width + paddingFor(table.digit) + Math.max(2, Math.floor(width / (4 * (unit ?? table.digit)))) + slant;
 }
 
 /** The device pixels a row needs for the text turned 45 degrees; `line` is the height of the font's own row. */
@@ -72,7 +95,9 @@ export function slantPx(text: string, font: TextFont, line: number, screen?: Scr
 
 /** The lines a text wraps onto in a column of `px` device pixels. */
 export function wrapLines(text: string, px: number, font: TextFont, screen?: Screen): Wrapped | null {
-  return font.italic ? null : linesWithin(text, px - PADDING, part => wholeWidth(part, font, screen));
+  const table = font.italic ? null : tableFor(font, screen?.dpr);
+  if (table === null) return null;
+  return linesWithin(text, px - paddingFor(table.digit) - 2, part => wholeWidth(part, font, screen));
 }
 
 /** The lines a text takes in so much room; null where a part of it has no width. */
@@ -90,18 +115,25 @@ export function linesWithin(text: string, room: number, widthOf: (part: string) 
     // The line being filled; an empty one takes its next word without a space before it.
     let width = 0;
     let empty = true;
+    // Spaces that no word has followed yet. They hang over the edge, and never make a line of their own.
+    let hanging = 0;
     for (const word of paragraph.split(' ')) {
+      if (word === '') {
+        hanging += space;
+        continue;
+      }
       const whole = widthOf(word);
       if (whole === null) return null;
-      const joined = empty ? whole : width + space + whole;
+      const joined = empty ? whole : width + hanging + space + whole;
+      hanging = 0;
       if (joined <= room) {
         width = joined;
-        empty &&= word === '';
+        empty = false;
         continue;
       }
       if (!empty) finish(width);
       width = whole;
-      empty = word === '';
+      empty = false;
       if (whole <= room) continue;
       // Too long for any line: broken between characters, never leaving a line without one.
       width = 0;

@@ -187,8 +187,18 @@ function fitted(value: ShownValue, width: CellWidth | null): ShownValue {
   return width !== null && !value.hashes && width.measure(value.text) > width.avail ? hashes(value.color) : value;
 }
 
-function formatText(text: string, { sections }: CompiledCode): ShownValue {
-  const section = sections.length >= 4 ? sections[3]! : sections.find(candidate => candidate.takesText);
+/** The characters whose room a code keeps free in what this value shows; its text has a space for each. */
+export function padsIn(value: unknown, code: string): readonly string[] {
+  const compiled = compile(code);
+  const section = typeof value === 'number' ? pickNumberSection(compiled, value).section : textSection(compiled);
+  return (section?.tokens ?? []).flatMap(token => (token.t === 'pad' ? [token.v] : []));
+}
+
+const textSection = ({ sections }: CompiledCode): FormatSection | undefined =>
+  sections.length >= 4 ? sections[3]! : sections.find(candidate => candidate.takesText);
+
+function formatText(text: string, compiled: CompiledCode): ShownValue {
+  const section = textSection(compiled);
   if (section === undefined) return plain(text);
   const drawn = emit(section, token => (token.t === 'text' ? text : ''));
   if (section.tokens.length > 1 && drawn.text.length > MAX_SHOWN) return hashes(section.color);

@@ -329,34 +329,101 @@ test('a line break typed into a cell makes it wrap and its row higher, where tha
   assert.notEqual(need(rail, 'B2')?.align?.wrap, true, 'until it is set otherwise');
   assertSound(rail);
 
-  // Nobody measured text for a screen at 100%. A row that Excel wrote stays in the height it has.
-  const written = withStyles(
-    '<sheetData><row r="1" x14ac:dyDescent="0.25"><c r="A1"><v>1</v></c></row><row r="4"><c r="A4"><v>1</v></c></row></sheetData>',
-  );
+  // How wide this font's text is on a screen at 100% nobody measured. So a row that Excel fitted goes without a height, and
+  // Excel fits it again as it opens the file.
+  const written = `<worksheet xmlns="m" xmlns:x14ac="http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac"><sheetFormatPr defaultRowHeight="15"/><sheetData><row r="1" ht="15.75" x14ac:dyDescent="0.25"><c r="A1"><v>1</v></c></row><row r="4"><c r="A4"><v>1</v></c></row><row r="5" ht="40" customHeight="1" x14ac:dyDescent="0.25"><c r="A5"><v>1</v></c></row></sheetData></worksheet>`;
   const plain = madeRail({ A: written }, { parts, options: { dpr: 1 } });
+  const tag = (n: number): string | undefined =>
+    new RegExp(`<row r="${n}"[^>]*>`).exec(cellsOfPart(plain) ?? written)?.[0];
+  assert.equal(said(format(plain, 'A1', 'fill', 'FF0000')), 'done');
+  assert.match(tag(1)!, / ht="15.75" x14ac:dyDescent="0.25"/, 'a colour leaves the row as it is');
   assert.equal(said(typeInto(plain, 'B1', 'Rent\nand rates')), 'done');
-  assert.equal(need(plain, 'B1')?.align, undefined);
-  plain.paste(0, 1, 3, [[{ input: 'Two\nlines' }]], { how: 'text' });
-  assert.equal(need(plain, 'C1')?.align, undefined);
-  assert.equal(said(bold(plain, 'A1')), 'done', 'and no later format is refused for it');
-  const scale =
-    "How wide Excel lays text out depends on the screen's scaling, and at 100% that has not been measured yet";
-  assert.equal(said(plain.colsFit(0, 2, 2)), `${scale}. Drag the edge of column B instead.`);
-  const unknown = `${scale}. Row 1 has text that wraps or is turned, so its new height cannot be worked out here.`;
-  assert.equal(said(format(plain, 'B1', 'wrap', true)), unknown);
-  assert.equal(said(plain.rowsChange(0, 1, 1, { height: 30 })), 'done');
-  assert.equal(said(format(plain, 'B1', 'wrap', true)), unknown, 'nor where the row has a height of its own');
-
-  // Excel fits a row without a height as it opens the file.
+  assert.equal(need(plain, 'B1')?.align?.wrap, true);
+  assert.doesNotMatch(tag(1)!, / ht=|dyDescent/);
+  typeInto(plain, 'B5', 'One after another');
+  assert.equal(said(format(plain, 'B5', 'wrap', true)), 'done');
+  assert.match(tag(5)!, / ht="40" customHeight="1"/, 'a height of its own stays');
   for (const n of [2, 4]) {
     typeInto(plain, `B${n}`, 'Rent\nand rates');
     assert.equal(need(plain, `B${n}`)?.align?.wrap, true);
     assert.equal(said(bold(plain, `B${n}`)), 'done');
     typeInto(plain, `C${n}`, 'One after another');
     assert.equal(said(format(plain, `C${n}`, 'wrap', true)), 'done');
-    assert.doesNotMatch(cellsOfPart(plain)!, new RegExp(`<row r="${n}"[^>]*(?: ht=|dyDescent)`));
+    assert.doesNotMatch(tag(n)!, / ht=|dyDescent/);
   }
   assertSound(plain);
+});
+
+test('no change of a look is refused for a font that nobody measured', () => {
+  const styles = `<styleSheet><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><sz val="11"/><name val="Comic Sans MS"/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="2"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" applyFont="1"/></cellXfs></styleSheet>`;
+  const sheet = `<worksheet xmlns="m" xmlns:x14ac="http://schemas.microsoft.com/office/spreadsheetml/2009/9/ac"><sheetFormatPr defaultRowHeight="15"/><sheetData>${[1, 2].map(n => `<row r="${n}" ht="16.5" x14ac:dyDescent="0.3"><c r="A${n}" s="1" t="inlineStr"><is><t>Rent</t></is></c></row>`).join('')}</sheetData></worksheet>`;
+  const rail = madeRail({ A: sheet }, { parts: { 'xl/styles.xml': styles }, options: { dpr: 1 } });
+  for (const [attribute, to] of [
+    ['fontSize', 20],
+    ['bold', true],
+    ['wrap', true],
+    ['rotation', 45],
+  ] as const) {
+    assert.equal(said(format(rail, 'A1', attribute, to)), 'done', attribute);
+    assert.match(cellsOfPart(rail)!, /<row r="1"><c r="A1".*<row r="2" ht="16.5" x14ac:dyDescent="0.3">/, attribute);
+    assertSound(rail);
+    rail.undo(rail.list()[0]!.id);
+  }
+  assert.equal(
+    said(rail.colsFit(0, 1, 1)),
+    'A1 is in Comic Sans MS at 11 points, and how wide Excel lays that out is not known here. Drag the edge of column A instead.',
+  );
+
+  // Rows in Arial are higher on such a screen than anybody can say, from this size on.
+  const arial = madeRail({ A: sheet }, { parts: { 'xl/styles.xml': styles.replace('Comic Sans MS', 'Arial') } });
+  assert.equal(said(format(arial, 'A:A', 'fontSize', 18)), 'done');
+  assert.match(cellsOfPart(arial)!, /<row r="1" ht="16.5"><c/, 'whole columns leave every height as it is');
+  assertSound(arial);
+});
+
+test('columns are fitted to texts and numbers as Excel fitted them in real workbooks', () => {
+  const formats = [
+    ['m/d/yyyy', 0],
+    ['m/d/yyyy h:mm', 0],
+    ['_("$"* #,##0.00_);_("$"* \\(#,##0.00\\);_("$"* "-"??_);_(@_)', 0],
+    ['"$"#,##0.00_);[Red]\\("$"#,##0.00\\)', 0],
+    ['ddd\\ d/mm/yyyy\\ hh:mm:ss', 0],
+    ['General', 1],
+  ] as const;
+  const escaped = (code: string): string => code.replaceAll('"', '&quot;');
+  const styles = `<styleSheet><numFmts count="${formats.length}">${formats.map(([code], at) => `<numFmt numFmtId="${164 + at}" formatCode="${escaped(code)}"/>`).join('')}</numFmts><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="${1 + formats.length}"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/>${formats.map(([, font], at) => `<xf numFmtId="${font === 1 ? 0 : 164 + at}" fontId="${font}" fillId="0" borderId="0" applyNumberFormat="1" applyFont="1"/>`).join('')}</cellXfs></styleSheet>`;
+  const [date, time, accounts, money, words, heavy] = [1, 2, 3, 4, 5, 6];
+  const cases: readonly (readonly [value: string | number, px: number, dpr: number, s?: number])[] = [
+    ['Informações', 84, 1],
+    ['Microsoft 365', 90, 1],
+    ['ABCDEFGHIJKLMNOPQRSTUVWXYZ', 226, 1],
+    ['Capital Expenditure (CapEx)', 183, 1, heavy],
+    ['Out: Unmatched', 110, 1, heavy],
+    [44105, 68, 1, date],
+    [44560, 75, 1, date],
+    [43793.829245833331, 111, 1, time],
+    [45091.232777777775, 163, 1, words],
+    [1000000, 100, 1, accounts],
+    [107333, 83, 1, money],
+    [212.62367817343389, 84, 1],
+    ['EmployeeID', 97, 1.25],
+    ['Meredith Palmer', 132, 1.25],
+    ['United States of America', 194, 1.25],
+    ['Lowest Bid', 90, 1.25, heavy],
+    [43760, 95, 1.25, date],
+    [43543.472222222219, 132, 1.25, time],
+    [-0.71176250433213184, 114, 1.25],
+    [1016, 45, 1.25],
+  ];
+  for (const [value, px, dpr, s = 0] of cases) {
+    const held = typeof value === 'string' ? `t="inlineStr"><is><t>${value}</t></is>` : `><v>${value}</v>`;
+    const sheet = withStyles(`<sheetData><row r="1"><c r="A1" s="${s}" ${held}</c></row></sheetData>`);
+    const rail = madeRail({ A: sheet }, { parts: { 'xl/styles.xml': styles }, options: { dpr } });
+    assert.equal(said(rail.colsFit(0, 1, 1)), 'done', String(value));
+    const unit = dpr === 1 ? 7 : 9;
+    const width = Math.trunc((px / unit) * 256) / 256;
+    assert.match(rail.parts().get(SHEET)!.text(), new RegExp(`<col min="1" max="1" width="${width}" `), String(value));
+  }
 });
 
 test("a sheet's lock says what it lets through", () => {

@@ -32,7 +32,7 @@ import { type JoinOptions, join, joinedAreas, joinLoses, separate, separatedArea
 import { type MoveOptions, move, moveAcross } from './move.ts';
 import { codeMadeFor, numberFormatNow } from './numfmt.ts';
 import { type PasteItem, type PasteOptions, paste, pasteProblem } from './paste.ts';
-import { fittedRows } from './rowfit.ts';
+import { autoRows, fittedRows } from './rowfit.ts';
 import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
 import { withRuns } from './runswhole.ts';
 import { clearPieces, formatPieces } from './shownpieces.ts';
@@ -108,6 +108,8 @@ export const formattingMembers = (rail: RailState) => ({
   rowsOf: (part: string) => rowsNow(rail, part),
   shownPieces: (sheet: SheetKey, area: Area) => shownPieces(rail, sheet, area),
   fittedRows: (part: string) => fittedRows(rail, part),
+  /** Whether the standing changes make the row another height, or leave its height to Excel. */
+  isFitted: (part: string, row: number) => autoRows(rail, part).has(row),
   colsOf: (part: string) => colsNow(rail, part).touched,
   rowHiddenNow: (part: string, row: number) => rowNow(rail, part, row).hidden,
   tablesOn: (part: string) => tablesOn(rail, part),

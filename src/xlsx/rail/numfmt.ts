@@ -4,7 +4,7 @@ import { formatCodeOf } from '../read/styles.ts';
 import { partOfSheet } from './identity.ts';
 import { formatAt } from './looks.ts';
 import { needAt } from './styled.ts';
-import type { NumberFormat, RailState, SheetKey } from './types.ts';
+import type { NumberFormat, RailState, SheetKey, StyleNeed } from './types.ts';
 
 /** The built-in formats that a block may be given. */
 export const NUMBER_FORMATS: ReadonlySet<number> = new Set([
@@ -53,7 +53,10 @@ export const codeMadeFor = (rail: RailState, id: number): string | null =>
 export function numberFormatNow(rail: RailState, sheet: SheetKey, row: number, col: number): NumberFormat {
   const part = partOfSheet(rail, sheet);
   if (part === null) return { id: 0, code: 'General' };
-  const { base, numFmtId } = needAt(rail, rail.ask.styled(rail), part, row, col);
+  return formatOfNeed(rail, needAt(rail, rail.ask.styled(rail), part, row, col));
+}
+
+export function formatOfNeed(rail: RailState, { base, numFmtId }: StyleNeed): NumberFormat {
   if (numFmtId == null) {
     return { id: formatAt(rail, base).numFmtId, code: formatCodeOf(rail.reader.styles, base, rail.locale) };
   }

@@ -92,11 +92,10 @@ function fitRow(
   defaultHeight: number,
   descentName: string | null,
 ): void {
-  if (descent && descentName) attrs.set(descentName, descent);
+  if (descentName) attrs.set(descentName, (fit ? fit.dyText : descent) ?? null);
   if (!fit) return;
   if (!custom) attrs.set('ht', fit.ht === defaultHeight ? null : fit.ht);
   attrs.set('thickTop', fit.top ? '1' : null).set('thickBot', fit.bottom ? '1' : null);
-  if (fit.dyText && descentName) attrs.set(descentName, fit.dyText);
 }
 
 /** The widths, the oldest first: a column that took another's and was then given its own keeps its own. */

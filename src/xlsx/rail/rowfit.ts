@@ -1,19 +1,21 @@
 /**
- * The rule by which Excel fits a row again after a font or a line in it changed: which rows that is, how high each one
- * comes out, and why a change cannot stand whose row heights cannot be worked out.
+ * The rule by which Excel fits a row again after a font or a line in it changed: which rows that is, and how high each one
+ * comes out.
  *
- * Heights come from measured fonts. A row is held to its fit as the file has it: only one that comes out otherwise is
- * written, so colouring cells leaves every row's height alone.
+ * Heights come from measured fonts. Where one is not known, the row is written without a height, and Excel fits it as it
+ * opens the workbook. A row is held to its fit as the file has it: only one that comes out otherwise is written, so
+ * colouring cells leaves every row's height alone.
  */
 import { dpiOf, rowHeight, TABLE } from '../display/heights.ts';
-import { fittedPx, onlyScaleUnmeasured, scaleWords, slantPx, wrapLines } from '../display/textwidth.ts';
+import { fittedPx, type Screen, slantPx, wrapLines } from '../display/textwidth.ts';
 import type { RowFit, TextFont } from '../display/types.ts';
 import { EVERY_CELL } from '../read/areas.ts';
+import { deviceDigit } from '../read/geometry.ts';
 import type { Area } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { MAX_ROW, wholeKind } from './areas.ts';
 import { eachFileCell, HOLDS, TEXT } from './cellindex.ts';
-import { base, scanOf } from './frame.ts';
+import { base, scanOf, standardDigit } from './frame.ts';
 import { placeKey } from './kinds.ts';
 import { keyOfNeed } from './looks.ts';
 import {
@@ -66,9 +68,8 @@ type Fit = {
   readonly top: boolean;
   readonly bottom: boolean;
   readonly tall: readonly number[];
+  /** What in it has a height that nobody measured: fonts, and texts that wrap or are turned. */
   readonly unknown: readonly string[];
-  /** Text wraps, or is turned, in a way that was not measured, or that was not measured on a screen of this scale. */
-  readonly wraps: 'unmeasured' | 'scale' | null;
   /** Two rows with one key are equally high. */
   readonly key: string;
 };
@@ -80,33 +81,33 @@ function fitOf(ground: Ground, row: number, share: Share): Fit {
   const falls: number[] = [];
   const tall: number[] = [];
   const unknown = new Set<string>();
-  let wraps: Fit['wraps'] = null;
+  const screen: Screen = { dpr: rail.dpr, unit: deviceDigit(rail.dpr, standardDigit(rail)) };
   for (const { look, col, joined, filled, text } of looks) {
     const { font, risefall, wrap, rotation } = look;
-    if (!risefall) {
-      unknown.add(fontWords(font));
-      continue;
-    }
-    const [rise, fall] = risefall;
+    if (!risefall) unknown.add(fontWords(font));
     if (!filled) {
-      rises.push(rise);
-      falls.push(fall);
+      rises.push(risefall?.[0] ?? 0);
+      falls.push(risefall?.[1] ?? 0);
       continue;
     }
-    if (text === null || joined || (wrap && rotation)) {
-      wraps = 'unmeasured';
-    } else if (wrap) {
-      const wrapped = wrapLines(text, colDevicePx(rail, ground.part, col), font, { dpr: rail.dpr });
-      if (!wrapped || wrapped.edge) wraps = unmeasured(wraps, font, rail.dpr);
-      else {
-        rises.push((wrapped.lines - 1) * (rise + fall) + rise);
-        falls.push(fall);
+    const px = wrap ? colDevicePx(rail, ground.part, col) : 0;
+    const line = risefall === null || text === null || joined ? null : risefall[0] + risefall[1];
+    if (line !== null && wrap && !rotation) {
+      const wrapped = wrapLines(text!, px, font, screen);
+      if (wrapped && !wrapped.edge) {
+        rises.push((wrapped.lines - 1) * line + risefall![0]);
+        falls.push(risefall![1]);
+        continue;
       }
-    } else {
-      const needs = turned(text, font, rotation, rise + fall, rail.dpr);
-      if (needs === null) wraps = unmeasured(wraps, font, rail.dpr);
-      else tall.push(needs);
+    } else if (line !== null && !wrap) {
+      const needs = turned(text!, font, rotation, line, screen);
+      if (needs !== null) {
+        tall.push(needs);
+        continue;
+      }
     }
+    // As high as Excel makes it: the same look of the same text in the same room comes out the same.
+    unknown.add(JSON.stringify([fontWords(font), wrap, rotation, px, joined, text]));
   }
   if (columns) {
     rises.push(share.rise);
@@ -117,19 +118,15 @@ function fitOf(ground: Ground, row: number, share: Share): Fit {
   const top = own.thickTop || (row > 1 && edgesOf(ground, row - 1).thickBottom);
   const bottom = own.heavyBottom || (row < MAX_ROW && edgesOf(ground, row + 1).heavyTop);
   const most = (pixels: readonly number[]): number => pixels.reduce((max, one) => Math.max(max, one), 0);
-  const fonts = [...unknown].sort();
-  const key = JSON.stringify([most(rises), most(falls), top, bottom, fonts, wraps, most(tall)]);
-  return { rises, falls, top, bottom, tall, unknown: fonts, wraps, key };
+  const unmeasured = [...unknown].sort();
+  const key = JSON.stringify([most(rises), most(falls), top, bottom, unmeasured, most(tall)]);
+  return { rises, falls, top, bottom, tall, unknown: unmeasured, key };
 }
 
-/** The screen's scale is named only where nothing else stands in the way. */
-const unmeasured = (before: Fit['wraps'], font: TextFont, dpr: number): Fit['wraps'] =>
-  before !== 'unmeasured' && onlyScaleUnmeasured(font, dpr) ? 'scale' : 'unmeasured';
-
-function turned(text: string, font: TextFont, rotation: number, line: number, dpr: number): number | null {
+function turned(text: string, font: TextFont, rotation: number, line: number, screen: Screen): number | null {
   if (font.italic) return null;
-  if (rotation === 90) return fittedPx(text, font, { dpr });
-  return rotation === 45 ? slantPx(text, font, line, { dpr }) : null;
+  if (rotation === 90) return fittedPx(text, font, screen);
+  return rotation === 45 ? slantPx(text, font, line, screen) : null;
 }
 
 // ---- The rows that Excel fits again ---------------------------------------------------------------------------------------------
@@ -147,17 +144,15 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   'look',
 ]);
 
-/** `typed`: no more than a line break that was typed asks for the fit, so the row may stay as it is. */
-type Refitted = AutoRow | { readonly problem: string; readonly typed?: true };
 type Span = { readonly first: number; readonly last: number };
 
 /** Rows fitted before, for as long as all but what is typed stays the same; a row typed into is fitted again. */
 type FitMemo = {
   formats: Styled | null;
   clears: string;
-  readonly rows: Map<string, { readonly typed: string; readonly now: Refitted | null }>;
+  readonly rows: Map<string, { readonly typed: string; readonly now: AutoRow | null }>;
   /** By part, what whole columns' formats make rows say. */
-  readonly descents: Map<string, ReadonlyMap<number, Refitted>>;
+  readonly descents: Map<string, ReadonlyMap<number, AutoRow>>;
   /** By entry, whether a copied look leaves every row as high as it is. */
   readonly level: Map<FormatEntry, boolean>;
 };
@@ -193,10 +188,11 @@ function leavesLevel(rail: RailState, part: string, { area, attr, to }: FormatEn
   return same;
 }
 
-const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted> = keptFor(
+/** The rows that Excel fits again, or whose text hangs deeper or less deep than the file says. */
+export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, AutoRow> = keptFor(
   ['values', 'looks', 'rest', 'frame', 'sheets'],
   (rail, part) => {
-    const fits = new Map<number, Refitted>();
+    const fits = new Map<number, AutoRow>();
     const sized = rail.ask.rowsNow(rail, part);
     const spans: Span[] = [...sized].flatMap(([row, state]) => (state.fit ? [{ first: row, last: row }] : []));
     let whole = false;
@@ -222,16 +218,16 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
     const shares = [columnShare(rail, part, now.state), columnShare(rail, part, null)] as const;
     const typed = typedByRow(rail).get(part);
     const ids = typedIds(rail, part);
-    const fit = (row: number): Refitted | null => {
+    const fit = (row: number): AutoRow | null => {
       const key = `${part}:${row}`;
       const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
       const known = memo.rows.get(key);
       if (known?.typed === stamp) return known.now;
       const fitNow = fitOf(now, row, shares[0]);
       const answer =
-        fitNow.wraps !== null && fitNow.unknown.length === 0 && isNeverFitted(rail, part, row)
+        fitNow.unknown.length > 0 && isNeverFitted(rail, part, row)
           ? null
-          : refit(rail, row, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1]));
+          : refit(rail, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1]));
       memo.rows.set(key, { typed: stamp, now: answer });
       return answer;
     };
@@ -244,7 +240,7 @@ const refitted: (rail: RailState, part: string) => ReadonlyMap<number, Refitted>
     const formatted = (row: number): boolean => spans.some(({ first, last }) => first <= row && row <= last);
     for (const row of broken) {
       const answer = formatted(row) ? null : fit(row);
-      if (answer) fits.set(row, 'problem' in answer ? { ...answer, typed: true } : answer);
+      if (answer) fits.set(row, answer);
     }
     if (said.size === 0 || !whole) return fits;
     return new Map([...said, ...fits].sort(([a], [b]) => a - b));
@@ -342,26 +338,18 @@ function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Spa
   return spans;
 }
 
-function refit(rail: RailState, row: number, fitted: boolean, now: Fit, file: () => Fit): Refitted | null {
+function refit(rail: RailState, fitted: boolean, now: Fit, file: () => Fit): AutoRow | null {
   if (!fitted && now.key === file().key) return null;
-  const [font] = now.unknown;
-  if (font !== undefined) {
-    const problem = `Row ${row} has text in ${font}, a font or size Excel was not asked about, so its new height cannot be worked out here.`;
-    return { problem };
-  }
-  if (now.wraps === 'scale') {
-    const problem = `${scaleWords(rail.dpr)}. Row ${row} has text that wraps or is turned, so its new height cannot be worked out here.`;
-    return { problem };
-  }
-  if (now.wraps !== null) {
-    const problem = `Row ${row} has text that wraps or is turned in a way whose height Excel was not asked about (a number, a joined cell, a slant, or a line right at the edge of its column), so its new height cannot be worked out here.`;
-    return { problem };
-  }
-  const { ht, dyText, top, bottom }: RowFit = rowHeight(now, { dpi: dpiOf(rail.dpr) });
+  const { top, bottom } = now;
+  if (now.unknown.length > 0) return { fit: { ht: null, dyText: null, top, bottom } };
+  const { ht, dyText }: RowFit = rowHeight(now, { dpi: dpiOf(rail.dpr) });
   return { fit: { ht, dyText, top, bottom } };
 }
 
 // ---- Whole columns: heights stay, and each row says its text's new descent --------------------------------------------------------
+
+/** The row no longer says how deep its text hangs. */
+const UNSAID: AutoRow = { fit: null, descent: null };
 
 /** How deep a row's text hangs, and in how many fonts that nobody measured. */
 type Deepest = { readonly fall: number; readonly unknown: ReadonlySet<string> };
@@ -381,7 +369,7 @@ function deeper(deepest: Deepest, look: HeightLook, marks: number): Deepest {
  * The rows whose deepest text changed with a whole column's font. What is typed changes nothing here, since an empty cell
  * counts in its own font already.
  */
-function descents(rail: RailState, part: string): ReadonlyMap<number, Refitted> {
+function descents(rail: RailState, part: string): ReadonlyMap<number, AutoRow> {
   const scan = scanOf(rail, part);
   const formats = formatsNow(rail);
   const shares = [columnShare(rail, part, formats), columnShare(rail, part, null)] as const;
@@ -431,19 +419,17 @@ function descents(rail: RailState, part: string): ReadonlyMap<number, Refitted> 
   });
   finish();
 
-  const answers = new Map<number, Refitted>();
+  const answers = new Map<number, AutoRow>();
   const dpi = dpiOf(rail.dpr);
-  const written = new Map<number, Refitted>();
+  const written = new Map<number, AutoRow>();
   const own = formats.rows.has(part);
   for (const { r, style } of scan.rows) {
     const look = own ? rowNeed(rail, formats, part, r) : style === null ? null : { base: style };
     const filed = withEmpty(before.get(r), formatLook(rail, style ?? 0), style === null ? shares[1] : null);
     const now = withEmpty(after.get(r), look ? heightLookOf(rail, look) : formatLook(rail, 0), look ? null : shares[0]);
     if (filed.fall === now.fall && filed.unknown.size === now.unknown.size) continue;
-    const [font] = [...now.unknown].sort();
-    if (font !== undefined) {
-      const problem = `Row ${r} has text in ${font}, a font or size Excel was not asked about, so what it says of its text cannot be worked out here.`;
-      answers.set(r, { problem });
+    if (now.unknown.size > 0) {
+      answers.set(r, UNSAID);
       continue;
     }
     const answer = written.get(now.fall) ?? {
@@ -474,41 +460,23 @@ function withEmpty(cells: Deepest = SHALLOW, empty: HeightLook, share: Share | n
 
 // ---- The answers -------------------------------------------------------------------------------------------------------------------
 
-/** The rows that Excel fits again, or whose text hangs deeper or less deep than the file says. */
-export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, AutoRow> = keptFor(
-  ['values', 'looks', 'rest', 'frame', 'sheets'],
-  (rail, part) => {
-    const rows = new Map<number, AutoRow>();
-    for (const [row, answer] of refitted(rail, part)) if (!('problem' in answer)) rows.set(row, answer);
-    return rows;
-  },
-);
+/** Why the standing changes leave rows that cannot be written at all, or null. */
+export const heightsProblem = (rail: RailState): string | null =>
+  TABLE === null && partsWith(rail, 'value', 'format', 'rows').size > 0
+    ? "This app's table of row heights is missing, so nothing that changes a row's height can be made."
+    : null;
 
-/** Why the standing changes leave a row whose height cannot be worked out, or null. */
-export function heightsProblem(rail: RailState): string | null {
-  const parts = partsWith(rail, 'value', 'format', 'rows');
-  if (parts.size > 0 && TABLE === null) {
-    return "This app's table of row heights is missing, so nothing that changes a row's height can be made.";
-  }
-  for (const part of parts) {
-    for (const answer of refitted(rail, part).values()) if ('problem' in answer && !answer.typed) return answer.problem;
-  }
-  return null;
-}
-
-export function heightUnknown(rail: RailState, part: string, row: number): boolean {
-  const answer = refitted(rail, part).get(row);
-  return TABLE === null || (answer !== undefined && 'problem' in answer);
-}
+/** Whether nothing can be said of any row's height. */
+export const heightUnknown = (): boolean => TABLE === null;
 
 export type FittedRow =
   | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
-  | { readonly descentOnly: true; readonly dyText: string };
+  | { readonly descentOnly: true; readonly dyText: string | null };
 
 /** The same for the check of a saved workbook. */
 export const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
   new Map(
     [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>
-      fit ? [[row, fit]] : descent ? [[row, { descentOnly: true, dyText: descent }]] : [],
+      fit ? [[row, fit]] : descent !== undefined ? [[row, { descentOnly: true, dyText: descent }]] : [],
     ),
   );

@@ -209,7 +209,8 @@ function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {
   return answer && answer.kind !== 'blank' ? answer : { kind: 'e', v: '#N/A' };
 }
 
-function heldValue(
+/** What a cell holds in the file as opened or, `now`, as the standing entries leave it; `typed` was typed there. */
+export function heldValue(
   rail: RailState,
   part: string,
   row: number,

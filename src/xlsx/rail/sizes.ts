@@ -1,37 +1,20 @@
 /** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
-import { fittedPx, onlyScaleUnmeasured, scaleWords, tableFor } from '../display/textwidth.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { colPx, deviceDigit, widthProblem } from '../read/geometry.ts';
-import type { Area } from '../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
 import { colsProblem } from '../write/columns.ts';
-import { areaRef, inArea, refOf } from './areas.ts';
-import { eachFileCell, HOLDS } from './cellindex.ts';
+import { areaRef } from './areas.ts';
+import { columnPixels } from './colfit.ts';
 import { defaultWidthOf, sheetFormatProblem, standardFont } from './formatchecks.ts';
-import { base, cellOf, scanOf } from './frame.ts';
+import { base, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
-import { cellKey, placeKey } from './kinds.ts';
-import { recalculation, typedAnswers } from './recalc.ts';
+import { recalculation } from './recalc.ts';
 import { heightsProblem } from './rowfit.ts';
-import { fontWords, heightLookOf } from './rowlooks.ts';
 import { colNow, fileCol, rowNow } from './rowsnow.ts';
 import { allFormulas, whereOf } from './sheetsindex.ts';
 import { drop, entryAt, nextId, put, refuse } from './state.ts';
-import { colNeed, needAt, rowNeed } from './styled.ts';
-import type {
-  CellValue,
-  ColsEntry,
-  LockedAct,
-  PlaceKey,
-  RailResult,
-  RailState,
-  Refusal,
-  RowsEntry,
-  SheetKey,
-  ValueEntry,
-  WidthEntry,
-} from './types.ts';
-import { originalValue } from './typing.ts';
+import { colNeed, rowNeed } from './styled.ts';
+import type { ColsEntry, LockedAct, RailResult, RailState, RowsEntry, SheetKey, WidthEntry } from './types.ts';
 import { copiesLeft } from './widths.ts';
 import { counted } from './words.ts';
 
@@ -174,12 +157,12 @@ export function colsChange(
   return { ok: true, entry, removed: false };
 }
 
-/** Fits columns to their text, all of them or none. */
+/** Fits columns to what they show, all of them or none. */
 export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): RailResult {
   const problem = linesProblem(rail, sheet, left, right, 'col') ?? widthProblem(standardFont(rail), rail.dpr);
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
-  const pixels = textPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
+  const pixels = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
   if (!pixels.ok) return pixels;
   const fitted: Omit<WidthEntry, 'id'>[] = [];
   const { dpr } = rail;
@@ -205,66 +188,6 @@ export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: n
   }
   return { ok: true, entry: first, removed: false };
 }
-
-type TextPixels = { readonly ok: true; readonly widest: ReadonlyMap<number, number> };
-
-/** The device pixels that each column's text needs, or the first thing in one that cannot be fitted to. */
-function textPixels(rail: RailState, part: string, area: Area): TextPixels | Refusal {
-  const state = rail.ask.styled(rail);
-  const cleared = rail.ask.clearedNow(rail);
-  const joins = rail.ask.mergesNow(rail, part);
-  const widest = new Map<number, number>();
-  const problems = new Map<number, string>();
-  const seen = new Set<PlaceKey>();
-  const fit = (row: number, col: number, value: CellValue): void => {
-    const letters = colName(col);
-    if (problems.has(col) || value.kind === 'blank' || joins.some(join => inArea({ row, col }, join))) return;
-    const { font, wrap, rotation } = heightLookOf(rail, needAt(rail, state, part, row, col));
-    const px = value.kind === 's' ? fittedPx(value.v, font, { dpr: rail.dpr }) : null;
-    // What nobody measured comes first: it is the cause whatever the cell holds.
-    if (tableFor(font) === null) {
-      problems.set(
-        col,
-        `${refOf(row, col)} is in ${fontWords(font)}, and how wide Excel lays that out is not known here. Drag the edge of column ${letters} instead.`,
-      );
-    } else if (onlyScaleUnmeasured(font, rail.dpr)) {
-      problems.set(col, `${scaleWords(rail.dpr)}. Drag the edge of column ${letters} instead.`);
-    } else if (value.kind !== 's') {
-      problems.set(
-        col,
-        `Column ${letters} holds a number (${refOf(row, col)}), and fitting a column to numbers is not built yet.`,
-      );
-    } else if (wrap || rotation) {
-      problems.set(col, `${refOf(row, col)}'s text wraps or is turned, and fitting a column to that is not built yet.`);
-    } else if (px === null) {
-      problems.set(
-        col,
-        `${refOf(row, col)} has a character Excel was not asked the width of. Drag the edge of column ${letters} instead.`,
-      );
-    } else widest.set(col, Math.max(widest.get(col) ?? 0, px));
-  };
-  eachFileCell(rail, part, area, ({ row, col, marks }) => {
-    const key = placeKey(part, row, col);
-    const typed = state.cells.get(key)?.value ?? null;
-    seen.add(key);
-    if (typed) fit(row, col, shownTyped(rail, typed));
-    else if (marks & HOLDS && !cleared.has(key))
-      fit(row, col, originalValue(rail, part, cellOf(rail, part, row, col).cell));
-  });
-  for (const [key, cell] of state.cells) {
-    if (cell.part === part && cell.value && inArea(cell, area) && !seen.has(key)) {
-      fit(cell.row, cell.col, shownTyped(rail, cell.value));
-    }
-  }
-  for (let col = area.left; col <= area.right; col++) {
-    const problem = problems.get(col);
-    if (problem) return refuse(problem);
-  }
-  return { ok: true, widest };
-}
-
-const shownTyped = (rail: RailState, { value, sheet, row, col }: ValueEntry): CellValue =>
-  value.kind === 'f' ? (typedAnswers(rail).get(cellKey(sheet, row, col)) ?? { kind: 'blank', v: null }) : value;
 
 // ---- For copying whole lines -------------------------------------------------------------------------------------------------------
 

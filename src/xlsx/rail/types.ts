@@ -831,12 +831,14 @@ export type RowState = {
 /** A row that Excel would fit again. */
 export type AutoRow = {
   readonly fit: {
-    /** Null: the sheet's default height. */
+    /** Null for a row written without one: Excel fits it as it opens the workbook. */
     readonly ht: number | null;
+    /** How deep its text hangs; null together with the height. */
     readonly dyText: string | null;
     readonly top: boolean;
     readonly bottom: boolean;
   } | null;
+  /** All that changes where there is no fit; null when the row says nothing of it any more. */
   readonly descent?: string | null;
 };
 

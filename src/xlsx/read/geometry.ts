@@ -26,7 +26,7 @@ const halfUp = (value: number): number => Math.floor(value + 0.5);
 export const deviceDigit = (scale: number, digit = MDW_96): number => Math.max(1, halfUp(digit * scale));
 
 /** What a column has beside its digits, in device pixels: a quarter of a digit on either side, and the gridline. */
-const paddingFor = (deviceDigit: number): number => 2 * Math.ceil(deviceDigit / 4) + 1;
+export const paddingFor = (deviceDigit: number): number => 2 * Math.ceil(deviceDigit / 4) + 1;
 
 const devicePx = (width: number, digit: number): number =>
   Math.max(0, cut(((256 * width + cut(128 / digit)) / 256) * digit));

@@ -136,7 +136,8 @@ function* fitProblems(
     }
   }
   const descent = [...now].find(([name]) => isDescent(name))?.[1];
-  if (descent !== undefined && dyText !== null && descent !== dyText) yield "does not say its text's descent";
+  // A row that says nothing of its text is one that Excel is to fit.
+  if (descent !== undefined && descent !== dyText) yield "does not say its text's descent";
 }
 
 /** The two things Excel repairs a sheet for: rows, and cells in a row, that do not rise. */

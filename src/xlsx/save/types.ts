@@ -220,7 +220,7 @@ export type LookRequest = { readonly base: number; readonly need: Partial<StyleN
 
 // ---- One sheet ----------------------------------------------------------------------------------------------------------
 
-/** A row that Excel fits again: its height (null: the default), or only its text's descent. */
+/** A row that Excel fits again: its height (null: Excel works it out as it opens the file), or only its text's descent. */
 export type FittedRow = {
   readonly fit: {
     readonly ht: number | null;
