@@ -9,6 +9,7 @@
 import { textPart } from '../read/parts.ts';
 import type { ChangedPart, PartsMap, Splice } from '../read/types.ts';
 import { relsFor } from '../read/workbook.ts';
+import { typesWith } from '../tools/contenttypes.ts';
 import { selectTab, unselectTab } from '../write/place.ts';
 import { sheetSplices } from '../write/sheet.ts';
 import { renameSplices } from '../write/sheetnames.ts';
@@ -17,7 +18,7 @@ import { FormatRefused, replayStyles } from '../write/styles.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow } from './identity.ts';
 import { dropPart } from './packagelists.ts';
-import { chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
+import { CONTENT_TYPES, chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
 import { writeCells } from './replaycells.ts';
 import { writeLines, writeWidths } from './replaylines.ts';
 import { hasNow, putText, removePart, textNow } from './replayparts.ts';
@@ -247,6 +248,13 @@ function chainWithout(rail: RailState, chain: string, removed: Replay['removed']
   return last.left;
 }
 
+/** Declares the parts that the steps before made, and no longer those that they took away. */
+function writeTypes(rail: RailState, replay: Replay): void {
+  const { types } = replay;
+  if (types.defaults.length + types.overrides.length + types.gone.length === 0) return;
+  putText(rail, replay, CONTENT_TYPES, typesWith(textNow(rail, replay, CONTENT_TYPES), types));
+}
+
 /** What the rail itself writes. */
 export const replayFeature: RailFeature = {
   steps: {
@@ -257,6 +265,7 @@ export const replayFeature: RailFeature = {
     touched: gatherSheets,
     lists: sheetLists,
     sheets: writeSheets,
+    types: writeTypes,
     frame: writeFrame,
     book: sheetParts,
     arrays: writeArrays,

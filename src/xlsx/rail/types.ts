@@ -52,7 +52,6 @@ import type {
 import type { MovedSheet, OpenedSheet } from '../write/movedsheet.ts';
 import type { RowMemo } from '../write/place.ts';
 import type {
-  Attribute,
   CellValue,
   LineChange,
   OutlineColumn,
@@ -1005,12 +1004,10 @@ export type LinesDraft = {
   merges?: readonly Area[];
 };
 
-/** Content types gathered while the parts are written. */
+/** Content types gathered while the parts are written: a `TypesChange` open to the steps that fill it. */
 export type TypesDraft = {
-  /** Extension and type. */
-  readonly defaults: Attribute[];
-  /** Part and type. */
-  readonly overrides: Attribute[];
+  readonly defaults: { readonly ext: string; readonly type: string }[];
+  readonly overrides: { readonly part: string; readonly type: string }[];
   readonly gone: string[];
 };
 
