@@ -11,6 +11,8 @@ export type BookParts = {
   readonly parts?: { readonly [entry: string]: string | Uint8Array };
   /** What the workbook part relates to besides its sheets: the end of the type, and the target. */
   readonly relates?: readonly (readonly [type: string, target: string])[];
+  /** The `definedNames` element, after the list of sheets. */
+  readonly names?: string;
   /** The main part's content type. */
   readonly type?: string;
 };
@@ -24,7 +26,13 @@ export function relsXml(rels: readonly (readonly [id: string, type: string, targ
 }
 
 /** The package's entries by name, for a view without zipping. */
-export function bookParts({ sheets, parts = {}, relates = [], type = SHEET_MAIN }: BookParts): Map<string, Uint8Array> {
+export function bookParts({
+  sheets,
+  parts = {},
+  relates = [],
+  names: defined = '',
+  type = SHEET_MAIN,
+}: BookParts): Map<string, Uint8Array> {
   const names = Object.keys(sheets);
   const listed = names.map((name, at) => `<sheet name="${name}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`);
   const rels = names.map((_, at) => [`rId${at + 1}`, 'worksheet', `worksheets/sheet${at + 1}.xml`] as const);
@@ -32,7 +40,7 @@ export function bookParts({ sheets, parts = {}, relates = [], type = SHEET_MAIN 
   const all: { [entry: string]: string | Uint8Array } = {
     '[Content_Types].xml': `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${type}"/></Types>`,
     '_rels/.rels': relsXml([['rId1', 'officeDocument', 'xl/workbook.xml']]),
-    'xl/workbook.xml': `<workbook xmlns:r="${RELS}"><sheets>${listed.join('')}</sheets></workbook>`,
+    'xl/workbook.xml': `<workbook xmlns:r="${RELS}"><sheets>${listed.join('')}</sheets>${defined}</workbook>`,
     'xl/_rels/workbook.xml.rels': relsXml([...rels, ...others]),
     ...Object.fromEntries(names.map((name, at) => [`xl/worksheets/sheet${at + 1}.xml`, sheets[name] as string])),
     ...parts,

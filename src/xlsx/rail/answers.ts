@@ -6,11 +6,11 @@
 import { parseRange } from '../read/sheet.ts';
 import type { SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import { namesIn } from '../tools/names.ts';
 import { BAG_REL, tickComplements, withTick } from '../write/ticks.ts';
 import { clearedNow, emptied } from './clear.ts';
 import { listProblem, ruleAtNow, ruleProblem } from './features/entryrules.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
+import { namesChanged, namesNow } from './features/names.ts';
 import { rowsOverlay, siftedBlocks, tablesOn } from './features/sifts.ts';
 import { defaultWidthOf } from './formatchecks.ts';
 import { scanOf } from './frame.ts';
@@ -25,12 +25,6 @@ import { needAt, styled } from './styled.ts';
 import type { Questions } from './types.ts';
 
 const NOTHING = new Map<never, never>();
-
-const fileNames = kept([], rail =>
-  namesIn(original(rail, rail.book.workbookPart).text).map(({ name, scope, text, comment, hidden }) => {
-    return { name, scope, text, comment, hidden, key: `nm:f:${name.toLowerCase()}|${scope}`, made: false };
-  }),
-);
 
 /** The numbers that the workbook's feature properties give tick boxes. */
 const fileTicks = kept<ReadonlySet<number>>([], rail => {
@@ -66,8 +60,8 @@ export const ANSWERS: Questions = {
 
   shiftedFrame: () => ({ texts: NOTHING, sheets: new Map(), steps: [], found: [] }),
 
-  namesNow: fileNames,
-  namesChanged: (_rail, text) => ({ text, readers: [] }),
+  namesNow,
+  namesChanged,
   summaryOn: () => null,
   whatIfMadeAt,
   lockOfPart,

@@ -20,6 +20,7 @@ import {
   unlockBook,
   unlockSheet,
 } from './features/locks.ts';
+import { namesFeature, namesMembers } from './features/names.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
@@ -41,7 +42,13 @@ import { styledCells, styledLines } from './styled.ts';
 import type { LockedAct, RailFeature, RailState, SheetKey } from './types.ts';
 import { checkWidth, width } from './widths.ts';
 
-export const formattingFeatures: readonly RailFeature[] = [calcModeFeature, viewFeature, locksFeature, tidyFeature];
+export const formattingFeatures: readonly RailFeature[] = [
+  calcModeFeature,
+  viewFeature,
+  locksFeature,
+  tidyFeature,
+  namesFeature,
+];
 
 export const formattingMembers = (rail: RailState) => ({
   format: (sheet: SheetKey, block: Area, attribute: string, to: FormatValue) =>
@@ -128,6 +135,8 @@ export const formattingMembers = (rail: RailState) => ({
   unlockSheet: (sheet: SheetKey) => unlockSheet(rail, sheet),
   lockBook: (change: Parameters<typeof lockBook>[1]) => lockBook(rail, change),
   unlockBook: () => unlockBook(rail),
+
+  ...namesMembers(rail),
 
   calcModeNow: () => calcModeNow(rail),
   setCalcMode: (manual: boolean) => setCalcMode(rail, manual),

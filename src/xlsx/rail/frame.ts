@@ -23,7 +23,7 @@ import { cellAt, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
-import { asOpened } from './framesteps.ts';
+import { asMoved } from './framesteps.ts';
 import { addedEntries, calcSheetName, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { inOrder, kept, keptFor, original, scanOfText, stands } from './state.ts';
@@ -52,9 +52,10 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
   let calcTexts = texts;
   if (stands(rail, 'name')) {
     const { workbookPart } = rail.book;
-    const { text, readers } = rail.ask.namesChanged(rail, textAmong(rail, texts, workbookPart) ?? '');
-    calcTexts = new Map([...texts, [workbookPart, text]]);
-    found.push(...readers.map(cell => ({ now: cell, opened: asOpened(cell, shifted?.steps ?? []) })));
+    const before = textAmong(rail, texts, workbookPart) ?? '';
+    const { text, readers } = rail.ask.namesChanged(rail, before);
+    if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
+    found.push(...asMoved(readers, shifted?.steps ?? []));
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   return {

@@ -10,7 +10,6 @@ import type { BookSheet, CellPlace } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 import { AxisMoves, BookMoves, SheetMoves } from '../write/linemoves.ts';
 import { type MovedSheet, movedSheet } from '../write/movedsheet.ts';
-import { unmoveIndex } from '../write/refshift.ts';
 import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
 import { mayNameSheets } from '../write/shiftformulas.ts';
 import { addedEntries, targetOf } from './identity.ts';
@@ -189,12 +188,14 @@ export const withCopies = <B extends { readonly sheets: readonly BookSheet[] }>(
   ],
 });
 
-/** Where a cell stood in the file: moved back through every step on its sheet, the newest first. */
-export function asOpened(cell: SheetCell, steps: readonly FrameStep[]): SheetCell {
-  let at = cell;
-  for (const { c, sheet } of steps.toReversed()) {
-    if (sheet !== at.sheet) continue;
-    at = c.axis === 'row' ? { ...at, row: unmoveIndex(at.row, c) } : { ...at, col: unmoveIndex(at.col, c) };
-  }
-  return at;
+/** Some cells of the file with where they stand after every step; without those that a step took away. */
+export function asMoved(cells: readonly SheetCell[], steps: readonly FrameStep[]): readonly FoundFormula[] {
+  const moves = new Map<SheetKey, SheetMoves>();
+  return cells.flatMap(opened => {
+    const { sheet } = opened;
+    const own = moves.get(sheet) ?? new SheetMoves(steps.flatMap(step => (step.sheet === sheet ? step.c : [])));
+    moves.set(sheet, own);
+    const to = own.cell(opened);
+    return to ? [{ now: { sheet, ...to }, opened }] : [];
+  });
 }

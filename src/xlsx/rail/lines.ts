@@ -19,7 +19,7 @@ import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, no
 import { MovedEntries } from './movedentries.ts';
 import { areaOrNext } from './placedcells.ts';
 import { recalculation } from './recalc.ts';
-import { allFormulas, whereOf } from './sheetsindex.ts';
+import { formulasMoved, whereOf } from './sheetsindex.ts';
 import {
   drop,
   inOrder,
@@ -134,9 +134,10 @@ export function shiftCheck(
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const { formulas, unplaced } = formulasOf(rail, part, base(rail, part));
   const context = {
-    book: withCopies(rail, frame(rail).view),
+    // With the names as they stand.
+    book: withCopies(rail, frame(rail).calcView ?? frame(rail).view),
     sheet: targetOf(rail, key),
-    formulas: allFormulas(rail),
+    formulas: formulasMoved(rail),
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
     lockAsked: true,
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),

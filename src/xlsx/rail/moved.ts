@@ -4,24 +4,17 @@
  */
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord, SheetSpan } from '../formula/types.ts';
-import { partText } from '../read/parts.ts';
-import { attr, decodeText, findTags, findTagsAmong } from '../read/tags.ts';
-import type { Area, CellPlace, PackageView } from '../read/types.ts';
-import { contentTypesOf } from '../read/workbook.ts';
-import { namesIn } from '../tools/names.ts';
-import { innerOf } from '../write/elements.ts';
+import type { Area, CellPlace } from '../read/types.ts';
 import { type BlockMove, moveAcrossFormula, moveFormula, translateFormula } from '../write/refshift.ts';
 import { sameName, writtenName } from '../write/sheetnames.ts';
-import { formulaElements } from '../write/shiftformulas.ts';
-import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
-import { afterCells } from '../write/shiftsheet.ts';
+import { startUpper } from '../write/shiftwords.ts';
 import { inArea, meets, refOf } from './areas.ts';
 import { formulasOf } from './contents.ts';
-import { base, cellOf, frame, scanOf } from './frame.ts';
+import { cellOf } from './frame.ts';
+import { type HeldFormula, HOLDERS, heldFormulas, ruleFormulas } from './heldformulas.ts';
 import { calcSheetName, sheetsNow, targetOf } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
-import { AFTER_CELLS, CHART_FORMULAS, TABLE_FORMULAS } from './sheetsindex.ts';
-import { entryAt, inOrder, stands } from './state.ts';
+import { inOrder, stands } from './state.ts';
 import type { CellKey, FormulaText, RailState, Refusal, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
 
@@ -68,92 +61,30 @@ function rewriterOf(rail: RailState, move: CellMove): Rewriter {
 
 // ---- What is not a cell's ------------------------------------------------------------------------------------------------------
 
-type Held = {
-  /** What it is in, as its refusal begins. */
-  readonly what: string;
-  readonly text: string;
-  /** Its references without a sheet may mean any. */
-  readonly anySheet?: boolean;
+const heldIn = ({ where, name }: HeldFormula): string => {
+  if (where === 'name') return `The name "${name}"`;
+  return where === 'table' ? "A table's formula" : startUpper(HOLDERS[where]);
 };
 
-const CONTROLS = /^xl\/(?:ctrlProps\/|drawings\/)/;
-const CONTROL_LINKS = ['fmlaLink', 'fmlaRange', 'fmlaGroup', 'fmlaTxbx', 'textlink'];
-const OLDER_LINKS: ReadonlySet<string> = new Set(['FmlaLink', 'FmlaRange', 'FmlaGroup', 'FmlaTxbx', 'FmlaPict']);
-
-/** The formulas of names, charts, tables, PivotTables and controls. */
-function heldFormulas(rail: RailState): Held[] {
-  const { pkg } = frame(rail).view;
-  const moved = frame(rail).texts.has(rail.book.workbookPart);
-  const names = moved ? namesIn(base(rail, rail.book.workbookPart)) : rail.ask.namesNow(rail);
-  const held: Held[] = names.map(({ name, text }) => ({
-    what: `The name "${name.replace(/^_xlnm\./, '')}"`,
-    text,
-  }));
-  const typeOf = contentTypesOf(pkg);
-  for (const part of pkg.names()) {
-    const type = typeOf(part);
-    const chart = type === CHART_TYPE || type === CHARTEX_TYPE;
-    if (chart || type === TABLE_TYPE) {
-      const what = chart ? 'A chart' : "A table's formula";
-      const inside = formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS);
-      held.push(...inside.map(({ text }) => ({ what, text })));
-    } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) held.push(...pivotSource(pkg, part));
-    else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) held.push(...controlLinks(pkg, part));
-  }
-  return held;
-}
-
-function pivotSource(pkg: PackageView, part: string): Held[] {
-  return findTags(partText(pkg, part), 'worksheetSource').flatMap(tag => {
-    const [ref, sheet] = [attr(tag, 'ref'), attr(tag, 'sheet')];
-    return ref && sheet && !tag.attrs.has('r:id')
-      ? [{ what: 'A PivotTable', text: `${writtenName(sheet)}!${ref}` }]
-      : [];
-  });
-}
-
-function controlLinks(pkg: PackageView, part: string): Held[] {
-  const text = partText(pkg, part);
-  const what = 'A control or a shape';
-  const linked = (value: string | null): Held[] => (value ? [{ what, text: value, anySheet: true }] : []);
-  if (part.endsWith('.vml')) {
-    return findTagsAmong(text, OLDER_LINKS).flatMap(tag => linked(tag.empty ? null : decodeText(innerOf(text, tag))));
-  }
-  if (!CONTROL_LINKS.some(name => text.includes(name))) return [];
-  return findTagsAmong(text, new Set(['formControlPr', 'sp'])).flatMap(tag =>
-    CONTROL_LINKS.flatMap(name => linked(attr(tag, name))),
-  );
-}
-
 function heldProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
-  for (const { what, text, anySheet } of heldFormulas(rail)) {
-    const sheets = anySheet ? [move.source, move.target] : [null];
+  for (const held of heldFormulas(rail)) {
+    // The references of a control without a sheet may mean any.
+    const sheets = held.where === 'control' ? [move.source, move.target] : [null];
     const stays = sheets.every(on => {
-      const { bad, changed, split } = rewritten(text, on, false);
+      const { bad, changed, split } = rewritten(held.text, on, false);
       return !bad && !changed && !split;
     });
-    if (!stays) return `${what} reads these cells. Moving cells it reads is not built yet.`;
+    if (!stays) return `${heldIn(held)} reads these cells. Moving cells it reads is not built yet.`;
   }
   return null;
 }
 
 /** Rules for colours and on what may be typed, and sparklines, which read cells without standing in one. */
 function ruleProblem(rail: RailState, rewritten: Rewriter): string | null {
-  for (const { key, name, part, type } of sheetsNow(rail)) {
-    if (part === null || type !== 'worksheet') continue;
-    const text = base(rail, part);
-    const made = entryAt(rail, 'rules', `ru:${part}`);
-    const inFile = formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))
-      // The rules made here stand in place of the file's.
-      .filter(({ tag }) => !made || !/^formula[12]$/.test(tag.local))
-      .map(formula => formula.text);
-    const here = made?.rules.flatMap(rule => [rule.formula1 ?? '', rule.formula2 ?? '']) ?? [];
-    for (const formula of [...inFile, ...here]) {
-      if (formula === '') continue;
-      const { bad, changed, split } = rewritten(formula, key, false);
-      if (bad || changed || split) {
-        return `A rule on "${name}" (one that colours cells, or limits what is typed) reads these cells. Moving cells it reads is not built yet.`;
-      }
+  for (const { sheet, name, text } of ruleFormulas(rail)) {
+    const { bad, changed, split } = rewritten(text, sheet, false);
+    if (bad || changed || split) {
+      return `A rule on "${name}" (one that colours cells, or limits what is typed) reads these cells. Moving cells it reads is not built yet.`;
     }
   }
   return null;

@@ -179,7 +179,7 @@ export function sheetParts(rail: RailState, replay: Replay): void {
     rid: rids.get(key) ?? null,
     state,
   }));
-  putText(rail, replay, workbookPart, workbookXml(base(rail, workbookPart), { final, map, active }));
+  putText(rail, replay, workbookPart, workbookXml(textNow(rail, replay, workbookPart), { final, map, active }));
 
   const { goneParts, chainRel, chain } = sheetGone(rail, plan);
   if (chainRel && typeof chain === 'string') putText(rail, replay, chainRel.target, chain);

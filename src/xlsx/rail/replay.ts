@@ -46,13 +46,13 @@ export const STEPS: readonly StepName[] = [
   'ticks',
   'tables',
   'frame', // every other part that rows and columns moved
+  'user-names', // in the terms of the sheets as opened, as the file's own are
   'book', // the workbook's list of sheets and what names one
   'summaries',
   'arrays', // dynamic arrays' and rich values' records
   'book-lock',
   'chain', // the calculation chain without formulas taken away
   'sift-names',
-  'user-names', // before the print names, which go among them
   'calc-mode',
   'print-names',
   'dxfs',

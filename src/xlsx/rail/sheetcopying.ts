@@ -6,7 +6,7 @@
  * The changes belong to the copy: they go with it, and no list shows them.
  */
 
-import { findTag, findTags } from '../read/tags.ts';
+import { findTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { unselectTab } from '../write/place.ts';
@@ -71,16 +71,13 @@ const namesSaid = (name: string): string =>
   `"${name}" has names of its own (a print area, say). Copying a sheet with them is not built yet.`;
 
 function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): string | null {
-  const { pkg, workbookPart } = rail.book;
+  const { pkg } = rail.book;
   if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Copying it is not built yet.`;
   const { text, roundTrips } = original(rail, part);
   if (!roundTrips) return NOT_WRITTEN_BACK;
   if (readRels(pkg, part).size > 0) return besideSaid(name);
   if (findTag(text, 'hyperlinks', afterCells(text))) return linksSaid(name);
-  const names = findTags(original(rail, workbookPart).text, 'definedName');
-  if (names.some(tag => tag.attrs.has('localSheetId') && Number(tag.attrs.get('localSheetId')) === key)) {
-    return namesSaid(name);
-  }
+  if (rail.ask.namesNow(rail).some(({ scope }) => scope === key)) return namesSaid(name);
   for (const entry of rail.entries.values()) {
     const said = entry.sheet === key ? madeSaid(entry) : null;
     if (said) return said(name);

@@ -9,7 +9,7 @@ import { orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { keyOfEntry } from './kinds.ts';
 import { recalculation } from './recalc.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
-import { readerProblem, referenceTo, ruleNaming, runChanged, typedAt, typedNaming } from './sheetsindex.ts';
+import { nameNaming, readerProblem, referenceTo, ruleNaming, runChanged, typedAt, typedNaming } from './sheetsindex.ts';
 import { drop, keep, nextId, put, putBack, refuse } from './state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from './types.ts';
 import { putBackGone, settleOrder } from './undo.ts';
@@ -114,6 +114,8 @@ export function addedReader(
     const at = typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name);
     return { words: `The formula typed in ${at}`, first: 'Change that formula first.' };
   }
+  const named = nameNaming(rail, born, null);
+  if (named !== null) return { words: `The name ${named}`, first: 'Change that name first.' };
   const rule = ruleNaming(rail, born, part);
   return rule === null ? null : { words: `The rule made on "${rule}"`, first: 'Change that rule first.' };
 }

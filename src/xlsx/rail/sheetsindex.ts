@@ -17,9 +17,10 @@ import { formulaElements, placedFormulas } from '../write/shiftformulas.ts';
 import { type BookFormula, type FormulaPlace, firstCall, mentions, startUpper } from '../write/shiftgate.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { afterCells } from '../write/shiftsheet.ts';
+import { fileNameKey } from './features/names.ts';
 import { openedFormulas } from './frame.ts';
 import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
-import { inOrder, kept, original } from './state.ts';
+import { inOrder, kept, original, stands } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
 import { sheetRef } from './words.ts';
 
@@ -188,6 +189,11 @@ export function ruleNaming(rail: RailState, name: string, except: string | null)
   return entry ? (sheetInfo(rail, entry.sheet)?.name ?? '') : null;
 }
 
+/** The first name made or changed here that stands for something on a sheet, unless it is that sheet's own. */
+export const nameNaming = (rail: RailState, name: string, key: SheetKey | null): string | null =>
+  inOrder(rail, 'name').find(({ now }) => now !== null && now.scope !== key && namesSheet(now.text, name))?.now?.name ??
+  null;
+
 /** A typed formula's cell, by its sheet's name now. */
 export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry, nameNow: string | undefined): string =>
   `${sheetRef(nameNow ?? calcSheetName(rail, sheet))}!${ref}`;
@@ -197,8 +203,32 @@ const writtenName = (rail: RailState, key: SheetKey): string | null =>
   (typeof key === 'number' ? rail.book.sheets[key]?.name : everAdded(rail).find(({ sheet }) => sheet === key)?.born) ??
   null;
 
-/** A formula on a deleted sheet reads nothing: taking the deletion back asks what it would read then. */
-function standsNow(rail: RailState, { where }: BookFormula): boolean {
+/** Whether a name of the file was changed or taken away here. */
+const nameChanged = (rail: RailState, { where }: BookFormula): boolean =>
+  where.kind === 'name' && rail.entries.has(fileNameKey({ name: where.name, scope: where.local ?? -1 }));
+
+/** The names made and changed here, as formulas of the workbook; a deleted sheet's own are none. */
+const namesMade = (rail: RailState): readonly BookFormula[] =>
+  inOrder(rail, 'name').flatMap(({ now }) => {
+    if (now === null || rail.entries.has(`sd:${now.scope}`)) return [];
+    const local = now.scope < 0 ? null : now.scope;
+    return [new IndexedFormula({ kind: 'name', name: now.name, local }, now.text)];
+  });
+
+/** The formulas that inserted and deleted lines meet: the file's and the copies', and the names as they stand. */
+export const formulasMoved = kept<readonly BookFormula[]>(['sheets', 'frame'], rail =>
+  stands(rail, 'name')
+    ? [...allFormulas(rail).filter(one => !nameChanged(rail, one)), ...namesMade(rail)]
+    : allFormulas(rail),
+);
+
+/**
+ * A formula on a deleted sheet reads nothing: taking the deletion back asks what it would read then. Nor does one behind a
+ * name that stands for something else now.
+ */
+function standsNow(rail: RailState, formula: BookFormula): boolean {
+  const { where } = formula;
+  if (nameChanged(rail, formula)) return false;
   const sheet = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
   return sheet === null || !rail.entries.has(`sd:${sheet}`);
 }
@@ -212,8 +242,8 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
   if (typed) return `the formula typed in ${typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name)}`;
   const rule = ruleNaming(rail, name, part);
   if (rule) return `the rule made on "${rule}"`;
-  const named = inOrder(rail, 'name').find(({ now }) => now !== null && namesSheet(now.text, name));
-  if (named?.now) return `the name ${named.now.name}`;
+  const named = nameNaming(rail, name, key);
+  if (named !== null) return `the name ${named}`;
   const formula = allFormulas(rail).find(one => {
     const { where, text } = one;
     if (where.kind === 'sheet' && where.sheet === key) return false;
@@ -281,13 +311,14 @@ export function runChanged(rail: RailState, order: readonly SheetKey[], going: S
     const now = order.slice(Math.min(...places), Math.max(...places) + 1);
     return now.length !== high - low + 1 || now.some(key => typeof key !== 'number' || key < low || key > high);
   };
-  // A formula typed here may add up a run as well.
+  // A formula typed here may add up a run as well, and a name that was given another note.
   const typed = inOrder(rail, 'value').flatMap(({ sheet, ref, value }) =>
     value.kind === 'f' ? [new IndexedFormula({ kind: 'sheet', sheet, ref }, value.text)] : [],
   );
-  for (const formula of [...allFormulas(rail), ...typed]) {
+  const here = new Set<BookFormula>([...namesMade(rail), ...typed]);
+  for (const formula of [...allFormulas(rail), ...here]) {
     const { where, text } = formula;
-    if (!text.includes('!') || !text.includes(':') || !standsNow(rail, formula)) continue;
+    if (!text.includes('!') || !text.includes(':') || !(here.has(formula) || standsNow(rail, formula))) continue;
     if (
       going !== null &&
       (where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null) === going

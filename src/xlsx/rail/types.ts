@@ -950,7 +950,10 @@ export type Questions = {
 
   // The workbook.
   namesNow(rail: RailState): readonly NameNow[];
-  /** The workbook part's text with the standing changes of names, and the formula cells that read a changed name. */
+  /**
+   * The workbook part's text with the standing changes of names that a formula can tell, and the formula cells of the file
+   * that read one of those, where they stood as opened.
+   */
   namesChanged(rail: RailState, text: string): { readonly text: string; readonly readers: readonly SheetCell[] };
   summaryOn(rail: RailState, part: string): SummaryEntry | null;
   whatIfMadeAt(
@@ -1066,13 +1069,13 @@ export type StepName =
   | 'ticks'
   | 'tables'
   | 'frame'
+  | 'user-names'
   | 'book'
   | 'summaries'
   | 'arrays'
   | 'book-lock'
   | 'chain'
   | 'sift-names'
-  | 'user-names'
   | 'calc-mode'
   | 'print-names'
   | 'dxfs'

@@ -8,12 +8,12 @@ import { attr, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, readRels, relsFor } from '../read/workbook.ts';
 import { cutOut, endOf, TYPES } from './text.ts';
-import type { AllClaims, BookCheck, Claims, Side } from './types.ts';
+import type { AllClaims, BookCheck, Claims, Side, Strip } from './types.ts';
 
 export function allClaims(workbookPart: string, claims: readonly Claims[]): AllClaims {
   const gather = (of: (claim: Claims) => Iterable<string> | undefined): Set<string> =>
     new Set(claims.flatMap(claim => [...(of(claim) ?? [])]));
-  const strips = new Map<string, ((text: string) => string)[]>();
+  const strips = new Map<string, Strip[]>();
   const words = new Map<string, string[]>();
   const add = <T>(map: Map<string, T[]>, key: string, value: T | undefined): void => {
     if (value !== undefined) map.set(key, [...(map.get(key) ?? []), value]);
@@ -74,7 +74,7 @@ export function typesLeft(claims: AllClaims, side: Side): string {
 
 /** A shared part's text without every feature's marks. */
 export const stripped = (claims: AllClaims, side: Side, part: string): string =>
-  (claims.strips.get(part) ?? []).reduce((text, strip) => strip(text), side.text(part));
+  (claims.strips.get(part) ?? []).reduce((text, strip) => strip(text, side), side.text(part));
 
 /** The shared parts, each of which may differ only in what features answer for. */
 export function sharedProblems(check: BookCheck): string[] {

@@ -2,6 +2,7 @@
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
+import { namesReadBack } from './features/names.ts';
 import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
 import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
@@ -41,6 +42,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   chainReadBack,
   detailsReadBack,
   calcModeReadBack,
+  namesReadBack,
   viewReadBack,
   sheetLockReadBack,
   bookLockReadBack,

@@ -102,6 +102,9 @@ export type Front = {
 
 // ---- What features claim ----------------------------------------------------------------------------------------------
 
+/** Takes a feature's marks out of a part's text. `side` is where the text is from: marks may name sheets by their places. */
+export type Strip = (text: string, side: Side) => string;
+
 /** What a feature's standing changes may do to the package, all of which the feature reads back itself. */
 export type Claims = {
   /** What it changes in a part it shares with others, to follow "changed in more than": "naming the metadata part". */
@@ -122,7 +125,7 @@ export type Claims = {
   /** Defined names of a sheet's own that it reads back: each the name, a bar, and the sheet's place now. */
   readonly names?: Iterable<string>;
   /** Parts it shares with others, each with what takes its own marks out of the text: done to both sides alike. */
-  readonly strips?: ReadonlyMap<string, (text: string) => string>;
+  readonly strips?: ReadonlyMap<string, Strip>;
 };
 
 /** Every feature's claims together. */
@@ -135,7 +138,7 @@ export type AllClaims = {
   readonly declares: ReadonlySet<string>;
   readonly extensions: ReadonlySet<string>;
   readonly names: ReadonlySet<string>;
-  readonly strips: ReadonlyMap<string, readonly ((text: string) => string)[]>;
+  readonly strips: ReadonlyMap<string, readonly Strip[]>;
   /** A shared part to what may differ in it, in words. */
   readonly words: ReadonlyMap<string, readonly string[]>;
 };

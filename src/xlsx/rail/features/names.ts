@@ -1,0 +1,318 @@
+/**
+ * Names for cells, made, changed and taken away here: one entry a name, holding what it is now. The formulas that read one
+ * are worked out over the names as they stand, those of the file once they are shown to come to what Excel stored.
+ *
+ * Names are kept in the terms of the workbook as opened: the sheets by their names and places then. The replay writes them
+ * into the opened list, and what follows from sheets renamed, moved and deleted is done to that as to the file's own.
+ */
+
+import { shownFormula } from '../../calc/typedformula.ts';
+import type { SheetCell } from '../../calc/types.ts';
+import { parseFormula } from '../../formula/references.ts';
+import { orNull } from '../../formula/unsupported.ts';
+import { writable } from '../../numbers/markup.ts';
+import { appTitles, namedRangeTitles, withNamedRanges } from '../../tools/namedranges.ts';
+import { compareNames, nameProblem, namesIn, sameName, standsFor, withNames } from '../../tools/names.ts';
+import type { NameChange, NameElement, NamePlace } from '../../tools/types.ts';
+import { renameInFormula } from '../../write/sheetnames.ts';
+import { base } from '../frame.ts';
+import { sheetInfo, sheetsNow } from '../identity.ts';
+import { nameCallers, readBeside, timesUsed } from '../namereaders.ts';
+import { renamesNow } from '../plan.ts';
+import { recalculation } from '../recalc.ts';
+import { hasNow, putText, textNow } from '../replayparts.ts';
+import {
+  entryAt,
+  kept,
+  nextId,
+  original,
+  put,
+  putAway,
+  readOnlyProblem,
+  refuse,
+  standing,
+  stands,
+  stillStanding,
+  trial,
+} from '../state.ts';
+import type {
+  Accepted,
+  EntryKey,
+  EntryOf,
+  NameNow,
+  RailEntry,
+  RailFeature,
+  RailState,
+  Refusal,
+  Replay,
+} from '../types.ts';
+import { formulaContext } from '../typing.ts';
+import { counted, newestFirst } from '../words.ts';
+
+type NameEntry = EntryOf<'name'>;
+
+// ---- The names now ------------------------------------------------------------------------------------------------------
+
+export const fileNameKey = ({ name, scope }: NamePlace): string => `nm:f:${name.toLowerCase()}|${scope}`;
+
+/** The file's names, its formulas as rows and columns left them. */
+const fileNames = kept<readonly NameNow[]>(['frame'], rail =>
+  namesIn(base(rail, rail.book.workbookPart)).map(({ start: _, end: __, ...name }) => {
+    return { ...name, key: fileNameKey(name), made: false };
+  }),
+);
+
+/** A sheet's own names go with it. */
+const onSheet = (rail: RailState, { scope }: NamePlace): boolean => scope < 0 || sheetInfo(rail, scope) !== null;
+
+/** Those of the file that nobody changed, then the others in the order they were last changed. */
+export const namesNow = kept<readonly NameNow[]>(['frame', 'sheets'], rail => {
+  const entries = standing(rail, 'name');
+  const changed = new Set<EntryKey>(entries.map(({ key }) => key));
+  const made = entries.flatMap(({ now, hidden, key, was }): readonly NameNow[] =>
+    now ? [{ ...now, hidden, key, made: was === null }] : [],
+  );
+  return [...fileNames(rail).filter(({ key }) => !changed.has(key)), ...made].filter(name => onSheet(rail, name));
+});
+
+/** What a name stands for as a person writes it now, without its "=". */
+export const nameShown = (rail: RailState, text: string): string =>
+  shownFormula(renameInFormula(text, renamesNow(rail)).text).slice(1);
+
+/** What the entries change in the list: renamed and taken away first, then made. */
+function changesOf(entries: readonly NameEntry[]): readonly NameChange[] {
+  const changes = entries.map(({ was, now, hidden }) => ({ was, now: now && { ...now, hidden } }));
+  return [...changes.filter(({ was }) => was), ...changes.filter(({ was, now }) => !was && now)];
+}
+
+/** Whether a formula could tell a name from the file's own: not by its note. */
+const tells = (own: NameNow | NameElement | undefined, now: NameEntry['now']): boolean =>
+  !own || !now || own.text !== now.text || own.name !== now.name || own.scope !== now.scope;
+
+/** The names a change takes away and makes, as formulas may write them. */
+const lower = (...names: readonly (NamePlace | null | undefined)[]): ReadonlySet<string> =>
+  new Set(names.flatMap(one => one?.name.toLowerCase() ?? []));
+
+/** The workbook part as formulas are to read it, and those of the file that read a name that changed, as opened. */
+export function namesChanged(
+  rail: RailState,
+  text: string,
+): { readonly text: string; readonly readers: readonly SheetCell[] } {
+  const file = new Map(namesIn(text).map(one => [fileNameKey(one), one]));
+  const told = standing(rail, 'name').filter(({ key, was, now }) => (was || now) && tells(file.get(String(key)), now));
+  if (told.length === 0) return { text, readers: [] };
+  const readers = nameCallers(rail, lower(...told.flatMap(({ was, now }) => [was, now])));
+  return { text: withNames(text, changesOf(told)), readers };
+}
+
+// ---- Whether one can be changed -----------------------------------------------------------------------------------------
+
+/** Why no name can be changed, or null. */
+export const namesProblem = (rail: RailState): string | null =>
+  readOnlyProblem(rail) ??
+  (original(rail, rail.book.workbookPart).roundTrips
+    ? null
+    : "This workbook's list of names is stored in a way this app cannot write back exactly as it was, so its names are left as they are.");
+
+const UNPLACED =
+  "A name in this workbook has letters whose place in Excel's order was not asked, so its names are left as they are.";
+
+/** Why a name cannot take its place among the others: a new one, one renamed, or one that moves to another sheet. */
+function placeProblem(rail: RailState, wanted: NamePlace, others: readonly NameNow[]): string | null {
+  const problem = nameProblem(wanted.name);
+  if (problem) return problem;
+  const placed = orNull(() => ({
+    clash: others.find(one => {
+      compareNames(one, wanted);
+      return one.scope === wanted.scope && sameName(one.name, wanted.name);
+    }),
+  }));
+  if (placed === null) return UNPLACED;
+  const { clash } = placed;
+  if (!clash) return null;
+  const where = clash.scope < 0 ? 'the whole workbook' : `the sheet ${sheetInfo(rail, clash.scope)?.name}`;
+  return `There is a name ${clash.name} for ${where} already. Choose another, or change that one.`;
+}
+
+export type NameWanted = {
+  readonly name: string;
+  /** A sheet's place as opened; -1 for the whole workbook. */
+  readonly scope: number;
+  /** As typed, with its "=". */
+  readonly text: string;
+  readonly comment: string;
+};
+
+export type NameAnswer = (Accepted & { readonly key: EntryKey }) | Refusal;
+
+/** The name under a key, or why it is left. */
+function standingName(rail: RailState, key: EntryKey): { readonly ok: true; readonly name: NameNow } | Refusal {
+  const name = namesNow(rail).find(one => one.key === key);
+  if (!name) return refuse('That name is not in this workbook.');
+  return name.hidden
+    ? refuse(`${name.name} is kept out of sight by the workbook, so it is left as it is.`)
+    : { ok: true, name };
+}
+
+// ---- Changing one -------------------------------------------------------------------------------------------------------
+
+/** Changes the name under a key; makes one for none. */
+export function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): NameAnswer {
+  const early = namesProblem(rail);
+  if (early) return refuse(early);
+  const found = key === null ? null : standingName(rail, key);
+  if (found && !found.ok) return found;
+  const had = found?.name ?? null;
+  const [name, scope] = [wanted.name.trim(), wanted.scope];
+  const stays = had !== null && had.name === name && had.scope === scope;
+  if (!stays && scope >= 0 && sheetInfo(rail, scope)?.type !== 'worksheet') {
+    return refuse('That sheet is not in this workbook.');
+  }
+  const others = namesNow(rail).filter(one => one !== had);
+  const taken = stays ? null : placeProblem(rail, { name, scope }, others);
+  if (taken) return refuse(taken);
+  const comment = writable(wanted.comment).trim();
+  if (comment.length > 255) return refuse('A note is 255 characters at most.');
+  // What it stands for already is left as the file has it, also where nobody could type it here.
+  const same = had !== null && wanted.text.trimEnd() === `=${nameShown(rail, had.text)}`.trimEnd();
+  const read = same ? { ok: true as const, text: had.text } : standsFor(wanted.text, formulaContext(rail));
+  if (!read.ok) return refuse(read.why);
+  if (!stays || !same) {
+    const beside = readBeside(rail, lower(had, { name, scope }));
+    if (beside) {
+      const read = `${had?.name ?? name} is read by ${beside}`;
+      return refuse(`${read}, and changing a name something besides a cell reads is not built yet.`);
+    }
+  }
+  if (had && !stays && (had.scope !== scope || !sameName(had.name, name))) {
+    const uses = timesUsed(rail, had.name);
+    if (uses > 0) {
+      const formulas = uses === 1 ? '1 formula' : `${counted(uses)} formulas`;
+      return refuse(
+        `${had.name} is used by ${formulas}. Renaming a name that is used, or moving it to another sheet, is not built yet — make a new name, and change the formulas to it.`,
+      );
+    }
+  }
+  return putName(rail, had, { name, scope, text: read.text, comment: comment || null });
+}
+
+/** Takes a name away. The formulas that read it come to what one comes to that names none. */
+export function removeName(rail: RailState, key: EntryKey): NameAnswer {
+  const early = namesProblem(rail);
+  if (early) return refuse(early);
+  const found = standingName(rail, key);
+  if (!found.ok) return found;
+  const { name } = found;
+  const beside = readBeside(rail, lower(name));
+  return beside
+    ? refuse(
+        `${name.name} is read by ${beside}, and taking away a name something besides a cell reads is not built yet.`,
+      )
+    : putName(rail, name, null);
+}
+
+function putName(rail: RailState, had: NameNow | null, now: NameEntry['now']): NameAnswer {
+  const id = nextId(rail);
+  const key = had?.key ?? `nm:n:${id}`;
+  const own = fileNames(rail).find(one => one.key === key);
+  const before = entryAt(rail, 'name', key);
+  const asOpened = own !== undefined && now !== null && own.comment === now.comment && !tells(own, now);
+  if (asOpened && !before) return { ok: true, entry: null, key };
+  const make = (): RailEntry => {
+    if (asOpened && before) return putAway(rail, before);
+    const was = own ? { name: own.name, scope: own.scope } : null;
+    const ref = now?.name ?? had?.name ?? '';
+    const entry: NameEntry = { id, kind: 'name', sheet: null, part: null, ref, key, was, now, hidden: false };
+    put(rail, entry);
+    return entry;
+  };
+  const attempt = (): NameAnswer => {
+    const entry = make();
+    const worked = recalculation(rail);
+    if (!worked.ok) return refuse(`${worked.why}. So the name is left as it was.`);
+    return { ok: true, entry, key, recalculated: worked.count };
+  };
+  return trial(rail, attempt, answer => answer.ok);
+}
+
+// ---- Taking a change back -----------------------------------------------------------------------------------------------
+
+/** What a name is again once an entry goes: as an earlier change left it, or as the file has it. */
+function nameBack(rail: RailState, { key, under }: NameEntry): Omit<NameNow, 'key' | 'made'> | null {
+  const back = stillStanding(rail, under);
+  if (back?.kind === 'name') return back.now && { ...back.now, hidden: back.hidden };
+  return fileNames(rail).find(one => one.key === key) ?? null;
+}
+
+/** A name that would come back beside one that took its place. */
+function backProblem(rail: RailState, entry: NameEntry): string | null {
+  const back = nameBack(rail, entry);
+  if (!back) return null;
+  const taken = namesNow(rail).find(
+    one => one.key !== entry.key && one.scope === back.scope && sameName(one.name, back.name),
+  );
+  if (taken) return `There is a name ${taken.name} again now. Take that one away first, then take this back.`;
+  // Rows and columns moved since would have been refused with it in the workbook.
+  const later = standing(rail, 'shift').find(({ id }) => id > entry.id);
+  return later && entry.was && !movesAlong(back.text) ? newestFirst(sheetInfo(rail, later.sheet)?.name ?? '') : null;
+}
+
+/** Whether rows and columns can move what a formula behind a name reads. */
+function movesAlong(text: string): boolean {
+  const { bad, refs, dynamic, prefixes } = parseFormula(text);
+  const fixed = refs.every(({ external, sheet, abs }) => {
+    return external || (sheet !== null && abs.top && abs.bottom && abs.left && abs.right);
+  });
+  return !bad && fixed && dynamic.length === 0 && prefixes.every(({ sheet }) => !sheet?.to);
+}
+
+// ---- Written ------------------------------------------------------------------------------------------------------------
+
+function writeNames(rail: RailState, replay: Replay): void {
+  const entries = standing(rail, 'name');
+  const { workbookPart } = rail.book;
+  if (entries.length > 0) {
+    putText(rail, replay, workbookPart, withNames(textNow(rail, replay, workbookPart), changesOf(entries)));
+  }
+}
+
+const APP = 'docProps/app.xml';
+
+/** Whether the document's own list of names is the one that Excel keeps: only then is it kept true. */
+const listsNames = kept<boolean>([], rail => {
+  const { pkg, workbookPart, sheets } = rail.book;
+  if (!pkg.has(APP) || !original(rail, APP).roundTrips) return false;
+  const names = namedRangeTitles(
+    original(rail, workbookPart).text,
+    sheets.map(({ name }) => name),
+  );
+  const { text } = original(rail, APP);
+  return withNamedRanges(text, []) !== null && appTitles(text).join('\n') === names.join('\n');
+});
+
+function writeTitles(rail: RailState, replay: Replay): void {
+  if (!stands(rail, 'name') || !hasNow(rail, replay, APP) || !listsNames(rail)) return;
+  const workbook = textNow(rail, replay, rail.book.workbookPart);
+  const names = namedRangeTitles(
+    workbook,
+    sheetsNow(rail).map(({ name }) => name),
+  );
+  const text = withNamedRanges(textNow(rail, replay, APP), names);
+  if (text !== null) putText(rail, replay, APP, text);
+}
+
+export const namesFeature: RailFeature = {
+  undoProblem: {
+    name: backProblem,
+    back: (rail, { under }) => (under.kind === 'name' ? backProblem(rail, { ...under, under }) : null),
+  },
+  steps: { 'user-names': writeNames, 'print-names': writeTitles },
+};
+
+export const namesMembers = (rail: RailState) => ({
+  namesNow: () => namesNow(rail),
+  namesProblem: () => namesProblem(rail),
+  nameShown: (text: string) => nameShown(rail, text),
+  setName: (key: EntryKey | null, wanted: NameWanted) => setName(rail, key, wanted),
+  removeName: (key: EntryKey) => removeName(rail, key),
+});

@@ -1,0 +1,94 @@
+/**
+ * The formulas that stand in no cell, as the workbook now has them: those of names, charts, tables, PivotTables and controls,
+ * and of rules and sparklines on the sheets. What they read is not followed, so they are left as they are.
+ */
+import { partText } from '../read/parts.ts';
+import { attr, decodeText, findTags, findTagsAmong } from '../read/tags.ts';
+import type { PackageView } from '../read/types.ts';
+import { contentTypesOf } from '../read/workbook.ts';
+import { innerOf } from '../write/elements.ts';
+import { writtenName } from '../write/sheetnames.ts';
+import { formulaElements } from '../write/shiftformulas.ts';
+import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { afterCells } from '../write/shiftsheet.ts';
+import { base, frame, scanOf } from './frame.ts';
+import { sheetsNow } from './identity.ts';
+import { AFTER_CELLS, CHART_FORMULAS, TABLE_FORMULAS } from './sheetsindex.ts';
+import { entryAt } from './state.ts';
+import type { RailState, SheetKey } from './types.ts';
+
+/** What holds a formula, in words. */
+export const HOLDERS = {
+  chart: 'a chart',
+  table: 'a table',
+  pivot: 'a PivotTable',
+  control: 'a control or a shape',
+} as const;
+
+export type HeldFormula = {
+  readonly where: 'name' | keyof typeof HOLDERS;
+  /** Of a name's: the name. */
+  readonly name?: string;
+  readonly text: string;
+};
+
+const CONTROLS = /^xl\/(?:ctrlProps\/|drawings\/)/;
+const CONTROL_LINKS = ['fmlaLink', 'fmlaRange', 'fmlaGroup', 'fmlaTxbx', 'textlink'];
+const OLDER_LINKS: ReadonlySet<string> = new Set(['FmlaLink', 'FmlaRange', 'FmlaGroup', 'FmlaTxbx', 'FmlaPict']);
+
+export function heldFormulas(rail: RailState): readonly HeldFormula[] {
+  const { pkg } = frame(rail).view;
+  const held: HeldFormula[] = rail.ask.namesNow(rail).map(({ name, text }) => ({
+    where: 'name',
+    name: name.replace(/^_xlnm\./, ''),
+    text,
+  }));
+  const typeOf = contentTypesOf(pkg);
+  for (const part of pkg.names()) {
+    const type = typeOf(part);
+    const chart = type === CHART_TYPE || type === CHARTEX_TYPE;
+    if (chart || type === TABLE_TYPE) {
+      const where = chart ? 'chart' : 'table';
+      const inside = formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS);
+      held.push(...inside.map(({ text }) => ({ where, text }) as const));
+    } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) held.push(...pivotSource(pkg, part));
+    else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) held.push(...controlLinks(pkg, part));
+  }
+  return held;
+}
+
+function pivotSource(pkg: PackageView, part: string): HeldFormula[] {
+  return findTags(partText(pkg, part), 'worksheetSource').flatMap(tag => {
+    const [ref, sheet] = [attr(tag, 'ref'), attr(tag, 'sheet')];
+    return ref && sheet && !tag.attrs.has('r:id') ? [{ where: 'pivot', text: `${writtenName(sheet)}!${ref}` }] : [];
+  });
+}
+
+function controlLinks(pkg: PackageView, part: string): HeldFormula[] {
+  const text = partText(pkg, part);
+  const linked = (value: string | null): HeldFormula[] => (value ? [{ where: 'control', text: value }] : []);
+  if (part.endsWith('.vml')) {
+    return findTagsAmong(text, OLDER_LINKS).flatMap(tag => linked(tag.empty ? null : decodeText(innerOf(text, tag))));
+  }
+  if (!CONTROL_LINKS.some(name => text.includes(name))) return [];
+  return findTagsAmong(text, new Set(['formControlPr', 'sp'])).flatMap(tag =>
+    CONTROL_LINKS.flatMap(name => linked(attr(tag, name))),
+  );
+}
+
+export type RuleFormula = { readonly sheet: SheetKey; readonly name: string; readonly text: string };
+
+/** Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. */
+export function ruleFormulas(rail: RailState): readonly RuleFormula[] {
+  return sheetsNow(rail).flatMap(({ key, name, part, type }) => {
+    if (part === null || type !== 'worksheet') return [];
+    const text = base(rail, part);
+    const made = entryAt(rail, 'rules', `ru:${part}`);
+    const inFile = formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))
+      // The rules made here stand in place of the file's.
+      .filter(({ tag }) => !made || !/^formula[12]$/.test(tag.local))
+      .map(formula => formula.text);
+    const here = made?.rules.flatMap(rule => [rule.formula1 ?? '', rule.formula2 ?? '']) ?? [];
+    return [...inFile, ...here].filter(formula => formula !== '').map(formula => ({ sheet: key, name, text: formula }));
+  });
+}

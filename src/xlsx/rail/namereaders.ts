@@ -1,0 +1,109 @@
+/**
+ * Who reads a name: formulas in cells, which are worked out again when it changes, other names, and what stands in no cell,
+ * which this app does not work out and which therefore keeps the names that it reads as they are.
+ */
+import type { Calculator, SheetCell } from '../calc/types.ts';
+import { parseFormula } from '../formula/references.ts';
+import { partText } from '../read/parts.ts';
+import { attr, findTagsAmong } from '../read/tags.ts';
+import { calculator, frame } from './frame.ts';
+import { HOLDERS, heldFormulas, ruleFormulas } from './heldformulas.ts';
+import { addedEntries } from './identity.ts';
+import { inOrder } from './state.ts';
+import type { RailState, SheetKey } from './types.ts';
+
+/** Names by their small letters: a formula may write them in any. */
+export type LowerNames = ReadonlySet<string>;
+
+/** Whether a formula calls one of some names, or cannot be read and may. */
+export function callsName(text: string, names: LowerNames): boolean {
+  const { bad, names: called } = parseFormula(text);
+  return bad || called.some(({ name }) => names.has(name.toLowerCase()));
+}
+
+// ---- Formulas in cells --------------------------------------------------------------------------------------------------
+
+type Callers = ReadonlyMap<string, readonly SheetCell[]>;
+
+/** By calculator: the file's formulas never change while it lives. */
+const callersKnown = new WeakMap<Calculator, Callers>();
+
+function callersOf(rail: RailState): Callers {
+  const calc = calculator(rail);
+  const known = callersKnown.get(calc);
+  if (known) return known;
+  const callers = new Map<string, SheetCell[]>();
+  const sheets: readonly SheetKey[] = [
+    ...rail.book.sheets.map(({ index }) => index),
+    ...addedEntries(rail).map(({ sheet }) => sheet),
+  ];
+  for (const sheet of sheets) {
+    for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
+      for (const name of calc.namesReached(formula)) {
+        const { row, col } = formula;
+        const list = callers.get(name);
+        if (list) list.push({ sheet, row, col });
+        else callers.set(name, [{ sheet, row, col }]);
+      }
+    }
+  }
+  callersKnown.set(calc, callers);
+  return callers;
+}
+
+/** The file's formulas that reach one of some names, through others too, where they stood as opened. */
+export function nameCallers(rail: RailState, names: LowerNames): readonly SheetCell[] {
+  if (names.size === 0) return [];
+  const callers = callersOf(rail);
+  // A formula that cannot be read may reach any.
+  return [...names, '*'].flatMap(name => callers.get(name) ?? []);
+}
+
+// ---- Everything else ------------------------------------------------------------------------------------------------------
+
+/** The names, and every other that reaches one of them. */
+function widened(rail: RailState, names: LowerNames): LowerNames {
+  const wide = new Set(names);
+  const others = rail.ask.namesNow(rail).map(({ name, text }) => ({ name: name.toLowerCase(), text }));
+  for (let size = -1; size !== wide.size; ) {
+    size = wide.size;
+    for (const { name, text } of others) if (!wide.has(name) && callsName(text, wide)) wide.add(name);
+  }
+  return wide;
+}
+
+/** What is tied to a name in an attribute: a PivotTable's source, and the name that Excel makes for a slicer. */
+const TIED: readonly (readonly [part: RegExp, what: string])[] = [
+  [/^xl\/pivotCache\/pivotCacheDefinition/, HOLDERS.pivot],
+  [/^xl\/slicerCaches\//, 'a slicer'],
+  [/^xl\/timelineCaches\//, 'a timeline'],
+];
+const BY_NAME: ReadonlySet<string> = new Set([
+  'worksheetSource',
+  'rangeSet',
+  'slicerCacheDefinition',
+  'timelineCacheDefinition',
+]);
+
+/** What besides a cell reads one of some names, in words; null for nothing. */
+export function readBeside(rail: RailState, names: LowerNames): string | null {
+  const wide = widened(rail, names);
+  const rule = ruleFormulas(rail).find(({ text }) => callsName(text, wide));
+  if (rule) return `a rule or dropdown on "${rule.name}"`;
+  for (const { where, text } of heldFormulas(rail)) {
+    if (where !== 'name' && callsName(text, wide)) return HOLDERS[where];
+  }
+  const { pkg } = frame(rail).view;
+  const tied = (part: string): boolean =>
+    findTagsAmong(partText(pkg, part), BY_NAME).some(tag => wide.has((attr(tag, 'name') ?? '').toLowerCase()));
+  for (const [parts, what] of TIED) if (pkg.names().some(part => parts.test(part) && tied(part))) return what;
+  return null;
+}
+
+/** How many formulas say a name: in cells, typed or the file's, and behind other names. */
+export function timesUsed(rail: RailState, name: string): number {
+  const names = new Set([name.toLowerCase()]);
+  const typed = inOrder(rail, 'value').filter(({ value }) => value.kind === 'f' && callsName(value.text, names));
+  const others = rail.ask.namesNow(rail).filter(one => callsName(one.text, names));
+  return nameCallers(rail, names).length + typed.length + others.length;
+}

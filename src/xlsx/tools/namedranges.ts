@@ -1,0 +1,114 @@
+/**
+ * The workbook's names as the document's own description lists them, under "Named Ranges": nothing reads the list to open
+ * the workbook, but Explorer and others show it, and Excel keeps it true.
+ */
+import { decodeText, findTag, findTags, numberIn } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
+import { closeOf, endOf, innerOf } from '../write/elements.ts';
+import { writtenName } from '../write/sheetnames.ts';
+import { applySplices, attrValueSpan, escapeContent, prefixOf, withColon } from '../write/splice.ts';
+import type { Splice } from '../write/types.ts';
+import { namesIn, shownName } from './names.ts';
+
+const LABEL = 'Named Ranges';
+
+/** What a workbook part's names are called there: those not hidden, a sheet's own with the sheet's name. */
+export const namedRangeTitles = (workbook: string, sheets: readonly string[]): readonly string[] =>
+  namesIn(workbook).flatMap(({ name, scope, hidden }) => {
+    if (hidden) return [];
+    const sheet = sheets[scope];
+    return [sheet === undefined ? shownName(name) : `${writtenName(sheet)}!${shownName(name)}`];
+  });
+
+/** A vector of the description, its items with their texts. */
+type Vector = { readonly tag: TagRecord; readonly close: number; readonly items: readonly TagRecord[] };
+
+function vectorIn(text: string, holder: string, item: string): Vector | null {
+  const outer = findTag(text, holder);
+  const tag = outer && !outer.empty ? findTag(text, 'vector', outer.end, endOf(text, outer)) : null;
+  const close = tag && !tag.empty ? closeOf(text, tag) : null;
+  return tag && close ? { tag, close: close.at, items: findTags(text, item, tag.end, close.at) } : null;
+}
+
+/** A heading and its titles, with the pair of elements that stands for them. */
+type Group = {
+  readonly label: string;
+  readonly titles: readonly string[];
+  readonly pair: string;
+  readonly count: Splice;
+};
+
+type Listed = { readonly pairs: Vector; readonly titles: Vector; readonly groups: readonly Group[] };
+
+/** Null for a description that does not keep its list as Excel does. */
+function listed(text: string): Listed | null {
+  const pairs = vectorIn(text, 'HeadingPairs', 'variant');
+  const titles = vectorIn(text, 'TitlesOfParts', 'lpstr');
+  if (!pairs || !titles) return null;
+  const all = titles.items.map(tag => decodeText(innerOf(text, tag)));
+  const groups: Group[] = [];
+  let next = 0;
+  for (let at = 0; at < pairs.items.length; at += 2) {
+    const [first, second] = [pairs.items[at], pairs.items[at + 1]];
+    const label = first && findTag(text, 'lpstr', first.end, endOf(text, first));
+    const number = second && findTag(text, 'i4', second.end, endOf(text, second));
+    const count = number ? numberIn(innerOf(text, number)) : null;
+    if (!first || !second || !label || !number || count === null) return null;
+    const pair = text.slice(first.start, endOf(text, second));
+    const from = number.end - first.start;
+    groups.push({
+      label: decodeText(innerOf(text, label)),
+      titles: all.slice(next, next + count),
+      pair,
+      count: { at: from, end: from + innerOf(text, number).length, insert: '' },
+    });
+    next += count;
+  }
+  return next === all.length ? { pairs, titles, groups } : null;
+}
+
+/** The names that the description lists; none where it has no list that reads. */
+export const appTitles = (text: string): readonly string[] =>
+  listed(text)?.groups.find(({ label }) => label === LABEL)?.titles ?? [];
+
+/** The description with these names listed, the very text where they are listed already; null where it has no such list. */
+export function withNamedRanges(text: string, names: readonly string[]): string | null {
+  const found = listed(text);
+  if (found === null) return null;
+  const { pairs, titles, groups } = found;
+  const own = groups.find(({ label }) => label === LABEL);
+  if ((own?.titles ?? []).join('\n') === names.join('\n') && (own !== undefined) === names.length > 0) return text;
+  const p = withColon(prefixOf(pairs.tag.name));
+  const variant = (inner: string): string => `<${p}variant>${inner}</${p}variant>`;
+  const pairNow = (group: Group): string => {
+    if (group !== own) return group.pair;
+    const count = { ...group.count, insert: String(names.length) };
+    return names.length === 0 ? '' : applySplices(group.pair, [count], 'heading');
+  };
+  const made =
+    own || names.length === 0
+      ? ''
+      : variant(`<${p}lpstr>${LABEL}</${p}lpstr>`) + variant(`<${p}i4>${names.length}</${p}i4>`);
+  const titlesNow = [...groups.flatMap(group => (group === own ? names : group.titles)), ...(own ? [] : names)];
+  const count = groups.length + (own ? 0 : 1) - (names.length === 0 ? 1 : 0);
+  const title = `${withColon(prefixOf(titles.tag.name))}lpstr`;
+  return applySplices(
+    text,
+    [
+      ...sized(text, pairs, 2 * count),
+      { at: pairs.tag.end, end: pairs.close, insert: groups.map(pairNow).join('') + made },
+      ...sized(text, titles, titlesNow.length),
+      {
+        at: titles.tag.end,
+        end: titles.close,
+        insert: titlesNow.map(one => `<${title}>${escapeContent(one)}</${title}>`).join(''),
+      },
+    ],
+    'document',
+  );
+}
+
+function sized(text: string, { tag }: Vector, size: number): readonly Splice[] {
+  const span = attrValueSpan(text, tag.start, tag.end, 'size');
+  return span ? [{ at: span[0], end: span[1], insert: String(size) }] : [];
+}
