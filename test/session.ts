@@ -27,9 +27,10 @@ export type MadeSession = Omit<BookParts, 'sheets'> & { readonly options?: Parti
 
 export const bytesOf = (
   sheets: { readonly [name: string]: MadeSheet | string },
-  { parts, relates = [], type }: MadeSession = {},
+  { parts, relates = [], names, type }: MadeSession = {},
 ): Uint8Array =>
   bookBytes({
+    ...(names === undefined ? {} : { names }),
     sheets: Object.fromEntries(
       Object.entries(sheets).map(([name, cells]) => [
         name,

@@ -285,9 +285,9 @@ export const ACTIONS = {
   'locker-keep': stands(...sheetLock),
   'locker-close': stands(...sheetLock),
   'lock-open': stands('setLock'),
-  'details-open': waits(...details),
-  'details-apply': waits(...details),
-  'details-cancel': waits(...details),
+  'details-open': stands(...details),
+  'details-apply': stands(...details),
+  'details-cancel': stands(...details),
 
   // Paper, pages and printing
   'paper-open': waits(...paper),
@@ -311,12 +311,12 @@ export const ACTIONS = {
   print: waits('print'),
 
   // Names, macros and saved cases
-  'names-open': waits(...names),
-  'names-pick': waits(...names),
-  'names-new': waits(...names),
-  'names-keep': waits(...names),
-  'names-remove': waits(...names),
-  'names-close': waits(...names),
+  'names-open': stands(...names),
+  'names-pick': stands(...names),
+  'names-new': stands(...names),
+  'names-keep': stands(...names),
+  'names-remove': stands(...names),
+  'names-close': stands(...names),
   'macros-open': waits(...macros),
   'macros-pick': waits(...macros),
   'macros-run': waits(...macros),

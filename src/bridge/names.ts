@@ -290,6 +290,7 @@ type Parts = {
     | 'why'
     | 'body'
     | 'stamps'
+    | 'said'
     | 'cancel'
     | 'apply'
     | 'title'
@@ -301,7 +302,20 @@ type Parts = {
     | 'status'
     | 'manager'
     | 'company';
-  names: 'head' | 'why' | 'list' | 'name' | 'text' | 'scope' | 'note' | 'said' | 'close' | 'remove' | 'new' | 'keep';
+  names:
+    | 'head'
+    | 'why'
+    | 'none'
+    | 'list'
+    | 'name'
+    | 'text'
+    | 'scope'
+    | 'note'
+    | 'said'
+    | 'close'
+    | 'remove'
+    | 'new'
+    | 'keep';
   macros: 'head' | 'why' | 'list' | 'code' | 'said' | 'close' | 'run';
   cases:
     | 'head'

@@ -852,10 +852,10 @@ export type NamesView = Editable & {
   readonly names: readonly {
     readonly key: string;
     readonly name: string;
-    /** The tab position of the sheet it belongs to; -1 for the workbook. */
+    /** The `index` of the sheet it belongs to, among `sheets`; -1 for the workbook. */
     readonly scope: number;
     readonly sheet: string | null;
-    /** What it stands for, with its leading "=". */
+    /** What it stands for, without its leading "=". */
     readonly text: string;
     readonly comment: string;
     /** Made here, not in the file as opened. */
@@ -866,6 +866,7 @@ export type NamesView = Editable & {
 
 export type WantedName = {
   readonly name: string;
+  /** As typed, with its leading "=". */
   readonly text: string;
   readonly scope: number;
   readonly comment: string;

@@ -9,6 +9,7 @@ import {
   bookIn,
   cellIn,
   formatIn,
+  MOST_TYPED,
   NO_SHEET,
   NOT_A_BLOCK,
   NOT_A_CELL,
@@ -22,8 +23,6 @@ import {
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
-/** A cell holds fewer; the session says so. */
-const MAX_TYPED = 40_000;
 const MAX_FORMATS = 40;
 
 export function cellHandlers(shell: Shell) {
@@ -60,7 +59,7 @@ export function cellHandlers(shell: Shell) {
       const cell = cellIn(ref);
       if (on === null) return NOT_OPEN;
       if (cell === null) return NOT_A_CELL;
-      if (typeof text !== 'string' || text.length > MAX_TYPED) {
+      if (typeof text !== 'string' || text.length > MOST_TYPED) {
         return refusal('That is not something that can be typed into a cell.');
       }
       const { array } = recordIn(how);

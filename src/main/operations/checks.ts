@@ -51,6 +51,20 @@ export function recordIn(value: unknown): Sent {
   return typeof made === 'object' && made !== null && !Array.isArray(made) ? (made as Sent) : {};
 }
 
+/** A cell holds fewer letters, and nothing else that is typed as many; the session says so. */
+export const MOST_TYPED = 40_000;
+
+/** A record's texts, whole, by some names, '' for one that is none; null where one is longer than anything that is typed. */
+export function textsIn<Name extends string>(
+  value: unknown,
+  ...names: readonly Name[]
+): { readonly [name in Name]: string } | null {
+  const sent = (typeof value === 'object' && value !== null ? value : {}) as Sent;
+  const texts = names.map(name => [name, typeof sent[name] === 'string' ? sent[name] : ''] as const);
+  if (texts.some(([, text]) => text.length > MOST_TYPED)) return null;
+  return Object.fromEntries(texts) as { [name in Name]: string };
+}
+
 // ---- Books, sheets and cells ------------------------------------------------------------------------------------------------
 
 export const bookIn = ({ books }: Shell, id: unknown): Session | null => books.get(numberIn(id)) ?? null;

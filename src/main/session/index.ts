@@ -14,8 +14,10 @@ import { changeMembers } from './changes.ts';
 import { clipboardMembers } from './clipboard.ts';
 import { blockMembers } from './features/blocks.ts';
 import { calcModeMembers } from './features/calcmode.ts';
+import { detailsMembers } from './features/details.ts';
 import { ruleMembers } from './features/entryrules.ts';
 import { lockMembers } from './features/locks.ts';
+import { namesMembers } from './features/names.ts';
 import { repeatMembers } from './features/repeats.ts';
 import { siftMembers } from './features/sifts.ts';
 import { sortMembers } from './features/sorts.ts';
@@ -58,6 +60,8 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...sheetMembers(session),
   ...calcModeMembers(session),
   ...lockMembers(session),
+  ...detailsMembers(session),
+  ...namesMembers(session),
   ...historyMembers(session, memory),
   ...changeMembers(session),
   ...queryMembers(session),

@@ -3,8 +3,10 @@
  * several follow one moment, they follow it in this order.
  */
 import { aboutFeature } from '../windows/about.ts';
+import { detailsFeature } from '../windows/details.ts';
 import { galleryFeature } from '../windows/gallery.ts';
 import { lockerFeature } from '../windows/locker.ts';
+import { namesFeature } from '../windows/names.ts';
 import { tidyFeature } from '../windows/tidy.ts';
 import { windowsFeature } from '../windows/window.ts';
 import { barFeature } from './barheight.ts';
@@ -68,6 +70,8 @@ export const FEATURES: readonly Feature[] = [
   undoFeature,
   findFeature,
   linksFeature,
+  detailsFeature,
+  namesFeature,
   aboutFeature,
   lockerFeature,
   tidyFeature,

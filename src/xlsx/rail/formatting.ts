@@ -6,6 +6,7 @@ import { clear, clearedCells } from './clear.ts';
 import { copiedAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
 import { decimals } from './decimals.ts';
 import { calcModeChanged, calcModeFeature, calcModeNow, setCalcMode } from './features/calcmode.ts';
+import { detailsFeature, setDetail } from './features/details.ts';
 import { rulesNow } from './features/entryrules.ts';
 import {
   bookLockNow,
@@ -48,6 +49,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   locksFeature,
   tidyFeature,
   namesFeature,
+  detailsFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -137,6 +139,7 @@ export const formattingMembers = (rail: RailState) => ({
   unlockBook: () => unlockBook(rail),
 
   ...namesMembers(rail),
+  setDetail: (field: string, value: unknown) => setDetail(rail, field, value),
 
   calcModeNow: () => calcModeNow(rail),
   setCalcMode: (manual: boolean) => setCalcMode(rail, manual),

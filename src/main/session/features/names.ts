@@ -1,0 +1,45 @@
+/** The workbook's names for cells: listed as Excel lists them, made, changed and taken away. */
+import type { NamesView } from '../../../bridge/types.ts';
+import { orNull } from '../../../xlsx/formula/unsupported.ts';
+import type { NameWanted } from '../../../xlsx/rail/features/names.ts';
+import { compareNames } from '../../../xlsx/tools/names.ts';
+import { done, ended, railOf, readOnlyNo, refused } from '../steps.ts';
+import type { SessionAnswer, SessionState } from '../types.ts';
+
+function names(session: SessionState): NamesView {
+  const rail = railOf(session);
+  const sheets = rail
+    .sheetsNow()
+    .flatMap(({ orig, name, type }) => (orig === null || type !== 'worksheet' ? [] : [{ index: orig, name }]));
+  // What prints, and what a filter stands on, is set elsewhere.
+  const shown = rail.namesNow().filter(({ name, hidden }) => !hidden && !/^_xlnm\./i.test(name));
+  const why = session.readOnly ? readOnlyNo(session).why : rail.namesProblem();
+  return {
+    ok: true,
+    names: (orNull(() => shown.toSorted(compareNames)) ?? shown).map(({ key, name, scope, text, comment, made }) => ({
+      key: String(key),
+      name,
+      scope,
+      sheet: sheets.find(({ index }) => index === scope)?.name ?? null,
+      text: rail.nameShown(text),
+      comment: comment ?? '',
+      made,
+    })),
+    sheets,
+    editable: why === null,
+    why,
+  };
+}
+
+export const namesMembers = (session: SessionState) => ({
+  names: () => names(session),
+  /** Makes a name for no key. The key stands by itself, where the journal and Redo find it. */
+  setName: (key: string | null, wanted: Partial<NameWanted> | null): SessionAnswer<{ readonly named: string }> => {
+    if (session.readOnly) return readOnlyNo(session);
+    const { name = '', text = '', scope = -1, comment = '' } = wanted ?? {};
+    const answer = railOf(session).setName(key ?? null, { name, text, scope, comment });
+    return answer.ok ? done(session, { named: String(answer.key) }) : refused(answer.why);
+  },
+  removeName: (key: string): SessionAnswer =>
+    session.readOnly ? readOnlyNo(session) : ended(session, railOf(session).removeName(String(key ?? '')), {}),
+});
