@@ -331,10 +331,10 @@ export const ACTIONS = {
   'cases-close': waits(...cases),
 
   // Links, notes and comments; `note-close` is the note line's Dismiss too
-  'link-open': waits(...link),
-  'link-keep': waits(...link),
-  'link-remove': waits(...link),
-  'link-close': waits(...link),
+  'link-open': stands(...link),
+  'link-keep': stands(...link),
+  'link-remove': stands(...link),
+  'link-close': stands(...link),
   'note-open': waits(...note),
   'note-keep': waits(...note),
   'note-remove': waits(...note),

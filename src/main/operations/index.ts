@@ -8,6 +8,7 @@ import { clipboardHandlers } from './clipboard.ts';
 import { fileHandlers } from './files.ts';
 import { listHandlers } from './lists.ts';
 import { lockHandlers } from './locks.ts';
+import { linkHandlers } from './links.ts';
 import { nameHandlers } from './names.ts';
 import { sheetHandlers } from './sheets.ts';
 import type { Shell } from './types.ts';
@@ -24,4 +25,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...lockHandlers(shell),
   ...listHandlers(shell),
   ...nameHandlers(shell),
+  ...linkHandlers(shell),
 });

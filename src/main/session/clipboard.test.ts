@@ -132,16 +132,14 @@ test('whole rows go in whole, with their heights', t => {
   );
 });
 
-test('links, notes and comments stay where they are, and say so', t => {
+test('a link does not go along with a part of its cells, and says so', t => {
   const links = '<hyperlinks><hyperlink ref="A1:B1" location="One!A9"/></hyperlinks>';
   const sheet = `<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${links}</worksheet>`;
   const session = madeSession(t, { One: sheet });
-  assert.match(why(copied(session, 'A1', 'C3')) ?? '', /^A1:B1 has a link\. Copying cells with links is not built yet/);
   assert.match(
     why(copied(session, 'A5', 'B1', 'values')) ?? '',
     /^A1:B1 has a link\. Pasting only the values of cells with links/,
   );
-  assert.match(why(session.fill(0, 'A1:A3', 'down')) ?? '', /^A1:B1 has a link\. Filling cells/);
 });
 
 test('cells copied into another workbook bring their values, not what their formats show of them', t => {

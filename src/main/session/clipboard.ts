@@ -19,13 +19,13 @@ import {
   copiedCells,
   heightOf,
   linesWord,
-  linksInTheWay,
   notesInTheWay,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
   widthOf,
 } from './copies.ts';
+import { fromPieces, linksCopied } from './linkcopies.ts';
 import { outOfSight, piecesOf } from './shownrows.ts';
 import {
   areaWords,
@@ -176,6 +176,12 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
       ? carriedProblem(session, copied, target, 'Copying cells')
       : besidesInTheWay(session, copied, target, PART_OF_CELLS[way]);
   if (besides) return refused(besides);
+  const { pieces } = copied;
+  // Whole lines are copied as far as either sheet is used.
+  const block = whole === null ? copied.area : asUsed(session, copied.area, whole, copied.key, key);
+  const from = { key: copied.key, area: block, ...(pieces ? { cameFrom: fromPieces(pieces, chosen) } : {}) };
+  const links = way === 'all' ? linksCopied(session, from, target) : null;
+  if (links?.ok === false) return refused(links.why);
   const { cells, merges, lines: sizes } = made;
   const answer = rail.paste(key, chosen.top, chosen.left, cells, {
     how: way,
@@ -185,20 +191,18 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   });
   if (!answer.ok) return refused(answer.why);
   const { area, recalculated } = answer;
-  const placed = merges.length + sizes.length > 0 ? { relayout: true } : {};
+  links?.put(answer.entry.id);
+  const placed = merges.length + sizes.length > 0 || links?.any ? { relayout: true } : {};
   return done(session, { pasted: areaWords(area), recalculated, ...placed }, { keepCopy: true });
 }
 
-/** Links, comments and notes that would have to go along with cells copied whole. */
+/** Comments and notes that would have to go along with cells copied whole. */
 export const carriedProblem = (
   session: SessionState,
   source: { readonly key: SheetKey; readonly area: Area },
   target: { readonly key: SheetKey; readonly area: Area },
   words: string,
-): string | null =>
-  linksInTheWay(session, source, target, words) ??
-  threadsInTheWay(session, source, target, words) ??
-  notesInTheWay(session, source, target, words);
+): string | null => threadsInTheWay(session, source, target, words) ?? notesInTheWay(session, source, target, words);
 
 /**
  * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or

@@ -19,7 +19,6 @@ import {
   copiedCells,
   heightOf,
   linesWord,
-  linksInTheWay,
   notesInTheWay,
   ownLook,
   threadsInTheWay,
@@ -27,13 +26,14 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
+import { linksCopied } from './linkcopies.ts';
 import { outOfSight } from './shownrows.ts';
 import { areaWords, blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 type Filled = SessionAnswer<{ readonly recalculated: number }>;
 
-/** Links, notes on the cells gone over, and comments are not filled. */
+/** Notes on the cells gone over, and comments are not filled. */
 function fillProblem(session: SessionState, key: SheetKey, source: Area, area: Area): string | null {
   const unseen = outOfSight(session, key, area, 'those would be filled');
   if (unseen) return unseen;
@@ -41,11 +41,7 @@ function fillProblem(session: SessionState, key: SheetKey, source: Area, area: A
     { key, area: source },
     { key, area },
   ];
-  return (
-    linksInTheWay(session, from, to, 'Filling cells') ??
-    notesInTheWay(session, null, to, 'Filling over cells') ??
-    threadsInTheWay(session, from, to, 'Filling cells')
-  );
+  return notesInTheWay(session, null, to, 'Filling over cells') ?? threadsInTheWay(session, from, to, 'Filling cells');
 }
 
 // ---- Ctrl+D and Ctrl+R --------------------------------------------------------------------------------------------------------
@@ -69,10 +65,15 @@ function fill(session: SessionState, index: number, range: string, dir: string):
   if (!made.ok) return refused(made.why);
   const besides = fillProblem(session, key, source, target);
   if (besides) return refused(besides);
+  const cameFrom = (row: number, col: number): CellPlace => (right ? { row, col: first } : { row: first, col });
+  const links = linksCopied(session, { key, area: source, cameFrom }, { key, area: target });
+  if (!links.ok) return refused(links.why);
   const how = right ? 'fill-right' : 'fill-down';
   const { cells, merges } = made;
   const answer = rail.paste(key, target.top, target.left, cells, { how, merges, today: session.today });
-  return answer.ok ? done(session, { recalculated: answer.recalculated }) : refused(answer.why);
+  if (!answer.ok) return refused(answer.why);
+  links.put(answer.entry.id);
+  return done(session, { recalculated: answer.recalculated, ...(links.any ? { relayout: true } : {}) });
 }
 
 // ---- The fill handle ------------------------------------------------------------------------------------------------------------
@@ -125,10 +126,13 @@ function autofill(session: SessionState, index: number, range: string, out: stri
   if (!cells.ok) return cells;
   const besides = fillProblem(session, key, from, area);
   if (besides) return refused(besides);
+  const links = linksCopied(session, { key, area: from, cameFrom: cells.cameFrom }, { key, area });
+  if (!links.ok) return refused(links.why);
   const merges = joinedAlong(rail, key, from, dragged);
   const answer = rail.paste(key, area.top, area.left, cells.rows, { how: 'fill', merges, today: session.today });
   if (!answer.ok) return refused(answer.why);
-  const placed = merges.length > 0 ? { relayout: true } : {};
+  links.put(answer.entry.id);
+  const placed = merges.length > 0 || links.any ? { relayout: true } : {};
   return done(session, { recalculated: answer.recalculated, filled: true, ...placed });
 }
 
@@ -150,13 +154,19 @@ function joinedAlong(rail: Rail, key: SheetKey, from: Area, { upright, back, are
   });
 }
 
+type SeriesCells = {
+  readonly ok: true;
+  readonly rows: readonly (readonly PasteItem[])[];
+  readonly cameFrom: (row: number, col: number) => CellPlace;
+};
+
 function seriesCells(
   session: SessionState,
   rail: Rail,
   key: SheetKey,
   from: Area,
   { upright, back, area }: Dragged,
-): { readonly ok: true; readonly rows: readonly (readonly PasteItem[])[] } | Refusal {
+): SeriesCells | Refusal {
   const part = rail.sheetInfo(key)?.part ?? null;
   const shared = part === null ? undefined : rail.sharedFormulas(part);
   const lines: (readonly Start[])[] = [];
@@ -177,6 +187,7 @@ function seriesCells(
     deep > 1 || wide < 2 ? 'copy' : formsSeries(lines.map(([start]) => (start as Start).value)) ? 'same' : 'step';
 
   const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
+  const sources = rows.map(() => new Array<CellPlace>(widthOf(area)));
   const count = upright ? heightOf(area) : widthOf(area);
   for (const [across, starts] of lines.entries()) {
     const at = (i: number): CellPlace => {
@@ -192,12 +203,14 @@ function seriesCells(
       const { row, col } = at(i);
       const source = starts[start] as Start;
       (rows[row - area.top] as PasteItem[])[col - area.left] = { value, look: source.look };
+      (sources[row - area.top] as CellPlace[])[col - area.left] = source;
       if (value.kind === 'f' && session.handNote) {
         session.handNote.copied.set(cellKey(key, row, col), shownAnswer(session, rail, key, source.row, source.col));
       }
     }
   }
-  return { ok: true, rows };
+  const cameFrom = (row: number, col: number): CellPlace => sources[row - area.top]?.[col - area.left] as CellPlace;
+  return { ok: true, rows, cameFrom };
 }
 
 const NEITHER = { date: false, time: false };
@@ -225,10 +238,13 @@ function drag(
   if (!made.ok) return refused(made.why);
   const besides = carriedProblem(session, block, { key, area: target }, 'Copying cells');
   if (besides) return refused(besides);
+  const links = linksCopied(session, { key, area }, { key, area: target });
+  if (!links.ok) return refused(links.why);
   const { cells, merges } = made;
   const answer = rail.paste(key, top, left, cells, { how: 'all', merges, today: session.today });
   if (!answer.ok) return refused(answer.why);
-  const placed = merges.length > 0 ? { relayout: true } : {};
+  links.put(answer.entry.id);
+  const placed = merges.length > 0 || links.any ? { relayout: true } : {};
   return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated, ...placed });
 }
 

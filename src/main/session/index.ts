@@ -16,6 +16,7 @@ import { blockMembers } from './features/blocks.ts';
 import { calcModeMembers } from './features/calcmode.ts';
 import { detailsMembers } from './features/details.ts';
 import { ruleMembers } from './features/entryrules.ts';
+import { linkMembers } from './features/links.ts';
 import { lockMembers } from './features/locks.ts';
 import { namesMembers } from './features/names.ts';
 import { repeatMembers } from './features/repeats.ts';
@@ -62,6 +63,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...lockMembers(session),
   ...detailsMembers(session),
   ...namesMembers(session),
+  ...linkMembers(session),
   ...historyMembers(session, memory),
   ...changeMembers(session),
   ...queryMembers(session),

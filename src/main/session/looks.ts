@@ -3,7 +3,7 @@
  * text a block, and the rail holds every rule.
  */
 
-import { wholeKind } from '../../xlsx/rail/areas.ts';
+import { meets, wholeKind } from '../../xlsx/rail/areas.ts';
 import type { FormatValue } from '../../xlsx/rail/format.ts';
 import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
@@ -12,6 +12,7 @@ import type { RowsChange } from '../../xlsx/rail/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';
+import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
 import { changeShown, outOfSight, type Stood } from './shownrows.ts';
 import {
@@ -121,13 +122,17 @@ export function lookMembers(session: SessionState) {
       if (!block.ok) return block;
       const { key, area } = block;
       const rail = railOf(session);
-      const together = (pieces: readonly Area[]) => {
+      const linked = rail.linksNow(key).flatMap(one => one.area ?? []);
+      // Links go with their cells piece by piece; without any, every piece is emptied at once.
+      const together = (pieces: readonly Area[]): Emptied | Refused | null => {
+        if (pieces.some(piece => linked.some(one => meets(one, piece)))) return null;
         const answer = rail.clearPieces(key, area, pieces, 'Emptied, where rows show');
-        return answer.ok ? { ...answer, changed: true } : answer;
+        return answer.ok ? { ok: true, changed: true, unlinked: false } : refused(answer.why);
       };
-      type Emptied = { readonly ok: true; readonly changed: boolean } | Refused;
-      const made = changeShown<Emptied>(session, key, area, piece => rail.clear(key, piece), together);
-      return 'length' in made ? done(session, { emptied: made.some(({ changed }) => changed) }) : made;
+      const made = changeShown<Emptied | Refused>(session, key, area, piece => emptied(rail, key, piece), together);
+      if (!('length' in made)) return made;
+      const placed = made.some(({ unlinked }) => unlinked) ? { relayout: true } : {};
+      return done(session, { emptied: made.some(({ changed }) => changed), ...placed });
     },
 
     width: (index: number, from: number, to: number, chars: number): SessionAnswer<{ readonly widths: true }> => {

@@ -6,6 +6,7 @@ import { aboutFeature } from '../windows/about.ts';
 import { detailsFeature } from '../windows/details.ts';
 import { galleryFeature } from '../windows/gallery.ts';
 import { lockerFeature } from '../windows/locker.ts';
+import { linkFeature } from '../windows/links.ts';
 import { namesFeature } from '../windows/names.ts';
 import { tidyFeature } from '../windows/tidy.ts';
 import { windowsFeature } from '../windows/window.ts';
@@ -71,6 +72,7 @@ export const FEATURES: readonly Feature[] = [
   findFeature,
   linksFeature,
   detailsFeature,
+  linkFeature,
   namesFeature,
   aboutFeature,
   lockerFeature,

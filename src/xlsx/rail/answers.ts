@@ -3,17 +3,14 @@
  * file; what no feature changes yet is answered from the file alone, until one answers in its place
  * (`RailFeature.answers`).
  */
-import { parseRange } from '../read/sheet.ts';
-import type { SheetLink } from '../read/types.ts';
-import { readRels } from '../read/workbook.ts';
 import { BAG_REL, tickComplements, withTick } from '../write/ticks.ts';
 import { clearedNow, emptied } from './clear.ts';
 import { listProblem, ruleAtNow, ruleProblem } from './features/entryrules.ts';
+import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
 import { rowsOverlay, siftedBlocks, tablesOn } from './features/sifts.ts';
 import { defaultWidthOf } from './formatchecks.ts';
-import { scanOf } from './frame.ts';
 import { mergesNow } from './joins.ts';
 import { showsNeed } from './looks.ts';
 import { codeMadeFor, numberFormatNow } from './numfmt.ts';
@@ -67,18 +64,7 @@ export const ANSWERS: Questions = {
   lockOfPart,
   lockStops,
   bookLockNow,
-  linksNow: (rail, part) => {
-    const rels = readRels(rail.book.pkg, part);
-    const linkOf = ({ ref, rid, location, display, tooltip }: SheetLink) => ({
-      ref,
-      area: parseRange(ref),
-      target: (rid === null ? null : rels.get(rid)?.target) ?? null,
-      location,
-      display,
-      tooltip,
-    });
-    return scanOf(rail, part).hyperlinks.map(linkOf);
-  },
+  linksNow,
   fileTicks,
   withTick,
 };

@@ -180,8 +180,10 @@ function arrayProblem(rail: RailState, part: string, area: Area): string | null 
   return cutsBlock(refOf(Math.max(cut.area.top, area.top), Math.max(cut.area.left, area.left)), cut);
 }
 
+/** The caller takes links away with what is emptied; one on several blocks at once would lose more than is asked. */
 function linkProblem(rail: RailState, part: string, area: Area): string | null {
-  const link = rail.ask.linksNow(rail, part).find(({ ref }) => areasNamed(ref).some(one => meets(one, area)));
+  const several = rail.ask.linksNow(rail, part).filter(link => link.area === null);
+  const link = several.find(({ ref }) => areasNamed(ref).some(one => meets(one, area)));
   return link ? `${link.ref} has a link. Emptying cells with one is not built yet.` : null;
 }
 

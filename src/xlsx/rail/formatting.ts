@@ -21,6 +21,7 @@ import {
   unlockBook,
   unlockSheet,
 } from './features/locks.ts';
+import { linksFeature, linksMembers } from './features/links.ts';
 import { namesFeature, namesMembers } from './features/names.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
@@ -50,6 +51,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   tidyFeature,
   namesFeature,
   detailsFeature,
+  linksFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -139,6 +141,7 @@ export const formattingMembers = (rail: RailState) => ({
   unlockBook: () => unlockBook(rail),
 
   ...namesMembers(rail),
+  ...linksMembers(rail),
   setDetail: (field: string, value: unknown) => setDetail(rail, field, value),
 
   calcModeNow: () => calcModeNow(rail),

@@ -215,7 +215,8 @@ export const link: Placed<EntryOf<'link'>> = {
     return { ...entry, area, ref: refAfter(entry.ref, entry.area, area) };
   },
   refuses: refusesNothing,
-  copied: () => null,
+  // A sheet with links is not copied; one of the file's that was taken away is not on the copy either.
+  copied: (entry, copy) => (entry.now === null ? onCopy(entry, copy) : null),
 };
 
 /** Where the corners of a note's box stand among its anchor's numbers, on each axis. */

@@ -184,6 +184,7 @@ function gatherSheets(rail: RailState, { grounds, edits, widths, lines, touched,
 
 function writeSheets(rail: RailState, replay: Replay): void {
   const fresh = new Set(replay.plan?.fresh.map(entry => entry.part));
+  const related: string[] = [];
   for (const part of replay.touched) {
     if (replay.gone.has(part)) continue;
     const edits = [...(replay.edits.get(part)?.values() ?? [])];
@@ -203,9 +204,13 @@ function writeSheets(rail: RailState, replay: Replay): void {
     // A new sheet's part is in no package yet: it is written also when nothing on it changed.
     if (changed) replay.out.set(part, changed);
     else if (fresh.has(part)) replay.out.set(part, textPart(opened.text));
+    if (sheet.rels === undefined) continue;
     if (sheet.rels === null) removePart(rail, replay, relsFor(part));
-    else if (sheet.rels !== undefined) putText(rail, replay, relsFor(part), sheet.rels);
+    else putText(rail, replay, relsFor(part), sheet.rels);
+    related.push(relsFor(part));
   }
+  // Rows and columns may have changed them too, and have no more to say of them.
+  for (const part of related) replay.touched.add(part);
 }
 
 /** Where a sheet's own formulas name a renamed sheet: looked for once, however much is typed while the name stands. */

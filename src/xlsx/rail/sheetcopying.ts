@@ -73,10 +73,10 @@ const namesSaid = (name: string): string =>
 function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): string | null {
   const { pkg } = rail.book;
   if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Copying it is not built yet.`;
-  const { text, roundTrips } = original(rail, part);
-  if (!roundTrips) return NOT_WRITTEN_BACK;
-  if (readRels(pkg, part).size > 0) return besideSaid(name);
-  if (findTag(text, 'hyperlinks', afterCells(text))) return linksSaid(name);
+  if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const related = [...readRels(pkg, part).values()].filter(({ type: kind }) => !kind.endsWith('/hyperlink'));
+  if (related.length > 0) return besideSaid(name);
+  if (rail.ask.linksNow(rail, part).length > 0) return linksSaid(name);
   if (rail.ask.namesNow(rail).some(({ scope }) => scope === key)) return namesSaid(name);
   for (const entry of rail.entries.values()) {
     const said = entry.sheet === key ? madeSaid(entry) : null;

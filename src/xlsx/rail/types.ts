@@ -491,9 +491,6 @@ export type LinkEntry = OnSheet<'link'> & {
   readonly area: Area;
   /** Null: taken away. */
   readonly now: LinkTarget | null;
-  /** Its place among the sheet's links. */
-  readonly order: number;
-  readonly again: boolean;
 };
 
 export type NoteEntry = OnSheet<'note'> & {

@@ -1,6 +1,7 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
 import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
+import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesReadBack } from './features/names.ts';
 import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
@@ -43,6 +44,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   detailsReadBack,
   calcModeReadBack,
   namesReadBack,
+  linksReadBack,
   viewReadBack,
   sheetLockReadBack,
   bookLockReadBack,

@@ -1,10 +1,52 @@
-/** A sheet's links as its part and its relationships keep them. */
+/** A sheet's links as its part and its relationships keep them: what Excel makes of one, read and written. */
+
+import { areaText } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
-import { attr, findTags, numberIn } from '../read/tags.ts';
+import { attr, findTag, findTags, numberIn } from '../read/tags.ts';
 import type { Area, PackageView, SheetLink } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import { elementText } from '../write/sheetxml.ts';
+import { cellTableOf, closeOf, endOf } from '../write/elements.ts';
+import { elementText, withElement } from '../write/sheetxml.ts';
+import { attrsMarkup, prefixOf, withColon } from '../write/splice.ts';
+import type { Attribute } from '../write/types.ts';
 import type { LinkTarget } from './types.ts';
+
+export const REL_TYPE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink';
+
+// ---- What Excel makes of one --------------------------------------------------------------------------------------------
+
+export type LinkWanted = {
+  /** One of the two; the other is empty. */
+  readonly address: string;
+  readonly place: string;
+  /** The words to show, '' for none. */
+  readonly words: string;
+  /** What the first cell holds. */
+  readonly cell: 'text' | 'empty' | 'number';
+  /** It is on one cell. */
+  readonly single: boolean;
+};
+
+export type LinkSpec = Omit<LinkTarget, 'tooltip'> & {
+  /** What the first cell is given; null leaves it as it is. */
+  readonly words: string | null;
+};
+
+export function linkOf({ address, place, words, cell, single }: LinkWanted): LinkSpec {
+  const [target = '', ...rest] = address.split('#');
+  const within = place === '' ? rest.join('#') : place;
+  const whole = place !== '' ? place : within === '' ? address : `${target} - ${within}`;
+  const friendly = words === '' ? whole : words;
+  const given = words === '' ? (cell === 'empty' ? friendly : null) : cell === 'number' ? null : words;
+  return {
+    target: place === '' ? target : null,
+    location: within === '' ? null : within,
+    display: place !== '' || !single || given !== friendly ? friendly : null,
+    words: given,
+  };
+}
+
+// ---- Read ---------------------------------------------------------------------------------------------------------------
 
 /** Each `hyperlink` in the file's order, with its own markup. */
 export function linksIn(sheetText: string): readonly (SheetLink & { readonly text: string })[] {
@@ -16,7 +58,7 @@ export function linksIn(sheetText: string): readonly (SheetLink & { readonly tex
     location: attr(tag, 'location'),
     tooltip: attr(tag, 'tooltip'),
     display: attr(tag, 'display'),
-    text: list.slice(tag.start, tag.end),
+    text: list.slice(tag.start, endOf(list, tag)),
   }));
 }
 
@@ -46,4 +88,95 @@ export function nextRid(relsText: string): number {
     numberIn(/^rId(\d+)$/.exec(attr(tag, 'Id') ?? '')?.[1]),
   );
   return numbers.reduce<number>((most, one) => Math.max(most, one ?? 0), 0) + 1;
+}
+
+// ---- Written ------------------------------------------------------------------------------------------------------------
+
+/** A reference as a link made here has it: other programs write a single cell as a block. */
+export function linkRef(ref: string): string {
+  const area = parseRange(ref);
+  return area ? areaText(area) : ref;
+}
+
+type Written = LinkTarget & { readonly ref: string; readonly rid: string | null };
+
+/** A `hyperlink`, its attributes in Excel's order. */
+export function hyperlinkXml({ ref, rid, location, tooltip, display }: Written, prefix: string): string {
+  const all = [
+    ['ref', ref],
+    ['r:id', rid],
+    ['location', location],
+    ['tooltip', tooltip],
+    ['display', display],
+  ] as const;
+  const attributes = all.flatMap(([name, value]): readonly Attribute[] => (value === null ? [] : [[name, value]]));
+  return `<${withColon(prefix)}hyperlink${attrsMarkup(attributes)}/>`;
+}
+
+export type LinkChanges = {
+  /** By their references, in the order in which new ones stand; null for one taken away. */
+  readonly links: ReadonlyMap<string, LinkTarget | null>;
+  /** Those that were taken away before: they stand after the others. */
+  readonly last: ReadonlySet<string>;
+  /** An empty list of relationships, for a sheet that has none. */
+  readonly shell: string;
+};
+
+/** A sheet's text and its relationships with links changed; null for relationships of which none is left. */
+export function withLinks(
+  sheetText: string,
+  relsText: string | null,
+  { links, last, shell }: LinkChanges,
+): { readonly sheet: string; readonly rels: string | null } {
+  const prefix = prefixOf(cellTableOf(sheetText)?.tag.name ?? '');
+  let next = nextRid(relsText ?? '');
+  const made: [id: string, target: string][] = [];
+  const gone = new Set<string>();
+  const written = new Set<string>();
+  const markup = (ref: string, link: LinkTarget): string => {
+    written.add(ref);
+    const rid = link.target === null ? null : `rId${next++}`;
+    if (rid !== null) made.push([rid, link.target!]);
+    return hyperlinkXml({ ...link, ref, rid }, prefix);
+  };
+  const kept = linksIn(sheetText).map(({ ref: own, rid, text }) => {
+    const ref = linkRef(own);
+    const link = links.get(ref);
+    if (link === undefined) return text;
+    if (rid !== null) gone.add(rid);
+    return link === null || last.has(ref) || written.has(ref) ? '' : markup(ref, link);
+  });
+  const added = [...links].map(([ref, link]) => (link === null || written.has(ref) ? '' : markup(ref, link)));
+  const list = [...kept, ...added].join('');
+  const element = `${withColon(prefix)}hyperlinks`;
+  const sheet = withElement(sheetText, 'hyperlinks', list === '' ? null : `<${element}>${list}</${element}>`);
+  return { sheet, rels: gone.size + made.length === 0 ? relsText : withTargets(relsText ?? shell, gone, made) };
+}
+
+/** Relationships with some taken away by id, and new ones to addresses after the others. */
+function withTargets(
+  text: string,
+  gone: ReadonlySet<string>,
+  made: readonly (readonly [id: string, target: string])[],
+): string | null {
+  let now = text;
+  for (const id of gone) {
+    const tag = findTags(now, 'Relationship').find(one => attr(one, 'Id') === id);
+    if (tag) now = now.slice(0, tag.start) + now.slice(endOf(now, tag));
+  }
+  const list = findTag(now, 'Relationships');
+  const close = list && closeOf(now, list);
+  if (!list || !close) throw new Error('links: a list of relationships that is none');
+  const prefix = withColon(prefixOf(list.name));
+  const markup = made.map(([id, target]) => {
+    const attributes: readonly Attribute[] = [
+      ['Id', id],
+      ['Type', REL_TYPE],
+      ['Target', target],
+      ['TargetMode', 'External'],
+    ];
+    return `<${prefix}Relationship${attrsMarkup(attributes)}/>`;
+  });
+  now = now.slice(0, close.at) + markup.join('') + now.slice(close.at);
+  return findTags(now, 'Relationship').length === 0 ? null : now;
 }

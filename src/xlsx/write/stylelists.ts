@@ -9,6 +9,12 @@ import { attrValueSpan, prefixOf, signature, withColon, xfMarkup } from './splic
 import { fontVariant } from './styleparts.ts';
 import type { Splice } from './types.ts';
 
+/** The stylesheet cannot take a format that the changes need. The message is a sentence for the person who made them. */
+export class FormatRefused extends Error {}
+
+const NO_CELL_STYLES =
+  'This workbook keeps no cell styles, so a link cannot be given its look here. Nothing has been changed.';
+
 export type StyleItem = { readonly start: number; readonly end: number; readonly text: string };
 
 export type StyleList = {
@@ -172,7 +178,7 @@ export function openSheet(read: Stylesheet): OpenSheet {
 
   function makeHyperlink(): HyperlinkStyle {
     if (!styleFormats || !styles || !fonts) {
-      throw new Error('edit: this stylesheet has no cell styles to add the Hyperlink style to');
+      throw new FormatRefused(NO_CELL_STYLES);
     }
     const tags = findTags(text, 'cellStyle', styles.tag.end, styles.close);
     const own = tags.find(tag => tag.attrs.get('builtinId') === '8');

@@ -6,15 +6,14 @@
 
 import { counted } from '../numbers/drawnumber.ts';
 import { escapeAttr, signature, solidFill, spliced, withColon, xfMarkup } from './splice.ts';
-import { codeSplices, listSplices, type OpenSheet, openSheet, stylesheetOf } from './stylelists.ts';
+import { codeSplices, FormatRefused, listSplices, type OpenSheet, openSheet, stylesheetOf } from './stylelists.ts';
 import { alignedInner, borderVariant, fontVariant, protectedInner } from './styleparts.ts';
 import type { StyleNeed, StylesOptions, StylesReplay } from './types.ts';
 
 /** How many cell formats a workbook may have; Excel repairs one with more, and its cells lose their looks. */
 const MAX_FORMATS = 65_490;
 
-/** The stylesheet cannot take a format that the changes need. The message is a sentence for the person who made them. */
-export class FormatRefused extends Error {}
+export { FormatRefused };
 
 const FULL = `This workbook has as many different cell formats as Excel allows (${counted(MAX_FORMATS)}), so no cell can be given another. Nothing has been changed.`;
 

@@ -1,0 +1,176 @@
+/** Links put on, carried along and taken away, as a person does it; saved, and taken back. */
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { relsXml } from '../../../../test/package.ts';
+import { bytesOf, folderFor, sessionOver, shown } from '../../../../test/session.ts';
+import { linksOfSheet } from '../../../xlsx/tools/links.ts';
+import type { Session } from '../index.ts';
+
+const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const sheet = (cells: MadeSheet, links = ''): string =>
+  sheetXml(cells, links === '' ? '' : `<hyperlinks>${links}</hyperlinks>`).replace(
+    '<worksheet>',
+    `<worksheet xmlns:r="${RELS}"><sheetFormatPr defaultRowHeight="15"/>`,
+  );
+
+const BOOK = bytesOf(
+  {
+    One: sheet(
+      { A1: 'Site', A2: 'Place', B2: 3, C1: ['1+1', 2], D1: true, E1: 'Joined' },
+      '<hyperlink ref="A1" r:id="rId1" tooltip="t"/><hyperlink ref="A2:B2" location="Two!A1" display="Place"/>',
+    ),
+    Two: sheet({ A1: 1 }),
+    Chart: '<worksheet><sheetData/></worksheet>',
+  },
+  {
+    names: '<definedNames><definedName name="Totals">Two!$A$1</definedName></definedNames>',
+    parts: {
+      'xl/styles.xml':
+        '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/></cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>',
+      'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['rId1', 'hyperlink', 'https://a.b/']]).replace(
+        '/></R',
+        ' TargetMode="External"/></R',
+      ),
+    },
+  },
+);
+
+const opened = (test: TestContext): Session => sessionOver(join(folderFor(test), 'Links.xlsx'), BOOK);
+
+/** A sheet's links as the screen and a save have them. */
+const links = ({ prep }: Session, index = 0): readonly string[] => {
+  const { part } = prep.book.sheets[index]!;
+  const text = prep.reader.sheet(index)!.text;
+  return linksOfSheet(prep.book.pkg, part!, text).map(
+    ({ ref, target, location, tooltip, display }) => `${ref} ${[target, location, tooltip, display].join('|')}`,
+  );
+};
+
+const said = (answer: { readonly ok: boolean; readonly why?: string }): string => answer.why ?? 'done';
+const wanted = (more: object) => ({ address: '', place: '', words: '', tip: '', ...more });
+const SITE = 'A1 https://a.b/||t|';
+const PLACE = 'A2:B2 |Two!A1||Place';
+
+/** Saved as a person saves it, checked on the way; then every change taken back, the newest first. */
+function keptAndBack(session: Session): void {
+  const saved = session.save({ sheet: 0 });
+  assert.equal(saved.saved, true);
+  while (session.changes()[0]) assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
+  assert.equal(session.rail?.parts().size, 0);
+}
+
+test('a link is put on, changed in its place, and taken away with its look', t => {
+  const session = opened(t);
+  assert.deepEqual(session.linkAt(0, 'B2').ok && session.linkAt(0, 'B2'), {
+    ok: true,
+    link: { ref: 'A2:B2', address: '', place: 'Two!A1', tip: '' },
+    words: '',
+    editable: true,
+    why: null,
+  });
+  assert.equal(
+    said(session.link(0, 'B5', wanted({ address: 'https://x.y/#p', words: 'Go', tip: 'a\u0001b' }))),
+    'done',
+  );
+  assert.equal(said(session.link(0, 'A1', wanted({ place: '=totals', words: 'Site' }))), 'done');
+  assert.deepEqual(links(session), ['A1 |totals||Site', PLACE, 'B5 https://x.y/|p|ab|']);
+  assert.equal(shown(session, 'B5'), 'Go');
+  assert.equal(session.rail?.lookOf(0, 5, 2).cellStyle, 'Hyperlink');
+  assert.deepEqual(
+    session.changes().map(({ what }) => what),
+    ['Link to totals', 'Link to https://x.y/#p'],
+  );
+  assert.equal(said(session.unlink(0, 'B5')), 'done');
+  assert.equal(said(session.unlink(0, 'A1')), 'done');
+  assert.equal(said(session.link(0, 'A1', wanted({ place: 'Two!B2' }))), 'done');
+  // Taken away and put on again, it stands after the others.
+  assert.deepEqual(links(session), [PLACE, 'A1 |Two!B2||Two!B2']);
+  assert.equal(shown(session, 'B5'), 'Go');
+  // With the taking away taken back, it was changed in its place.
+  session.undo(session.changes()[1]!.id);
+  assert.deepEqual(links(session), ['A1 |Two!B2||Two!B2', PLACE]);
+  keptAndBack(session);
+});
+
+test('a link that cannot be put on is refused in a sentence, and nothing changes', t => {
+  const session = opened(t);
+  const cases: readonly (readonly [number, string, object, RegExp])[] = [
+    [0, 'x', {}, /^Choose the cells/],
+    [9, 'A1', {}, /^That sheet is not in/],
+    [2, 'A1', { place: 'Totals' }, /does not name where its relationships are/],
+    [0, 'B5', {}, /^Give the address/],
+    [0, 'B5', { address: 'https://a', place: 'Totals' }, /not both/],
+    [0, 'B5', { address: 'ftp://a.b/' }, /^An address starts https/],
+    [0, 'B5', { address: 'mailto:a@b@c' }, /^An address starts https/],
+    [0, 'B5', { place: "'No sheet'!A1" }, /^There is no sheet called No sheet/],
+    [0, 'B5', { place: 'Nothing' }, /^Nothing is neither a cell/],
+    [0, 'B5', { place: 'Totals', tip: 'x'.repeat(256) }, /255 characters/],
+    [0, 'B5', { address: `https://${'x'.repeat(2000)}` }, /2,000 characters/],
+    [0, 'B5', { place: 'Totals', words: 'x'.repeat(32_768) }, /32,767/],
+    [0, 'B2:B5', { place: 'Totals' }, /^Those cells meet the link on A2:B2/],
+    [0, 'C1', { place: 'Totals' }, /^C1 holds a formula/],
+    [0, 'D1', { place: 'Totals' }, /^D1 holds TRUE or FALSE/],
+    [0, 'B5', { address: 'https://a/%20' }, /^Give the words the link shows/],
+    [0, 'F1:F1048576', { place: 'Totals' }, /^That is 1,048,576 cells/],
+  ];
+  for (const [index, range, more, why] of cases) assert.match(said(session.link(index, range, wanted(more))), why);
+  assert.match(said(session.unlink(0, 'B5')), /^B5 holds no link/);
+  assert.equal(session.changes().length, 0);
+});
+
+test('links go along with cells that are copied, filled and dragged, and go with what is emptied', t => {
+  const session = opened(t);
+  const paste = (from: string, index: number, to: string): string => {
+    const copied = session.copy(0, from);
+    return copied.ok ? said(session.paste(index, to, { text: copied.text })) : copied.why;
+  };
+  assert.equal(paste('A1:B2', 1, 'C3'), 'done');
+  assert.deepEqual(links(session, 1), ['C3 https://a.b/||t|', 'C4:D4 |Two!A1||Place']);
+  assert.match(paste('A1:B2', 1, 'F1:G4'), /^A1 has a link\. Pasting cells with more than one link/);
+  assert.equal(paste('A1', 0, 'A5:A7'), 'done');
+  assert.equal(said(session.fill(0, 'A1:B4', 'down')), 'done');
+  assert.deepEqual(links(session), [
+    SITE,
+    'A5:A7 https://a.b/||t|',
+    ...['A2', 'A3', 'A4'].map(ref => `${ref} https://a.b/||t|`),
+  ]);
+  session.undo(session.changes()[0]!.id);
+  assert.deepEqual(links(session), [SITE, PLACE, 'A5:A7 https://a.b/||t|']);
+  assert.equal(said(session.autofill(0, 'A1:A2', 'A1:A4')), 'done');
+  assert.deepEqual(links(session).slice(3), ['A3 https://a.b/||t|', 'A4 |Two!A1||Place']);
+  assert.equal(said(session.drag(0, 'A1', 'E5', { copy: true })), 'done');
+  assert.equal(links(session).at(-1), 'E5 https://a.b/||t|');
+
+  const before = session.changes().length;
+  assert.equal(said(session.clear(0, 'A2:A3')), 'done');
+  assert.deepEqual(links(session), [SITE, 'A5:A7 https://a.b/||t|', 'A4 |Two!A1||Place', 'E5 https://a.b/||t|']);
+  assert.equal(session.changes().length, before + 1);
+  assert.match(said(session.drag(0, 'A1', 'H1')), /^A1 has a link\. Moving cells/);
+  assert.equal(said(session.shiftLines(0, 'row', 1, 2, true)), 'done');
+  assert.equal(links(session)[0], 'A3 https://a.b/||t|');
+  keptAndBack(session);
+});
+
+test('a cell that holds nothing but its link is emptied of it, and a killed program brings the same', t => {
+  const folder = folderFor(t);
+  const session = sessionOver(join(folder, 'a.xlsx'), BOOK);
+  const lines: object[] = [];
+  session.journal = {
+    write: (line: object) => lines.push(line) > 0,
+    stop: assert.fail,
+  } as unknown as Session['journal'];
+  session.clear(0, 'A1');
+  session.undo(session.changes()[0]!.id);
+  session.redo();
+  session.link(0, 'F3', wanted({ place: 'Two!A1', words: 'x' }));
+  session.type(0, 'F3', '');
+  session.clear(0, 'F3');
+  assert.equal(session.changes()[0]?.what, 'Link taken away from F3');
+  assert.deepEqual(links(session), [PLACE]);
+  const again = sessionOver(join(folder, 'b.xlsx'), BOOK);
+  assert.equal(again.replay(lines).ok, true);
+  assert.deepEqual(links(again), links(session));
+  keptAndBack(again);
+});

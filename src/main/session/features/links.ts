@@ -1,0 +1,238 @@
+/** Links on cells: what a cell has, a link put on, changed and taken away, and taken away with what is emptied. */
+import type { LinkView, WantedLink } from '../../../bridge/types.ts';
+import { writable } from '../../../xlsx/numbers/markup.ts';
+import { inArea, meets, sameArea } from '../../../xlsx/rail/areas.ts';
+import type { Cleared } from '../../../xlsx/rail/clear.ts';
+import type { LinkNow } from '../../../xlsx/rail/features/links.ts';
+import type { Rail } from '../../../xlsx/rail/index.ts';
+import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks.ts';
+import type { PasteItem } from '../../../xlsx/rail/paste.ts';
+import type { StyleNeed } from '../../../xlsx/rail/types.ts';
+import { parseRange } from '../../../xlsx/read/sheet.ts';
+import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
+import { linkOf } from '../../../xlsx/tools/links.ts';
+import { heightOf, widthOf } from '../copies.ts';
+import {
+  areaWords,
+  cellAt,
+  done,
+  keyAt,
+  NO_SHEET,
+  NOT_A_CELL,
+  type Refused,
+  railOf,
+  readOnlyNo,
+  refused,
+} from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+
+type Linked = LinkNow & { readonly area: Area };
+
+/** The first link that a cell is part of. */
+const linkHolding = (rail: Rail, key: SheetKey, cell: CellPlace): Linked | null =>
+  rail.linksNow(key).flatMap(link => (link.area && inArea(cell, link.area) ? { ...link, area: link.area } : []))[0] ??
+  null;
+
+function linkAt(session: SessionState, index: number, ref: string): LinkView | Refusal {
+  const key = keyAt(session, index);
+  if (key === null) return NO_SHEET;
+  const cell = cellAt(ref);
+  if (cell === null) return NOT_A_CELL;
+  const rail = railOf(session);
+  const link = linkHolding(rail, key, cell);
+  const held = rail.contentAt(key, cell.row, cell.col);
+  const words = held.why === undefined && held.value.kind === 's' ? held.value.v : '';
+  const why = session.readOnly ? readOnlyNo(session).why : rail.linksProblem(key);
+  return {
+    ok: true,
+    link: link && {
+      ref: areaWords(link.area),
+      address: link.target === null ? '' : `${link.target}${link.location === null ? '' : `#${link.location}`}`,
+      place: link.target === null ? (link.location ?? '') : '',
+      tip: link.tooltip ?? '',
+    },
+    words,
+    editable: why === null,
+    why,
+  };
+}
+
+// ---- Putting one on -----------------------------------------------------------------------------------------------------
+
+const WEB = /^https?:\/\/\S+$/i;
+const MAIL = /^mailto:[^\s@]+@[^\s@]+$/i;
+/** A sheet, in quotes or bare, and its cells. */
+const CELLS = /^(?:'((?:[^']|'')+)'|([^!'\s]+))!\$?[A-Za-z]+\$?\d+(?::\$?[A-Za-z]+\$?\d+)?$/;
+
+function placeProblem(rail: Rail, place: string): string | null {
+  const same = (name: string, other: string): boolean => name.toLowerCase() === other.toLowerCase();
+  const [, quoted, bare] = CELLS.exec(place) ?? [];
+  const sheet = quoted?.replaceAll("''", "'") ?? bare;
+  if (sheet === undefined) {
+    return rail.namesNow().some(({ name }) => same(name, place))
+      ? null
+      : `${place} is neither a cell on a sheet of this workbook (Sheet2!B5) nor one of its names.`;
+  }
+  return rail.sheetsNow().some(({ name }) => same(name, sheet))
+    ? null
+    : `There is no sheet called ${sheet} in this workbook.`;
+}
+
+function wantedProblem(rail: Rail, { address, place, words, tip }: WantedLink): string | null {
+  if (address === '' && place === '') {
+    return 'Give the address the link goes to, or the place in this workbook.';
+  }
+  if (address !== '' && place !== '') return 'A link goes to an address or to a place in this workbook — not both.';
+  if (address !== '' && !WEB.test(address) && !MAIL.test(address)) {
+    return 'An address starts https:// or http://, or is an email written mailto: and the address.';
+  }
+  const problem = place === '' ? null : placeProblem(rail, place);
+  if (problem) return problem;
+  if (tip.length > 255) return "A link's tip can be at most 255 characters long, as in Excel.";
+  if (Math.max(address.length, place.length) > 2000) {
+    return 'That is too long for a link: this app takes up to 2,000 characters.';
+  }
+  return words.length > 32_767 ? 'A cell holds at most 32,767 characters, so those words will not fit.' : null;
+}
+
+/** Why a link cannot go on a block. Its size comes first: whole columns have too many cells to be looked at. */
+function blockProblem(rail: Rail, key: SheetKey, area: Area): string | null {
+  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area));
+  if (early) return early;
+  const met = rail.linksNow(key).find(link => link.area && meets(link.area, area) && !sameArea(link.area, area));
+  if (met) return `Those cells meet the link on ${met.ref}. Take that link away first.`;
+  for (let row = area.top; row <= area.bottom; row++) {
+    for (let col = area.left; col <= area.right; col++) {
+      const why = rail.check(key, row, col);
+      if (why) return why;
+      if (rail.holdsFormula(key, row, col)) {
+        const cell = areaWords({ top: row, bottom: row, left: col, right: col });
+        return `${cell} holds a formula. A link on a formula's cell is not built yet.`;
+      }
+    }
+  }
+  return null;
+}
+
+/** What the first cell holds, as a link needs to know it, or why one cannot go on it. */
+function firstHolds(
+  rail: Rail,
+  key: SheetKey,
+  { top, left }: Area,
+): { readonly ok: true; readonly cell: 'text' | 'empty' | 'number' } | Refused {
+  const held = rail.contentAt(key, top, left);
+  if (held.why !== undefined) return refused(held.why);
+  const cell = areaWords({ top, bottom: top, left, right: left });
+  switch (held.value.kind) {
+    case 'b':
+      return refused(`${cell} holds TRUE or FALSE. A link on it is not built yet.`);
+    case 'e':
+      return refused(`${cell} holds an error. A link on it is not built yet.`);
+    default:
+      return { ok: true, cell: held.value.kind === 's' ? 'text' : held.value.kind === 'n' ? 'number' : 'empty' };
+  }
+}
+
+function link(
+  session: SessionState,
+  index: number,
+  range: string,
+  wanted: WantedLink,
+): SessionAnswer<{ readonly linked: string }> {
+  if (session.readOnly) return readOnlyNo(session);
+  const area = parseRange(range);
+  if (area === null) return refused('Choose the cells the link goes on.');
+  const key = keyAt(session, index);
+  if (key === null) return NO_SHEET;
+  const rail = railOf(session);
+  const { words } = wanted;
+  const [address, place, tip] = [wanted.address, wanted.place, wanted.tip].map(writable) as [string, string, string];
+  const asked = { address: address.trim(), place: place.trim().replace(/^=/, ''), words, tip };
+  const problem =
+    rail.lockStops(key, 'link', area) ??
+    rail.linksProblem(key) ??
+    wantedProblem(rail, asked) ??
+    blockProblem(rail, key, area);
+  if (problem) return refused(problem);
+  const first = firstHolds(rail, key, area);
+  if (!first.ok) return first;
+  if (words === '' && first.cell === 'empty' && /[#%]/.test(asked.address)) {
+    return refused(
+      'Give the words the link shows: an address with # or % in it is not yet written into its cell as Excel would.',
+    );
+  }
+  const single = heightOf(area) * widthOf(area) === 1;
+  const made = linkOf({ ...asked, cell: first.cell, single });
+
+  // Cells that look alike are handed one record.
+  const looks = new Map<string, StyleNeed>();
+  const linked = (row: number, col: number): PasteItem => {
+    const { font: _, ...look } = rail.lookOf(key, row, col);
+    const need: StyleNeed = { ...look, cellStyle: 'Hyperlink' };
+    const known = looks.get(keyOfNeed(need)) ?? need;
+    looks.set(keyOfNeed(need), known);
+    const isFirst = row === area.top && col === area.left && made.words !== null;
+    return isFirst ? { look: known, value: { kind: 's', v: made.words as string } } : { look: known };
+  };
+  const cells = Array.from({ length: heightOf(area) }, (_, down) =>
+    Array.from({ length: widthOf(area) }, (__, across) => linked(area.top + down, area.left + across)),
+  );
+  const extra = { words: `Link to ${asked.address || asked.place}`, wrote: made.words !== null };
+  const answer = rail.paste(key, area.top, area.left, cells, { how: 'link', extra });
+  if (!answer.ok) return refused(answer.why);
+  const { target, location, display } = made;
+  const now = { target, location, tooltip: tip || null, display: display === null ? null : writable(display) };
+  rail.setLink(key, area, now, answer.entry.id);
+  return done(session, { linked: areaWords({ ...area, bottom: area.top, right: area.left }), relayout: true });
+}
+
+// ---- Taking them away ---------------------------------------------------------------------------------------------------
+
+function unlink(session: SessionState, index: number, ref: string): SessionAnswer {
+  if (session.readOnly) return readOnlyNo(session);
+  const key = keyAt(session, index);
+  if (key === null) return NO_SHEET;
+  const cell = cellAt(ref);
+  if (cell === null) return NOT_A_CELL;
+  const rail = railOf(session);
+  const { row, col } = cell;
+  const problem =
+    rail.lockStops(key, 'unlink', { top: row, bottom: row, left: col, right: col }) ?? rail.linksProblem(key);
+  if (problem) return refused(problem);
+  const there = linkHolding(rail, key, cell);
+  if (there === null) return refused(`${ref} holds no link.`);
+  const { area } = there;
+  // Asked for its size before a cell of it is made.
+  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area));
+  if (early) return refused(early);
+  const line = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
+  const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(line);
+  const extra = { words: `Link taken away from ${areaWords(area)}` };
+  const answer = rail.paste(key, area.top, area.left, cells, { how: 'unlink', extra });
+  if (!answer.ok) return refused(answer.why);
+  rail.setLink(key, area, null, answer.entry.id);
+  return done(session, { relayout: true });
+}
+
+export type Emptied = Pick<Cleared, 'ok' | 'changed'> & { readonly unlinked: boolean };
+
+/** Empties a block; the links it meets go whole, and their looks stay. */
+export function emptied(rail: Rail, key: SheetKey, area: Area): Emptied | Refused {
+  const links = rail.linksNow(key).flatMap(one => (one.area && meets(one.area, area) ? one.area : []));
+  const problem = links.length > 0 ? rail.linksProblem(key) : null;
+  if (problem) return refused(problem);
+  const answer = rail.clear(key, area);
+  if (!answer.ok) return refused(answer.why);
+  if (links.length > 0) {
+    const words = `Link taken away from ${links.map(areaWords).join(', ')}`;
+    const group = (answer.entry ?? rail.linksChange(key, area, words)).id;
+    for (const one of links) rail.setLink(key, one, null, group);
+  }
+  return { ok: true, changed: answer.changed || links.length > 0, unlinked: links.length > 0 };
+}
+
+export const linkMembers = (session: SessionState) => ({
+  linkAt: (index: number, ref: string) => linkAt(session, index, ref),
+  link: (index: number, range: string, wanted: WantedLink) => link(session, index, range, wanted),
+  unlink: (index: number, ref: string) => unlink(session, index, ref),
+});

@@ -1,0 +1,195 @@
+/**
+ * Links on cells: one entry a link, holding what it is now or that it was taken away. An entry is always a member of the
+ * change that gave its cells their words and their look, or took those away, and goes and comes back with that.
+ */
+import { parseRange } from '../../read/sheet.ts';
+import { attr, findTag, findTags } from '../../read/tags.ts';
+import type { Area } from '../../read/types.ts';
+import { readRels, relsFor } from '../../read/workbook.ts';
+import { linkRef, withLinks } from '../../tools/links.ts';
+import type { LinkTarget } from '../../tools/types.ts';
+import { endOf } from '../../write/elements.ts';
+import { areaRef } from '../areas.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from '../checks.ts';
+import { frame, scanOf } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { hasNow, textNow } from '../replayparts.ts';
+import { inOrder, kept, keptFor, nextId, original, put, readOnlyProblem, stillStanding } from '../state.ts';
+import type { EntryOf, PasteEntry, RailEntry, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
+
+type LinkEntry = EntryOf<'link'>;
+
+// ---- The links now --------------------------------------------------------------------------------------------------------
+
+export type LinkNow = LinkTarget & {
+  readonly ref: string;
+  /** Null for a link of the file on several blocks at once. */
+  readonly area: Area | null;
+  readonly made: boolean;
+};
+
+/** Where an entry's link stands among the sheet's others. */
+type Placed = {
+  readonly entry: LinkEntry;
+  /** The id of the change that put it there: a link that is changed keeps its place. */
+  readonly since: number;
+  /** It was taken away before, and stands after all others since. */
+  readonly again: boolean;
+};
+
+/** Told from the changes that still stand to the same cells, so that it is right whichever of them is taken back. */
+function placed(rail: RailState, entry: LinkEntry): Placed {
+  const changes: LinkEntry[] = [];
+  for (let one: RailEntry | null = entry; one; one = stillStanding(rail, one.under)) {
+    if (one.kind === 'link') changes.push(one);
+  }
+  let [since, again, had] = [0, false, null as LinkEntry | null];
+  for (const one of changes.toReversed()) {
+    if (!had?.now) [since, again] = [one.id, had !== null];
+    had = one;
+  }
+  return { entry, since, again };
+}
+
+/** The entries on a part, as their links stand on the sheet. */
+const linksSet: (rail: RailState, part: string) => readonly Placed[] = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) =>
+    inOrder(rail, 'link')
+      .filter(entry => entry.part === part)
+      .map(entry => placed(rail, entry))
+      .sort((a, b) => a.since - b.since),
+);
+
+const fileLinks: (rail: RailState, part: string) => readonly LinkNow[] = keptFor(['frame', 'sheets'], (rail, part) => {
+  const rels = readRels(frame(rail).view.pkg, part);
+  return scanOf(rail, part).hyperlinks.map(({ ref, rid, location, display, tooltip }) => {
+    const rel = rid === null ? undefined : rels.get(rid);
+    const target = rel?.external ? rel.target : null;
+    return { ref: linkRef(ref), area: parseRange(ref), target, location, display, tooltip, made: false };
+  });
+});
+
+/** Those of the file that nobody changed, then the others in the order they were put on. */
+export const linksNow: (rail: RailState, part: string) => readonly LinkNow[] = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const set = linksSet(rail, part);
+    const changed = new Set(set.map(({ entry }) => entry.ref));
+    const made = set.flatMap(({ entry: { ref, area, now } }) => (now ? [{ ...now, ref, area, made: true }] : []));
+    return [...fileLinks(rail, part).filter(({ ref }) => !changed.has(ref)), ...made];
+  },
+);
+
+/** The same of a sheet; none for one that is no sheet of cells. */
+export function linksOn(rail: RailState, sheet: SheetKey): readonly LinkNow[] {
+  const info = sheetInfo(rail, sheet);
+  return info?.part && info.type === 'worksheet' ? linksNow(rail, info.part) : [];
+}
+
+// ---- Changing them --------------------------------------------------------------------------------------------------------
+
+const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+/** Why links cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
+export function linksProblem(rail: RailState, sheet: SheetKey): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  const info = sheetInfo(rail, sheet);
+  if (!info) return NO_SUCH_SHEET;
+  const { part, name, type } = info;
+  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
+  if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it holds no links.`;
+  const { text, roundTrips } = original(rail, part);
+  if (!roundTrips) return NOT_WRITTEN_BACK;
+  return attr(findTag(text, 'worksheet'), 'xmlns:r') === RELATIONSHIPS
+    ? null
+    : 'This sheet does not name where its relationships are, so links cannot be put on it here.';
+}
+
+/** Sets the link on a block, or takes it away for null, as a member of the change that an id leads. */
+export function setLink(
+  rail: RailState,
+  sheet: SheetKey,
+  area: Area,
+  now: LinkTarget | null,
+  group: number,
+): LinkEntry {
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) throw new Error('rail: a link was set on a sheet that has no cells');
+  const { top, left, bottom, right } = area;
+  const block = { top, left, bottom, right };
+  const entry: LinkEntry = {
+    id: nextId(rail),
+    kind: 'link',
+    sheet,
+    part,
+    ref: areaRef(block),
+    area: block,
+    now,
+    group,
+  };
+  put(rail, entry);
+  return entry;
+}
+
+/** The leader of links taken away from cells that held nothing else to be emptied. */
+export function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string): PasteEntry {
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) throw new Error('rail: links were changed on a sheet that has no cells');
+  const { top, left, bottom, right } = area;
+  const block = { top, left, bottom, right };
+  const entry = {
+    id: nextId(rail),
+    kind: 'paste',
+    sheet,
+    part,
+    area: block,
+    ref: areaRef(block),
+    how: 'unlink',
+    words,
+  } as const;
+  put(rail, entry);
+  return entry;
+}
+
+// ---- Written --------------------------------------------------------------------------------------------------------------
+
+/** A list of relationships without any, written as the workbook's own is. */
+const relsShell = kept<string>([], rail => {
+  const { text } = original(rail, relsFor(rail.book.workbookPart));
+  const cuts = findTags(text, 'Relationship').toReversed();
+  return cuts.reduce((left, tag) => left.slice(0, tag.start) + left.slice(endOf(left, tag)), text);
+});
+
+function writeLinks(rail: RailState, replay: Replay, sheet: SheetDraft): void {
+  const set = linksSet(rail, sheet.part);
+  if (set.length === 0) return;
+  const part = relsFor(sheet.part);
+  const before =
+    sheet.rels === undefined ? (hasNow(rail, replay, part) ? textNow(rail, replay, part) : null) : sheet.rels;
+  const written = withLinks(sheet.around, before, {
+    links: new Map(set.map(({ entry }) => [entry.ref, entry.now])),
+    last: new Set(set.flatMap(({ entry, again }) => (again ? [entry.ref] : []))),
+    shell: relsShell(rail),
+  });
+  sheet.around = written.sheet;
+  if (written.rels !== before) sheet.rels = written.rels;
+}
+
+export const linksFeature: RailFeature = {
+  steps: {
+    touched: (rail, replay) => {
+      for (const { part } of inOrder(rail, 'link')) replay.touched.add(part);
+    },
+  },
+  sheetSteps: { links: writeLinks },
+};
+
+export const linksMembers = (rail: RailState) => ({
+  linksNow: (sheet: SheetKey) => linksOn(rail, sheet),
+  linksProblem: (sheet: SheetKey) => linksProblem(rail, sheet),
+  setLink: (sheet: SheetKey, area: Area, now: LinkTarget | null, group: number) =>
+    setLink(rail, sheet, area, now, group),
+  linksChange: (sheet: SheetKey, area: Area, words: string) => linksChange(rail, sheet, area, words),
+});

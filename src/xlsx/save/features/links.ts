@@ -1,0 +1,73 @@
+/** Links read back: those that are meant, all others as they were, and a relationship for each address and none besides. */
+import { linksOn } from '../../rail/features/links.ts';
+import { inOrder, standsOn } from '../../rail/state.ts';
+import { attr, findTag, findTags } from '../../read/tags.ts';
+import { relsFor } from '../../read/workbook.ts';
+import { linkRef, linksIn, linksOfSheet, REL_TYPE } from '../../tools/links.ts';
+import { withElement } from '../../write/sheetxml.ts';
+import { elementsOf } from '../text.ts';
+import type { BookCheck, Claims, ReadBack, SheetClaims, Side } from '../types.ts';
+
+const linkedParts = ({ rail }: BookCheck): ReadonlySet<string> =>
+  new Set(inOrder(rail, 'link').map(({ part }) => part));
+
+function claims(check: BookCheck): Claims | null {
+  const rels = [...linkedParts(check)].map(relsFor);
+  return rels.length === 0 ? null : { changes: rels, goes: rels, makes: rels.filter(part => !check.before.has(part)) };
+}
+
+/** What hangs on a sheet besides links has features of its own to answer for it. */
+const BESIDE = /\/(?:comments|vmlDrawing|threadedComment|drawing)$/;
+
+function relationshipsBut({ rail }: BookCheck, part: string, side: Side): string {
+  const others = standsOn(rail, part, 'note', 'thread', 'thing');
+  const kept = elementsOf(side.text(relsFor(part)), 'Relationship').filter(({ text }) => {
+    const type = attr(findTag(text, 'Relationship'), 'Type') ?? '';
+    return type !== REL_TYPE && !(others && BESIDE.test(type));
+  });
+  return kept.map(({ text }) => text).join('');
+}
+
+function linkProblems(check: BookCheck, part: string, name: string, was: string, now: string): string[] {
+  const { rail, before, after } = check;
+  const [sheet] = inOrder(rail, 'link').flatMap(entry => (entry.part === part ? [entry.sheet] : []));
+  const told = (links: ReturnType<typeof linksOfSheet>): string =>
+    JSON.stringify(
+      links
+        .map(({ ref, target, location, tooltip, display }) => [linkRef(ref), target, location, tooltip, display])
+        .sort(),
+    );
+  const problems: string[] = [];
+  const wanted = sheet === undefined ? [] : linksOn(rail, sheet);
+  if (told(linksOfSheet(after.book.pkg, part, now)) !== told(wanted)) {
+    problems.push(`${name}: its links are not the ones set here`);
+  }
+  const touched = new Set(inOrder(rail, 'link').flatMap(entry => (entry.part === part ? [entry.ref] : [])));
+  const untouched = (text: string): string =>
+    linksIn(text)
+      .filter(({ ref }) => !touched.has(linkRef(ref)))
+      .map(link => link.text)
+      .join('');
+  if (untouched(was) !== untouched(now)) problems.push(`${name}: a link the changes did not touch changed`);
+  if (relationshipsBut(check, part, before) !== relationshipsBut(check, part, after)) {
+    problems.push(`${name}: a relationship other than a link's changed`);
+  }
+  const used = new Set(linksIn(now).flatMap(({ rid }) => rid ?? []));
+  const related = findTags(after.text(relsFor(part)), 'Relationship').filter(tag => attr(tag, 'Type') === REL_TYPE);
+  if (related.length !== used.size || !related.every(tag => used.has(attr(tag, 'Id') ?? ''))) {
+    problems.push(`${name}: its links' relationships are not exactly those its links use`);
+  }
+  return problems;
+}
+
+export const linksReadBack: ReadBack = {
+  kinds: ['link'],
+  claims,
+  sheet: (check, { name }, part): SheetClaims | null =>
+    linkedParts(check).has(part)
+      ? {
+          strip: text => withElement(text, 'hyperlinks', null),
+          problems: (was, now) => linkProblems(check, part, name, was, now),
+        }
+      : null,
+};
