@@ -407,6 +407,11 @@ const splitBefore: Workbook = {
 };
 
 /** By the file's place in the corpus. */
+/** Words to put links on, and one to go to. */
+const linked: Workbook = {
+  sheets: [{ name: 'Sheet1', cells: { A1: 'Tovarnell', A2: 'See the totals', A5: 'Totals' } }],
+};
+
 export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
   'files/editing.xlsx': editing,
   'files/shifts.xlsx': shifts,
@@ -417,6 +422,7 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'files/formulas.xlsx': formulas,
   'files/big.xlsx': big,
   'files/plain.xlsx': plain,
+  'files/links.xlsx': linked,
   'files/protected.xlsx': { ...protectedBook, password: 'open sesame' },
   'files/template.xltx': template,
   'moves/moves.xlsx': moves,

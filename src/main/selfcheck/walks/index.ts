@@ -4,6 +4,7 @@ import { choosingLive } from './choosing.ts';
 import { formatting } from './formatting.ts';
 import { formulasLive } from './formulas.ts';
 import { linesLive } from './lines.ts';
+import { linksLive } from './links.ts';
 import { lockingLive } from './locking.ts';
 import { pasteLive } from './paste.ts';
 import { screen } from './screen.ts';
@@ -22,4 +23,5 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['paste', pasteLive],
   ['locking', lockingLive],
   ['tidy', tidyLive],
+  ['links', linksLive],
 ]);
