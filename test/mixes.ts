@@ -6,7 +6,7 @@ import type { RuleWanted } from '../src/xlsx/rail/features/rules.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
 import type { PasteItem } from '../src/xlsx/rail/paste.ts';
 import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
-import { cellsOf, parseRef } from '../src/xlsx/read/sheet.ts';
+import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
@@ -55,6 +55,7 @@ const TYPED = [
   '=B2*2',
   '=IF(A1="","none",A1)',
   '=SEQUENCE(2)',
+  '=Mine+1',
 ];
 
 /** The first cell of a change that stands in cells. */
@@ -372,6 +373,45 @@ const MIX_STEPS: readonly MixStep[] = [
       });
       return rail.paste(key, bottom + 1, left, cells, { how: 'fill' });
     }),
+  },
+  {
+    name: 'names',
+    weight: 4,
+    make: (rail, random) => {
+      const names = rail.namesNow();
+      const had = names.length > 0 && random.below(3) > 0 ? random.pick(names) : null;
+      if (had && random.below(3) === 0) return rail.removeName(had.key);
+      const sheet = random.pick(worksheets(rail));
+      if (!sheet) return null;
+      const { row, col } = somewhere(rail, sheet, random);
+      const cell = `='${sheet.name.replaceAll("'", "''")}'!$${colName(col)}$${row}`;
+      return rail.setName(had?.key ?? null, {
+        name: had && random.below(3) > 0 ? had.name : random.pick(['Mine', 'Rate_2', 'Zürich', '_x']),
+        scope: random.below(3) === 0 ? (sheet.orig ?? -1) : (had?.scope ?? -1),
+        text: had && random.below(4) === 0 ? `=${rail.nameShown(had.text)}` : random.pick([cell, '=0.2']),
+        comment: random.pick(['', 'a note']),
+      });
+    },
+  },
+  {
+    name: 'links',
+    weight: 4,
+    make: onBlock((rail, { key }, block, random) => {
+      const why = rail.linksProblem(key);
+      if (why !== null) return { ok: false, why };
+      const there = rail.linksNow(key).flatMap(({ area }) => area ?? []);
+      const area = there.length > 0 && random.below(3) > 0 ? random.pick(there) : block;
+      const leader = rail.linksChange(key, area, 'Links');
+      const to = { target: null, location: null, tooltip: null, display: 'words' };
+      const now = [null, { ...to, target: 'https://a.example/?a=1&b' }, { ...to, location: 'Sheet1!A1' }];
+      for (let left = 1 + random.below(2); left > 0; left--) rail.setLink(key, area, random.pick(now), leader.id);
+      return { ok: true, entry: leader };
+    }),
+  },
+  {
+    name: 'details',
+    weight: 1,
+    make: (rail, random) => rail.setDetail(random.pick(['title', 'company']), random.pick(['', 'A & B'])),
   },
   {
     name: 'view',

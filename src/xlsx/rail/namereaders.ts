@@ -39,6 +39,8 @@ function callersOf(rail: RailState): Callers {
   ];
   for (const sheet of sheets) {
     for (const formula of calc.sheetOf(sheet)?.formulas.values() ?? []) {
+      // A what-if table says no formula of its own; the one it works out is a cell's.
+      if (formula.t === 'dataTable') continue;
       for (const name of calc.namesReached(formula)) {
         const { row, col } = formula;
         const list = callers.get(name);
