@@ -8,6 +8,7 @@ import { decimals } from './decimals.ts';
 import { calcModeChanged, calcModeFeature, calcModeNow, setCalcMode } from './features/calcmode.ts';
 import { detailsFeature, setDetail } from './features/details.ts';
 import { rulesNow } from './features/entryrules.ts';
+import { linksFeature, linksMembers } from './features/links.ts';
 import {
   bookLockNow,
   bookLockProblem,
@@ -21,8 +22,8 @@ import {
   unlockBook,
   unlockSheet,
 } from './features/locks.ts';
-import { linksFeature, linksMembers } from './features/links.ts';
 import { namesFeature, namesMembers } from './features/names.ts';
+import { notesFeature, notesNow, notesProblem, setNote } from './features/notes.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
@@ -41,7 +42,7 @@ import { withRuns } from './runswhole.ts';
 import { clearPieces, formatPieces } from './shownpieces.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
 import { styledCells, styledLines } from './styled.ts';
-import type { LockedAct, RailFeature, RailState, SheetKey } from './types.ts';
+import type { LockedAct, NoteEntry, RailFeature, RailState, SheetKey } from './types.ts';
 import { checkWidth, width } from './widths.ts';
 
 export const formattingFeatures: readonly RailFeature[] = [
@@ -52,6 +53,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   namesFeature,
   detailsFeature,
   linksFeature,
+  notesFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -153,4 +155,9 @@ export const formattingMembers = (rail: RailState) => ({
   viewPlaced: (sheet: SheetKey, place: WindowPlace) => viewPlaced(rail, sheet, place),
   viewed: (part: string) => viewed(rail, part),
   printer: () => printer(rail),
+
+  notesNow: (sheet: SheetKey) => notesNow(rail, sheet),
+  notesProblem: (sheet: SheetKey) => notesProblem(rail, sheet),
+  setNote: (sheet: SheetKey, row: number, col: number, now: NoteEntry['now'], group?: number) =>
+    setNote(rail, sheet, row, col, now, group),
 });

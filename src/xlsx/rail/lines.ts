@@ -9,6 +9,7 @@ import { changeWords, shiftProblem, shiftWorkbook } from '../write/shiftbook.ts'
 import type { BookFormula } from '../write/shiftgate.ts';
 import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
+import { notesGone } from './features/notes.ts';
 import { siftOf, sortNoteOf } from './features/tidy.ts';
 import { base, formulasOf, frame, scanOf } from './frame.ts';
 import { placesOf, shiftedFrame, withCopies } from './framesteps.ts';
@@ -143,6 +144,7 @@ export function shiftCheck(
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     filterSet: siftOf(rail, part) !== null,
     sortSet: sortNoteOf(rail, part, 'sheet') !== null,
+    notesGone: notesGone(rail, part),
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
   };

@@ -80,6 +80,8 @@ export type RailOptions = {
   readonly today?: Today | null;
   /** Device pixels to a CSS pixel; 1 when absent. */
   readonly dpr?: number;
+  /** The scale that notes' boxes are placed at; the screen's when absent. A box of the same points serves at every scale. */
+  readonly boxScale?: number;
   /** This computer's printer paper, or how to ask for it; asked once, when first needed. */
   readonly printer?: Partial<PrinterPaper> | (() => Partial<PrinterPaper> | null) | null;
   /** A reader over the same opened workbook: what it has decoded and scanned is taken over. */

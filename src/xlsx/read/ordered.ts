@@ -52,3 +52,15 @@ export function firstHolding<Run extends { readonly min: number; readonly max: n
   }
   return holds;
 }
+
+/** The last number from `first` to `last` for which a test holds that holds up to some number; `first` where it never does. */
+export function lastWhere(first: number, last: number, holds: (number: number) => boolean): number {
+  let low = first;
+  let high = last;
+  while (low < high) {
+    const middle = (low + high + 1) >>> 1;
+    if (holds(middle)) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}

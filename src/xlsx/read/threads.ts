@@ -1,4 +1,5 @@
 /** Threaded comments and the people who wrote them, as their parts hold them. */
+import { unescapeX } from './strings.ts';
 import { attr, decodeText, findTags, flagAttr, items, region } from './tags.ts';
 import type { Person, Region, Thread, ThreadComment } from './types.ts';
 import { cellOf } from './view.ts';
@@ -29,7 +30,7 @@ function commentOf(text: string, { tag, start, end }: Region): ThreadComment {
     id: attr(tag, 'id') ?? '',
     dT: attr(tag, 'dT') ?? '',
     personId: attr(tag, 'personId') ?? '',
-    words: words === null ? '' : decodeText(text.slice(words.start, words.end)).replace(/\r\n?/g, '\n'),
+    words: words === null ? '' : unescapeX(decodeText(text.slice(words.start, words.end))).replace(/\r\n?/g, '\n'),
   };
 }
 
@@ -38,5 +39,5 @@ export const personsIn = (text: string | null): Person[] =>
     displayName: attr(tag, 'displayName') ?? '',
     id: attr(tag, 'id') ?? '',
     userId: attr(tag, 'userId') ?? '',
-    providerId: attr(tag, 'providerId') ?? 'None',
+    providerId: attr(tag, 'providerId') || 'None',
   }));

@@ -4,6 +4,7 @@ import { sheetsReadBack } from './booksheets.ts';
 import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesReadBack } from './features/names.ts';
+import { notesReadBack } from './features/notes.ts';
 import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
 import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
@@ -46,6 +47,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   namesReadBack,
   linksReadBack,
   viewReadBack,
+  notesReadBack,
   sheetLockReadBack,
   bookLockReadBack,
   tidyReadBack,

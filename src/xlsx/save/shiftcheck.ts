@@ -8,7 +8,7 @@
 import { attr, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
-import { chainProblems, linkProblems, notePlaces } from './shiftedparts.ts';
+import { chainProblems, commentPlaces, linkProblems, notePlaces } from './shiftedparts.ts';
 import { type NamedSheet, shiftedSheetProblems } from './shiftedsheet.ts';
 import { formulaPlaces } from './shiftformula.ts';
 import { linesWords, type Moves, movesOf } from './shiftmoves.ts';
@@ -18,7 +18,6 @@ import type { LinesCheck, ReadBack } from './types.ts';
 
 const TABLE_FORMULAS = ['calculatedColumnFormula', 'totalsRowFormula'];
 const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
-const NOTES: ReadonlySet<string> = new Set(['comment']);
 
 /** A part of a changed sheet's own: what kind of relationship names it, and the sheet. */
 type Owned = { readonly type: string; readonly sheet: string };
@@ -126,7 +125,8 @@ class BookLines {
       };
     }
     if (owned?.type.endsWith('/comments')) {
-      return { places: blocks(NOTES), changed: `${part} changed in more than where it is` };
+      const places = commentPlaces(part, text, this.#moves.linesOf(owned.sheet));
+      return { places, changed: `${part} changed in more than where it is` };
     }
     if (owned?.type.endsWith('/vmlDrawing')) {
       return {

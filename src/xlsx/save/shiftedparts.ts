@@ -4,7 +4,7 @@
  */
 import { attr, decodeText, findTags, prefixedAttr, readTag } from '../read/tags.ts';
 import type { SheetLines } from './shiftmoves.ts';
-import { areaIn, differences, gone, type Place, sameAttrs, writtenOnce } from './shiftread.ts';
+import { areaIn, differences, gone, movedRef, type Place, sameAttrs, valuePlace, writtenOnce } from './shiftread.ts';
 import { cellRef, chainEntries, cutOut, endOf, type Found, refParts } from './text.ts';
 
 // ---- Links ------------------------------------------------------------------------------------------------------------------
@@ -31,6 +31,21 @@ export function linkProblems(part: string, was: string, now: string, sheet: stri
 
 // ---- The notes' boxes -----------------------------------------------------------------------------------------------------
 
+/** A sheet's notes go where their cells go, and go with those that are deleted. */
+export function commentPlaces(part: string, text: string, lines: SheetLines): readonly Place[] {
+  return findTags(text, 'comment').flatMap(tag => {
+    const area = areaIn(attr(tag, 'ref'));
+    if (area && lines.area(area) === null) return [gone({ start: tag.start, end: endOf(text, tag) })];
+    return valuePlace(
+      text,
+      tag,
+      'ref',
+      (now, was) => movedRef(now, was, lines),
+      `${part} is not where the change puts it`,
+    );
+  });
+}
+
 /** A note's box goes exactly as far as the note's cell; all its numbers count from 0. */
 export function notePlaces(part: string, text: string, lines: SheetLines): readonly Place[] {
   return findTags(text, 'shape').flatMap(shape => {
@@ -45,15 +60,17 @@ export function notePlaces(part: string, text: string, lines: SheetLines): reado
     const [row, col, anchor] = [held('x:Row'), held('x:Column'), held('x:Anchor')];
     if (row === null || col === null) return [];
     const now = lines.cell({ row: Number(row.text) + 1, col: Number(col.text) + 1 });
+    // The note had been taken away: one that stands keeps its lines.
+    if (!now) return [gone({ start: shape.start, end })];
     const says = `${part}: a note is not with its cell`;
-    const numberPlace = ({ start, end: to, text: was }: Found, wanted: number | undefined): Place => ({
+    const numberPlace = ({ start, end: to, text: was }: Found, wanted: number): Place => ({
       start,
       end: to,
-      right: number => wanted !== undefined && (Number(was) === wanted ? number === was : number === String(wanted)),
+      right: number => (Number(was) === wanted ? number === was : number === String(wanted)),
       says,
     });
-    const places = [numberPlace(row, now ? now.row - 1 : undefined), numberPlace(col, now ? now.col - 1 : undefined)];
-    if (anchor === null || now === null) return places;
+    const places = [numberPlace(row, now.row - 1), numberPlace(col, now.col - 1)];
+    if (anchor === null) return places;
     const down = now.row - 1 - Number(row.text);
     const across = now.col - 1 - Number(col.text);
     // Left column, offset, top row, offset, right column, offset, bottom row, offset.

@@ -210,6 +210,27 @@ export type NoteShape = {
   readonly end: number;
 };
 
+/** What a cell's note becomes. */
+export type NoteChange = {
+  readonly row: number;
+  readonly col: number;
+  readonly words: string;
+  readonly author: string;
+  /** A new note, also where the file has another: one that is changed keeps its author and its look. */
+  readonly made: boolean;
+};
+
+/** One of a sheet's first notes. */
+export type NewNote = { readonly ref: string; readonly authorId: number; readonly words: string };
+
+/** What becomes of the box of a cell's note. */
+export type BoxChange = {
+  readonly shown: boolean;
+  /** Where a new note has its own; null leaves the box that is there. */
+  readonly box: NoteBox | null;
+  readonly shapeId: number;
+};
+
 /** A link as it is written: an address outside, a place in the workbook, or both. */
 export type LinkTarget = {
   readonly target: string | null;
@@ -369,16 +390,6 @@ export type TablePlace = {
   readonly header: boolean;
   /** Rows at its end that hold its totals. */
   readonly totals: number;
-};
-
-// ---- The package ----------------------------------------------------------------------------------------------------
-
-/** What parts made and taken away change in the package's list of content types. Parts are named without a leading "/". */
-export type TypesChange = {
-  /** Kinds of file by their extensions, in small letters and without a dot. */
-  readonly defaults?: readonly { readonly ext: string; readonly type: string }[];
-  readonly overrides?: readonly { readonly part: string; readonly type: string }[];
-  readonly gone?: readonly string[];
 };
 
 // ---- The package ----------------------------------------------------------------------------------------------------

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { scanSheet } from '../read/sheet.ts';
-import { blankSheet, cellAt, editable, noteText, selectTab, unselectTab, withUsedCells } from './place.ts';
+import { blankSheet, cellAt, editable, noteText, selectTab, unselectTab } from './place.ts';
 
 const sheet = (data: string, head = '') => `<worksheet>${head}<sheetData>${data}</sheetData></worksheet>`;
 
@@ -46,20 +46,6 @@ test('an empty place has the format of its row, else of its column', () => {
     [false, 9, null],
   ]);
   assert.match(cellAt(text, scan, 4, 9).problem ?? '', /without cell addresses/);
-});
-
-test('cells that are used but hold nothing grow the hints', () => {
-  const used = [{ row: 1, col: 5 }];
-  assert.equal(
-    withUsedCells('<worksheet><dimension ref="A1"/><sheetData/></worksheet>', used),
-    '<worksheet><dimension ref="E1"/><sheetData/></worksheet>',
-  );
-  const text = sheet('<row r="1" spans="1:2"><c r="A1"/></row>', '<dimension ref="A1:B10"/>');
-  assert.equal(
-    withUsedCells(text, used),
-    sheet('<row r="1" spans="1:5"><c r="A1"/></row>', '<dimension ref="A1:E10"/>'),
-  );
-  assert.equal(withUsedCells(text, [{ row: 2, col: 1 }]), text);
 });
 
 test('a note keeps its line breaks as Excel writes them', () => {

@@ -5,11 +5,11 @@
 
 import { areaText } from '../read/areas.ts';
 import { firstRowFrom } from '../read/ordered.ts';
-import { cellsOf, parseRange, scanSheet } from '../read/sheet.ts';
-import { findTag, readTag } from '../read/tags.ts';
+import { cellsOf, parseRange } from '../read/sheet.ts';
+import { findTag } from '../read/tags.ts';
 import type { Area, CellRecord, ColumnEntry, RowEntry, ScannedSheet } from '../read/types.ts';
 import { innerOf } from './elements.ts';
-import { afterName, attrValueSpan, escapeText, spliced, tagWithAttr, tagWithNew } from './splice.ts';
+import { afterName, attrValueSpan, escapeText, tagWithAttr, tagWithNew } from './splice.ts';
 import type { CellFinding, Splice } from './types.ts';
 
 const NO_TABLE = 'This sheet has no cell table in it, so nothing can be typed into it here.';
@@ -131,27 +131,6 @@ export function dimensionSplice(text: string, scan: ScannedSheet, added: Area): 
 export function spansOver(spans: string | undefined, left: number, right: number): string | null {
   const hint = /^(\d+):(\d+)$/.exec(spans ?? '');
   return hint && `${Math.min(Number(hint[1]), left)}:${Math.max(Number(hint[2]), right)}`;
-}
-
-/** The sheet with its dimension and row hints taking in cells that are used but hold nothing, as a note's cell is. */
-export function withUsedCells(text: string, cells: readonly { readonly row: number; readonly col: number }[]): string {
-  const box = boxOf(cells);
-  if (box === null) return text;
-  const scan = scanSheet(text);
-  const splices: Splice[] = [];
-  for (const [number, columns] of Map.groupBy(cells, one => one.row)) {
-    const row = rowAt(scan, number).row;
-    const tag = row && readTag(text, row.tag);
-    if (!tag) continue;
-    const reach = boxOf(columns)!;
-    const spans = tag.attrs.get('spans');
-    const now = spansOver(spans, reach.left, reach.right);
-    const span = attrValueSpan(text, tag.start, tag.end, 'spans');
-    if (now !== null && now !== spans && span !== null) splices.push({ at: span[0], end: span[1], insert: now });
-  }
-  const dimension = dimensionSplice(text, scan, box);
-  if (dimension !== null) splices.push(dimension);
-  return spliced(text, splices, 'edit: two splices overlap — refusing to write a part');
 }
 
 // ---- Notes ----

@@ -53,6 +53,19 @@ test('cells go where they belong and everything else keeps its bytes', () => {
   assert.equal(replay(text, []), text);
 });
 
+test('cells that are used but hold nothing grow the hints', () => {
+  const used = (row: number, col: number): ReplayEdit => ({ row, col, used: 'alone' });
+  assert.equal(
+    replay('<worksheet><dimension ref="A1"/><sheetData/></worksheet>', [used(1, 5)]),
+    '<worksheet><dimension ref="E1"/><sheetData/></worksheet>',
+  );
+  const text = sheet('<row r="1" spans="1:2"><c r="A1"><v>1</v></c></row>', '<dimension ref="A1:B10"/>');
+  const grown = (cells: string) => sheet(`<row r="1" spans="1:5">${cells}</row>`, '<dimension ref="A1:E10"/>');
+  assert.equal(replay(text, [used(1, 1), used(1, 5)]), grown('<c r="A1"><v>1</v></c>'));
+  assert.equal(replay(text, [{ row: 1, col: 5, drop: true, used: true }]), grown('<c r="A1"><v>1</v></c>'));
+  assert.equal(replay(text, [used(2, 1)]), text);
+});
+
 test('several new cells and rows come out in order', () => {
   const edits = [
     { row: 3, col: 2, s: 0, value: one },

@@ -237,10 +237,9 @@ function newRow(number: number, edits: readonly ReplayEdit[], own: RowOwn, added
   const written: string[] = [];
   for (const edit of edits) {
     if (edit.formula) throw new Error(`edit: a recalculated formula in row ${number}, which has no cells`);
-    const markup = markupOf(edit, colName(edit.col) + number, []);
-    if (markup === '') continue;
-    written.push(markup);
-    added.push(edit);
+    const markup = edit.used === 'alone' ? '' : markupOf(edit, colName(edit.col) + number, []);
+    if (markup !== '' || edit.used) added.push(edit);
+    if (markup !== '') written.push(markup);
   }
   const cells = written.join('');
   const attrs = [...(own.attrs ?? [])].filter(([, value]) => value !== null);
@@ -362,10 +361,16 @@ function changedRow(
 
   const inRow: Splice[] = [];
   const columns: Place[] = [];
+  /** The same with the cells that hold nothing and are used. */
+  const reach: Place[] = [];
   let gone = 0;
   let next = 0;
   for (const edit of edits) {
     const cell = byColumn.get(edit.col);
+    if (edit.used === 'alone') {
+      if (!cell) reach.push(edit);
+      continue;
+    }
     if (cell) {
       const now = changedCell(text, cell, edit);
       if (now === '') gone++;
@@ -375,17 +380,18 @@ function changedRow(
     const ref = colName(edit.col) + row.r;
     if (edit.formula) throw new Error(`edit: ${ref} was recalculated but holds no formula`);
     const now = markupOf(edit, ref, []);
+    if (now !== '' || edit.used) reach.push(edit);
     if (now === '') continue;
     while (next < cells.length && cells[next]!.col <= edit.col) next++;
     const at = cells[next]?.start ?? row.end;
     inRow.push({ at, end: at, insert: now });
     columns.push(edit);
   }
-  added.push(...columns);
+  added.push(...reach);
 
   const old = text.slice(row.tag, row.start);
   let tag = old;
-  if (columns.length > 0) tag = withSpans(tag, columns[0]!.col, columns.at(-1)!.col);
+  if (reach.length > 0) tag = withSpans(tag, reach[0]!.col, reach.at(-1)!.col);
   if (own.style !== null) tag = rowStyled(tag, own.style);
   if (own.attrs !== null) tag = rowWith(tag, own.attrs);
 

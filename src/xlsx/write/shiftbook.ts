@@ -8,11 +8,11 @@ import type { CalcFormula, Calculator } from '../calc/types.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import type { SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
-import { colName, parseRef } from '../read/sheet.ts';
+import { colName, parseRange, parseRef } from '../read/sheet.ts';
 import { findTag, findTags, prefixedAttr } from '../read/tags.ts';
 import type { Splice } from '../read/types.ts';
 import { contentTypesOf, readRels, relsFor } from '../read/workbook.ts';
-import { closeOf } from './elements.ts';
+import { closeOf, endOf } from './elements.ts';
 import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
 import { type MovedSheet, movedSheet, openedSheet } from './movedsheet.ts';
@@ -39,8 +39,6 @@ const NAMES: ReadonlySet<string> = new Set(['definedName']);
 const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
 const NOTES: ReadonlySet<string> = new Set(['comment']);
-
-const NOTE_GONE = 'shiftbook: a note the change takes away — shiftProblem refuses that';
 
 /** The workbook as it was opened, with the sheets copied since, and how its sheets' parts are moved. */
 export type MovingBook = {
@@ -84,9 +82,7 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     for (const table of parts.tables) tables.set(table, part);
     if (parts.notes !== null) {
       const text = partText(pkg, parts.notes);
-      const refs = movedRefs(text, NOTES, area => own.area(area));
-      if (refs === null) throw new Error(NOTE_GONE);
-      put(parts.notes, text, refs);
+      put(parts.notes, text, movedNotes(text, own));
     }
     if (parts.vml !== null) {
       const text = partText(pkg, parts.vml);
@@ -150,14 +146,30 @@ function linksGone(was: string, { text: now, scan }: Pick<MovedSheet, 'text' | '
   return gone.filter(id => !named.has(id));
 }
 
-// ---- The notes' boxes ----
+// ---- Notes and their boxes ----
+
+/** The notes with their cells. One whose line goes had been taken away before: else the change was refused. */
+function movedNotes(text: string, moves: SheetMoves): string {
+  const gone = findTags(text, 'comment').filter(tag => {
+    const area = parseRange(tag.attrs.get('ref') ?? '');
+    return area !== null && moves.area(area) === null;
+  });
+  const left = splice(
+    text,
+    gone.map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' })),
+  );
+  return movedRefs(left, NOTES, area => moves.area(area)) ?? left;
+}
 
 /** The old-style drawing with every note's box moved exactly as far as the note's cell. */
 function movedBoxes(text: string, moves: SheetMoves): string {
   const splices: Splice[] = [];
-  for (const { row, col, rowAt, colAt, anchor } of vmlShapes(text).notes) {
+  for (const { row, col, rowAt, colAt, anchor, start, end } of vmlShapes(text).notes) {
     const to = moves.cell({ row: row + 1, col: col + 1 });
-    if (to === null) throw new Error(NOTE_GONE);
+    if (to === null) {
+      splices.push({ at: start, end, insert: '' });
+      continue;
+    }
     const down = to.row - 1 - row;
     const across = to.col - 1 - col;
     if (down !== 0) splices.push({ at: rowAt.from, end: rowAt.to, insert: String(to.row - 1) });

@@ -101,6 +101,8 @@ export type ShiftContext = {
   /** The same of the sheet's own filter and of its note of a sort: what stands in their place answers for itself. */
   readonly filterSet?: boolean;
   readonly sortSet?: boolean;
+  /** The cells of notes that were taken away here: the file still has them, and they may go with their lines. */
+  readonly notesGone?: ReadonlySet<string>;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
   readonly cells?: readonly FormulaRecord[] | null;
@@ -381,7 +383,7 @@ const holdsExtensions: Step = ({ text, tail, S }) => {
     : `${S} has something added by a newer Excel (sparklines, or the like) that this app does not move. Insert or delete rows and columns on it in Excel.`;
 };
 
-const notesStay: Step = ({ book, parts, change, S }) => {
+const notesStay: Step = ({ book, parts, change, S, notesGone }) => {
   if (parts.vml === null) return null;
   const { notes, other } = vmlShapes(partText(book.pkg, parts.vml));
   if (other) {
@@ -392,6 +394,7 @@ const notesStay: Step = ({ book, parts, change, S }) => {
     const line = rows ? row : col;
     const to = moveIndex(line + 1, change);
     const cell = `${colName(col + 1)}${row + 1}`;
+    if (notesGone?.has(cell)) continue;
     if (to === null) {
       if (change.insert) return notePushed(S, cell);
       continue;
@@ -492,11 +495,12 @@ function filteredColumn(text: string, tail: number, change: LineChange, S: strin
   return null;
 }
 
-const notesLeft: Step = ({ book, parts, change }) => {
+const notesLeft: Step = ({ book, parts, change, notesGone }) => {
   if (change.insert || parts.notes === null) return null;
   for (const comment of findTags(partText(book.pkg, parts.notes), 'comment')) {
-    const area = parseRange(comment.attrs.get('ref') ?? '');
-    if (!area || moveArea(area, change)) continue;
+    const ref = comment.attrs.get('ref') ?? '';
+    const area = parseRange(ref);
+    if (!area || moveArea(area, change) || notesGone?.has(ref)) continue;
     return noteGone(areaText(area), change);
   }
   return null;

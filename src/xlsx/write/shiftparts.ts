@@ -7,7 +7,7 @@ import { parseRange } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong } from '../read/tags.ts';
 import type { Area, PackageView, Splice } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
-import { closeOf } from './elements.ts';
+import { closeOf, endOf } from './elements.ts';
 import { encodeFormula } from './sheetnames.ts';
 import { formulaElements } from './shiftformulas.ts';
 import { attrValueSpan, spliced } from './splice.ts';
@@ -61,6 +61,9 @@ export type NoteShape = {
   /** Its cell, counted from 0. */
   readonly row: number;
   readonly col: number;
+  /** The whole shape. */
+  readonly start: number;
+  readonly end: number;
   readonly rowAt: Piece;
   readonly colAt: Piece;
   /**
@@ -93,6 +96,8 @@ export function vmlShapes(text: string): { readonly notes: readonly NoteShape[];
     notes.push({
       row: Number(text.slice(rowAt.from, rowAt.to)),
       col: Number(text.slice(colAt.from, colAt.to)),
+      start: shape.start,
+      end: endOf(text, shape),
       rowAt,
       colAt,
       anchor: anchorAt && numbers.length === 8 && numbers.every(Number.isFinite) ? { ...anchorAt, numbers } : null,

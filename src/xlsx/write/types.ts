@@ -106,6 +106,8 @@ export type ReplayEdit = {
   readonly emptied?: boolean;
   /** The cell element goes. */
   readonly drop?: boolean;
+  /** The cell counts as used though it may hold nothing, as one with a note does. "alone": nothing else is asked of it. */
+  readonly used?: true | 'alone';
 };
 
 /** A column hidden or shown: the width it is written at, and whether that width is its own. */

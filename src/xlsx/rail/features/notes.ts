@@ -1,0 +1,203 @@
+/**
+ * Notes on cells: one entry a cell, holding the note as it now stands or that it was taken away. A note that was put on
+ * here has a box of its own; one of the file's keeps its box, its author and the look of its words.
+ */
+import { authorsIn, notesIn, shapesIn } from '../../tools/notes.ts';
+import { byPlace, commentsPart, plainLines, withNotes } from '../../tools/noteswritten.ts';
+import type { BoxChange, NoteChange } from '../../tools/types.ts';
+import { refOf } from '../areas.ts';
+import { base } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import {
+  boxChange,
+  type NoteParts,
+  nextNumbers,
+  notePartsOf,
+  sheetNotesProblem,
+  unnumbered,
+  useCells,
+  writeNoteParts,
+} from '../noteparts.ts';
+import { entryAt, inOrder, keptFor, nextId, original, put, standsOn } from '../state.ts';
+import type { Accepted, NoteEntry, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
+
+// ---- The notes now --------------------------------------------------------------------------------------------------
+
+export type NoteNow = {
+  readonly ref: string;
+  readonly row: number;
+  readonly col: number;
+  readonly words: string;
+  readonly author: string;
+  /** Its box shows all the time. */
+  readonly shown: boolean;
+  /** Its words have more than one look, so they cannot be changed here. */
+  readonly rich: boolean;
+  /** Changed, or put on, here. */
+  readonly made: boolean;
+};
+
+export type FileNotes = NoteParts & {
+  readonly list: readonly NoteNow[];
+  /** The cells of the notes that Excel keeps beside conversations. */
+  readonly placeholders: readonly string[];
+};
+
+export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor(['frame', 'sheets'], (rail, part) => {
+  const parts = notePartsOf(rail, part);
+  const text = parts.notes ? base(rail, parts.notes.part) : '';
+  const authors = authorsIn(text);
+  const shown = new Set(
+    shapesIn(parts.drawing ? base(rail, parts.drawing.part) : '').flatMap(({ note, shown: shows }) =>
+      note && shows ? [refOf(note.row, note.col)] : [],
+    ),
+  );
+  const all = notesIn(text).map(({ ref, row, col, authorId, words, rPr }): NoteNow => {
+    const author = authors[authorId] ?? '';
+    return { ref, row, col, words: plainLines(words), author, shown: shown.has(ref), rich: rPr === null, made: false };
+  });
+  const kept = ({ author }: NoteNow): boolean => author.startsWith('tc={');
+  return { ...parts, list: all.filter(note => !kept(note)), placeholders: all.filter(kept).map(({ ref }) => ref) };
+});
+
+/** A sheet's notes by row and column. */
+export const notesNow: (rail: RailState, sheet: SheetKey) => readonly NoteNow[] = keptFor(
+  ['frame', 'sheets', 'rest'],
+  (rail, sheet) => {
+    const info = sheetInfo(rail, sheet);
+    if (!info?.part || info.type !== 'worksheet') return [];
+    const { part } = info;
+    const changed = notesSet(rail, part);
+    const refs = new Set(changed.map(({ ref }) => ref));
+    const made = changed.flatMap(({ ref, row, col, now }): NoteNow[] => {
+      if (!now) return [];
+      const { words, author, shown } = now;
+      const rich = !now.box && (notesOfFile(rail, part).list.find(note => note.ref === ref)?.rich ?? false);
+      return [{ ref, row, col, words, author, shown, rich, made: true }];
+    });
+    return [...notesOfFile(rail, part).list.filter(({ ref }) => !refs.has(ref)), ...made].sort(byPlace);
+  },
+);
+
+/** The entries on a part in the order they were made. */
+export const notesSet = (rail: RailState, part: string): readonly NoteEntry[] =>
+  inOrder(rail, 'note')
+    .filter(entry => entry.part === part)
+    .sort((a, b) => a.id - b.id);
+
+/** The file's notes on a part that were taken away here, or gave way to others: they no longer hold rows and columns. */
+export const notesGone = (rail: RailState, part: string): ReadonlySet<string> =>
+  new Set(notesSet(rail, part).flatMap(({ ref, now }) => (now && !now.box ? [] : [ref])));
+
+// ---- Changing them --------------------------------------------------------------------------------------------------
+
+/** Why notes cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
+export function notesProblem(rail: RailState, sheet: SheetKey): string | null {
+  const early = sheetNotesProblem(rail, sheet, 'notes');
+  if (early) return early;
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const file = notePartsOf(rail, part);
+  if (file.threaded || standsOn(rail, part, 'thread')) {
+    return 'This sheet has threaded comments. Notes beside them are not built yet.';
+  }
+  if (file.legacy && !file.drawing) {
+    return 'This sheet names a drawing for its notes that is not in the file, so its notes are left as they are.';
+  }
+  if (file.notes && !file.drawing) {
+    return "This sheet's notes have no drawing for their boxes, so they are left as they are.";
+  }
+  if (file.drawing && !file.notes) {
+    return "This sheet's drawing holds controls, not notes. Notes beside them are not built yet.";
+  }
+  return unnumbered(rail, file)
+    ? "This sheet's drawing does not say which shapes are its own, so its notes are left as they are."
+    : null;
+}
+
+/** Sets a cell's note, or takes it away for null. A new one comes with its box; `group` is the paste that carries it. */
+export function setNote(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  now: NoteEntry['now'],
+  group?: number,
+): Accepted {
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) throw new Error('rail: a note was set on a sheet that has no cells');
+  const ref = refOf(row, col);
+  const under = entryAt(rail, 'note', `nt:${sheet}:${ref}`);
+  const inFile = notesOfFile(rail, part).list.some(note => note.ref === ref);
+  if (!under && !now && !inFile) return { ok: true, entry: null };
+  // A note made here that is changed keeps its number, and the box it has where it is given no other.
+  const box = now && (now.box ?? under?.now?.box ?? null);
+  const keeps = under !== null && (now === null || under.now?.box);
+  const { serial, block } =
+    keeps || !box ? { serial: under?.serial ?? null, block: under?.block ?? null } : nextNumbers(rail, 'note', part);
+  const entry: NoteEntry = {
+    id: nextId(rail),
+    kind: 'note',
+    sheet,
+    part,
+    ref,
+    row,
+    col,
+    now: now && { ...now, words: plainLines(now.words), box },
+    serial,
+    block,
+    ...(group === undefined ? {} : { group }),
+  };
+  put(rail, entry);
+  return { ok: true, entry };
+}
+
+// ---- Writing them ---------------------------------------------------------------------------------------------------
+
+/** Rows or columns took the last of the file's notes with them, which had been taken away before. */
+const emptied = (rail: RailState, part: string): boolean => {
+  const { notes, list, placeholders } = notesOfFile(rail, part);
+  return (
+    notes !== null && list.length + placeholders.length === 0 && notesIn(original(rail, notes.part).text).length > 0
+  );
+};
+
+/** Whether anything that was done here reaches a sheet's notes. */
+export const noted = (rail: RailState, part: string): boolean => standsOn(rail, part, 'note') || emptied(rail, part);
+
+function writeNotes(rail: RailState, replay: Replay, sheet: SheetDraft): void {
+  const { part } = sheet;
+  if (!noted(rail, part)) return;
+  const entries = notesSet(rail, part);
+  const words = new Map<string, NoteChange | null>();
+  const boxes = new Map<string, BoxChange | null>();
+  for (const entry of entries) {
+    const { ref, row, col, now } = entry;
+    words.set(ref, now && { row, col, words: now.words, author: now.author, made: now.box !== null });
+    boxes.set(`${row}:${col}`, boxChange(rail, entry));
+  }
+  const { notes } = notePartsOf(rail, part);
+  const [first] = entries;
+  writeNoteParts(rail, replay, sheet, {
+    notes: notes ? withNotes(base(rail, notes.part), words) : first ? firstNotes(notesNow(rail, first.sheet)) : null,
+    boxes,
+    made: entries,
+  });
+}
+
+function firstNotes(notes: readonly NoteNow[]): string | null {
+  if (notes.length === 0) return null;
+  const authors = new Map<string, number>();
+  for (const { author } of notes) if (!authors.has(author)) authors.set(author, authors.size);
+  const written = notes.map(({ ref, author, words }) => ({ ref, words, authorId: authors.get(author)! }));
+  return commentsPart([...authors.keys()], written);
+}
+
+export const notesFeature: RailFeature = {
+  steps: {
+    touched: (rail, replay) => {
+      for (const { part } of inOrder(rail, 'note')) replay.touched.add(part);
+    },
+    cells: (rail, replay) => useCells(replay, inOrder(rail, 'note')),
+  },
+  sheetSteps: { notes: writeNotes },
+};

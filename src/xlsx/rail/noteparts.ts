@@ -1,0 +1,242 @@
+/**
+ * What notes and conversations share: the parts in which a sheet keeps them, the drawing with their boxes, and the numbers
+ * that the boxes made here take among all shapes of the workbook.
+ */
+import { findTag, prefixedAttr } from '../read/tags.ts';
+import { RELS_NS, readRels } from '../read/workbook.ts';
+import { blocksIn, shapeXml, VML_REL, VML_TYPE, vmlPart, withBlocks, withShapes } from '../tools/noteboxes.ts';
+import { shapesIn } from '../tools/notes.ts';
+import { COMMENTS_REL, COMMENTS_TYPE } from '../tools/noteswritten.ts';
+import { THREAD_REL, THREAD_TYPE } from '../tools/threads.ts';
+import type { BoxChange } from '../tools/types.ts';
+import { withElement } from '../write/sheetxml.ts';
+import { withColon } from '../write/splice.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from './checks.ts';
+import { base, frame, scanOf } from './frame.ts';
+import { at } from './ground.ts';
+import { sheetInfo } from './identity.ts';
+import { hasNow, putText, removePart } from './replayparts.ts';
+import { relate, relsNow, withoutRels } from './sheetrels.ts';
+import { inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
+import type { EntryOf, RailState, Replay, SheetDraft, SheetKey } from './types.ts';
+
+// ---- The parts ------------------------------------------------------------------------------------------------------
+
+type Named = { readonly id: string; readonly part: string };
+
+export type NoteParts = {
+  readonly notes: Named | null;
+  readonly threads: Named | null;
+  /** The drawing that the sheet names for its notes, and whether it names one at all. */
+  readonly drawing: Named | null;
+  readonly legacy: boolean;
+  /** It relates to conversations, be they there or not. */
+  readonly threaded: boolean;
+};
+
+/** Where the file keeps a sheet's notes. A second drawing of the kind, for its printed header, is none of them. */
+export const notePartsOf: (rail: RailState, part: string) => NoteParts = keptFor(['frame', 'sheets'], (rail, part) => {
+  const { pkg } = frame(rail).view;
+  const rels = readRels(pkg, part);
+  const text = base(rail, part);
+  const tag = findTag(text, 'legacyDrawing', scanOf(rail, part).data.end);
+  const named = (holds: (type: string, id: string) => boolean): Named | null => {
+    for (const [id, { type, target, external }] of rels) {
+      if (!external && holds(type, id) && pkg.has(target)) return { id, part: target };
+    }
+    return null;
+  };
+  const drawn = tag && prefixedAttr(tag, 'id');
+  return {
+    notes: named(type => type.endsWith('/comments')),
+    threads: named(type => /threadedComment$/i.test(type)),
+    drawing: drawn === null ? null : named((_, id) => id === drawn),
+    legacy: tag !== null,
+    threaded: [...rels.values()].some(({ type }) => /threadedComment/i.test(type)),
+  };
+});
+
+// ---- Whether they can be changed ------------------------------------------------------------------------------------
+
+/** Why nothing of the kind can be changed on a sheet, whatever it has; `what` is "notes" or "comments". */
+export function sheetNotesProblem(rail: RailState, sheet: SheetKey, what: 'notes' | 'comments'): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  const info = sheetInfo(rail, sheet);
+  if (!info) return NO_SUCH_SHEET;
+  const { part, name, type } = info;
+  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
+  if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it holds no ${what}.`;
+  const { notes, threads, drawing } = notePartsOf(rail, part);
+  const written = [part, notes?.part, threads?.part, drawing?.part];
+  if (written.some(one => one && !original(rail, one).roundTrips)) return NOT_WRITTEN_BACK;
+  if (findTag(base(rail, part), 'worksheet')?.attrs.get('xmlns:r') !== RELS_NS) {
+    return `This sheet does not name where its relationships are, so ${what} cannot be put on it here.`;
+  }
+  const scale = rail.options.boxScale ?? rail.dpr;
+  if (scale === 1.5) return null;
+  const one = what.slice(0, -1);
+  return `Excel places a ${one}'s box by the screen's scaling, and at ${Math.round(scale * 100)}% that has not been measured yet, so ${what} are left as they are.`;
+}
+
+/** The drawing does not say which numbers its shapes have. */
+export const unnumbered = (rail: RailState, { drawing }: NoteParts): boolean =>
+  drawing !== null && blocksIn(original(rail, drawing.part).text).length === 0;
+
+// ---- The boxes' numbers ---------------------------------------------------------------------------------------------
+
+type Boxed = EntryOf<'note'> | EntryOf<'thread'>;
+type Numbers = Pick<Boxed, 'serial' | 'block'>;
+
+/** A block has as many numbers, and one more that no shape takes. */
+const IN_BLOCK = 1023;
+
+const fileBlocks = kept<readonly number[]>([], rail =>
+  rail.book.pkg
+    .names()
+    .filter(name => /\.vml$/i.test(name))
+    .flatMap(name => blocksIn(original(rail, name).text)),
+);
+
+/** The highest number in the drawing that the file has: those made here follow it. */
+const highestOf: (rail: RailState, drawing: string) => number = keptFor([], (rail, drawing) => {
+  const { text } = original(rail, drawing);
+  const first = (blocksIn(text)[0] ?? 0) * (IN_BLOCK + 1);
+  return shapesIn(text).reduce((highest, { id }) => Math.max(highest, id ?? 0), first);
+});
+
+/** How many blocks past the sheet's first a box's number lies, and which number of that block it is. */
+function placeOf(rail: RailState, part: string, serial: number): { readonly lap: number; readonly number: number } {
+  const { drawing } = notePartsOf(rail, part);
+  const before = (drawing ? highestOf(rail, drawing.part) % (IN_BLOCK + 1) : 0) + serial - 1;
+  return { lap: Math.floor(before / IN_BLOCK), number: (before % IN_BLOCK) + 1 };
+}
+
+/** The numbers of a box made now on a sheet: what went before keeps its own, also when it is taken away. */
+export function nextNumbers(rail: RailState, kind: Boxed['kind'], part: string): Numbers {
+  let serial = 1;
+  const here = inOrder(rail, kind).filter(entry => entry.part === part);
+  for (const entry of here) serial = Math.max(serial, (entry.serial ?? 0) + 1);
+  const { lap } = placeOf(rail, part, serial);
+  if (lap === 0 && notePartsOf(rail, part).drawing) return { serial, block: null };
+  const same = here.find(entry => entry.serial !== null && placeOf(rail, part, entry.serial).lap === lap);
+  if (same) return { serial, block: same.block };
+  let highest = 0;
+  for (const block of fileBlocks(rail)) highest = Math.max(highest, block);
+  for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
+  return { serial, block: highest + 1 };
+}
+
+/** The number of a box made here. */
+function shapeIdOf(rail: RailState, { part, serial, block }: Boxed): number {
+  const { drawing } = notePartsOf(rail, part);
+  const own = block ?? Math.floor((drawing ? highestOf(rail, drawing.part) : 0) / (IN_BLOCK + 1));
+  return own * (IN_BLOCK + 1) + placeOf(rail, part, serial ?? 1).number;
+}
+
+// ---- Writing them ---------------------------------------------------------------------------------------------------
+
+/** A cell with a note of its own counts as used, though it may hold nothing. */
+export function useCells(replay: Replay, entries: readonly Boxed[]): void {
+  for (const { part, row, col, now } of entries) {
+    if (!now?.box) continue;
+    const edits = replay.edits.get(part) ?? new Map();
+    replay.edits.set(part, edits);
+    const edit = edits.get(at(row, col));
+    edits.set(at(row, col), edit ? { ...edit, used: true } : { row, col, used: 'alone' });
+  }
+}
+
+export type NotesWritten = {
+  /** Each part's text; null for one with nothing in it, undefined where there never is one. */
+  readonly notes: string | null;
+  readonly threads?: string | null;
+  /** By "row:col". */
+  readonly boxes: ReadonlyMap<string, BoxChange | null>;
+  /** The entries, some of which have boxes made here. */
+  readonly made: readonly Boxed[];
+};
+
+/** What becomes of the box at an entry's cell. */
+export function boxChange(rail: RailState, entry: Boxed): BoxChange | null {
+  const { now } = entry;
+  if (!now) return null;
+  const box = now.box ?? null;
+  return { shown: 'shown' in now && now.shown, box, shapeId: box ? shapeIdOf(rail, entry) : 0 };
+}
+
+/** The boxes made here in the order of their numbers, and the blocks those are from. */
+function madeBoxes(made: readonly Boxed[]): { readonly entries: readonly Boxed[]; readonly blocks: readonly number[] } {
+  const entries = made.filter(({ now }) => now?.box).sort((a, b) => (a.serial ?? 0) - (b.serial ?? 0));
+  return { entries, blocks: [...new Set(entries.flatMap(({ block }) => block ?? []))] };
+}
+
+/** Each box as it was last written: most of them are when another is made. */
+const boxesWritten = new WeakMap<Boxed, { readonly z: number; readonly text: string }>();
+
+function boxXml(rail: RailState, entry: Boxed, z: number): string {
+  const known = boxesWritten.get(entry);
+  if (known?.z === z) return known.text;
+  const { shown, box, shapeId } = boxChange(rail, entry)!;
+  const text = shapeXml(shapeId, z, box!, entry.row, entry.col, shown);
+  boxesWritten.set(entry, { z, text });
+  return text;
+}
+
+/** Writes a sheet's notes or conversations into their parts, which are made with the first and go with the last. */
+export function writeNoteParts(rail: RailState, replay: Replay, sheet: SheetDraft, written: NotesWritten): void {
+  const { notes, threads, boxes, made } = written;
+  const file = notePartsOf(rail, sheet.part);
+  if (!file.notes || !file.drawing) {
+    if (notes !== null) writeFirst(rail, replay, sheet, written);
+    return;
+  }
+  const changed = withShapes(base(rail, file.drawing.part), boxes);
+  const drawing = changed && withBlocks(changed, madeBoxes(made).blocks);
+  const put = (part: string, text: string | null): void =>
+    text === null ? removePart(rail, replay, part) : putText(rail, replay, part, text);
+  put(file.notes.part, notes);
+  if (file.threads && threads !== undefined) put(file.threads.part, threads);
+  put(file.drawing.part, drawing);
+  if (notes !== null) return;
+  const gone = [file.notes, ...(file.threads ? [file.threads] : [])];
+  replay.types.gone.push(...gone.map(one => one.part));
+  if (drawing === null) {
+    sheet.around = withElement(sheet.around, 'legacyDrawing', null);
+    gone.push(file.drawing);
+  }
+  sheet.rels = withoutRels(relsNow(rail, replay, sheet) ?? '', new Set(gone.map(one => one.id)));
+}
+
+function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written: NotesWritten): void {
+  const { notes, threads, made } = written;
+  const { entries, blocks } = madeBoxes(made);
+  const boxes = entries.map((entry, before) => boxXml(rail, entry, before + 1));
+  const parts = [
+    ...(threads ? [{ type: THREAD_REL, part: free(rail, replay, 'xl/threadedComments/threadedComment#.xml') }] : []),
+    { type: COMMENTS_REL, part: free(rail, replay, 'xl/comments#.xml') },
+    { type: VML_REL, part: free(rail, replay, 'xl/drawings/vmlDrawing#.vml') },
+  ];
+  const [vml, comments, talks] = parts.toReversed().map(one => one.part);
+  // New parts stand in the package in the order in which they are put here.
+  if (talks && threads) putText(rail, replay, talks, threads);
+  putText(rail, replay, comments!, notes!);
+  putText(rail, replay, vml!, vmlPart(blocks, boxes));
+  const id = relate(rail, replay, sheet, parts).at(-1);
+  sheet.around = withElement(
+    sheet.around,
+    'legacyDrawing',
+    prefix => `<${withColon(prefix)}legacyDrawing r:id="${id}"/>`,
+  );
+  replay.types.defaults.push({ ext: 'vml', type: VML_TYPE });
+  replay.types.overrides.push({ part: comments!, type: COMMENTS_TYPE });
+  if (talks) replay.types.overrides.push({ part: talks, type: THREAD_TYPE });
+}
+
+/** The first name of a kind that no part has, and had. */
+function free(rail: RailState, replay: Replay, pattern: string): string {
+  for (let number = 1; ; number++) {
+    const name = pattern.replace('#', String(number));
+    if (!rail.book.pkg.has(name) && !hasNow(rail, replay, name)) return name;
+  }
+}

@@ -1,0 +1,158 @@
+/**
+ * The boxes that notes are read in: where a new one goes, and the drawing of the older kind that holds them, written as
+ * Excel writes it. A box that is there already never moves.
+ */
+import { lastWhere } from '../read/ordered.ts';
+import { MAX_COL, MAX_ROW } from '../read/view.ts';
+import { applySplices } from '../write/splice.ts';
+import type { Splice } from '../write/types.ts';
+import { shapesIn } from './notes.ts';
+import type { BoxChange, NoteBox } from './types.ts';
+
+export const VML_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/vmlDrawing';
+export const VML_TYPE = 'application/vnd.openxmlformats-officedocument.vmlDrawing';
+
+// ---- Where a box goes -----------------------------------------------------------------------------------------------
+
+/** A new box's measures in points by the screen's scale. */
+const BOX = new Map([[1.5, { width: 104, height: 61.5, left: 7.5, up: 5, least: 1 }]]);
+
+/** Where columns and rows begin, in points from the sheet's top left corner; both count from 1. */
+export type Edges = { readonly colLeft: (col: number) => number; readonly rowTop: (row: number) => number };
+
+/** Where Excel puts the box of a new note; null at a scale that was not measured. */
+export function boxOf({ colLeft, rowTop }: Edges, row: number, col: number, scale: number): NoteBox | null {
+  const measures = BOX.get(scale);
+  if (measures === undefined) return null;
+  const { width, height } = measures;
+  const left = colLeft(col + 1) + measures.left;
+  const top = Math.max(measures.least, rowTop(row) - measures.up);
+  const corner = (x: number, y: number): number[] => [...placeOn(colLeft, x, MAX_COL), ...placeOn(rowTop, y, MAX_ROW)];
+  return { left, top, width, height, anchor: [...corner(left, top), ...corner(left + width, top + height)] };
+}
+
+/** The line that a point falls in, from 0, and how far into it, in pixels of 96 to the inch. */
+function placeOn(edge: (line: number) => number, point: number, last: number): readonly [number, number] {
+  const line = lastWhere(1, last, one => edge(one) <= point);
+  return [line - 1, Math.floor((point - edge(line)) * (4 / 3) + 1e-9)];
+}
+
+// ---- One box --------------------------------------------------------------------------------------------------------
+
+const points = (length: number): string => `${Math.floor(length * 1000 + 0.5) / 1000}pt`;
+
+/** One box's markup. `id` is its number among all shapes of the workbook, `z` its place over the others of its sheet. */
+export function shapeXml(id: number, z: number, box: NoteBox, row: number, col: number, shown: boolean): string {
+  const { left, top, width, height, anchor } = box;
+  return [
+    `<v:shape id="_x0000_s${id}" type="#_x0000_t202" style='position:absolute;`,
+    `  margin-left:${points(left)};margin-top:${points(top)};width:${points(width)};height:${points(height)};z-index:${z};`,
+    `  visibility:${shown ? 'visible' : 'hidden'}' fillcolor="infoBackground [80]" strokecolor="none [81]"`,
+    '  o:insetmode="auto">',
+    '  <v:fill color2="infoBackground [80]"/>',
+    '  <v:shadow color="none [81]" obscured="t"/>',
+    '  <v:path o:connecttype="none"/>',
+    "  <v:textbox style='mso-direction-alt:auto'>",
+    "   <div style='text-align:left'></div>",
+    '  </v:textbox>',
+    '  <x:ClientData ObjectType="Note">',
+    '   <x:MoveWithCells/>',
+    '   <x:SizeWithCells/>',
+    '   <x:Anchor>',
+    `    ${anchor.join(', ')}</x:Anchor>`,
+    '   <x:AutoFill>False</x:AutoFill>',
+    `   <x:Row>${row - 1}</x:Row>`,
+    `   <x:Column>${col - 1}</x:Column>`,
+    ...(shown ? ['   <x:Visible/>'] : []),
+    '  </x:ClientData>',
+    ' </v:shape>',
+  ].join('\r\n');
+}
+
+/** A box's markup, shown all the time or only when its cell is pointed at. */
+export function shownShape(text: string, shown: boolean): string {
+  const now = text.replace(/visibility:(?:visible|hidden)/, `visibility:${shown ? 'visible' : 'hidden'}`);
+  if (!shown) return now.replace(/(?:\r\n|\r|\n)?[ \t]*<x:Visible\s*\/>/, '');
+  if (/<x:Visible\s*\/>/.test(now)) return now;
+  const line = /\r\n|\r|\n/.exec(now)?.[0] ?? '\r\n';
+  return now.replace('</x:Column>', `</x:Column>${line}   <x:Visible/>`);
+}
+
+// ---- The drawing ----------------------------------------------------------------------------------------------------
+
+/** A new drawing that takes its shapes' numbers from these blocks. */
+export const vmlPart = (blocks: readonly number[], boxes: readonly string[]): string =>
+  [
+    '<xml xmlns:v="urn:schemas-microsoft-com:vml"',
+    ' xmlns:o="urn:schemas-microsoft-com:office:office"',
+    ' xmlns:x="urn:schemas-microsoft-com:office:excel">',
+    ' <o:shapelayout v:ext="edit">',
+    `  <o:idmap v:ext="edit" data="${blocks.join(',')}"/>`,
+    ' </o:shapelayout><v:shapetype id="_x0000_t202" coordsize="21600,21600" o:spt="202"',
+    '  path="m,l,21600r21600,l21600,xe">',
+    '  <v:stroke joinstyle="miter"/>',
+    '  <v:path gradientshapeok="t" o:connecttype="rect"/>',
+    ` </v:shapetype>${boxes.join('')}</xml>`,
+  ].join('\r\n');
+
+/** Every block of shape numbers that a drawing keeps. */
+export const blocksIn = (text: string): readonly number[] =>
+  (/<o:idmap\b[^>]*\bdata="([^"]*)"/.exec(text)?.[1] ?? '').match(/\d+/g)?.map(Number) ?? [];
+
+/** The drawing taking numbers from further blocks too. */
+export function withBlocks(text: string, blocks: readonly number[]): string {
+  const known = blocksIn(text);
+  const more = blocks.filter(block => !known.includes(block));
+  if (more.length === 0) return text;
+  return text.replace(/(<o:idmap\b[^>]*\bdata=")([^"]*)"/, (_, tag: string, data: string) => {
+    return `${tag}${[data, ...more].join(',')}"`;
+  });
+}
+
+const Z_INDEX = /z-index:\s*(\d+)/g;
+
+/** The drawing with the boxes of some cells changed, by "row:col" from 1; null when no shape is left in it. */
+export function withShapes(text: string, changes: ReadonlyMap<string, BoxChange | null>): string | null {
+  const splices: Splice[] = [];
+  const made = new Map(changes);
+  const shapes = shapesIn(text);
+  let left = shapes.length;
+  for (const { note, shown, start, end } of shapes) {
+    const place = note && `${note.row}:${note.col}`;
+    const change = place === null ? undefined : changes.get(place);
+    if (place === null || change === undefined) continue;
+    if (change?.box) {
+      // A new note took the place of the one whose box this is.
+      splices.push({ at: start, end, insert: '' });
+      left--;
+      continue;
+    }
+    made.delete(place);
+    if (change === null) {
+      splices.push({ at: start, end, insert: '' });
+      left--;
+    } else if (change.shown !== shown) {
+      splices.push({ at: start, end, insert: shownShape(text.slice(start, end), change.shown) });
+    }
+  }
+  let z = 0;
+  for (const [, index] of text.matchAll(Z_INDEX)) z = Math.max(z, Number(index));
+  const boxes = [...made]
+    .flatMap(([place, change]) => (change?.box ? [{ place, ...change, box: change.box }] : []))
+    .sort((a, b) => a.shapeId - b.shapeId)
+    .map(({ place, box, shown, shapeId }) => {
+      const [row, col] = place.split(':').map(Number) as [number, number];
+      return shapeXml(shapeId, ++z, box, row, col, shown);
+    });
+  if (left + boxes.length === 0) return null;
+  if (boxes.length > 0) {
+    const at = text.lastIndexOf('</xml>');
+    if (at < 0) throw new Error('noteboxes: a drawing that never ends');
+    splices.push({ at, end: at, insert: boxes.join('') });
+  }
+  const now = applySplices(text, splices, 'drawing');
+  // Controls are stacked with the boxes, and keep their places.
+  if (now === text || !shapes.every(shape => shape.note !== null)) return now;
+  let next = 0;
+  return now.replace(Z_INDEX, () => `z-index:${++next}`);
+}

@@ -1,0 +1,81 @@
+/** The part that holds the words of a sheet's notes, written as Excel writes it: what did not change keeps its bytes. */
+import { findTag } from '../read/tags.ts';
+import { closeOf } from '../write/elements.ts';
+import { NOTE_RPR, noteText } from '../write/place.ts';
+import { applySplices, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
+import type { Splice } from '../write/types.ts';
+import { authorsIn, notesIn } from './notes.ts';
+import type { NewNote, NoteChange } from './types.ts';
+
+export const COMMENTS_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/comments';
+export const COMMENTS_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.comments+xml';
+
+/** What a notes part begins with, up to its authors. */
+export const NOTES_HEAD =
+  '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n' +
+  '<comments xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" ' +
+  'xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" mc:Ignorable="xr" ' +
+  'xmlns:xr="http://schemas.microsoft.com/office/spreadsheetml/2014/revision">';
+
+const authorXml = (name: string, pre = ''): string => `<${pre}author>${escapeContent(name)}</${pre}author>`;
+
+function noteXml(ref: string, authorId: number, words: string, rPr?: string, pre = ''): string {
+  const look = rPr ?? (pre === '' ? NOTE_RPR : NOTE_RPR.replace(/<(\/?)/g, `<$1${pre}`));
+  return `<${pre}comment ref="${ref}" authorId="${authorId}" shapeId="0">${noteText(words, look, pre)}</${pre}comment>`;
+}
+
+/** A sheet's first notes, in the order they are to stand. */
+export const commentsPart = (authors: readonly string[], notes: readonly NewNote[]): string =>
+  `${NOTES_HEAD}<authors>${authors.map(name => authorXml(name)).join('')}</authors><commentList>` +
+  `${notes.map(({ ref, authorId, words }) => noteXml(ref, authorId, words)).join('')}</commentList></comments>`;
+
+/** A note's words as a person typed them. */
+export const plainLines = (words: string): string => words.replace(/\r\n?/g, '\n');
+
+type Place = { readonly row: number; readonly col: number };
+export const byPlace = (a: Place, b: Place): number => a.row - b.row || a.col - b.col;
+
+/** A notes part whose list closes itself, with room in it. */
+function withRoom(text: string, local: string): string {
+  const tag = findTag(text, local);
+  if (!tag) throw new Error(`noteswritten: a notes part without its ${local}`);
+  const list = `${opened(text.slice(tag.start, tag.end))}</${tag.name}>`;
+  return tag.empty ? text.slice(0, tag.start) + list + text.slice(tag.end) : text;
+}
+
+const endOfList = (text: string, local: string): number => closeOf(text, findTag(text, local)!)?.at ?? text.length;
+
+/** The part with the notes of some cells changed; null when none is left. */
+export function withNotes(given: string, changes: ReadonlyMap<string, NoteChange | null>): string | null {
+  const made = [...changes].flatMap(([ref, change]) => (change?.made ? [{ ref, ...change }] : [])).sort(byPlace);
+  const text = made.length === 0 ? given : ['authors', 'commentList'].reduce(withRoom, given);
+  const pre = withColon(prefixOf(findTag(text, 'comments')?.name ?? ''));
+  const notes = notesIn(text);
+  const splices: Splice[] = [];
+  let left = notes.length;
+  for (const { ref, words, authorId, rPr, start, end } of notes) {
+    const change = changes.get(ref);
+    if (change === undefined) continue;
+    if (change === null || change.made) {
+      splices.push({ at: start, end, insert: '' });
+      left--;
+    } else if (plainLines(words) !== plainLines(change.words)) {
+      splices.push({ at: start, end, insert: noteXml(ref, authorId, change.words, rPr ?? undefined, pre) });
+    }
+  }
+  if (left + made.length === 0) return null;
+  if (made.length > 0) {
+    const authors = [...authorsIn(text)];
+    const known = authors.length;
+    const last = endOfList(text, 'commentList');
+    for (const { ref, row, col, author, words } of made) {
+      const authorId = authors.includes(author) ? authors.indexOf(author) : authors.push(author) - 1;
+      const at = notes.find(note => byPlace(note, { row, col }) > 0)?.start ?? last;
+      splices.push({ at, end: at, insert: noteXml(ref, authorId, words, undefined, pre) });
+    }
+    const at = endOfList(text, 'authors');
+    const names = authors.slice(known).map(name => authorXml(name, pre));
+    splices.push({ at, end: at, insert: names.join('') });
+  }
+  return applySplices(text, splices, 'notes');
+}
