@@ -935,7 +935,14 @@ export type WantedLink = {
 
 export type NoteView = Editable & {
   readonly ok: true;
-  readonly note: { readonly words: string; readonly author: string | null; readonly shown: boolean } | null;
+  readonly note: {
+    readonly ref: string;
+    readonly words: string;
+    readonly author: string | null;
+    readonly shown: boolean;
+    /** Its words have several looks, so they can be read and not changed. */
+    readonly rich: boolean;
+  } | null;
   readonly author: string | null;
 };
 

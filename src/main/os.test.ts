@@ -2,7 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { makeLocale } from '../xlsx/numbers/numfmt.ts';
 import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
-import { intentFromArgv, officeUserName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
+import {
+  intentFromArgv,
+  officeUserName,
+  signingName,
+  systemDateFormats,
+  systemPaper,
+  withLanguageDefaults,
+} from './os.ts';
 
 test('a launch asks for the file after --open, else for the last one of a kind opened here', () => {
   for (const [args, wish] of [
@@ -89,4 +96,35 @@ test('dates are typed in the order they are shown in, also where the computer sa
   );
   const own = { ...american, shortDate: 'yyyy-MM-dd', currency: 'kr', currencyPositive: '3', currencyNegative: '8' };
   assert.deepEqual(withLanguageDefaults(own), own);
+});
+
+test('notes are signed with the full name of the account where there is no Office', () => {
+  const account = (record: string) => () => ({ login: 'ada', uid: 7, accounts: `root:x:0:0:root:/:/sh\n${record}\n` });
+  const cases: [record: string, name: string][] = [
+    ['ada:x:7:7:Ada Lovelace,Room 1,,:/home:/sh', 'Ada Lovelace'],
+    ['ada:x:7:7::/home:/sh', 'ada'],
+    ['bob:x:8:8:Bob:/home:/sh', 'ada'],
+  ];
+  for (const [record, name] of cases)
+    assert.equal(
+      signingName(() => null, 'linux', account(record)),
+      name,
+    );
+  assert.equal(
+    signingName(
+      () => 'Office',
+      'win32',
+      () => {
+        throw new Error('not asked');
+      },
+    ),
+    'Office',
+  );
+  const unknown = () => {
+    throw new Error('no account');
+  };
+  assert.equal(
+    signingName(() => null, 'darwin', unknown),
+    null,
+  );
 });

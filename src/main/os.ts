@@ -3,6 +3,8 @@
  * the default printer's paper and the name Office knows the person by. Only reads, and never a reason to fail: whatever
  * cannot be learnt has a default.
  */
+import { readFileSync } from 'node:fs';
+import { userInfo } from 'node:os';
 import { queryRegistry, registryBytes, registryText } from '../desktop/registry.ts';
 import type { PrinterPaper, SystemSettings } from '../desktop/types.ts';
 import { isOpenablePath } from './recents.ts';
@@ -130,3 +132,34 @@ function paperIn(settings: Uint8Array | null): Partial<PrinterPaper> {
 /** The author that Office writes; null when it knows none. */
 export const officeUserName = (ask: RegistryReader = queryRegistry): string | null =>
   registryText(ask(OFFICE_PERSON, 'UserName'), 'UserName');
+
+type Account = {
+  readonly login: string;
+  readonly uid: number /** The system's list of accounts. */;
+  readonly accounts: string;
+};
+
+const accountNow = (): Account => {
+  const { username, uid } = userInfo();
+  return { login: username, uid, accounts: readFileSync('/etc/passwd', 'utf8') };
+};
+
+/**
+ * Who signs notes and comments: the name that Office knows; where there is no Office, the full name of the person's account,
+ * or its login where it has none.
+ */
+export function signingName(
+  office: () => string | null = officeUserName,
+  platform: NodeJS.Platform = process.platform,
+  account: () => Account = accountNow,
+): string | null {
+  if (platform === 'win32') return office();
+  try {
+    const { login, uid, accounts } = account();
+    const own = accounts.split('\n').find(line => line.split(':')[2] === String(uid));
+    // The name comes first among what the record says of the person.
+    return own?.split(':')[4]?.split(',')[0]?.trim() || login || null;
+  } catch {
+    return null;
+  }
+}

@@ -24,7 +24,7 @@ import { installMenu } from './menu.ts';
 import { operationsOf, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
 import type { Shell } from './operations/types.ts';
-import { intentFromArgv, officeUserName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
+import { intentFromArgv, signingName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
 import { createQuiet } from './quiet.ts';
 import { forget, setPinned } from './recents.ts';
 import { readAhead } from './session/ahead.ts';
@@ -66,7 +66,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   const { facts, replace: replaceFacts } = holdFacts({
     regional: () => withLanguageDefaults(systemDateFormats({ localeName: interfaceLocale() })),
     printer: () => systemPaper({ fallbackPaper: facts.regional.paperSize }),
-    userName: () => officeUserName(),
+    userName: () => signingName(),
     screenScale: () => window?.displays().find(({ primary }) => primary)?.scale ?? 1,
   });
   let made: Settings | null = null;

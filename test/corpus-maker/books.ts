@@ -411,6 +411,8 @@ const splitBefore: Workbook = {
 const linked: Workbook = {
   sheets: [{ name: 'Sheet1', cells: { A1: 'Tovarnell', A2: 'See the totals', A5: 'Totals' } }],
 };
+/** Nothing stands beside its cells: the first note or comment on B2 makes every part that one needs. */
+const notes: Workbook = { sheets: [{ name: 'Sheet1', cells: { A1: 'Totals', B2: 42 } }] };
 
 export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
   'files/editing.xlsx': editing,
@@ -420,6 +422,7 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'files/objects.xlsx': objects,
   'files/numbers.xlsx': numbers,
   'files/formulas.xlsx': formulas,
+  'files/notes.xlsx': notes,
   'files/big.xlsx': big,
   'files/plain.xlsx': plain,
   'files/links.xlsx': linked,

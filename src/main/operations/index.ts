@@ -6,10 +6,11 @@ import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import { cellHandlers } from './cells.ts';
 import { clipboardHandlers } from './clipboard.ts';
 import { fileHandlers } from './files.ts';
+import { linkHandlers } from './links.ts';
 import { listHandlers } from './lists.ts';
 import { lockHandlers } from './locks.ts';
-import { linkHandlers } from './links.ts';
 import { nameHandlers } from './names.ts';
+import { noteHandlers } from './notes.ts';
 import { sheetHandlers } from './sheets.ts';
 import type { Shell } from './types.ts';
 
@@ -26,4 +27,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...listHandlers(shell),
   ...nameHandlers(shell),
   ...linkHandlers(shell),
+  ...noteHandlers(shell),
 });

@@ -82,3 +82,9 @@ export function sheetText(path: string): string {
   const part = book.ok ? book.sheets[0]?.part : null;
   return book.ok && part ? textOf(book.pkg.read(part)) : '';
 }
+
+/** A part of a saved workbook as text; "" where the workbook does not open, or lacks it. */
+export function savedPart(path: string, part: string): string {
+  const book = openWorkbook(readFileSync(path));
+  return book.ok && book.pkg.has(part) ? textOf(book.pkg.read(part)) : '';
+}

@@ -19,6 +19,7 @@ import { ruleMembers } from './features/entryrules.ts';
 import { linkMembers } from './features/links.ts';
 import { lockMembers } from './features/locks.ts';
 import { namesMembers } from './features/names.ts';
+import { noteMembers } from './features/notes.ts';
 import { repeatMembers } from './features/repeats.ts';
 import { siftMembers } from './features/sifts.ts';
 import { sortMembers } from './features/sorts.ts';
@@ -58,6 +59,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...ruleMembers(session),
   ...repeatMembers(session),
   ...splitMembers(session),
+  ...noteMembers(session),
   ...sheetMembers(session),
   ...calcModeMembers(session),
   ...lockMembers(session),

@@ -60,6 +60,9 @@ export function railOf(session: SessionState): Rail {
   return session.rail;
 }
 
+/** The one scale that notes' boxes were measured at: a box of the same points serves at every other. */
+export const BOX_SCALE = 1.5;
+
 export const openedRail = ({ book, options, today, prep }: SessionState): Rail =>
   openRail(book, {
     locale: options.locale,
@@ -67,6 +70,7 @@ export const openedRail = ({ book, options, today, prep }: SessionState): Rail =
     codeFor: options.codeFor,
     today,
     dpr: options.dpr ?? 1,
+    boxScale: BOX_SCALE,
     printer: options.printer ?? null,
     reader: prep.reader,
   });

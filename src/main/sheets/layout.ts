@@ -125,6 +125,12 @@ function joinsApart(merges: readonly Area[]): readonly Area[] {
   return found;
 }
 
+/** A sheet's lines alone, as the grid draws them. */
+export function linesOn(prep: PreparedView, index: number, dpr: number): LayoutFacts | null {
+  const sheet = prep.reader.sheet(index);
+  return sheet && laidOut(prep, index, sheet, dpr);
+}
+
 /** Lays a sheet out and remembers the room of its columns. */
 function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: number): LayoutFacts {
   const { layout, room } = roomOn(prep, sheet, dpr);

@@ -5,9 +5,10 @@
 import { aboutFeature } from '../windows/about.ts';
 import { detailsFeature } from '../windows/details.ts';
 import { galleryFeature } from '../windows/gallery.ts';
-import { lockerFeature } from '../windows/locker.ts';
 import { linkFeature } from '../windows/links.ts';
+import { lockerFeature } from '../windows/locker.ts';
 import { namesFeature } from '../windows/names.ts';
+import { notesFeature } from '../windows/notes.ts';
 import { tidyFeature } from '../windows/tidy.ts';
 import { windowsFeature } from '../windows/window.ts';
 import { barFeature } from './barheight.ts';
@@ -74,6 +75,7 @@ export const FEATURES: readonly Feature[] = [
   detailsFeature,
   linkFeature,
   namesFeature,
+  notesFeature,
   aboutFeature,
   lockerFeature,
   tidyFeature,

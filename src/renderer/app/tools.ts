@@ -2,6 +2,7 @@
 import type { ActionName } from '../../bridge/actions.ts';
 import type { ElementId } from '../../bridge/names.ts';
 import type { ToolFigures } from '../../bridge/types.ts';
+import { noter } from '../windows/notes.ts';
 import { qor } from './bridge.ts';
 import { showState, toggleChanges } from './changes.ts';
 import { applied, change, chosenForChange } from './command.ts';
@@ -148,8 +149,11 @@ export const toolsFeature: Feature = {
       if (state.editing === null && waits) return calcChange(() => qor.workOutNow(state.book!.bookId));
     },
     'note-close': ({ which }) => {
-      // The Note window's Close carries the same name, and closes that window.
-      if (which !== 'line') return;
+      // The Note window's Close carries the same name.
+      if (which !== 'line') {
+        noter.close();
+        return;
+      }
       note(null);
       focusGrid();
     },

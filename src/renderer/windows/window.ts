@@ -203,7 +203,11 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     for (const control of changing()) control.disabled = false;
     made.draw?.(held);
     if (cannot === null) return;
-    for (const control of changing()) control.disabled = true;
+    for (const control of changing()) {
+      // Long words can be gone through and copied where they cannot be changed.
+      if (control instanceof HTMLTextAreaElement && control.dataset['read'] !== undefined) control.readOnly = true;
+      else control.disabled = true;
+    }
   }
 
   const focusFirst = (): void => {

@@ -6,6 +6,7 @@ import { formulasLive } from './formulas.ts';
 import { linesLive } from './lines.ts';
 import { linksLive } from './links.ts';
 import { lockingLive } from './locking.ts';
+import { notesLive } from './notes.ts';
 import { pasteLive } from './paste.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
@@ -24,4 +25,5 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['locking', lockingLive],
   ['tidy', tidyLive],
   ['links', linksLive],
+  ['notes', notesLive],
 ]);

@@ -1,0 +1,49 @@
+/** Notes and comments on cells. */
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { Refusal } from '../../bridge/types.ts';
+import type { Session } from '../session/index.ts';
+import { bookAndSheet, cellIn, NOT_A_CELL, NOT_OPEN, refusal, type Sent } from './checks.ts';
+import { afterChange, type Result } from './replies.ts';
+import type { Shell } from './types.ts';
+
+/** A note and a comment hold fewer; the session says so. */
+const MOST_SENT = 40_000;
+
+/** Words as they were typed, never cut; null for too many of them. */
+const wordsIn = (value: unknown): string | null => {
+  const words = typeof value === 'string' ? value : '';
+  return words.length > MOST_SENT ? null : words;
+};
+
+export function noteHandlers(shell: Shell) {
+  const onCell = <Answer>(
+    id: unknown,
+    index: unknown,
+    ref: unknown,
+    ask: (book: Session, i: number, cell: string) => Answer,
+  ): Answer | Refusal => {
+    const on = bookAndSheet(shell, id, index);
+    if (on === null) return NOT_OPEN;
+    const cell = cellIn(ref);
+    return cell === null ? NOT_A_CELL : ask(on.book, on.i, cell);
+  };
+  const change = (
+    id: unknown,
+    index: unknown,
+    ref: unknown,
+    make: (book: Session, i: number, cell: string) => Result,
+  ) => onCell(id, index, ref, (book, i, cell) => afterChange(book, make(book, i, cell)));
+
+  return {
+    noteAt: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.noteAt(i, cell)),
+    note: (id, index, ref, wanted) =>
+      change(id, index, ref, (book, i, cell) => {
+        const sent = typeof wanted === 'object' && wanted !== null ? (wanted as Sent) : {};
+        const { words: given, shown } = sent;
+        const words = wordsIn(given);
+        if (words === null) return refusal('That is too long for a note.');
+        return book.note(i, cell, { words, shown: shown === true });
+      }),
+    unnote: (id, index, ref) => change(id, index, ref, (book, i, cell) => book.unnote(i, cell)),
+  } satisfies Handlers<typeof OPERATIONS>;
+}

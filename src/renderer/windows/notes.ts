@@ -1,0 +1,78 @@
+/** The Note window: the words on the first chosen cell, and whether their box shows all the time in Excel. */
+import type { NoteView } from '../../bridge/types.ts';
+import { qor } from '../app/bridge.ts';
+import { type Chosen, read } from '../app/command.ts';
+import { $ } from '../app/elements.ts';
+import { linesBox } from '../app/inputs.ts';
+import type { Feature } from '../app/types.ts';
+import { field, press, tickRow, words } from './parts.ts';
+import { pageWindow } from './window.ts';
+
+type Held = Pick<NoteView, 'note' | 'author'> & { readonly chosen: Chosen; readonly cell: string };
+
+/** The first cell of what is chosen. */
+export const firstCell = ({ block }: Chosen): string => block.ref.split(':')[0]!;
+
+const SEVERAL_LOOKS =
+  'These words have more than one look (a bold name, say), so they can be read here and not changed yet.';
+
+export const noter = pageWindow<Held>({
+  id: 'noter',
+  heading: ['noter-head', 'Note'],
+  about: 'sheet',
+  why: 'noter-why',
+  said: 'noter-said',
+  make: () => {
+    const box = linesBox('noter-words', 4);
+    box.dataset['read'] = '';
+    const close = press('Close', 'note-close', 'noter-close');
+    close.dataset['which'] = 'window';
+    return {
+      body: [words('', 'noter-cell'), field('Words', box), tickRow('noter-shown', 'Shown all the time')],
+      aside: [press('Take the note away', 'note-remove', 'noter-remove')],
+      close,
+      main: press('', 'note-keep', 'noter-keep'),
+    };
+  },
+  draw: ({ cell, note, author }) => {
+    const by = (note ? note.author : author) || null;
+    $('noter-cell').textContent = `${note ? 'The' : 'A'} note on ${cell}${by ? `, by ${by}` : ''}.`;
+    const box = $<HTMLTextAreaElement>('noter-words');
+    box.value = note?.words ?? '';
+    box.readOnly = note?.rich === true;
+    $<HTMLInputElement>('noter-shown').checked = note?.shown === true;
+    $<HTMLButtonElement>('noter-remove').disabled = note === null;
+    $('noter-keep').textContent = note ? 'Keep the change' : 'Put the note on';
+  },
+});
+
+async function open(): Promise<void> {
+  const found = await read(chosen => qor.noteAt(chosen.book, chosen.sheet, firstCell(chosen)));
+  if (!found) return;
+  const { chosen, note, author, why } = found;
+  noter.open({ chosen, cell: firstCell(chosen), note, author }, why);
+  if (note?.rich && why === null) noter.say(SEVERAL_LOOKS);
+}
+
+async function keep(): Promise<void> {
+  const held = noter.held();
+  if (held === null) return;
+  const { book, sheet } = held.chosen;
+  const wanted = {
+    words: $<HTMLTextAreaElement>('noter-words').value,
+    shown: $<HTMLInputElement>('noter-shown').checked,
+  };
+  if (await noter.change(() => qor.note(book, sheet, held.cell, wanted))) noter.close();
+}
+
+async function remove(): Promise<void> {
+  const held = noter.held();
+  if (held === null) return;
+  const { book, sheet } = held.chosen;
+  if (await noter.change(() => qor.unnote(book, sheet, held.cell))) noter.close();
+}
+
+export const notesFeature: Feature = {
+  windows: [noter],
+  actions: { 'note-open': open, 'note-keep': keep, 'note-remove': remove },
+};
