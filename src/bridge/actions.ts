@@ -339,12 +339,12 @@ export const ACTIONS = {
   'note-keep': stands(...note),
   'note-remove': stands(...note),
   'note-close': stands(),
-  'comment-open': waits(...thread),
-  'comment-post': waits(...thread),
-  'comment-change': waits(...thread),
-  'comment-delete': waits(...thread),
-  'comment-resolve': waits(...thread),
-  'comment-close': waits(...thread),
+  'comment-open': stands(...thread),
+  'comment-post': stands(...thread),
+  'comment-change': stands(...thread),
+  'comment-delete': stands(...thread),
+  'comment-resolve': stands(...thread),
+  'comment-close': stands(...thread),
 
   // Watching, working out, stepping through and checking
   'watch-toggle': waits('watch'),

@@ -15,6 +15,11 @@ const wordsIn = (value: unknown): string | null => {
   return words.length > MOST_SENT ? null : words;
 };
 
+const NOT_A_COMMENT = refusal("That is not one of this cell's comments.");
+
+const commentIn = (value: unknown): string | null =>
+  typeof value === 'string' && /^\{[\da-f-]{36}\}$/i.test(value) ? value : null;
+
 export function noteHandlers(shell: Shell) {
   const onCell = <Answer>(
     id: unknown,
@@ -44,6 +49,24 @@ export function noteHandlers(shell: Shell) {
         if (words === null) return refusal('That is too long for a note.');
         return book.note(i, cell, { words, shown: shown === true });
       }),
+    threadAt: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.threadAt(i, cell)),
+    comment: (id, index, ref, given) =>
+      change(id, index, ref, (book, i, cell) => {
+        const words = wordsIn(given);
+        return words === null ? refusal('That is too long for a comment.') : book.comment(i, cell, words);
+      }),
+    commentEdit: (id, index, ref, comment, given) =>
+      change(id, index, ref, (book, i, cell) => {
+        const [words, own] = [wordsIn(given), commentIn(comment)];
+        return words === null || own === null ? NOT_A_COMMENT : book.commentEdit(i, cell, own, words);
+      }),
+    commentDelete: (id, index, ref, comment) =>
+      change(id, index, ref, (book, i, cell) => {
+        const own = commentIn(comment);
+        return own === null ? NOT_A_COMMENT : book.commentDelete(i, cell, own);
+      }),
+    commentResolve: (id, index, ref, resolved) =>
+      change(id, index, ref, (book, i, cell) => book.commentResolve(i, cell, resolved === true)),
     unnote: (id, index, ref) => change(id, index, ref, (book, i, cell) => book.unnote(i, cell)),
   } satisfies Handlers<typeof OPERATIONS>;
 }

@@ -24,6 +24,7 @@ import { repeatMembers } from './features/repeats.ts';
 import { siftMembers } from './features/sifts.ts';
 import { sortMembers } from './features/sorts.ts';
 import { splitMembers } from './features/splits.ts';
+import { threadMembers } from './features/threads.ts';
 import { viewMembers } from './features/view.ts';
 import { settleWritable } from './file.ts';
 import { fillMembers } from './fill.ts';
@@ -60,6 +61,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...repeatMembers(session),
   ...splitMembers(session),
   ...noteMembers(session),
+  ...threadMembers(session),
   ...sheetMembers(session),
   ...calcModeMembers(session),
   ...lockMembers(session),

@@ -9,6 +9,7 @@ import { linkFeature } from '../windows/links.ts';
 import { lockerFeature } from '../windows/locker.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
+import { threadsFeature } from '../windows/threads.ts';
 import { tidyFeature } from '../windows/tidy.ts';
 import { windowsFeature } from '../windows/window.ts';
 import { barFeature } from './barheight.ts';
@@ -76,6 +77,7 @@ export const FEATURES: readonly Feature[] = [
   linkFeature,
   namesFeature,
   notesFeature,
+  threadsFeature,
   aboutFeature,
   lockerFeature,
   tidyFeature,

@@ -1,6 +1,6 @@
 /** What changes of looks, sizes, joined cells, contents emptied and the view add to the rail. */
 import type { WindowPlace } from '../read/panes.ts';
-import type { Area, CellPlace } from '../read/types.ts';
+import type { Area, CellPlace, Person } from '../read/types.ts';
 import { besideCells } from './beside.ts';
 import { clear, clearedCells } from './clear.ts';
 import { copiedAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
@@ -28,6 +28,7 @@ import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
 import { type SortWanted, sort } from './features/sort.ts';
+import { personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
 import { tidyFeature } from './features/tidy.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
@@ -42,7 +43,7 @@ import { withRuns } from './runswhole.ts';
 import { clearPieces, formatPieces } from './shownpieces.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
 import { styledCells, styledLines } from './styled.ts';
-import type { LockedAct, NoteEntry, RailFeature, RailState, SheetKey } from './types.ts';
+import type { LockedAct, NoteEntry, RailFeature, RailState, SheetKey, ThreadEntry } from './types.ts';
 import { checkWidth, width } from './widths.ts';
 
 export const formattingFeatures: readonly RailFeature[] = [
@@ -54,6 +55,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   detailsFeature,
   linksFeature,
   notesFeature,
+  threadsFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -160,4 +162,10 @@ export const formattingMembers = (rail: RailState) => ({
   notesProblem: (sheet: SheetKey) => notesProblem(rail, sheet),
   setNote: (sheet: SheetKey, row: number, col: number, now: NoteEntry['now'], group?: number) =>
     setNote(rail, sheet, row, col, now, group),
+
+  threadsNow: (sheet: SheetKey) => threadsNow(rail, sheet),
+  threadsProblem: (sheet: SheetKey) => threadsProblem(rail, sheet),
+  setThread: (sheet: SheetKey, row: number, col: number, now: ThreadEntry['now'], person: Person | null) =>
+    setThread(rail, sheet, row, col, now, person),
+  personsNow: () => personsNow(rail),
 });

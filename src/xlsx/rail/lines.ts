@@ -10,6 +10,7 @@ import type { BookFormula } from '../write/shiftgate.ts';
 import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { notesGone } from './features/notes.ts';
+import { threadsGone, threadsNow } from './features/threads.ts';
 import { siftOf, sortNoteOf } from './features/tidy.ts';
 import { base, formulasOf, frame, scanOf } from './frame.ts';
 import { placesOf, shiftedFrame, withCopies } from './framesteps.ts';
@@ -144,7 +145,8 @@ export function shiftCheck(
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     filterSet: siftOf(rail, part) !== null,
     sortSet: sortNoteOf(rail, part, 'sheet') !== null,
-    notesGone: notesGone(rail, part),
+    notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
+    threadsGone: threadsNow(rail, key).length === 0,
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
   };

@@ -28,8 +28,8 @@ function nextRelId(rels: string): string {
   return `rId${Math.max(0, ...ids.map(id => Number(id ?? 0))) + 1}`;
 }
 
-/** Names a new part from the workbook and declares it. */
-export function namePart(rail: RailState, replay: Replay, part: string, relType: string, contentType: string): void {
+/** Relates the workbook to a new part. */
+export function relateToBook(rail: RailState, replay: Replay, part: string, relType: string): void {
   const { workbookPart } = rail.book;
   const rels = relsFor(workbookPart);
   const text = textNow(rail, replay, rels);
@@ -39,6 +39,11 @@ export function namePart(rail: RailState, replay: Replay, part: string, relType:
     ['Target', relativeTo(workbookPart, part)],
   ];
   putText(rail, replay, rels, added(text, 'Relationships', 'Relationship', relationship));
+}
+
+/** Names a new part from the workbook and declares it. */
+export function namePart(rail: RailState, replay: Replay, part: string, relType: string, contentType: string): void {
+  relateToBook(rail, replay, part, relType);
   const override: Attribute[] = [
     ['PartName', `/${part}`],
     ['ContentType', contentType],

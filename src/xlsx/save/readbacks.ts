@@ -5,6 +5,7 @@ import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesReadBack } from './features/names.ts';
 import { notesReadBack } from './features/notes.ts';
+import { threadsReadBack } from './features/threads.ts';
 import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
 import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';
@@ -48,6 +49,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   linksReadBack,
   viewReadBack,
   notesReadBack,
+  threadsReadBack,
   sheetLockReadBack,
   bookLockReadBack,
   tidyReadBack,

@@ -124,7 +124,7 @@ class BookLines {
         changed: `${part} changed in more than ${more}`,
       };
     }
-    if (owned?.type.endsWith('/comments')) {
+    if (owned && /\/(?:comments|threadedComment)$/.test(owned.type)) {
       const places = commentPlaces(part, text, this.#moves.linesOf(owned.sheet));
       return { places, changed: `${part} changed in more than where it is` };
     }

@@ -2,7 +2,7 @@
  * Parts that follow a sheet's cells in ways of their own: the relationships of its links, the boxes of its notes, and the
  * chain in which the workbook's formulas are worked out.
  */
-import { attr, decodeText, findTags, prefixedAttr, readTag } from '../read/tags.ts';
+import { attr, decodeText, findTags, findTagsAmong, prefixedAttr, readTag } from '../read/tags.ts';
 import type { SheetLines } from './shiftmoves.ts';
 import { areaIn, differences, gone, movedRef, type Place, sameAttrs, valuePlace, writtenOnce } from './shiftread.ts';
 import { cellRef, chainEntries, cutOut, endOf, type Found, refParts } from './text.ts';
@@ -31,9 +31,11 @@ export function linkProblems(part: string, was: string, now: string, sheet: stri
 
 // ---- The notes' boxes -----------------------------------------------------------------------------------------------------
 
+const COMMENTS: ReadonlySet<string> = new Set(['comment', 'threadedComment']);
+
 /** A sheet's notes go where their cells go, and go with those that are deleted. */
 export function commentPlaces(part: string, text: string, lines: SheetLines): readonly Place[] {
-  return findTags(text, 'comment').flatMap(tag => {
+  return findTagsAmong(text, COMMENTS).flatMap(tag => {
     const area = areaIn(attr(tag, 'ref'));
     if (area && lines.area(area) === null) return [gone({ start: tag.start, end: endOf(text, tag) })];
     return valuePlace(

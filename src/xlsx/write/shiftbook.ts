@@ -38,7 +38,6 @@ export { changeWords, MAX_INSERT, naming, shiftProblem } from './shiftgate.ts';
 const NAMES: ReadonlySet<string> = new Set(['definedName']);
 const CHART_FORMULAS: ReadonlySet<string> = new Set(['f']);
 const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
-const NOTES: ReadonlySet<string> = new Set(['comment']);
 
 /** The workbook as it was opened, with the sheets copied since, and how its sheets' parts are moved. */
 export type MovingBook = {
@@ -80,9 +79,12 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     const parts = sheetParts(pkg, part);
     const own = moves.of(part);
     for (const table of parts.tables) tables.set(table, part);
-    if (parts.notes !== null) {
-      const text = partText(pkg, parts.notes);
-      put(parts.notes, text, movedNotes(text, own));
+    for (const [of, local] of [
+      [parts.notes, 'comment'],
+      [parts.threads, 'threadedComment'],
+    ] as const) {
+      const text = of === null ? '' : partText(pkg, of);
+      if (of !== null) put(of, text, movedNotes(text, local, own));
     }
     if (parts.vml !== null) {
       const text = partText(pkg, parts.vml);
@@ -149,8 +151,8 @@ function linksGone(was: string, { text: now, scan }: Pick<MovedSheet, 'text' | '
 // ---- Notes and their boxes ----
 
 /** The notes with their cells. One whose line goes had been taken away before: else the change was refused. */
-function movedNotes(text: string, moves: SheetMoves): string {
-  const gone = findTags(text, 'comment').filter(tag => {
+function movedNotes(text: string, local: string, moves: SheetMoves): string {
+  const gone = findTags(text, local).filter(tag => {
     const area = parseRange(tag.attrs.get('ref') ?? '');
     return area !== null && moves.area(area) === null;
   });
@@ -158,7 +160,7 @@ function movedNotes(text: string, moves: SheetMoves): string {
     text,
     gone.map(tag => ({ at: tag.start, end: endOf(text, tag), insert: '' })),
   );
-  return movedRefs(left, NOTES, area => moves.area(area)) ?? left;
+  return movedRefs(left, new Set([local]), area => moves.area(area)) ?? left;
 }
 
 /** The old-style drawing with every note's box moved exactly as far as the note's cell. */

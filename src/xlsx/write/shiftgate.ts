@@ -103,6 +103,8 @@ export type ShiftContext = {
   readonly sortSet?: boolean;
   /** The cells of notes that were taken away here: the file still has them, and they may go with their lines. */
   readonly notesGone?: ReadonlySet<string>;
+  /** Every conversation of the file's was taken away here. */
+  readonly threadsGone?: boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
   readonly cells?: readonly FormulaRecord[] | null;
@@ -342,9 +344,9 @@ const isProtected: Step = ({ text, tail, S, lockAsked }) => {
     : null;
 };
 
-const holdsThings: Step = ({ parts, S }) => {
+const holdsThings: Step = ({ parts, S, threadsGone }) => {
   if (parts.drawing) return thingsStay(S);
-  if (parts.threads) return threadsStay(S);
+  if (parts.threads !== null && !threadsGone) return threadsStay(S);
   const [other] = parts.others;
   return other === undefined
     ? null

@@ -28,7 +28,7 @@ export type SheetParts = {
   readonly vml: string | null;
   readonly tables: readonly string[];
   readonly drawing: boolean;
-  readonly threads: boolean;
+  readonly threads: string | null;
   /** Every other kind, by the last word of its type. */
   readonly others: readonly string[];
 };
@@ -38,7 +38,7 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
   let vml: string | null = null;
   const tables: string[] = [];
   let drawing = false;
-  let threads = false;
+  let threads: string | null = null;
   const others: string[] = [];
   for (const { type, target, external } of readRels(pkg, part).values()) {
     if (external) continue;
@@ -46,7 +46,7 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
     else if (type.endsWith('/vmlDrawing')) vml = target;
     else if (type.endsWith('/table')) tables.push(target);
     else if (type.endsWith('/drawing')) drawing = true;
-    else if (/threadedComment/i.test(type)) threads = true;
+    else if (/threadedComment/i.test(type)) threads = target;
     else if (!type.endsWith('/printerSettings') && !type.endsWith('/hyperlink')) others.push(type.split('/').at(-1)!);
   }
   return { notes, vml, tables, drawing, threads, others };

@@ -1,6 +1,7 @@
 /** The walks of a full run, in its order, each with the key that `--only=` runs it alone by. It grows with the features. */
 import type { Walk } from '../types.ts';
 import { choosingLive } from './choosing.ts';
+import { commentsLive } from './comments.ts';
 import { formatting } from './formatting.ts';
 import { formulasLive } from './formulas.ts';
 import { linesLive } from './lines.ts';
@@ -26,4 +27,5 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['tidy', tidyLive],
   ['links', linksLive],
   ['notes', notesLive],
+  ['comments', commentsLive],
 ]);

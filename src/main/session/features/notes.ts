@@ -2,6 +2,7 @@
 import type { NoteView } from '../../../bridge/types.ts';
 import { inArea } from '../../../xlsx/rail/areas.ts';
 import { plainLines } from '../../../xlsx/tools/noteswritten.ts';
+import { fromOutside } from '../calls.ts';
 import { authorOf, boxesOn, cellOn } from '../notebox.ts';
 import { done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
@@ -83,8 +84,9 @@ function note(
   }
   const locked = rail.lockStops(key, 'notes', { top: row, left: col, bottom: row, right: col });
   if (locked) return refused(locked);
-  const author = authorOf(session);
-  if (author === null) {
+  // Made again after a stop, it is signed as it was.
+  const author = fromOutside(session, () => authorOf(session) ?? '');
+  if (author === '') {
     return refused("This computer's Office user name could not be read, so a note cannot say who wrote it.");
   }
   const box = boxesOn(session, key)(row, col);

@@ -155,9 +155,12 @@ export function setNote(
 
 /** Rows or columns took the last of the file's notes with them, which had been taken away before. */
 const emptied = (rail: RailState, part: string): boolean => {
-  const { notes, list, placeholders } = notesOfFile(rail, part);
+  const { notes, threads, list, placeholders } = notesOfFile(rail, part);
   return (
-    notes !== null && list.length + placeholders.length === 0 && notesIn(original(rail, notes.part).text).length > 0
+    notes !== null &&
+    threads === null &&
+    list.length + placeholders.length === 0 &&
+    notesIn(original(rail, notes.part).text).length > 0
   );
 };
 

@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import test from 'node:test';
+import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
+import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
+import { settle, waiting } from '../../journal.ts';
+import { viewOf } from '../../operations/replies.ts';
+import type { Session } from '../index.ts';
+import { keepJournal, putBack } from '../putback.ts';
+
+const SHEET =
+  '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheetData/></worksheet>';
+
+const BOOK = bytesOf({ Talk: SHEET });
+const place = (dir: string) => ({ dir, system: { name: 'en-US', shortDate: 'M/d/yyyy', currency: '$' }, app: '1.0.0' });
+
+const said = (answer: { readonly ok: boolean; readonly why?: string }): string => (answer.ok ? 'done' : answer.why!);
+
+const messages = (session: Session) => {
+  const view = session.threadAt(0, 'B2');
+  assert.ok(view.ok);
+  return view.thread?.messages ?? [];
+};
+
+test('a conversation goes its way, each refusal in its sentence', context => {
+  let name = 'Ada';
+  const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: () => name });
+  const write = (words: string) => said(session.comment(0, 'b2', words));
+  assert.equal(write(' \n'), 'A comment needs some words.');
+  assert.equal(write('Hello'), 'done');
+  assert.equal(write('One'), 'done');
+  assert.equal(write('Two'), 'done');
+  const [first, one, two] = messages(session).map(({ id }) => id) as [string, string, string];
+  assert.equal(said(session.commentEdit(0, 'B2', one, 'One!')), 'done');
+  name = 'Bob';
+  const cases: [answer: ReturnType<Session['comment']>, says: string][] = [
+    [session.commentEdit(0, 'B2', one, 'No'), 'Only the person who wrote a comment can change it, as in Excel.'],
+    [session.commentDelete(0, 'B2', two), 'done'],
+    [session.commentDelete(0, 'B2', two), 'That reply is not there any more.'],
+    [session.commentResolve(0, 'B2', false), 'It is open already.'],
+    [session.commentResolve(0, 'B2', true), 'done'],
+    [session.comment(0, 'B2', 'Late'), 'This conversation is resolved. Open it again first, then reply.'],
+    [session.commentDelete(0, 'C3', first), 'That cell has no comment.'],
+  ];
+  for (const [answer, says] of cases) assert.equal(said(answer), says);
+  assert.deepEqual(
+    messages(session).map(({ author, words }) => [author, words]),
+    [
+      ['Ada', 'Hello'],
+      ['Ada', 'One!'],
+    ],
+  );
+  assert.match(messages(session)[0]!.when, /^\d+\/\d+\/\d{4} \d+:\d\d/);
+  assert.equal(said(session.commentDelete(0, 'B2', first)), 'done');
+  assert.deepEqual(messages(session), []);
+});
+
+test('replies go back one at a time, and come again as they were', context => {
+  const session = sessionOver(join(folderFor(context), 'Talk.xlsx'), BOOK, { userName: 'Ada' });
+  for (const words of ['Hello', 'One', 'Two', 'Three']) session.comment(0, 'B2', words);
+  const all = messages(session);
+  for (const left of [3, 2, 1, 0]) {
+    session.undo(session.changes()[0]!.id);
+    assert.equal(messages(session).length, left);
+  }
+  for (let at = 0; at < 4; at++) assert.equal(session.redo().ok, true);
+  assert.deepEqual(messages(session), all);
+});
+
+test('a conversation comes back after a stop with the same ids, times and names', async context => {
+  const dir = folderFor(context);
+  const session = sessionOver(join(dir, 'Talk.xlsx'), BOOK, { userName: 'Ada' });
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  session.comment(0, 'B2', 'Hello');
+  session.commentEdit(0, 'B2', messages(session)[0]!.id, 'Hello again');
+  session.comment(0, 'B2', 'Reply');
+  settle(dir, { stopped: true });
+  const [row] = waiting(dir);
+  let again: Session | null = null;
+  await putBack(row!.id, {
+    ...place(dir),
+    userName: 'Somebody else',
+    mayLeave: async () => true,
+    showSession: shown => {
+      again = shown;
+      return viewOf({ books: new Map([[1, shown]]), locale: EN_US, codeFor: () => null }, 1);
+    },
+  });
+  assert.deepEqual(messages(again!), messages(session));
+  const textOf = (one: Session) => one.rail!.parts().get('xl/threadedComments/threadedComment1.xml')!.text();
+  assert.equal(textOf(again!), textOf(session));
+});

@@ -1,0 +1,153 @@
+/** Conversations on cells: begun, replied to, changed, resolved and taken away by the person at this computer. */
+import { randomUUID } from 'node:crypto';
+import type { ThreadView } from '../../../bridge/types.ts';
+import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
+import type { Rail } from '../../../xlsx/rail/index.ts';
+import type { Said, ThreadEntry } from '../../../xlsx/rail/types.ts';
+import type { Person, Thread } from '../../../xlsx/read/types.ts';
+import { plainLines } from '../../../xlsx/tools/noteswritten.ts';
+import { newId, timeOf } from '../../../xlsx/tools/threads.ts';
+import { fromOutside } from '../calls.ts';
+import { authorOf, boxesOn } from '../notebox.ts';
+import { done, railOf, readOnlyNo, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
+import { cellOfTab, cellToChange, isJoined, MOST_LETTERS, type OnCell } from './notes.ts';
+
+// ---- Reading ----------------------------------------------------------------------------------------------------------------
+
+/** 1 January 1970 in days as a sheet counts them. */
+const EPOCH = 25_569;
+const DAY = 86_400_000;
+const DATE_AND_TIME = 22;
+
+/** A comment's time in this computer's words. */
+function whenWords({ options: { locale } }: SessionState, dT: string): string {
+  const date = new Date(`${dT}Z`);
+  const time = date.getTime();
+  if (Number.isNaN(time)) return '';
+  const day = (time - date.getTimezoneOffset() * 60_000) / DAY + EPOCH;
+  return formatValue(day, builtinCode(DATE_AND_TIME, locale), { locale }).text;
+}
+
+const threadOn = (rail: Rail, { key, ref }: OnCell): Thread | null =>
+  rail.threadsNow(key).find(thread => thread.ref === ref) ?? null;
+
+function threadAt(session: SessionState, index: number, cell: string): ThreadView | Refusal {
+  const at = cellOfTab(session, index, cell);
+  if (!at.ok) return at;
+  const rail = railOf(session);
+  const thread = threadOn(rail, at);
+  const persons = rail.personsNow();
+  const messages = (thread ? [thread, ...thread.replies] : []).map(({ id, personId, dT, words }) => {
+    return { id, author: persons.get(personId)?.displayName ?? '', when: whenWords(session, dT), words };
+  });
+  const why = session.readOnly ? readOnlyNo(session).why : rail.threadsProblem(at.key);
+  return {
+    ok: true,
+    thread: thread && { ref: thread.ref, done: thread.done, messages },
+    author: authorOf(session),
+    editable: why === null,
+    why,
+  };
+}
+
+// ---- Changing ---------------------------------------------------------------------------------------------------------------
+
+/** Who writes, and what a new comment takes from outside. Asked for in one order, so that the same come back with the call. */
+type Writer = { readonly person: Person; readonly id: string; readonly dT: string };
+
+function writerOf(session: SessionState, rail: Rail): Writer | null {
+  const name = fromOutside(session, () => authorOf(session) ?? '');
+  const [id, own] = [fromOutside(session, () => newId(randomUUID)), fromOutside(session, () => newId(randomUUID))];
+  const dT = fromOutside(session, () => timeOf(new Date()));
+  if (name === '') return null;
+  const known = [...rail.personsNow().values()].find(one => one.displayName === name && one.providerId === 'None');
+  return { person: known ?? { displayName: name, id: own, userId: name, providerId: 'None' }, id, dT };
+}
+
+type Now = NonNullable<ThreadEntry['now']>;
+type Change = (had: Now | null, writer: Writer, at: OnCell) => Now | null | string;
+
+/** What the five changes have in common; `make` answers the conversation as it is to be, or a refusal's sentence. */
+function threadChange(session: SessionState, index: number, cell: string, make: Change): SessionAnswer {
+  const at = cellToChange(session, index, cell);
+  if (!at.ok) return at;
+  const rail = railOf(session);
+  const problem = rail.threadsProblem(at.key);
+  if (problem) return refused(problem);
+  const writer = writerOf(session, rail);
+  if (writer === null) {
+    return refused("This computer's Office user name could not be read, so a comment cannot say who wrote it.");
+  }
+  const thread = threadOn(rail, at);
+  const now = make(thread && contentOf(thread), writer, at);
+  if (typeof now === 'string') return refused(now);
+  rail.setThread(at.key, at.row, at.col, now, now && writer.person);
+  return done(session, { relayout: true });
+}
+
+const contentOf = ({ id, dT, personId, words, done: resolved, replies }: Thread): Now => {
+  return { id, dT, personId, words, done: resolved, replies };
+};
+
+function wordsProblem(words: string): string | null {
+  if (words.trim() === '') return 'A comment needs some words.';
+  return words.length > MOST_LETTERS ? 'A comment holds at most 32,767 characters.' : null;
+}
+
+const NO_COMMENT = 'That cell has no comment.';
+const NO_REPLY = 'That reply is not there any more.';
+const NOT_YOURS = 'Only the person who wrote a comment can change it, as in Excel.';
+
+function comment(session: SessionState, index: number, cell: string, given: string): SessionAnswer {
+  const words = plainLines(given);
+  return threadChange(session, index, cell, (had, { person, id, dT }, at) => {
+    const problem = wordsProblem(words);
+    if (problem) return problem;
+    const said: Said = { id, dT, personId: person.id, words };
+    if (had?.done) return 'This conversation is resolved. Open it again first, then reply.';
+    if (had) return { ...had, replies: [...had.replies, said] };
+    if (isJoined(session, at)) return `${at.ref} is in a merged area. A comment there is not built yet.`;
+    const box = boxesOn(session, at.key)(at.row, at.col);
+    return box === null
+      ? "Where this comment's box would go could not be worked out, so it is not put on."
+      : { ...said, done: false, replies: [], box };
+  });
+}
+
+function edit(session: SessionState, index: number, cell: string, id: string, given: string): SessionAnswer {
+  const words = plainLines(given);
+  return threadChange(session, index, cell, (had, { person }) => {
+    if (had === null) return NO_COMMENT;
+    const problem = wordsProblem(words);
+    if (problem) return problem;
+    const own = had.id === id ? had : had.replies.find(reply => reply.id === id);
+    if (own === undefined) return NO_REPLY;
+    if (own.personId !== person.id) return NOT_YOURS;
+    if (own === had) return { ...had, words };
+    return { ...had, replies: had.replies.map(reply => (reply === own ? { ...reply, words } : reply)) };
+  });
+}
+
+const remove = (session: SessionState, index: number, cell: string, id: string): SessionAnswer =>
+  threadChange(session, index, cell, had => {
+    if (had === null) return NO_COMMENT;
+    if (had.id === id) return null;
+    const replies = had.replies.filter(reply => reply.id !== id);
+    return replies.length === had.replies.length ? NO_REPLY : { ...had, replies };
+  });
+
+const resolve = (session: SessionState, index: number, cell: string, resolved: boolean): SessionAnswer =>
+  threadChange(session, index, cell, had => {
+    if (had === null) return NO_COMMENT;
+    if (had.done === resolved) return resolved ? 'It is resolved already.' : 'It is open already.';
+    return { ...had, done: resolved };
+  });
+
+export const threadMembers = (session: SessionState) => ({
+  threadAt: (index: number, cell: string) => threadAt(session, index, cell),
+  comment: (index: number, cell: string, words: string) => comment(session, index, cell, words),
+  commentEdit: (index: number, cell: string, id: string, words: string) => edit(session, index, cell, id, words),
+  commentDelete: (index: number, cell: string, id: string) => remove(session, index, cell, id),
+  commentResolve: (index: number, cell: string, resolved: boolean) => resolve(session, index, cell, resolved),
+});

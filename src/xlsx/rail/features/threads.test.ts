@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { savedBook, takenBack } from '../../../../test/changedbook.ts';
+import { madeRail, said } from '../../../../test/rail.ts';
+import { corpusTest } from '../../../../test/shared.ts';
+import { threadsOf } from '../../read/drawings.ts';
+import { openWorkbook, RELS_NS, textOf } from '../../read/workbook.ts';
+import { boxOf } from '../../tools/noteboxes.ts';
+import { shapesIn } from '../../tools/notes.ts';
+import { openRail, type Rail } from '../index.ts';
+import type { SheetKey } from '../types.ts';
+
+const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+const SHEET = `<worksheet xmlns="${MAIN}" xmlns:r="${RELS_NS}"><sheetData/></worksheet>`;
+const options = { dpr: 1.5 };
+const EDGES = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
+
+const ADA = {
+  displayName: 'Ada & Co',
+  id: '{AAAAAAAA-0000-4000-8000-00000000000A}',
+  userId: 'Ada & Co',
+  providerId: 'None',
+};
+const idOf = (n: number): string => `{00000000-0000-4000-8000-${String(n).padStart(12, '0')}}`;
+
+const comment = (n: number, words: string) => ({ id: idOf(n), dT: '2026-03-05T14:07:09.98', personId: ADA.id, words });
+
+const begin = (rail: Rail, sheet: SheetKey, row: number, col: number, n: number, words: string) =>
+  rail.setThread(
+    sheet,
+    row,
+    col,
+    { ...comment(n, words), done: false, replies: [], box: boxOf(EDGES, row, col, 1.5) },
+    ADA,
+  );
+
+/** The conversation at a cell again, changed. */
+function change(rail: Rail, sheet: SheetKey, ref: string, with_: Partial<{ done: boolean; replies: number }>): void {
+  const now = rail.threadsNow(sheet).find(thread => thread.ref === ref)!;
+  const more = Array.from({ length: with_.replies ?? 0 }, (_, at) => comment(900 + at, `Reply ${at}`));
+  const { row, col, id, dT, personId, words, replies } = now;
+  const done = with_.done ?? now.done;
+  rail.setThread(sheet, row, col, { id, dT, personId, words, done, replies: [...replies, ...more] }, ADA);
+}
+
+const changed = (rail: Rail) => [...rail.parts()].flatMap(([name, part]) => (part ? [name] : [`${name} went`])).sort();
+
+test('the first conversation makes every part, and the last leaves only the people', () => {
+  const rail = madeRail({ A: SHEET }, { options });
+  begin(rail, 0, 2, 2, 1, 'Hello');
+  change(rail, 0, 'B2', { replies: 2 });
+  assert.deepEqual(changed(rail), [
+    '[Content_Types].xml',
+    'xl/_rels/workbook.xml.rels',
+    'xl/comments1.xml',
+    'xl/drawings/vmlDrawing1.vml',
+    'xl/persons/person.xml',
+    'xl/threadedComments/threadedComment1.xml',
+    'xl/worksheets/_rels/sheet1.xml.rels',
+    'xl/worksheets/sheet1.xml',
+  ]);
+  const text = (part: string) => rail.parts().get(part)?.text() ?? '';
+  assert.match(text('xl/worksheets/_rels/sheet1.xml.rels'), /rId3".*threadedComment1.*rId2".*comments1.*rId1".*vml/);
+  assert.match(text('xl/persons/person.xml'), /displayName="Ada &amp; Co"/);
+  assert.match(rail.notesProblem(0) ?? '', /has threaded comments/);
+  assert.match(said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true })), /has threaded comments/);
+  rail.setThread(0, 2, 2, null, null);
+  assert.deepEqual(changed(rail), []);
+  takenBack(rail, changes => changes[0]!);
+});
+
+corpusTest('conversations of real workbooks are replied to, resolved and taken away, and come back', files => {
+  for (const file of files.filter(({ name }) => /^14[48]\./.test(name))) {
+    const bytes = file.read();
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    const rail = openRail(book, options);
+    const sheets = book.sheets.filter(one => rail.threadsNow(one.index).length > 0);
+    const { index: key, part } = sheets[0]!;
+    const [first, second] = rail.threadsNow(key);
+    assert.equal(rail.threadsProblem(key), null);
+    begin(rail, key, 300, 2, 1, 'New & <old>\n_x0041_');
+    change(rail, key, first!.ref, { replies: 1, done: true });
+    if (second) rail.setThread(key, second.row, second.col, null, null);
+    const saved = savedBook(rail, bytes, file.name);
+    const threads = threadsOf(saved.pkg, part!);
+    assert.deepEqual(
+      [threads.find(one => one.ref === first!.ref)?.done, threads.find(one => one.ref === 'B300')?.words],
+      [true, 'New & <old>\n_x0041_'],
+    );
+
+    for (const sheet of sheets) {
+      for (const { row, col } of rail.threadsNow(sheet.index)) rail.setThread(sheet.index, row, col, null, null);
+    }
+    const empty = savedBook(rail, bytes, file.name);
+    assert.ok(!empty.pkg.names().some(name => /comments\d|threadedComment/.test(name)), file.name);
+    // What else a drawing holds, an embedded document say, stays.
+    for (const name of book.pkg.names().filter(one => one.endsWith('.vml'))) {
+      const others = shapesIn(textOf(book.pkg.read(name))).some(shape => shape.note === null);
+      assert.equal(empty.pkg.has(name), others, `${file.name} ${name}`);
+    }
+    takenBack(rail, changes => changes[0]!);
+  }
+});

@@ -1,0 +1,244 @@
+/**
+ * Conversations on cells: one entry a cell, holding the whole conversation as it now stands, or that it was taken away.
+ * Beside them stand the notes that Excel keeps for versions without conversations, and, for the whole workbook, the people
+ * who wrote in them.
+ */
+import { personsIn, threadsIn } from '../../read/threads.ts';
+import type { Person, Thread } from '../../read/types.ts';
+import { byPlace } from '../../tools/noteswritten.ts';
+import {
+  PERSON_REL,
+  PERSON_TYPE,
+  personsNamed,
+  personsPart,
+  placeholdersPart,
+  threadsPart,
+} from '../../tools/threads.ts';
+import type { BoxChange } from '../../tools/types.ts';
+import { refOf } from '../areas.ts';
+import { base } from '../frame.ts';
+import { sheetInfo, sheetsNow } from '../identity.ts';
+import {
+  boxChange,
+  nextNumbers,
+  notePartsOf,
+  sheetNotesProblem,
+  unnumbered,
+  useCells,
+  writeNoteParts,
+} from '../noteparts.ts';
+import { relateToBook } from '../packagelists.ts';
+import { hasNow, putText, textNow } from '../replayparts.ts';
+import { entryAt, inOrder, kept, keptFor, nextId, original, put, standing, stands, standsOn } from '../state.ts';
+import type {
+  Accepted,
+  RailEntry,
+  RailFeature,
+  RailState,
+  Replay,
+  SheetDraft,
+  SheetKey,
+  ThreadEntry,
+} from '../types.ts';
+import { notesOfFile } from './notes.ts';
+
+// ---- The conversations and people now -------------------------------------------------------------------------------
+
+/** The file's conversations on a part, in its order. */
+export const threadsOfFile: (rail: RailState, part: string) => readonly Thread[] = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) => {
+    const { threads } = notePartsOf(rail, part);
+    return threads ? threadsIn(base(rail, threads.part)) : [];
+  },
+);
+
+export type ThreadNow = Thread & { /** Changed, or begun, here. */ readonly made: boolean };
+
+/** A sheet's conversations by row and column. */
+export const threadsNow: (rail: RailState, sheet: SheetKey) => readonly ThreadNow[] = keptFor(
+  ['frame', 'sheets', 'rest'],
+  (rail, sheet) => {
+    const info = sheetInfo(rail, sheet);
+    if (!info?.part || info.type !== 'worksheet') return [];
+    const changed = threadsSet(rail, info.part);
+    const refs = new Set(changed.map(({ ref }) => ref));
+    const made = changed.flatMap(({ ref, row, col, now }): ThreadNow[] => {
+      if (!now) return [];
+      const { id, dT, personId, words, done, replies } = now;
+      return [{ ref, row, col, id, dT, personId, words, done, replies, made: true }];
+    });
+    const file = threadsOfFile(rail, info.part).filter(({ ref }) => !refs.has(ref));
+    return [...file.map(thread => ({ ...thread, made: false })), ...made].sort(byPlace);
+  },
+);
+
+/** The entries on a part in the order they were made. */
+export const threadsSet = (rail: RailState, part: string): readonly ThreadEntry[] =>
+  inOrder(rail, 'thread')
+    .filter(entry => entry.part === part)
+    .sort((a, b) => a.id - b.id);
+
+/** The cells of conversations that were taken away here. */
+export const threadsGone = (rail: RailState, part: string): ReadonlySet<string> =>
+  new Set(threadsSet(rail, part).flatMap(({ ref, now }) => (now ? [] : [ref])));
+
+/** Where the file names the people who comment. */
+const personsOfFile = kept<{ readonly part: string; readonly persons: readonly Person[] } | null>([], rail => {
+  for (const { type, target, external } of rail.rels.values()) {
+    if (type !== PERSON_REL || external || !rail.book.pkg.has(target)) continue;
+    return { part: target, persons: personsIn(original(rail, target).text) };
+  }
+  return null;
+});
+
+/** Everybody who wrote in a conversation here, the first of them first: a newer change names only who made it. */
+function writersOf(entry: ThreadEntry): readonly Person[] {
+  const persons: Person[] = [];
+  for (let one: RailEntry | null | undefined = entry; one?.kind === 'thread'; one = one.under) {
+    if (one.person) persons.push(one.person);
+  }
+  return persons.reverse();
+}
+
+/** By id: the file's people, and after them those who wrote here. */
+export const personsNow = kept<ReadonlyMap<string, Person>>(['rest', 'sheets'], rail => {
+  const persons = new Map<string, Person>();
+  const all = [...(personsOfFile(rail)?.persons ?? []), ...standing(rail, 'thread').flatMap(writersOf)];
+  for (const person of all) if (!persons.has(person.id)) persons.set(person.id, person);
+  return persons;
+});
+
+// ---- Changing them --------------------------------------------------------------------------------------------------
+
+/** Why conversations cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
+export function threadsProblem(rail: RailState, sheet: SheetKey): string | null {
+  const early = sheetNotesProblem(rail, sheet, 'comments');
+  if (early) return early;
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const file = notePartsOf(rail, part);
+  const { list, placeholders } = notesOfFile(rail, part);
+  if (list.length > 0 || standsOn(rail, part, 'note')) {
+    return 'This sheet has notes. Threaded comments beside them are not built yet.';
+  }
+  if (file.threads && !file.notes) {
+    return "This sheet's comments have no notes kept beside them for older versions of Excel, so they are left as they are.";
+  }
+  const kept = new Set(placeholders);
+  if (threadsOfFile(rail, part).some(({ ref }) => !kept.has(ref))) {
+    return 'A comment on this sheet has no note kept beside it for older versions of Excel, so its comments are left as they are.';
+  }
+  if ((file.notes || file.legacy) && !file.drawing) {
+    return "This sheet's comments have no drawing for their boxes, so they are left as they are.";
+  }
+  if (file.drawing && !file.notes) {
+    return "This sheet's drawing holds controls, not comments. Comments beside them are not built yet.";
+  }
+  return unnumbered(rail, file)
+    ? "This sheet's drawing does not say which shapes are its own, so its comments are left as they are."
+    : null;
+}
+
+/** Sets a cell's conversation, or takes it away for null. A new one comes with its box; `person` wrote what is new. */
+export function setThread(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  now: ThreadEntry['now'],
+  person: Person | null,
+): Accepted {
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) throw new Error('rail: a comment was set on a sheet that has no cells');
+  const ref = refOf(row, col);
+  const under = entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
+  if (!under && !now && !threadsOfFile(rail, part).some(thread => thread.ref === ref)) return { ok: true, entry: null };
+  const box = now && (now.box ?? under?.now?.box ?? null);
+  const keeps = under !== null && (now === null || under.now?.box);
+  const { serial, block } =
+    keeps || !box ? { serial: under?.serial ?? null, block: under?.block ?? null } : nextNumbers(rail, 'thread', part);
+  const entry: ThreadEntry = {
+    id: nextId(rail),
+    kind: 'thread',
+    sheet,
+    part,
+    ref,
+    row,
+    col,
+    now: now && { ...now, box },
+    serial,
+    block,
+    person: person ?? under?.person ?? null,
+  };
+  put(rail, entry);
+  return { ok: true, entry };
+}
+
+// ---- Writing them ---------------------------------------------------------------------------------------------------
+
+/** Rows or columns took the last of the file's conversations with them, which had been taken away before. */
+const emptied = (rail: RailState, part: string): boolean => {
+  const { threads } = notePartsOf(rail, part);
+  return (
+    threads !== null &&
+    threadsOfFile(rail, part).length === 0 &&
+    threadsIn(original(rail, threads.part).text).length > 0
+  );
+};
+
+/** Whether anything that was done here reaches a sheet's conversations. */
+export const threaded = (rail: RailState, part: string): boolean =>
+  standsOn(rail, part, 'thread') || emptied(rail, part);
+
+function writeThreads(rail: RailState, replay: Replay, sheet: SheetDraft): void {
+  const { part } = sheet;
+  if (!threaded(rail, part)) return;
+  const entries = threadsSet(rail, part);
+  const now = entries[0] ? threadsNow(rail, entries[0].sheet) : [];
+  const { threads } = notePartsOf(rail, part);
+  const known = threads && { text: base(rail, threads.part), threads: threadsOfFile(rail, part) };
+  const boxes = new Map<string, BoxChange | null>();
+  for (const entry of entries) boxes.set(`${entry.row}:${entry.col}`, boxChange(rail, entry));
+  writeNoteParts(rail, replay, sheet, {
+    notes: placeholdersPart(now),
+    threads: threadsPart(now, known),
+    boxes,
+    made: entries,
+  });
+}
+
+const PERSONS = 'xl/persons/person.xml';
+
+/** The workbook names exactly the people whom its conversations name. */
+function writePersons(rail: RailState, replay: Replay): void {
+  if (!stands(rail, 'thread')) return;
+  const used = new Set<string>();
+  for (const { key, part } of sheetsNow(rail)) {
+    const threads = threadsNow(rail, key);
+    if (part === null || threads.length === 0) continue;
+    const file = notePartsOf(rail, part).threads;
+    const text = file && hasNow(rail, replay, file.part) ? textNow(rail, replay, file.part) : null;
+    for (const id of personsNamed(threads, text)) used.add(id);
+  }
+  const persons = [...personsNow(rail).values()].filter(({ id }) => used.has(id));
+  const file = personsOfFile(rail);
+  if (file) {
+    putText(rail, replay, file.part, personsPart(persons, original(rail, file.part).text));
+    return;
+  }
+  if (persons.length === 0) return;
+  putText(rail, replay, PERSONS, personsPart(persons));
+  relateToBook(rail, replay, PERSONS, PERSON_REL);
+  replay.types.overrides.push({ part: PERSONS, type: PERSON_TYPE });
+}
+
+export const threadsFeature: RailFeature = {
+  steps: {
+    touched: (rail, replay) => {
+      for (const { part } of inOrder(rail, 'thread')) replay.touched.add(part);
+    },
+    cells: (rail, replay) => useCells(replay, inOrder(rail, 'thread')),
+    persons: writePersons,
+  },
+  sheetSteps: { threads: writeThreads },
+};
