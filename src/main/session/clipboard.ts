@@ -19,13 +19,13 @@ import {
   copiedCells,
   heightOf,
   linesWord,
-  notesInTheWay,
   threadsInTheWay,
   wholeLinesProblem,
   wholeOf,
   widthOf,
 } from './copies.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
+import { notesCopied } from './notecopies.ts';
 import { outOfSight, piecesOf } from './shownrows.ts';
 import {
   areaWords,
@@ -182,6 +182,8 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const from = { key: copied.key, area: block, ...(pieces ? { cameFrom: fromPieces(pieces, chosen) } : {}) };
   const links = way === 'all' ? linksCopied(session, from, target) : null;
   if (links?.ok === false) return refused(links.why);
+  const notes = way === 'all' ? notesCopied(session, { key: copied.key, pieces: pieces ?? [block] }, target) : null;
+  if (notes?.ok === false) return refused(notes.why);
   const { cells, merges, lines: sizes } = made;
   const answer = rail.paste(key, chosen.top, chosen.left, cells, {
     how: way,
@@ -192,17 +194,18 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   if (!answer.ok) return refused(answer.why);
   const { area, recalculated } = answer;
   links?.put(answer.entry.id);
-  const placed = merges.length + sizes.length > 0 || links?.any ? { relayout: true } : {};
+  notes?.put(answer.entry.id);
+  const placed = merges.length + sizes.length > 0 || links?.any || notes?.any ? { relayout: true } : {};
   return done(session, { pasted: areaWords(area), recalculated, ...placed }, { keepCopy: true });
 }
 
-/** Comments and notes that would have to go along with cells copied whole. */
+/** Comments that would have to go along with cells copied whole. */
 export const carriedProblem = (
   session: SessionState,
   source: { readonly key: SheetKey; readonly area: Area },
   target: { readonly key: SheetKey; readonly area: Area },
   words: string,
-): string | null => threadsInTheWay(session, source, target, words) ?? notesInTheWay(session, source, target, words);
+): string | null => threadsInTheWay(session, source, target, words);
 
 /**
  * What another workbook of this program is to read in place of the text last copied: a number shown with fewer places, or

@@ -27,6 +27,7 @@ import {
   widthOf,
 } from './copies.ts';
 import { linksCopied } from './linkcopies.ts';
+import { notesCopied } from './notecopies.ts';
 import { outOfSight } from './shownrows.ts';
 import { areaWords, blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
@@ -240,11 +241,14 @@ function drag(
   if (besides) return refused(besides);
   const links = linksCopied(session, { key, area }, { key, area: target });
   if (!links.ok) return refused(links.why);
+  const notes = notesCopied(session, { key, pieces: [area] }, { key, area: target });
+  if (!notes.ok) return refused(notes.why);
   const { cells, merges } = made;
   const answer = rail.paste(key, top, left, cells, { how: 'all', merges, today: session.today });
   if (!answer.ok) return refused(answer.why);
   links.put(answer.entry.id);
-  const placed = merges.length > 0 || links.any ? { relayout: true } : {};
+  notes.put(answer.entry.id);
+  const placed = merges.length > 0 || links.any || notes.any ? { relayout: true } : {};
   return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated, ...placed });
 }
 

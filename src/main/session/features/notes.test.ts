@@ -100,3 +100,45 @@ test('a new box stands right of its cell at every scale, whatever the columns ar
     }
   }
 });
+
+test('a note goes along with its cell, in a box beside the new one, and back with the paste', context => {
+  const wide = SHEET.replace('LOCK', '').replace(
+    '<sheetData>',
+    '<cols><col min="3" max="3" width="60" customWidth="1"/></cols><sheetData>',
+  );
+  const bytes = bytesOf({ Notes: SHEET.replace('LOCK', ''), Wide: wide });
+  const session = sessionOver(join(folderFor(context), 'Notes.xlsx'), bytes, { userName: 'Ada' });
+  const boxes = (sheet: number) =>
+    [...session.rail!.state.entries.values()].flatMap(one =>
+      one.kind === 'note' && one.sheet === sheet && one.now?.box ? [one.now.box] : [],
+    );
+  session.note(0, 'B2', { words: 'Check', shown: true });
+  const copy = session.copy(0, 'B2:B3');
+  assert.ok(copy.ok);
+  assert.match(
+    said(session.paste(0, 'A5:A8', { text: copy.text })),
+    /^B2 has a note\. Pasting cells with notes more than once over/,
+  );
+  assert.equal(said(session.paste(1, 'B7', { text: copy.text })), 'done');
+  assert.deepEqual(
+    session.rail!.notesNow(1).map(({ ref, words, author, shown }) => [ref, words, author, shown]),
+    [['B7', 'Check', 'Ada', true]],
+  );
+  const [own, there] = [boxes(0)[0]!, boxes(1)[0]!];
+  assert.deepEqual([own.left, own.anchor[4]], [there.left, 4]);
+  assert.equal(there.anchor[4], 2, 'the wide column holds the whole box');
+  session.undo(session.changes()[0]!.id);
+  assert.deepEqual(session.rail!.notesNow(1), []);
+
+  // Over another note it takes its place; a cell without one takes that away.
+  session.note(0, 'D8', { words: 'Old', shown: false });
+  session.note(0, 'D9', { words: 'Gone', shown: false });
+  assert.equal(said(session.drag(0, 'B2:B3', 'D8', { copy: true })), 'done');
+  assert.deepEqual(
+    session.rail!.notesNow(0).map(({ ref, words }) => `${ref} ${words}`),
+    ['B2 Check', 'D8 Check'],
+  );
+  assert.match(said(session.fill(0, 'C8:D8', 'right')), /^D8 has a note\. Filling over cells with notes/);
+  session.undo(session.changes()[0]!.id);
+  assert.equal(session.rail!.notesNow(0).length, 3);
+});

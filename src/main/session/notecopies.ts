@@ -1,0 +1,75 @@
+/** Notes that go along with cells copied whole: each in a box of its own where it goes, over whatever note stood there. */
+import { inArea } from '../../xlsx/rail/areas.ts';
+import type { NoteNow } from '../../xlsx/rail/features/notes.ts';
+import type { NoteEntry } from '../../xlsx/rail/types.ts';
+import type { Area } from '../../xlsx/read/types.ts';
+import { heightOf, widthOf } from './copies.ts';
+import { boxesOn } from './notebox.ts';
+import { type Refused, railOf, refused } from './steps.ts';
+import type { SessionState, SheetKey } from './types.ts';
+
+type Put = { readonly row: number; readonly col: number; readonly now: NoteEntry['now'] };
+
+/** What a copy does to the notes where it goes in. */
+export type NotesCopied = {
+  readonly ok: true;
+  readonly any: boolean;
+  /** Puts them in as members of the paste that carries them. */
+  readonly put: (group: number) => void;
+};
+
+const NOTHING: NotesCopied = { ok: true, any: false, put: () => {} };
+
+/**
+ * Works out the notes of a block of cells copied onto another, or why they cannot go along: everything is asked before the
+ * cells go in. `pieces` are the blocks copied, which go in one under the other.
+ */
+export function notesCopied(
+  session: SessionState,
+  from: { readonly key: SheetKey; readonly pieces: readonly Area[] },
+  to: { readonly key: SheetKey; readonly area: Area },
+): NotesCopied | Refused {
+  const rail = railOf(session);
+  const there = rail.notesNow(to.key).filter(note => inArea(note, to.area));
+  const copied: { readonly note: NoteNow; readonly row: number; readonly col: number }[] = [];
+  let { top } = to.area;
+  for (const piece of from.pieces) {
+    for (const note of rail.notesNow(from.key)) {
+      if (!inArea(note, piece)) continue;
+      copied.push({ note, row: top + note.row - piece.top, col: to.area.left + note.col - piece.left });
+    }
+    top += heightOf(piece);
+  }
+  const [first] = [...copied.map(({ note }) => note), ...there];
+  if (!first) return NOTHING;
+  const problem = rail.notesProblem(to.key);
+  if (problem) return refused(problem);
+  if (top - 1 !== to.area.bottom || widthOf(from.pieces[0]!) !== widthOf(to.area)) {
+    return refused(
+      `${first.ref} has a note. Pasting cells with notes more than once over is not built yet: paste them once.`,
+    );
+  }
+  const rich = copied.find(({ note }) => note.rich);
+  if (rich) {
+    return refused(
+      `${rich.note.ref}'s note has words in more than one look (a bold name, say). Copying it is not built yet.`,
+    );
+  }
+  const taken = new Set(copied.map(({ row, col }) => `${row}:${col}`));
+  const plan: Put[] = there.flatMap(({ row, col }) => (taken.has(`${row}:${col}`) ? [] : [{ row, col, now: null }]));
+  const boxAt = copied.length > 0 ? boxesOn(session, to.key) : () => null;
+  for (const { note, row, col } of copied) {
+    const box = boxAt(row, col);
+    if (box === null) {
+      return refused("Where a copied note's box would go could not be worked out, so nothing is pasted.");
+    }
+    plan.push({ row, col, now: { words: note.words, author: note.author, shown: note.shown, box } });
+  }
+  return {
+    ok: true,
+    any: true,
+    put: group => {
+      for (const { row, col, now } of plan) rail.setNote(to.key, row, col, now, group);
+    },
+  };
+}
