@@ -10,6 +10,7 @@ import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
+import { boxOf } from '../src/xlsx/tools/noteboxes.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 
@@ -208,6 +209,53 @@ const UNLOCKED: MixStep = {
     return sheet ? rail.unlockSheet(sheet.key) : null;
   },
 };
+
+/** Notes and conversations keep apart: each has every other sheet to itself. */
+const onEvery =
+  (which: 0 | 1, make: (rail: Rail, sheet: SheetInfo, at: CellPlace, random: Random) => RailResult): MixStep['make'] =>
+  (rail, random) => {
+    const sheets = worksheets(rail).filter(({ key }) => Number(String(key).replace('n', '')) % 2 === which);
+    if (sheets.length === 0) return null;
+    const sheet = random.pick(sheets);
+    const why = which === 0 ? rail.notesProblem(sheet.key) : rail.threadsProblem(sheet.key);
+    return why === null ? make(rail, sheet, somewhere(rail, sheet, random), random) : { ok: false, why };
+  };
+
+const SAID = ['Check', 'two\nlines', ' & <more> _x0041_', 'again'];
+const EDGES = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
+const PERSON = { displayName: 'Ada', id: '{0A}', userId: 'Ada', providerId: 'None' };
+
+const noted = onEvery(0, (rail, { key }, at, random) => {
+  const notes = rail.notesNow(key);
+  const had = notes.length > 0 && random.below(2) === 0 ? random.pick(notes) : null;
+  const { row, col } = had ?? at;
+  const there = had ?? notes.find(note => note.row === row && note.col === col);
+  if (there && random.below(3) === 0) return rail.setNote(key, row, col, null);
+  const words = there?.rich ? there.words : random.pick(SAID);
+  const box = there ? null : boxOf(EDGES, row, col, 1.5);
+  return rail.setNote(key, row, col, { words, author: there?.author ?? 'Ada', shown: random.below(2) === 0, box });
+});
+
+const talked = onEvery(1, (rail, { key }, at, random) => {
+  const threads = rail.threadsNow(key);
+  const had = threads.length > 0 && random.below(2) === 0 ? random.pick(threads) : null;
+  const { row, col } = had ?? at;
+  const there = had ?? threads.find(thread => thread.row === row && thread.col === col);
+  if (there && random.below(3) === 0) return rail.setThread(key, row, col, null, null);
+  const said = {
+    id: `{${rail.state.seq}}`,
+    dT: '2026-03-14T09:26:53.58',
+    personId: PERSON.id,
+    words: random.pick(SAID),
+  };
+  if (!there) {
+    const box = boxOf(EDGES, row, col, 1.5);
+    return rail.setThread(key, row, col, { ...said, done: false, replies: [], box }, PERSON);
+  }
+  const { id, dT, personId, words, replies } = there;
+  const done = random.below(2) === 0;
+  return rail.setThread(key, row, col, { id, dT, personId, words, done, replies: [...replies, said] }, PERSON);
+});
 
 const MIX_STEPS: readonly MixStep[] = [
   {
@@ -454,6 +502,8 @@ const MIX_STEPS: readonly MixStep[] = [
     weight: 4,
     make: onBlock((rail, { key }, block, random) => rail.setRules(key, block, random.pick(RULES))),
   },
+  { name: 'notes', weight: 4, make: noted },
+  { name: 'conversations', weight: 4, make: talked },
 ];
 
 /** The steps of one mix: any of them, and at last rows, columns and sheets with all that stands on them by then. */

@@ -172,7 +172,7 @@ const count = (counts: Map<string, number>, key: string): Map<string, number> =>
 
 function mixed(book: OpenedBook, random: Random, seen: (parts: PartsMap) => void): Outcome {
   const options = { today: { y: 2026, m: 3, d: 14 }, typing: { currency: '$', order: 'mdy' } } as const;
-  const rail = openRail(book, { ...options, dpr: random.pick([1, 1.5]) });
+  const rail = openRail(book, { ...options, dpr: random.pick([1, 1.5]), boxScale: 1.5 });
   const reading = new Reading(book, rail);
   const accepted = new Map<string, number>();
   const refused = new Map<string, number>();
