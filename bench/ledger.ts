@@ -83,7 +83,15 @@ export const openedBook = (bytes: Uint8Array): OpenedBook => must(openWorkbook(b
 /** A workbook open as the program holds it. It lies on no disk: nothing here saves it. */
 export function openedSession(bytes: Uint8Array): Session {
   const book = openedBook(bytes);
-  const session = openSession({ filePath: '/Ledger.xlsx', bytes, book, locale: EN_US, codeFor: () => null, dpr: 1.5 });
+  const session = openSession({
+    filePath: '/Ledger.xlsx',
+    bytes,
+    book,
+    locale: EN_US,
+    codeFor: () => null,
+    dpr: 1.5,
+    userName: 'Ada',
+  });
   session.readOnly = false;
   return session;
 }

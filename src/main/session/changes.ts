@@ -27,6 +27,7 @@ import {
   whatIfWords,
 } from './changewords.ts';
 import { pasteWords, reachOf } from './pastes.ts';
+import { railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** The formats after which Excel fits a row again. */
@@ -149,9 +150,15 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
     case 'link':
       return { ...at(entry.area), what: entry.now ? 'Link put in' : 'Link taken away' };
     case 'note':
-      return { ...at({ top: entry.row, left: entry.col }), what: noteWords(session.book, entry) };
+      return {
+        ...at({ top: entry.row, left: entry.col }),
+        what: noteWords(entry, railOf(session).fileNotes(entry.part)),
+      };
     case 'thread':
-      return { ...at({ top: entry.row, left: entry.col }), what: threadWords(session.book, entry) };
+      return {
+        ...at({ top: entry.row, left: entry.col }),
+        what: threadWords(entry, railOf(session).fileThreads(entry.part)),
+      };
     case 'thing':
       return { ...at({ top: 1, left: 1 }), what: thingWords(entry), placed: true };
     case 'lock':

@@ -2,9 +2,8 @@
 
 import type { EntryOf } from '../../xlsx/rail/types.ts';
 import { FIELDS } from '../../xlsx/read/details.ts';
-import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
-import type { Area, OpenedBook } from '../../xlsx/read/types.ts';
+import type { Area } from '../../xlsx/read/types.ts';
 import { cellOf, cellRef } from '../../xlsx/read/view.ts';
 import { areaWords } from './steps.ts';
 
@@ -40,18 +39,13 @@ export const lockWords = (what: string, { on, hash }: { readonly on: boolean; re
 
 // ---- Notes, comments and things -----------------------------------------------------------------------------------------------
 
-type Told<Now> = { readonly now: Now | null; readonly under?: unknown };
-
 /** What stood before: in the entry this one replaced, or in the file. */
-const before = <Now>({ under }: Told<Now>, inFile: () => Now | null): Now | null =>
-  under ? (under as Told<Now>).now : inFile();
+const before = <Now>({ under }: { readonly under?: unknown }, inFile: () => Now | null): Now | null =>
+  under ? (under as { readonly now: Now | null }).now : inFile();
 
-export function noteWords(book: OpenedBook, entry: EntryOf<'note'>): string {
-  type Note = { readonly words: string };
-  const was = before<Note>(entry, () => {
-    const note = book.pkg.has(entry.part) ? notesOf(book.pkg, entry.part).find(({ ref }) => ref === entry.ref) : null;
-    return note ? { words: note.text } : null;
-  });
+/** `inFile` has the file's own notes by their cells, where rows and columns have moved them. */
+export function noteWords(entry: EntryOf<'note'>, inFile: ReadonlyMap<string, { readonly words: string }>): string {
+  const was = before<{ readonly words: string }>(entry, () => inFile.get(entry.ref) ?? null);
   const { now } = entry;
   if (now === null) return 'Note taken away';
   if (was === null) return 'Note put on';
@@ -59,17 +53,16 @@ export function noteWords(book: OpenedBook, entry: EntryOf<'note'>): string {
   return now.shown ? 'Note shown all the time' : 'Note shown only when pointed at';
 }
 
-export function threadWords(book: OpenedBook, entry: EntryOf<'thread'>): string {
-  type Thread = { readonly done: boolean; readonly replies: number };
-  const { under, now } = entry;
-  const earlier =
-    under?.kind === 'thread' ? under.now && { ...under.now, replies: under.now.replies.length } : undefined;
-  const inFile = (): Thread | null =>
-    (book.pkg.has(entry.part) && threadsOf(book.pkg, entry.part).find(({ ref }) => ref === entry.ref)) || null;
-  const was: Thread | null = earlier === undefined ? inFile() : earlier;
+export function threadWords(
+  entry: EntryOf<'thread'>,
+  inFile: ReadonlyMap<string, { readonly done: boolean; readonly replies: readonly unknown[] }>,
+): string {
+  const { now } = entry;
+  const was = before(entry, () => inFile.get(entry.ref) ?? null);
   if (now === null) return 'Comment taken away';
   if (was === null) return 'Comment started';
-  if (now.replies.length !== was.replies) return now.replies.length > was.replies ? 'Reply added' : 'Reply taken away';
+  const [count, earlier] = [now.replies.length, was.replies.length];
+  if (count !== earlier) return count > earlier ? 'Reply added' : 'Reply taken away';
   if (now.done !== was.done) return now.done ? 'Comment resolved' : 'Comment opened again';
   return 'Comment changed';
 }

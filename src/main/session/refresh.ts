@@ -77,18 +77,20 @@ function steady(before: PartsMap, after: PartsMap): PartsMap {
   let same = before.size === after.size;
   for (const [name, part] of after) {
     const old = before.get(name);
-    const stays = old !== undefined && samePart(old, part);
+    const stays = old !== undefined && samePart(name, old, part);
     parts.set(name, stays ? old : part);
     same &&= stays;
   }
   return same ? before : parts;
 }
 
-function samePart(a: ChangedPart | null, b: ChangedPart | null): boolean {
+function samePart(name: string, a: ChangedPart | null, b: ChangedPart | null): boolean {
   if (a === b) return true;
   if (a === null || b === null) return false;
   if (a.base === null || b.base === null) {
-    return a.base === b.base && Buffer.compare(a.bytes(), b.bytes()) === 0;
+    if (a.base !== b.base) return false;
+    // A text is told apart from another without being encoded.
+    return /\.(?:xml|rels|vml)$/.test(name) ? a.text() === b.text() : Buffer.compare(a.bytes(), b.bytes()) === 0;
   }
   return (
     a.splices.length === b.splices.length &&

@@ -23,12 +23,12 @@ import {
   unlockSheet,
 } from './features/locks.ts';
 import { namesFeature, namesMembers } from './features/names.ts';
-import { notesFeature, notesNow, notesProblem, setNote } from './features/notes.ts';
+import { fileNotes, notesFeature, notesNow, notesProblem, setNote } from './features/notes.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
 import { type SortWanted, sort } from './features/sort.ts';
-import { personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
+import { fileThreads, personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
 import { tidyFeature } from './features/tidy.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
@@ -159,11 +159,13 @@ export const formattingMembers = (rail: RailState) => ({
   printer: () => printer(rail),
 
   notesNow: (sheet: SheetKey) => notesNow(rail, sheet),
+  fileNotes: (part: string) => fileNotes(rail, part),
   notesProblem: (sheet: SheetKey) => notesProblem(rail, sheet),
   setNote: (sheet: SheetKey, row: number, col: number, now: NoteEntry['now'], group?: number) =>
     setNote(rail, sheet, row, col, now, group),
 
   threadsNow: (sheet: SheetKey) => threadsNow(rail, sheet),
+  fileThreads: (part: string) => fileThreads(rail, part),
   threadsProblem: (sheet: SheetKey) => threadsProblem(rail, sheet),
   setThread: (sheet: SheetKey, row: number, col: number, now: ThreadEntry['now'], person: Person | null) =>
     setThread(rail, sheet, row, col, now, person),

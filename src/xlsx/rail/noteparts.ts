@@ -3,8 +3,9 @@
  * that the boxes made here take among all shapes of the workbook.
  */
 import { findTag, prefixedAttr } from '../read/tags.ts';
+import type { ScannedSheet } from '../read/types.ts';
 import { RELS_NS, readRels } from '../read/workbook.ts';
-import { blocksIn, shapeXml, VML_REL, VML_TYPE, vmlPart, withBlocks, withShapes } from '../tools/noteboxes.ts';
+import { blocksIn, shapeXml, VML_END, VML_REL, VML_TYPE, vmlHead, withBlocks, withShapes } from '../tools/noteboxes.ts';
 import { shapesIn } from '../tools/notes.ts';
 import { COMMENTS_REL, COMMENTS_TYPE } from '../tools/noteswritten.ts';
 import { THREAD_REL, THREAD_TYPE } from '../tools/threads.ts';
@@ -12,7 +13,7 @@ import type { BoxChange } from '../tools/types.ts';
 import { withElement } from '../write/sheetxml.ts';
 import { withColon } from '../write/splice.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from './checks.ts';
-import { base, frame, scanOf } from './frame.ts';
+import { base, cellOf, frame, scanOf } from './frame.ts';
 import { at } from './ground.ts';
 import { sheetInfo } from './identity.ts';
 import { hasNow, putText, removePart } from './replayparts.ts';
@@ -136,10 +137,25 @@ function shapeIdOf(rail: RailState, { part, serial, block }: Boxed): number {
 
 // ---- Writing them ---------------------------------------------------------------------------------------------------
 
+/** What was last found of an entry's cell, and in which scan of its sheet. */
+const cellsFound = new WeakMap<Boxed, { readonly scan: ScannedSheet; readonly held: boolean }>();
+
+/** Whether the file has a cell there, so that its sheet and its row reach that far already. */
+function isHeld(rail: RailState, entry: Boxed): boolean {
+  const { part, row, col } = entry;
+  const scan = scanOf(rail, part);
+  const known = cellsFound.get(entry);
+  if (known?.scan === scan) return known.held;
+  const held = cellOf(rail, part, row, col).exists;
+  cellsFound.set(entry, { scan, held });
+  return held;
+}
+
 /** A cell with a note of its own counts as used, though it may hold nothing. */
-export function useCells(replay: Replay, entries: readonly Boxed[]): void {
-  for (const { part, row, col, now } of entries) {
-    if (!now?.box) continue;
+export function useCells(rail: RailState, replay: Replay, entries: readonly Boxed[]): void {
+  for (const entry of entries) {
+    const { part, row, col, now } = entry;
+    if (!now?.box || isHeld(rail, entry)) continue;
     const edits = replay.edits.get(part) ?? new Map();
     replay.edits.set(part, edits);
     const edit = edits.get(at(row, col));
@@ -147,28 +163,38 @@ export function useCells(replay: Replay, entries: readonly Boxed[]): void {
   }
 }
 
-export type NotesWritten = {
-  /** Each part's text; null for one with nothing in it, undefined where there never is one. */
-  readonly notes: string | null;
-  readonly threads?: string | null;
-  /** By "row:col". */
-  readonly boxes: ReadonlyMap<string, BoxChange | null>;
-  /** The entries, some of which have boxes made here. */
-  readonly made: readonly Boxed[];
-};
-
 /** What becomes of the box at an entry's cell. */
-export function boxChange(rail: RailState, entry: Boxed): BoxChange | null {
+function boxChange(rail: RailState, entry: Boxed): BoxChange | null {
   const { now } = entry;
   if (!now) return null;
   const box = now.box ?? null;
   return { shown: 'shown' in now && now.shown, box, shapeId: box ? shapeIdOf(rail, entry) : 0 };
 }
 
-/** The boxes made here in the order of their numbers, and the blocks those are from. */
-function madeBoxes(made: readonly Boxed[]): { readonly entries: readonly Boxed[]; readonly blocks: readonly number[] } {
-  const entries = made.filter(({ now }) => now?.box).sort((a, b) => (a.serial ?? 0) - (b.serial ?? 0));
-  return { entries, blocks: [...new Set(entries.flatMap(({ block }) => block ?? []))] };
+/** The drawing with the boxes of a sheet's entries changed; null for one with nothing in it. */
+export function drawingWith(rail: RailState, part: string, entries: readonly Boxed[]): string | null {
+  const made = entries.filter(({ now }) => now?.box).sort((a, b) => (a.serial ?? 0) - (b.serial ?? 0));
+  const blocks = [...new Set(made.flatMap(({ block }) => block ?? []))];
+  const { drawing } = notePartsOf(rail, part);
+  if (!drawing) return made.length === 0 ? null : newDrawing(rail, part, made, blocks);
+  const boxes = new Map(entries.map(entry => [`${entry.row}:${entry.col}`, boxChange(rail, entry)]));
+  const changed = withShapes(base(rail, drawing.part), boxes);
+  return changed && withBlocks(changed, blocks);
+}
+
+type Drawn = { readonly made: readonly Boxed[]; readonly head: string; readonly text: string };
+
+/** The new drawings as they were last written, by their sheets: of many boxes one more is put after the rest. */
+const lastDrawn = kept([], () => new Map<string, Drawn>());
+
+function newDrawing(rail: RailState, part: string, made: readonly Boxed[], blocks: readonly number[]): string {
+  const head = vmlHead(blocks);
+  const last = lastDrawn(rail).get(part);
+  const goesOn = last?.head === head && last.made.every((entry, at) => entry === made[at]);
+  let text = goesOn ? last.text : head;
+  for (let at = goesOn ? last.made.length : 0; at < made.length; at++) text += boxXml(rail, made[at]!, at + 1);
+  lastDrawn(rail).set(part, { made, head, text });
+  return text + VML_END;
 }
 
 /** Each box as it was last written: most of them are when another is made. */
@@ -183,16 +209,21 @@ function boxXml(rail: RailState, entry: Boxed, z: number): string {
   return text;
 }
 
+/** Each part's text; null for one with nothing in it. A sheet of notes has no part of conversations. */
+export type NotesWritten = {
+  readonly notes: string | null;
+  readonly threads?: string | null;
+  readonly drawing: string | null;
+};
+
 /** Writes a sheet's notes or conversations into their parts, which are made with the first and go with the last. */
 export function writeNoteParts(rail: RailState, replay: Replay, sheet: SheetDraft, written: NotesWritten): void {
-  const { notes, threads, boxes, made } = written;
+  const { notes, threads, drawing } = written;
   const file = notePartsOf(rail, sheet.part);
   if (!file.notes || !file.drawing) {
     if (notes !== null) writeFirst(rail, replay, sheet, written);
     return;
   }
-  const changed = withShapes(base(rail, file.drawing.part), boxes);
-  const drawing = changed && withBlocks(changed, madeBoxes(made).blocks);
   const put = (part: string, text: string | null): void =>
     text === null ? removePart(rail, replay, part) : putText(rail, replay, part, text);
   put(file.notes.part, notes);
@@ -209,9 +240,7 @@ export function writeNoteParts(rail: RailState, replay: Replay, sheet: SheetDraf
 }
 
 function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written: NotesWritten): void {
-  const { notes, threads, made } = written;
-  const { entries, blocks } = madeBoxes(made);
-  const boxes = entries.map((entry, before) => boxXml(rail, entry, before + 1));
+  const { notes, threads, drawing } = written;
   const parts = [
     ...(threads ? [{ type: THREAD_REL, part: free(rail, replay, 'xl/threadedComments/threadedComment#.xml') }] : []),
     { type: COMMENTS_REL, part: free(rail, replay, 'xl/comments#.xml') },
@@ -221,7 +250,7 @@ function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written:
   // New parts stand in the package in the order in which they are put here.
   if (talks && threads) putText(rail, replay, talks, threads);
   putText(rail, replay, comments!, notes!);
-  putText(rail, replay, vml!, vmlPart(blocks, boxes));
+  putText(rail, replay, vml!, drawing!);
   const id = relate(rail, replay, sheet, parts).at(-1);
   sheet.around = withElement(
     sheet.around,

@@ -3,14 +3,18 @@
  * deletes: taking that back puts it back. What stands elsewhere and reads the sheet refuses the deletion.
  */
 import { readRels, relsFor } from '../read/workbook.ts';
+import { shapesIn } from '../tools/notes.ts';
 import { startUpper } from '../write/shiftgate.ts';
 import { NO_SUCH_SHEET } from './checks.ts';
+import { notesNow } from './features/notes.ts';
+import { threadsNow } from './features/threads.ts';
 import { orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { keyOfEntry } from './kinds.ts';
+import { notePartsOf } from './noteparts.ts';
 import { recalculation } from './recalc.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 import { nameNaming, readerProblem, referenceTo, ruleNaming, runChanged, typedAt, typedNaming } from './sheetsindex.ts';
-import { drop, keep, nextId, put, putBack, refuse } from './state.ts';
+import { drop, keep, nextId, original, put, putBack, refuse, standsOn } from './state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from './types.ts';
 import { putBackGone, settleOrder } from './undo.ts';
 
@@ -52,7 +56,7 @@ function openedProblem(rail: RailState, info: SheetInfo): string | null {
   const problem =
     readerProblem(rail, 'delete') ??
     (refers && `${startUpper(refers)} refers to "${name}", so the sheet is left as it is.`) ??
-    (part === null ? null : besideProblem(rail, part, name));
+    (part === null ? null : besideProblem(rail, key, part, name));
   if (problem) return problem;
   const left = orderNow(rail).filter(other => other !== key);
   const run = runChanged(rail, left, key);
@@ -76,12 +80,27 @@ const BESIDE_CELLS = new Map([
   ['image', 'a picture'],
 ]);
 
+/** The parts that hold notes and comments go with a sheet from which all of them were taken away. */
+const KEEPS_NOTES: ReadonlySet<string> = new Set(['comments', 'threadedComment', 'vmlDrawing']);
+
+/** How many notes, comments and controls a sheet has now. */
+function notesLeft(rail: RailState, sheet: SheetKey, part: string): number {
+  const { drawing } = notePartsOf(rail, part);
+  const controls = shapesIn(drawing ? original(rail, drawing.part).text : '').filter(({ note }) => note === null);
+  const others = [...readRels(rail.book.pkg, part)].filter(
+    ([id, { type }]) => type.endsWith('/vmlDrawing') && id !== drawing?.id,
+  );
+  return notesNow(rail, sheet).length + threadsNow(rail, sheet).length + controls.length + others.length;
+}
+
 /** What stands beside the sheet's cells and could not go with it. */
-function besideProblem(rail: RailState, part: string, name: string): string | null {
+function besideProblem(rail: RailState, sheet: SheetKey, part: string, name: string): string | null {
   const { pkg } = rail.book;
+  const noNotes = standsOn(rail, part, 'note', 'thread') && notesLeft(rail, sheet, part) === 0;
   for (const { type, target, external } of readRels(pkg, part).values()) {
     const kind = type.split('/').at(-1) ?? '';
     if (kind === 'hyperlink' && external) continue;
+    if (noNotes && KEEPS_NOTES.has(kind)) continue;
     if (kind === 'printerSettings') {
       if (!sharedTarget(rail, part, target)) continue;
       return `"${name}" shares its printer settings with another sheet. Deleting it is not built for that yet.`;

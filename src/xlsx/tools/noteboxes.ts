@@ -80,8 +80,8 @@ export function shownShape(text: string, shown: boolean): string {
 
 // ---- The drawing ----------------------------------------------------------------------------------------------------
 
-/** A new drawing that takes its shapes' numbers from these blocks. */
-export const vmlPart = (blocks: readonly number[], boxes: readonly string[]): string =>
+/** What a new drawing begins with that takes its shapes' numbers from these blocks: its boxes follow, one after another. */
+export const vmlHead = (blocks: readonly number[]): string =>
   [
     '<xml xmlns:v="urn:schemas-microsoft-com:vml"',
     ' xmlns:o="urn:schemas-microsoft-com:office:office"',
@@ -92,8 +92,13 @@ export const vmlPart = (blocks: readonly number[], boxes: readonly string[]): st
     '  path="m,l,21600r21600,l21600,xe">',
     '  <v:stroke joinstyle="miter"/>',
     '  <v:path gradientshapeok="t" o:connecttype="rect"/>',
-    ` </v:shapetype>${boxes.join('')}</xml>`,
+    ' </v:shapetype>',
   ].join('\r\n');
+
+export const VML_END = '</xml>';
+
+export const vmlPart = (blocks: readonly number[], boxes: readonly string[]): string =>
+  vmlHead(blocks) + boxes.join('') + VML_END;
 
 /** Every block of shape numbers that a drawing keeps. */
 export const blocksIn = (text: string): readonly number[] =>
@@ -146,7 +151,7 @@ export function withShapes(text: string, changes: ReadonlyMap<string, BoxChange 
     });
   if (left + boxes.length === 0) return null;
   if (boxes.length > 0) {
-    const at = text.lastIndexOf('</xml>');
+    const at = text.lastIndexOf(VML_END);
     if (at < 0) throw new Error('noteboxes: a drawing that never ends');
     splices.push({ at, end: at, insert: boxes.join('') });
   }

@@ -24,10 +24,22 @@ function noteXml(ref: string, authorId: number, words: string, rPr?: string, pre
   return `<${pre}comment ref="${ref}" authorId="${authorId}" shapeId="0">${noteText(words, look, pre)}</${pre}comment>`;
 }
 
+/** Of many notes most are as they were when one more is written. */
+const newNotes = new WeakMap<NewNote, string>();
+
+function newNoteXml(note: NewNote): string {
+  const text = newNotes.get(note) ?? noteXml(note.ref, note.authorId, note.words);
+  newNotes.set(note, text);
+  return text;
+}
+
 /** A sheet's first notes, in the order they are to stand. */
-export const commentsPart = (authors: readonly string[], notes: readonly NewNote[]): string =>
-  `${NOTES_HEAD}<authors>${authors.map(name => authorXml(name)).join('')}</authors><commentList>` +
-  `${notes.map(({ ref, authorId, words }) => noteXml(ref, authorId, words)).join('')}</commentList></comments>`;
+export function commentsPart(authors: readonly string[], notes: readonly NewNote[]): string {
+  let text = `${NOTES_HEAD}<authors>${authors.map(name => authorXml(name)).join('')}</authors><commentList>`;
+  // Added up rather than joined: it is copied once, when somebody reads it.
+  for (const note of notes) text += newNoteXml(note);
+  return `${text}</commentList></comments>`;
+}
 
 /** A note's words as a person typed them. */
 export const plainLines = (words: string): string => words.replace(/\r\n?/g, '\n');

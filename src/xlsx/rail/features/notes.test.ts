@@ -122,6 +122,10 @@ corpusTest('notes of real workbooks are changed, shown and taken away, and come 
     for (const note of rail.notesNow(key)) rail.setNote(key, note.row, note.col, null);
     const empty = savedBook(rail, bytes, file.name);
     assert.ok(!empty.pkg.names().some(name => /comments\d|vmlDrawing/.test(name)), file.name);
+    // Nothing of them keeps the sheet.
+    if (rail.sheetsNow().length > 1 && said(rail.deleteSheet(key)) === 'done') {
+      assert.ok(!savedBook(rail, bytes, file.name).pkg.has('xl/comments1.xml'));
+    } else assert.doesNotMatch(said(rail.deleteSheet(key)), /has a note/);
     takenBack(rail, changes => changes[0]!);
   }
 });

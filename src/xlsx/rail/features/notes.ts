@@ -4,13 +4,14 @@
  */
 import { authorsIn, notesIn, shapesIn } from '../../tools/notes.ts';
 import { byPlace, commentsPart, plainLines, withNotes } from '../../tools/noteswritten.ts';
-import type { BoxChange, NoteChange } from '../../tools/types.ts';
+import type { NewNote, NoteChange } from '../../tools/types.ts';
 import { refOf } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import {
-  boxChange,
+  drawingWith,
   type NoteParts,
+  type NotesWritten,
   nextNumbers,
   notePartsOf,
   sheetNotesProblem,
@@ -19,7 +20,7 @@ import {
   writeNoteParts,
 } from '../noteparts.ts';
 import { entryAt, inOrder, keptFor, nextId, original, put, standsOn } from '../state.ts';
-import type { Accepted, NoteEntry, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
+import type { Accepted, NoteEntry, RailFeature, RailState, SheetKey } from '../types.ts';
 
 // ---- The notes now --------------------------------------------------------------------------------------------------
 
@@ -60,6 +61,12 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
   return { ...parts, list: all.filter(note => !kept(note)), placeholders: all.filter(kept).map(({ ref }) => ref) };
 });
 
+/** The same by their cells. */
+export const fileNotes: (rail: RailState, part: string) => ReadonlyMap<string, NoteNow> = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) => new Map(notesOfFile(rail, part).list.map(note => [note.ref, note])),
+);
+
 /** A sheet's notes by row and column. */
 export const notesNow: (rail: RailState, sheet: SheetKey) => readonly NoteNow[] = keptFor(
   ['frame', 'sheets', 'rest'],
@@ -68,16 +75,27 @@ export const notesNow: (rail: RailState, sheet: SheetKey) => readonly NoteNow[] 
     if (!info?.part || info.type !== 'worksheet') return [];
     const { part } = info;
     const changed = notesSet(rail, part);
+    const made = changed.flatMap(entry => entryNote(entry, fileNotes(rail, part).get(entry.ref)?.rich ?? false) ?? []);
+    const { list } = notesOfFile(rail, part);
+    if (list.length === 0) return made.sort(byPlace);
     const refs = new Set(changed.map(({ ref }) => ref));
-    const made = changed.flatMap(({ ref, row, col, now }): NoteNow[] => {
-      if (!now) return [];
-      const { words, author, shown } = now;
-      const rich = !now.box && (notesOfFile(rail, part).list.find(note => note.ref === ref)?.rich ?? false);
-      return [{ ref, row, col, words, author, shown, rich, made: true }];
-    });
-    return [...notesOfFile(rail, part).list.filter(({ ref }) => !refs.has(ref)), ...made].sort(byPlace);
+    return [...list.filter(({ ref }) => !refs.has(ref)), ...made].sort(byPlace);
   },
 );
+
+/** What each entry says, as long as it stands. */
+const entryNotes = new WeakMap<NoteEntry, NoteNow>();
+
+function entryNote(entry: NoteEntry, isRich: boolean): NoteNow | null {
+  const { ref, row, col, now } = entry;
+  if (!now) return null;
+  const known = entryNotes.get(entry);
+  if (known) return known;
+  const { words, author, shown, box } = now;
+  const made = { ref, row, col, words, author, shown, rich: isRich && !box, made: true };
+  entryNotes.set(entry, made);
+  return made;
+}
 
 /** The entries on a part in the order they were made. */
 export const notesSet = (rail: RailState, part: string): readonly NoteEntry[] =>
@@ -167,32 +185,40 @@ const emptied = (rail: RailState, part: string): boolean => {
 /** Whether anything that was done here reaches a sheet's notes. */
 export const noted = (rail: RailState, part: string): boolean => standsOn(rail, part, 'note') || emptied(rail, part);
 
-function writeNotes(rail: RailState, replay: Replay, sheet: SheetDraft): void {
-  const { part } = sheet;
-  if (!noted(rail, part)) return;
-  const entries = notesSet(rail, part);
-  const words = new Map<string, NoteChange | null>();
-  const boxes = new Map<string, BoxChange | null>();
-  for (const entry of entries) {
-    const { ref, row, col, now } = entry;
-    words.set(ref, now && { row, col, words: now.words, author: now.author, made: now.box !== null });
-    boxes.set(`${row}:${col}`, boxChange(rail, entry));
-  }
-  const { notes } = notePartsOf(rail, part);
-  const [first] = entries;
-  writeNoteParts(rail, replay, sheet, {
-    notes: notes ? withNotes(base(rail, notes.part), words) : first ? firstNotes(notesNow(rail, first.sheet)) : null,
-    boxes,
-    made: entries,
-  });
-}
+const notesWritten: (rail: RailState, part: string) => NotesWritten = keptFor(
+  ['frame', 'sheets', 'rest'],
+  (rail, part) => {
+    const entries = notesSet(rail, part);
+    const [first] = entries;
+    const { notes } = notePartsOf(rail, part);
+    const drawing = drawingWith(rail, part, entries);
+    if (!notes) return { notes: first ? firstNotes(notesNow(rail, first.sheet)) : null, drawing };
+    const words = entries.map(({ ref, row, col, now }): [string, NoteChange | null] => {
+      return [ref, now && { row, col, words: now.words, author: now.author, made: now.box !== null }];
+    });
+    return { notes: withNotes(base(rail, notes.part), new Map(words)), drawing };
+  },
+);
 
 function firstNotes(notes: readonly NoteNow[]): string | null {
   if (notes.length === 0) return null;
   const authors = new Map<string, number>();
   for (const { author } of notes) if (!authors.has(author)) authors.set(author, authors.size);
-  const written = notes.map(({ ref, author, words }) => ({ ref, words, authorId: authors.get(author)! }));
-  return commentsPart([...authors.keys()], written);
+  return commentsPart(
+    [...authors.keys()],
+    notes.map(note => writtenNote(note, authors.get(note.author)!)),
+  );
+}
+
+/** Notes as they were last written. */
+const written = new WeakMap<NoteNow, NewNote>();
+
+function writtenNote(note: NoteNow, authorId: number): NewNote {
+  const known = written.get(note);
+  if (known?.authorId === authorId) return known;
+  const made = { ref: note.ref, words: note.words, authorId };
+  written.set(note, made);
+  return made;
 }
 
 export const notesFeature: RailFeature = {
@@ -200,7 +226,11 @@ export const notesFeature: RailFeature = {
     touched: (rail, replay) => {
       for (const { part } of inOrder(rail, 'note')) replay.touched.add(part);
     },
-    cells: (rail, replay) => useCells(replay, inOrder(rail, 'note')),
+    cells: (rail, replay) => useCells(rail, replay, inOrder(rail, 'note')),
   },
-  sheetSteps: { notes: writeNotes },
+  sheetSteps: {
+    notes: (rail, replay, sheet) => {
+      if (noted(rail, sheet.part)) writeNoteParts(rail, replay, sheet, notesWritten(rail, sheet.part));
+    },
+  },
 };

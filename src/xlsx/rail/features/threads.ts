@@ -14,12 +14,12 @@ import {
   placeholdersPart,
   threadsPart,
 } from '../../tools/threads.ts';
-import type { BoxChange } from '../../tools/types.ts';
 import { refOf } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import {
-  boxChange,
+  drawingWith,
+  type NotesWritten,
   nextNumbers,
   notePartsOf,
   sheetNotesProblem,
@@ -30,16 +30,7 @@ import {
 import { relateToBook } from '../packagelists.ts';
 import { hasNow, putText, textNow } from '../replayparts.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put, standing, stands, standsOn } from '../state.ts';
-import type {
-  Accepted,
-  RailEntry,
-  RailFeature,
-  RailState,
-  Replay,
-  SheetDraft,
-  SheetKey,
-  ThreadEntry,
-} from '../types.ts';
+import type { Accepted, RailEntry, RailFeature, RailState, Replay, SheetKey, ThreadEntry } from '../types.ts';
 import { notesOfFile } from './notes.ts';
 
 // ---- The conversations and people now -------------------------------------------------------------------------------
@@ -51,6 +42,12 @@ export const threadsOfFile: (rail: RailState, part: string) => readonly Thread[]
     const { threads } = notePartsOf(rail, part);
     return threads ? threadsIn(base(rail, threads.part)) : [];
   },
+);
+
+/** The same by their cells. */
+export const fileThreads: (rail: RailState, part: string) => ReadonlyMap<string, Thread> = keptFor(
+  ['frame', 'sheets'],
+  (rail, part) => new Map(threadsOfFile(rail, part).map(thread => [thread.ref, thread])),
 );
 
 export type ThreadNow = Thread & { /** Changed, or begun, here. */ readonly made: boolean };
@@ -190,22 +187,20 @@ const emptied = (rail: RailState, part: string): boolean => {
 export const threaded = (rail: RailState, part: string): boolean =>
   standsOn(rail, part, 'thread') || emptied(rail, part);
 
-function writeThreads(rail: RailState, replay: Replay, sheet: SheetDraft): void {
-  const { part } = sheet;
-  if (!threaded(rail, part)) return;
-  const entries = threadsSet(rail, part);
-  const now = entries[0] ? threadsNow(rail, entries[0].sheet) : [];
-  const { threads } = notePartsOf(rail, part);
-  const known = threads && { text: base(rail, threads.part), threads: threadsOfFile(rail, part) };
-  const boxes = new Map<string, BoxChange | null>();
-  for (const entry of entries) boxes.set(`${entry.row}:${entry.col}`, boxChange(rail, entry));
-  writeNoteParts(rail, replay, sheet, {
-    notes: placeholdersPart(now),
-    threads: threadsPart(now, known),
-    boxes,
-    made: entries,
-  });
-}
+const threadsWritten: (rail: RailState, part: string) => NotesWritten = keptFor(
+  ['frame', 'sheets', 'rest'],
+  (rail, part) => {
+    const entries = threadsSet(rail, part);
+    const now = entries[0] ? threadsNow(rail, entries[0].sheet) : [];
+    const { threads } = notePartsOf(rail, part);
+    const known = threads && { text: base(rail, threads.part), threads: threadsOfFile(rail, part) };
+    return {
+      notes: placeholdersPart(now),
+      threads: threadsPart(now, known),
+      drawing: drawingWith(rail, part, entries),
+    };
+  },
+);
 
 const PERSONS = 'xl/persons/person.xml';
 
@@ -237,8 +232,12 @@ export const threadsFeature: RailFeature = {
     touched: (rail, replay) => {
       for (const { part } of inOrder(rail, 'thread')) replay.touched.add(part);
     },
-    cells: (rail, replay) => useCells(replay, inOrder(rail, 'thread')),
+    cells: (rail, replay) => useCells(rail, replay, inOrder(rail, 'thread')),
     persons: writePersons,
   },
-  sheetSteps: { threads: writeThreads },
+  sheetSteps: {
+    threads: (rail, replay, sheet) => {
+      if (threaded(rail, sheet.part)) writeNoteParts(rail, replay, sheet, threadsWritten(rail, sheet.part));
+    },
+  },
 };

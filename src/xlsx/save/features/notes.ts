@@ -16,7 +16,7 @@ import type { BookCheck, Claims, ReadBack, SheetClaims, Side } from '../types.ts
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
 
-const OWN_RELS: ReadonlySet<string> = new Set([COMMENTS_REL, VML_REL, THREAD_REL]);
+const OWN_RELS: ReadonlySet<string> = new Set([COMMENTS_REL, THREAD_REL]);
 
 export type SheetNotes = {
   readonly notes: string | null;
@@ -83,12 +83,16 @@ export function declaredProblems({ before, after }: BookCheck, part: string): st
   return problems;
 }
 
-/** The sheet's other relationships, as they are written. */
-function otherRels(side: Side, part: string): string {
+/** The sheet's other relationships, as they are written. A drawing for its printed header is one of them. */
+function otherRels(side: Side, part: string, sheet: string): string {
   const text = side.text(relsFor(part));
+  const named = findTag(sheet, 'legacyDrawing');
+  const drawn = named && prefixedAttr(named, 'id');
   const others = findTags(text, 'Relationship').filter(tag => {
     const type = attr(tag, 'Type') ?? '';
-    return !OWN_RELS.has(type) && !type.endsWith('/hyperlink') && !type.endsWith('/drawing');
+    return (
+      !OWN_RELS.has(type) && attr(tag, 'Id') !== drawn && !type.endsWith('/hyperlink') && !type.endsWith('/drawing')
+    );
   });
   return others.map(tag => text.slice(tag.start, tag.end)).join('\n');
 }
@@ -101,7 +105,7 @@ export function boxProblems(
   { before, after }: BookCheck,
   name: string,
   part: string,
-  now: string,
+  [was, now]: readonly [was: string, now: string],
   what: 'note' | 'comment',
   cells: readonly string[],
 ): string[] {
@@ -111,7 +115,7 @@ export function boxProblems(
   if (boxes.join() !== [...cells].sort().join()) problems.push(`its ${what}s' boxes are not one for each ${what}`);
   if (legacy && !drawing) problems.push('its <legacyDrawing> names no drawing');
   if (notes && !drawing) problems.push(`its ${what}s have no drawing for their boxes`);
-  if (otherRels(before, part) !== otherRels(after, part)) {
+  if (otherRels(before, part, was) !== otherRels(after, part, now)) {
     problems.push(`a relationship other than its ${what}s' changed`);
   }
   return problems.map(problem => `${name}: ${problem}`);
@@ -167,7 +171,7 @@ function noteProblems(check: BookCheck, name: string, part: string, was: string,
     if (!shapes.get(ref)?.includes(anchor)) say(`!${ref}: its note's box is not where it was worked out`);
   }
   const cells = wanted.map(([ref]) => ref);
-  return [...problems, ...boxProblems(check, name, part, now, 'note', cells), ...declaredProblems(check, part)];
+  return [...problems, ...boxProblems(check, name, part, [was, now], 'note', cells), ...declaredProblems(check, part)];
 }
 
 const notedParts = ({ rail, now }: BookCheck): string[] =>

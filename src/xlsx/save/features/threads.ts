@@ -19,7 +19,7 @@ const said = ({ ref, id, dT, personId, words, done, replies }: Thread): unknown 
   replies.map(reply => [reply.id, reply.dT, reply.personId, reply.words]),
 ];
 
-function threadProblems(check: BookCheck, name: string, part: string, now: string): string[] {
+function threadProblems(check: BookCheck, name: string, part: string, was: string, now: string): string[] {
   const { rail, after } = check;
   const sheet = check.now.find(one => one.part === part)!;
   const wanted = threadsNow(rail, sheet.key);
@@ -33,7 +33,11 @@ function threadProblems(check: BookCheck, name: string, part: string, now: strin
     say("the notes kept beside its comments are not Excel's for them");
   }
   const cells = wanted.map(({ ref }) => ref);
-  return [...problems, ...boxProblems(check, name, part, now, 'comment', cells), ...declaredProblems(check, part)];
+  return [
+    ...problems,
+    ...boxProblems(check, name, part, [was, now], 'comment', cells),
+    ...declaredProblems(check, part),
+  ];
 }
 
 // ---- The people -----------------------------------------------------------------------------------------------------
@@ -97,6 +101,6 @@ export const threadsReadBack: ReadBack = {
   parts: personProblems,
   sheet: (check, { name }, part): SheetClaims | null =>
     threaded(check.rail, part)
-      ? { strip: withoutDrawing, problems: (_was, now) => threadProblems(check, name, part, now) }
+      ? { strip: withoutDrawing, problems: (was, now) => threadProblems(check, name, part, was, now) }
       : null,
 };

@@ -1,0 +1,46 @@
+/** Notes on a large sheet, and many of them: each costs little more than a value typed there, however many there are. */
+import type { Session } from '../src/main/session/index.ts';
+import { answered, ledger, openedSession, packed } from './ledger.ts';
+import { type Measure, middle, timed } from './measure.ts';
+
+const RELATED = ' xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+
+const opened = (rows: number): Session =>
+  openedSession(packed({ Ledger: ledger({ rows }).replace('<worksheet', `<worksheet${RELATED}`) }));
+
+const put = (session: Session, row: number): number =>
+  timed(() =>
+    answered(session, () => session.note(0, `C${row}`, { words: `Check row ${row}`, shown: false }), { row }),
+  );
+
+const typed = (session: Session, row: number): number =>
+  timed(() => answered(session, () => session.type(0, `D${row}`, String(row)), { row }));
+
+const MANY = 5_000;
+
+export const measures: readonly Measure[] = [
+  {
+    what: 'a note put on a cell of 100,000 rows',
+    beside: 'a value typed there',
+    promised: { times: 1.5 },
+    measure: () => {
+      const session = opened(100_000);
+      typed(session, 10);
+      put(session, 10);
+      const rows = Array.from({ length: 40 }, (_, at) => 100 + at * 2000);
+      const both = rows.map(row => [typed(session, row), put(session, row)] as const);
+      return { took: middle(both.map(([, note]) => note)), unavoidable: middle(both.map(([value]) => value)) };
+    },
+  },
+  {
+    what: `note number ${MANY}`,
+    beside: 'the first one',
+    promised: { times: 2 },
+    measure: () => {
+      const session = opened(20_000);
+      typed(session, 10);
+      const times = Array.from({ length: MANY }, (_, at) => put(session, at + 1));
+      return { took: middle(times.slice(-15)), unavoidable: times[0]! };
+    },
+  },
+];
