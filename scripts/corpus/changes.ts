@@ -1,10 +1,12 @@
 /**
  * What a person does to a workbook in its first minutes: corrects a figure, writes a word, colours a heading, copies a few
- * cells, puts in a row, deletes one that was typed in, copies the sheet, adds one that reads another. Each is tried at a few places until one of them takes it, and then
- * looked at: a change that answers well and does nothing, or something else, is a fault.
+ * cells, puts in a row, deletes one that was typed in, copies the sheet, leaves a note, begins a conversation, adds a sheet
+ * that reads another. Each is tried at a few places until one of them takes it, and then looked at: a change that answers
+ * well and does nothing, or something else, is a fault.
  */
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
+import { notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
 import { cellsOf } from '../../src/xlsx/read/sheet.ts';
 import type { CellRecord } from '../../src/xlsx/read/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
@@ -155,6 +157,22 @@ function addSummary(session: Session, { sheet, row, col }: Place): Answer {
 const colour = (session: Session, { sheet, row }: Place): Answer =>
   looked(session.format(sheet, `A${row}:C${row}`, 'fill', 'FFF2CC'), () => true);
 
+const notesOn = ({ prep }: Session, sheet: number): readonly string[] => {
+  const part = prep.book.sheets[sheet]?.part;
+  return part ? [...notesOf(prep.book.pkg, part), ...threadsOf(prep.book.pkg, part)].map(({ ref }) => ref) : [];
+};
+
+const annotate = (session: Session, { sheet, row, col }: Place): Answer => {
+  const ref = cellRef(row, col);
+  return looked(session.note(sheet, ref, { words: WORDS, shown: false }), () => notesOn(session, sheet).includes(ref));
+};
+
+/** On a sheet without notes, of which the first minutes put one on the sheet in front. */
+const discuss = (session: Session, { sheet, row, col }: Place): Answer => {
+  const ref = cellRef(row, col);
+  return looked(session.comment(sheet, ref, WORDS), () => notesOn(session, sheet).includes(ref));
+};
+
 type Change<At extends Place = Place> = {
   readonly what: string;
   readonly places: (session: Session) => readonly At[];
@@ -188,6 +206,8 @@ const CHANGES = [
   change('row', inside, putRowIn),
   change('delete', typedIn, takeRowOut),
   change('copy', typedIn, copySheet),
+  change('note', headings, annotate),
+  change('comment', session => figures(session).toReversed(), discuss),
   change('sheet', session => headings(session).slice(0, 1), addSummary),
 ];
 

@@ -89,7 +89,16 @@ function opening(filePath: string): Session | string {
   const bytes = new Uint8Array(readFileSync(filePath));
   const book = openWorkbook(bytes);
   if (!book.ok) return book.why;
-  return openSession({ filePath, bytes, book, locale: EN_US, typing: {}, codeFor: () => null, dpr: SCALE });
+  return openSession({
+    filePath,
+    bytes,
+    book,
+    locale: EN_US,
+    typing: {},
+    codeFor: () => null,
+    dpr: SCALE,
+    userName: 'Ada',
+  });
 }
 
 function schemaFaults(checker: string, saved: string, opened: string): readonly string[] {

@@ -155,7 +155,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     const { key, ctrl, alt, shift, composes } = press;
     if (!ctrl && !alt && (key.length === 1 || composes)) {
       options.onEdit?.({ kind: 'type', text: composes ? '' : key });
-    } else if (key === 'F2') {
+    } else if (key === 'F2' && !ctrl && !alt && !shift) {
       options.onEdit?.({ kind: 'edit' });
     } else if (key === 'Delete') {
       options.onEdit?.({ kind: 'clear', block: selecting.range(), whole: state.whole });

@@ -1,0 +1,95 @@
+/** The Note and Comment windows in the whole program: what can only be read, what stays after a refusal, a long conversation. */
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { bookBytes, relsXml } from '../../../test/package.ts';
+import { startAtWork } from '../../../test/program.ts';
+import { boxOf, shapeXml, vmlPart } from '../../xlsx/tools/noteboxes.ts';
+import { commentsPart } from '../../xlsx/tools/noteswritten.ts';
+
+const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const sheet = (after: string) =>
+  `<worksheet xmlns:r="${RELATED}"><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${after}</worksheet>`;
+
+const LONG = Array.from({ length: 40 }, (_, at) => `Line ${at + 1}`).join('\n');
+const edges = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
+/** Notes made in Excel begin with a name in bold. */
+const NOTE = commentsPart(['Ada'], [{ ref: 'B2', authorId: 0, words: LONG }]).replace(
+  '<text><r>',
+  '<text><r><t>Ada:</t></r><r>',
+);
+
+const BOOK = bookBytes({
+  sheets: {
+    Noted: sheet('<mergeCells count="1"><mergeCell ref="D1:E1"/></mergeCells><legacyDrawing r:id="rId1"/>'),
+    Talk: sheet(''),
+  },
+  parts: {
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+      ['rId1', 'vmlDrawing', '../drawings/vmlDrawing1.vml'],
+      ['rId2', 'comments', '../comments1.xml'],
+    ]),
+    'xl/comments1.xml': NOTE,
+    'xl/drawings/vmlDrawing1.vml': vmlPart([1], [shapeXml(1025, 1, boxOf(edges, 2, 2, 1.5)!, 2, 2, false)]),
+  },
+});
+
+const { hands, open, leave, program } = await startAtWork();
+after(leave);
+const { run, until, press, pressCell, shown, write, key } = hands;
+
+const value = (id: string) => run<string>(`document.getElementById('${id}').value`);
+
+test('words in several looks can be read and copied, and their box shown, but not typed over', async () => {
+  await open('Notes.xlsx', BOOK);
+  await pressCell(2, 2);
+  await key('F2', { shift: true });
+  await until(`document.getElementById('noter-words')?.getClientRects().length`);
+  assert.match((await shown('noter-said')) ?? '', /more than one look/);
+  await write('x');
+  assert.equal(await value('noter-words'), `Ada:${LONG}`);
+  assert.equal(await run('document.activeElement.id'), 'noter-words');
+  await press('#noter-shown');
+  await press('#noter-keep');
+  await until('__calvora.changes.length === 1 && document.getElementById("noter").hidden');
+  assert.equal(await run('__calvora.changes[0].what'), 'Note shown all the time');
+});
+
+test('what was typed stays after a refusal, and Close closes the window alone', async () => {
+  await pressCell(1, 4);
+  await key('F2', { shift: true });
+  await until(`document.getElementById('noter-words')?.getClientRects().length`);
+  await write('Check');
+  await press('#noter-keep');
+  await until('!document.getElementById("noter-said").hidden');
+  assert.match((await shown('noter-said')) ?? '', /merged area/);
+  assert.equal(await value('noter-words'), 'Check');
+  await press('#noter-close');
+  assert.equal(await run('document.getElementById("noter").hidden'), true);
+  assert.equal(await run('document.activeElement.id'), 'grid');
+});
+
+test('a long conversation opens at its newest reply', async () => {
+  await press('#sheet-tabs [data-index="1"]');
+  await until('__calvora.sheet === 1 && __calvora.grid.visible');
+  await pressCell(2, 2);
+  await key('F2', { ctrl: true, shift: true });
+  await until(`document.getElementById('threader-words')?.getClientRects().length`);
+  for (let count = 1; count <= 13; count++) {
+    await program.window.driver.type(`Comment ${count}`);
+    await key('Enter', { ctrl: true });
+    await until(`document.querySelectorAll('.cv-thread-row').length === ${count}`);
+    await until(`document.getElementById('threader-words').value === ''`);
+  }
+  const toEnd = `(() => {
+    const { scrollTop, scrollHeight, clientHeight } = document.getElementById('threader-list');
+    return scrollHeight > clientHeight && scrollHeight - clientHeight - scrollTop < 2;
+  })()`;
+  assert.equal(await run(toEnd), true);
+  await press('.cv-thread-row:nth-child(2) [data-action="comment-change"]');
+  assert.equal(await value('threader-words'), 'Comment 2');
+  assert.equal(await shown('threader-post'), 'Keep the change');
+  await key('Escape');
+  await key('F2', { ctrl: true, shift: true });
+  await until(`document.querySelectorAll('.cv-thread-row').length === 13`);
+  assert.equal(await run(toEnd), true);
+});
