@@ -6,8 +6,8 @@ export { chartValues, MOST_CELLS } from './charts.ts';
 export { errorChecksOf, stepsFor, traceOf, warningsIn } from './checks.ts';
 export { cellDetail, editTextOf, linkAt } from './detail.ts';
 export { fitsRow } from './fittedrows.ts';
-export { placeNamed } from './places.ts';
 export { linesOn, sheetView } from './layout.ts';
+export { placeNamed } from './places.ts';
 export { calcOf, prepare, resolveFonts } from './prepare.ts';
 export {
   blockCells,
