@@ -98,3 +98,40 @@ test('what would reach rows out of sight is refused, and hidden rows without a f
   hidden.clear(0, 'B2:B7');
   assert.deepEqual(column(hidden), ['Sum', '', '', '', '', '', '']);
 });
+
+test('a list that shows in very many pieces is coloured and emptied as one change each', t => {
+  const rows = Array.from({ length: 120 }, (_, at) => at + 2);
+  const cells = Object.fromEntries(
+    rows.flatMap(
+      row =>
+        [
+          [`A${row}`, row % 2],
+          [`B${row}`, row],
+        ] as const,
+    ),
+  );
+  const session = madeSession(t, { List: { A1: 'Odd', B1: 'Row', ...cells } });
+  session.siftButtons(0, 'A1');
+  session.siftColumn(0, 'A1', { kind: 'values', values: ['1'], dates: [], blank: false });
+  assert.equal(why(session.format(0, 'A2:B121', 'fill', 'FFFF00')), null);
+  const filled = (row: number) =>
+    session.rail?.showsAll(0, { top: row, left: 1, bottom: row, right: 2 }, 'fill', 'FFFF00');
+  assert.deepEqual([2, 3, 4, 5, 121].filter(filled), [3, 5, 121]);
+  assert.equal(why(session.clear(0, 'B2:B121')), null);
+  assert.deepEqual(
+    ['B2', 'B3', 'B120', 'B121'].map(ref => shown(session, ref)),
+    ['2', '', '120', ''],
+  );
+  assert.deepEqual(
+    session.changes().map(({ ref, what }) => [ref, what]),
+    [
+      ['B2:B121', 'Emptied, where rows show'],
+      ['A2:B121', 'Filled yellow, where rows show'],
+      ['A1:B121', 'Sifted'],
+    ],
+  );
+  assert.equal(session.save().saved, true);
+  for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
+  while (session.changes()[0]) session.undo(session.changes()[0]!.id);
+  assert.equal(session.rail?.parts().size, 0);
+});
