@@ -172,6 +172,20 @@ const discuss = (session: Session, { sheet, row, col }: Place): Answer => {
   const ref = cellRef(row, col);
   return looked(session.comment(sheet, ref, WORDS), () => notesOn(session, sheet).includes(ref));
 };
+const MADE = 'Made_for_a_check';
+function nameCells(session: Session, { sheet, row }: Place): Answer {
+  const text = `=${quoted(session.prep.book.sheets[sheet]!.name)}!$A$${row}`;
+  return looked(session.setName(null, { name: MADE, text, scope: -1, comment: '' }), () =>
+    session.names().names.some(({ name }) => name === MADE),
+  );
+}
+function linkToName(session: Session, { sheet, row }: Place): Answer {
+  const wanted = { address: '', place: MADE, words: WORDS, tip: '' };
+  return looked(session.link(sheet, cellRef(row, 2), wanted), () => {
+    const found = session.linkAt(sheet, cellRef(row, 2));
+    return found.ok && found.link?.place === MADE;
+  });
+}
 
 type Change<At extends Place = Place> = {
   readonly what: string;
@@ -209,6 +223,9 @@ const CHANGES = [
   change('note', headings, annotate),
   change('comment', session => figures(session).toReversed(), discuss),
   change('sheet', session => headings(session).slice(0, 1), addSummary),
+  // Last: a sheet with links is not copied.
+  change('name', headings, nameCells),
+  change('link', below, linkToName),
 ];
 
 /** Makes every kind of change that the workbook has a place for, and counts why others were refused. */
