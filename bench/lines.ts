@@ -5,7 +5,7 @@
 import type { Session } from '../src/main/session/index.ts';
 import { scanSheet } from '../src/xlsx/read/sheet.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { heldNow, type Measure, middle, type Times, timed } from './measure.ts';
+import { heldNow, type Measure, middle, must, type Times, timed } from './measure.ts';
 
 const TYPED = 500;
 const UNTOUCHED = 700;
@@ -37,6 +37,27 @@ function onTypedRows(): Measure {
       deleted(session, UNTOUCHED);
       const runs = Array.from({ length: 5 }, () => [deleted(session, TYPED), deleted(session, UNTOUCHED)] as const);
       return { took: middle(runs.map(([took]) => took)), unavoidable: middle(runs.map(([, other]) => other)) };
+    },
+  };
+}
+
+/** What only moved is not kept for each change that moved it. */
+function afterPaste(): Measure {
+  return {
+    what: 'what each further row adds after 100,000 cells pasted',
+    beside: "the sheet's text",
+    promised: { times: 0.5 },
+    unit: 'MB',
+    measure: async () => {
+      const text = ledger({ rows: 10_000 });
+      const session = openedSession(packed({ Ledger: text }));
+      const copied = must(session.copy(0, 'A1:J10000'));
+      answered(session, () => session.paste(0, 'L1', { text: copied.text }));
+      // The first ones take the place of something that was kept.
+      for (const row of [5, 6, 7]) shift(session, row);
+      const first = await heldNow();
+      for (const row of [8, 9, 10]) shift(session, row);
+      return { took: ((await heldNow()) - first) / 3, unavoidable: text.length / 1e6 };
     },
   };
 }
@@ -112,4 +133,5 @@ export const measures: readonly Measure[] = [
     return ((await heldNow()) - first) / MORE_ROWS;
   }),
   onTypedRows(),
+  afterPaste(),
 ];
