@@ -7,13 +7,12 @@
  * This is for the screen only, so widths that nobody measured are taken as near as they come. None of it is ever written.
  */
 import { digitWidth } from '../../xlsx/display/digits.ts';
-import { cellWidth } from '../../xlsx/display/fit.ts';
 import { riseFall } from '../../xlsx/display/heights.ts';
 import { linesWithin } from '../../xlsx/display/textwidth.ts';
-import type { CellWidth } from '../../xlsx/numbers/types.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
+import { widthOf } from '../../xlsx/things/charts/text.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
 import { heldValue } from './values.ts';
@@ -112,17 +111,23 @@ function lineOf(font: Pick<Font, 'name' | 'size' | 'bold' | 'italic' | 'vertAlig
   return (rise + fall) / dpr;
 }
 
-/** The widths are those of one font; another is as much wider as its digits are. */
-function roomIn(font: Font, colPx: number, dpr: number): Pick<CellWidth, 'avail' | 'measure'> {
-  const { avail, measure } = cellWidth(colPx, { dpr, sizePt: font.size });
-  const share = digitWidth(font) / digitWidth({ name: 'Aptos Narrow', size: font.size });
-  return { avail, measure: text => measure(text) * share };
+/** Fonts whose letters are known; any other has those of the last, as much wider or narrower as its digits are. */
+const KNOWN: ReadonlySet<string> = new Set(['Calibri', 'Aptos Narrow', 'Aptos']);
+const NEAREST = 'Aptos';
+
+/** A text as the window draws it, in CSS pixels. */
+function widthIn({ name, size, bold }: Font, text: string): number {
+  if (name !== null && KNOWN.has(name)) return (widthOf(text, { size, font: name, bold }) * 96) / 72;
+  const digit = widthOf('0', { size, font: NEAREST, bold: false });
+  return (widthOf(text, { size, font: NEAREST, bold }) * digitWidth({ name, size })) / digit;
 }
+
+/** What stays free beside a text in its cell, or before and after a turned one, in CSS pixels. */
+const BESIDE = 7;
 
 function wrappedHeight(text: string, font: Font, colPx: number, dpr: number): number {
   if (colPx === 0) return 0;
-  const { avail, measure } = roomIn(font, colPx, dpr);
-  const { lines } = linesWithin(text, avail, measure) ?? { lines: 1 };
+  const { lines } = linesWithin(text, colPx - BESIDE, part => widthIn(font, part)) ?? { lines: 1 };
   return lines === 1 ? 0 : lines * lineOf(font, dpr);
 }
 
@@ -134,9 +139,6 @@ function turnedHeight(text: string, rotation: number, font: Font, dpr: number): 
   if (rotation === STACKED) return Array.from(text).length * line;
   // Past a right angle the file counts on from 90 for text turned down.
   const angle = ((rotation > 90 ? rotation - 90 : rotation) * Math.PI) / 180;
-  const width = roomIn(font, 0, dpr).measure(text) / dpr + BESIDE;
+  const width = widthIn(font, text) + BESIDE;
   return Math.sin(angle) * width + Math.cos(angle) * line;
 }
-
-/** What stays free before and after a turned text, in CSS pixels. */
-const BESIDE = 6;
