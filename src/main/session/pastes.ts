@@ -1,6 +1,6 @@
 /** What each sort of paste is to a person: its words on the list of changes, and what of the cells it reaches. */
 import type { PasteEntry, PasteHow } from '../../xlsx/rail/types.ts';
-import { areaWords } from './steps.ts';
+import { areaText } from '../../xlsx/read/areas.ts';
 import type { SheetKey } from './types.ts';
 
 /**
@@ -46,12 +46,12 @@ export function pasteWords(entry: PasteEntry, nameOf: (key: SheetKey) => string 
     case 'move': {
       if (from === undefined) return words;
       const other = fromSheet === undefined || fromSheet === sheet ? '' : `${nameOf(fromSheet) ?? 'another sheet'}, `;
-      return `Moved here from ${other}${areaWords(from)}`;
+      return `Moved here from ${other}${areaText(from)}`;
     }
     case 'repeats':
       return `${words}: ${removed} ${removed === 1 ? 'row' : 'rows'}`;
     case 'split':
-      return from === undefined ? words : `${words} from ${areaWords(from)}`;
+      return from === undefined ? words : `${words} from ${areaText(from)}`;
     default:
       return entry.words ?? words;
   }

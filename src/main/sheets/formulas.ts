@@ -8,10 +8,10 @@
 import { barText } from '../../xlsx/calc/whatif.ts';
 import { formulasIn } from '../../xlsx/formula/reads.ts';
 import type { FormulaRecord } from '../../xlsx/formula/types.ts';
-import { holds } from '../../xlsx/read/areas.ts';
+import { holds, severalCells } from '../../xlsx/read/areas.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { attr, readTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
+import type { CellPlace, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import type { SheetCells } from './cells.ts';
 
@@ -20,9 +20,6 @@ type BlockFormula = FormulaRecord & {
   /** Its cell says that it is a dynamic array. */
   readonly dynamic: boolean;
 };
-
-const severalCells = (area: Area | null): boolean =>
-  area !== null && (area.top !== area.bottom || area.left !== area.right);
 
 export class SheetFormulas {
   readonly #cells: SheetCells;

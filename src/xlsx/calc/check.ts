@@ -3,11 +3,13 @@
  * file's own inputs, to exactly what Excel stored for it. Here a formula is worked out, held to the file, and everything
  * a change reaches is put in the order it must be worked out, or refused with the formula named.
  */
+
 import { budgeted } from '../formula/budget.ts';
 import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { walk } from '../formula/parser.ts';
 import type { EvalContext, FormulaNode, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, isError } from '../formula/values.ts';
+import { severalCells } from '../read/areas.ts';
 import { keyOf } from '../read/rich.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, RichError } from '../read/types.ts';
@@ -21,7 +23,6 @@ import {
   offsetOf,
   olderBlock,
   sameArea,
-  severalCells,
   subtotals,
   treeOf,
 } from './formulas.ts';

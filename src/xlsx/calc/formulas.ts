@@ -5,6 +5,7 @@
 import { functionsThat } from '../formula/functions/index.ts';
 import { parse, walk } from '../formula/parser.ts';
 import type { FormulaNode, ParseAnswer } from '../formula/types.ts';
+import { sameArea as isSameArea, severalCells } from '../read/areas.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -68,10 +69,6 @@ export function offsetOf(formula: CalcFormula): { readonly dr: number; readonly 
 
 const STILL = { dr: 0, dc: 0 };
 
-export function severalCells(area: Area | null): area is Area {
-  return area !== null && (area.top !== area.bottom || area.left !== area.right);
-}
-
 /** The file keeps the formula as a dynamic array. */
 export function isFileDynamic(state: CalcState, formula: CalcFormula): boolean {
   if (formula.t !== 'array' || formula.typed) return false;
@@ -99,7 +96,5 @@ export function areaText(area: Area): string {
   return `${first}:${colName(Math.min(area.right, MAX_COL))}${Math.min(area.bottom, MAX_ROW)}`;
 }
 
-export function sameArea(a: Area | null, b: Area | null): boolean {
-  if (a === null || b === null) return a === b;
-  return a.top === b.top && a.left === b.left && a.bottom === b.bottom && a.right === b.right;
-}
+export const sameArea = (a: Area | null, b: Area | null): boolean =>
+  a === null || b === null ? a === b : isSameArea(a, b);

@@ -2,10 +2,12 @@
  * The cells as a formula reads them: what lies over the file first, then what the file keeps. Every value is handed out
  * through one gate, which notes a #SPILL! read and refuses what this app cannot work from.
  */
+
 import type { CalcModel, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, Unsupported } from '../formula/values.ts';
+import { severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { functionsOf, isFileDynamic, severalCells, subtotals } from './formulas.ts';
+import { functionsOf, isFileDynamic, subtotals } from './formulas.ts';
 import { formulaText } from './formulatext.ts';
 import { CellGrid } from './grid.ts';
 import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';

@@ -3,14 +3,15 @@
  * stands in its way; then it is #SPILL!, and what stopped it is kept as Excel keeps it. An array formula of the older
  * kind fills its block, the answer stretched or cut to it.
  */
+
 import { toArray } from '../formula/evaluate.ts';
 import type { ArrayValue, ErrorValue, EvalContext, FormulaValue, PlainValue } from '../formula/types.ts';
 import { BLANK, err, isError, isLambda, MISSING, NA, num, tallOf, Unsupported } from '../formula/values.ts';
 import { counted } from '../numbers/drawnumber.ts';
-import { holds, meets } from '../read/areas.ts';
+import { holds, meets, severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
-import { areaText, filedSpill, olderBlock, severalCells } from './formulas.ts';
+import { areaText, filedSpill, olderBlock } from './formulas.ts';
 import { formulaAt } from './model.ts';
 import { leftBySpill } from './readers.ts';
 import { sheetOf } from './scan.ts';

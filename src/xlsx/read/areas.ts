@@ -15,8 +15,11 @@ export const covers = (outer: Area, inner: Area): boolean =>
 
 export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b, a);
 
+export const severalCells = (area: Area | null): area is Area =>
+  area !== null && (area.top !== area.bottom || area.left !== area.right);
+
 /** "B2" for one cell, "B2:C3" for several; whole rows and columns too are written by their corners. */
-export function areaText({ top, left, bottom, right }: Area): string {
-  const first = cellRef(top, left);
-  return top === bottom && left === right ? first : `${first}:${cellRef(bottom, right)}`;
+export function areaText(area: Area): string {
+  const first = cellRef(area.top, area.left);
+  return severalCells(area) ? `${first}:${cellRef(area.bottom, area.right)}` : first;
 }
