@@ -33,7 +33,6 @@ function oddSeries(z: bigint, alternate: boolean): bigint {
 const atanh = (z: bigint): bigint => oddSeries(z, false);
 const LN2 = 2n * atanh(ONE / 3n);
 export const LN10 = 3n * LN2 + 2n * atanh(ONE / 9n);
-export const PI_TRUE = 16n * oddSeries(ONE / 5n, true) - 4n * oddSeries(ONE / 239n, true);
 
 const PI_X87 = (0xc90fdaa22168c235n * ONE) >> 62n;
 const LOG2E_X87 = 0xb8aa3b295c17f0bcn;

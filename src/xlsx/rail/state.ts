@@ -313,9 +313,6 @@ function raise(rail: RailState, feeds: readonly Feed[]): void {
   state.revisions = revisions;
 }
 
-/** The frame, and everything read through it, is built again when it is next asked for. */
-export const reframe = (rail: RailState): void => raise(rail, ['frame']);
-
 /** The newest of the counts. Each change has a number of its own, so no other state of them gives the same. */
 function stampOf(revisions: Revisions, feeds: readonly Feed[]): number {
   let newest = 0;

@@ -197,11 +197,6 @@ function listOf(texts: readonly string[]): { readonly list: readonly string[]; r
   return null;
 }
 
-export function listItem(text: string): ListPlace | null {
-  const found = listOf([text]);
-  return found && { list: found.list, at: found.at[0] as number };
-}
-
 const QUARTER = /^((?:q|qtr|quarter)\s*)([1-4])$/i;
 const QUARTER_WORDS = /^([1-4])(st|nd|rd|th)(\s+quarter)$/i;
 

@@ -7,7 +7,7 @@
 import { attr, decodeText, findTag, findTags, prefixFor } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
-import { renameInElements, sameName, writtenName } from './sheetnames.ts';
+import { renameInElements, writtenName } from './sheetnames.ts';
 import {
   afterName,
   attributeSpans,
@@ -365,9 +365,4 @@ export function chartXml(text: string, map: RenameMap): PartRename {
 /** A table part with renamed sheets' names in its columns' formulas. */
 export function tableXml(text: string, map: RenameMap): PartRename {
   return renameInElements(text, ['calculatedColumnFormula', 'totalsRowFormula'], map);
-}
-
-/** Whether any of the names is the same sheet's name. */
-export function nameIn(names: Iterable<string>, name: string): boolean {
-  return [...names].some(one => sameName(one, name));
 }
