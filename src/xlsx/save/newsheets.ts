@@ -6,9 +6,9 @@ import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';
 import { renamedFormula } from './cells.ts';
-import { attributeSpan } from './skeleton.ts';
-import { childrenIn, cutOut, endOf, formulaTexts, nestingProblem, SHEET_FORMULAS, type Span } from './text.ts';
+import { attributeSpan, childrenIn, cutOut, endOf, formulaTexts, SHEET_FORMULAS, type Span } from './text.ts';
 import type { BookCheck } from './types.ts';
+import { nestingProblem } from './wellformed.ts';
 
 export type SheetCopy = {
   /** The copied sheet's name as opened, which its formulas write. */

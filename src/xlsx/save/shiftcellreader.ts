@@ -5,7 +5,7 @@
 import { parseRef } from '../read/sheet.ts';
 import { readTag } from '../read/tags.ts';
 import type { RowEntry, ScannedSheet } from '../read/types.ts';
-import { attributeSpan } from './skeleton.ts';
+import { attributeSpan } from './text.ts';
 
 const GT = 0x3e;
 const SLASH = 0x2f;

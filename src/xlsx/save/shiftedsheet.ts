@@ -21,8 +21,7 @@ import {
   valuePlace,
   writtenOnce,
 } from './shiftread.ts';
-import { cellsEnd } from './skeleton.ts';
-import { cellRef, childrenIn, cutOut, endOf, type Span, spanAt } from './text.ts';
+import { cellRef, cellsEnd, childrenIn, cutOut, endOf, type Span, spanAt } from './text.ts';
 
 /** A sheet by its part and the name that formulas know it by. */
 export type NamedSheet = { readonly part: string; readonly name: string };

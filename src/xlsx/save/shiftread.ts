@@ -10,8 +10,7 @@ import { parseRange } from '../read/sheet.ts';
 import { decodeAttribute, decodeText, findTagsAmong } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
 import type { SheetLines } from './shiftmoves.ts';
-import { attributeSpan } from './skeleton.ts';
-import { refOfArea, type Span } from './text.ts';
+import { attributeSpan, refOfArea, type Span } from './text.ts';
 
 // ---- Texts ------------------------------------------------------------------------------------------------------------
 

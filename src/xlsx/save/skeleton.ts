@@ -5,7 +5,16 @@
 import { scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
 import type { ScannedSheet, TagRecord } from '../read/types.ts';
-import { childrenIn, endOf, type Found, formulaTexts, innerOf, SHEET_FORMULAS } from './text.ts';
+import {
+  attributeSpan,
+  cellsEnd,
+  childrenIn,
+  endOf,
+  type Found,
+  formulaTexts,
+  innerOf,
+  SHEET_FORMULAS,
+} from './text.ts';
 import type { SkeletonCuts } from './types.ts';
 
 export type Skeleton = {
@@ -36,21 +45,6 @@ export const PAPER_ELEMENTS: ReadonlySet<string> = new Set([
 type Cut = { readonly start: number; readonly end: number; readonly mark: string };
 
 const markOf = (word: string): string => `\0${word}\0`;
-
-/** The place of an attribute in a start tag, with the white space before it. */
-export function attributeSpan(text: string, tag: TagRecord, name: string): readonly [number, number] | null {
-  const written = text.slice(tag.start, tag.end);
-  for (const found of written.matchAll(/\s+([^\s=/>"']+)\s*=\s*(?:"[^"]*"|'[^']*')/g)) {
-    if (found[1] === name) return [tag.start + found.index, tag.start + found.index + found[0].length];
-  }
-  return null;
-}
-
-/** Just past the cell table; the end of the text for a sheet without one. */
-export function cellsEnd(text: string, table: TagRecord | null, { data }: Pick<ScannedSheet, 'data'>): number {
-  if (table === null) return text.length;
-  return table.empty ? table.end : text.indexOf('>', data.end) + 1 || text.length;
-}
 
 export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet = scanSheet(text)): Skeleton {
   const all: Cut[] = [];

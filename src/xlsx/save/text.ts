@@ -5,7 +5,7 @@
 import { firstHolding } from '../read/ordered.ts';
 import { colName, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, findTagsAmong, numberAttr, readTag } from '../read/tags.ts';
-import type { Area, TagRecord } from '../read/types.ts';
+import type { Area, ScannedSheet, TagRecord } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 
 export const TYPES = '[Content_Types].xml';
@@ -63,6 +63,21 @@ function nextClose(text: string, name: string, from: number): number {
     if (/[\s>]/.test(text[at + mark.length] ?? '')) return at;
   }
   return text.length;
+}
+
+/** The place of an attribute in a start tag, with the white space before it. */
+export function attributeSpan(text: string, tag: TagRecord, name: string): readonly [number, number] | null {
+  const written = text.slice(tag.start, tag.end);
+  for (const found of written.matchAll(/\s+([^\s=/>"']+)\s*=\s*(?:"[^"]*"|'[^']*')/g)) {
+    if (found[1] === name) return [tag.start + found.index, tag.start + found.index + found[0].length];
+  }
+  return null;
+}
+
+/** Just past the cell table; the end of the text for a sheet without one. */
+export function cellsEnd(text: string, table: TagRecord | null, { data }: Pick<ScannedSheet, 'data'>): number {
+  if (table === null) return text.length;
+  return table.empty ? table.end : text.indexOf('>', data.end) + 1 || text.length;
 }
 
 /** The text between an element's tags. */
@@ -170,126 +185,4 @@ export function refOfArea({ top, left, bottom, right }: Area): string {
 export function refParts(ref: string): readonly [row: number, col: number] {
   const place = parseRef(ref);
   return [place?.row ?? 0, place?.col ?? 0];
-}
-
-// ---- Well-formedness --------------------------------------------------------------------------------------------------
-
-const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
-
-const GT = 0x3e;
-const SLASH = 0x2f;
-const QUOTE = 0x22;
-const EQUALS = 0x3d;
-const SPACE = 0x20;
-
-const isWord = (code: number): boolean =>
-  (code >= 0x61 && code <= 0x7a) || (code >= 0x30 && code <= 0x3a) || (code >= 0x41 && code <= 0x5a);
-
-/**
- * Just past a start tag written in the plain way (attributes in double quotes, one space before each); −1 for any other,
- * which `readTag` then reads. Nearly every tag of a sheet is plain, and a sheet has millions.
- */
-function plainTagEnd(text: string, from: number): number {
-  let at = from;
-  for (;;) {
-    let code = text.charCodeAt(at);
-    if (code === GT) return at + 1;
-    if (code === SLASH) return text.charCodeAt(at + 1) === GT ? at + 2 : -1;
-    if (code !== SPACE) return -1;
-    const name = ++at;
-    while (isWord((code = text.charCodeAt(at)))) at++;
-    if (at === name || code !== EQUALS || text.charCodeAt(at + 1) !== QUOTE) return -1;
-    at = text.indexOf('"', at + 2) + 1;
-    if (at === 0) return -1;
-  }
-}
-
-/** Why a part would not open: the first place where its tags do not nest or an "&" stands bare; null when all is well. */
-export function nestingProblem(text: string): string | null {
-  // The open elements, as where each name starts and how long it is: no text is made for any of a sheet's tags.
-  const starts: number[] = [];
-  const lengths: number[] = [];
-  const nameAt = (n: number): string => text.substr(starts[n] ?? 0, lengths[n] ?? 0);
-  let amp = text.indexOf('&');
-  let at = 0;
-  for (;;) {
-    const tag = text.indexOf('<', at);
-    if (tag < 0) break;
-    while (amp >= 0 && amp < tag) {
-      if (amp >= at) {
-        REFERENCE.lastIndex = amp;
-        if (!REFERENCE.test(text)) return `a bare "&" at character ${amp}`;
-      }
-      amp = text.indexOf('&', amp + 1);
-    }
-    const code = text.charCodeAt(tag + 1);
-    if (code === SLASH) {
-      const end = text.indexOf('>', tag);
-      if (end < 0) return 'a closing tag that never ends';
-      const last = starts.length - 1;
-      const length = lengths[last] ?? -1;
-      const start = starts[last] ?? 0;
-      let same = end - tag - 2 === length;
-      for (let i = 0; same && i < length; i++) same = text.charCodeAt(start + i) === text.charCodeAt(tag + 2 + i);
-      if (!same) {
-        const closed = text.slice(tag + 2, end).trim();
-        const open = last < 0 ? 'nothing' : nameAt(last);
-        if (last < 0 || closed !== open) return `</${closed}> closes <${open}>`;
-      }
-      starts.pop();
-      lengths.pop();
-      at = end + 1;
-      continue;
-    }
-    if (code === 0x21 || code === 0x3f) {
-      const skipped = SKIPPED.find(([open]) => text.startsWith(open, tag));
-      if (skipped !== undefined) {
-        const [open, close, words] = skipped;
-        const end = text.indexOf(close, tag + open.length);
-        if (end < 0) return `${words} that never ends`;
-        at = end + close.length;
-        continue;
-      }
-    }
-    let name = tag + 1;
-    while (isWord(text.charCodeAt(name))) name++;
-    let end = name === tag + 1 ? -1 : plainTagEnd(text, name);
-    if (end < 0) {
-      const read = readTag(text, tag);
-      if (read === null) return `a tag that cannot be read at character ${tag}`;
-      name = tag + 1 + read.name.length;
-      end = read.end;
-    }
-    if (text.charCodeAt(end - 2) !== SLASH) {
-      starts.push(tag + 1);
-      lengths.push(name - tag - 1);
-    }
-    at = end;
-  }
-  return starts.length === 0 ? null : `<${nameAt(starts.length - 1)}> is never closed`;
-}
-
-const SKIPPED: readonly (readonly [open: string, close: string, words: string])[] = [
-  ['<!--', '-->', 'a comment'],
-  ['<![CDATA[', ']]>', 'a CDATA section'],
-  ['<?', '?>', 'a processing instruction'],
-];
-
-/** A prefix that an element or attribute carries and that the part nowhere binds; null for none. */
-export function undeclaredPrefix(text: string): string | null {
-  const bound = new Set(['xml', 'xmlns']);
-  for (const [, prefix] of text.matchAll(/\sxmlns:([^\s=]+)\s*=/g)) bound.add(prefix as string);
-  for (let at = text.indexOf(':'); at >= 0; at = text.indexOf(':', at + 1)) {
-    let from = at;
-    while (isWord(text.charCodeAt(from - 1))) from--;
-    const prefix = text.slice(from, at);
-    if (from === at || bound.has(prefix)) continue;
-    // Most colons stand in values and texts.
-    const tag = readTag(text, text.lastIndexOf('<', at));
-    const mark = `${prefix}:`;
-    if (tag !== null && at < tag.end && [tag.name, ...tag.attrs.keys()].some(name => name.startsWith(mark))) {
-      return prefix;
-    }
-  }
-  return null;
 }

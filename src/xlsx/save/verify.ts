@@ -23,9 +23,10 @@ import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
 import { sheetProblems } from './sheet.ts';
 import { linesWords } from './shiftmoves.ts';
-import { APP, CHART_TYPE, NEWER_CHART_TYPE, nestingProblem, TABLE_TYPE, TYPES, undeclaredPrefix } from './text.ts';
+import { APP, CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 import type { BookCheck, CheckResult, Claims, Front, LinesCheck, ReadBack, Side } from './types.ts';
 import { wantsOf } from './wants.ts';
+import { nestingProblem, undeclaredPrefix } from './wellformed.ts';
 
 const answer = (problems: readonly string[]): CheckResult => ({ ok: problems.length === 0, problems });
 

@@ -8,8 +8,8 @@ import { scanSheet } from '../../read/sheet.ts';
 import * as tags from '../../read/tags.ts';
 import type { SavedView } from '../../read/types.ts';
 import { readView } from '../../read/view.ts';
-import { cellsEnd, PAPER_ELEMENTS } from '../skeleton.ts';
-import { childrenIn, endOf, foundAt, innerOf, without } from '../text.ts';
+import { PAPER_ELEMENTS } from '../skeleton.ts';
+import { cellsEnd, childrenIn, endOf, foundAt, innerOf, without } from '../text.ts';
 import type { ReadBack, SheetClaims } from '../types.ts';
 
 /** The attributes of a view that are read back one by one. */

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { nestingProblem } from './wellformed.ts';
+
+test('a part that would not open is told by its first fault', () => {
+  const cases: readonly (readonly [string, string | null])[] = [
+    ['<?xml version="1.0"?><a x="1>2" y=\'"\'><!-- </b> & --><b:c/><![CDATA[ & </z> ]]>&lt;&#10;&#xA;</a>\n', null],
+    ['<b>a & b</b>', 'a bare "&" at character 5'],
+    ['<b>a &nbsp; b</b>', 'a bare "&" at character 5'],
+    ['<b x="a & b">&amp;</b>', null],
+    ['<a><b></a></b>', '</a> closes <b>'],
+    ['<a><ab></a></ab>', '</a> closes <ab>'],
+    ['<a>', '<a> is never closed'],
+    ['</a>', '</a> closes <nothing>'],
+    ['<a></a >', null],
+    ['<a b></a>', 'a tag that cannot be read at character 0'],
+    ['<a><!-- ', 'a comment that never ends'],
+    ['<a><![CDATA[ ', 'a CDATA section that never ends'],
+    ['<a><? ', 'a processing instruction that never ends'],
+    ['<a></a', 'a closing tag that never ends'],
+  ];
+  for (const [text, says] of cases) assert.equal(nestingProblem(text), says, text);
+});

@@ -1,0 +1,122 @@
+/** Whether a part would open at all: its tags nest, no "&" stands bare, and every prefix is bound. */
+import { readTag } from '../read/tags.ts';
+
+const REFERENCE = /&(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);/y;
+
+const GT = 0x3e;
+const SLASH = 0x2f;
+const QUOTE = 0x22;
+const EQUALS = 0x3d;
+const SPACE = 0x20;
+
+const isWord = (code: number): boolean =>
+  (code >= 0x61 && code <= 0x7a) || (code >= 0x30 && code <= 0x3a) || (code >= 0x41 && code <= 0x5a);
+
+/**
+ * Just past a start tag written in the plain way (attributes in double quotes, one space before each); −1 for any other,
+ * which `readTag` then reads. Nearly every tag of a sheet is plain, and a sheet has millions.
+ */
+function plainTagEnd(text: string, from: number): number {
+  let at = from;
+  for (;;) {
+    let code = text.charCodeAt(at);
+    if (code === GT) return at + 1;
+    if (code === SLASH) return text.charCodeAt(at + 1) === GT ? at + 2 : -1;
+    if (code !== SPACE) return -1;
+    const name = ++at;
+    while (isWord((code = text.charCodeAt(at)))) at++;
+    if (at === name || code !== EQUALS || text.charCodeAt(at + 1) !== QUOTE) return -1;
+    at = text.indexOf('"', at + 2) + 1;
+    if (at === 0) return -1;
+  }
+}
+
+/** Why a part would not open: the first place where its tags do not nest or an "&" stands bare; null when all is well. */
+export function nestingProblem(text: string): string | null {
+  // The open elements, as where each name starts and how long it is: no text is made for any of a sheet's tags.
+  const starts: number[] = [];
+  const lengths: number[] = [];
+  const nameAt = (n: number): string => text.substr(starts[n] ?? 0, lengths[n] ?? 0);
+  let amp = text.indexOf('&');
+  let at = 0;
+  for (;;) {
+    const tag = text.indexOf('<', at);
+    if (tag < 0) break;
+    while (amp >= 0 && amp < tag) {
+      if (amp >= at) {
+        REFERENCE.lastIndex = amp;
+        if (!REFERENCE.test(text)) return `a bare "&" at character ${amp}`;
+      }
+      amp = text.indexOf('&', amp + 1);
+    }
+    const code = text.charCodeAt(tag + 1);
+    if (code === SLASH) {
+      const end = text.indexOf('>', tag);
+      if (end < 0) return 'a closing tag that never ends';
+      const last = starts.length - 1;
+      const length = lengths[last] ?? -1;
+      const start = starts[last] ?? 0;
+      let same = end - tag - 2 === length;
+      for (let i = 0; same && i < length; i++) same = text.charCodeAt(start + i) === text.charCodeAt(tag + 2 + i);
+      if (!same) {
+        const closed = text.slice(tag + 2, end).trim();
+        const open = last < 0 ? 'nothing' : nameAt(last);
+        if (last < 0 || closed !== open) return `</${closed}> closes <${open}>`;
+      }
+      starts.pop();
+      lengths.pop();
+      at = end + 1;
+      continue;
+    }
+    if (code === 0x21 || code === 0x3f) {
+      const skipped = SKIPPED.find(([open]) => text.startsWith(open, tag));
+      if (skipped !== undefined) {
+        const [open, close, words] = skipped;
+        const end = text.indexOf(close, tag + open.length);
+        if (end < 0) return `${words} that never ends`;
+        at = end + close.length;
+        continue;
+      }
+    }
+    let name = tag + 1;
+    while (isWord(text.charCodeAt(name))) name++;
+    let end = name === tag + 1 ? -1 : plainTagEnd(text, name);
+    if (end < 0) {
+      const read = readTag(text, tag);
+      if (read === null) return `a tag that cannot be read at character ${tag}`;
+      name = tag + 1 + read.name.length;
+      end = read.end;
+    }
+    if (text.charCodeAt(end - 2) !== SLASH) {
+      starts.push(tag + 1);
+      lengths.push(name - tag - 1);
+    }
+    at = end;
+  }
+  return starts.length === 0 ? null : `<${nameAt(starts.length - 1)}> is never closed`;
+}
+
+const SKIPPED: readonly (readonly [open: string, close: string, words: string])[] = [
+  ['<!--', '-->', 'a comment'],
+  ['<![CDATA[', ']]>', 'a CDATA section'],
+  ['<?', '?>', 'a processing instruction'],
+];
+
+/** A prefix that an element or attribute carries and that the part nowhere binds; null for none. */
+export function undeclaredPrefix(text: string): string | null {
+  const bound = new Set(['xml', 'xmlns']);
+  for (const [, prefix] of text.matchAll(/\sxmlns:([^\s=]+)\s*=/g)) bound.add(prefix as string);
+  for (let at = text.indexOf(':'); at >= 0; at = text.indexOf(':', at + 1)) {
+    let from = at;
+    while (isWord(text.charCodeAt(from - 1))) from--;
+    const prefix = text.slice(from, at);
+    if (from === at || bound.has(prefix)) continue;
+    // Most colons stand in values and texts.
+    const tag = readTag(text, text.lastIndexOf('<', at));
+    const mark = `${prefix}:`;
+    if (tag !== null && at < tag.end && [tag.name, ...tag.attrs.keys()].some(name => name.startsWith(mark))) {
+      return prefix;
+    }
+  }
+  return null;
+}
