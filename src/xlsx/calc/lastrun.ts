@@ -8,7 +8,7 @@
  * again.
  */
 
-import type { PlainValue, SheetArea } from '../formula/types.ts';
+import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { filedSpill, olderBlock } from './formulas.ts';
 import { readersIn, readersOf } from './readers.ts';
@@ -16,34 +16,15 @@ import type {
   CalcFormula,
   CalcState,
   FormulaMemo,
+  Inputs,
+  InputsByCell,
+  LastRun,
   Outcome,
   RowsOverlay,
   SheetCell,
   ValueInput,
   ValueInputs,
-  WorkedBase,
 } from './types.ts';
-
-export type LastRun = {
-  /** What lay under it. */
-  readonly base: WorkedBase | null;
-  readonly inputs: Inputs;
-  readonly forced: readonly SheetCell[];
-  readonly rows: RowsOverlay | null;
-  /** The answers that are a value and nothing more. */
-  readonly outcomes: ReadonlyMap<FormulaMemo, Outcome>;
-  /** The blocks that other answers filled. */
-  readonly filled: readonly SheetArea[];
-};
-
-/** What lay in each typed cell: a value, or what is known of the formula typed there. */
-type InputsByCell = ReadonlyMap<string, PlainValue | FormulaMemo>;
-
-export type Inputs = {
-  /** The values that the others were typed over. */
-  readonly ground: ValueInputs;
-  readonly typed: InputsByCell;
-};
 
 type Typed = { readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] };
 

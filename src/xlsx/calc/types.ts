@@ -20,7 +20,6 @@ import type {
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
 import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
-import type { LastRun } from './lastrun.ts';
 import type { ReaderIndex } from './readerindex.ts';
 
 export type { RichError };
@@ -426,6 +425,28 @@ export type WhatIfTables = {
   ): readonly WhatIfAnswer[];
   /** The table held to the answers the file stores: a phrase after its place, or null. */
   check(state: CalcState, table: CalcFormula): string | null;
+};
+
+/** What the last whole recalculation was given, and what it came to. */
+export type LastRun = {
+  /** What lay under it. */
+  readonly base: WorkedBase | null;
+  readonly inputs: Inputs;
+  readonly forced: readonly SheetCell[];
+  readonly rows: RowsOverlay | null;
+  /** The answers that are a value and nothing more. */
+  readonly outcomes: ReadonlyMap<FormulaMemo, Outcome>;
+  /** The blocks that other answers filled. */
+  readonly filled: readonly SheetArea[];
+};
+
+/** What lay in each typed cell: a value, or what is known of the formula typed there. */
+export type InputsByCell = ReadonlyMap<string, PlainValue | FormulaMemo>;
+
+export type Inputs = {
+  /** The values that the others were typed over. */
+  readonly ground: ValueInputs;
+  readonly typed: InputsByCell;
 };
 
 export type CalcState = {
