@@ -14,9 +14,10 @@ import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD, sheetFacts } from './che
 import { base, cellOf, extraData, frame, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
+import { facingStrips, fileLinesOf } from './laying.ts';
 import { FONT_ATTRS, lineOn, linesChange } from './looks.ts';
 import { kept, original, readOnlyProblem } from './state.ts';
-import { emptyLook, facingStrips, fileLinesOf } from './styled.ts';
+import { emptyLook } from './styled.ts';
 import type { FormatAttribute, LockedAct, RailState, SheetKey } from './types.ts';
 import { counted } from './words.ts';
 

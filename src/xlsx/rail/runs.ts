@@ -65,3 +65,29 @@ export function changedRuns<T>(
   for (const run of runs.slice(at)) add(run);
   return now;
 }
+
+/** The runs cut to the lines from `first` to `last`, each with the value that is made of its own. */
+export const cutRuns = <A, B>(runs: readonly Run<A>[], first: number, last: number, make: (value: A) => B): Run<B>[] =>
+  runs.flatMap(run =>
+    run.last < first || run.first > last
+      ? []
+      : [{ first: Math.max(run.first, first), last: Math.min(run.last, last), value: make(run.value) }],
+  );
+
+/** The stretches from `first` to `last` that no run covers. */
+export function gapsBetween(
+  runs: readonly { readonly first: number; readonly last: number }[],
+  first: number,
+  last: number,
+): { readonly first: number; readonly last: number }[] {
+  const gaps: { readonly first: number; readonly last: number }[] = [];
+  let next = first;
+  for (const run of runs) {
+    if (run.last < next) continue;
+    if (run.first > last) break;
+    if (run.first > next) gaps.push({ first: next, last: run.first - 1 });
+    next = run.last + 1;
+  }
+  if (next <= last) gaps.push({ first: next, last });
+  return gaps;
+}
