@@ -172,13 +172,16 @@ const discuss = (session: Session, { sheet, row, col }: Place): Answer => {
   const ref = cellRef(row, col);
   return looked(session.comment(sheet, ref, WORDS), () => notesOn(session, sheet).includes(ref));
 };
+
 const MADE = 'Made_for_a_check';
+
 function nameCells(session: Session, { sheet, row }: Place): Answer {
   const text = `=${quoted(session.prep.book.sheets[sheet]!.name)}!$A$${row}`;
   return looked(session.setName(null, { name: MADE, text, scope: -1, comment: '' }), () =>
     session.names().names.some(({ name }) => name === MADE),
   );
 }
+
 function linkToName(session: Session, { sheet, row }: Place): Answer {
   const wanted = { address: '', place: MADE, words: WORDS, tip: '' };
   return looked(session.link(sheet, cellRef(row, 2), wanted), () => {

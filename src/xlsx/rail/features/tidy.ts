@@ -3,15 +3,15 @@
  * filtered, its note of a sort; the same of a table; the name that Excel keeps for a filtered block; and the formats that
  * hold the colours filtered by.
  */
-import { placeAfter } from '../../calc/calcmode.ts';
-import { attr, children, decodeText, findTag, findTags, items, region } from '../../read/tags.ts';
+import { children, findTag, findTags, items, region } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
 import { rulesXml } from '../../tools/entryrules.ts';
+import { namesIn, withNames } from '../../tools/names.ts';
 import { autoFilterXml, colourDxf, keepsBack, refOf, sortNoteXml } from '../../tools/sift.ts';
 import type { SiftColumn, SortNote } from '../../tools/types.ts';
-import { closeOf, endOf, innerOf } from '../../write/elements.ts';
+import { endOf, innerOf } from '../../write/elements.ts';
 import { writtenName } from '../../write/sheetnames.ts';
-import { contentText, elementText, withElement, withSheetPr } from '../../write/sheetxml.ts';
+import { elementText, withElement, withSheetPr } from '../../write/sheetxml.ts';
 import { opened, prefixOf, tagWithAttr, withColon } from '../../write/splice.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
@@ -189,24 +189,10 @@ const absolute = (area: Area): string => refOf(area).replace(/([A-Z]+)(\d+)/g, '
 
 /** The workbook part's text with the name that Excel keeps for a sheet's sift. */
 function withSiftName(text: string, place: number, value: string): string {
-  const own = findTags(text, 'definedName').find(
-    tag => attr(tag, 'name') === NAME && Number(attr(tag, 'localSheetId') ?? Number.NaN) === place,
-  );
-  if (own && !own.empty) {
-    const inner = innerOf(text, own);
-    if (decodeText(inner) === value) return text;
-    return text.slice(0, own.end) + contentText(value) + text.slice(own.end + inner.length);
-  }
-  const p = withColon(prefixOf(findTag(text, 'workbook')?.name ?? ''));
-  const made = `<${p}definedName name="${NAME}" localSheetId="${place}" hidden="1">${contentText(value)}</${p}definedName>`;
-  const list = findTag(text, 'definedNames');
-  if (list && !list.empty) {
-    const at = closeOf(text, list)?.at ?? text.length;
-    return text.slice(0, at) + made + text.slice(at);
-  }
-  const tag = list ? opened(text.slice(list.start, list.end)) : `<${p}definedNames>`;
-  const at = list?.start ?? placeAfter(text, 'externalReferences');
-  return `${text.slice(0, at)}${tag}${made}</${list?.name ?? `${p}definedNames`}>${text.slice(list?.end ?? at)}`;
+  const own = namesIn(text).find(({ name, scope }) => name === NAME && scope === place) ?? null;
+  if (own?.text === value) return text;
+  const now = { name: NAME, scope: place, text: value, comment: own?.comment ?? null, hidden: true };
+  return withNames(text, [{ was: own, now }]);
 }
 
 /** The sheets now whose sift has a name: each one's place and what the name holds. */
