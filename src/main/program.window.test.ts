@@ -175,24 +175,28 @@ test('a locked workbook asks for its password', async () => {
 
 test('while a password is checked for long, everything else is answered', async () => {
   const locked = Buffer.from(lock(newWorkbook(), 'open sesame').bytes as Uint8Array);
-  // As many rounds as six digits say: some two seconds.
-  locked.write('999999', locked.indexOf('spinCount="') + 'spinCount="'.length);
-  const path = put('Slow.xlsx', locked);
-  const { handle } = await open<{ readonly handle: string }>(path);
-  const [answered, slowest] = await program.page<[number, number]>(`(async () => {
-    let checked = false;
-    const checking = qor.unlock('${handle}', 'open sesame').then(() => (checked = true));
-    let [answered, slowest] = [0, 0];
-    while (!checked) {
-      const asked = performance.now();
-      await qor.recentWorkbooks();
-      slowest = Math.max(slowest, performance.now() - asked);
-      answered++;
-    }
-    await checking;
-    return [answered, slowest];
-  })()`);
-  assert.ok(answered > 10, `${answered} answers meanwhile, the slowest after ${slowest} ms`);
+  // Four times as many rounds as it was locked with: most of a second, and the password is no longer the right one.
+  locked.write('400000', locked.indexOf('spinCount="') + 'spinCount="'.length);
+  const { handle } = await open<{ readonly handle: string }>(put('Slow.xlsx', locked));
+  const opening = program.page<OpenAnswer>(`qor.unlock('${handle}')`);
+  const password = async () => {
+    const shown = await program.window.driver.dialog();
+    assert.ok(shown.kind === 'password');
+    return shown;
+  };
+  await (await password()).answer({ texts: ['open sesame'], button: 0 });
+  // The box that comes next keeps the turn: it is answered while others still ask.
+  let checked = false;
+  const problem = password().then(async ({ box, answer }) => {
+    checked = true;
+    await answer(null);
+    return box.problem;
+  });
+  let answered = 0;
+  for (; !checked; answered++) await recent();
+  assert.match((await problem) ?? '', /^That is not the password/);
+  assert.ok(answered > 10, `${answered} answers meanwhile`);
+  assert.equal((await opening).opened, false);
 });
 
 test('a text file too large to be read is refused by its size', async () => {
