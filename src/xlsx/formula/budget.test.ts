@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Cells, contextOf, modelOf, workOut } from '../../../test/cells.ts';
-import { type Budget, budgeted, spend, together, whileTime } from './budget.ts';
+import { type Budget, budgeted, hold, spend, together, whileTime } from './budget.ts';
 import { cellResult } from './evaluate.ts';
 import { FUNCTIONS } from './functions/index.ts';
 import type { PlainValue } from './types.ts';
@@ -64,6 +64,10 @@ const HEAVY: readonly string[] = [
   'SUM(XLOOKUP(SEQUENCE(100000),SEQUENCE(1000),SEQUENCE(1000),0))',
   'SUM(ATAN(SEQUENCE(5000)))',
   'SUM(IFERROR(VALUE("no number "&SEQUENCE(50000)),0))',
+  'SUM(NETWORKDAYS(1,SEQUENCE(200)*900,SEQUENCE(15000)))',
+  'SUM(SEARCH(REPT("a",SEQUENCE(300)+500),"b"))',
+  'MODE(ROW(A1:A50000))',
+  'ROWS(ROW(A1:A150000))',
 ];
 
 test('a formula that would take minutes or all of the memory ends in a refusal', () => {
@@ -127,6 +131,14 @@ test('many formulas together have one time, and nobody takes its end for a refus
   assert.equal(many(2_000), 'done,done,done,done');
   assert.equal(many(1_000), 'too much');
   assert.equal(work(), 'done', 'what comes after has its own time');
+  const large = () => budgeted(() => hold(50_000_000));
+  const held = (times: number) =>
+    together<number | string>(
+      () => Array.from({ length: times }, large).length,
+      () => 'too much',
+      5_000_000,
+    );
+  assert.deepEqual([held(2), held(3)], [2, 'too much'], 'clearing away what each held takes time as well');
   const drawn = together(
     () => [1, 2, 3].map(() => whileTime(work)),
     () => [],

@@ -14,6 +14,8 @@ export type Budget = {
   left: number;
   /** Bytes that lists and texts made on the way may still take. */
   room: number;
+  /** The least room there was, once much was taken. */
+  least: number;
   /** How many steps now stand inside each other. */
   deep: number;
 };
@@ -27,10 +29,16 @@ const ROOM = 160_000_000;
 const DEEPEST = 500;
 
 /** What all formulas of one change may take together: about ten seconds. */
-const CHANGE_STEPS = 100_000_000;
+const CHANGE_STEPS = 110_000_000;
 
 /** What a formula takes besides its own steps: to be found, put in order and compared. */
 const EACH = 10;
+
+/** So many bytes are gone before anybody has to clear the memory of them. */
+const LIGHT = 1_000_000;
+
+/** So many bytes more are cleared away in the time of a step: one formula hardly waits for that, hundreds do. */
+const CLEARED = 16;
 
 let now: Budget | null = null;
 
@@ -44,13 +52,15 @@ export function budgeted<T>(work: () => T, given: Partial<Budget> = {}): T {
   if (now !== null) return work();
   if (change !== null && change < 0) throw new ChangeSpent();
   const left = given.left ?? STEPS;
-  const budget = { left, room: given.room ?? ROOM, deep: 0 };
+  const room = given.room ?? ROOM;
+  const light = Math.max(0, room - LIGHT);
+  const budget = { left, room, least: light, deep: 0 };
   now = budget;
   try {
     return work();
   } finally {
     now = null;
-    if (change !== null) change -= left - budget.left + EACH;
+    if (change !== null) change -= left - budget.left + EACH + (light - budget.least) / CLEARED;
   }
 }
 
@@ -113,7 +123,9 @@ export function leave(): void {
 
 /** Takes room for bytes that are about to be made. */
 export function hold(bytes: number): void {
-  if (now !== null && (now.room -= bytes) < 0) throw new Spent('more room than this app gives to one formula');
+  if (now === null || (now.room -= bytes) >= now.least) return;
+  if (now.room < 0) throw new Spent('more room than this app gives to one formula');
+  now.least = now.room;
 }
 
 /** What a list takes: each row, and in it each value. */

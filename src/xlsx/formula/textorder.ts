@@ -359,6 +359,7 @@ const patterns = new Map<Fold, { readonly text: string; readonly pattern: Patter
 function patternOf(text: string, fold: Fold): Pattern {
   const last = patterns.get(fold);
   if (last?.text === text) return last.pattern;
+  spend(5 + text.length);
   const chars = [...fold(text)];
   const stretches: (string | null)[][] = [[]];
   for (let i = 0; i < chars.length; i++) {

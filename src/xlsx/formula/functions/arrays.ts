@@ -105,7 +105,7 @@ const sequence: WorksheetFunction = (args, h) => {
   if (height < 0 || width < 0) return VALUE;
   if (height === 0 || width === 0) return madeCalc(h);
   fits(height, width);
-  const rows: Row[] = [];
+  const rows = new Array<Row>(height);
   // Added up one by one, which shows in the last digits.
   let value = start;
   const next = (): PlainValue => {
@@ -113,7 +113,7 @@ const sequence: WorksheetFunction = (args, h) => {
     value += step;
     return now;
   };
-  for (let i = 0; i < height; i++) rows.push(width === 1 ? [next()] : Array.from({ length: width }, next));
+  for (let i = 0; i < height; i++) rows[i] = width === 1 ? [next()] : Array.from({ length: width }, next);
   return array(rows);
 };
 
@@ -305,6 +305,7 @@ const unique: WorksheetFunction = (args, h) => {
 
   // A million lines may each be another one: of each there is a number, not a record.
   holdList(lines.length, lines[0]!.length);
+  h.spend(2 * lines.length);
   const firstOf = new Map<Key, number>();
   const next = new Int32Array(lines.length);
   const times = new Int32Array(lines.length);

@@ -2,6 +2,7 @@
  * Names given inside a formula (LET), small formulas called with values (LAMBDA), and the functions that call one over a
  * list. A name stands for its value exactly as worked out: a reference stays a reference, a LAMBDA can be called.
  */
+import { holdList } from '../budget.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -152,6 +153,7 @@ function listOfAnswers(
 ): FormulaValue {
   const rows: PlainValue[][] = [];
   for (let i = 0; i < height; i++) {
+    holdList(1, width);
     const row: PlainValue[] = [];
     for (let j = 0; j < width; j++) {
       const one = oneOf(answer(i, j), h);

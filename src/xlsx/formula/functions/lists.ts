@@ -1,5 +1,5 @@
 /** What the functions that make and take lists share. A list has at least one value, and every row the same length. */
-import { holdList } from '../budget.ts';
+import { holdList, spend } from '../budget.ts';
 import type { ArrayValue, ErrorValue, FormulaNode, FunctionHelper, PlainValue } from '../types.ts';
 import { err, isError, Unsupported } from '../values.ts';
 
@@ -26,6 +26,8 @@ export function turned(rows: Rows): Rows {
 export function fits(height: number, width: number): void {
   if (height * width > MOST_VALUES) throw new Unsupported('a list of more than a million values');
   holdList(height, width);
+  // Unlike a column of cells, whose list is kept, it is made anew each time.
+  spend(height);
 }
 
 /** A #CALC! of this call's own making, which the workbook keeps apart from one read in a cell. */

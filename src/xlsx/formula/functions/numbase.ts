@@ -14,7 +14,10 @@ type Radix = keyof typeof KINDS;
 const of =
   (f: (given: Given, h: FunctionHelper) => PlainValue): WorksheetFunction =>
   (args, h) =>
-    lifted(args, h, given => f(given, h));
+    lifted(args, h, given => {
+      h.spend(2);
+      return f(given, h);
+    });
 
 const fromDecimal = (to: Radix) =>
   of(([value, places], h) => {

@@ -1,5 +1,6 @@
 /** Where cells are and how many; references written as text, and those worked out from text or from other cells. */
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
+import { hold, listBytes } from '../budget.ts';
 import { parse } from '../parser.ts';
 import type { FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
 import { array, isError, isRef, MISSING, REF, refValue, Unsupported, VALUE } from '../values.ts';
@@ -109,9 +110,13 @@ function placeOf(way: 'row' | 'col'): WorksheetFunction {
     const { top, left, bottom, right } = value.areas[0]!;
     const [first, last] = way === 'row' ? [top, bottom] : [left, right];
     if (!h.ctx.array || !h.isMany(value)) return first;
-    h.spend(last - first + 1);
-    const numbers = Array.from({ length: last - first + 1 }, (_, i) => first + i);
-    return array(way === 'row' ? numbers.map(n => [n]) : [numbers]);
+    const count = last - first + 1;
+    h.spend(count);
+    if (way === 'row') {
+      hold(listBytes(count, 1));
+      return array(Array.from({ length: count }, (_, i) => [first + i]));
+    }
+    return array([Array.from({ length: count }, (_, i) => first + i)]);
   };
 }
 

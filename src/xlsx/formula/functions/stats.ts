@@ -4,6 +4,7 @@
  * A list is added up in one of two ways, and which one is part of a function's answer: as SUM does it (`sumOf`), or
  * plainly (`plainSum`).
  */
+import { spend } from '../budget.ts';
 import type { ErrorValue, FunctionFamily, PlainValue, WorksheetFunction } from '../types.ts';
 import { DIV0, isArray, isError, isRef, MISSING, NA, NUM, Unsupported, VALUE } from '../values.ts';
 import {
@@ -264,6 +265,7 @@ const mode: WorksheetFunction = (args, h) => {
 
 /** The number met most often, among equals the one met first. */
 export function pickMode(list: readonly number[]): number | ErrorValue {
+  spend(6 * list.length);
   // A map keeps its keys in the order they were first met.
   const counts = new Map<number, number>();
   for (const n of list) counts.set(n, (counts.get(n) ?? 0) + 1);

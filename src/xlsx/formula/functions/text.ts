@@ -3,7 +3,7 @@
  * a character beyond 16 bits (an emoji) once; functions whose answer on such text is not known refuse it.
  */
 import { formatValue } from '../../numbers/numfmt.ts';
-import { holdText, readText } from '../budget.ts';
+import { holdText, readText, spend } from '../budget.ts';
 import { p15 } from '../coerce.ts';
 import { lower, proper, search, upper } from '../textorder.ts';
 import type {
@@ -40,6 +40,7 @@ const of =
   ): WorksheetFunction =>
   (args, h) =>
     lifted(args, h, given => {
+      spend(1);
       const values: (string | number)[] = [];
       for (let i = 0; i < taken.length; i++) {
         const value = readAs(taken[i]!, given[i] ?? MISSING, h);

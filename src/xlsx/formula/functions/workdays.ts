@@ -1,4 +1,5 @@
 /** Working days counted and stepped over, with weekends and holidays as they are given. */
+import { spend } from '../budget.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -77,6 +78,7 @@ function holidaysOf(node: FormulaNode | undefined, h: FunctionHelper): readonly 
   if (value === MISSING) return [];
   const days = new Set<number>();
   const { head, last, height } = tallOf(h.toArray(value));
+  h.spend(head.length * last.length);
   for (const row of height > head.length ? [...head, last] : head) {
     for (const item of row) {
       if (typeof item === 'object' && item.kind === 'blank') continue;
@@ -117,11 +119,10 @@ class WorkingDays {
     const weeks = Math.floor((last - first + 1) / 7);
     let count = weeks * this.perWeek;
     for (let day = first + weeks * 7; day <= last; day++) if (!this.#off(day)) count++;
-    for (let i = countUpTo(this.#holidays, first - 1); i < this.#holidays.length; i++) {
-      const holiday = this.#holidays[i]!;
-      if (holiday > last) break;
-      if (!this.#off(holiday)) count--;
-    }
+    const from = countUpTo(this.#holidays, first - 1);
+    const to = countUpTo(this.#holidays, last);
+    spend(1 + ((to - from) >> 4));
+    for (let i = from; i < to; i++) if (!this.#off(this.#holidays[i]!)) count--;
     return count;
   }
 
@@ -138,6 +139,7 @@ class WorkingDays {
         day = to;
       } else {
         day += step;
+        spend(1);
         if (this.isWorked(day)) left--;
       }
     }
