@@ -24,14 +24,15 @@ const ONLY_ASCII = /^[\0-\x7f]*$/;
 
 /** `turns` are the letters that change; of the rest only those in `stays` or without a case are known to stay. */
 function recased(text: string, turns: ReadonlyMap<string, string>, extra: string, what: string): string {
-  let out = '';
+  // Letters added one by one to a text would take some thirty bytes each for as long as it is kept.
+  const out: string[] = [];
   for (const char of text) {
     const turned = turns.get(char);
-    if (turned !== undefined) out += turned;
-    else if (char < '\x80' || UP.has(char) || DOWN.has(char) || extra.includes(char) || !hasCase(char)) out += char;
+    if (turned !== undefined) out.push(turned);
+    else if (char < '\x80' || UP.has(char) || DOWN.has(char) || extra.includes(char) || !hasCase(char)) out.push(char);
     else throw new Unsupported(`${what} letters beyond the ones whose case this app knows Excel's way with`);
   }
-  return out;
+  return out.join('');
 }
 
 const TO_CAPITALS: ReadonlyMap<string, string> = new Map([...UP, ['ı', 'I']]);
@@ -49,14 +50,14 @@ const LETTER = /\p{L}/u;
 
 /** A capital after anything that is no letter, digits and apostrophes included: O'Neil 2Nd. */
 export function proper(s: string): string {
-  let out = '';
+  const out: string[] = [];
   let inWord = false;
   for (const char of s) {
     const letter = LETTER.test(char);
-    out += !letter ? char : inWord ? lower(char) : upper(char);
+    out.push(!letter ? char : inWord ? lower(char) : upper(char));
     inWord = letter;
   }
-  return out;
+  return out.join('');
 }
 
 /** The text with case set aside. */

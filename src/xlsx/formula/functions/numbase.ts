@@ -391,11 +391,12 @@ const PLAIN_BYTE = /[A-Za-z0-9\-._]/;
 
 function encoded(text: string): string {
   if (!text.isWellFormed()) throw new Unsupported('a text with half a surrogate pair, which Excel was not asked about');
-  let out = '';
+  const out: string[] = [];
   for (const byte of new TextEncoder().encode(text)) {
     const character = String.fromCharCode(byte);
-    out += PLAIN_BYTE.test(character) ? character : `%${byte.toString(16).toUpperCase().padStart(2, '0')}`;
+    out.push(PLAIN_BYTE.test(character) ? character : `%${byte.toString(16).toUpperCase().padStart(2, '0')}`);
   }
-  fitsCell(out.length);
-  return out;
+  const made = out.join('');
+  fitsCell(made.length);
+  return made;
 }
