@@ -284,12 +284,13 @@ export function liftedValues(
     // A row of one value costs most as a row.
     spend(width === 1 ? 1 : 2 * width);
     holdList(1, width);
-    const at = (j: number): PlainValue => {
-      const given: LiftedValue[] = [];
-      for (const source of sources)
-        given.push(source === null ? MISSING : ((source?.length === 1 ? source[0] : source?.[j]) ?? NA));
-      return f(given);
-    };
+    const at = (j: number): PlainValue =>
+      f(
+        sources.map(source => {
+          if (source === null) return MISSING;
+          return (source?.length === 1 ? source[0] : source?.[j]) ?? NA;
+        }),
+      );
     answer.push(width === 1 ? oneCell(at(0), answer[i - 1]) : Array.from({ length: width }, (_, j) => at(j)));
   }
   return tallArray({ head: answer, last: answer.at(-1)!, height });
