@@ -205,6 +205,8 @@ test('after Alt, or with it, a letter opens the menu that it stands for', async 
   }
   // Once a menu is being used, its letters are its own.
   for (const key of ['Alt', 'f', 's', 'Enter', 'a', 'Enter']) await press({ key });
+  // A busy machine tells of the choice a moment after the key.
+  for (let left = 50; chosen.length === 0 && left > 0; left--) await pause(40);
   assert.deepEqual(chosen, ['A workbook…']);
 });
 

@@ -140,7 +140,7 @@ test('a refusal stands where the eye is, and nothing typed is lost', async () =>
 test('a list of thousands makes the rows in sight, and is walked by keys and letters', async () => {
   await open();
   const row = () => page.run<string>(`document.activeElement.textContent`);
-  assert.ok((await page.run<number>(`document.querySelectorAll('.cv-list-row').length`)) < 60);
+  assert.ok((await page.run<number>(`document.querySelectorAll('#sample-list .cv-list-row').length`)) < 60);
   await page.key('Tab', { shift: true });
   await page.keys('ArrowDown', 'ArrowDown');
   assert.equal(await row(), 'a-word 2word 2');
@@ -153,13 +153,13 @@ test('a list of thousands makes the rows in sight, and is walked by keys and let
   await page.write('d-word 17');
   assert.match(await row(), /^d-word 1700/);
   const inSight = `(() => {
-    const [list, row] = [document.querySelector('.cv-list'), document.activeElement].map(one => one.getBoundingClientRect());
+    const [list, row] = [document.querySelector('#sample-list'), document.activeElement].map(one => one.getBoundingClientRect());
     return row.top >= list.top && row.bottom <= list.bottom;
   })()`;
   assert.equal(await page.run(inSight), true);
   // Scrolled away, the row with the keyboard is still there to go on from.
-  await page.run(`document.querySelector('.cv-list').scrollTop = 0`);
-  await page.until(`document.querySelector('.cv-list-row').textContent === 'a-word 0word 0'`);
+  await page.run(`document.querySelector('#sample-list').scrollTop = 0`);
+  await page.until(`document.querySelector('#sample-list .cv-list-row').textContent === 'a-word 0word 0'`);
   await page.keys('ArrowUp');
   assert.match(await row(), /^d-word 1699/);
   await page.keys('Escape');
