@@ -23,7 +23,8 @@ function tabRound(menu: HTMLElement, event: KeyboardEvent): void {
 
 /** Letters pressed within a second of each other are one beginning. */
 const TOGETHER = 1000;
-let begun = { letters: '', at: 0 };
+const NOTHING = { letters: '', at: Number.NEGATIVE_INFINITY };
+let begun = NOTHING;
 
 /**
  * The place of the next words that begin with what was typed, from `at` on; null for a key that is no letter. Asked of
@@ -35,7 +36,7 @@ export function typedTo(
   at: number,
   wordsAt: (place: number) => string,
 ): number | null {
-  if (/^(Arrow|Page|Home|End|Enter|Tab)/.test(key)) begun = { letters: '', at: 0 };
+  if (/^(Arrow|Page|Home|End|Enter|Tab)/.test(key)) begun = NOTHING;
   const isNew = timeStamp - begun.at > TOGETHER;
   // A space by itself presses what the keyboard is on.
   if (key.length !== 1 || (isNew && key === ' ') || ctrlKey || altKey || metaKey) return null;
