@@ -57,6 +57,24 @@ test('a block is sifted by its columns, saved, opened again the same and given b
   assert.deepEqual([hiddenOf(session), session.rail?.parts().size], [[], 0]);
 });
 
+test('a subtotal on a sheet added here leaves out what its sift keeps back', t => {
+  const session = madeSession(t, { List: LIST });
+  session.addSheet(0);
+  session.copySheet(0);
+  const [copied, added] = [1, 2];
+  for (const [at, text] of ['Sum', '1', '2', '4'].entries()) session.type(added, `A${at + 1}`, text);
+  for (const [sheet, ref, cell] of [
+    [added, 'A1', 'C1'],
+    [copied, 'B1', 'D1'],
+  ] as const) {
+    session.siftButtons(sheet, ref);
+    assert.partialDeepStrictEqual(session.siftColumn(sheet, ref, picked(['1', '4'])), { ok: true });
+    if (sheet === added) assert.equal(why(session.type(sheet, cell, '=SUBTOTAL(9,A2:A4)')), null);
+    assert.equal(shown(session, cell, sheet), '5');
+  }
+  assert.equal(shown(session, 'D1'), '63');
+});
+
 test('a sift cleared and its buttons taken off leave the sheet as it was opened', t => {
   const session = madeSession(t, { List: LIST });
   session.siftButtons(0, 'A1:B7');

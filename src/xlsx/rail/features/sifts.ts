@@ -10,7 +10,7 @@ import { rowAt } from '../../write/place.ts';
 import { topLevelFrom } from '../../write/sheetxml.ts';
 import { objectsNow } from '../formatchecks.ts';
 import { base, scanOf } from '../frame.ts';
-import { partOfSheet } from '../identity.ts';
+import { addedEntries, partOfSheet } from '../identity.ts';
 import { entryAt, inOrder, kept, stands } from '../state.ts';
 import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 
@@ -127,14 +127,17 @@ export const rowsOverlay = kept<RowsNow | null>(['values', 'rest', 'frame', 'she
   const touched = new Set(entries.map(entry => entry.part));
   const changed = new Map<SheetKey, Set<number>>();
   const sifted = new Map<SheetKey, readonly SiftedBlock[]>();
-  for (const { index, part, type } of rail.book.sheets) {
-    if (part === null || type !== 'worksheet' || !touched.has(part)) continue;
+  const opened = rail.book.sheets.flatMap(({ index, part, type }) =>
+    part !== null && type === 'worksheet' ? [{ sheet: index, part }] : [],
+  );
+  for (const { sheet, part } of [...opened, ...addedEntries(rail)]) {
+    if (!touched.has(part)) continue;
     const now = rail.ask.rowsNow(rail, part);
     const scan = scanOf(rail, part);
     const blocks = siftedBlocks(rail, part, true, textOf);
     const wasSifted = siftedBlocks(rail, part, false, textOf).length > 0;
     const isSifted = blocks.length > 0;
-    sifted.set(index, blocks);
+    sifted.set(sheet, blocks);
     const rows = new Set<number>();
     const candidates = new Set([...now.keys(), ...scan.rows.flatMap(row => (row.hidden ? [row.r] : []))]);
     for (const row of candidates) {
@@ -142,7 +145,7 @@ export const rowsOverlay = kept<RowsNow | null>(['values', 'rest', 'frame', 'she
       const is = now.get(row)?.hidden ?? was;
       if (was !== is || (was && wasSifted) !== (is && isSifted)) rows.add(row);
     }
-    if (rows.size > 0) changed.set(index, rows);
+    if (rows.size > 0) changed.set(sheet, rows);
   }
   return {
     changed,
