@@ -12,7 +12,7 @@ import { parseRef } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
-import { acceptRule, literalItems, ruleIn } from '../../xlsx/tools/entryrules.ts';
+import { acceptRule, offeredItems, ruleIn } from '../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../xlsx/tools/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
 import { linksOf, scaleOf } from './layout.ts';
@@ -115,7 +115,7 @@ function listAt(
 ): CellDetail['list'] {
   const rule = acceptRule(rules, row, col);
   if (rule === null || rule.type !== 'list' || !rule.dropDown) return null;
-  const typed = literalItems(rule.formula1);
+  const typed = offeredItems(rule.formula1);
   if (typed !== null) return { items: typed };
   const areas = rule.formula1 ? calcOf(prep).cellsNamed(index, rule.formula1, { row, col, anchor: rule.anchor }) : null;
   if (areas === null || areas.length === 0) return null;

@@ -164,6 +164,10 @@ export function literalItems(formula1: string | null): readonly string[] | null 
   return quoted ? (quoted[1] as string).replaceAll('""', '"').split(',') : null;
 }
 
+/** The same as a cell offers and takes them: without the spaces that people put after the commas. */
+export const offeredItems = (formula1: string | null): readonly string[] | null =>
+  literalItems(formula1)?.map(item => item.trim()) ?? null;
+
 const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:E[+-]?\d+)?$/i;
 
 /** A plain decimal number, with white space around it or none; null for any other text. */

@@ -25,6 +25,14 @@ test('a list that hangs on another cell is worked out for each cell, as everythi
   assert.equal(said(typeInto(rail, 'H4', 'Apple')), 'done');
 });
 
+test('the items typed into a list are taken without the spaces after its commas', () => {
+  const list =
+    '<dataValidation type="list" showErrorMessage="1" sqref="B1:B9"><formula1>"Yes, No"</formula1></dataValidation>';
+  const rail = madeRail({ Data: { A1: 1 } }, { after: { Data: rules(list) } });
+  assert.equal(said(typeInto(rail, 'B1', 'No')), 'done');
+  assert.equal(said(typeInto(rail, 'B2', 'no')), 'B2 takes only an entry from its list: Yes, No.');
+});
+
 test('a rule with TODAY is held to today', () => {
   const rail = madeRail(
     { Data: { A1: 1 } },

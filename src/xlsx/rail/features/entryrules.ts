@@ -11,9 +11,9 @@ import {
   acceptRule,
   type Bounds,
   inList,
-  literalItems,
   meetsRule,
   NUMERIC,
+  offeredItems,
   plainNumber,
   rulesOf,
 } from '../../tools/entryrules.ts';
@@ -190,7 +190,7 @@ function lengthOf(rail: RailState, value: CellValue): number {
 
 /** What a list rule takes at a cell, as everything stands; null for a list that cannot be read. */
 function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): ListItems | null {
-  const literal = literalItems(rule.formula1);
+  const literal = offeredItems(rule.formula1);
   if (literal) return { literal };
   const { formula1, anchor } = rule;
   return formula1 ? overStanding(rail, calc => itemsNamed(calc, sheet, formula1, { row, col, anchor })) : null;
