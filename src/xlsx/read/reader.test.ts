@@ -117,6 +117,35 @@ describe('after a typed value', () => {
     assert.equal(reader.sheet(0)?.text, changes.get(part)?.text());
   });
 
+  test('other links leave the text as it was read, and what changes beside them does not', () => {
+    const at = text.indexOf('</worksheet>');
+    const cell = text.indexOf('<v>9</v>');
+    const list = (...refs: string[]) =>
+      refs.length === 0
+        ? ''
+        : `<hyperlinks>${refs.map(ref => `<hyperlink ref="${ref}" location="A1"/>`).join('')}</hyperlinks>`;
+    const shown = (links: readonly string[], margins = '', value = '9') => {
+      const typed = { at: cell, end: cell + 8, insert: `<v>${value}</v>` };
+      const insert = list(...links) + margins;
+      changes = new Map([[part, splicedPart(text, insert === '' ? [typed] : [typed, { at, end: at, insert }])]]);
+      const sheet = reader.sheet(0);
+      assert.deepEqual(
+        sheet?.hyperlinks.map(({ ref }) => ref),
+        links,
+      );
+      assert.deepEqual(shownIn(reader, 9, 9), [`A9 number ${value}`]);
+      return sheet?.text;
+    };
+    assert.equal(shown([]), text);
+    assert.equal(shown(['A1']), text);
+    assert.equal(shown(['A1', 'B5'], '', '10'), text);
+    assert.match(shown(['A1', 'B5'], '<drawing r:id="d"/>', '11') ?? '', /<drawing/);
+    assert.equal(reader.sheet(0)?.drawing, 'd');
+    assert.match(shown(['B5'], '<drawing r:id="d"/>', '12') ?? '', /<drawing/);
+    assert.doesNotMatch(shown(['B5']) ?? '', /<drawing/);
+    assert.equal(reader.sheet(0)?.drawing, null);
+  });
+
   test('an error kept as a rich value is read through the parts that keep it', () => {
     assert.equal(shownIn(reader, 5, 5)[4], 'E5 error #SPILL!');
     const values = book.parts['xl/rv.xml'];

@@ -3,7 +3,7 @@
  * among its cells only the rows that it touches are read again.
  */
 import { applySplices, type DecodedPart, decodePart } from './parts.ts';
-import { rescanSheet, scanAround, scanSheet } from './sheet.ts';
+import { rescanSheet, scanAround, scanLinks, scanSheet } from './sheet.ts';
 import { findTag } from './tags.ts';
 import type { PackageView, ScannedSheet, Splice } from './types.ts';
 
@@ -17,7 +17,8 @@ type BaseScan = {
 
 /**
  * A sheet's opened text with the changes around its cells, and the scan of that. Rows that bring a text of their own are
- * left out: nobody looks for them here, and a format on a whole column brings every row.
+ * left out: nobody looks for them here, and a format on a whole column brings every row. The links in the text may be older
+ * than the scan's, which alone is asked for them: one more link does not have a large text copied.
  */
 type GroundScan = {
   readonly base: string;
@@ -57,7 +58,14 @@ export class SheetScans {
   /** What stands around the cells changes seldom while cells change often: the sheet with it is scanned once. */
   #grounded(part: string, base: BaseScan, around: readonly Splice[]): GroundScan {
     const known = this.#grounds.get(part);
-    if (known?.base === base.text && sameSplices(known.around, around)) return known;
+    const before =
+      known?.base === base.text ? known : { base: base.text, around: [], text: base.text, scan: base.scan };
+    if (sameSplices(before.around, around)) return before;
+    const linked = relinked(before, base, around);
+    if (linked !== null) {
+      this.#grounds.set(part, linked);
+      return linked;
+    }
     const text = applySplices(base.text, around);
     // The rows are most of a sheet, and none of them changed.
     const { start } = base.scan.data;
@@ -106,6 +114,18 @@ function parted({ text, scan }: Pick<BaseScan, 'text' | 'scan'>, splices: readon
     }
   }
   return { around, cells };
+}
+
+/** The ground with other links; null where more than they changed. */
+function relinked(before: GroundScan, { text, scan }: BaseScan, around: readonly Splice[]): GroundScan | null {
+  const { end } = scan.data;
+  const upToCells = (splices: readonly Splice[]): Splice[] => splices.filter(({ at }) => at < end);
+  const first = upToCells(around);
+  if (!sameSplices(upToCells(before.around), first)) return null;
+  const after = around.slice(first.length).map(splice => ({ ...splice, at: splice.at - end, end: splice.end - end }));
+  const now = applySplices(text.slice(end), after);
+  const linked = scanLinks(before.scan, before.text.slice(before.scan.data.end), now);
+  return linked && { ...before, around, scan: linked };
 }
 
 /** The same spans of cells in the ground's text. What was left out of it is put in where it stood. */

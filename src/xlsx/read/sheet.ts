@@ -119,6 +119,20 @@ export function scanAround(before: ScannedSheet, text: string, by: number): Scan
   };
 }
 
+/**
+ * The scan of a sheet in which nothing but its links changed; null where more did. `tail` is what stands after its cells, and
+ * `now` what stands there since.
+ */
+export const scanLinks = (before: ScannedSheet, tail: string, now: string): ScannedSheet | null =>
+  withoutLinks(tail) === withoutLinks(now) ? { ...before, ...scanTail(now, 0) } : null;
+
+function withoutLinks(tail: string): string {
+  const list = findTag(tail, 'hyperlinks');
+  if (list === null) return tail;
+  const close = list.empty ? list.end - 1 : endTagAfter(tail, list.name, list.end);
+  return close < 0 ? tail : tail.slice(0, list.start) + tail.slice(tail.indexOf('>', close) + 1);
+}
+
 /** Where an element's end tag begins; -1 for none. XML allows white space within one, though hardly anybody writes it. */
 function endTagAfter(text: string, name: string, from: number): number {
   const plain = text.indexOf(`</${name}>`, from);

@@ -298,8 +298,9 @@ export type ScannedSheet = {
 export type ReaderSheet = ScannedSheet & {
   readonly info: BookSheet;
   /**
-   * The text the offsets count in, but for rows with a text of their own. It stays the same string while only cells
-   * change, so whoever keeps something made from the cells compares `rows`, which is a new list after every change.
+   * The text the offsets count in, but for rows with a text of their own. It stays the same string while only cells and
+   * links change, so whoever keeps something made from the cells compares `rows`, which is a new list after every change,
+   * and the links are in `hyperlinks` alone.
    */
   readonly text: string;
   /** A row's number to its place in `rows`. */

@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { relsXml } from '../../../../test/package.ts';
 import { bytesOf, folderFor, sessionOver, shown } from '../../../../test/session.ts';
+import { partText } from '../../../xlsx/read/parts.ts';
 import { linksOfSheet } from '../../../xlsx/tools/links.ts';
 import type { Session } from '../index.ts';
 
@@ -39,11 +40,15 @@ const BOOK = bytesOf(
 
 const opened = (test: TestContext): Session => sessionOver(join(folderFor(test), 'Links.xlsx'), BOOK);
 
-/** A sheet's links as the screen and a save have them. */
+/** A sheet's links as a save has them; the screen has as many. */
 const links = ({ prep }: Session, index = 0): readonly string[] => {
   const { part } = prep.book.sheets[index]!;
-  const text = prep.reader.sheet(index)!.text;
-  return linksOfSheet(prep.book.pkg, part!, text).map(
+  const written = linksOfSheet(prep.book.pkg, part!, partText(prep.book.pkg, part));
+  assert.deepEqual(
+    prep.reader.sheet(index)!.hyperlinks.map(({ ref, location, tooltip }) => [ref, location ?? '', tooltip ?? '']),
+    written.map(({ ref, location, tooltip }) => [ref, location ?? '', tooltip ?? '']),
+  );
+  return written.map(
     ({ ref, target, location, tooltip, display }) => `${ref} ${[target, location, tooltip, display].join('|')}`,
   );
 };
