@@ -394,27 +394,28 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
   const dimension = head.length === 0 ? sheet.dimension : changedDimension(sheet, text, head);
   if (dimension === undefined) return null;
 
-  // Whole runs of untouched rows, taken over in one piece each, and those between them with a text of their own.
-  const runs: (readonly RowEntry[])[] = [];
+  // Whole runs of untouched rows, and those between them with a text of their own.
+  const runs: Run[] = [];
   const reread: (readonly RowEntry[])[] = [];
   let ascending = true;
   let kept = 0;
   for (const { first, next, from, to, splices: inside } of stretchesOf(sheet, inRows)) {
     if (sheet.rows[next]?.explicit === false) return null;
-    if (first > kept) runs.push(sheet.rows.slice(kept, first));
+    if (first > kept) runs.push({ rows: sheet.rows, from: kept, to: first });
     let read = inside[0]?.rows;
     if (read === undefined) {
-      read = readAgain(pieceOf(text, from, to, inside), prefix, runs.at(-1)?.at(-1)?.r);
+      const before = runs.at(-1);
+      read = readAgain(pieceOf(text, from, to, inside), prefix, before?.rows[before.to - 1]?.r);
       ascending &&= isAscending(read);
     }
     if (read.length > 0) {
-      runs.push(read);
+      runs.push({ rows: read, from: 0, to: read.length });
       reread.push(read);
     }
     kept = next;
   }
-  runs.push(sheet.rows.slice(kept));
-  const rows = together(runs);
+  runs.push({ rows: sheet.rows, from: kept, to: sheet.rows.length });
+  const rows = together(sheet.rows, runs);
   return {
     ...sheet,
     dimension,
@@ -425,11 +426,22 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
   };
 }
 
-/** All runs in one list. It may be a hundred thousand rows at each key press, which `flat` walks many times slower. */
-function together(runs: readonly (readonly RowEntry[])[]): readonly RowEntry[] {
-  const all = new Array<RowEntry>(runs.reduce((sum, run) => sum + run.length, 0));
+/** Rows of a list, from one place up to another. */
+type Run = { readonly rows: readonly RowEntry[]; readonly from: number; readonly to: number };
+
+/**
+ * All runs in one list. It may be a hundred thousand rows at each key press, and mostly all but one stay in their places:
+ * a list copied whole takes a fraction of one filled row by row.
+ */
+function together(before: readonly RowEntry[], runs: readonly Run[]): readonly RowEntry[] {
+  const size = runs.reduce((sum, { from, to }) => sum + to - from, 0);
+  const copied = size === before.length;
+  const all = copied ? before.slice() : new Array<RowEntry>(size);
   let at = 0;
-  for (const run of runs) for (const row of run) all[at++] = row;
+  for (const { rows, from, to } of runs) {
+    if (copied && rows === before && from === at) at = to;
+    else for (let next = from; next < to; next++) all[at++] = rows[next] as RowEntry;
+  }
   return all;
 }
 
@@ -475,8 +487,8 @@ const isAscending = (rows: readonly RowEntry[]): boolean => {
   return true;
 };
 
-const ends = (run: readonly RowEntry[]): readonly RowEntry[] =>
-  run.length < 2 ? run : [run[0] as RowEntry, run.at(-1) as RowEntry];
+const ends = ({ rows, from, to }: Run): readonly RowEntry[] =>
+  to - from < 2 ? rows.slice(from, to) : [rows[from] as RowEntry, rows[to - 1] as RowEntry];
 
 /** The place of the first row that ends after an offset. Rows lie in the order of their offsets. */
 function firstRowPast(rows: readonly RowEntry[], offset: number, past: (row: RowEntry) => number): number {
