@@ -57,7 +57,7 @@ const limitWords = (limit: Limit): string => {
   return `under ${ms < 1000 ? `${ms} ms` : `${ms / 1000} s`}${'more' in limit ? ' more' : ''}`;
 };
 
-const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(2));
+const figure = (value: number): string => (value >= 99.5 ? value.toFixed(0) : value.toPrecision(2));
 
 function lineOf({ what, beside, unit = 'ms' }: Measure, times: Times, verdict: string): string {
   const ratio = `${figure(times.took / times.unavoidable)} ×`;
