@@ -224,6 +224,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
       document.body.append(frame());
     }
     opening = { held, cannot, waits: false };
+    astray = false;
     part('modal-card').ariaBusy = null;
     say(null);
     const line = made.why && lines.get(made.why);
@@ -286,19 +287,27 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   const isKept = ({ target, ctrlKey, repeat }: KeyboardEvent): boolean =>
     !repeat && (ctrlKey || (enter && target instanceof Element && target.matches('input, select')));
 
+  /**
+   * Somebody types words on the way out, where nothing may be changed. The space between two of them does not press it:
+   * the rest would be written into a cell.
+   */
+  let astray = false;
+
   function press(event: KeyboardEvent): void {
     const { key, shiftKey, ctrlKey, altKey, target } = event;
     const own = made.keys && Object.hasOwn(made.keys, key) ? made.keys[key] : undefined;
     const isTyped = target instanceof Element && target.matches('input, select, textarea');
     // What a control of the window has taken is done; a word being composed has the keys to itself.
     if (event.defaultPrevented || event.isComposing) return;
+    const isText = key.length === 1 && !own && !ctrlKey && !altKey;
+    astray = isText && target === wayOut() && (astray || key !== ' ');
     if (key === 'Escape') close();
     else if (key === 'Tab' && !ctrlKey && !altKey) tabRound(frame(), shiftKey);
     else if (key === 'Enter' && isKept(event)) {
       const last = foot().at(-1)!;
       if (!last.hidden) last.click();
     } else if (own && !isTyped && !ctrlKey && !altKey) own();
-    else if (!passesToMenu(event)) return;
+    else if (!astray && !passesToMenu(event)) return;
     event.preventDefault();
   }
 

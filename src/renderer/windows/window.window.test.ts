@@ -240,4 +240,9 @@ test('a window goes with its workbook, and opens to be looked at where nothing m
     await page.run(`['sample-text', 'sample-note', 'sample-keep'].every(id => document.getElementById(id).disabled)`),
     true,
   );
+  // Words typed all the same close nothing at their first space, to go on in a cell.
+  await page.write('Is it');
+  assert.equal(await held(), 'sample-close');
+  await page.keys('ArrowDown', ' ');
+  await page.until(`document.getElementById('sample').hidden`);
 });
