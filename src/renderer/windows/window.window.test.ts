@@ -182,9 +182,10 @@ test('tabs, colours and rows of buttons are walked by the arrows, the keyboard s
   // What is ticked is still ticked when its row was out of sight.
   await page.keys('Tab', 'ArrowDown', ' ', 'End', ' ');
   const ticked = `[...document.querySelectorAll('#sample-ticks :checked')].map(box => box.value).join()`;
-  assert.equal(await page.run(ticked), '4999');
+  // A row goes out of the page once the list has scrolled.
+  await page.until(`${ticked} === '4999'`);
   await page.keys('Home');
-  assert.equal(await page.run(ticked), '1');
+  await page.until(`${ticked} === '1'`);
 
   // A press on words leaves the keyboard where it is; a key of the window's own works there, and not in a box.
   await page.press('#sample-what');
