@@ -70,6 +70,9 @@ export async function pressKey(page: Session, press: KeyPress, commands: readonl
 
 const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
 
+/** Whether what is asked has the keyboard, and not the page under it. */
+const HAS_KEYBOARD = `!['iframe', 'body', undefined].includes(document.activeElement?.localName)`;
+
 /** Keys, the mouse and pictures are the whole window's; scripts run in the page. */
 export function makeDriver(
   cover: Session,
@@ -93,6 +96,15 @@ export function makeDriver(
     const pressed = kind === 'move' ? { button: held ? button : 'none' } : { button, clickCount: clicks };
     await cover.send('Input.dispatchMouseEvent', { ...common, type, buttons: held, ...pressed });
   };
+
+  /** The page may have asked for the keyboard a moment before: a key pressed then would go to neither. */
+  async function keyboardAbove(): Promise<void> {
+    for (let [waited, held] = [0, 0]; waited < 2_000 && held < 3; waited += 20) {
+      const { result } = await cover.send('Runtime.evaluate', { expression: HAS_KEYBOARD, returnByValue: true });
+      held = result.value === true ? held + 1 : 0;
+      await pause(20);
+    }
+  }
 
   return {
     press: key => pressKey(cover, key),
@@ -122,7 +134,10 @@ export function makeDriver(
     dialog: async () => {
       for (let waited = 0; waited < 10_000; waited += 20) {
         const top = questions.top();
-        if (top) return top;
+        if (top) {
+          await keyboardAbove();
+          return top;
+        }
         await pause(20);
       }
       throw new Error('desktop: no box or picker is shown');
