@@ -136,7 +136,8 @@ export function makeDriver(
         const top = questions.top();
         if (top) {
           await keyboardAbove();
-          return top;
+          // One that was just answered may have been on top still.
+          if (questions.top() === top) return top;
         }
         await pause(20);
       }
