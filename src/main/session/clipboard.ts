@@ -40,6 +40,7 @@ import {
   refused,
 } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
+import { givenRoom } from './widening.ts';
 
 export type CopyAnswer =
   { readonly ok: true; readonly text: string; readonly html: string; readonly copying: Copying } | Refusal;
@@ -244,9 +245,13 @@ function pasteText(
       return { input: rows[row]?.[col] ?? '' };
     }),
   );
-  const answer = rail.paste(key, top, left, cells, { how: 'text', today: session.today });
+  const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
+  const answer = put();
   if (!answer.ok) return refused(answer.why);
-  return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated });
+  const pasted = { pasted: areaWords(answer.area), recalculated: answer.recalculated };
+  const made = done(session, pasted);
+  const wider = answer.entry !== null && givenRoom(session, key, target.area, answer.entry.id!, put);
+  return wider ? done(session, { ...pasted, relayout: true }) : made;
 }
 
 export const clipboardMembers = (session: SessionState) => ({

@@ -100,6 +100,8 @@ test('a date or long number typed into a column that nobody sized has room there
     ['12/25/2026', 1, ['12/25/2026', '10 characters wide']],
     ['12/25/2026', 1.25, ['12/25/2026', '10 characters wide']],
     ['1234567890', 1, ['1234567890', '10 characters wide']],
+    ['=DATE(2026,12,25)', 1, ['=DATE(2026,12,25)', '10 characters wide']],
+    ['=3000000*70000', 1, ['=3000000*70000']],
     ['1/5/2026', 1, ['1/5/2026']],
     ['3.14159265358979', 1, ['3.141592654']],
     ['12/25/2026', 1.75, ['12/25/2026']],
@@ -114,6 +116,13 @@ test('a date or long number typed into a column that nobody sized has room there
   assert.equal(session.rail?.parts().size, 0);
   for (const _ of [1, 2]) assert.equal(session.redo().ok, true);
   assert.equal(shown(session, 'B2'), '12/25/2026');
+
+  const other = madeSession(t, sheets, { parts: { 'xl/styles.xml': styles } });
+  assert.equal(other.paste(0, 'B2', { text: 'Ann\t1/5/2026\t7\nBob\t12/25/2026\t8' }).ok, true);
+  const listed = () => other.changes().map(({ kind, ref }) => `${kind} ${ref}`);
+  assert.deepEqual([shown(other, 'C3'), listed()], ['12/25/2026', ['paste B2:D3', 'width C:C']]);
+  other.undo(newest(other));
+  assert.deepEqual([shown(other, 'C3'), listed()], ['', ['width C:C']]);
 });
 
 test('7 typed into a cell that shows per cents is 7%', t => {

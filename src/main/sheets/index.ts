@@ -27,4 +27,4 @@ export { MAX_ROWS, sheetRows } from './rows.ts';
 export { colourOfDxf, type PlacedSift, type SheetTable, siftsOf, tableAt, tablesOn } from './sifts.ts';
 export { chartAt, drawnChart, pictureAt } from './things.ts';
 export type { BlockCell, CopyCell, PreparedView } from './types.ts';
-export { charsFor } from './widen.ts';
+export { widerFor } from './widen.ts';

@@ -4,6 +4,7 @@ import { holds } from '../../xlsx/read/areas.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { colPx, defaultColPx, storedWidth } from '../../xlsx/read/geometry.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
+import type { Area } from '../../xlsx/read/types.ts';
 import { cellsAt } from './cells.ts';
 import { geometryOf } from './layout.ts';
 import type { PreparedView } from './types.ts';
@@ -18,7 +19,7 @@ const MOST = 60;
 export function charsFor(prep: PreparedView, index: number, row: number, col: number, dpr: number): number | null {
   const cells = cellsAt(prep, index);
   const cell = cells?.at(row, col);
-  if (!cells || !cell || cell.f !== null) return null;
+  if (!cells || !cell) return null;
   const { sheet } = cells;
   const { reader, book, looks } = prep;
   const value = numberOf(cell, book.date1904);
@@ -29,6 +30,9 @@ export function charsFor(prep: PreparedView, index: number, row: number, col: nu
   if (value === null || look === undefined || isSized || look.align.rotation !== 0 || look.align.shrink) return null;
   if (sheet.merges.some(area => holds(area, row, col)) || sheet.views.showFormulas) return null;
 
+  const isGeneral = formatCodeOf(reader.styles, cell.s, reader.locale) === 'General';
+  // What a formula comes to in General is written with fewer digits where there is no room.
+  if (cell.f !== null && isGeneral) return null;
   const full = reader.display(sheet, cell);
   if (full === null || full.kind !== 'number' || full.hashes) return null;
   const { digit } = geometryOf(prep, sheet);
@@ -37,7 +41,6 @@ export function charsFor(prep: PreparedView, index: number, row: number, col: nu
     const shown = reader.display(sheet, cell, cellWidth(px, { dpr, sizePt: size, font: name }));
     if (shown?.hashes) return false;
     // In General a fraction gives up places where there is no room; a whole number is shown whole.
-    const isGeneral = formatCodeOf(reader.styles, cell.s, reader.locale) === 'General';
     return !isGeneral || !Number.isInteger(value) || shown?.text === full.text;
   };
   const { defaultColWidth, baseColWidth } = sheet.format;
@@ -50,4 +53,24 @@ export function charsFor(prep: PreparedView, index: number, row: number, col: nu
     if (px > usual && fits(px)) return chars;
   }
   return null;
+}
+
+/** The columns of a block that what was just put in needs wider, each with its whole characters. */
+export function widerFor(prep: PreparedView, index: number, area: Area, dpr: number): ReadonlyMap<number, number> {
+  const cells = cellsAt(prep, index);
+  const wider = new Map<number, number>();
+  for (let col = area.left; cells && col <= area.right; col++) {
+    const seen = new Set<string>();
+    for (let row = area.top; row <= area.bottom; row++) {
+      const cell = cells.at(row, col);
+      if (!cell || numberOf(cell, prep.book.date1904) === null) continue;
+      // Every digit is as wide as every other.
+      const shown = `${cell.s} ${prep.reader.display(cells.sheet, cell)?.text.replace(/\d/g, '0')}`;
+      if (seen.has(shown)) continue;
+      seen.add(shown);
+      const chars = charsFor(prep, index, row, col, dpr);
+      if (chars !== null) wider.set(col, Math.max(chars, wider.get(col) ?? 0));
+    }
+  }
+  return wider;
 }
