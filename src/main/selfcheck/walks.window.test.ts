@@ -10,6 +10,8 @@ import { WALKS } from './walks/index.ts';
 const PROGRAM = join(import.meta.dirname, '..', 'index.ts');
 /** Other tests drive windows at the same time. */
 const SIDE_BY_SIDE = 3;
+/** For all the walks of one program; each of their steps has a limit of its own. */
+const LIMIT = 900_000;
 
 type Outcome = { readonly code: number | null; readonly lines: readonly string[] };
 
@@ -28,7 +30,7 @@ function checked(walks: string, signal: AbortSignal): Promise<Outcome> {
   });
 }
 
-describe('the program checks itself in its window', { concurrency: SIDE_BY_SIDE }, () => {
+describe('the program checks itself in its window', { concurrency: SIDE_BY_SIDE, timeout: LIMIT }, () => {
   before(async () => {
     makeCorpus();
     await buildPages();
@@ -36,7 +38,7 @@ describe('the program checks itself in its window', { concurrency: SIDE_BY_SIDE 
 
   for (let lane = 0; lane < SIDE_BY_SIDE; lane++) {
     const walks = [...WALKS.keys()].filter((_, at) => at % SIDE_BY_SIDE === lane).join();
-    test(walks, async context => {
+    test(walks, { timeout: LIMIT }, async context => {
       const { code, lines } = await checked(walks, context.signal);
       assert.equal(code, 0, lines.filter(line => !/^(✔| {2}\/)/.test(line)).join('\n'));
       for (const line of lines.filter(line => line.includes('waits for'))) context.diagnostic(line.trim());
