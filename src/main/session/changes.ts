@@ -130,10 +130,8 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       const what = entry.hidden ? 'Hidden' : 'Shown again';
       return { ...at({ top: 1, left: entry.left }), ref, what, placed: true };
     }
-    case 'outline': {
-      const [top, left] = entry.axis === 'row' ? [entry.first, 1] : [1, entry.first];
-      return { ...at({ top, left }), what: outlineWords(entry), placed: true };
-    }
+    case 'outline':
+      return { ...at(entry.area), what: outlineWords(entry), placed: true };
     case 'sift':
       return { ...at(entry.area), what: siftWords(entry), placed: true };
     case 'rules':

@@ -24,6 +24,7 @@ import {
 } from './features/locks.ts';
 import { namesFeature, namesMembers } from './features/names.ts';
 import { fileNotes, notesFeature, notesNow, notesProblem, setNote } from './features/notes.ts';
+import { type OutlineAsked, outlineChange, outlineFeature, summariesOf } from './features/outline.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
@@ -51,6 +52,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   viewFeature,
   locksFeature,
   tidyFeature,
+  outlineFeature,
   namesFeature,
   detailsFeature,
   linksFeature,
@@ -133,6 +135,8 @@ export const formattingMembers = (rail: RailState) => ({
   sift: (sheet: SheetKey, wanted: SiftWanted) => sift(rail, sheet, wanted),
   setRules: (sheet: SheetKey, block: Area, rule: RuleWanted | null) => setRules(rail, sheet, block, rule),
   rulesNow: (part: string) => rulesNow(rail, part),
+  outlineChange: (sheet: SheetKey, asked: OutlineAsked) => outlineChange(rail, sheet, asked),
+  summariesOf: (part: string) => summariesOf(rail, part),
 
   lockNow: (sheet: SheetKey) => lockNow(rail, sheet),
   bookLockNow: () => bookLockNow(rail),

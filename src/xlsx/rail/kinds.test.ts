@@ -29,11 +29,8 @@ const heights = on('rows', { top: 5, bottom: 7, height: 30, ref: '5:7' });
 const width = on('width', { col: 3, width: 20, ref: 'C:C' });
 const grouped = on('outline', {
   axis: 'row',
-  lines: new Map([
-    [2, { level: 1 }],
-    [3, { level: 1 }],
-  ]),
-  first: 2,
+  runs: [{ first: 2, last: 3, says: { level: 1 } }],
+  area: area(2, 1, 3, 16_384),
   ref: '2:3',
 });
 const rule = {
@@ -119,7 +116,11 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
   [heights, rows(6, 1), { top: 5, bottom: 8, ref: '5:8' }],
   [heights, gone(rows(4, 9)), null],
   [on('cols', { left: 2, right: 4, hidden: true, ref: 'B:D' }), gone(cols(4, 1)), { left: 2, right: 3, ref: 'B:C' }],
-  [grouped, rows(4, 1), { first: 2, ref: '2:4' }],
+  [
+    grouped,
+    rows(4, 1),
+    { runs: [{ first: 2, last: 4, says: { level: 1 } }], area: { ...area(2, 1, 4, 16_384), kind: 'rows' }, ref: '2:4' },
+  ],
   [grouped, gone(rows(1, 3)), null],
   [block('paste', { ...cut, fromSheet: 1 }), gone(rows(2, 1)), { area: area(2, 2, 2, 3), from: area(8, 2, 9, 3) }],
   [block('paste', cut), rows(5, 1), { area: area(2, 2, 3, 3), from: area(9, 2, 10, 3) }],

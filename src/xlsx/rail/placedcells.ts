@@ -29,6 +29,7 @@ import type {
   LineOutline,
   LinesMoved,
   OutlineEntry,
+  OutlineRun,
   PasteEntry,
   Placed,
   RailEntry,
@@ -353,10 +354,8 @@ export const cols: Placed<ColsEntry> = {
   copied: onCopy,
 };
 
-const spanOf = ({ axis, first, lines }: OutlineEntry): Block => {
-  const last = Math.max(first, ...lines.keys());
-  return axis === 'row' ? rows(first, last) : columns(first, last);
-};
+const spanOf = ({ axis, runs }: OutlineEntry): Block =>
+  (axis === 'row' ? rows : columns)(runs[0]!.first, runs.at(-1)!.last);
 
 export const outline: Placed<OutlineEntry> = {
   areas: entry => [spanOf(entry)],
@@ -365,19 +364,39 @@ export const outline: Placed<OutlineEntry> = {
   copied: onCopy,
 };
 
+/** Lines put in take the level of the one before them, and nothing else of it. */
 function outlineAfter(entry: OutlineEntry, change: LineChange): OutlineEntry | null {
-  const lines = new Map<number, LineOutline>();
-  for (const [line, says] of entry.lines) {
-    const to = moveIndex(line, change);
-    if (to !== null) lines.set(to, says);
-  }
+  const { at, count, insert } = change;
+  if (entry.runs.at(-1)!.last < (insert ? at - 1 : at)) return entry;
   const before = neighbour(change);
-  const level = before === null ? undefined : entry.lines.get(before)?.level;
-  if (level !== undefined) for (let line = change.at; line <= lastLine(change); line++) lines.set(line, { level });
-  if (lines.size === 0) return null;
-  const numbers = [...lines.keys()].sort((a, b) => a - b);
-  const [first, last] = [numbers[0]!, numbers.at(-1)!];
-  return { ...entry, lines, first, ref: areaRef(change.axis === 'row' ? rows(first, last) : columns(first, last)) };
+  const runs: OutlineRun[] = [];
+  for (const run of entry.runs) {
+    const { first, last, says } = run;
+    if (!insert || first >= at || last < at - 1) {
+      const span = moveSpan(first, last, change);
+      if (span) addRun(runs, { first: span[0], last: span[1], says });
+      continue;
+    }
+    addRun(runs, { first, last: at - 1, says });
+    if (before !== null && says.level !== undefined) {
+      addRun(runs, { first: at, last: lastLine(change), says: { level: says.level } });
+    }
+    if (last >= at) addRun(runs, { first: at + count, last: last + count, says });
+  }
+  if (runs.length === 0) return null;
+  const area = areaAfter(entry.area, change, growArea) ?? spanOf({ ...entry, runs });
+  return { ...entry, runs, area, ref: areaRef(area) };
+}
+
+const saysSame = (a: LineOutline, b: LineOutline): boolean =>
+  a === b || (a.level === b.level && a.hidden === b.hidden && a.collapsed === b.collapsed);
+
+/** Adds lines after those gathered; with what the last of them says they are one run. */
+export function addRun(runs: OutlineRun[], run: OutlineRun): void {
+  const last = runs.at(-1);
+  if (last && last.last === run.first - 1 && saysSame(last.says, run.says)) {
+    runs[runs.length - 1] = { ...last, last: run.last };
+  } else runs.push(run);
 }
 
 /** Every cell after the change's first line stands where it does through it. */

@@ -36,7 +36,8 @@ export const rowsNow: (rail: RailState, part: string) => ReadonlyMap<number, Row
           if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, { hidden });
         }
       } else if (entry.kind === 'outline') {
-        if (entry.axis === 'row') for (const [row, said] of entry.lines) set(row, said);
+        if (entry.axis === 'col') continue;
+        for (const { first, last, says } of entry.runs) for (let row = first; row <= last; row++) set(row, says);
       } else {
         const { height, fit, hidden } = entry;
         const to: Partial<RowState> =
@@ -108,10 +109,12 @@ const columns: (rail: RailState, part: string) => Columns = keptFor(['rest', 'fr
       }
       all.set(entry.col, { ...at(entry.col), width, custom: true });
     } else if (entry.axis === 'col') {
-      for (const [col, { hidden, level, collapsed }] of entry.lines) {
-        if (hidden !== undefined) hide(col, hidden);
-        const now = at(col);
-        all.set(col, { ...now, level: level ?? now.level, collapsed: collapsed ?? now.collapsed });
+      for (const { first, last, says } of entry.runs) {
+        const { hidden, ...rest } = says;
+        for (let col = first; col <= last; col++) {
+          if (hidden !== undefined) hide(col, hidden);
+          all.set(col, { ...at(col), ...rest });
+        }
       }
     }
   }

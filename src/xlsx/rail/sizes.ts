@@ -68,7 +68,7 @@ const SUBTOTALS = [...functionsThat(({ subtotals }) => subtotals)];
 const LEAVES_OUT = new RegExp(`(?<![\\p{L}\\p{N}_.])(${SUBTOTALS.join('|')})\\s*\\(`, 'giu');
 
 /** A formula that can leave hidden rows out and stands in no cell, so that it cannot be worked out again. */
-function hiddenReader(rail: RailState): string | null {
+export function hiddenReader(rail: RailState): string | null {
   for (const formula of allFormulas(rail)) {
     if (formula.where.kind === 'sheet' && formula.where.ref !== null) continue;
     const [name] = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]!.toUpperCase()).sort();
@@ -145,17 +145,20 @@ export function colsChange(
   let same = true;
   for (let col = left; col <= right && same; col++) same = colNow(rail, part, col).hidden === hidden;
   if (same) return { ok: true, entry: null, removed: false };
-  if (!hidden && defaultWidthOf(rail, part) === null) {
-    return refuse(
-      widthProblem(standardFont(rail), rail.dpr) ??
-        "This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not shown here.",
-    );
-  }
+  const noWidth = hidden ? null : noWidthToShow(rail, part);
+  if (noWidth) return refuse(noWidth);
   const ref = areaRef({ top: 1, bottom: MAX_ROW, left, right });
   const entry: ColsEntry = { id: nextId(rail), kind: 'cols', sheet, part, ref, left, right, hidden };
   put(rail, entry);
   return { ok: true, entry, removed: false };
 }
+
+/** Why hidden columns cannot be shown: one of the standard width is stored without it; null when they can. */
+export const noWidthToShow = (rail: RailState, part: string): string | null =>
+  defaultWidthOf(rail, part) === null
+    ? (widthProblem(standardFont(rail), rail.dpr) ??
+      "This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not shown here.")
+    : null;
 
 /** Fits columns to what they show, all of them or none. */
 export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): RailResult {

@@ -347,13 +347,18 @@ export type ColsEntry = OnSheet<'cols'> & { readonly left: number; readonly righ
 
 export type LineOutline = { readonly level?: number; readonly hidden?: boolean; readonly collapsed?: boolean };
 
+/** Neighbouring lines on which a change altered the same. */
+export type OutlineRun = { readonly first: number; readonly last: number; readonly says: LineOutline };
+
 export type OutlineEntry = OnSheet<'outline'> & {
+  /** The lines that it speaks of, or the list whose totals it groups. */
+  readonly area: Block;
   readonly axis: 'row' | 'col';
   readonly how: 'group' | 'ungroup' | 'close' | 'open' | 'levels' | 'clear' | 'subtotals';
-  /** Line number to what the change altered on it. */
-  readonly lines: ReadonlyMap<number, LineOutline>;
-  readonly first: number;
-  readonly level?: number | null;
+  /** In their order, and never empty. A level button may reach every row of a sheet. */
+  readonly runs: readonly OutlineRun[];
+  /** The level shown. */
+  readonly level?: number;
 };
 
 export type SiftEntry = OnSheet<'sift'> & {

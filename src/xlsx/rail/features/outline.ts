@@ -1,0 +1,301 @@
+/**
+ * Groups of rows and of columns, which the page calls bundles: grouped, ungrouped, closed, opened, shown to a level and
+ * cleared as Excel's outline does it. An entry holds only what it changed of each line, so that changes made at different
+ * times lie over one another.
+ */
+import { findTag } from '../../read/tags.ts';
+import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
+import {
+  type ChangedLines,
+  clear,
+  close,
+  group,
+  type LineState,
+  MAX_LEVEL,
+  open,
+  showLevels,
+  ungroup,
+} from '../../tools/outline.ts';
+import { colsProblem } from '../../write/columns.ts';
+import { withFormatPr, withOutlinePr } from '../../write/sheetxml.ts';
+import { areaRef } from '../areas.ts';
+import { sheetFormatProblem } from '../formatchecks.ts';
+import { base, scanOf } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { sheetOfCellsProblem } from '../paste.ts';
+import { addRun } from '../placedcells.ts';
+import { recalculation } from '../recalc.ts';
+import { colNow, rowNow } from '../rowsnow.ts';
+import { hiddenReader, type LineAxis, MAX_LINES, noWidthToShow } from '../sizes.ts';
+import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
+import type {
+  LineOutline,
+  OutlineEntry,
+  OutlineRun,
+  RailFeature,
+  RailResult,
+  RailState,
+  Replay,
+  SheetDraft,
+  SheetKey,
+} from '../types.ts';
+import { counted } from '../words.ts';
+
+// ---- The lines as they stand ------------------------------------------------------------------------------------------------
+
+export type OutlineLines = {
+  readonly at: (line: number) => LineState;
+  /** In some group, and carrying the mark of a closed one; both in their order. */
+  readonly grouped: readonly number[];
+  readonly marked: readonly number[];
+  readonly last: number;
+};
+
+const rowLines: (rail: RailState, part: string) => OutlineLines = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part): OutlineLines => {
+    const now = rail.ask.rowsNow(rail, part);
+    const lines = new Map<number, LineState>();
+    for (const { r, outlineLevel, hidden, collapsed } of scanOf(rail, part).rows) {
+      if ((outlineLevel > 0 || collapsed) && !now.has(r)) lines.set(r, { level: outlineLevel, hidden, collapsed });
+    }
+    for (const [row, state] of now) lines.set(row, state);
+    return outlineLines(lines, row => rowNow(rail, part, row), MAX_ROW);
+  },
+);
+
+const colLines: (rail: RailState, part: string) => OutlineLines = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part): OutlineLines => {
+    const looked = new Set(rail.ask.colsNow(rail, part).outline.keys());
+    for (const { min, max, outlineLevel, collapsed } of scanOf(rail, part).cols) {
+      if (outlineLevel === 0 && !collapsed) continue;
+      for (let col = min; col <= Math.min(max, MAX_COL); col++) looked.add(col);
+    }
+    const at = (col: number): LineState => colNow(rail, part, col);
+    return outlineLines(new Map(Array.from(looked, col => [col, at(col)])), at, MAX_COL);
+  },
+);
+
+function outlineLines(
+  lines: ReadonlyMap<number, LineState>,
+  other: (line: number) => LineState,
+  last: number,
+): OutlineLines {
+  const grouped: number[] = [];
+  const marked: number[] = [];
+  for (const [line, { level, collapsed }] of lines) {
+    if (level > 0) grouped.push(line);
+    if (collapsed) marked.push(line);
+  }
+  const rising = (a: number, b: number): number => a - b;
+  return {
+    at: line => lines.get(line) ?? other(line),
+    grouped: grouped.sort(rising),
+    marked: marked.sort(rising),
+    last,
+  };
+}
+
+export const linesOutline = (rail: RailState, part: string, axis: LineAxis): OutlineLines =>
+  (axis === 'row' ? rowLines : colLines)(rail, part);
+
+/** Where the groups of a sheet have their summaries: after them, or before. */
+export function summariesOf(rail: RailState, part: string): { readonly below: boolean; readonly right: boolean } {
+  const { summaryBelow, summaryRight } = scanOf(rail, part).outline;
+  const said = standing(rail, 'subtotals').findLast(one => one.part === part && one.summaryBelow !== undefined);
+  return { below: said?.summaryBelow ?? summaryBelow, right: summaryRight };
+}
+
+// ---- A change -----------------------------------------------------------------------------------------------------------------
+
+export type OutlineAsked = {
+  readonly axis: LineAxis;
+  readonly how: 'group' | 'ungroup' | 'close' | 'open' | 'levels' | 'clear';
+  /** The lines grouped or ungrouped. */
+  readonly lo?: number;
+  readonly hi?: number;
+  /** The summary's line, or one in the group. */
+  readonly at?: number;
+  /** The level to show. */
+  readonly level?: number;
+};
+
+/** Why a sheet's groups cannot be changed at all, or null; `done` and `inExcel` end its sentences. */
+export function groupsProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  asks: 'outline' | 'subtotals',
+  done: string,
+  inExcel: string,
+): string | null {
+  const problem = sheetOfCellsProblem(rail, sheet, done) ?? sheetFormatProblem(rail, sheet, asks);
+  if (problem) return problem;
+  const part = sheetInfo(rail, sheet)?.part as string;
+  return findTag(base(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null
+    ? `This sheet does not say its standard row height, which a sheet with groups must. ${inExcel} in Excel.`
+    : null;
+}
+
+type Changed = { readonly lines: ChangedLines; readonly lo: number; readonly hi: number };
+
+export function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): RailResult {
+  const { axis, how } = asked;
+  const problem = groupsProblem(rail, sheet, 'outline', 'it has no rows or columns to group', 'Group it');
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  if (axis === 'col' && colsProblem(base(rail, part))) {
+    return refuse("This sheet's columns are written in a way this app does not change yet.");
+  }
+  const now = linesOutline(rail, part, axis);
+  const { below, right } = summariesOf(rail, part);
+  const changed = linesChanged(now, axis === 'row' ? below : right, asked);
+  if (typeof changed === 'string') return refuse(changed);
+  const runs = runsOf(now, changed.lines);
+  if (runs.length === 0) return { ok: true, entry: null };
+  const hiding = showingProblem(rail, part, axis, runs);
+  if (hiding) return refuse(hiding);
+
+  const { lo, hi } = changed;
+  const area =
+    axis === 'row'
+      ? { top: lo, bottom: hi, left: 1, right: MAX_COL }
+      : { top: 1, bottom: MAX_ROW, left: lo, right: hi };
+  const entry: OutlineEntry = {
+    id: nextId(rail),
+    kind: 'outline',
+    sheet,
+    part,
+    axis,
+    how,
+    runs,
+    area,
+    ref: areaRef(area),
+    ...(how === 'levels' ? { level: Number(asked.level) } : {}),
+  };
+  put(rail, entry);
+  // SUBTOTAL may leave hidden rows out.
+  if (axis === 'col' || !runs.some(({ says }) => says.hidden !== undefined)) return { ok: true, entry };
+  const worked = recalculation(rail);
+  if (worked.ok) return { ok: true, entry, recalculated: worked.count };
+  drop(rail, `o:${entry.id}`);
+  return refuse(`${worked.why}. So the rows are left as they are.`);
+}
+
+/** What a change does to the lines, and of which lines the list of changes speaks; or why it does nothing. */
+function linesChanged(
+  { at, grouped, marked, last }: OutlineLines,
+  below: boolean,
+  { axis, how, lo = 0, hi = 0, at: line = 0, level = 0 }: OutlineAsked,
+): Changed | string {
+  const many = axis === 'row' ? 'rows' : 'columns';
+  const named = (one: number): string => (axis === 'row' ? `row ${one}` : `column ${colName(one)}`);
+  const none = `There are no groups of ${many} on this sheet.`;
+  switch (how) {
+    case 'group':
+    case 'ungroup': {
+      if (!Number.isInteger(lo) || !Number.isInteger(hi) || lo < 1 || hi < lo || hi > last) {
+        return `Those are not ${many} on this sheet.`;
+      }
+      if (hi - lo >= MAX_LINES) {
+        return `That is ${counted(hi - lo + 1)} ${many}. This app groups up to ${counted(MAX_LINES)} at a time.`;
+      }
+      const made = how === 'group' ? group(at, lo, hi) : ungroup(at, lo, hi);
+      if ('tooDeep' in made) {
+        return `Excel groups ${MAX_LEVEL} deep at most, and ${named(made.tooDeep)} is in ${MAX_LEVEL} groups already.`;
+      }
+      return 'none' in made ? `These ${many} are not in a group.` : { lines: made.lines, lo, hi };
+    }
+    case 'close':
+    case 'open': {
+      if (!Number.isInteger(line) || line < 1 || line > last) {
+        return `That is not a ${axis === 'row' ? 'row' : 'column'} on this sheet.`;
+      }
+      const made = (how === 'close' ? close : open)(at, line, below, last);
+      if (!made) return `There is no group at ${named(line)} to ${how}.`;
+      return { lines: made.lines, lo: made.detail.lo, hi: made.detail.hi };
+    }
+    case 'levels':
+      if (!Number.isInteger(level) || level < 1 || level > MAX_LEVEL + 1) {
+        return `Excel shows levels 1 to ${MAX_LEVEL + 1}.`;
+      }
+      if (grouped.length === 0) return none;
+      return { ...showLevels(at, level, grouped, below, last), lo: grouped[0]!, hi: grouped.at(-1)! };
+    case 'clear': {
+      const [first, end] = [grouped, marked].flatMap(lines => (lines.length > 0 ? [[lines[0]!, lines.at(-1)!]] : []));
+      if (!first) return none;
+      const ends = [...first, ...(end ?? [])];
+      return { ...clear(at, grouped, marked), lo: Math.min(...ends), hi: Math.max(...ends) };
+    }
+    default:
+      throw new Error(`rail: ${how} is no change to groups`);
+  }
+}
+
+/** What really differs from the lines as they stand, in runs. */
+export function runsOf({ at }: Pick<OutlineLines, 'at'>, lines: ChangedLines): readonly OutlineRun[] {
+  const runs: OutlineRun[] = [];
+  for (const line of [...lines.keys()].sort((a, b) => a - b)) {
+    const [was, now] = [at(line), lines.get(line)!];
+    const says: LineOutline = {
+      ...(was.level === now.level ? {} : { level: now.level }),
+      ...(was.hidden === now.hidden ? {} : { hidden: now.hidden }),
+      ...(was.collapsed === now.collapsed ? {} : { collapsed: now.collapsed }),
+    };
+    if (Object.keys(says).length > 0) addRun(runs, { first: line, last: line, says });
+  }
+  return runs;
+}
+
+/** Why lines cannot be hidden or shown so, or null. */
+export function showingProblem(
+  rail: RailState,
+  part: string,
+  axis: LineAxis,
+  runs: readonly OutlineRun[],
+): string | null {
+  if (axis === 'row') return runs.some(({ says }) => says.hidden !== undefined) ? hiddenReader(rail) : null;
+  return runs.some(({ says }) => says.hidden === false) ? noWidthToShow(rail, part) : null;
+}
+
+// ---- What is written ------------------------------------------------------------------------------------------------------------
+
+/** A sheet that has groups says how deep they go. */
+function writeDepth(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+  const { part } = sheet;
+  if (!partsWith(rail, 'outline').has(part)) return;
+  const deepest = (axis: LineAxis): string | null => {
+    const { at, grouped } = linesOutline(rail, part, axis);
+    const depth = grouped.reduce((most, line) => Math.max(most, at(line).level), 0);
+    return depth === 0 ? null : String(depth);
+  };
+  const head = findTag(sheet.around, 'sheetFormatPr');
+  const changes = new Map<string, string | null>();
+  for (const [name, depth] of [
+    ['outlineLevelRow', deepest('row')],
+    ['outlineLevelCol', deepest('col')],
+  ] as const) {
+    if (Number(head?.attrs.get(name) ?? 0) !== Number(depth ?? 0)) changes.set(name, depth);
+  }
+  const written = withFormatPr(sheet.around, changes);
+  if (written === null) throw new Error(`rail: ${part} has groups and does not say its standard row height`);
+  sheet.around = written;
+}
+
+function writeSummaries(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+  const { below } = summariesOf(rail, sheet.part);
+  if (below === scanOf(rail, sheet.part).outline.summaryBelow) return;
+  sheet.around = withOutlinePr(sheet.around, 'summaryBelow', below ? null : '0');
+}
+
+export const outlineFeature: RailFeature = {
+  steps: {
+    touched: (rail, replay) => {
+      for (const part of partsWith(rail, 'outline')) replay.touched.add(part);
+      for (const { part, summaryBelow } of inOrder(rail, 'subtotals')) {
+        if (summaryBelow !== undefined) replay.touched.add(part);
+      }
+    },
+  },
+  sheetSteps: { outline: writeDepth, 'summary-below': writeSummaries },
+};
