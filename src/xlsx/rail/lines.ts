@@ -152,7 +152,7 @@ export function shiftCheck(
   };
   return (
     shiftProblem(context, places) ??
-    first(places, place => standingProblem(rail, key, place)) ??
+    standingProblem(rail, key, places) ??
     (parts ? writtenProblem(rail, key, places) : null)
   );
 }
@@ -173,11 +173,15 @@ function lockProblem(rail: RailState, key: SheetKey, change: LineChange): string
   return rail.ask.lockStops(rail, key, act, areaOfLines(change));
 }
 
-/** What was made here refuses the lines that the file's own of its kind would. */
-function standingProblem(rail: RailState, key: SheetKey, change: LineChange): string | null {
-  const meets = meeting(rail, key, change);
+/**
+ * What was made here refuses the lines that the file's own of its kind would. Each entry is asked of every place in turn, so
+ * that its formula is read once.
+ */
+function standingProblem(rail: RailState, key: SheetKey, places: readonly LineChange[]): string | null {
+  const ways = places.map(place => meeting(rail, key, place));
   for (const entry of rail.entries.values()) {
-    const problem = factsOf(entry).refuses(entry, meets(entry));
+    const { refuses } = factsOf(entry);
+    const problem = first(ways, meets => refuses(entry, meets(entry)));
     if (problem) return problem;
   }
   return null;
@@ -328,6 +332,7 @@ export function takeBackGroup(rail: RailState, leader: SubtotalsEntry): void {
   for (const member of members) if (member.kind === 'shift') takeBackShift(rail, member);
   for (const [at, entry] of [...rail.entries]) if (entry.group === leader.id) drop(rail, at);
   drop(rail, keyOfEntry(leader));
+  if (leader.gone) putBackGone(rail, leader.gone);
 }
 
 const nameNow = (rail: RailState, sheet: SheetKey): string =>
@@ -337,13 +342,18 @@ const nameNow = (rail: RailState, sheet: SheetKey): string =>
 function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
   const { sheet } = entry;
   const back = placesOf(entry).map(place => meeting(rail, sheet, { ...place, insert: !place.insert }));
+  const together = ({ id, group }: RailEntry): boolean => entry.group !== undefined && entry.group === (group ?? id);
   for (const top of rail.entries.values()) {
+    // What belongs to the same change goes before it.
+    if (together(top)) continue;
     for (const one of madeAfter(entry, top)) {
       if (standsPast(one, entry) || back.some(meets => reads(one, meets))) return newestFirst(nameNow(rail, sheet));
     }
   }
   // What a newer change on another sheet rewrote as well would go back to before both.
-  const later = standing(rail, 'shift').find(one => one.id > entry.id && sharesWith(rail, entry, one));
+  const later = standing(rail, 'shift').find(
+    one => one.id > entry.id && !together(one) && sharesWith(rail, entry, one),
+  );
   return later ? newestFirst(nameNow(rail, later.sheet)) : null;
 }
 
@@ -378,7 +388,9 @@ function totalsBackProblem(rail: RailState, entry: SubtotalsEntry): string | nul
   const newer = [...rail.entries.values()].some(
     one => one.id > entry.id && one.part === entry.part && one.group !== entry.id,
   );
-  return newer ? newestFirst(nameNow(rail, entry.sheet)) : null;
+  if (newer) return newestFirst(nameNow(rail, entry.sheet));
+  const shifts = standing(rail, 'shift').filter(one => one.group === entry.id);
+  return first(shifts, one => shiftBackProblem(rail, one));
 }
 
 export const linesFeature: RailFeature = {
