@@ -29,6 +29,14 @@ import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
 import { type SortWanted, sort } from './features/sort.ts';
+import {
+  removeSubtotals,
+  type SubtotalsAsked,
+  subtotals,
+  subtotalsHere,
+  totalRows,
+  totalsProblem,
+} from './features/subtotals.ts';
 import { fileThreads, personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
 import { tidyFeature } from './features/tidy.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
@@ -137,6 +145,11 @@ export const formattingMembers = (rail: RailState) => ({
   rulesNow: (part: string) => rulesNow(rail, part),
   outlineChange: (sheet: SheetKey, asked: OutlineAsked) => outlineChange(rail, sheet, asked),
   summariesOf: (part: string) => summariesOf(rail, part),
+  subtotals: (sheet: SheetKey, list: Area, wanted: SubtotalsAsked) => subtotals(rail, sheet, list, wanted),
+  removeSubtotals: (sheet: SheetKey, list: Area) => removeSubtotals(rail, sheet, list),
+  subtotalsHere: (sheet: SheetKey, list: Area) => subtotalsHere(rail, sheet, list),
+  totalRows: (sheet: SheetKey, list: Area) => totalRows(rail, sheet, list),
+  totalsProblem: (sheet: SheetKey, list: Area) => totalsProblem(rail, sheet, list),
 
   lockNow: (sheet: SheetKey) => lockNow(rail, sheet),
   bookLockNow: () => bookLockNow(rail),

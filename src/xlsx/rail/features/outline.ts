@@ -121,29 +121,23 @@ export type OutlineAsked = {
   readonly level?: number;
 };
 
-/** Why a sheet's groups cannot be changed at all, or null; `done` and `inExcel` end its sentences. */
-export function groupsProblem(
-  rail: RailState,
-  sheet: SheetKey,
-  asks: 'outline' | 'subtotals',
-  done: string,
-  inExcel: string,
-): string | null {
-  const problem = sheetOfCellsProblem(rail, sheet, done) ?? sheetFormatProblem(rail, sheet, asks);
-  if (problem) return problem;
-  const part = sheetInfo(rail, sheet)?.part as string;
-  return findTag(base(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null
-    ? `This sheet does not say its standard row height, which a sheet with groups must. ${inExcel} in Excel.`
+/** Why a sheet cannot have groups: it has to say how deep they go beside its standard row height. Null when it can. */
+export const noRowHeight = (rail: RailState, part: string, done: string): string | null =>
+  findTag(base(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null
+    ? `This sheet does not say its standard row height, which a sheet with groups must. ${done} in Excel.`
     : null;
-}
 
 type Changed = { readonly lines: ChangedLines; readonly lo: number; readonly hi: number };
 
 export function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): RailResult {
   const { axis, how } = asked;
-  const problem = groupsProblem(rail, sheet, 'outline', 'it has no rows or columns to group', 'Group it');
+  const problem =
+    sheetOfCellsProblem(rail, sheet, 'it has no rows or columns to group') ??
+    sheetFormatProblem(rail, sheet, 'outline');
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
+  const height = noRowHeight(rail, part, 'Group it');
+  if (height) return refuse(height);
   if (axis === 'col' && colsProblem(base(rail, part))) {
     return refuse("This sheet's columns are written in a way this app does not change yet.");
   }
