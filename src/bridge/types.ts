@@ -662,6 +662,8 @@ export type ListInfo = BlockInfo & {
   readonly totals: boolean;
   /** Totals go under their groups. */
   readonly below: boolean;
+  /** Why it cannot be totalled, or null. */
+  readonly why: string | null;
 };
 
 export type SortOptions = {

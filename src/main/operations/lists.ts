@@ -1,4 +1,4 @@
-/** The tools for lists: sifting, sorting, entry rules, repeats and split text. */
+/** The tools for lists: sifting, sorting, entry rules, repeats, split text, bundles and totals for each group. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Declined, SiftChoice, SplitOptions, WantedRule } from '../../bridge/types.ts';
 import type { Question } from '../session/features/sorts.ts';
@@ -20,6 +20,7 @@ import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
 const MOST_KEYS = 64;
+const BUNDLING = ['group', 'ungroup', 'close', 'open', 'levels', 'clear'] as const;
 
 /** The person closed the question. */
 const CANCELLED: Declined = { ok: false, cancelled: true, why: null };
@@ -138,6 +139,39 @@ export function listHandlers(shell: Shell) {
         if (!(await shell.confirmReplace(first.why))) return CANCELLED;
         return afterChange(book, book.splitText(i, block, { ...options, replace: true }) as Result);
       }),
+    outline: (id, index, range, sent) => {
+      const on = bookAndSheet(shell, id, index);
+      if (on === null) return NOT_OPEN;
+      const block = range ? blockIn(range) : null;
+      if (range && block === null) return NOT_A_BLOCK;
+      const { axis, how, at, level } = recordIn(sent);
+      const way = BUNDLING.find(one => one === how);
+      if (way === undefined) return refusal('That is not a change to bundles.');
+      const change = {
+        axis: axis === 'col' ? 'col' : 'row',
+        how: way,
+        at: numberIn(at) || 0,
+        level: numberIn(level) || 0,
+      } as const;
+      return afterChange(on.book, on.book.outline(on.i, block, change));
+    },
+    listInfo: (id, index, range) => onBlock(id, index, range, ({ book, i }, block) => book.listInfo(i, block)),
+    subtotals: (id, index, range, sent) =>
+      onBlock(id, index, range, ({ book, i }, block) => {
+        const { by, fn, cols, replace, below, pageBreaks } = recordIn(sent);
+        const result = book.subtotals(i, block, {
+          by: numberIn(by) || 0,
+          fn: textIn(fn),
+          cols: (Array.isArray(cols) ? cols : []).map(Number).filter(Number.isInteger),
+          replace: replace !== false,
+          below: below !== false,
+          pageBreaks: pageBreaks === true,
+        });
+        const { totalled = null, groups = 0 } = result.ok ? result : {};
+        return { ...afterChange(book, result), totalled, groups };
+      }),
+    removeSubtotals: (id, index, range) =>
+      onBlock(id, index, range, ({ book, i }, block) => afterChange(book, book.removeSubtotals(i, block))),
     siftsOn: (id, index) => {
       const on = bookAndSheet(shell, id, index);
       return on === null ? [] : on.book.siftsOn(on.i);

@@ -20,10 +20,12 @@ import { linkMembers } from './features/links.ts';
 import { lockMembers } from './features/locks.ts';
 import { namesMembers } from './features/names.ts';
 import { noteMembers } from './features/notes.ts';
+import { outlineMembers } from './features/outline.ts';
 import { repeatMembers } from './features/repeats.ts';
 import { siftMembers } from './features/sifts.ts';
 import { sortMembers } from './features/sorts.ts';
 import { splitMembers } from './features/splits.ts';
+import { subtotalMembers } from './features/subtotals.ts';
 import { threadMembers } from './features/threads.ts';
 import { viewMembers } from './features/view.ts';
 import { settleWritable } from './file.ts';
@@ -60,6 +62,8 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...ruleMembers(session),
   ...repeatMembers(session),
   ...splitMembers(session),
+  ...outlineMembers(session),
+  ...subtotalMembers(session),
   ...noteMembers(session),
   ...threadMembers(session),
   ...sheetMembers(session),

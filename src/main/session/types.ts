@@ -188,8 +188,9 @@ export type Copied = {
 };
 
 /**
- * A sheet added here that was taken back, with all that stood on it: what stood before that stands again then. So a sheet
- * has the same key for as long as the workbook is open.
+ * What was taken back of a sheet with more than one call made: a sheet added here with all that stood on it, or a list's
+ * totals with their groups folded since. What stood before that stands again then, and a sheet has the same key for as long
+ * as the workbook is open.
  */
 export type TakenSheet = {
   readonly key: SheetKey;

@@ -101,7 +101,7 @@ export function cellText({ prep }: SessionState, index: number, { row, col }: Ce
   return cell?.value.kind === 's' ? cell.value.v : (cell?.shown ?? '');
 }
 
-function blockInfo(session: SessionState, index: number, range: string): BlockInfo | Refusal {
+export function blockInfo(session: SessionState, index: number, range: string): BlockInfo | Refusal {
   const chosen = parseRange(range);
   if (chosen === null) return NOT_A_BLOCK;
   if (keyAt(session, index) === null) return NO_SHEET;

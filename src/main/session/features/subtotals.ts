@@ -1,0 +1,133 @@
+/**
+ * Totals for each group of a list. The column grouped by is read as it shows, and the rail makes of it the groups and their
+ * totals.
+ *
+ * Taking away totals that were put in here is Undo under another name, for as long as nothing but their groups was folded
+ * since: the list of changes then says nothing of them, and Redo brings them back.
+ */
+import type { ListInfo, SubtotalOptions } from '../../../bridge/types.ts';
+import { foldsGroupOf } from '../../../xlsx/rail/features/subtotals.ts';
+import type { Rail } from '../../../xlsx/rail/index.ts';
+import { listed } from '../../../xlsx/rail/state.ts';
+import type { Area } from '../../../xlsx/read/types.ts';
+import type { GroupKey } from '../../../xlsx/tools/subtotals.ts';
+import { type BlockCell, blockCells } from '../../sheets/index.ts';
+import { takenSheet } from '../history.ts';
+import { areaWords, blockOn, done, keyAt, railOf, refused } from '../steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { blockInfo, usedBlock } from './blocks.ts';
+
+// ---- The list -----------------------------------------------------------------------------------------------------------------
+
+function listInfo(session: SessionState, index: number, range: string): ListInfo | Refusal {
+  const info = blockInfo(session, index, range);
+  const key = keyAt(session, index);
+  if (!info.ok || key === null) return info as Refusal;
+  const rail = railOf(session);
+  const { below } = rail.summariesOf(rail.sheetInfo(key)?.part ?? '');
+  return { ...info, totals: rail.totalRows(key, info).size > 0, below, why: rail.totalsProblem(key, info) };
+}
+
+const notMeasured = (what: string): GroupKey => ({
+  kind: 'other',
+  why: `${what}, and how Excel groups that was not measured`,
+});
+
+function keyOf(cell: BlockCell | undefined): GroupKey {
+  if (!cell || cell.value.kind === 'blank') return { kind: 'blank' };
+  const { value, shown } = cell;
+  const holds = (what: string): GroupKey => notMeasured(`holds ${what} in the column grouped by`);
+  switch (value.kind) {
+    case 'n':
+      return { kind: 'number', shown };
+    case 's':
+      return shown === ''
+        ? notMeasured('shows nothing in the column grouped by but is not empty (a formula giving "")')
+        : { kind: 'text', shown };
+    case 'b':
+      return holds('TRUE or FALSE');
+    case 'e':
+      return holds('an error');
+  }
+}
+
+/** What the column grouped by shows in each row under the headings. */
+function groupKeys(
+  { prep }: SessionState,
+  index: number,
+  { top, bottom }: Area,
+  by: number,
+): ReadonlyMap<number, GroupKey> {
+  const cells = blockCells(prep, index, { top: top + 1, bottom, left: by, right: by });
+  const keys = new Map<number, GroupKey>();
+  for (let row = top + 1; row <= bottom; row++) keys.set(row, keyOf(cells.get(`${row}:${by}`)));
+  return keys;
+}
+
+// ---- Putting them in -------------------------------------------------------------------------------------------------------------
+
+export type SubtotalsAnswer = SessionAnswer<{ readonly totalled: string; readonly groups: number }>;
+
+function subtotals(session: SessionState, index: number, range: string, options: SubtotalOptions): SubtotalsAnswer {
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const area = usedBlock(session, index, block.area);
+  const { by, fn, cols, replace, below, pageBreaks } = options;
+  const inside = Number.isInteger(by) && by >= area.left && by <= area.right;
+  const answer = railOf(session).subtotals(block.key, area, {
+    by,
+    fn: String(fn),
+    cols,
+    replace: replace !== false,
+    below: below !== false,
+    pageBreaks: pageBreaks === true,
+    keys: inside ? groupKeys(session, index, area, by) : new Map(),
+  });
+  if (!answer.ok) return refused(answer.why);
+  return done(session, { relayout: true, totalled: areaWords(answer.area), groups: answer.groups });
+}
+
+// ---- Taking them away --------------------------------------------------------------------------------------------------------------
+
+/** Takes back the changes that put a list's totals in here; false, with everything as it stood, where others lie over them. */
+function takenBack(rail: Rail, key: SheetKey, list: Area): boolean {
+  const before = rail.keep();
+  let [area, totals] = [list, rail.subtotalsHere(key, list)[0]];
+  while (totals) {
+    const { id, part } = totals;
+    const since = listed(rail.state).filter(entry => entry.part === part && entry.id > id);
+    const folded = totals;
+    const goes = since.every(entry => foldsGroupOf(folded, entry));
+    if (!goes || [...since, totals].some(entry => rail.undoOrWhy(entry.id) !== null)) break;
+    area = totals.area;
+    totals = rail.subtotalsHere(key, area)[0];
+  }
+  // The file may have had totals in the list before.
+  if (!totals && area !== list && rail.totalRows(key, area).size === 0) return true;
+  rail.putBack(before);
+  return false;
+}
+
+function removeSubtotals(
+  session: SessionState,
+  index: number,
+  range: string,
+): SessionAnswer<{ readonly removed?: number }> {
+  const block = blockOn(session, index, range);
+  if (!block.ok) return block;
+  const rail = railOf(session);
+  const area = usedBlock(session, index, block.area);
+  const taken = rail.subtotalsHere(block.key, area).length > 0 ? takenSheet(session, block.key) : null;
+  if (taken && takenBack(rail, block.key, area)) {
+    session.redoStack.push(taken);
+    return done(session, { relayout: true }, { keepRedo: true });
+  }
+  const answer = rail.removeSubtotals(block.key, area);
+  return answer.ok ? done(session, { relayout: true, removed: answer.removed }) : refused(answer.why);
+}
+
+export const subtotalMembers = (session: SessionState) => ({
+  listInfo: (index: number, range: string) => listInfo(session, index, range),
+  subtotals: (index: number, range: string, options: SubtotalOptions) => subtotals(session, index, range, options),
+  removeSubtotals: (index: number, range: string) => removeSubtotals(session, index, range),
+});
