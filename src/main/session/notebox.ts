@@ -1,5 +1,5 @@
 /** What new notes and comments ask of the computer: who signs them, and where their boxes go on this screen. */
-import { sumBefore } from '../../xlsx/read/ordered.ts';
+import { lineStarts } from '../../xlsx/read/starts.ts';
 import type { LayoutFacts } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { boxOf, type Edges } from '../../xlsx/tools/noteboxes.ts';
@@ -22,28 +22,10 @@ export function cellOn(ref: unknown): { readonly row: number; readonly col: numb
 
 const POINTS = 0.75;
 
-/** Where lines begin, in points: most have the usual size, and the others are listed in their order. */
-function edges(
-  usual: number,
-  others: readonly (readonly [first: number, last: number, px: number])[],
-): (line: number) => number {
-  const sum = sumBefore(others.map(([min, max, px]) => ({ min, max, value: px - usual })));
-  return line => ((line - 1) * usual + sum(line)) * POINTS;
-}
-
-export function edgesOf({ cols, rows, defaultColPx, defaultRowPx, zeroHeight, formulas }: LayoutFacts): Edges {
-  // Formulas are drawn in columns twice as wide; the file keeps their own width.
-  const own = (px: number): number => (formulas ? px / 2 : px);
-  return {
-    colLeft: edges(
-      own(defaultColPx),
-      cols.map(([first, last, px]) => [first, last, own(px)]),
-    ),
-    rowTop: edges(
-      zeroHeight ? 0 : defaultRowPx,
-      rows.map(([row, px]) => [row, row, px]),
-    ),
-  };
+/** Where lines begin, in points. */
+export function edgesOf(layout: LayoutFacts): Edges {
+  const { col, row } = lineStarts(layout);
+  return { colLeft: at => col(at) * POINTS, rowTop: at => row(at) * POINTS };
 }
 
 /** Places the boxes of new notes on a sheet; each is null where it could not be worked out. */

@@ -119,6 +119,11 @@ describe("a sheet's objects", () => {
     );
     assert.equal(objectOf(group('<a:xfrm flipH="1"/>', shape(2, frame(0, 0, 1, 1))))?.group, undefined);
     assert.equal(objectOf(shape(2, frame(0, 0, 1, 1)))?.group, undefined);
+    const own = group(frame(0, 0, 9, 9, inner(0, 0, 9, 9)), shape(2, frame(0, 0, 1, 1)));
+    const numbered = objectOf(
+      own.replace('<xdr:grpSpPr>', '<xdr:nvGrpSpPr><xdr:cNvPr id="7" name="All"/></xdr:nvGrpSpPr>$&'),
+    );
+    assert.deepEqual([numbered?.id, numbered?.name], [7, 'All'], 'a group has its own number');
   });
 
   test('tell the looks of their words where there are several', () => {

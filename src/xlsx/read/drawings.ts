@@ -131,20 +131,26 @@ function objectIn(text: string, anchor: Region, theme: ThemeFacts | null): Objec
     const object = region(text, local, anchor.start, anchor.end);
     if (object === null) continue;
     const group = groupIn(text, anchor, theme);
-    return { ...factsOf(text, object, kind, anchor.end, theme), ...(group && { group }) };
+    // A group is known by its own number, whatever stands in it.
+    const { id, name } = namedIn(text, anchor.start, anchor.end);
+    return { ...factsOf(text, object, kind, anchor.end, theme), id, name, ...(group && { group }) };
   }
   return { kind: 'object', name: null };
 }
 
-function factsOf(text: string, object: Region, kind: HeldKind, end: number, theme: ThemeFacts | null): ObjectFacts {
-  const named = findTag(text, 'cNvPr', object.start, end);
+function namedIn(text: string, from: number, to: number): Pick<HeldObject, 'id' | 'name' | 'alt' | 'hidden'> {
+  const named = findTag(text, 'cNvPr', from, to);
   const alt = attr(named, 'descr') || null;
-  const facts = {
+  return {
     id: numberAttr(named, 'id') || null,
     name: attr(named, 'name') || alt,
     alt,
     hidden: flagAttr(named, 'hidden'),
   };
+}
+
+function factsOf(text: string, object: Region, kind: HeldKind, end: number, theme: ThemeFacts | null): ObjectFacts {
+  const facts = namedIn(text, object.start, end);
   if (kind === 'object') return { ...frameIn(text, object), ...facts };
   if (kind === 'picture') return { kind, ...facts, picture: pictureFacts(text, object) };
   if (kind === 'shape') return { kind, ...facts, shape: shapeFacts(text, object, theme) };

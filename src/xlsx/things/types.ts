@@ -12,7 +12,14 @@ export type Corner = {
 /** Two corners, or a corner and a size of its own in EMU. */
 export type ThingAnchor =
   | { readonly from: Corner; readonly to: Corner }
-  | { readonly from: Corner; readonly size: { readonly cx: number; readonly cy: number } };
+  | {
+      readonly from: Corner;
+      readonly size: { readonly cx: number; readonly cy: number };
+      /** Rows under it that the screen draws higher than the file says, each with its height in CSS pixels. */
+      readonly tall?: RowHeights;
+    };
+
+export type RowHeights = readonly (readonly [row: number, px: number])[];
 
 export type ChartSeriesCells = {
   readonly name: CellPlace | null;
@@ -30,6 +37,15 @@ export type ChartBlock = {
   readonly series: readonly ChartSeriesCells[];
 };
 
+/** What a chart made here is told apart by: the numbers of its axes, and the tail of its series' ids. */
+export type ChartIds = { readonly ax: readonly [number, number]; readonly uid: string };
+
+export type ChartMade = {
+  readonly kind: string;
+  readonly layout: Pick<ChartBlock, 'series'>;
+  readonly ids: ChartIds;
+};
+
 /** A picture, shape, word box or chart made here. */
 export type ThingSpec = {
   readonly type: 'picture' | 'shape' | 'box' | 'chart';
@@ -42,7 +58,7 @@ export type ThingSpec = {
   readonly fill: string | null;
   /** The SHA-256 of the image's bytes and its part's extension. */
   readonly image: { readonly hash: string; readonly ext: string } | null;
-  readonly chart: { readonly kind: string; readonly layout: ChartBlock; readonly ids: readonly string[] } | null;
+  readonly chart: ChartMade | null;
   readonly title: string | null;
   readonly lang: string;
   readonly anchor: ThingAnchor;
@@ -50,6 +66,36 @@ export type ThingSpec = {
 
 /** One of the file's things, moved or given a title. */
 export type FileThingChange = { readonly anchor?: ThingAnchor; readonly title?: string | null };
+
+// ---- A drawing as it is read ------------------------------------------------------------------------------------------
+
+export type ThingKind = 'chart' | 'picture' | 'group' | 'connector' | 'shape' | 'box' | 'object';
+
+/** One anchor of a drawing: whatever it holds moves, and goes, with it. */
+export type Thing = {
+  /** The whole anchor's element. */
+  readonly start: number;
+  readonly end: number;
+  readonly local: 'twoCellAnchor' | 'oneCellAnchor' | 'absoluteAnchor';
+  /** The anchor's own, with its colon. */
+  readonly prefix: string;
+  readonly editAs: string | null;
+  readonly id: number | null;
+  readonly name: string;
+  readonly kind: ThingKind;
+  /** The relationship to a picture's image, or to a chart's part. */
+  readonly rid: string | null;
+};
+
+/** Where a thing is: its corners, and in EMU its place on the sheet and its size. */
+export type ThingPlace = {
+  readonly from: Corner;
+  readonly to: Corner;
+  readonly off: { readonly x: number; readonly y: number };
+  readonly ext: { readonly cx: number; readonly cy: number };
+};
+
+// ---- Summary tables ---------------------------------------------------------------------------------------------------
 
 /** One column of a summary table's list. */
 export type SummaryField = {

@@ -1,0 +1,127 @@
+/** Charts made of blocks of cells, and their titles. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parseRange } from '../read/sheet.ts';
+import type { Area } from '../read/types.ts';
+import {
+  type ChartCell,
+  chartPart,
+  colourOf,
+  type HeldKind,
+  KINDS,
+  layoutOf,
+  MOST,
+  newIds,
+  refOf,
+  seriesData,
+  stylePart,
+} from './chartmake.ts';
+import { readChart } from './charts/index.ts';
+import { inEnglish, titleProblem, titleWords, withTitle } from './charttitle.ts';
+
+/** A block from A1 on: t words, n numbers, "-" nothing, x anything else. */
+const KIND: Readonly<Record<string, HeldKind>> = { t: 'text', n: 'number', '-': 'empty', x: 'other' };
+
+function read(...rows: readonly string[]): string {
+  const block: Area = { top: 1, left: 1, bottom: rows.length, right: rows[0]!.length };
+  const layout = layoutOf(block, (row, col) => KIND[rows[row - 1]![col - 1]!]!);
+  if (!layout.ok) return layout.why;
+  const place = (area: Area | null): string => (area ? refOf('', area).replaceAll('$', '') : '');
+  return layout.series
+    .map(({ name, labels, values }) =>
+      [
+        name ? place({ top: name.row, left: name.col, bottom: name.row, right: name.col }) : '',
+        place(labels),
+        place(values),
+      ].join('|'),
+    )
+    .join(' ');
+}
+
+test('a block reads as Excel reads one for a chart', () => {
+  const cases: readonly [readonly string[], string][] = [
+    [['-tt', 'tnn', 'tnn'], 'A2|B1:C1|B2:C2 A3|B1:C1|B3:C3'],
+    [['-tt', 'tnn', 'tnn', 'tnn'], 'B1|A2:A4|B2:B4 C1|A2:A4|C2:C4'],
+    [['t', 'n', 'n'], 'A1||A2:A3'],
+    [['nnn'], '||A1:C1'],
+    [['tnn'], 'A1||B1:C1'],
+    [['tnn', 'tnn'], 'A1||B1:C1 A2||B2:C2'],
+    [['ntt', 'tnn'], 'B1 holds words among the numbers. A chart of words among numbers is not built yet.'],
+    [['nx', 'tn'], 'A2 holds words among the numbers. A chart of words among numbers is not built yet.'],
+    [['nx', 'nn'], 'B1 holds TRUE, FALSE or an error. A chart of those is not built yet.'],
+    [['t', 'x'], 'Those cells hold no numbers to draw.'],
+    [['n'], 'Choose the cells the chart is to draw: more than one.'],
+  ];
+  for (const [rows, wanted] of cases) assert.equal(read(...rows), wanted, rows.join('/'));
+});
+
+const CELLS: Readonly<Record<string, ChartCell>> = {
+  '1:2': { kind: 'text', v: 'A & B', code: 'General' },
+  '2:1': { kind: 'text', v: 'North', code: 'General' },
+  '3:1': { kind: 'logical', v: '1', code: 'General' },
+  '2:2': { kind: 'number', v: '5', code: 'General' },
+  '3:2': { kind: 'number', v: '7.5', code: '0.0' },
+  '4:2': { kind: 'error', v: '#N/A', code: '0.0' },
+  '5:2': { kind: 'text', v: 'typed over', code: 'General' },
+};
+const cell = (row: number, col: number): ChartCell =>
+  CELLS[`${row}:${col}`] ?? { kind: 'empty', v: '', code: 'General' };
+const area = (ref: string): Area => parseRange(ref)!;
+const series = seriesData(
+  "'My sheet'!",
+  [{ name: { row: 1, col: 2 }, labels: area('A2:A6'), values: area('B2:B6') }],
+  cell,
+);
+
+test('two axes never share a number', () => {
+  const drawn = [7, 7, 7, 8];
+  const uuid = (): string => 'aaaaaaaa-bbbb-4ccc-8ddd-eeeeeeeeeeee';
+  assert.deepEqual(newIds({ int: () => drawn.shift()!, uuid }), { ax: [7, 8], uid: 'BBBB-4CCC-8DDD-EEEEEEEEEEEE' });
+});
+
+const asked = (kind: string, title: string | null = null) =>
+  chartPart({ kind, lang: 'en-GB', title, series, ids: { ax: [1, 2], uid: 'BBBB-4CCC-8DDD-EEEEEEEEEEEE' } });
+
+test('each kind is a chart that reads the cells it was made of', () => {
+  for (const [kind, { pie }] of KINDS) {
+    const text = asked(kind);
+    const model = readChart(text);
+    assert.ok(!('why' in model), kind);
+    assert.ok(!text.includes('{{'), kind);
+    assert.equal(text.includes('<c:legend>'), pie, `${kind}: one series has a legend only when it is round`);
+    assert.match(stylePart(kind), /^<cs:chartStyle [^>]*id="\d+">.*<\/cs:chartStyle>$/s);
+  }
+  assert.throws(() => asked('cone'), /^Error: chartmake: "cone"/);
+  const line = asked('line');
+  assert.ok(line.includes("<c:f>'My sheet'!$B$2:$B$6</c:f>") && line.includes('<c:v>A &amp; B</c:v>'));
+  assert.ok(line.includes('<c:formatCode>0.0</c:formatCode><c:ptCount val="5"/><c:pt idx="0" formatCode="General">'));
+  assert.ok(
+    line.includes('<c:pt idx="1"><c:v>7.5</c:v></c:pt><c:pt idx="3" formatCode="General"><c:v>0</c:v></c:pt></c'),
+  );
+  assert.ok(line.includes('<c:pt idx="1"><c:v>TRUE</c:v></c:pt></c:strCache>'), 'empty labels are left out');
+});
+
+test('colours go round the accents and then round their shades', () => {
+  assert.equal(MOST, 54);
+  assert.equal(colourOf(5), '<a:schemeClr val="accent6"/>');
+  assert.equal(colourOf(6), '<a:schemeClr val="accent1"><a:lumMod val="60000"/></a:schemeClr>');
+  assert.equal(colourOf(53), '<a:schemeClr val="accent6"><a:lumMod val="50000"/><a:lumOff val="50000"/></a:schemeClr>');
+});
+
+test("a title in Excel's default look takes other words, and any other keeps its own", () => {
+  const plain = asked('column');
+  assert.deepEqual([titleProblem(plain), titleWords(plain)], [null, null]);
+  const titled = withTitle(plain, 'A & <b> {{lang}}');
+  assert.equal(titleWords(titled), 'A & <b> {{lang}}');
+  assert.equal(asked('column', 'A & <b> {{lang}}'), titled, 'one made with a title reads the same');
+  assert.equal(titleWords(withTitle(titled, 'New')), 'New');
+  const other = titled.replace('sz="1400"', 'sz="1500"');
+  assert.equal(titleProblem(other), "This chart's title has a look of its own. Changing its words is not built yet.");
+  assert.equal(
+    titleProblem(plain.replace(/<c:title>.*?<\/c:title>/s, '')),
+    'This chart has no title. Putting one on is not built yet.',
+  );
+  const brazilian = titled.replaceAll('"en-US"', '"pt-BR"');
+  assert.equal(titleWords(inEnglish(brazilian)), 'A & <b> {{lang}}', 'a language is no look');
+  assert.ok(inEnglish(brazilian).endsWith(brazilian.slice(brazilian.indexOf('<c:plotArea>'))));
+});

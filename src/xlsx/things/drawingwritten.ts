@@ -1,0 +1,220 @@
+/**
+ * Things written into a sheet's drawing as Excel's Insert writes them, and those of the file moved and taken away. Every
+ * byte of a drawing that no change concerns stays.
+ */
+
+import { findTag, findTags, region } from '../read/tags.ts';
+import type { Splice, TagRecord } from '../read/types.ts';
+import { RELS_NS } from '../read/workbook.ts';
+import { endOf } from '../write/elements.ts';
+import { applySplices, attrsMarkup, escapeAttr, escapeContent, opened } from '../write/splice.ts';
+import { A_NS, C_NS, thingsIn, XDR_NS } from './drawing.ts';
+import type { Corner, Thing, ThingPlace, ThingSpec } from './types.ts';
+
+export const DRAWING_TYPE = 'application/vnd.openxmlformats-officedocument.drawing+xml';
+export const DRAWING_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/drawing';
+export const IMAGE_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/image';
+
+const A14_NS = 'http://schemas.microsoft.com/office/drawing/2010/main';
+const A16_NS = 'http://schemas.microsoft.com/office/drawing/2014/main';
+
+const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n';
+
+/** The shapes put on here, by their preset geometry, with the name that Excel gives each. */
+export const SHAPES: ReadonlyMap<string, string> = new Map([
+  ['rect', 'Rectangle'],
+  ['roundRect', 'Rectangle: Rounded Corners'],
+  ['ellipse', 'Oval'],
+  ['triangle', 'Isosceles Triangle'],
+  ['rightArrow', 'Arrow: Right'],
+]);
+export const BOX_NAME = 'TextBox';
+export const PICTURE_NAME = 'Picture';
+
+// ---- New things -----------------------------------------------------------------------------------------------------
+
+/** What a thing's markup is made of. */
+export type WrittenThing = Pick<ThingSpec, 'type' | 'id' | 'name' | 'creation' | 'prst' | 'fill' | 'words' | 'lang'>;
+
+const cornerXml = (prefix: string, local: 'from' | 'to', { col, colOff, row, rowOff }: Corner): string =>
+  `<${prefix}${local}><${prefix}col>${col}</${prefix}col><${prefix}colOff>${colOff}</${prefix}colOff>` +
+  `<${prefix}row>${row}</${prefix}row><${prefix}rowOff>${rowOff}</${prefix}rowOff></${prefix}${local}>`;
+
+/** The anchor of a thing made here; `rid` relates the drawing to its image or its chart. */
+export function anchorXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
+  const editAs = thing.type === 'picture' ? ' editAs="oneCell"' : '';
+  const corners = cornerXml('xdr:', 'from', place.from) + cornerXml('xdr:', 'to', place.to);
+  return `<xdr:twoCellAnchor${editAs}>${corners}${heldXml(thing, place, rid)}<xdr:clientData/></xdr:twoCellAnchor>`;
+}
+
+function heldXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
+  switch (thing.type) {
+    case 'picture':
+      return pictureXml(thing, place, rid ?? '');
+    case 'chart':
+      return chartXml(thing, rid ?? '');
+    case 'box':
+      return boxXml(thing, place);
+    case 'shape':
+      return shapeXml(thing, place);
+  }
+}
+
+const propertiesXml = ({ id, name, creation }: WrittenThing): string =>
+  `<xdr:cNvPr id="${id}" name="${escapeAttr(name)}"><a:extLst><a:ext uri="{FF2B5EF4-FFF2-40B4-BE49-F238E27FC236}">` +
+  `<a16:creationId xmlns:a16="${A16_NS}" id="${creation}"/></a:ext></a:extLst></xdr:cNvPr>`;
+
+const frameXml = ({ off, ext }: Pick<ThingPlace, 'off' | 'ext'>): string =>
+  `<a:xfrm><a:off x="${off.x}" y="${off.y}"/><a:ext cx="${ext.cx}" cy="${ext.cy}"/></a:xfrm>`;
+
+const formXml = (prst: string): string => `<a:prstGeom prst="${prst}"><a:avLst/></a:prstGeom>`;
+
+const pictureXml = (thing: WrittenThing, place: ThingPlace, rid: string): string =>
+  `<xdr:pic><xdr:nvPicPr>${propertiesXml(thing)}<xdr:cNvPicPr><a:picLocks noChangeAspect="1"/></xdr:cNvPicPr></xdr:nvPicPr>` +
+  `<xdr:blipFill><a:blip xmlns:r="${RELS_NS}" r:embed="${rid}"><a:extLst><a:ext uri="{28A0092B-C50C-407E-A947-70E740481C1C}">` +
+  `<a14:useLocalDpi xmlns:a14="${A14_NS}" val="0"/></a:ext></a:extLst></a:blip><a:stretch><a:fillRect/></a:stretch></xdr:blipFill>` +
+  `<xdr:spPr>${frameXml(place)}${formXml('rect')}</xdr:spPr></xdr:pic>`;
+
+/** A chart's own frame is written at nought: its corners say where it is. */
+const chartXml = (thing: WrittenThing, rid: string): string =>
+  `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr>${propertiesXml(thing)}<xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr>` +
+  '<xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm>' +
+  `<a:graphic><a:graphicData uri="${C_NS}"><c:chart xmlns:c="${C_NS}" xmlns:r="${RELS_NS}" r:id="${rid}"/></a:graphicData></a:graphic></xdr:graphicFrame>`;
+
+const ownFill = (colour: string): string => `<a:solidFill><a:srgbClr val="${colour.toUpperCase()}"/></a:solidFill>`;
+
+function boxXml(thing: WrittenThing, place: ThingPlace): string {
+  const fill = thing.fill === null ? '<a:solidFill><a:schemeClr val="lt1"/></a:solidFill>' : ownFill(thing.fill);
+  const none = (local: string): string => `<a:${local} idx="0"><a:scrgbClr r="0" g="0" b="0"/></a:${local}>`;
+  return (
+    `<xdr:sp macro="" textlink=""><xdr:nvSpPr>${propertiesXml(thing)}<xdr:cNvSpPr txBox="1"/></xdr:nvSpPr>` +
+    `<xdr:spPr>${frameXml(place)}${formXml('rect')}${fill}` +
+    '<a:ln w="9525" cmpd="sng"><a:solidFill><a:schemeClr val="lt1"><a:shade val="50000"/></a:schemeClr></a:solidFill></a:ln></xdr:spPr>' +
+    `<xdr:style>${none('lnRef')}${none('fillRef')}${none('effectRef')}<a:fontRef idx="minor"><a:schemeClr val="dk1"/></a:fontRef></xdr:style>` +
+    '<xdr:txBody><a:bodyPr vertOverflow="clip" horzOverflow="clip" vert="horz" rtlCol="0" anchor="t"/><a:lstStyle/>' +
+    `${paragraphs(thing.words, thing.lang)}</xdr:txBody></xdr:sp>`
+  );
+}
+
+const shapeXml = (thing: WrittenThing, place: ThingPlace): string =>
+  `<xdr:sp macro="" textlink=""><xdr:nvSpPr>${propertiesXml(thing)}<xdr:cNvSpPr/></xdr:nvSpPr>` +
+  `<xdr:spPr>${frameXml(place)}${formXml(thing.prst ?? 'rect')}${thing.fill === null ? '' : ownFill(thing.fill)}</xdr:spPr>` +
+  '<xdr:style><a:lnRef idx="2"><a:schemeClr val="accent1"><a:shade val="15000"/></a:schemeClr></a:lnRef>' +
+  '<a:fillRef idx="1"><a:schemeClr val="accent1"/></a:fillRef><a:effectRef idx="0"><a:schemeClr val="accent1"/></a:effectRef>' +
+  '<a:fontRef idx="minor"><a:schemeClr val="lt1"/></a:fontRef></xdr:style>' +
+  '<xdr:txBody><a:bodyPr vertOverflow="clip" horzOverflow="clip" rtlCol="0" anchor="ctr"/><a:lstStyle/>' +
+  `${paragraphs(thing.words, thing.lang, 'ctr')}</xdr:txBody></xdr:sp>`;
+
+/** A thing's words: each line is a paragraph. */
+export function paragraphs(words: string | null, lang: string, algn: string | null = null): string {
+  const aligned = algn === null ? '' : `<a:pPr algn="${algn}"/>`;
+  const look = `lang="${escapeAttr(lang)}" sz="1100"`;
+  return (words ?? '')
+    .split('\n')
+    .map(line =>
+      line === ''
+        ? `<a:p>${aligned}<a:endParaRPr ${look}/></a:p>`
+        : `<a:p>${aligned}<a:r><a:rPr ${look}/><a:t>${escapeContent(line)}</a:t></a:r></a:p>`,
+    )
+    .join('');
+}
+
+/** A sheet's first drawing. */
+export const drawingPart = (anchors: readonly string[]): string =>
+  `${DECLARATION}<xdr:wsDr xmlns:xdr="${XDR_NS}" xmlns:a="${A_NS}">${anchors.join('')}</xdr:wsDr>`;
+
+// ---- A drawing changed ----------------------------------------------------------------------------------------------
+
+export type DrawingChange = {
+  /** By their numbers. */
+  readonly gone?: ReadonlySet<number>;
+  readonly moved?: ReadonlyMap<number, ThingPlace>;
+  /** Anchors, which go over everything that the drawing holds. */
+  readonly added?: readonly string[];
+};
+
+export function withThings(text: string, { gone, moved, added = [] }: DrawingChange): string {
+  const splices: Splice[] = [];
+  for (const thing of thingsIn(text)) {
+    const place = thing.id === null ? undefined : moved?.get(thing.id);
+    if (thing.id !== null && gone?.has(thing.id)) splices.push({ at: thing.start, end: thing.end, insert: '' });
+    else if (place && thing.local === 'twoCellAnchor') splices.push(...movedTo(text, thing, place));
+  }
+  const changed = applySplices(text, splices, 'drawing');
+  return added.length === 0 ? changed : withAdded(changed, added);
+}
+
+/** A chart's frame stays at nought; a group's is its own, within which its members keep their places. */
+function movedTo(text: string, { start, end, prefix }: Thing, place: ThingPlace): readonly Splice[] {
+  const splices: Splice[] = [];
+  const replace = (tag: TagRecord, insert: string): void =>
+    void splices.push({ at: tag.start, end: endOf(text, tag), insert });
+  let last = start;
+  for (const local of ['from', 'to'] as const) {
+    const corner = findTag(text, local, start, end);
+    if (corner === null) continue;
+    replace(corner, cornerXml(prefix, local, place[local]));
+    last = endOf(text, corner);
+  }
+  const frame = region(text, 'xfrm', last, end);
+  if (frame === null || frame.tag.empty || findTag(text, 'graphicFrame', start, frame.tag.start)) return splices;
+  const off = findTag(text, 'off', frame.start, frame.end);
+  const ext = findTag(text, 'ext', frame.start, frame.end);
+  if (off) replace(off, `<${off.name} x="${place.off.x}" y="${place.off.y}"/>`);
+  if (ext) replace(ext, `<${ext.name} cx="${place.ext.cx}" cy="${place.ext.cy}"/>`);
+  return splices;
+}
+
+function withAdded(text: string, added: readonly string[]): string {
+  const root = findTag(text, 'wsDr');
+  if (root === null) throw new Error('things: a drawing without its root');
+  const missing = [
+    ['xmlns:xdr', XDR_NS],
+    ['xmlns:a', A_NS],
+  ].filter(([name, uri]) => root.attrs.get(name!) !== uri) as [string, string][];
+  const anchors = added.map(anchor => {
+    const at = anchor.indexOf('>');
+    return `${anchor.slice(0, at)}${attrsMarkup(missing)}${anchor.slice(at)}`;
+  });
+  if (root.empty) {
+    return `${text.slice(0, root.start)}${opened(text.slice(root.start, root.end))}${anchors.join('')}</${root.name}>${text.slice(root.end)}`;
+  }
+  const close = text.lastIndexOf('</');
+  return text.slice(0, close) + anchors.join('') + text.slice(close);
+}
+
+// ---- Its relationships ----------------------------------------------------------------------------------------------
+
+export type NewRel = { readonly id: string; readonly type?: string; readonly target: string };
+
+/** A relationships part with nothing in it. */
+export const RELS_SHELL = `${DECLARATION}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"></Relationships>`;
+
+/** A drawing's relationships less some and with others after the rest; null when none is left. */
+export function withImageRels(
+  text: string | null,
+  shell: string,
+  gone: ReadonlySet<string>,
+  added: readonly NewRel[],
+): string | null {
+  const from = text ?? shell;
+  const all = findTags(from, 'Relationship');
+  const went = all.filter(tag => gone.has(tag.attrs.get('Id') ?? ''));
+  if (all.length - went.length + added.length === 0) return null;
+  const cut = applySplices(
+    from,
+    went.map(tag => ({ at: tag.start, end: endOf(from, tag), insert: '' })),
+    'relationship',
+  );
+  if (added.length === 0) return cut;
+  const markup = added.map(({ id, type = IMAGE_REL, target }) => {
+    const attrs = attrsMarkup([
+      ['Id', id],
+      ['Type', type],
+      ['Target', target],
+    ]);
+    return `<Relationship${attrs}/>`;
+  });
+  const close = cut.lastIndexOf('</');
+  return cut.slice(0, close) + markup.join('') + cut.slice(close);
+}
