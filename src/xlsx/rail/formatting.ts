@@ -1,7 +1,9 @@
 /** What changes of looks, sizes, joined cells, contents emptied and the view add to the rail. */
 import type { WindowPlace } from '../read/panes.ts';
 import type { Area, CellPlace, Person } from '../read/types.ts';
+import type { FileThingChange, ThingSpec } from '../things/types.ts';
 import { besideCells } from './beside.ts';
+import { chartCodeAt } from './chartcells.ts';
 import { clear, clearedCells } from './clear.ts';
 import { copiedAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
 import { decimals } from './decimals.ts';
@@ -37,6 +39,20 @@ import {
   totalRows,
   totalsProblem,
 } from './features/subtotals.ts';
+import {
+  fileChartOf,
+  fileThingNow,
+  imageOf,
+  type NewThing,
+  putThing,
+  setThing,
+  thingNow,
+  thingsNow,
+  thingsOfFile,
+  thingsProblem,
+  thingsSet,
+  titledCharts,
+} from './features/things.ts';
 import { fileThreads, personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
 import { tidyFeature } from './features/tidy.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
@@ -52,6 +68,7 @@ import { withRuns } from './runswhole.ts';
 import { clearPieces, formatPieces } from './shownpieces.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
 import { styledCells, styledLines } from './styled.ts';
+import { thingsFeature } from './thingparts.ts';
 import type { LockedAct, NoteEntry, RailFeature, RailState, SheetKey, ThreadEntry } from './types.ts';
 import { checkWidth, width } from './widths.ts';
 
@@ -66,6 +83,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   linksFeature,
   notesFeature,
   threadsFeature,
+  thingsFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -187,4 +205,17 @@ export const formattingMembers = (rail: RailState) => ({
   setThread: (sheet: SheetKey, row: number, col: number, now: ThreadEntry['now'], person: Person | null) =>
     setThread(rail, sheet, row, col, now, person),
   personsNow: () => personsNow(rail),
+
+  thingsNow: (sheet: SheetKey) => thingsNow(rail, sheet),
+  thingsProblem: (sheet: SheetKey) => thingsProblem(rail, sheet),
+  putThing: (sheet: SheetKey, thing: NewThing) => putThing(rail, sheet, thing),
+  setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null) => setThing(rail, sheet, oid, now),
+  thingNow: (sheet: SheetKey, oid: number) => thingNow(rail, sheet, oid),
+  fileThingNow: (sheet: SheetKey, oid: number) => fileThingNow(rail, sheet, oid),
+  thingsSet: (part?: string) => thingsSet(rail, part),
+  thingsOfFile: (part: string) => thingsOfFile(rail, part),
+  imageOf: (hash: string) => imageOf(rail, hash),
+  titledCharts: () => titledCharts(rail),
+  fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),
+  chartCodeAt: (sheet: SheetKey, row: number, col: number) => chartCodeAt(rail, sheet, row, col),
 });

@@ -271,7 +271,7 @@ export const thread: Placed<EntryOf<'thread'>> = {
 export const thing: Placed<EntryOf<'thing'>> = {
   ...apart,
   areas: () => [WHOLE_SHEET],
-  refuses: ({ made, now }, lines) => (lines.here && (now || !made) ? thingsStay(quoted(lines)) : null),
+  refuses: ({ now }, lines) => (lines.here && now ? thingsStay(quoted(lines)) : null),
 };
 
 /** A PivotTable made here. */

@@ -5,6 +5,7 @@ import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesReadBack } from './features/names.ts';
 import { notesReadBack } from './features/notes.ts';
+import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
 import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
 import { viewReadBack } from './features/view.ts';
@@ -50,6 +51,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   viewReadBack,
   notesReadBack,
   threadsReadBack,
+  thingsReadBack,
   sheetLockReadBack,
   bookLockReadBack,
   tidyReadBack,

@@ -105,6 +105,8 @@ export type ShiftContext = {
   readonly notesGone?: ReadonlySet<string>;
   /** Every conversation of the file's was taken away here. */
   readonly threadsGone?: boolean;
+  /** Everything that the file has on its drawing of the sheet was taken away here. */
+  readonly thingsGone?: boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
   readonly cells?: readonly FormulaRecord[] | null;
@@ -344,8 +346,8 @@ const isProtected: Step = ({ text, tail, S, lockAsked }) => {
     : null;
 };
 
-const holdsThings: Step = ({ parts, S, threadsGone }) => {
-  if (parts.drawing) return thingsStay(S);
+const holdsThings: Step = ({ parts, S, threadsGone, thingsGone }) => {
+  if (parts.drawing && !thingsGone) return thingsStay(S);
   if (parts.threads !== null && !threadsGone) return threadsStay(S);
   const [other] = parts.others;
   return other === undefined
@@ -365,10 +367,10 @@ const UNMOVED_ELEMENTS = new Map([
   ['drawing', 'a drawing'],
 ]);
 
-const holdsElements: Step = ({ text, tail, S }) => {
+const holdsElements: Step = ({ text, tail, S, thingsGone }) => {
   const present = new Set(findTagsAmong(text, new Set(UNMOVED_ELEMENTS.keys()), tail).map(tag => tag.local));
   for (const [local, what] of UNMOVED_ELEMENTS) {
-    if (present.has(local)) return elementStays(S, what);
+    if (present.has(local) && !(local === 'drawing' && thingsGone)) return elementStays(S, what);
   }
   return null;
 };

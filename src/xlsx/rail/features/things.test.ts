@@ -1,0 +1,171 @@
+/** Things on sheets: put on, changed, taken away, and what that writes into the package. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bookBytes } from '../../../../test/package.ts';
+import { said, typeInto } from '../../../../test/rail.ts';
+import { between, DRAWN, newChart, newPicture, newShape } from '../../../../test/things.ts';
+import { openWorkbook, RELS_NS } from '../../read/workbook.ts';
+import { buildFile } from '../../save/build.ts';
+import { verify } from '../../save/verify.ts';
+import { openRail, type Rail } from '../index.ts';
+
+const sheet = (after = ''): string =>
+  `<worksheet xmlns:r="${RELS_NS}"><sheetData><row r="1"><c r="B1" t="str"><v>Sales</v></c></row><row r="2"><c r="A2" t="str"><v>North</v></c><c r="B2"><v>5</v></c></row><row r="3"><c r="B3"><v>7</v></c></row></sheetData>${after}</worksheet>`;
+
+const originals = new WeakMap<Rail, Uint8Array>();
+
+function madeRail(
+  sheets: { readonly [name: string]: string },
+  parts: { readonly [name: string]: string | Uint8Array } = {},
+): Rail {
+  const bytes = bookBytes({ sheets, parts });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const rail = openRail(book, { today: { y: 2026, m: 3, d: 14 } });
+  originals.set(rail, bytes);
+  return rail;
+}
+
+const drawn = (): Rail => madeRail({ A: sheet(DRAWN.after), B: sheet() }, DRAWN.parts);
+
+/** What would be saved is what stands. */
+function savedRight(rail: Rail): void {
+  const original = originals.get(rail)!;
+  const parts = rail.parts();
+  assert.deepEqual(verify(original, buildFile(original, parts), rail, parts).problems, []);
+}
+
+const changed = (rail: Rail) => [...rail.parts()].flatMap(([name, part]) => (part ? [name] : [`${name} went`])).sort();
+const textOf = (rail: Rail, part: string): string => rail.parts().get(part)?.text() ?? '';
+const namesOn = (rail: Rail, key = 0): string[] => rail.thingsNow(key).map(({ name }) => name);
+
+test('things are numbered and named as Excel does it, and a number comes free only with its entry', () => {
+  const rail = madeRail({ A: sheet() });
+  const first = rail.putThing(0, newShape());
+  assert.deepEqual([first.id, first.name], [2, 'Rectangle 1']);
+  rail.setThing(0, 2, null);
+  assert.equal(rail.putThing(0, newShape({ prst: 'roundRect' })).name, 'Rectangle: Rounded Corners 2');
+  const picture = rail.putThing(0, newPicture());
+  assert.deepEqual([picture.id, picture.name], [5, 'Picture 4']);
+  assert.equal(rail.putThing(0, newChart()).name, 'Chart 5');
+  assert.equal(rail.putThing(0, newShape({ type: 'box' })).name, 'TextBox 6');
+  assert.deepEqual(namesOn(rail), ['Rectangle: Rounded Corners 2', 'Picture 4', 'Chart 5', 'TextBox 6']);
+  rail.undoAll();
+  assert.equal(rail.putThing(0, newPicture()).name, 'Picture 2');
+});
+
+test("a sheet's first things make its drawing, and each undone leaves nothing", () => {
+  const rail = madeRail({ A: sheet(), B: sheet() });
+  const one = rail.putThing(0, newChart('pie'));
+  const two = rail.putThing(0, newPicture());
+  const three = rail.putThing(1, newPicture());
+  assert.deepEqual(changed(rail), [
+    '[Content_Types].xml',
+    'xl/charts/_rels/chart1.xml.rels',
+    'xl/charts/chart1.xml',
+    'xl/charts/colors1.xml',
+    'xl/charts/style1.xml',
+    'xl/drawings/_rels/drawing1.xml.rels',
+    'xl/drawings/_rels/drawing2.xml.rels',
+    'xl/drawings/drawing1.xml',
+    'xl/drawings/drawing2.xml',
+    'xl/media/image1.png',
+    'xl/worksheets/_rels/sheet1.xml.rels',
+    'xl/worksheets/_rels/sheet2.xml.rels',
+    'xl/worksheets/sheet1.xml',
+    'xl/worksheets/sheet2.xml',
+  ]);
+  assert.match(textOf(rail, 'xl/worksheets/sheet1.xml'), /<\/sheetData><drawing r:id="rId1"\/>/);
+  const declared = [...textOf(rail, '[Content_Types].xml').matchAll(/PartName="\/xl\/(?:drawings|charts)\/([^"]+)"/g)];
+  assert.deepEqual(
+    declared.map(([, part]) => part),
+    ['drawing1.xml', 'chart1.xml', 'style1.xml', 'colors1.xml', 'drawing2.xml'],
+  );
+  savedRight(rail);
+  for (const { entry } of [two, one, three]) rail.undo(entry.id);
+  assert.deepEqual(changed(rail), []);
+});
+
+test('a chart follows its cells, and is written again only when they change', () => {
+  const rail = madeRail({ A: sheet() });
+  rail.putThing(0, newChart());
+  const chart = () => rail.parts().get('xl/charts/chart1.xml');
+  const first = chart();
+  assert.match(first?.text() ?? '', /<c:f>A!\$B\$1<\/c:f>.*<c:v>Sales<.*<c:v>North<.*<c:v>5<.*<c:v>7</s);
+  typeInto(rail, 'C9', '1');
+  assert.equal(chart(), first, 'another cell is nothing to it');
+  typeInto(rail, 'B2', '=B3*2');
+  typeInto(rail, 'A2', 'South');
+  assert.match(chart()?.text() ?? '', /<c:v>South<.*<c:v>14</s);
+  assert.equal(said(rail.renameSheet(0, 'My sales')), 'done');
+  assert.match(chart()?.text() ?? '', /<c:f>'My sales'!\$B\$1<\/c:f>/);
+  savedRight(rail);
+});
+
+test("the file's own move and go, and what nothing names any more goes with them", () => {
+  const rail = drawn();
+  assert.deepEqual(
+    rail.thingsNow(0).map(({ id, kind, tied, turned }) => [id, kind, tied, turned]),
+    [
+      [4, 'picture', false, false],
+      [5, 'picture', false, false],
+      [7, 'chart', false, false],
+      [8, 'shape', true, false],
+      [9, 'shape', false, true],
+    ],
+  );
+  rail.setThing(0, 4, null);
+  rail.setThing(0, 5, { anchor: between(0, 0) });
+  assert.deepEqual(changed(rail), ['xl/drawings/drawing1.xml'], 'another picture shows the image');
+  rail.setThing(0, 5, null);
+  rail.setThing(0, 7, null);
+  assert.deepEqual(changed(rail), [
+    '[Content_Types].xml',
+    'xl/charts/chart1.xml went',
+    'xl/drawings/_rels/drawing1.xml.rels went',
+    'xl/drawings/drawing1.xml',
+    'xl/media/image1.png went',
+  ]);
+  savedRight(rail);
+  // The very image is there already, so it is not put in twice.
+  rail.undoAll();
+  rail.putThing(1, newPicture(1));
+  assert.match(textOf(rail, 'xl/drawings/_rels/drawing2.xml.rels'), /media\/image1\.png/);
+  rail.setThing(0, 4, null);
+  rail.setThing(0, 5, null);
+  assert.ok(!changed(rail).includes('xl/media/image1.png went'));
+  savedRight(rail);
+});
+
+test('a drawing goes with the last thing on it, and rows and columns are free then', () => {
+  const rail = drawn();
+  const rows = { axis: 'row', at: 1, count: 1, insert: true };
+  assert.match(said(rail.shiftLines(0, rows)), /^"A" has a chart, picture or shape on it/);
+  const gone = [4, 5, 7, 8, 9].map(id => rail.setThing(0, id, null).entry);
+  assert.deepEqual(
+    changed(rail).filter(part => part.endsWith('went')),
+    [
+      'xl/charts/chart1.xml went',
+      'xl/drawings/_rels/drawing1.xml.rels went',
+      'xl/drawings/drawing1.xml went',
+      'xl/media/image1.png went',
+      'xl/worksheets/_rels/sheet1.xml.rels went',
+    ],
+  );
+  savedRight(rail);
+  assert.equal(said(rail.shiftLines(1, rows)), 'done');
+  rail.putThing(1, newShape());
+  assert.match(said(rail.shiftLines(1, rows)), /^"B" has a chart, picture or shape on it/);
+  assert.match(said(rail.copySheet(1, null)), /^"B" has something kept beside its cells/);
+  assert.equal(rail.undoOrWhy(gone[0]!.id), null);
+  savedRight(rail);
+});
+
+test('why nothing can be put on a sheet is said in a sentence', () => {
+  const problem = (text: string, parts = {}): string | null => madeRail({ A: text }, parts).thingsProblem(0);
+  assert.equal(problem(sheet()), null);
+  assert.match(problem(sheet().replace('xmlns:r', 'xmlns:q')) ?? '', /does not name where its relationships are/);
+  assert.match(problem(sheet('<drawing r:id="rId7"/>')) ?? '', /names a drawing that is not in the file/);
+  const empty = { ...DRAWN.parts, 'xl/drawings/drawing1.xml': '<other/>' };
+  assert.match(problem(sheet(DRAWN.after), empty) ?? '', /is not one this app reads/);
+});

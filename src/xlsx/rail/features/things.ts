@@ -1,0 +1,289 @@
+/**
+ * Pictures, shapes, word boxes and charts: one entry a thing, holding what it now is, or that it was taken away. A thing
+ * is known by its number in its sheet's drawing, which the page names it by too.
+ */
+
+import { bytesPart } from '../../read/parts.ts';
+import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
+import type { ChangedPart } from '../../read/types.ts';
+import { RELS_NS, readRels } from '../../read/workbook.ts';
+import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
+import { cornersOf, highestId, thingsIn } from '../../things/drawing.ts';
+import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
+import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from '../checks.ts';
+import { sheetInfo } from '../identity.ts';
+import { entryAt, inOrder, kept, keptFor, nextId, original, put, readOnlyProblem, standsOn } from '../state.ts';
+import type { RailState, SheetKey, ThingEntry } from '../types.ts';
+import { newestFirst } from '../words.ts';
+
+// ---- The file's things ------------------------------------------------------------------------------------------------
+
+export type FileThings = {
+  /** The relationship that the sheet names for its drawing; null when it names none. */
+  readonly rid: string | null;
+  /** The drawing's part, where it is there. */
+  readonly drawing: string | null;
+  readonly text: string;
+  readonly things: readonly Thing[];
+  /** The numbers of things that are tied to more than their anchor: the faces of controls and embedded objects. */
+  readonly tied: ReadonlySet<number>;
+};
+
+/** A sheet's drawing as it was opened. */
+export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptFor([], (rail, part) => {
+  const { text } = original(rail, part);
+  const after = Math.max(0, text.lastIndexOf('</sheetData'));
+  const tag = findTag(text, 'drawing', after) ?? findTag(text, 'drawing');
+  const rid = tag && prefixedAttr(tag, 'id');
+  const rel = rid === null ? undefined : readRels(rail.book.pkg, part).get(rid);
+  const drawing = rel?.type === DRAWING_REL && !rel.external && rail.book.pkg.has(rel.target) ? rel.target : null;
+  const drawn = drawing === null ? '' : original(rail, drawing).text;
+  const things = thingsIn(drawn);
+  const tied = new Set<number>();
+  for (const local of ['control', 'oleObject']) {
+    for (const one of findTags(text, local, after)) tied.add(numberAttr(one, 'shapeId') ?? 0);
+  }
+  // What shares its number with another cannot be told from it.
+  const seen = new Set([0]);
+  for (const { id } of things) {
+    if (seen.has(id ?? 0)) tied.add(id ?? 0);
+    seen.add(id ?? 0);
+  }
+  return { rid: tag && (rid ?? ''), drawing, text: drawn, things, tied };
+});
+
+const FULL_TURN = 21_600_000;
+
+const isTurned = (text: string, { start, end }: Thing): boolean =>
+  (numberAttr(findTag(text, 'xfrm', start, end), 'rot') ?? 0) % FULL_TURN !== 0;
+
+export type FileChart = { readonly part: string; readonly text: string; readonly rels: ReturnType<typeof readRels> };
+
+/** The part of a chart that the file came with. */
+export function chartPartOf({ book: { pkg } }: RailState, { drawing }: FileThings, rid: string | null): string | null {
+  const rel = drawing === null || rid === null ? undefined : readRels(pkg, drawing).get(rid);
+  return rel?.type === CHART_REL && !rel.external && pkg.has(rel.target) ? rel.target : null;
+}
+
+export function fileChartOf(rail: RailState, key: SheetKey, oid: number): FileChart | null {
+  const info = sheetInfo(rail, key);
+  if (!info?.part || info.added) return null;
+  const file = thingsOfFile(rail, info.part);
+  const thing = file.things.find(({ id, kind }) => id === oid && kind === 'chart');
+  const part = thing ? chartPartOf(rail, file, thing.rid) : null;
+  return part === null ? null : { part, text: original(rail, part).text, rels: readRels(rail.book.pkg, part) };
+}
+
+// ---- The things now ---------------------------------------------------------------------------------------------------
+
+export type ThingNow = {
+  readonly id: number;
+  readonly name: string;
+  readonly kind: ThingKind;
+  readonly made: boolean;
+  readonly local: Thing['local'];
+  readonly editAs: string | null;
+  readonly turned: boolean;
+  /** It belongs to a control or an embedded object, which would not go with it. */
+  readonly tied: boolean;
+  readonly anchor: ThingAnchor | null;
+  /** Of one made here. */
+  readonly type?: ThingSpec['type'];
+  readonly prst?: string | null;
+  readonly words?: string;
+  readonly fill?: string | null;
+};
+
+/** The entries standing on a part, the first put on first. */
+export const thingsSet = (rail: RailState, part?: string): readonly ThingEntry[] =>
+  inOrder(rail, 'thing')
+    .filter(entry => part === undefined || entry.part === part)
+    .sort((a, b) => a.order - b.order);
+
+/** A sheet's things in the order in which they lie over each other. */
+export const thingsNow: (rail: RailState, key: SheetKey) => readonly ThingNow[] = keptFor(
+  ['sheets', 'rest'],
+  (rail, key) => {
+    const info = sheetInfo(rail, key);
+    if (!info?.part || info.type !== 'worksheet') return [];
+    const { things, text, tied } = thingsOfFile(rail, info.part);
+    const file = things.flatMap((thing): ThingNow[] => {
+      const { name, kind, local, editAs } = thing;
+      const id = thing.id ?? 0;
+      const entry = thingAt(rail, key, id);
+      if (entry && entry.now === null) return [];
+      const anchor = entry?.now?.anchor ?? cornersOf(text, thing);
+      return [
+        { id, name, kind, local, editAs, made: false, turned: isTurned(text, thing), tied: tied.has(id), anchor },
+      ];
+    });
+    const made = thingsSet(rail, info.part).flatMap((entry): ThingNow[] => {
+      if (!entry.made || entry.now === null) return [];
+      const { id, name, type, prst, words, title, fill, anchor } = entry.now;
+      const own = { id, name, type, prst, words: type === 'chart' ? (title ?? '') : words, fill, anchor };
+      const editAs = type === 'picture' ? 'oneCell' : 'twoCell';
+      return [{ ...own, kind: type, local: 'twoCellAnchor', editAs, made: true, turned: false, tied: false }];
+    });
+    return [...file, ...made];
+  },
+);
+
+const thingAt = (rail: RailState, key: SheetKey, oid: number): ThingEntry | null =>
+  entryAt(rail, 'thing', `th:${key}:${oid}`);
+
+/** A thing made here as it stands. */
+export function thingNow(rail: RailState, key: SheetKey, oid: number): ThingSpec | null {
+  const entry = thingAt(rail, key, oid);
+  return entry?.made ? entry.now : null;
+}
+
+/** What was changed of one of the file's. */
+export function fileThingNow(rail: RailState, key: SheetKey, oid: number): FileThingChange | null {
+  const entry = thingAt(rail, key, oid);
+  return entry && !entry.made ? entry.now : null;
+}
+
+/** The parts of the file's charts that were given a title here. */
+export const titledCharts = kept<ReadonlySet<string>>(['rest', 'sheets'], rail => {
+  const parts = thingsSet(rail).flatMap(entry => {
+    if (entry.made || !entry.now?.title) return [];
+    return fileChartOf(rail, entry.sheet, entry.oid)?.part ?? [];
+  });
+  return new Set(parts);
+});
+
+/** Everything that the file's drawing of a sheet holds was taken away here, and nothing was put on. */
+export const thingsGone = (rail: RailState, key: SheetKey, part: string): boolean =>
+  standsOn(rail, part, 'thing') && thingsNow(rail, key).length === 0;
+
+// ---- Whether they can be changed --------------------------------------------------------------------------------------
+
+/** Why nothing can be put on a sheet, changed or taken away there, or null. */
+export function thingsProblem(rail: RailState, key: SheetKey): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  const info = sheetInfo(rail, key);
+  if (!info) return NO_SUCH_SHEET;
+  const { part, name, type } = info;
+  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
+  if (part === null || type !== 'worksheet') {
+    return `"${name}" is not a sheet of cells. Putting things on it is not built yet.`;
+  }
+  const { text, roundTrips } = original(rail, part);
+  if (!roundTrips) return NOT_WRITTEN_BACK;
+  if (attr(findTag(text, 'worksheet'), 'xmlns:r') !== RELS_NS) {
+    return 'This sheet does not name where its relationships are, so pictures and shapes cannot be put on it here.';
+  }
+  const { rid, drawing, text: drawn } = thingsOfFile(rail, part);
+  if (rid === null) return null;
+  if (drawing === null) {
+    return 'This sheet names a drawing that is not in the file, so its pictures and shapes are left as they are.';
+  }
+  if (!original(rail, drawing).roundTrips) {
+    return "This sheet's drawing is stored in a way this app cannot write back exactly as it was, so its pictures and shapes are left as they are.";
+  }
+  return findTag(drawn, 'wsDr')
+    ? null
+    : "This sheet's drawing is not one this app reads, so its pictures and shapes are left as they are.";
+}
+
+// ---- Images -------------------------------------------------------------------------------------------------------------
+
+export type HeldImage = {
+  readonly bytes: Uint8Array;
+  readonly ext: string;
+  /** Its part in the package: made once, so that nothing goes through its bytes again. */
+  readonly part: ChangedPart;
+};
+
+/** The images of pictures put on here, by the SHA-256 of their bytes. One taken away may come back. */
+const images = kept([], () => new Map<string, HeldImage>());
+
+export const imageOf = (rail: RailState, hash: string): HeldImage | null => images(rail).get(hash) ?? null;
+
+// ---- Changing them ------------------------------------------------------------------------------------------------------
+
+/** A thing to be put on: it gets its number and its name here. */
+export type NewThing = Pick<ThingSpec, 'type' | 'lang' | 'creation' | 'anchor'> &
+  Partial<Pick<ThingSpec, 'prst' | 'words' | 'fill' | 'chart' | 'title'>> & {
+    readonly image?: { readonly hash: string; readonly ext: string; readonly bytes: Uint8Array };
+  };
+
+const stemOf = ({ type, prst }: NewThing): string => {
+  switch (type) {
+    case 'picture':
+      return PICTURE_NAME;
+    case 'box':
+      return BOX_NAME;
+    case 'chart':
+      return CHART_NAME;
+    case 'shape':
+      return SHAPES.get(prst ?? '') ?? 'Shape';
+  }
+};
+
+/** A new thing over all others of its sheet. Whoever asks for it has asked `thingsProblem` first. */
+export function putThing(
+  rail: RailState,
+  key: SheetKey,
+  thing: NewThing,
+): { readonly ok: true; readonly entry: ThingEntry; readonly id: number; readonly name: string } {
+  const part = partWithThings(rail, key);
+  let highest = highestId(thingsOfFile(rail, part).text);
+  // A number once given is another thing's never again while that entry stands.
+  for (const { oid } of thingsSet(rail, part)) highest = Math.max(highest, oid);
+  const id = highest + (thing.type === 'picture' ? 2 : 1);
+  const name = `${stemOf(thing)} ${id - 1}`;
+  const { type, lang, creation, anchor, prst = null, words = '', fill = null, chart = null, title = null } = thing;
+  const { image } = thing;
+  if (image && !images(rail).has(image.hash)) {
+    const { hash, bytes, ext } = image;
+    images(rail).set(hash, { bytes, ext, part: bytesPart(bytes) });
+  }
+  const held = image ? { hash: image.hash, ext: image.ext } : null;
+  const now: ThingSpec = { type, id, name, creation, prst, words, fill, image: held, chart, title, lang, anchor };
+  const made = nextId(rail);
+  const entry: ThingEntry = {
+    id: made,
+    kind: 'thing',
+    sheet: key,
+    part,
+    ref: '',
+    oid: id,
+    order: made,
+    made: true,
+    now,
+  };
+  put(rail, entry);
+  return { ok: true, entry, id, name };
+}
+
+/** A thing is something else now, or taken away for null. */
+export function setThing(
+  rail: RailState,
+  key: SheetKey,
+  oid: number,
+  now: ThingSpec | FileThingChange | null,
+): { readonly ok: true; readonly entry: ThingEntry } {
+  const part = partWithThings(rail, key);
+  const under = thingAt(rail, key, oid);
+  const id = nextId(rail);
+  const own = { id, kind: 'thing', sheet: key, part, ref: '', oid, order: under?.order ?? id } as const;
+  const entry = { ...own, made: under?.made ?? false, now } as ThingEntry;
+  put(rail, entry);
+  return { ok: true, entry };
+}
+
+function partWithThings(rail: RailState, key: SheetKey): string {
+  const part = sheetInfo(rail, key)?.part;
+  if (!part) throw new Error('rail: a thing was put on a sheet that has no cells');
+  return part;
+}
+
+/** A thing comes back where it was: not once its sheet's rows or columns are others. */
+export function thingBackProblem(rail: RailState, { id, sheet, now }: ThingEntry): string | null {
+  if (now !== null) return null;
+  const moved = inOrder(rail, 'shift').some(one => one.sheet === sheet && one.id > id);
+  return moved ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
+}
