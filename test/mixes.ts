@@ -13,6 +13,7 @@ import { ALLOW } from '../src/xlsx/tools/locks.ts';
 import { boxOf } from '../src/xlsx/tools/noteboxes.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
+import { thingStep } from './things.ts';
 
 export type Random = {
   /** A whole number from 0 to less than `below`. */
@@ -347,6 +348,7 @@ const MIX_STEPS: readonly MixStep[] = [
       });
     }),
   },
+  { name: 'things', weight: 5, make: onBlock(thingStep) },
   {
     name: 'emptied',
     weight: 4,

@@ -1,7 +1,13 @@
 /** Sheets with things on them for tests: pictures, shapes and charts as a file has them, and new ones to put on. */
 import type { NewThing } from '../src/xlsx/rail/features/things.ts';
+import type { Rail } from '../src/xlsx/rail/index.ts';
+import type { RailResult, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
+import type { Area } from '../src/xlsx/read/types.ts';
+import { KINDS, layoutOf } from '../src/xlsx/things/chartmake.ts';
+import { SHAPES } from '../src/xlsx/things/drawingwritten.ts';
 import type { ThingAnchor } from '../src/xlsx/things/types.ts';
 import { AXIS_IDS, chartXml, seriesXml } from './charts.ts';
+import type { Random } from './mixes.ts';
 import { relsXml } from './package.ts';
 
 const OFFICE = 'application/vnd.openxmlformats-officedocument';
@@ -96,3 +102,60 @@ export const DRAWN = {
     '[Content_Types].xml': `<Types><Default Extension="png" ContentType="image/png"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${OFFICE}.spreadsheetml.sheet.main+xml"/><Override PartName="/xl/drawings/drawing1.xml" ContentType="${OFFICE}.drawing+xml"/><Override PartName="/xl/charts/chart1.xml" ContentType="${OFFICE}.drawingml.chart+xml"/></Types>`,
   },
 } as const;
+
+// ---- Among all other changes ------------------------------------------------------------------------------------------
+
+const PLACES = [between(0, 0), between(3, 2, 4, 9), between(1, 30, 1, 1)];
+
+/** A chart of a small block, where its cells are what a chart is made of. */
+export function chartHere(
+  rail: Rail,
+  key: SheetKey,
+  block: Area,
+  random: Random,
+  kind: string = random.pick([...KINDS.keys()]),
+): NewThing | null {
+  const layout = layoutOf(block, (row, col) => {
+    const held = rail.contentAt(key, row, col);
+    const holds = held.why === undefined ? held.shown.kind : 's';
+    return holds === 'n' ? 'number' : holds === 's' ? 'text' : holds === 'blank' ? 'empty' : 'other';
+  });
+  if (!layout.ok) return null;
+  const ids = { ax: [1 + random.below(999), 1000] as const, uid: '0000-4000-8000-000000000002' };
+  return newShape({ type: 'chart', prst: null, title: random.pick([null, 'A & <b>']), chart: { kind, layout, ids } });
+}
+
+function putOn(rail: Rail, key: SheetKey, block: Area, random: Random): RailResult | null {
+  const chart = random.below(2) === 0 ? chartHere(rail, key, block, random) : null;
+  if (chart) return rail.putThing(key, { ...chart, anchor: random.pick(PLACES) });
+  if (random.below(3) === 0) return rail.putThing(key, newPicture(random.below(3)));
+  const words = random.pick(['', 'two\nlines & <more>']);
+  const fill = random.pick([null, 'C00000']);
+  const form = random.pick([{ type: 'box' as const, prst: null }, ...[...SHAPES.keys()].map(prst => ({ prst }))]);
+  return rail.putThing(key, newShape({ ...form, words, fill, anchor: random.pick(PLACES) }));
+}
+
+/** Puts a thing on a sheet, or changes one that is there, the file's own as often as another. */
+export function thingStep(rail: Rail, { key }: SheetInfo, block: Area, random: Random): RailResult | null {
+  const why = rail.thingsProblem(key);
+  if (why) return { ok: false, why };
+  const things = rail.thingsNow(key);
+  if (things.length === 0 || random.below(3) === 0) return putOn(rail, key, block, random);
+  const thing = random.pick(things);
+  const way = random.below(3);
+  if (way === 0) {
+    const kept = rail.removeProblem(key, thing);
+    return kept ? { ok: false, why: kept } : rail.setThing(key, thing.id, null);
+  }
+  const own = rail.thingNow(key, thing.id);
+  if (way === 1) {
+    const stays = rail.moveProblem(thing);
+    if (stays) return { ok: false, why: stays };
+    return rail.setThing(key, thing.id, { ...(own ?? rail.fileThingNow(key, thing.id)), anchor: random.pick(PLACES) });
+  }
+  if (own)
+    return rail.setThing(key, thing.id, own.type === 'chart' ? { ...own, title: 'New' } : { ...own, fill: null });
+  const untitled = thing.kind === 'chart' ? rail.retitleProblem(key, thing) : null;
+  if (thing.kind !== 'chart' || untitled) return untitled === null ? null : { ok: false, why: untitled };
+  return rail.setThing(key, thing.id, { ...rail.fileThingNow(key, thing.id), title: 'Given here' });
+}

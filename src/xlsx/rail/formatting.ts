@@ -46,6 +46,7 @@ import {
   type NewThing,
   putThing,
   setThing,
+  type ThingNow,
   thingNow,
   thingsNow,
   thingsOfFile,
@@ -68,6 +69,7 @@ import { withRuns } from './runswhole.ts';
 import { clearPieces, formatPieces } from './shownpieces.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './sizes.ts';
 import { styledCells, styledLines } from './styled.ts';
+import { moveProblem, removeProblem, retitleProblem } from './thingchecks.ts';
 import { thingsFeature } from './thingparts.ts';
 import type { LockedAct, NoteEntry, RailFeature, RailState, SheetKey, ThreadEntry } from './types.ts';
 import { checkWidth, width } from './widths.ts';
@@ -210,6 +212,9 @@ export const formattingMembers = (rail: RailState) => ({
   thingsProblem: (sheet: SheetKey) => thingsProblem(rail, sheet),
   putThing: (sheet: SheetKey, thing: NewThing) => putThing(rail, sheet, thing),
   setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null) => setThing(rail, sheet, oid, now),
+  moveProblem: (thing: ThingNow) => moveProblem(thing),
+  removeProblem: (sheet: SheetKey, thing: ThingNow) => removeProblem(rail, sheet, thing),
+  retitleProblem: (sheet: SheetKey, thing: ThingNow) => retitleProblem(rail, sheet, thing),
   thingNow: (sheet: SheetKey, oid: number) => thingNow(rail, sheet, oid),
   fileThingNow: (sheet: SheetKey, oid: number) => fileThingNow(rail, sheet, oid),
   thingsSet: (part?: string) => thingsSet(rail, part),
