@@ -12,6 +12,7 @@ import { lockHandlers } from './locks.ts';
 import { nameHandlers } from './names.ts';
 import { noteHandlers } from './notes.ts';
 import { sheetHandlers } from './sheets.ts';
+import { thingHandlers } from './things.ts';
 import type { Shell } from './types.ts';
 
 export { createQueue, type Queue } from './queue.ts';
@@ -28,4 +29,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...nameHandlers(shell),
   ...linkHandlers(shell),
   ...noteHandlers(shell),
+  ...thingHandlers(shell),
 });

@@ -4,12 +4,13 @@
  */
 
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
-import { areaRef } from '../../xlsx/rail/areas.ts';
+import { areaRef, refOf } from '../../xlsx/rail/areas.ts';
 import { whatWent } from '../../xlsx/rail/kinds.ts';
 import { listed } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
+import { cornersOf } from '../../xlsx/things/drawing.ts';
 import { changeWords } from '../formats.ts';
 import { cellsAt } from '../sheets/cells.ts';
 import { cellDetail } from '../sheets/index.ts';
@@ -157,8 +158,10 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
         ...at({ top: entry.row, left: entry.col }),
         what: threadWords(entry, railOf(session).fileThreads(entry.part)),
       };
-    case 'thing':
-      return { ...at({ top: 1, left: 1 }), what: thingWords(entry), placed: true };
+    case 'thing': {
+      const { name, corner } = thingOf(session, entry);
+      return { ...at(corner), ref: refOf(corner.top, corner.left), what: thingWords(entry, name), placed: true };
+    }
     case 'lock':
       return { ...at({ top: 1, left: 1 }), ref: 'A1', what: lockWords('Sheet', entry.now) };
     case 'view':
@@ -218,6 +221,18 @@ function piecesRow(session: SessionState, tabs: Tabs, id: number): Row {
   const area = { top, left, bottom: last.area.bottom, right };
   const row = rowOf(session, tabs, first);
   return { ...row, ref: areaRef(area), what: `${row.what}, where rows show` };
+}
+
+/** A thing's name in the file, and the cell of its corner: where it is now, else where it was. */
+function thingOf(
+  session: SessionState,
+  { now, under, part, oid }: RailEntry & { readonly kind: 'thing' },
+): { readonly name: string | null; readonly corner: Pick<Area, 'top' | 'left'> } {
+  const { things, text } = railOf(session).thingsOfFile(part);
+  const inFile = things.find(({ id }) => id === oid);
+  const was = under?.kind === 'thing' ? under.now : null;
+  const from = now?.anchor?.from ?? was?.anchor?.from ?? (inFile && cornersOf(text, inFile)?.from);
+  return { name: inFile?.name ?? null, corner: from ? { top: from.row + 1, left: from.col + 1 } : { top: 1, left: 1 } };
 }
 
 const nameAtOpening = ({ book: { sheets } }: SessionState, key: SheetKey): string =>

@@ -74,10 +74,11 @@ type ThingState = {
   readonly fill?: string | null;
 };
 
-export function thingWords({ now, under, made }: EntryOf<'thing'>): string {
+/** `inFile` is the name that the file gives the thing. */
+export function thingWords({ now, under, made }: EntryOf<'thing'>, inFile: string | null): string {
   const is = now as ThingState | null;
   const was = under?.kind === 'thing' ? (under.now as ThingState | null) : null;
-  const name = is?.name ?? was?.name ?? 'A picture or shape';
+  const name = is?.name || was?.name || inFile || 'A picture or shape';
   if (is === null) return `${name} taken away`;
   if (made && was === null) return `${name} put on`;
   if (is.title && is.title !== was?.title) return `${name}: its title changed`;

@@ -47,6 +47,9 @@ export { type OpenedText, type TextFileOptions, textWorkbook, today } from './te
 export type { TextSaved } from './textsaving.ts';
 export type { SessionAnswer, SessionOptions } from './types.ts';
 
+import { chartMembers } from './features/charts.ts';
+import { thingMembers } from './features/things.ts';
+
 /** An open workbook: its record, and every operation on it, on one object. */
 export type Session = SessionState & ReturnType<typeof membersOf>;
 
@@ -66,6 +69,8 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...subtotalMembers(session),
   ...noteMembers(session),
   ...threadMembers(session),
+  ...thingMembers(session),
+  ...chartMembers(session),
   ...sheetMembers(session),
   ...calcModeMembers(session),
   ...lockMembers(session),

@@ -1,0 +1,139 @@
+/** Charts made of a block of cells, as Excel's Insert makes them. What could not be drawn exactly is refused by its cell. */
+import { randomInt, randomUUID } from 'node:crypto';
+import { refOf } from '../../../xlsx/rail/areas.ts';
+import { parseRange } from '../../../xlsx/read/sheet.ts';
+import type { Area } from '../../../xlsx/read/types.ts';
+import { MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { type HeldKind, KINDS, layoutOf, MOST, newIds, SIZE } from '../../../xlsx/things/chartmake.ts';
+import { EMU_PER_PT, markerAt } from '../../../xlsx/things/edges.ts';
+import type { ChartBlock } from '../../../xlsx/things/types.ts';
+import { dateOrTime } from '../../../xlsx/tools/fill.ts';
+import { fromOutside } from '../calls.ts';
+import { railOf, refused } from '../steps.ts';
+import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { linesNow, putOn, sheetOfThings } from './things.ts';
+
+/** Excel's own money formats, which it words by the computer's currency. */
+const MONEY_FORMATS: ReadonlySet<number> = new Set([5, 6, 7, 8, 37, 38, 39, 40, 41, 42, 43, 44]);
+
+const MOST_LINES = 4_000;
+
+export type ChartPlace = { readonly x: number; readonly y: number };
+
+const isWhole = ({ top, left, bottom, right }: Area): boolean =>
+  (top === 1 && bottom === MAX_ROW) || (left === 1 && right === MAX_COL);
+
+/** Why a block cannot be drawn whatever it holds, or null. */
+function blockProblem(area: Area): string | null {
+  if (isWhole(area)) return 'A chart of whole rows or columns is not built yet: choose the cells it is to draw.';
+  const { top, left, bottom, right } = area;
+  return bottom - top >= MOST_LINES || right - left >= MOST_LINES
+    ? 'A chart of more than 4,000 rows or columns is not built yet.'
+    : null;
+}
+
+type Read = { readonly layout: ReturnType<typeof layoutOf>; readonly format: string | null };
+
+/** Reads a block as a chart does; the first number in a format that no chart here writes refuses it. */
+function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
+  const rail = railOf(session);
+  const shared = rail.sharedFormulas(rail.sheetInfo(key)?.part ?? '');
+  let format: string | null = null;
+  const at = (row: number, col: number): HeldKind => {
+    const held = rail.contentAt(key, row, col, shared);
+    if (held.why !== undefined) return 'text';
+    switch (held.shown.kind) {
+      case 's':
+        return 'text';
+      case 'blank':
+        return 'empty';
+      case 'n':
+        format ??= formatProblem(rail.numberFormatAt(key, row, col), refOf(row, col));
+        return 'number';
+      default:
+        return 'other';
+    }
+  };
+  const layout = layoutOf(area, at);
+  return { layout, format };
+}
+
+function formatProblem({ id, code }: { readonly id: number; readonly code: string }, ref: string): string | null {
+  const { date, time } = dateOrTime(code);
+  if (date || time) return `${ref} holds a date or a time. A chart of dates or times is not built yet.`;
+  return MONEY_FORMATS.has(id)
+    ? `${ref} is in one of Excel's own money formats. A chart of those is not built yet: a format of your own is.`
+    : null;
+}
+
+/** Why a kind of chart does not draw what was read, or null. */
+function kindProblem(kind: string, { byRows, heads, labels, series }: ChartBlock): string | null {
+  const { words, pie } = KINDS.get(kind)!;
+  const what = words.toLowerCase();
+  if (pie && !(heads && labels && !byRows)) {
+    return `A ${what} is made here from labels down the left and numbers under a heading: choose those.`;
+  }
+  if (series.length > MOST) return 'A chart of more than 54 series is not built yet.';
+  const slices = pie && series[0] ? series[0].values.bottom - series[0].values.top + 1 : 0;
+  return slices > MOST ? `A ${what} of more than 54 slices is not built yet.` : null;
+}
+
+/** Why a series' numbers cannot be written in one format, or null. */
+function codesProblem(session: SessionState, key: SheetKey, { series }: ChartBlock): string | null {
+  const rail = railOf(session);
+  for (const { values } of series) {
+    const { top, left, bottom, right } = values;
+    const first = rail.chartCodeAt(key, top, left);
+    for (let row = top; row <= bottom; row++) {
+      for (let col = left; col <= right; col++) {
+        if (rail.chartCodeAt(key, row, col) !== first) {
+          return `The numbers in ${refOf(top, left)}:${refOf(bottom, right)} are in different formats. A chart of them is not built yet.`;
+        }
+      }
+    }
+  }
+  return null;
+}
+
+function makeChart(
+  session: SessionState,
+  index: number,
+  range: string,
+  kind: string,
+  place: ChartPlace,
+): SessionAnswer {
+  const on = sheetOfThings(session, index, 'chart');
+  if (!on.ok) return on;
+  const { key } = on;
+  if (!KINDS.has(kind)) return refused('That is not a kind of chart this app makes.');
+  const area = parseRange(range);
+  if (area === null) return refused('That is not a block of cells.');
+  const early = blockProblem(area) ?? railOf(session).thingsProblem(key);
+  if (early) return refused(early);
+  const { layout, format } = readBlock(session, key, area);
+  if (format) return refused(format);
+  if (!layout.ok) return refused(layout.why);
+  const problem = kindProblem(kind, layout) ?? codesProblem(session, key, layout);
+  if (problem) return refused(problem);
+
+  const { x, y } = place;
+  if (!(Number.isFinite(x) && Number.isFinite(y) && x >= 0 && y >= 0))
+    return refused('That is not a place on the sheet.');
+  const lines = linesNow(session, key);
+  if (!lines) return refused('Where this chart would go could not be worked out, so it is not made.');
+  const [left, top] = [Math.round(x * EMU_PER_PT), Math.round(y * EMU_PER_PT)];
+  const anchor = {
+    from: markerAt(left, top, lines.edges),
+    to: markerAt(left + SIZE.cx, top + SIZE.cy, lines.edges),
+  };
+  const ids = newIds({
+    int: (low, high) => fromOutside(session, () => randomInt(low, high)),
+    uuid: () => fromOutside(session, () => randomUUID()),
+  });
+  return putOn(session, key, { type: 'chart', anchor, chart: { kind, layout: { series: layout.series }, ids } });
+}
+
+export const chartMembers = (session: SessionState) => ({
+  makeChart: (index: number, range: string, kind: string, place: ChartPlace) =>
+    makeChart(session, index, range, kind, place),
+});

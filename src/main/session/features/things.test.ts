@@ -1,0 +1,202 @@
+/** What a person does with things on a sheet, and each refusal in its sentence. */
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { bytesOf, folderFor, sessionOver } from '../../../../test/session.ts';
+import { DRAWN, pngBytes } from '../../../../test/things.ts';
+import { EN_US } from '../../../xlsx/numbers/numfmt.ts';
+import { heldObjects } from '../../../xlsx/read/drawings.ts';
+import { RELS_NS } from '../../../xlsx/read/workbook.ts';
+import { settle, waiting } from '../../journal.ts';
+import { viewOf } from '../../operations/replies.ts';
+import { sheetView } from '../../sheets/index.ts';
+import type { Session } from '../index.ts';
+import { keepJournal, putBack } from '../putback.ts';
+import type { SessionOptions } from '../types.ts';
+import { readyWords } from './things.ts';
+
+const row = (r: number, ...cells: readonly (string | number | null)[]): string =>
+  `<row r="${r}">${cells
+    .map((value, at) => {
+      const ref = `${'ABCDEF'[at]}${r}`;
+      if (value === null) return '';
+      return typeof value === 'number'
+        ? `<c r="${ref}"><v>${value}</v></c>`
+        : `<c r="${ref}" t="str"><v>${value}</v></c>`;
+    })
+    .join('')}</row>`;
+const SHEET = `<worksheet xmlns:r="${RELS_NS}"><sheetFormatPr defaultRowHeight="15"/><sheetData>${row(1, null, 'Sales', 'Costs')}${row(2, 'North', 5, 3)}${row(3, 'South', 7, 2)}${row(4, 'East', 9, 1)}</sheetData>AFTER</worksheet>`;
+
+const opened = (context: TestContext, after = '', options: Partial<SessionOptions> = {}): Session => {
+  const bytes = bytesOf({ A: SHEET.replace('AFTER', after) }, after.includes('<drawing') ? { parts: DRAWN.parts } : {});
+  return sessionOver(join(folderFor(context), 'Things.xlsx'), bytes, { dpr: 1, ...options });
+};
+
+const said = (answer: { readonly ok: boolean; readonly why?: string | null }): string =>
+  answer.ok ? 'done' : answer.why!;
+const PNG = { name: 'logo.png', data: Buffer.from(pngBytes()).toString('base64') };
+const AT = { x: 100, y: 50 };
+const newest = (session: Session): string => session.changes()[0]?.what ?? '';
+
+/** Corners and names as the screen reads them. */
+const drawn = ({ prep }: Session) =>
+  heldObjects(prep.book.pkg, 'xl/worksheets/sheet1.xml', prep.reader.sheet(0)?.drawing ?? null);
+
+test('things go on, change and go, one change each and in words', context => {
+  const session = opened(context);
+  const put = session.shape(0, 'd3', 'rect');
+  assert.deepEqual(put.ok && put.thing, { id: 2, name: 'Rectangle 1' });
+  const steps: [answer: () => string, says: string | RegExp, newest?: string][] = [
+    [() => said(session.shape(0, 'D3', 'star')), 'That is not a shape this app puts on.'],
+    [() => said(session.shape(0, 'D', 'rect')), 'That is not a cell.'],
+    [() => said(session.thingPlace(0, 2, { x: 12, y: 30, w: 72, h: 72 })), 'done', 'Rectangle 1 moved or sized'],
+    [() => said(session.thingPlace(0, 2, { x: 12, y: 30, w: 0.74, h: 72 })), 'That is not a place on the sheet.'],
+    [() => said(session.thingPlace(0, 2, { x: -1, y: 30, w: 9, h: 9 })), 'That is not a place on the sheet.'],
+    [() => said(session.thingFill(0, 2, '#ff0000')), 'done', 'Rectangle 1: its colour changed'],
+    [() => said(session.thingFill(0, 2, 'FF0000')), 'It is that colour already.'],
+    [() => said(session.thingFill(0, 2, null)), 'done'],
+    [() => said(session.thingWords(0, 2, 'a\r\nb')), 'done', 'Rectangle 1: its words changed'],
+    [() => said(session.thingWords(0, 2, 'a\nb')), 'Those are the words it has already.'],
+    [() => said(session.thingWords(0, 2, 'x'.repeat(32_768))), 'A shape holds at most 32,767 characters here.'],
+    [() => said(session.picture(0, 'B2', PNG)), 'done', 'Picture 3 put on'],
+    [() => said(session.picture(0, 'B2', { name: 'a.png' })), 'That file is empty.'],
+    [() => said(session.thingWords(0, 4, 'x')), 'A picture holds no words.'],
+    [() => said(session.thingRemove(0, 4)), 'done', 'Picture 3 taken away'],
+    [() => said(session.thingRemove(0, 4)), 'That picture or shape is not there any more.'],
+  ];
+  for (const [answer, says, change] of steps) {
+    assert.equal(answer(), says);
+    if (change) assert.equal(newest(session), change);
+  }
+  const [shape] = drawn(session);
+  assert.deepEqual([shape?.from?.col, shape?.from?.row, shape?.from?.colOff], [0, 2, 16]);
+  assert.deepEqual([session.changes().at(-1)?.ref, session.changes()[0]?.ref], ['A3', 'B2']);
+});
+
+test('what a file cannot hold never gets into words', () => {
+  assert.equal(readyWords('a\r\nb\rc\u0001\ud83d\uff0c\ude00 \ud83d\ude00\t'), 'a\nb\nc\uff0c \ud83d\ude00\t');
+});
+
+const LARGE =
+  '<styleSheet><fonts><font><sz val="11"/><name val="Calibri"/></font><font><sz val="40"/><name val="Calibri"/></font></fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" applyFont="1"/></cellXfs></styleSheet>';
+
+test('a picture keeps its size on the screen whatever the scale, also over rows fitted to their text', context => {
+  for (const dpr of [1, 1.25, 1.5, 2]) {
+    // Nobody gave the row a height, so the screen alone fits it to its large words.
+    const bytes = bytesOf({ A: SHEET.replace('r="B3"', 'r="B3" s="1"') }, { parts: { 'xl/styles.xml': LARGE } });
+    const session = sessionOver(join(folderFor(context), 'Large.xlsx'), bytes, { dpr });
+    session.picture(0, 'B2', PNG);
+    session.thingPlace(0, 3, { x: 50, y: 10, w: 30, h: 60 });
+    const [held] = drawn(session);
+    const view = sheetView(session.prep, 0, dpr);
+    assert.ok(view.ok && held?.from && held.to);
+    const { rows, defaultRowPx } = view.layout;
+    assert.ok((rows.find(([row]) => row === 3)?.[1] ?? 0) > 2 * defaultRowPx, 'the screen fits it');
+    const top = (at: number): number =>
+      Array.from({ length: at }, (_, i) => rows.find(([r]) => r === i + 1)?.[1] ?? defaultRowPx).reduce(
+        (a, b) => a + b,
+        0,
+      );
+    const height = top(held.to.row) + held.to.rowOff - top(held.from.row) - held.from.rowOff;
+    assert.ok(Math.abs(height - 80) < 0.01, `${height} at ${dpr}`);
+  }
+});
+
+test('a chart is made of a block, or its cells say why not', context => {
+  const session = opened(context);
+  const make = (range: string, kind = 'column', place = AT) => said(session.makeChart(0, range, kind, place));
+  const steps: [answer: () => string, says: string | RegExp][] = [
+    [() => make('A1:C4'), 'done'],
+    [() => make('A1:C4', 'cone'), 'That is not a kind of chart this app makes.'],
+    [() => make('A1:A1048576'), /whole rows or columns/],
+    [() => make('A1:A4001'), /more than 4,000 rows/],
+    [() => make('A2:A4'), 'Those cells hold no numbers to draw.'],
+    [() => make('B2:C4', 'pie'), /^A pie is made here from labels/],
+    [() => make('B2:C4', 'doughnut'), /^A ring is made here from labels/],
+    [() => make('A1:B4', 'pie'), 'done'],
+    [() => make('A1:C4', 'line', { x: -1, y: 0 }), 'That is not a place on the sheet.'],
+    [() => said(session.type(0, 'C3', '1/2/2024')), 'done'],
+    [() => make('A1:C4'), 'C3 holds a date or a time. A chart of dates or times is not built yet.'],
+    [() => said(session.type(0, 'C3', '2%')), 'done'],
+    [() => make('A1:C4'), 'The numbers in C2:C4 are in different formats. A chart of them is not built yet.'],
+    [() => said(session.thingWords(0, 2, 'one\ntwo')), "A chart's title is one line here."],
+    [() => said(session.thingWords(0, 2, ' ')), /^A chart's title needs some words/],
+    [() => said(session.thingWords(0, 2, 'x'.repeat(256))), /at most 255/],
+    [() => said(session.thingWords(0, 2, 'By region')), 'done'],
+    [() => said(session.thingWords(0, 2, 'By region')), 'Those are the words it has already.'],
+    [() => said(session.thingFill(0, 2, null)), 'Colouring a chart is not built yet.'],
+  ];
+  for (const [answer, says] of steps) {
+    if (typeof says === 'string') assert.equal(answer(), says);
+    else assert.match(answer(), says);
+  }
+  assert.equal(newest(session), 'Chart 1: its title changed');
+  const info = session.thingInfo(0, 2);
+  assert.deepEqual(info.ok && info.thing.words, 'By region');
+});
+
+test("the file's own things are refused in sentences that are true of them", context => {
+  const session = opened(context, DRAWN.after);
+  const box = { x: 10, y: 10, w: 40, h: 40 };
+  const cases: [string, string][] = [
+    [said(session.thingPlace(0, 8, box)), 'Button is kept in a way this app does not move yet.'],
+    [
+      said(session.thingRemove(0, 8)),
+      'Button holds more than its look and colours (pictures or shapes of its own, say). Taking it away is not built yet.',
+    ],
+    [said(session.thingPlace(0, 9, box)), 'Arrow is turned. Moving a turned picture or shape is not built yet.'],
+    [said(session.thingWords(0, 9, 'x')), 'Changing the words of Arrow, which the file came with, is not built yet.'],
+    [said(session.thingFill(0, 9, 'FF0000')), 'Colouring Arrow, which the file came with, is not built yet.'],
+    [said(session.thingWords(0, 7, 'x')), 'This chart has no title. Putting one on is not built yet.'],
+    [said(session.thingPlace(0, 5, box)), 'done'],
+  ];
+  for (const [answer, says] of cases) assert.equal(answer, says);
+  assert.equal(newest(session), 'Picture 5 moved or sized');
+  const locked = opened(context, '<sheetProtection sheet="1" objects="1"/>');
+  assert.match(
+    said(locked.shape(0, 'A1', 'rect')),
+    /^This sheet is locked.*to change its pictures, shapes and charts\.$/,
+  );
+  assert.match(said(locked.makeChart(0, 'A1:C4', 'column', AT)), /^This sheet is locked.*to make a chart on it\.$/);
+});
+
+test('each kind of change comes back after a stop, to the same bytes', async context => {
+  const dir = folderFor(context);
+  const path = join(dir, 'Work.xlsx');
+  const session = sessionOver(path, bytesOf({ A: SHEET.replace('AFTER', '') }), { dpr: 1 });
+  const system = { name: 'en-US', shortDate: 'M/d/yyyy', currency: '$' };
+  const place = { dir, system, app: '1.0.0' };
+  keepJournal(session, { ...place, dpr: 1 });
+  session.picture(0, 'B2', PNG);
+  session.shape(0, 'C3', 'ellipse');
+  session.wordBox(0, 'D4', 'Two\nlines');
+  session.makeChart(0, 'A1:C4', 'pie', AT);
+  session.makeChart(0, 'A1:C4', 'column', AT);
+  session.thingPlace(0, 3, { x: 5, y: 5, w: 30, h: 20 });
+  session.thingFill(0, 4, '00B050');
+  session.thingWords(0, 6, 'Title');
+  session.thingRemove(0, 5);
+  session.undo(session.changes()[0]!.id);
+  session.redo();
+  const partsOf = ({ rail }: Session) => [...(rail?.parts() ?? [])].map(([name, part]) => [name, part?.text() ?? null]);
+  const before = partsOf(session);
+  assert.ok(before.length > 10);
+
+  settle(dir, { stopped: true });
+  const [work] = waiting(dir);
+  let again: Session | null = null;
+  await putBack(work?.id ?? '', {
+    ...place,
+    mayLeave: async () => true,
+    showSession: shown => {
+      again = shown;
+      return viewOf({ books: new Map([[1, shown]]), locale: EN_US, codeFor: () => null }, 1);
+    },
+  });
+  assert.ok(again);
+  assert.deepEqual(partsOf(again), before);
+  const saved = (again as Session).save();
+  assert.ok(saved.saved, String(saved.says));
+  assert.ok(readFileSync(path).length > 0);
+});
