@@ -117,10 +117,16 @@ function stopAdding(): void {
   adding = null;
 }
 
+/** The Name Box names the thing chosen, else the cells. */
+export function nameChosen(chosen: GridSelection | null): void {
+  const { thing } = state;
+  showName(thing ? thing.name || 'Picture or shape' : chosen?.rangeRef || chosen?.ref || '');
+}
+
 export function describe(chosen: GridSelection): void {
-  const { book, sheet, sheetView, thing } = state;
+  const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
-  showName(thing ? thing.name || 'Picture or shape' : chosen.rangeRef || chosen.ref);
+  nameChosen(chosen);
   const extra = extraWords(chosen);
   $('cellbar-extra').textContent = extra;
   $('cellbar-extra').title = extra;

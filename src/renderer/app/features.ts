@@ -9,6 +9,7 @@ import { linkFeature } from '../windows/links.ts';
 import { lockerFeature } from '../windows/locker.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
+import { thingsFeature } from '../windows/things.ts';
 import { threadsFeature } from '../windows/threads.ts';
 import { tidyFeature } from '../windows/tidy.ts';
 import { windowsFeature } from '../windows/window.ts';
@@ -78,6 +79,7 @@ export const FEATURES: readonly Feature[] = [
   namesFeature,
   notesFeature,
   threadsFeature,
+  thingsFeature,
   aboutFeature,
   lockerFeature,
   tidyFeature,

@@ -115,7 +115,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     takeCarried(view);
     state.held = view.held ?? [];
     if (state.dragging !== 'point') state.dragging = false;
-    state.thingDrag = null;
+    state.thingDrag = state.thingDropped = null;
     state.moveFrom = state.moveTo = state.fillTo = null;
     things.chooseThing(null);
     if (state.traced !== (view.name ?? null)) state.traces = [];
@@ -201,6 +201,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     takeCarried(view);
     const held = view.held ?? [];
     if (JSON.stringify(held) !== JSON.stringify(state.held)) things.freshCharts();
+    things.forgetGone(held);
+    state.thingDropped = null;
     state.held = held;
     if (state.thing !== null && !held.some(({ id }) => id === state.thing?.id)) things.chooseThing(null);
     geometry.geometry(view);
@@ -383,7 +385,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
 
   // --- Listening ----------------------------------------------------------------------------------------------------
 
-  const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes });
+  const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule });
   listenToEdges(state, elements, geometry, hits, options);
   listenToMargins(elements, options);
   listenToMouse(state, {
@@ -429,6 +431,11 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     },
     chooseThing(id) {
       things.chooseThing(typeof id === 'number' && state.held.some(object => object.id === id) ? id : null);
+    },
+    settleThing() {
+      if (state.thingDropped === null) return;
+      state.thingDropped = null;
+      schedule();
     },
     redrawCharts() {
       things.freshCharts();

@@ -12,6 +12,7 @@ export type KeyTools = {
   readonly selecting: Selecting;
   readonly things: Things;
   readonly boxes: Boxes;
+  readonly schedule: () => void;
 };
 
 const ARROWS: ReadonlyMap<string, readonly [dr: number, dc: number, dir: Direction]> = new Map([
@@ -88,6 +89,12 @@ export function makeKeys(state: GridState, tools: KeyTools) {
   function thingKey({ key, ctrl, alt }: Press): boolean {
     if (state.thing === null || !options.onThing || ctrl || alt) return false;
     const { id } = state.thing;
+    if (key === 'Escape' && state.thingDrag?.moved) {
+      state.thingDrag = null;
+      state.dragging = false;
+      tools.schedule();
+      return true;
+    }
     if (key === 'Delete' || key === 'Backspace') options.onThing({ how: 'remove', id });
     else if (key === 'Enter' || key === 'F2') options.onThing({ how: 'open', id });
     else if (key === 'Escape') things.chooseThing(null);

@@ -27,6 +27,9 @@ export type MouseTools = {
 /** The smallest a thing is sized to, in sheet pixels. */
 const LEAST = 8;
 
+/** How far the pointer goes, in pixels, before a thing goes with it. */
+const TREMBLE = 3;
+
 /** Where a drag has taken a thing: moved as a whole, or the edges of the handle held. */
 export function draggedBox(box: Box, handle: ThingHandle | null, dx: number, dy: number): Box {
   if (handle === null) return { ...box, left: Math.max(0, box.left + dx), top: Math.max(0, box.top + dy) };
@@ -248,8 +251,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
   function dragThing(event: MouseEvent): void {
     const held = state.thingDrag;
     if (held === null) return;
-    const now = draggedBox(held.box, held.handle, event.clientX - held.x0, event.clientY - held.y0);
     const { box } = held;
+    const [dx, dy] = [event.clientX - held.x0, event.clientY - held.y0];
+    // A hand trembles, and a thing brought back to where it was has not been moved.
+    const stays = Math.abs(dx) < TREMBLE && Math.abs(dy) < TREMBLE;
+    const now = stays ? box : draggedBox(box, held.handle, dx, dy);
     if (now.left === held.now.left && now.top === held.now.top) {
       if (now.width === held.now.width && now.height === held.now.height) return;
     }
@@ -258,8 +264,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     schedule();
   }
 
-  function placeThing({ id, now, moved }: ThingDrag): void {
+  /** It stays where it was dropped until the sheet is laid out again, or the page says that it does not go there. */
+  function placeThing(drag: ThingDrag): void {
+    const { id, now, moved } = drag;
     if (!moved) return;
+    state.thingDropped = drag;
     const points = (length: number): number => (length / state.zoom) * 0.75;
     const box = { x: points(now.left), y: points(now.top), w: points(now.width), h: points(now.height) };
     options.onThing?.({ how: 'place', id, box });

@@ -250,7 +250,8 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     const sizeKey = `${key}:${width}:${height}`;
     const drawingKey = `${sizeKey}:${state.chartGen}`;
     // The cells come first: a chart may have to wait for the whole sheet to be read.
-    if (!state.charts.has(drawingKey) && state.chartLoader && !rows.waiting() && shown.isNear) {
+    const isGoing = state.thingDrag !== null || state.thingDropped !== null;
+    if (!state.charts.has(drawingKey) && state.chartLoader && !rows.waiting() && shown.isNear && !isGoing) {
       const { charts, chartGen, chartWhy } = state;
       const keep = (answer: ChartAnswer | null): void => {
         // An answer about the sheet as it was before a change is never shown.
@@ -352,10 +353,15 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return node;
   }
 
-  /** The chosen thing's frame, where a drag has taken it. */
-  function thingFrame(object: HeldObject, n: number, ox: number, oy: number): HTMLElement {
+  /** Where a thing is now: where a drag has taken it, or left it. */
+  function boxNow(object: HeldObject): Box {
+    const going = [state.thingDrag, state.thingDropped].find(drag => drag?.id === object.id);
+    return going?.now ?? thingBox(object);
+  }
+
+  /** The chosen thing's frame. */
+  function thingFrame(object: HeldObject, n: number, box: Box, ox: number, oy: number): HTMLElement {
     const drag = state.thingDrag?.id === object.id ? state.thingDrag : null;
-    const box = drag?.now ?? thingBox(object);
     const frame = el('div', 'g-thing-frame');
     place(frame, { ...box, left: box.left + X(1) - ox, top: box.top + Y(1) - oy });
     frame.dataset['thing'] = String(n);
@@ -379,7 +385,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       const first = inGroups;
       inGroups += object.group?.members.length ?? 0;
       if (object.hidden) continue;
-      const box = thingBox(object);
+      const box = boxNow(object);
       const frame = { ...box, left: box.left + X(1) - ox, top: box.top + Y(1) - oy };
       const chosen = state.thing !== null && (object.id ?? null) !== null && object.id === state.thing.id;
       const shows =
@@ -391,7 +397,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
         node.dataset['thing'] = String(n);
         nodes.push(node);
       }
-      if (chosen && state.page === null) nodes.push(thingFrame(object, n, ox, oy));
+      if (chosen && state.page === null) nodes.push(thingFrame(object, n, box, ox, oy));
     }
     return nodes;
   }
@@ -403,6 +409,19 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     options.onThing?.({ how: 'chosen', id });
   }
 
+  /** Another picture may get the number of one that went. */
+  function forgetGone(held: readonly HeldObject[]): void {
+    const there = new Set(held.map(({ id }) => String(id)));
+    const isGone = (image: string): boolean => !there.has(image.split(':')[1]!);
+    for (const object of state.held) {
+      if (!object.picture || there.has(String(object.id))) continue;
+      for (const images of [state.pictures, state.pictureNodes]) {
+        for (const key of [...images.keys()]) if (isGone(key)) images.delete(key);
+      }
+      return;
+    }
+  }
+
   function freshCharts(): void {
     state.chartGen++;
     state.charts = new Map();
@@ -410,5 +429,5 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     state.chartWhy = new Map();
   }
 
-  return { heldBoxes, chooseThing, freshCharts };
+  return { heldBoxes, chooseThing, forgetGone, freshCharts };
 }

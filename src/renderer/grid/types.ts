@@ -268,6 +268,8 @@ export type Grid = {
   readonly visible: VisibleCells | null;
   readonly chosenThing: () => { readonly id: number; readonly name: string | null; readonly kind: string } | null;
   readonly chooseThing: (id: number | null) => void;
+  /** What was dropped somewhere is drawn where the sheet has it. */
+  readonly settleThing: () => void;
   /** Asks for every chart afresh; each keeps its picture until the new one comes. */
   readonly redrawCharts: () => void;
   /** The middle of what the main part shows, in points at 100% from the sheet's corner. */
@@ -414,6 +416,8 @@ export type GridState = {
   chartGen: number;
   thing: { readonly id: number } | null;
   thingDrag: ThingDrag | null;
+  /** Where a thing was dropped, until the sheet is laid out with it there. */
+  thingDropped: Pick<ThingDrag, 'id' | 'now'> | null;
   /** The active cell, and the block's two corners. */
   sel: Place;
   anchor: Place;

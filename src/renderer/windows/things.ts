@@ -1,0 +1,241 @@
+/**
+ * Pictures, shapes, word boxes and charts on the sheet: put on, chosen, dragged, coloured, given words, taken away. The
+ * main process makes every change and says what it will not do; a thing just put on is chosen as soon as it is drawn.
+ */
+import type { ActionName } from '../../bridge/actions.ts';
+import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
+import { qor } from '../app/bridge.ts';
+import { nameChosen } from '../app/chosencell.ts';
+import { type Chosen, change, read } from '../app/command.ts';
+import { shownNow } from '../app/current.ts';
+import { $ } from '../app/elements.ts';
+import { linesBox } from '../app/inputs.ts';
+import { note } from '../app/note.ts';
+import { gridNow, gridOf } from '../app/sheetgrid.ts';
+import { state } from '../app/state.ts';
+import type { Carried, Feature } from '../app/types.ts';
+import type { ThingRequest } from '../grid/types.ts';
+import { firstCell } from './notes.ts';
+import { field, press, words } from './parts.ts';
+import { pageWindow } from './window.ts';
+
+// ---- The thing chosen -----------------------------------------------------------------------------------------------
+
+type Tool = 'rb-thing-words' | 'rb-thing-colour' | 'rb-thing-remove';
+
+function showTools(on: readonly Tool[]): void {
+  for (const tool of ['rb-thing-words', 'rb-thing-colour', 'rb-thing-remove'] as const) {
+    $<HTMLButtonElement>(tool).disabled = !on.includes(tool);
+  }
+}
+
+const refuse = (why: string): void => note(why, { tone: 'refused' });
+
+/** Made here, and with words and a colour of its own. */
+const isOwn = ({ made, kind }: ThingInfo['thing']): boolean => made && (kind === 'shape' || kind === 'box');
+
+async function showThing(id: number | null): Promise<void> {
+  const { book, sheet } = state;
+  state.thing = null;
+  showTools([]);
+  if (id === null || book === null || sheet === null) {
+    nameChosen(state.selection);
+    return;
+  }
+  const still = shownNow('sheet');
+  const found = await qor.thingAt(book.bookId, sheet, id).catch(() => null);
+  if (!still() || !found?.ok || gridNow()?.chosenThing()?.id !== id) return;
+  const { thing, editable } = found;
+  state.thing = thing;
+  nameChosen(state.selection);
+  const own = isOwn(thing);
+  showTools([
+    ...(editable && (own || thing.kind === 'chart') ? (['rb-thing-words'] as const) : []),
+    ...(editable && own ? (['rb-thing-colour'] as const) : []),
+    ...(editable ? (['rb-thing-remove'] as const) : []),
+  ]);
+}
+
+// ---- Changes --------------------------------------------------------------------------------------------------------
+
+const chosenId = (): number | null => gridNow()?.chosenThing()?.id ?? null;
+
+async function remove(id: number | null): Promise<void> {
+  if (id === null) return;
+  if (await change(({ book, sheet }) => qor.thingRemove(book, sheet, id))) gridOf().chooseThing(null);
+}
+
+async function place(id: number, box: Extract<ThingRequest, { how: 'place' }>['box']): Promise<void> {
+  if (!(await change(({ book, sheet }) => qor.thingPlace(book, sheet, id, box)))) gridOf().settleThing();
+}
+
+function fill(colour: string | null): void {
+  const id = chosenId();
+  if (id !== null) void change(({ book, sheet }) => qor.thingFill(book, sheet, id, colour));
+}
+
+function asked(request: ThingRequest): void {
+  switch (request.how) {
+    case 'chosen':
+      void showThing(request.id);
+      break;
+    case 'place':
+      void place(request.id, request.box);
+      break;
+    case 'remove':
+      void remove(request.id);
+      break;
+    case 'open':
+      void openWords(request.id);
+      break;
+    case 'nudge':
+      refuse(
+        'Moving a picture or shape with the arrow keys is not built yet: drag it, or press Escape to choose the cell again.',
+      );
+      break;
+    case 'typed':
+      refuse(
+        'Typing straight into a shape is not built yet: press Enter for its words, or Escape to choose the cell again.',
+      );
+  }
+}
+
+// ---- The Words window -------------------------------------------------------------------------------------------------
+
+type Held = { readonly chosen: Chosen } & (
+  | { readonly cell: string; readonly thing: null }
+  | { readonly cell: null; readonly thing: ThingInfo['thing'] }
+);
+
+/** A chart's words are its title, of one line. */
+const isTitle = (held: Held | null): boolean => held?.thing?.kind === 'chart';
+
+const worder = pageWindow<Held>({
+  id: 'worder',
+  heading: ['worder-head', 'Words'],
+  about: 'sheet',
+  why: 'worder-why',
+  said: 'worder-said',
+  make: () => {
+    const box = linesBox('worder-words', 5);
+    box.dataset['read'] = '';
+    box.addEventListener('keydown', event => {
+      if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !isTitle(worder.held())) return;
+      event.preventDefault();
+      event.stopPropagation();
+      void keep();
+    });
+    return {
+      body: [words('', 'worder-what'), field('Words', box)],
+      close: press('Close', 'worder-close'),
+      main: press('', 'worder-keep'),
+    };
+  },
+  draw: held => {
+    const { thing, cell } = held;
+    $('worder-head').textContent = thing === null ? 'Word box' : isTitle(held) ? 'Title' : 'Words';
+    $('worder-what').textContent = thing === null ? `A word box at ${cell}.` : whatOf(thing);
+    $<HTMLTextAreaElement>('worder-words').value = thing?.words ?? '';
+    $('worder-keep').textContent = thing === null ? 'Put the box on' : 'Keep the change';
+  },
+});
+
+function whatOf({ kind, name, words: has }: ThingInfo['thing']): string {
+  if (kind !== 'chart') return `The words of ${name}.`;
+  return has ? `The title of ${name}.` : `The title of ${name} — Excel's own while it has none of its own.`;
+}
+
+/** Why a thing's words cannot be changed at all, or null. */
+function wordsProblem(thing: ThingInfo['thing']): string | null {
+  const { kind, name } = thing;
+  if (kind === 'picture') return 'A picture holds no words.';
+  if (kind === 'chart' || isOwn(thing)) return null;
+  return kind === 'shape' || kind === 'box'
+    ? `Changing the words of ${name}, which the file came with, is not built yet.`
+    : `${name || 'That'} holds no words this app changes.`;
+}
+
+async function openWords(id: number | null): Promise<void> {
+  if (id === null) return;
+  const found = await read(({ book, sheet }) => qor.thingAt(book, sheet, id));
+  if (!found) return;
+  const { thing, chosen, why } = found;
+  const problem = wordsProblem(thing);
+  if (problem) refuse(problem);
+  else worder.open({ chosen, thing, cell: null }, why);
+}
+
+async function openBox(): Promise<void> {
+  const found = await read(async () => ({ ok: true }) as const);
+  if (found) worder.open({ chosen: found.chosen, cell: firstCell(found.chosen), thing: null });
+}
+
+async function keep(): Promise<void> {
+  const held = worder.held();
+  if (held === null) return;
+  const { book, sheet } = held.chosen;
+  const text = $<HTMLTextAreaElement>('worder-words').value;
+  const ask = (): Promise<ChangeAnswer | Refusal> =>
+    held.thing === null ? qor.wordBox(book, sheet, held.cell, text) : qor.thingWords(book, sheet, held.thing.id, text);
+  if (!(await worder.change(ask))) return;
+  worder.close();
+  if (held.thing !== null) void showThing(chosenId());
+}
+
+// ---- What puts things on ------------------------------------------------------------------------------------------------
+
+const shape = (kind: ShapeKind) => () =>
+  change(chosen => qor.shape(chosen.book, chosen.sheet, firstCell(chosen), kind));
+
+/** Half a new chart's size, in points: it stands in the middle of what the window shows. */
+const HALF = { w: 180, h: 108 };
+
+const chart = (kind: ChartKind) => () =>
+  change(({ book, sheet, block }) => {
+    const { x, y } = gridOf().middle();
+    const corner = { x: Math.max(0, x - HALF.w), y: Math.max(0, y - HALF.h) };
+    return qor.makeChart(book, sheet, block.ref, kind, corner);
+  });
+
+const COLOURS = [
+  ...['c00000', 'ff0000', 'ffc000', 'ffff00', '92d050', '00b050', '00b0f0', '0070c0', '002060', '7030a0'],
+  ...['ffffff', '000000'],
+];
+const fills = Object.fromEntries(
+  COLOURS.map(colour => [`thing-fill-${colour}`, () => fill(`#${colour.toUpperCase()}`)]),
+) as { readonly [Name in ActionName]?: Carried };
+
+export const thingsFeature: Feature = {
+  windows: [worder],
+  actions: {
+    'picture-in': () => change(chosen => qor.pictureIn(chosen.book, chosen.sheet, firstCell(chosen))),
+    'shape-box': shape('rect'),
+    'shape-rounded': shape('roundRect'),
+    'shape-oval': shape('ellipse'),
+    'shape-triangle': shape('triangle'),
+    'shape-arrow': shape('rightArrow'),
+    'chart-column': chart('column'),
+    'chart-column-stacked': chart('column-stacked'),
+    'chart-bar': chart('bar'),
+    'chart-line': chart('line'),
+    'chart-line-markers': chart('line-markers'),
+    'chart-area': chart('area'),
+    'chart-pie': chart('pie'),
+    'chart-doughnut': chart('doughnut'),
+    'thing-words': () => openWords(chosenId()),
+    'thing-remove': () => remove(chosenId()),
+    'thing-fill-theme': () => fill(null),
+    ...fills,
+    'wordbox-open': openBox,
+    'worder-keep': keep,
+    'worder-close': worder.close,
+  },
+  follows: {
+    // It is chosen once the sheet is drawn with it.
+    answered: ({ thing }) => {
+      if (thing) state.chooseAfter = thing.id;
+    },
+    laidOut: () => gridNow()?.settleThing(),
+  },
+  grid: { onThing: asked },
+};
