@@ -349,6 +349,7 @@ const MIX_STEPS: readonly MixStep[] = [
     }),
   },
   { name: 'things', weight: 5, make: onBlock(thingStep) },
+  { name: 'tick boxes', weight: 2, make: onBlock((rail, { key }, block) => rail.ticks(key, block)) },
   {
     name: 'emptied',
     weight: 4,

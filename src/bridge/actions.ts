@@ -273,7 +273,7 @@ export const ACTIONS = {
   'summary-open': waits(...summary),
   'summarer-make': waits(...summary),
   'summarer-close': waits(...summary),
-  'ticks-on': waits('ticks'),
+  'ticks-on': stands('ticks'),
   'chars-open': waits('type'),
   'chars-put': waits('type'),
   'chars-code-put': waits('type'),

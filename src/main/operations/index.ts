@@ -19,6 +19,8 @@ export { createQueue, type Queue } from './queue.ts';
 export { afterChange, viewOf } from './replies.ts';
 export type { RefusedPlace, Shell, WhereOptions } from './types.ts';
 
+import { summaryHandlers } from './summaries.ts';
+
 export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...fileHandlers(shell),
   ...sheetHandlers(shell),
@@ -30,4 +32,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...linkHandlers(shell),
   ...noteHandlers(shell),
   ...thingHandlers(shell),
+  ...summaryHandlers(shell),
 });

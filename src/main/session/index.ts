@@ -27,6 +27,7 @@ import { sortMembers } from './features/sorts.ts';
 import { splitMembers } from './features/splits.ts';
 import { subtotalMembers } from './features/subtotals.ts';
 import { threadMembers } from './features/threads.ts';
+import { tickMembers } from './features/ticks.ts';
 import { viewMembers } from './features/view.ts';
 import { settleWritable } from './file.ts';
 import { fillMembers } from './fill.ts';
@@ -77,6 +78,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...detailsMembers(session),
   ...namesMembers(session),
   ...linkMembers(session),
+  ...tickMembers(session),
   ...historyMembers(session, memory),
   ...changeMembers(session),
   ...queryMembers(session),

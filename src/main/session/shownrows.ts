@@ -22,6 +22,12 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
   return pieces.length === 0 ? [area] : pieces;
 }
 
+/** Why a block that shows in so many pieces is not changed piece by piece, or null. */
+export const scattered = ({ length }: readonly Area[], area: Area): string | null =>
+  length > MOST_PIECES
+    ? `A filter leaves ${length} separate pieces of ${areaWords(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`
+    : null;
+
 /** An answer that is no refusal. */
 export type Stood<Answer> = Extract<Answer, { readonly ok: true }>;
 
@@ -48,11 +54,8 @@ export function changeShown<Answer extends { readonly ok: true } | Refused>(
     }
     return { ok: true };
   };
-  if (pieces.length > MOST_PIECES) {
-    return refused(
-      `A filter leaves ${pieces.length} separate pieces of ${areaWords(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`,
-    );
-  }
+  const apart = scattered(pieces, area);
+  if (apart !== null) return refused(apart);
   const made = pieces.length === 1 ? each() : railOf(session).together(null, each);
   return made.ok ? answers : refused(made.why);
 }

@@ -36,6 +36,7 @@ import { siftsFeature } from './sifts.ts';
 import { startFeature } from './start.ts';
 import { tabMenuFeature } from './tabmenu.ts';
 import { tabsFeature } from './tabs.ts';
+import { ticksFeature } from './ticks.ts';
 import { toolsFeature } from './tools.ts';
 import type { Feature } from './types.ts';
 import { typingFeature } from './typing.ts';
@@ -74,6 +75,7 @@ export const FEATURES: readonly Feature[] = [
   undoFeature,
   findFeature,
   linksFeature,
+  ticksFeature,
   detailsFeature,
   linkFeature,
   namesFeature,

@@ -3,13 +3,14 @@
  * file; what no feature changes yet is answered from the file alone, until one answers in its place
  * (`RailFeature.answers`).
  */
-import { BAG_REL, tickComplements, withTick } from '../write/ticks.ts';
+import { withTick } from '../write/ticks.ts';
 import { clearedNow, emptied } from './clear.ts';
 import { listProblem, ruleAtNow, ruleProblem } from './features/entryrules.ts';
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
 import { rowsOverlay, siftedBlocks, tablesOn } from './features/sifts.ts';
+import { fileTicks } from './features/ticks.ts';
 import { defaultWidthOf } from './formatchecks.ts';
 import { mergesNow } from './joins.ts';
 import { showsNeed } from './looks.ts';
@@ -17,19 +18,10 @@ import { codeMadeFor, numberFormatNow } from './numfmt.ts';
 import { whatIfMadeAt } from './recalc.ts';
 import { autoRows, heightUnknown } from './rowfit.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
-import { kept, original } from './state.ts';
 import { needAt, styled } from './styled.ts';
 import type { Questions } from './types.ts';
 
 const NOTHING = new Map<never, never>();
-
-/** The numbers that the workbook's feature properties give tick boxes. */
-const fileTicks = kept<ReadonlySet<number>>([], rail => {
-  const bags = [...rail.rels.values()].find(
-    rel => rel.type === BAG_REL && !rel.external && rail.book.pkg.has(rel.target),
-  );
-  return tickComplements(bags && original(rail, bags.target).text);
-});
 
 export const ANSWERS: Questions = {
   styled,

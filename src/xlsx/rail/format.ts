@@ -115,7 +115,7 @@ export const format = (
 ): Formatted | Refusal => formatWith(rail, sheet, block, attribute, to);
 
 /** The same with the leader it belongs to, or the code of its number format. */
-function formatWith(
+export function formatWith(
   rail: RailState,
   sheet: SheetKey,
   block: Area,

@@ -55,6 +55,7 @@ import {
   titledCharts,
 } from './features/things.ts';
 import { fileThreads, personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
+import { ticks, ticksFeature } from './features/ticks.ts';
 import { tidyFeature } from './features/tidy.ts';
 import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
@@ -86,6 +87,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   notesFeature,
   threadsFeature,
   thingsFeature,
+  ticksFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -223,4 +225,6 @@ export const formattingMembers = (rail: RailState) => ({
   titledCharts: () => titledCharts(rail),
   fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),
   chartCodeAt: (sheet: SheetKey, row: number, col: number) => chartCodeAt(rail, sheet, row, col),
+
+  ticks: (sheet: SheetKey, block: Area, shown?: readonly Area[]) => ticks(rail, sheet, block, shown),
 });

@@ -1,6 +1,6 @@
 /**
  * Parts of the workbook as a whole that single changes reach, read back: the calculation chain without the formulas
- * taken away, the feature bags made for the first tick box, the document's details, and when formulas are worked out.
+ * taken away, the document's details, and when formulas are worked out.
  */
 import { modeOf, WORDS, withMode, withoutMode } from '../calc/calcmode.ts';
 import { removedFormulas } from '../rail/recalc.ts';
@@ -9,8 +9,6 @@ import { FIELDS, readDetails, withDetails } from '../read/details.ts';
 import { attr, findTags, localName } from '../read/tags.ts';
 import type { DetailKey } from '../read/types.ts';
 import { entryName, readRels } from '../read/workbook.ts';
-import { BAG_PART, BAG_REL, BAG_TYPE, FIRST_BAGS } from '../write/ticks.ts';
-import { mentions } from './claims.ts';
 import { APP, type ChainEntry, CORE, chainEntries, cutOut, TYPES, without } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
 
@@ -106,34 +104,6 @@ function goneProblems(after: Side, part: string, hadFormulas: boolean): string[]
   const declared = findTags(after.text(TYPES), 'Override').some(tag => entryName(attr(tag, 'PartName')) === part);
   return declared ? [`${part} went, and is still declared`] : [];
 }
-
-// ---- Tick boxes -------------------------------------------------------------------------------------------------------------
-
-function bagsMade({ rail, opened, changed }: BookCheck): boolean {
-  if (!changed.get(BAG_PART) || opened.has(BAG_PART)) return false;
-  const { cells, cols, rows } = rail.ask.styled(rail);
-  const looks = [...cells.values(), ...[...cols.values(), ...rows.values()].flat()];
-  return looks.some(look => look.need.tick === true);
-}
-
-export const ticksReadBack: ReadBack = {
-  kinds: [],
-  claims: check =>
-    bagsMade(check)
-      ? { words: "naming the tick boxes' bags", makes: [BAG_PART], relations: [BAG_REL], declares: [BAG_PART] }
-      : null,
-  parts: check => {
-    if (!bagsMade(check)) return [];
-    const problems: string[] = [];
-    const { named, declared } = mentions(check.after, BAG_PART, BAG_REL, BAG_TYPE);
-    if (check.after.text(BAG_PART) !== FIRST_BAGS) {
-      problems.push("the tick boxes' feature bags are not the ones Excel writes");
-    }
-    if (named !== 1) problems.push("the workbook does not name the tick boxes' bags");
-    if (declared !== 1) problems.push("the tick boxes' bags are there, and not declared");
-    return problems;
-  },
-};
 
 // ---- Details ------------------------------------------------------------------------------------------------------------------
 

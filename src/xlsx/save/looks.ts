@@ -145,9 +145,9 @@ export const looksOf = (text: string): SideLooks => ({
 });
 
 /** Both stylesheets, read once; the very same record where nothing changed. */
-export function bothLooks(was: string, now: string): Looks {
+export function bothLooks(was: string, now: string, ticks: ReadonlySet<number>): Looks {
   const before = looksOf(was);
-  return { before, after: was === now ? before : looksOf(now), answers: new Map() };
+  return { before, after: was === now ? before : looksOf(now), ticks, answers: new Map() };
 }
 
 export type Child = { readonly local: string; readonly text: string };
@@ -184,7 +184,7 @@ export function lookProblem(request: LookRequest, got: { readonly s: number } | 
 const asked = (value: unknown): boolean => value !== null && value !== undefined;
 const anyAsked = (change: object | null | undefined): boolean => Object.values(change ?? {}).some(asked);
 
-function formatProblem({ base, need }: LookRequest, s: number, { before, after }: Looks): string | null {
+function formatProblem({ base, need }: LookRequest, s: number, { before, after, ticks }: Looks): string | null {
   const start = need.base ?? base;
   const nowText = after.xfs[s];
   const wasText = before.xfs[start] ?? before.xfs[0];
@@ -201,7 +201,7 @@ function formatProblem({ base, need }: LookRequest, s: number, { before, after }
   const now = after.facts.xfs[s] as CellFormat;
   const was = (before.facts.xfs[start] ?? before.facts.xfs[0]) as CellFormat;
   return (
-    marksProblem(need, now) ??
+    marksProblem(need, now, ticks) ??
     (need.cellStyle === 'Hyperlink' ? styleProblem(need, now, after) : null) ??
     (anyAsked(need.font) ? fontProblem(need, now, was, before, after) : null) ??
     bordersProblem(need, now, was, before, after) ??
@@ -243,13 +243,16 @@ function ownText(xf: string, need: Partial<StyleNeed>): string {
 const bordersAsked = ({ border }: Partial<StyleNeed>): boolean =>
   Object.values(border ?? {}).some(side => side !== undefined);
 
-function marksProblem(need: Partial<StyleNeed>, now: CellFormat): string | null {
+function marksProblem(need: Partial<StyleNeed>, now: CellFormat, ticks: ReadonlySet<number>): string | null {
   if (asked(need.numFmtId) && now.numFmtId !== need.numFmtId) {
     return `has number format ${now.numFmtId}, not ${need.numFmtId}`;
   }
   if (need.quotePrefix === true && !now.quotePrefix) return 'lost the apostrophe it was typed with';
   if (asked(need.tick) && (now.complement !== null) !== need.tick) {
     return need.tick ? 'has no tick box, though one was put on' : 'still has its tick box, though it was taken away';
+  }
+  if (need.tick === true && !ticks.has(now.complement!)) {
+    return `has a tick box by the number ${now.complement}, which nothing in the workbook explains`;
   }
   if (asked(need.locked) && now.locked !== need.locked) {
     return need.locked ? 'is not locked, though it was marked so' : 'is locked, though it was marked not to be';

@@ -1,5 +1,5 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
-import { calcModeReadBack, chainReadBack, detailsReadBack, ticksReadBack } from './bookparts.ts';
+import { calcModeReadBack, chainReadBack, detailsReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
 import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
@@ -7,6 +7,7 @@ import { namesReadBack } from './features/names.ts';
 import { notesReadBack } from './features/notes.ts';
 import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
+import { ticksReadBack } from './features/ticks.ts';
 import { siftNamesReadBack, tidiedTablesReadBack, tidyReadBack } from './features/tidy.ts';
 import { viewReadBack } from './features/view.ts';
 import { arraysReadBack, richReadBack } from './rich.ts';

@@ -215,6 +215,8 @@ export type SideLooks = {
 export type Looks = {
   readonly before: SideLooks;
   readonly after: SideLooks;
+  /** The numbers in a cell format that mean a tick box now. */
+  readonly ticks: ReadonlySet<number>;
   readonly answers: Map<string, string | null>;
 };
 

@@ -18,6 +18,7 @@ import type { BookSheet, PackageView, PartsMap, ReadableBook } from '../read/typ
 import { contentTypesOf, openWorkbook, readRels, relsFor } from '../read/workbook.ts';
 import type { RenameMap } from '../write/types.ts';
 import { allClaims, sharedProblems } from './claims.ts';
+import { tickNumbers } from './features/ticks.ts';
 import { bothLooks, itemTexts, stylesheetProblem } from './looks.ts';
 import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
@@ -76,7 +77,8 @@ export function verify(
   const { stylesPart } = rail;
   const styles = { was: check.before.text(stylesPart ?? ''), now: check.after.text(stylesPart ?? '') };
   if (stylesPart !== null && changed.has(stylesPart)) problems.push(...styleProblems(check, styles, readBacks));
-  problems.push(...sheetProblems(check, readBacks, bothLooks(styles.was, styles.now)), ...takenAlong(check));
+  const looks = bothLooks(styles.was, styles.now, tickNumbers(check.after));
+  problems.push(...sheetProblems(check, readBacks, looks), ...takenAlong(check));
   return answer(problems);
 }
 

@@ -1,0 +1,148 @@
+/**
+ * Tick boxes put on a block: its cells get a look that draws one, and the empty ones hold FALSE. Ticking a box later is
+ * typing TRUE or FALSE. A look names its tick box by a number that the workbook's feature bags explain; where it has none
+ * yet, Excel's first bags are written along.
+ */
+import type { Area } from '../../read/types.ts';
+import { BAG_PART, BAG_REL, FIRST_BAGS, tickComplements, typesWithBags } from '../../write/ticks.ts';
+import { areaRef, blockOf, cellsIn, eachCellOf, wholeKind } from '../areas.ts';
+import { CellChecks } from '../cellchecks.ts';
+import { NO_SUCH_SHEET } from '../checks.ts';
+import { contentAt, sharedFormulas } from '../contents.ts';
+import { formatWith } from '../format.ts';
+import { MAX_FORMAT_CELLS } from '../formatchecks.ts';
+import { sheetInfo } from '../identity.ts';
+import { NOT_A_BLOCK } from '../joins.ts';
+import { relateToBook } from '../packagelists.ts';
+import { allOrNothing, Members, type Pasted } from '../paste.ts';
+import { CONTENT_TYPES } from '../plan.ts';
+import { putText, textNow } from '../replayparts.ts';
+import { keep, kept, nextId, original, putBack, readOnlyProblem, refuse } from '../state.ts';
+import { cellsOfFormats, formatsNow } from '../styled.ts';
+import type { CellValue, PasteEntry, RailFeature, RailState, Refusal, Replay, SheetKey } from '../types.ts';
+import { counted } from '../words.ts';
+
+// ---- The workbook's feature bags --------------------------------------------------------------------------------------------
+
+const fileBags = kept<string | null>([], rail => {
+  const named = [...rail.rels.values()].find(
+    ({ type, external, target }) => type === BAG_REL && !external && rail.book.pkg.has(target),
+  );
+  return named ? original(rail, named.target).text : null;
+});
+
+/** The numbers that the workbook's own feature bags give tick boxes. */
+export const fileTicks = kept<ReadonlySet<number>>([], rail => tickComplements(fileBags(rail)));
+
+/** Whether a look made here draws a tick box. */
+export function ticksUsed(rail: RailState): boolean {
+  const formats = formatsNow(rail);
+  const lines = [...formats.cols.values(), ...formats.rows.values()].flat();
+  return [...cellsOfFormats(formats).needs, ...lines.map(({ need }) => need)].some(({ tick }) => tick === true);
+}
+
+function writeBags(rail: RailState, replay: Replay): void {
+  if (fileBags(rail) !== null || !ticksUsed(rail)) return;
+  putText(rail, replay, BAG_PART, FIRST_BAGS);
+  relateToBook(rail, replay, BAG_PART, BAG_REL);
+  putText(rail, replay, CONTENT_TYPES, typesWithBags(textNow(rail, replay, CONTENT_TYPES)));
+}
+
+export const ticksFeature: RailFeature = { steps: { ticks: writeBags } };
+
+// ---- Putting them on --------------------------------------------------------------------------------------------------------
+
+/** Why no cell of the workbook can be given a tick box, or null. */
+export function ticksProblem(rail: RailState): string | null {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return readOnly;
+  if (fileBags(rail) !== null && fileTicks(rail).size === 0) {
+    return 'This workbook keeps cell controls of another kind. Tick boxes beside them are not built yet.';
+  }
+  return rail.stylesPart === null ? 'This workbook has no stylesheet to give a cell a tick box in.' : null;
+}
+
+const FALSE: CellValue = { kind: 'b', v: false };
+
+/** Puts them on the cells of a block, or of the pieces of it that show. */
+export function ticks(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+  shown: readonly Area[] = [block],
+): Pasted | Refusal {
+  const problem = ticksProblem(rail);
+  if (problem) return refuse(problem);
+  const area = blockOf(block);
+  const pieces = shown.flatMap(piece => blockOf(piece) ?? []);
+  if (!area || pieces.length === 0) return refuse(NOT_A_BLOCK);
+  const part = sheetInfo(rail, sheet)?.part;
+  if (!part) return refuse(NO_SUCH_SHEET);
+  if (wholeKind(area)) {
+    return refuse('Tick boxes on whole rows or columns are not built yet. Choose the cells in them instead.');
+  }
+  if (pieces.reduce((sum, piece) => sum + cellsIn(piece), 0) > MAX_FORMAT_CELLS) {
+    return refuse(`This app puts tick boxes on up to ${counted(MAX_FORMAT_CELLS)} cells at a time.`);
+  }
+  if (pieces.every(piece => allTicked(rail, part, piece))) return refuse('Those cells have tick boxes already.');
+
+  const before = keep(rail);
+  let stands = false;
+  try {
+    const id = nextId(rail);
+    const leader: PasteEntry = { id, kind: 'paste', sheet, part, area, ref: areaRef(area), how: 'ticks' };
+    const formatted: Area[] = [];
+    for (const piece of pieces) {
+      const made = formatWith(rail, sheet, piece, 'tick', true, { group: id });
+      if (!made.ok) return made;
+      formatted.push(made.area);
+    }
+    const unticked = new Members(rail, id);
+    const refused = formatted.map(piece => fillEmpty(rail, sheet, piece, unticked)).find(one => one !== null);
+    if (refused) return refused;
+    const left = 'So the cells are left as they are.';
+    const answer = allOrNothing(rail, leader, () => unticked.put(), { heights: false, left });
+    stands = answer.ok;
+    return answer;
+  } finally {
+    if (!stands) putBack(rail, before);
+  }
+}
+
+function allTicked(rail: RailState, part: string, area: Area): boolean {
+  let all = true;
+  eachCellOf(area, (row, col) => {
+    all &&= rail.ask.showsFormat(rail, part, row, col, 'tick', true);
+  });
+  return all;
+}
+
+/** FALSE for each empty cell, or why one does not take it. */
+function fillEmpty(rail: RailState, sheet: SheetKey, area: Area, unticked: Members): Refusal | null {
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const checks = new CellChecks(rail, sheet, area);
+  const shared = sharedFormulas(rail, part);
+  let refused: Refusal | null = null;
+  eachCellOf(area, (row, col) => {
+    const held = refused ? null : contentAt(rail, sheet, row, col, shared);
+    if (held?.why !== undefined || held?.value.kind !== 'blank') return;
+    const made = checks.entry(row, col, { copied: FALSE });
+    const why = made.ok ? ruleProblem(rail, sheet, row, col) : made.why;
+    if (why !== null) refused = refuse(why);
+    else if (made.ok) unticked.value(made, null);
+  });
+  const reached = refused ?? checks.reached();
+  return typeof reached === 'string' ? refuse(reached) : reached;
+}
+
+/** What the cell's entry rule says against FALSE; what it would ask a person who types refuses here. */
+function ruleProblem(rail: RailState, sheet: SheetKey, row: number, col: number): string | null {
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const rule = rail.ask.ruleAtNow(rail, part, row, col);
+  if (!rule) return null;
+  const said =
+    rule.type === 'list'
+      ? rail.ask.listProblem(rail, sheet, row, col, rule, FALSE, 'FALSE', false)
+      : rail.ask.ruleProblem(rail, sheet, row, col, rule, FALSE, false);
+  return typeof said === 'string' ? said : (said?.why ?? null);
+}
