@@ -25,7 +25,7 @@ import type {
 import type { ChartItem } from '../xlsx/things/charts/types.ts';
 import type { Direction } from '../xlsx/tools/moves.ts';
 import type { TextKindKey } from '../xlsx/tools/textfile.ts';
-import type { SiftDate } from '../xlsx/tools/types.ts';
+import type { HeaderRun, SiftDate } from '../xlsx/tools/types.ts';
 
 export type {
   Area,
@@ -37,6 +37,7 @@ export type {
   FormulaWords,
   FunctionHelp,
   GroupMember,
+  HeaderRun,
   HeldGroup,
   HeldObject,
   IconChoice,
@@ -590,18 +591,6 @@ export type PagesAnswer =
       readonly areas: readonly Area[] | null;
     }
   | Refusal;
-
-export type HeaderRun = {
-  readonly text: string;
-  readonly font: string | null;
-  readonly size: number | null;
-  readonly bold: boolean;
-  readonly italic: boolean;
-  readonly underline: 'single' | 'double' | null;
-  readonly strike: boolean;
-  readonly vert: 'super' | 'sub' | null;
-  readonly color: string | null;
-};
 
 type HeaderRuns = Readonly<Record<'left' | 'centre' | 'right', readonly HeaderRun[]>>;
 

@@ -162,14 +162,15 @@ export function keptTint(tint: number): number {
 
 const bare = (digits: string): string => (digits.includes('.') ? digits.replace(/\.?0+$/, '') : digits);
 
-/** A tint's text as Excel writes it, in seventeen significant figures. */
-export function tintText(tint: number): string {
-  const kept = keptTint(tint);
-  if (kept === 0) return '0';
-  if (Math.abs(kept) >= 0.1) return bare(kept.toPrecision(17));
-  const [mantissa, exponent] = kept.toExponential(16).split('e') as [string, string];
+/** A fraction as Excel writes one in seventeen significant figures. */
+export function fullFigures(value: number): string {
+  if (value === 0) return '0';
+  if (Math.abs(value) >= 0.1) return bare(value.toPrecision(17));
+  const [mantissa, exponent] = value.toExponential(16).split('e') as [string, string];
   return `${bare(mantissa)}E${exponent.replace('+', '')}`;
 }
+
+export const tintText = (tint: number): string => fullFigures(keptTint(tint));
 
 const lastSix = (hex: string): string => hex.replace(/^#/, '').slice(-6).toUpperCase();
 

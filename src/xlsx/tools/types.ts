@@ -353,6 +353,21 @@ export type PrintTitles = {
 /** The rows and columns that a page ends at. */
 export type PageBreaks = { readonly rows: readonly number[]; readonly cols: readonly number[] };
 
+/** A stretch of a header or footer in one look; null for the workbook's own font, the usual size and black. */
+export type HeaderRun = {
+  readonly text: string;
+  readonly font: string | null;
+  /** In points. */
+  readonly size: number | null;
+  readonly bold: boolean;
+  readonly italic: boolean;
+  readonly underline: 'single' | 'double' | null;
+  readonly strike: boolean;
+  readonly vert: 'super' | 'sub' | null;
+  /** "#RRGGBB". */
+  readonly color: string | null;
+};
+
 // ---- Saved cases --------------------------------------------------------------------------------------------------
 
 /** Attributes that this app does not read, as the file has them; missing where there are none. */

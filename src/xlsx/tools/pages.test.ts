@@ -1,0 +1,163 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { scanSheet } from '../read/sheet.ts';
+import { breaksOf, colDots, layOut, PRINTER, type PrintSheet, printerFor, rowDots, scaled, shapeOf } from './pages.ts';
+import { DEFAULT_MARGINS, pageOf } from './paper.ts';
+import type { PageSetting } from './types.ts';
+
+const NO_OPTIONS = { horizontalCentered: false, verticalCentered: false, headings: false, gridLines: false };
+
+type Change = Partial<Omit<PrintSheet, 'page' | 'extent'>> & { readonly page?: Partial<PageSetting> };
+
+/** So many rows of 15 points, and columns of the usual width, on A4 standing upright. */
+const sheet = (maxRow: number, maxCol: number, { page, ...change }: Change = {}): PrintSheet => ({
+  rows: { usual: 15, own: [] },
+  cols: { usual: null, own: [] },
+  extent: { maxRow, maxCol },
+  areas: null,
+  titles: { rows: null, cols: null },
+  manual: { rows: [], cols: [] },
+  margins: DEFAULT_MARGINS,
+  options: NO_OPTIONS,
+  font: { name: 'Aptos Narrow', size: 11 },
+  page: { ...pageOf(null, false, { paperSize: 9, orientation: 'portrait' }), ...page },
+  ...change,
+});
+
+const laid = (one: PrintSheet) => {
+  const plan = layOut(one);
+  assert.ok(plan.ok, plan.ok ? '' : plan.why);
+  return plan;
+};
+const spans = (list: readonly (readonly [number, number])[]): string => list.map(([a, b]) => `${a}-${b}`).join(' ');
+const rowsOf = (one: PrintSheet): string => spans(laid(one).runs[0]!.rows);
+const colsOf = (one: PrintSheet): string => spans(laid(one).runs[0]!.cols);
+
+test("lines are sized in the printer's dots", () => {
+  const calibri = printerFor({ name: 'Calibri', size: 11 });
+  assert.ok(calibri.ok);
+  assert.deepEqual([rowDots(15, PRINTER), rowDots(14.5, PRINTER), rowDots(15, calibri.printer)], [65, 63, 62]);
+  assert.deepEqual([colDots(10, PRINTER), colDots(null, PRINTER), colDots(8.43, PRINTER)], [230, 201, 194]);
+  assert.deepEqual([scaled(43, 150), scaled(38, 25)], [65, 10]);
+  const plan = laid(sheet(1, 1));
+  assert.deepEqual(
+    [plan.paper, plan.room],
+    [
+      { width: 2480, height: 3508 },
+      { rows: 3053, cols: 2055 },
+    ],
+  );
+  assert.equal(laid(sheet(1, 1, { page: { orientation: 'landscape' } })).room.rows, 2480 - 225 - 225 - 5);
+});
+
+test('pages break where Excel breaks them', () => {
+  const own = (first: number, last: number, size: number) => ({ usual: 15, own: [{ first, last, size }] });
+  for (const [change, rows] of [
+    [{}, '1-46 47-92 93-100'],
+    [{ titles: { rows: { top: 1, bottom: 2 }, cols: null } }, '1-46 47-90 91-100'],
+    [{ manual: { rows: [1, 21], cols: [] } }, '1-20 21-66 67-100'],
+    [{ manual: { rows: [5, 6], cols: [] } }, '1-4 5-5 6-51 52-97 98-100'],
+    // Hidden rows go where they fall, and a row higher than a page has one to itself.
+    [{ rows: own(46, 60, 0) }, '1-61 62-100'],
+    [{ rows: own(10, 10, 5000) }, '1-9 10-10 11-56 57-100'],
+    [{ page: { scale: 200 } }, '1-23 24-46 47-69 70-92 93-100'],
+    [{ page: { scale: 5 } }, '1-100'],
+    [{ font: { name: 'Calibri', size: 11 } }, '1-49 50-98 99-100'],
+    [
+      { areas: [{ top: 50, left: 1, bottom: 100, right: 1 }], titles: { rows: { top: 1, bottom: 2 }, cols: null } },
+      '50-95 96-100',
+    ],
+  ] as const) {
+    assert.equal(rowsOf(sheet(100, 1, change)), rows, JSON.stringify(change));
+  }
+  assert.equal(colsOf(sheet(1, 30)), '1-10 11-20 21-30');
+});
+
+test('a sheet is fitted at the largest scale that takes no more pages', () => {
+  const fit = (fitToWidth: number, fitToHeight: number) => ({ page: { fitToPage: true, fitToWidth, fitToHeight } });
+  assert.equal(laid(sheet(400, 30, fit(1, 0))).scale, 34);
+  assert.equal(laid(sheet(50, 30, fit(0, 1))).scale, 94);
+  assert.equal(laid(sheet(50, 5, fit(1, 1))).scale, 94);
+  assert.equal(laid(sheet(5, 5, fit(1, 1))).scale, 100);
+  const wide = laid(sheet(5, 500, fit(1, 0)));
+  assert.deepEqual([wide.scale, wide.runs[0]!.cols.length > 1], [10, true]);
+});
+
+test('pages are numbered on through the areas, down or across first', () => {
+  const numbered = (one: PrintSheet) =>
+    laid(one).pages.map(({ number, area, rows, cols }) => `${number}:${area} ${rows[0]}/${cols[0]}`);
+  assert.deepEqual(numbered(sheet(50, 11)), ['1:0 1/1', '2:0 47/1', '3:0 1/11', '4:0 47/11']);
+  assert.deepEqual(numbered(sheet(50, 11, { page: { pageOrder: 'overThenDown', firstPageNumber: 5 } })), [
+    '5:0 1/1',
+    '6:0 1/11',
+    '7:0 47/1',
+    '8:0 47/11',
+  ]);
+  const areas = [
+    { top: 1, left: 1, bottom: 47, right: 1 },
+    { top: 9, left: 4, bottom: 9, right: 4 },
+  ];
+  const two = sheet(99, 9, { areas, manual: { rows: [3], cols: [] } });
+  assert.deepEqual(numbered(two), ['1:0 1/1', '2:0 3/1', '3:1 9/4']);
+  assert.deepEqual(breaksOf(laid(two), two.manual), [
+    { rows: [{ at: 3, manual: true }], cols: [] },
+    { rows: [], cols: [] },
+  ]);
+});
+
+test('what was not measured is refused', () => {
+  for (const [change, why] of [
+    [{ font: { name: 'Times New Roman', size: 12 } }, /standard font is Times New Roman 12,/],
+    [{ options: { ...NO_OPTIONS, headings: true } }, /row numbers and column letters/],
+    [{ page: { paperSize: 66 } }, /paper size/],
+    [{ page: { fitToPage: true, fitToWidth: 2 } }, /more than one page across/],
+  ] as const) {
+    const plan = layOut(sheet(9, 9, change));
+    assert.match(plan.ok ? '' : plan.why, why);
+  }
+  assert.ok(layOut(sheet(9, 9, { font: { name: 'Times New Roman', size: 12 } }), { printer: PRINTER }).ok);
+  const endless = layOut(sheet(1_048_576, 16_384));
+  assert.match(endless.ok ? '' : endless.why, /32,767 pages/);
+});
+
+test("a sheet's own lines are taken as they show", () => {
+  const read = (inner: string, fitted?: ReadonlyMap<number, number>) => {
+    const scan = scanSheet(`<worksheet>${inner}</worksheet>`);
+    return shapeOf(scan, sheet(1, 1), { name: 'Calibri', size: 11 }, { maxRow: 9, maxCol: 9 }, fitted);
+  };
+  const shape = read(
+    '<sheetFormatPr defaultRowHeight="15" defaultColWidth="9"/><cols><col min="3" max="4" width="20"/><col min="1" max="1" hidden="1"/></cols>' +
+      '<sheetData><row r="1"/><row r="2"/><row r="3" ht="30"/><row r="4" hidden="1"/><row r="5"/></sheetData>',
+    new Map([[5, 45]]),
+  );
+  assert.ok(shape.ok);
+  const sizes = (lines: PrintSheet['rows'] | PrintSheet['cols']) =>
+    lines.own.map(({ first, last, size }) => [first, last, size]);
+  assert.deepEqual(sizes(shape.sheet.rows), [
+    [1, 2, 15],
+    [3, 3, 30],
+    [4, 4, 0],
+    [5, 5, 45],
+  ]);
+  assert.deepEqual(
+    [sizes(shape.sheet.cols), shape.sheet.cols.usual],
+    [
+      [
+        [1, 1, 0],
+        [3, 4, 20],
+      ],
+      9,
+    ],
+  );
+  for (const [inner, why] of [
+    [
+      '<sheetFormatPr baseColWidth="12" defaultRowHeight="15"/><sheetData><row r="1"/></sheetData>',
+      /own default column width/,
+    ],
+    ['<sheetData/>', /nothing on this sheet/],
+  ] as const) {
+    const refused = read(inner);
+    assert.match(refused.ok ? '' : refused.why, why);
+  }
+  assert.ok(read('<sheetData/><mergeCells><mergeCell ref="A1:B2"/></mergeCells>').ok);
+});

@@ -1,0 +1,410 @@
+/**
+ * Where Excel breaks a sheet into pages by itself.
+ *
+ * Excel does not fill a page by points: it lays the page out in its printer's dots, each row and column sized from the
+ * printer's own font, so its breaks move with the printer. They are worked out here as on the one printer that was
+ * measured. A sheet whose layout hangs on something that was not measured is refused in a sentence.
+ *
+ * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
+ */
+import type { Area, LayoutFacts, ScannedSheet, StandardFont } from '../read/types.ts';
+import { MAX_COL } from '../read/view.ts';
+import { paperOn } from './paper.ts';
+import type { Margins, PageSetting, PrintOptions, PrintTitles } from './types.ts';
+
+// ---- The printer --------------------------------------------------------------------------------------------------------
+
+export type MeasuredPrinter = {
+  /** Dots to the inch. All that follows is in dots, but for `screenRow`. */
+  readonly dpi: number;
+  /** A standard row of the workbook's standard font, and the same row on the screen in points. */
+  readonly row: number;
+  readonly screenRow: number;
+  /** The font's widest digit. */
+  readonly digit: number;
+  readonly defaultColumn: number;
+  /** What the room for cells lacks beside the margins. */
+  readonly less: number;
+};
+
+export const PRINTER: MeasuredPrinter = { dpi: 300, row: 63, screenRow: 14.5, digit: 23, defaultColumn: 201, less: 5 };
+
+const MEASURED_FONTS: ReadonlyMap<string, MeasuredPrinter> = new Map([
+  ['Aptos Narrow 11', PRINTER],
+  ['Calibri 11', { ...PRINTER, row: 60 }],
+  ['Arial 10', { ...PRINTER, row: 52, screenRow: 12.5 }],
+]);
+
+export type Refused = { readonly ok: false; readonly why: string };
+
+const refused = (why: string): Refused => ({ ok: false, why });
+
+export function printerFor({
+  name,
+  size,
+}: StandardFont): { readonly ok: true; readonly printer: MeasuredPrinter } | Refused {
+  const printer = MEASURED_FONTS.get(`${name} ${size}`);
+  if (printer) return { ok: true, printer };
+  const font = `${name ?? 'not named'}${size ? ` ${size}` : ''}`;
+  return refused(
+    `This workbook's standard font is ${font}, and where Excel breaks the pages of a sheet in that font has not been measured yet, so its pages are not laid out here.`,
+  );
+}
+
+const halfUp = (value: number): number => Math.floor(value + 0.5);
+
+/** Guards the floor against what a division loses. */
+const ROUNDING = 0.000000001;
+
+export const rowDots = (points: number, { row, screenRow }: MeasuredPrinter): number =>
+  Math.max(0, Math.floor((points * row) / screenRow + 0.125 + ROUNDING));
+
+/** `width` is as stored; null for a column of the usual width. */
+export const colDots = (width: number | null, { digit, defaultColumn }: MeasuredPrinter): number =>
+  width === null ? defaultColumn : Math.max(0, Math.trunc(((256 * width + Math.trunc(128 / digit)) / 256) * digit));
+
+export const scaled = (dots: number, scale: number): number => Math.floor((dots * scale) / 100 + 0.5);
+
+/** The paper as it lies before the reader; null for a size that is not known. */
+export function paperDots(
+  page: Pick<PageSetting, 'paperSize' | 'orientation'>,
+  { dpi }: MeasuredPrinter,
+): { readonly width: number; readonly height: number } | null {
+  const paper = paperOn(page);
+  const dots = (mm: number): number => halfUp((mm / 25.4) * dpi);
+  return paper && { width: dots(paper.width), height: dots(paper.height) };
+}
+
+// ---- What is laid out ---------------------------------------------------------------------------------------------------------
+
+/** Lines that follow each other and are of one size. */
+export type Run<Size> = { readonly first: number; readonly last: number; readonly size: Size };
+
+/** The sizes of a sheet's rows or columns: those with one of their own, in order, and that of all others. */
+export type Lines<Size> = { readonly usual: Size; readonly own: readonly Run<Size>[] };
+
+export type PrintSheet = {
+  /** In points; 0 for a hidden row. */
+  readonly rows: Lines<number>;
+  /** As stored; null for the usual width, 0 for a hidden column. */
+  readonly cols: Lines<number | null>;
+  readonly extent: { readonly maxRow: number; readonly maxCol: number };
+  /** Null for the whole sheet. */
+  readonly areas: readonly Area[] | null;
+  readonly titles: PrintTitles;
+  /** The rows and columns that a page starts at by hand, in order. */
+  readonly manual: { readonly rows: readonly number[]; readonly cols: readonly number[] };
+  readonly page: PageSetting;
+  readonly margins: Margins;
+  readonly options: PrintOptions;
+  readonly font: StandardFont;
+};
+
+export type Span = readonly [first: number, last: number];
+
+export type PagePlan = {
+  readonly ok: true;
+  /** Per cent. */
+  readonly scale: number;
+  /** In dots, as is the room for cells down and across. */
+  readonly paper: { readonly width: number; readonly height: number };
+  readonly room: { readonly rows: number; readonly cols: number };
+  readonly printer: MeasuredPrinter;
+  readonly pages: readonly {
+    readonly number: number;
+    /** The place of its print area. */
+    readonly area: number;
+    readonly rows: Span;
+    readonly cols: Span;
+  }[];
+  /** What each print area is cut into. */
+  readonly runs: readonly { readonly rows: readonly Span[]; readonly cols: readonly Span[] }[];
+};
+
+// ---- Lines cut into pages ------------------------------------------------------------------------------------------------------------
+
+/** The lines from first to last without a gap, each run in dots at 100%. */
+function dotsOf<Size>(
+  { usual, own }: Lines<Size>,
+  toDots: (size: Size) => number,
+  first: number,
+  last: number,
+): readonly Run<number>[] {
+  const runs: Run<number>[] = [];
+  let next = first;
+  const add = (to: number, size: number): void => {
+    if (to < next) return;
+    const before = runs.at(-1);
+    if (before?.size === size) runs[runs.length - 1] = { ...before, last: to };
+    else runs.push({ first: next, last: to, size });
+    next = to + 1;
+  };
+  const others = toDots(usual);
+  // The first that reaches into the block, found by halving.
+  let [low, high] = [0, own.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (own[middle]!.last < first) low = middle + 1;
+    else high = middle;
+  }
+  for (; low < own.length && own[low]!.first <= last; low++) {
+    const run = own[low]!;
+    add(run.first - 1, others);
+    add(Math.min(run.last, last), toDots(run.size));
+  }
+  add(last, others);
+  return runs;
+}
+
+/** What repeats on every page: its last line and how much of the page it takes. */
+type Titles = { readonly last: number; readonly dots: number };
+
+/**
+ * The spans that lines are cut into. A page takes at least one line that shows, however high; hidden lines go where they
+ * fall. `most` is how many pages there may be: past them the rest is not looked at.
+ */
+export function breakLines(
+  lines: readonly Run<number>[],
+  scale: number,
+  room: number,
+  manual: readonly number[],
+  titles: Titles | null,
+  most = Number.POSITIVE_INFINITY,
+): readonly Span[] {
+  const spans: Span[] = [];
+  let start = lines[0]?.first ?? 1;
+  let used = 0;
+  let holds = false;
+  /** The place of the next line that a page starts at by hand. */
+  let hand = 0;
+  const endBefore = (line: number): void => {
+    spans.push([start, line - 1]);
+    start = line;
+    used = titles && line > titles.last ? titles.dots : 0;
+    holds = false;
+  };
+  for (const { first, last, size: dots } of lines) {
+    const size = scaled(dots, scale);
+    for (let line = first; line <= last; ) {
+      if (spans.length > most) return spans;
+      while (manual[hand]! < line) hand++;
+      if (manual[hand] === line) {
+        if (line !== start) endBefore(line);
+        hand++;
+      }
+      const stop = Math.min(last, (manual[hand] ?? Number.POSITIVE_INFINITY) - 1);
+      if (size === 0) line = stop + 1;
+      else {
+        const fits = Math.max(Math.floor((room - used) / size), holds ? 0 : 1);
+        const taken = Math.min(fits, stop - line + 1);
+        if (taken === 0) endBefore(line);
+        used += taken * size;
+        holds ||= taken > 0;
+        line += taken;
+      }
+    }
+  }
+  spans.push([start, lines.at(-1)?.last ?? start]);
+  return spans;
+}
+
+// ---- The layout ---------------------------------------------------------------------------------------------------------------------
+
+export const SCALE_MIN = 10;
+export const SCALE_MAX = 400;
+
+/** Excel numbers pages no further. */
+const MOST_PAGES = 32_767;
+
+/** `printer` lays the sheet out whatever its font. */
+export function layOut(
+  sheet: PrintSheet,
+  { printer: given }: { readonly printer?: MeasuredPrinter } = {},
+): PagePlan | Refused {
+  const found = given ? { ok: true as const, printer: given } : printerFor(sheet.font);
+  if (!found.ok) return found;
+  const { printer } = found;
+  const { page, margins, manual, titles } = sheet;
+  if (sheet.options.headings) {
+    return refused(
+      'This sheet prints its row numbers and column letters, and the room Excel gives them on a page has not been measured yet, so its pages are not laid out here.',
+    );
+  }
+  const paper = paperDots(page, printer);
+  if (!paper) {
+    return refused(
+      'This sheet is set to a paper size this app does not know the size of, so its pages are not laid out here.',
+    );
+  }
+  if (page.fitToPage && (page.fitToWidth > 1 || page.fitToHeight > 1)) {
+    return refused(
+      'This sheet is fitted to more than one page across or down, and how Excel picks the scale for that has not been worked out yet, so its pages are not laid out here. Fit it to one page across or down, or choose a scale.',
+    );
+  }
+  const margin = (inches: number): number => halfUp(inches * printer.dpi);
+  const room = {
+    rows: paper.height - margin(margins.top) - margin(margins.bottom) - printer.less,
+    cols: paper.width - margin(margins.left) - margin(margins.right) - printer.less,
+  };
+
+  const { maxRow, maxCol } = sheet.extent;
+  const whole: Area = { top: 1, left: 1, bottom: Math.max(1, maxRow), right: Math.max(1, maxCol) };
+  const rowsIn = (first: number, last: number) => dotsOf(sheet.rows, size => rowDots(size, printer), first, last);
+  const colsIn = (first: number, last: number) => dotsOf(sheet.cols, size => colDots(size, printer), first, last);
+  const areas = (sheet.areas ?? [whole]).map(({ top, left, bottom, right }) => {
+    return { rows: rowsIn(top, bottom), cols: colsIn(left, right) };
+  });
+  const titleRows = titles.rows && { last: titles.rows.bottom, lines: rowsIn(titles.rows.top, titles.rows.bottom) };
+  const titleCols = titles.cols && { last: titles.cols.right, lines: colsIn(titles.cols.left, titles.cols.right) };
+  const at = (scale: number, own: typeof titleRows): Titles | null =>
+    own && {
+      last: own.last,
+      dots: own.lines.reduce((sum, { first, last, size }) => sum + (last - first + 1) * scaled(size, scale), 0),
+    };
+
+  const cutRows = (scale: number, most?: number) => {
+    const repeated = at(scale, titleRows);
+    return areas.map(({ rows }) => breakLines(rows, scale, room.rows, manual.rows, repeated, most));
+  };
+  const cutCols = (scale: number, most?: number) => {
+    const repeated = at(scale, titleCols);
+    return areas.map(({ cols }) => breakLines(cols, scale, room.cols, manual.cols, repeated, most));
+  };
+  const fits = (scale: number): boolean => {
+    const { fitToWidth: across, fitToHeight: down } = page;
+    return (
+      (across === 0 || cutCols(scale, across).every(spans => spans.length <= across)) &&
+      (down === 0 || cutRows(scale, down).every(spans => spans.length <= down))
+    );
+  };
+  let scale = Math.min(SCALE_MAX, Math.max(SCALE_MIN, page.scale || 100));
+  if (page.fitToPage) {
+    scale = 100;
+    while (scale > SCALE_MIN && !fits(scale)) scale--;
+  }
+
+  const [rows, cols] = [cutRows(scale, MOST_PAGES), cutCols(scale, MOST_PAGES)];
+  const runs = areas.map((_, area) => ({ rows: rows[area]!, cols: cols[area]! }));
+  if (runs.reduce((sum, one) => sum + one.rows.length * one.cols.length, 0) > MOST_PAGES) {
+    return refused(
+      'This sheet would print on more than 32,767 pages, which is more than Excel numbers, so its pages are not laid out here. Choose the cells to print first.',
+    );
+  }
+  const pages: PagePlan['pages'][number][] = [];
+  let number = page.firstPageNumber ?? 1;
+  for (const [area, run] of runs.entries()) {
+    const add = (own: Span, across: Span) => pages.push({ number: number++, area, rows: own, cols: across });
+    if (page.pageOrder === 'overThenDown') for (const own of run.rows) for (const one of run.cols) add(own, one);
+    else for (const one of run.cols) for (const own of run.rows) add(own, one);
+  }
+  return { ok: true, scale, paper, room, printer, pages, runs };
+}
+
+type Break = { readonly at: number; readonly manual: boolean };
+
+/** By print area the lines that its pages after the first start at. */
+export function breaksOf(
+  { runs }: PagePlan,
+  manual: PrintSheet['manual'],
+): readonly { readonly rows: readonly Break[]; readonly cols: readonly Break[] }[] {
+  const [rows, cols] = [new Set(manual.rows), new Set(manual.cols)];
+  const starts = (spans: readonly Span[], hand: ReadonlySet<number>): readonly Break[] =>
+    spans.slice(1).map(([at]) => ({ at, manual: hand.has(at) }));
+  return runs.map(run => ({ rows: starts(run.rows, rows), cols: starts(run.cols, cols) }));
+}
+
+// ---- A sheet as it is laid out --------------------------------------------------------------------------------------------------------
+
+/** What the paper says, as it stands now. */
+export type ShapePaper = Pick<PrintSheet, 'page' | 'margins' | 'options' | 'areas' | 'titles' | 'manual'>;
+
+/**
+ * `fitted` has the rows, in points, that are as high as their text: those that no program gave a height. `extent` is how
+ * far the sheet goes.
+ */
+export function shapeOf(
+  scan: Pick<ScannedSheet, 'format' | 'rows' | 'cols' | 'merges'>,
+  paper: ShapePaper,
+  font: StandardFont,
+  extent: PrintSheet['extent'],
+  fitted: ReadonlyMap<number, number> = new Map(),
+): { readonly ok: true; readonly sheet: PrintSheet } | Refused {
+  const { format, rows, cols, merges } = scan;
+  if (format.defaultColWidth === null && format.baseColWidth !== 8) {
+    return refused(
+      'This sheet sets its own default column width, and where Excel breaks the pages of such a sheet has not been measured yet, so its pages are not laid out here.',
+    );
+  }
+  if (rows.length === 0 && merges.length === 0) return refused('There is nothing on this sheet to print.');
+  const usual = format.defaultRowHeight;
+  const heights: Run<number>[] = [];
+  for (const { r, hidden, height } of rows) {
+    // A sheet that hides its rows by default shows those that it lists.
+    const size = hidden ? 0 : (height ?? fitted.get(r) ?? usual);
+    const before = heights.at(-1);
+    if (before?.last === r - 1 && before.size === size) heights[heights.length - 1] = { ...before, last: r };
+    else heights.push({ first: r, last: r, size });
+  }
+  const widths = cols
+    .map(({ min, max, width, hidden }) => {
+      return { first: min, last: Math.min(max, MAX_COL), size: hidden ? 0 : (width ?? format.defaultColWidth) };
+    })
+    .sort((a, b) => a.first - b.first);
+  const sheet: PrintSheet = {
+    ...paper,
+    rows: { usual: format.zeroHeight ? 0 : usual, own: heights },
+    cols: { usual: format.defaultColWidth, own: widths },
+    extent,
+    font,
+  };
+  return { ok: true, sheet };
+}
+
+// ---- Drawn ----------------------------------------------------------------------------------------------------------------------------
+
+/** What lines measure on paper at a scale, in CSS pixels. */
+export function printedSizes({ rows, cols }: PrintSheet, { printer, scale }: Pick<PagePlan, 'printer' | 'scale'>) {
+  const px = (dots: number): number => (scaled(dots, scale) * 96) / printer.dpi;
+  const sum = (lines: readonly Run<number>[]): number =>
+    lines.reduce((all, { first, last, size }) => all + (last - first + 1) * px(size), 0);
+  const rowPx = (points: number): number => px(rowDots(points, printer));
+  const colPx = (width: number | null): number => px(colDots(width, printer));
+  return {
+    rowPx,
+    colPx,
+    down: ([first, last]: Span): number => sum(dotsOf(rows, size => rowDots(size, printer), first, last)),
+    across: ([first, last]: Span): number => sum(dotsOf(cols, size => colDots(size, printer), first, last)),
+  };
+}
+
+/** The screen's layout with every line at the size it prints, and nothing round the cells. */
+export function printLayout(
+  layout: LayoutFacts,
+  sheet: PrintSheet,
+  plan: Pick<PagePlan, 'printer' | 'scale'>,
+  gridlines: boolean,
+): LayoutFacts {
+  const { rowPx, colPx } = printedSizes(sheet, plan);
+  const [usualRow, usualCol] = [rowPx(sheet.rows.usual), colPx(sheet.cols.usual)];
+  const rows: LayoutFacts['rows'][number][] = [];
+  for (const { first, last, size } of sheet.rows.own) {
+    const px = rowPx(size);
+    if (px === usualRow && size !== 0) continue;
+    for (let row = first; row <= last; row++) rows.push([row, px, size === 0]);
+  }
+  return {
+    ...layout,
+    defaultRowPx: usualRow,
+    defaultColPx: usualCol,
+    widthUnit: null,
+    cols: sheet.cols.own.map(({ first, last, size }) => [first, last, colPx(size), size === 0]),
+    rows,
+    frozen: null,
+    split: null,
+    scrolled: { first: null, main: null },
+    gridlines,
+    headers: false,
+    zoom: 100,
+    rightToLeft: false,
+  };
+}
