@@ -27,6 +27,7 @@ import {
 import { namesFeature, namesMembers } from './features/names.ts';
 import { fileNotes, notesFeature, notesNow, notesProblem, setNote } from './features/notes.ts';
 import { type OutlineAsked, outlineChange, outlineFeature, summariesOf } from './features/outline.ts';
+import { paperFeature, paperMembers } from './features/paper.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
@@ -57,7 +58,7 @@ import {
 import { fileThreads, personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
 import { ticks, ticksFeature } from './features/ticks.ts';
 import { tidyFeature } from './features/tidy.ts';
-import { printer, viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
+import { viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
 import { partOfSheet } from './identity.ts';
 import { type JoinOptions, join, joinedAreas, joinLoses, separate, separatedAreas } from './joins.ts';
@@ -78,6 +79,7 @@ import { checkWidth, width } from './widths.ts';
 export const formattingFeatures: readonly RailFeature[] = [
   calcModeFeature,
   viewFeature,
+  paperFeature,
   locksFeature,
   tidyFeature,
   outlineFeature,
@@ -195,7 +197,7 @@ export const formattingMembers = (rail: RailState) => ({
   viewChange: (sheet: SheetKey, aspect: string, value: unknown) => viewChange(rail, sheet, aspect, value),
   viewPlaced: (sheet: SheetKey, place: WindowPlace) => viewPlaced(rail, sheet, place),
   viewed: (part: string) => viewed(rail, part),
-  printer: () => printer(rail),
+  ...paperMembers(rail),
 
   notesNow: (sheet: SheetKey) => notesNow(rail, sheet),
   fileNotes: (part: string) => fileNotes(rail, part),

@@ -5,7 +5,8 @@
 import { parseFormula } from '../formula/references.ts';
 import { readTag } from '../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../read/types.ts';
-import type { EntryRule, NoteBox, PrintTitles, SiftColumn } from '../tools/types.ts';
+import { titleAreas } from '../tools/printnames.ts';
+import type { EntryRule, NoteBox, SiftColumn } from '../tools/types.ts';
 import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from '../write/refshift.ts';
 import { anchoredText } from '../write/shiftformulas.ts';
 import { movedRefs } from '../write/shiftparts.ts';
@@ -328,7 +329,7 @@ export const paper: Placed<PaperEntry> = {
       case 'area':
         return entry.value ?? [];
       case 'titles':
-        return titleAreas(entry.value);
+        return entry.value ? titleAreas(entry.value) : [];
       case 'breaks':
         return [
           ...entry.value.rows.map((row): Block => ({ top: row, bottom: row, left: 1, right: MAX_COL, kind: 'rows' })),
@@ -342,14 +343,6 @@ export const paper: Placed<PaperEntry> = {
   refuses: refusesNothing,
   copied: onCopy,
 };
-
-function titleAreas(titles: PrintTitles | null): readonly Block[] {
-  const { rows, cols } = titles ?? { rows: null, cols: null };
-  return [
-    ...(rows ? [{ ...rows, left: 1, right: MAX_COL, kind: 'rows' } as const] : []),
-    ...(cols ? [{ ...cols, top: 1, bottom: MAX_ROW, kind: 'cols' } as const] : []),
-  ];
-}
 
 /** It stands in place of the file's own, so it stays with nothing in it when the last of it goes. */
 function paperAfter(entry: PaperEntry, change: LineChange): PaperEntry {

@@ -28,6 +28,7 @@ import type {
   TabColour,
 } from '../read/types.ts';
 import type { FileThingChange, SummaryList, SummaryRequest, SummaryTable, ThingSpec } from '../things/types.ts';
+import type { PrinterPaper } from '../tools/paper.ts';
 import type {
   BookLock,
   CellRule,
@@ -65,11 +66,9 @@ import type {
 } from '../write/types.ts';
 import type { MovedEntries } from './movedentries.ts';
 
-export type { CellKey, CellValue, LineChange, SheetKey, ShiftTarget, StyleNeed };
+export type { CellKey, CellValue, LineChange, PrinterPaper, SheetKey, ShiftTarget, StyleNeed };
 
 // ---- Opening a rail -------------------------------------------------------------------------------------------------
-
-export type PrinterPaper = { readonly paperSize: number; readonly orientation: 'portrait' | 'landscape' };
 
 export type RailOptions = {
   /** The locale built-in number formats are shown in. */

@@ -3,8 +3,9 @@ import { calcModeReadBack, chainReadBack, detailsReadBack } from './bookparts.ts
 import { sheetsReadBack } from './booksheets.ts';
 import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
-import { namesReadBack } from './features/names.ts';
+import { namesListedReadBack, namesReadBack } from './features/names.ts';
 import { notesReadBack } from './features/notes.ts';
+import { paperReadBack } from './features/paper.ts';
 import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
 import { ticksReadBack } from './features/ticks.ts';
@@ -48,6 +49,8 @@ export const READ_BACKS: readonly ReadBack[] = [
   detailsReadBack,
   calcModeReadBack,
   namesReadBack,
+  paperReadBack,
+  namesListedReadBack,
   linksReadBack,
   viewReadBack,
   notesReadBack,

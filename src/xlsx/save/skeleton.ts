@@ -5,6 +5,7 @@
 import { scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
 import type { ScannedSheet, TagRecord } from '../read/types.ts';
+import { PAPER_ELEMENTS } from '../tools/paper.ts';
 import {
   attributeSpan,
   cellsEnd,
@@ -31,15 +32,6 @@ export const NO_CUTS: SkeletonCuts = {
   viewed: false,
   papered: false,
 };
-
-export const PAPER_ELEMENTS: ReadonlySet<string> = new Set([
-  'printOptions',
-  'pageMargins',
-  'pageSetup',
-  'headerFooter',
-  'rowBreaks',
-  'colBreaks',
-]);
 
 /** A stretch cut out, and the mark it leaves; '' for none. */
 type Cut = { readonly start: number; readonly end: number; readonly mark: string };

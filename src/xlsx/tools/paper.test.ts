@@ -99,6 +99,9 @@ test('what Excel would not take for a page is refused', () => {
     [{ fitToPage: true, fitToWidth: 0, fitToHeight: 0 }, /across, down, or both/],
     [{ firstPageNumber: -32_765 }, null],
     [{ firstPageNumber: -32_766 }, /first page's number/],
+    [{ pageOrder: 'up' as never }, /down and then across/],
+    [{ cellComments: 'x' as never }, /^Notes/],
+    [{ errors: 'x' as never }, /^Errors/],
   ] as const) {
     const found = pageProblem(page(change));
     if (why === null) assert.equal(found, null);

@@ -244,6 +244,15 @@ export function pageProblem(page: PageSetting): string | null {
   if (firstPageNumber !== null && !within(firstPageNumber, -32_765, MOST_PAGES)) {
     return "The first page's number is a whole number up to 32,767.";
   }
+  if (!['downThenOver', 'overThenDown'].includes(page.pageOrder)) {
+    return 'Pages go down and then across, or across and then down.';
+  }
+  if (!['none', 'atEnd', 'asDisplayed'].includes(page.cellComments)) {
+    return 'Notes are printed where they show, at the end, or not at all.';
+  }
+  if (!['displayed', 'blank', 'dash', 'NA'].includes(page.errors)) {
+    return 'Errors print as they show, as nothing, as -- or as #N/A.';
+  }
   return null;
 }
 

@@ -48,6 +48,7 @@ import type {
 } from '../types.ts';
 import { formulaContext } from '../typing.ts';
 import { counted, newestFirst } from '../words.ts';
+import { printNamed } from './paper.ts';
 
 type NameEntry = EntryOf<'name'>;
 
@@ -291,7 +292,8 @@ const listsNames = kept<boolean>([], rail => {
 });
 
 function writeTitles(rail: RailState, replay: Replay): void {
-  if (!stands(rail, 'name') || !hasNow(rail, replay, APP) || !listsNames(rail)) return;
+  const changed = stands(rail, 'name') || printNamed(rail).length > 0;
+  if (!changed || !hasNow(rail, replay, APP) || !listsNames(rail)) return;
   const workbook = textNow(rail, replay, rail.book.workbookPart);
   const names = namedRangeTitles(
     workbook,

@@ -6,6 +6,7 @@ import { colPx, defaultColPx, rowPx } from '../../read/geometry.ts';
 import { panesXml, placed, rescaleSplit, rezoomedPanes, type WindowPlace } from '../../read/panes.ts';
 import type { PaneSetting, ViewFacts } from '../../read/types.ts';
 import { SHEET_VIEW_ORDER, tabColorXml, ZOOM_MAX, ZOOM_MIN, zoomAttrs } from '../../read/view.ts';
+import { madePageXml } from '../../tools/paper.ts';
 import { rowAt } from '../../write/place.ts';
 import { elementText, withElement, withSheetView, withTabColor } from '../../write/sheetxml.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
@@ -13,11 +14,11 @@ import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { scanOf, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { KINDS } from '../kinds.ts';
-import { coversMember, drop, inOrder, kept, nextId, original, put, refuse, standsOn } from '../state.ts';
+import { sameValue } from '../samevalue.ts';
+import { coversMember, drop, inOrder, nextId, original, put, refuse, standsOn } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
-  PrinterPaper,
   RailFeature,
   RailState,
   Refusal,
@@ -28,6 +29,7 @@ import type {
 } from '../types.ts';
 import { newestFirst } from '../words.ts';
 import { TABS_LOCKED } from './locks.ts';
+import { printer } from './paper.ts';
 
 export type ViewAspect = keyof ViewValues;
 
@@ -101,7 +103,7 @@ export function viewChange(rail: RailState, sheet: SheetKey, aspect: string, val
   const of = aspect as ViewAspect;
   if (of === 'zoom') carrySplit(rail, part, value as number);
   const own = viewOfFile(scanOf(rail, part).views)[of];
-  if (same(value ?? null, own) && !coversMember(standingOf(rail, part, of))) {
+  if (sameValue(value ?? null, own) && !coversMember(standingOf(rail, part, of))) {
     return { ok: true, entry: null, back: drop(rail, keyOf(part, of)) !== null };
   }
   const entry = { id: nextId(rail), kind: 'view', aspect: of, sheet, part, value, ref: '' } as ViewEntry;
@@ -141,14 +143,6 @@ function carrySplit(rail: RailState, part: string, zoom: number): void {
   if (carried !== entry.value) put(rail, { ...entry, value: carried });
 }
 
-function same(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true;
-  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false;
-  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>];
-  const names = new Set([...Object.keys(one), ...Object.keys(other)]);
-  return [...names].every(name => same(one[name], other[name]));
-}
-
 /** Keeps where the window stands on a sheet pinned or split here. It is no change of its own. */
 export function viewPlaced(rail: RailState, sheet: SheetKey, place: WindowPlace): boolean {
   const part = sheetInfo(rail, sheet)?.part;
@@ -179,11 +173,7 @@ function writeView(rail: RailState, sheet: SheetDraft): void {
     sheet.around = withTabColor(sheet.around, tab && (prefix => tabColorXml(tab, prefix)));
   }
   if (changed.has('mode') && now.mode === 'pageBreakPreview' && elementText(sheet.around, 'pageSetup') === null) {
-    const { paperSize, orientation } = printer(rail);
-    const paper = paperSize === 1 ? '' : ` paperSize="${paperSize}"`;
-    const markup = (prefix: string): string =>
-      `<${prefix === '' ? '' : `${prefix}:`}pageSetup${paper} orientation="${orientation}"/>`;
-    sheet.around = withElement(sheet.around, 'pageSetup', markup);
+    sheet.around = withElement(sheet.around, 'pageSetup', prefix => madePageXml(printer(rail), prefix));
   }
 }
 
@@ -244,15 +234,6 @@ function linePixels(rail: RailState, part: string, axis: 'row' | 'col', first: n
   const last = Math.min(first + count - 1, axis === 'row' ? MAX_ROW : MAX_COL);
   return Array.from({ length: last - first + 1 }, (_, at) => Math.round(sizeOf(first + at) * rail.dpr));
 }
-
-/** This computer's printer paper, asked once. */
-export const printer = kept<PrinterPaper>([], rail => {
-  const { printer: given } = rail.options;
-  const said = typeof given === 'function' ? given() : given;
-  const size = said?.paperSize;
-  if (size === undefined || !Number.isInteger(size) || size <= 0) return { paperSize: 1, orientation: 'portrait' };
-  return { paperSize: size, orientation: said?.orientation === 'landscape' ? 'landscape' : 'portrait' };
-});
 
 /** Rows or columns that the file's own panes hold in place were deleted while others stood in their place. */
 function panesBack(rail: RailState, { aspect, part, sheet }: ViewEntry): string | null {

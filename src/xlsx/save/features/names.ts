@@ -3,6 +3,7 @@
  * other is left, and the document's own list of names follows.
  */
 import { orNull } from '../../formula/unsupported.ts';
+import { printNamed } from '../../rail/features/paper.ts';
 import { standing } from '../../rail/state.ts';
 import type { EntryOf } from '../../rail/types.ts';
 import { attr, findTags, numberAttr } from '../../read/tags.ts';
@@ -81,14 +82,15 @@ function titlesIn({ book, text }: Side): readonly [got: string, wanted: string] 
   return [listed(appTitles(text(APP))), listed(namedRangeTitles(text(book.workbookPart), sheets))];
 }
 
+const names = ({ rail }: BookCheck): boolean => standing(rail, 'name').length + printNamed(rail).length > 0;
+
 /** Only a list that was Excel's own is kept so. */
-function titlesProblems({ rail, opened, after }: BookCheck): string[] {
-  if (standing(rail, 'name').length === 0 || withNamedRanges(opened.text(APP), []) === null) return [];
-  const [was, names] = titlesIn(opened);
+function titlesProblems(check: BookCheck): string[] {
+  const { opened, after } = check;
+  if (!names(check) || withNamedRanges(opened.text(APP), []) === null) return [];
+  const [was, own] = titlesIn(opened);
   const [got, wanted] = titlesIn(after);
-  return was !== names || got === wanted
-    ? []
-    : [`${APP}: its named ranges are ${got}, and the workbook names ${wanted}`];
+  return was !== own || got === wanted ? [] : [`${APP}: its named ranges are ${got}, and the workbook names ${wanted}`];
 }
 
 export const namesReadBack: ReadBack = {
@@ -98,8 +100,17 @@ export const namesReadBack: ReadBack = {
     const strips = new Map([
       [check.opened.book.workbookPart, (text: string, side: Side) => untouched(check, text, side)],
     ]);
-    if (check.changed.get(APP)) strips.set(APP, text => withNamedRanges(text, []) ?? text);
     return { words: 'its names', strips };
   },
-  book: check => [...namesProblems(check), ...titlesProblems(check)],
+  book: namesProblems,
+};
+
+/** The document's own list of them, which also has what sheets print. */
+export const namesListedReadBack: ReadBack = {
+  kinds: [],
+  claims: check =>
+    names(check) && check.changed.get(APP)
+      ? { words: 'its named ranges', strips: new Map([[APP, text => withNamedRanges(text, []) ?? text]]) }
+      : null,
+  book: titlesProblems,
 };

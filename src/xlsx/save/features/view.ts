@@ -2,15 +2,17 @@
  * How a sheet is shown, read back: its zoom, page map, gridlines, headings, formulas, panes and the colour of its tab, as
  * the standing changes say and otherwise as they were.
  */
-import { printer, type ViewNow, viewed, viewNow } from '../../rail/features/view.ts';
+import { papered, printer } from '../../rail/features/paper.ts';
+import { type ViewNow, viewed, viewNow } from '../../rail/features/view.ts';
+import type { PrinterPaper } from '../../rail/types.ts';
 import { panesXml } from '../../read/panes.ts';
-import { scanSheet } from '../../read/sheet.ts';
 import * as tags from '../../read/tags.ts';
 import type { SavedView } from '../../read/types.ts';
 import { readView } from '../../read/view.ts';
-import { PAPER_ELEMENTS } from '../skeleton.ts';
-import { cellsEnd, childrenIn, endOf, foundAt, innerOf, without } from '../text.ts';
+import { readPaper } from '../../tools/paper.ts';
+import { endOf, foundAt, innerOf, without } from '../text.ts';
 import type { ReadBack, SheetClaims } from '../types.ts';
+import { isMadePage } from './paper.ts';
 
 /** The attributes of a view that are read back one by one. */
 const OWN: ReadonlySet<string> = new Set([
@@ -101,28 +103,19 @@ function* paneProblems(old: SavedView, got: SavedView, { changed, panes, zoom }:
 }
 
 /** The paper of a sheet put in the page map, which Excel gives this computer's page where it had none. */
-export function mappedPageProblems(
-  name: string,
-  was: string,
-  now: string,
-  { paperSize, orientation }: { readonly paperSize: number; readonly orientation: string },
-): string[] {
+export function mappedPageProblems(name: string, was: string, now: string, printer: PrinterPaper): string[] {
   const paperOf = (text: string): ReadonlyMap<string, string> => {
-    const table = tags.findTag(text, 'sheetData');
-    const from = cellsEnd(text, table, scanSheet(text));
-    const all = childrenIn(text, from, text.length).filter(({ tag }) => PAPER_ELEMENTS.has(tag.local));
-    const head = tags.findTag(text, 'pageSetUpPr', 0, table?.start);
-    const setUp = head === null ? [] : [['pageSetUpPr', text.slice(head.start, endOf(text, head))] as const];
-    return new Map([...all.map(({ tag, text: own }) => [tag.local, own] as const), ...setUp]);
+    const setUp = tags.findTag(text, 'pageSetUpPr', 0, tags.findTag(text, 'sheetData')?.start);
+    const own = readPaper(text).elements;
+    return setUp === null ? own : new Map([...own, ['pageSetUpPr', text.slice(setUp.start, endOf(text, setUp))]]);
   };
   const [before, after] = [paperOf(was), paperOf(now)];
   const problems: string[] = [];
   for (const local of new Set([...before.keys(), ...after.keys()])) {
     if (before.get(local) === after.get(local)) continue;
-    const given = local === 'pageSetup' && !before.has(local) ? tags.findTag(after.get(local) ?? '', local) : null;
-    const wanted = [...(paperSize === 1 ? [] : [['paperSize', String(paperSize)]]), ['orientation', orientation]];
-    if (given === null) problems.push(`${name}: its ${local} changed, and nothing changed it`);
-    else if (JSON.stringify([...given.attrs]) !== JSON.stringify(wanted)) {
+    const given = local === 'pageSetup' && !before.has(local) ? after.get(local) : undefined;
+    if (given === undefined) problems.push(`${name}: its ${local} changed, and nothing changed it`);
+    else if (!isMadePage(readPaper(now), printer)) {
       problems.push(`${name}: the page it was given in the page map is not the printer's`);
     }
   }
@@ -149,7 +142,7 @@ export const viewReadBack: ReadBack = {
       cuts: { viewed: shows, papered: mapped },
       ...(changed.has('tab') ? { tab } : {}),
       problems: (was, now) => [
-        ...(mapped ? mappedPageProblems(name, was, now, printer(rail)) : []),
+        ...(mapped && !papered(rail, part) ? mappedPageProblems(name, was, now, printer(rail)) : []),
         ...(shows ? viewProblems(name, was, now, wanted) : []),
         ...(shows && part !== front.selected && part !== front.unselected ? selectedProblems(name, was, now) : []),
       ],
