@@ -577,7 +577,8 @@ export type PagesAnswer =
   | {
       readonly ok: true;
       readonly scale: number;
-      readonly paper: unknown;
+      /** In the printer's dots. */
+      readonly paper: readonly [width: number, height: number];
       readonly pages: readonly {
         readonly number: number;
         readonly area: number;
@@ -597,6 +598,8 @@ type HeaderRuns = Readonly<Record<'left' | 'centre' | 'right', readonly HeaderRu
 /** Everything the drawer of a sheet's pages needs but the cells. */
 export type PrintJob = {
   readonly ok: true;
+  /** The sheet's name. */
+  readonly name: string;
   readonly paper: { readonly width: number; readonly height: number; readonly points: readonly [number, number] };
   readonly margins: Readonly<Record<'left' | 'right' | 'top' | 'bottom' | 'header' | 'footer', number>>;
   readonly centred: { readonly across: boolean; readonly down: boolean };
@@ -605,7 +608,11 @@ export type PrintJob = {
   readonly headerAligned: boolean;
   readonly font: { readonly name: string; readonly size: number };
   readonly layout: LayoutFacts;
-  readonly view: Pick<SheetLayout, 'links' | 'notes' | 'held'>;
+  readonly view: Pick<SheetLayout, 'links' | 'notes' | 'held' | 'minorFont'>;
+  /** No fills, and all ink black. */
+  readonly blackAndWhite: boolean;
+  /** What cells with errors print; null for the errors themselves. */
+  readonly errors: string | null;
   readonly pages: readonly {
     readonly number: number;
     readonly rows: Span;

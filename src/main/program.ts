@@ -183,6 +183,9 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     get codeFor() {
       return settings().codeFor;
     },
+    get units() {
+      return facts.regional.measure === '1' ? 'in' : 'cm';
+    },
     ...dialogs,
     ...slices,
     openPath: door.openPath,

@@ -19,6 +19,7 @@ export { createQueue, type Queue } from './queue.ts';
 export { afterChange, viewOf } from './replies.ts';
 export type { RefusedPlace, Shell, WhereOptions } from './types.ts';
 
+import { paperHandlers } from './paper.ts';
 import { summaryHandlers } from './summaries.ts';
 
 export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
@@ -33,4 +34,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...noteHandlers(shell),
   ...thingHandlers(shell),
   ...summaryHandlers(shell),
+  ...paperHandlers(shell),
 });

@@ -33,6 +33,8 @@ export type Shell = Slices & {
   readonly books: ReadonlyMap<BookId, Session>;
   readonly locale: Locale;
   readonly codeFor: MoneyCodes;
+  /** What this computer measures paper in. */
+  readonly units: 'in' | 'cm';
 
   // Files. Each is the operation of that name in the one door, its questions included.
   readonly openPath: (

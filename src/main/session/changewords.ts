@@ -3,9 +3,9 @@
 import type { EntryOf } from '../../xlsx/rail/types.ts';
 import { FIELDS } from '../../xlsx/read/details.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
-import type { Area } from '../../xlsx/read/types.ts';
 import { cellOf, cellRef } from '../../xlsx/read/view.ts';
-import { areaWords } from './steps.ts';
+import { PAPERS } from '../../xlsx/tools/paper.ts';
+import { areaWords } from '../../xlsx/tools/printnames.ts';
 
 const grown = (text: string): string => text.slice(0, 1).toUpperCase() + text.slice(1);
 const counted = (count: number, one: string, many = `${one}s`): string => `${count} ${count === 1 ? one : many}`;
@@ -150,26 +150,6 @@ export function viewWords(entry: EntryOf<'view'>): string {
   }
 }
 
-const PAPERS: ReadonlyMap<number, string> = new Map([
-  [9, 'A4'],
-  [8, 'A3'],
-  [11, 'A5'],
-  [1, 'Letter'],
-  [5, 'Legal'],
-  [7, 'Executive'],
-  [3, 'Tabloid'],
-  [13, 'B5'],
-  [12, 'B4'],
-  [20, 'Envelope 10'],
-  [27, 'Envelope DL'],
-  [28, 'Envelope C5'],
-]);
-
-const printed = ({ kind, ...area }: Area & { readonly kind?: string }): string => {
-  if (kind === 'cols') return `${colName(area.left)}:${colName(area.right)}`;
-  return kind === 'rows' ? `${area.top}:${area.bottom}` : areaWords(area);
-};
-
 export function paperWords(entry: EntryOf<'paper'>): string {
   switch (entry.aspect) {
     case 'margins':
@@ -186,7 +166,7 @@ export function paperWords(entry: EntryOf<'paper'>): string {
     }
     case 'page': {
       const { paperSize, orientation, scale, fitToPage, fitToWidth, fitToHeight } = entry.value;
-      const paper = PAPERS.get(paperSize) ?? `paper ${paperSize}`;
+      const paper = PAPERS.find(({ id }) => id === paperSize)?.words ?? `paper ${paperSize}`;
       const across = fitToWidth > 0 ? `${counted(fitToWidth, 'page')} across` : '';
       const fitted = bothWords(across, fitToHeight > 0 ? `${fitToHeight} down` : '');
       const sized = fitToPage ? `fitted to ${fitted}` : `${scale}%`;
@@ -196,7 +176,7 @@ export function paperWords(entry: EntryOf<'paper'>): string {
       return 'Headers and footers changed';
     case 'area':
       return entry.value?.length
-        ? `Prints only ${entry.value.map(printed).join(', ')}`
+        ? `Prints only ${entry.value.map(area => areaWords(area)).join(', ')}`
         : 'Prints the whole sheet again';
     case 'titles': {
       const { rows, cols } = entry.value ?? { rows: null, cols: null };

@@ -21,6 +21,8 @@ import { lockMembers } from './features/locks.ts';
 import { namesMembers } from './features/names.ts';
 import { noteMembers } from './features/notes.ts';
 import { outlineMembers } from './features/outline.ts';
+import { pagesMembers } from './features/pages.ts';
+import { paperMembers } from './features/paper.ts';
 import { repeatMembers } from './features/repeats.ts';
 import { siftMembers } from './features/sifts.ts';
 import { sortMembers } from './features/sorts.ts';
@@ -60,6 +62,8 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...clipboardMembers(session),
   ...fillMembers(session),
   ...viewMembers(session),
+  ...paperMembers(session),
+  ...pagesMembers(session),
   ...blockMembers(session),
   ...siftMembers(session),
   ...sortMembers(session),

@@ -7,6 +7,7 @@ export { errorChecksOf, stepsFor, traceOf, warningsIn } from './checks.ts';
 export { cellDetail, editTextOf, linkAt } from './detail.ts';
 export { fitsRow } from './fittedrows.ts';
 export { linesOn, sheetView } from './layout.ts';
+export { type LaidPages, pagesOn, standardFont } from './pages.ts';
 export { placeNamed } from './places.ts';
 export { calcOf, prepare, resolveFonts } from './prepare.ts';
 export {

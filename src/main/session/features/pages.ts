@@ -1,0 +1,169 @@
+/**
+ * Where a sheet's pages break, and the print job: everything its pages are drawn from but the cells. One drawing serves the
+ * preview, a PDF copy and the printer.
+ */
+import { dirname, sep } from 'node:path';
+import type { PagesAnswer, PrintJob } from '../../../bridge/types.ts';
+import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
+import type { PaperNow } from '../../../xlsx/rail/features/paper.ts';
+import { type HeaderValues, headerRuns, partsOf } from '../../../xlsx/tools/headers.ts';
+import { breaksOf, printedSizes, printLayout, type ShapePaper, type Span } from '../../../xlsx/tools/pages.ts';
+import { sortedBreaks } from '../../../xlsx/tools/paper.ts';
+import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
+import { type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import type { Refusal, SessionState } from '../types.ts';
+import { paperAt } from './paper.ts';
+
+type Laid = LaidPages & { readonly now: PaperNow };
+
+function laidOut(session: SessionState, index: number): Laid | Refusal {
+  const at = paperAt(session, index);
+  if (!at.ok) return at;
+  const { now } = at;
+  const { page, margins, options, area, titles } = now;
+  const paper: ShapePaper = {
+    page,
+    margins,
+    options,
+    areas: area,
+    titles: titles ?? { rows: null, cols: null },
+    manual: { rows: startsOf(now, 'rows'), cols: startsOf(now, 'cols') },
+  };
+  const laid = pagesOn(session.prep, index, paper);
+  return laid.ok ? { ...laid, now } : laid;
+}
+
+/** The lines that a page starts at by hand. A break that the file does not mark so starts none. */
+function startsOf({ breaks, paper }: PaperNow, axis: 'rows' | 'cols'): readonly number[] {
+  const own = new Set(paper.breaks[axis].flatMap(({ id, man }) => (man ? [] : [id])));
+  return sortedBreaks(breaks[axis].filter(id => !own.has(id))).map(id => id + 1);
+}
+
+function pagesOf(session: SessionState, index: number): PagesAnswer {
+  const laid = laidOut(session, index);
+  if (!laid.ok) return laid;
+  const { plan, sheet } = laid;
+  const { scale, paper, pages } = plan;
+  const breaks = breaksOf(plan, sheet.manual);
+  return { ok: true, scale, paper: [paper.width, paper.height], pages, breaks, areas: sheet.areas };
+}
+
+// ---- The print job ----------------------------------------------------------------------------------------------------------
+
+const DAY = 86_400_000;
+/** The days from Excel's first to 1970. */
+const UNIX_EPOCH = 25_569;
+
+/** A moment in this computer's time, as its short date and its time of day. */
+function momentWords(now: Date, { options: { locale } }: SessionState): Pick<HeaderValues, 'date' | 'time'> {
+  const serial = (now.getTime() - now.getTimezoneOffset() * 60_000) / DAY + UNIX_EPOCH;
+  const shown = (format: number): string => formatValue(serial, builtinCode(format, locale), { locale }).text;
+  return { date: shown(14), time: shown(20) };
+}
+
+/** What a page shows above and below: its own texts where the first page, or even ones, have some. */
+function textsFor(
+  { differentFirst, differentOddEven, ...texts }: HeaderFooter,
+  isFirst: boolean,
+  number: number,
+): { readonly header: string; readonly footer: string } {
+  if (differentFirst && isFirst) return { header: texts.firstHeader, footer: texts.firstFooter };
+  if (differentOddEven && number % 2 === 0) return { header: texts.evenHeader, footer: texts.evenFooter };
+  return { header: texts.oddHeader, footer: texts.oddFooter };
+}
+
+const ERRORS = { displayed: null, blank: '', dash: '--', NA: '#N/A' } as const;
+
+const PICTURE_LEFT = "A picture in this sheet's header or footer is not drawn here yet.";
+const NOTES_LEFT = "This sheet's notes are to be printed too, which is not built yet.";
+
+function printJob(
+  session: SessionState,
+  index: number,
+  { now: moment = new Date() }: { readonly now?: Date } = {},
+): PrintJob | Refusal {
+  const laid = laidOut(session, index);
+  if (!laid.ok) return laid;
+  const view = sheetView(session.prep, index, session.options.dpr ?? 1);
+  if (!view.ok) return { ok: false, why: view.why };
+  const { plan, sheet, now } = laid;
+  const { paper, printer, scale } = plan;
+  const { options, headers, margins, page: setting } = now;
+  const font = standardFont(session.prep);
+  const sizes = printedSizes(sheet, plan);
+
+  const folder = dirname(session.path);
+  const values = {
+    ...momentWords(moment, session),
+    pages: plan.pages.length,
+    file: session.label,
+    sheet: view.name,
+    folder: folder.endsWith(sep) ? folder : folder + sep,
+  };
+  let pictures = false;
+  const runsOf = (text: string, page: number) => {
+    const parts = partsOf(text);
+    const drawn = (part: string) => {
+      const { runs, picture } = headerRuns(part, { ...values, page });
+      pictures ||= picture;
+      return runs;
+    };
+    return { left: drawn(parts.left), centre: drawn(parts.centre), right: drawn(parts.right) };
+  };
+
+  const { rows, cols } = sheet.titles;
+  const pages = plan.pages.map(({ number, rows: own, cols: across }, at) => {
+    const titleRows: Span | null = rows && own[0] > rows.bottom ? [rows.top, rows.bottom] : null;
+    const titleCols: Span | null = cols && across[0] > cols.right ? [cols.left, cols.right] : null;
+    const { header, footer } = textsFor(headers, at === 0, number);
+    return {
+      number,
+      rows: own,
+      cols: across,
+      titleRows,
+      titleCols,
+      width: (titleCols ? sizes.across(titleCols) : 0) + sizes.across(across),
+      height: (titleRows ? sizes.down(titleRows) : 0) + sizes.down(own),
+      header: runsOf(header, number),
+      footer: runsOf(footer, number),
+    };
+  });
+
+  const notes = setting.cellComments !== 'none' && view.notes.length + view.threads.length > 0;
+  const px = (inches: number): number => inches * 96;
+  const inPx = (dots: number): number => (dots * 96) / printer.dpi;
+  const inPoints = (dots: number): number => (dots * 72) / printer.dpi;
+  return {
+    ok: true,
+    name: view.name,
+    paper: {
+      width: inPx(paper.width),
+      height: inPx(paper.height),
+      points: [inPoints(paper.width), inPoints(paper.height)],
+    },
+    margins: Object.fromEntries(Object.entries(margins).map(([key, value]) => [key, px(value)])) as Margins,
+    centred: { across: options.horizontalCentered, down: options.verticalCentered },
+    scale,
+    headerScale: headers.scaleWithDoc ? scale : 100,
+    headerAligned: headers.alignWithMargins,
+    font: { name: font.name ?? 'Aptos Narrow', size: font.size ?? 11 },
+    // Quick and plain leaves out lines and pictures, as Excel's drafts do.
+    layout: printLayout(view.layout, sheet, plan, options.gridLines && !setting.draft),
+    view: {
+      links: view.links,
+      notes: view.notes,
+      held: setting.draft ? [] : view.held,
+      minorFont: view.minorFont,
+    },
+    blackAndWhite: setting.blackAndWhite,
+    errors: ERRORS[setting.errors],
+    pages,
+    note: [pictures && PICTURE_LEFT, notes && NOTES_LEFT].filter(Boolean).join(' ') || null,
+  };
+}
+
+export const pagesMembers = (session: SessionState) => ({
+  pagesOf: (index: number) => pagesOf(session, index),
+  /** `now` is the moment that headers show. */
+  printJob: (index: number, given?: { readonly now?: Date }) => printJob(session, index, given),
+});

@@ -1,0 +1,154 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { madeSession } from '../../../../test/session.ts';
+import type { PaperView } from '../../../bridge/types.ts';
+import type { Session } from '../index.ts';
+
+const LETTER = { printer: { paperSize: 1, orientation: 'portrait' } } as const;
+
+const paperOf = (session: Session): Omit<PaperView, 'units'> => {
+  const paper = session.paperOf(0);
+  assert.ok(paper.ok, paper.ok ? '' : paper.why);
+  return paper;
+};
+const said = (answer: { readonly ok: boolean; readonly why?: string }): string =>
+  answer.ok ? 'done' : (answer.why ?? '');
+const rowsOf = (count: number): string =>
+  `<worksheet><sheetFormatPr defaultRowHeight="15"/><sheetData>${Array.from({ length: count }, (_, at) => {
+    return `<row r="${at + 1}"><c r="A${at + 1}"><v>${at + 1}</v></c></row>`;
+  }).join('')}</sheetData></worksheet>`;
+
+test("the window's answer is set part by part, whole or not at all", t => {
+  const session = madeSession(t, { Sales: { A1: 1 } }, { options: LETTER });
+  const set = (changes: unknown): string => said(session.setPaper(0, changes));
+  const changes = {
+    page: { orientation: 'landscape', firstPageNumber: '' },
+    margins: { left: '2' },
+    headers: { texts: { oddFooter: { centre: 'Page [page] of [pages]\t' } } },
+    options: { gridLines: 1 },
+  };
+  assert.equal(set(changes), 'done');
+  assert.equal(session.changes().length, 4);
+  const { page, margins, headers, options } = paperOf(session);
+  assert.deepEqual([page.paperSize, page.orientation, page.firstPageNumber], [1, 'landscape', null]);
+  assert.deepEqual([margins.left, margins.right, options.gridLines], [2, 0.7, true]);
+  assert.equal(headers.texts.oddFooter.centre, 'Page [page] of [pages]');
+
+  for (const [sent, why] of [
+    [{}, /^Nothing about the paper/],
+    [{ margins: { left: 1 }, area: 'A1:C5, A:B9' }, /^A:B9 is not a block of cells on this sheet\.$/],
+    [{ titles: { rows: 'x', cols: '' } }, /^x is not rows of this sheet — write them as 1:2, or 1\.$/],
+    [{ titles: { rows: '', cols: 'A:XFE' } }, /^A:XFE is not columns of this sheet\.$/],
+    [{ titles: { rows: '', cols: '1:2' } }, /write them as A:B/],
+    [{ page: { scale: '' } }, /10% to 400%/],
+    [{ page: { errors: 'none' } }, /^Errors print/],
+  ] as const) {
+    assert.match(set(sent), why);
+  }
+  assert.equal(paperOf(session).margins.left, 2);
+  assert.equal(set({ area: ' $A$1:$C$5,B2, A1:C1048576 ', titles: { rows: '$3:$1', cols: 'B' } }), 'done');
+  const { area, titles } = paperOf(session);
+  assert.deepEqual([area, titles], ['A1:C5, B2, A:C', { rows: '1:3', cols: 'B:B' }]);
+  assert.equal(set({ area: null, titles: { rows: '', cols: '' } }), 'done');
+  assert.equal(paperOf(session).area, '');
+});
+
+test('a part of a header with a typeface of its own is kept', t => {
+  const sheet =
+    '<worksheet><sheetData/><headerFooter><oddHeader>&amp;L&amp;"Arial"x&amp;RPlain</oddHeader></headerFooter></worksheet>';
+  const session = madeSession(t, { A: sheet });
+  const { oddHeader } = paperOf(session).headers.texts;
+  assert.deepEqual(oddHeader, { left: null, centre: '', right: 'Plain' });
+  session.setPaper(0, { headers: { texts: { oddHeader: { ...oddHeader, right: 'Fish & Chips' } } } });
+  assert.match(
+    session.rail!.parts().get('xl/worksheets/sheet1.xml')!.text(),
+    /&amp;L&amp;"Arial"x&amp;RFish &amp;&amp; Chips</,
+  );
+});
+
+test('page breaks are put in, taken away and cleared at a cell', t => {
+  const session = madeSession(t, { Sales: { A1: 1 } });
+  const at = (ref: string, how: string): string => said(session.pageBreak(0, ref, how));
+  for (const [ref, how, why, rows, cols] of [
+    ['A1', 'put', /A1 has none before it/, [], []],
+    ['A1', 'clear', /no page breaks to take away/, [], []],
+    ['C11', 'put', /^done$/, [11], ['C']],
+    ['c11', 'put', /^There is a page break before C11 already\.$/, [11], ['C']],
+    ['A5', 'put', /^done$/, [5, 11], ['C']],
+    ['B2', 'take', /^There is no page break along/, [5, 11], ['C']],
+    ['C5', 'take', /^done$/, [11], []],
+    ['A1', 'clear', /^done$/, [], []],
+    ['A1', 'x', /not something to do/, [], []],
+  ] as const) {
+    assert.match(at(ref, how), why);
+    assert.deepEqual(paperOf(session).breaks, { rows, cols }, `${ref} ${how}`);
+  }
+  // Every break taken away is a change too, that brings them back.
+  assert.deepEqual(
+    session.changes().map(({ what }) => what),
+    ['As it was opened'],
+  );
+  session.undo(session.changes()[0]!.id);
+  assert.deepEqual(paperOf(session).breaks.rows, [11]);
+});
+
+test('pages break over what shows, and a break not marked as put in by hand starts none', t => {
+  const breaks = '<rowBreaks count="2" manualBreakCount="1"><brk id="10"/><brk id="20" man="1"/></rowBreaks>';
+  const session = madeSession(
+    t,
+    { A: rowsOf(100).replace('</worksheet>', `${breaks}</worksheet>`) },
+    { options: LETTER },
+  );
+  const starts = (): readonly (number | string)[] => {
+    const pages = session.pagesOf(0);
+    assert.ok(pages.ok, pages.ok ? '' : pages.why);
+    return pages.breaks[0]!.rows.map(({ at, manual }) => (manual ? `${at}!` : at));
+  };
+  assert.deepEqual(starts(), ['21!', 66]);
+  session.pageBreak(0, 'A31', 'put');
+  assert.deepEqual(starts(), ['21!', '31!', 76]);
+  session.rows(0, 'A31:A60', { hidden: true });
+  assert.deepEqual(starts(), ['21!', '31!']);
+  session.setPaper(0, { area: 'A:B' });
+  const pages = session.pagesOf(0);
+  assert.deepEqual(pages.ok && pages.areas, [{ top: 1, left: 1, bottom: 100, right: 2, kind: 'cols' }]);
+});
+
+test('a print job has everything but the cells', t => {
+  const session = madeSession(t, { Sales: rowsOf(100) }, { options: LETTER });
+  session.setPaper(0, {
+    titles: { rows: '1:2', cols: '' },
+    page: { firstPageNumber: 2, blackAndWhite: true, errors: 'dash', cellComments: 'atEnd' },
+    headers: {
+      differentOddEven: true,
+      texts: {
+        oddHeader: { left: '[sheet] [page]/[pages]', right: '[date] [time]' },
+        evenHeader: { centre: 'even [page]' },
+      },
+    },
+  });
+  const job = session.printJob(0, { now: new Date(2026, 2, 14, 9, 5) });
+  assert.ok(job.ok, job.ok ? '' : job.why);
+  assert.deepEqual([job.paper.width, job.paper.height, ...job.paper.points], [816, 1056, 612, 792]);
+  assert.deepEqual([job.name, job.blackAndWhite, job.errors, job.note], ['Sales', true, '--', null]);
+  assert.deepEqual(
+    job.pages.map(({ number, rows, titleRows }) => [number, rows, titleRows]),
+    [
+      [2, [1, 45], null],
+      [3, [46, 88], [1, 2]],
+      [4, [89, 100], [1, 2]],
+    ],
+  );
+  const texts = job.pages.map(({ header }) =>
+    [header.left, header.centre, header.right].map(([run]) => run?.text ?? ''),
+  );
+  assert.deepEqual(texts, [
+    ['', 'even 2', ''],
+    ['Sales 3/3', '', '3/14/2026 9:05'],
+    ['', 'even 4', ''],
+  ]);
+  assert.deepEqual([job.layout.defaultRowPx, job.layout.headers], [19.84, false]);
+  assert.equal(Math.round(job.pages[2]!.height * 100), Math.round(14 * 1984));
+  const refused = madeSession(t, { A: '<worksheet><sheetData/></worksheet>' }).printJob(0);
+  assert.match(refused.ok ? '' : refused.why, /^There is nothing on this sheet to print/);
+});
