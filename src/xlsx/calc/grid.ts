@@ -205,15 +205,22 @@ function union(a: readonly number[], b: readonly number[]): readonly number[] {
   return [...new Set([...a, ...b])].sort((x, y) => x - y);
 }
 
+type Before<T> = {
+  readonly grid: CellGrid<T>;
+  readonly row: number;
+  readonly col: number;
+  readonly was: T | undefined;
+};
+
 /** Cells of several sheets. */
 export class SheetGrids<T> {
   #sheets = new Map<SheetKey, CellGrid<T>>();
   #lastKey: SheetKey | null = null;
   #last: CellGrid<T> | undefined = undefined;
   /** What stood where something was put in, while that is to be put back. */
-  #before:
-    | { readonly grid: CellGrid<T>; readonly row: number; readonly col: number; readonly was: T | undefined }[]
-    | null = null;
+  #before: Before<T>[] | null = null;
+  /** The same of what was being remembered around that. */
+  readonly #around: (Before<T>[] | null)[] = [];
 
   get empty(): boolean {
     return this.#sheets.size === 0;
@@ -251,29 +258,33 @@ export class SheetGrids<T> {
     grid.take(row, col);
   }
 
-  /** From now on every change is remembered, to be put back. */
+  /** From now on every change is remembered, to be put back. One may stand inside another. */
   remember(): void {
+    this.#around.push(this.#before);
     this.#before = [];
   }
 
-  /** Everything as it was when `remember` was called. */
+  /** Everything as it was when `remember` was last called. */
   putBack(): void {
     for (const { grid, row, col, was } of (this.#before ?? []).reverse()) {
       if (was === undefined) grid.take(row, col);
       else grid.put(row, col, was);
     }
-    this.#before = null;
+    this.#before = this.#around.pop() ?? null;
   }
 }
 
 let changes = 0;
+
+type StampBefore = { readonly stamps: number[]; readonly col: number; readonly was: number | undefined };
 
 /** Values laid over the file, with a stamp for every column that tells one state of it from every other. */
 export class LaidValues extends SheetGrids<PlainValue> {
   #stamps = new Map<SheetKey, number[]>();
   #stampedSheet: SheetKey | null = null;
   #stamped: number[] = [];
-  #stampsBefore: { readonly stamps: number[]; readonly col: number; readonly was: number | undefined }[] | null = null;
+  #stampsBefore: StampBefore[] | null = null;
+  readonly #stampsAround: (StampBefore[] | null)[] = [];
 
   override set(sheet: SheetKey, row: number, col: number, value: PlainValue): void {
     super.set(sheet, row, col, value);
@@ -287,6 +298,7 @@ export class LaidValues extends SheetGrids<PlainValue> {
 
   override remember(): void {
     super.remember();
+    this.#stampsAround.push(this.#stampsBefore);
     this.#stampsBefore = [];
   }
 
@@ -294,7 +306,7 @@ export class LaidValues extends SheetGrids<PlainValue> {
   override putBack(): void {
     super.putBack();
     for (const { stamps, col, was } of (this.#stampsBefore ?? []).reverse()) stamps[col] = was ?? 0;
-    this.#stampsBefore = null;
+    this.#stampsBefore = this.#stampsAround.pop() ?? null;
   }
 
   #stampOn(sheet: SheetKey, col: number): void {

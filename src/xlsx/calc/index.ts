@@ -18,6 +18,7 @@ import { recalculate } from './recalculate.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
 import { FILE_ALONE, TOO_MUCH } from './state.ts';
+import { trialOf } from './trials.ts';
 import type { CalcBook, CalcOptions, CalcState, Calculator } from './types.ts';
 import { WHAT_IF_TABLES } from './whatif.ts';
 
@@ -54,6 +55,7 @@ export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
     readsOf: formula => readsOf(state, formula),
     readAhead: () => readAhead(state),
     functionsOf,
+    trialOf: (cell, at, proven) => trialOf(state, cell, at, proven),
     namesReached: formula => namesReached(state, formula),
     model: state.model,
     sheetOf: sheet => sheetOf(state, sheet),
@@ -86,6 +88,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     spills: new Map(),
     runs: { last: null },
     baseRuns: { last: null },
+    paths: { standing: [], known: new Map() },
     base: null,
     outdated: null,
     due: null,

@@ -25,6 +25,7 @@ import type {
   FormulaMemo,
   Laid,
   Outcome,
+  Path,
   RecalcAnswer,
   RowsOverlay,
   SheetCell,
@@ -32,6 +33,8 @@ import type {
   TypedInput,
   ValueInput,
   ValueInputs,
+  WhatIfAnswer,
+  WorkedAround,
   WorkedBase,
 } from './types.ts';
 
@@ -53,6 +56,7 @@ export type Under =
   | { readonly kind: 'file' };
 
 const NO_INPUTS: ValueInputs = [];
+const NOTHING = { inputs: NO_INPUTS, forced: null };
 
 /** Every formula reached, worked out once after those it reads. */
 export class Pass {
@@ -70,6 +74,7 @@ export class Pass {
   readonly #forced: readonly SheetCell[];
   readonly #rowsNow: RowsOverlay | null;
   readonly #under: Under;
+  #standing: readonly unknown[] | null = null;
 
   constructor(
     state: CalcState,
@@ -109,16 +114,28 @@ export class Pass {
     const changed = last && changedSince(state, last, inputs, this.#forced, this.#rowsNow);
     /** Places of formulas that read something which came out otherwise than in the last run. */
     const stale = new Set<number>();
-    for (const formula of changed ?? []) stale.add(walk.placeOf(formula));
+    for (const formula of changed ?? []) if (walk.placeOf(formula) !== -1) stale.add(walk.placeOf(formula));
     const outcomes = new Map<FormulaMemo, Outcome>();
+    const tables = new Map<FormulaMemo, readonly WhatIfAnswer[]>();
     const filled: SheetArea[] = [];
     for (const place of order) {
       const formula = walk.formulas[place]!;
       if (passedBy.has(formula)) continue;
       if (formula.t === 'dataTable') {
-        if (state.whatIfDepth === 0) this.#table(formula);
-        else passBy(walk, place, passedBy);
         if (formula.area !== null) filled.push({ ...formula.area, sheet: formula.sheet });
+        if (state.whatIfDepth > 0) {
+          passBy(walk, place, passedBy);
+          continue;
+        }
+        const path = this.#pathOf(formula);
+        walk.remark();
+        const touched = (one: CalcFormula): boolean => changed?.has(one) || stale.has(walk.placeOf(one));
+        const same = changed !== null && path !== null && !stale.has(place) && !path.some(touched);
+        const answers = (same ? last?.tables.get(formula.memo) : undefined) ?? this.#tableAnswers(formula, path);
+        walk.remark();
+        tables.set(formula.memo, answers);
+        this.#table(formula, answers);
+        this.#made(formula);
         continue;
       }
       const before = changed && last ? last.outcomes.get(formula.memo) : undefined;
@@ -130,10 +147,9 @@ export class Pass {
         }
       }
       if (changed && before?.value !== outcome.value) for (const reader of walk.readersOf(place)) stale.add(reader);
-      while (this.of.length < this.results.length) this.of.push(formula);
-      this.reached.push(formula);
+      this.#made(formula);
     }
-    if (runs) runs.last = { base, inputs, forced: this.#forced, rows: this.#rowsNow, outcomes, filled };
+    if (runs) runs.last = { base, inputs, forced: this.#forced, rows: this.#rowsNow, outcomes, filled, tables };
     const answer = { ok: true, ...this.#withBase(base, walk, order.length) } as const;
     return asked === null ? answer : { ...answer, values: asked.map(cell => this.#read(cell, passedBy)) };
   }
@@ -169,10 +185,54 @@ export class Pass {
     return this.#state.model.cell(sheet, row, col);
   }
 
-  #table(table: CalcFormula): void {
+  /** All results since the last formula are this one's. */
+  #made(formula: CalcFormula): void {
+    while (this.of.length < this.results.length) this.of.push(formula);
+    this.reached.push(formula);
+  }
+
+  /** What lies between a table's input cells and its edge: looked for again when other formulas stand than before. */
+  #pathOf(table: CalcFormula): Path {
+    const state = this.#state;
+    this.#standing ??= this.#formulasStanding();
+    const { standing } = state.paths;
+    if (standing.length !== this.#standing.length || standing.some((one, at) => one !== this.#standing![at])) {
+      state.paths = { standing: this.#standing, known: new Map() };
+    }
+    const { known } = state.paths;
+    const path = known.get(table.memo);
+    if (path !== undefined) return path;
+    const found = state.whatIf.path(state, table);
+    known.set(table.memo, found);
+    return found;
+  }
+
+  /** All by which the formulas that stand here differ from the file's, and how far their answers reach. */
+  #formulasStanding(): readonly unknown[] {
+    const { ground } = this.#around();
+    const over = this.#typed.flatMap(({ sheet, row, col }) => sheetOf(this.#state, sheet)?.formulas.at(row, col) ?? []);
+    return [ground, ...this.#inputs.formulas.map(({ memo }) => memo), ...over, ...[...this.#state.spills].flat()];
+  }
+
+  #around(): WorkedAround {
+    const under = this.#under;
+    const { inputs: ground, forced } =
+      under.kind === 'base'
+        ? this.#state.base!
+        : under.kind === 'values'
+          ? { ...under, forced: this.#forced }
+          : NOTHING;
+    return { typed: this.#typed, ground, forced: forced ?? this.#forced, rows: this.#rowsNow };
+  }
+
+  #tableAnswers(table: CalcFormula, path: Path): readonly WhatIfAnswer[] {
+    return this.#state.whatIf.values(this.#state, table, path, this.#around());
+  }
+
+  #table(table: CalcFormula, answers: readonly WhatIfAnswer[]): void {
     const state = this.#state;
     const { sheet, typed } = table;
-    for (const { row, col, value } of state.whatIf.values(state, table, this.#typed, this.#forced, this.#rowsNow)) {
+    for (const { row, col, value } of answers) {
       state.laid.values.set(sheet, row, col, value);
       const was = this.#stored(sheet, row, col);
       if (typed || !asFiled(value, was)) {

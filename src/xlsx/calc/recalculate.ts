@@ -73,7 +73,7 @@ export function recalculateOnce(
   options: RecalcOptions = {},
 ): { readonly answer: RecalcAnswer; readonly moved: boolean } {
   const under = options.ground ?? NO_INPUTS;
-  const base = baseOf(state, under, forced, rowsNow, typed);
+  const base = baseOf(state, under, forced, rowsNow);
   if (base === null) return recalculateOver(state, null, typedOver(under, typed), forced, rowsNow, options);
   const { values, gone } = base.laid;
   values.remember();
@@ -130,8 +130,8 @@ const NO_INPUTS: ValueInputs = [];
 
 /**
  * What lies under the changes last made, worked out once for as long as the same is given: a value typed over a hundred
- * thousand others, or after a row was put in, then costs what reads it. Null where all must be worked out together: a
- * what-if table works everything out again with its own cells, and answers that fill other cells than the file's leave
+ * thousand others, or after a row was put in, then costs what reads it. Null where all must be worked out together:
+ * inside a what-if table, whose figures lie over some of it, and where answers that fill other cells than the file's leave
  * cells behind.
  */
 function baseOf(
@@ -139,9 +139,8 @@ function baseOf(
   inputs: ValueInputs,
   forced: readonly SheetCell[],
   rows: RowsOverlay | null,
-  typed: readonly TypedInput[],
 ): WorkedBase | null {
-  if (inputs.length + forced.length === 0 || typed.some(input => 'whatIf' in input)) return null;
+  if (inputs.length + forced.length === 0 || state.whatIfDepth > 0) return null;
   const { base } = state;
   if (base?.inputs !== inputs || base.rows !== rows || !sameCells(base.forced, forced)) {
     state.base = { inputs, forced, rows, worked: workedBase(state, inputs, forced, rows) };
@@ -160,7 +159,6 @@ function workedBase(
   forced: readonly SheetCell[],
   rows: RowsOverlay | null,
 ): WorkedBase | null {
-  if (state.whatIfDepth > 0 || state.sheets.some(({ index }) => sheetOf(state, index)?.whatIfs.length)) return null;
   for (let tries = 0; tries < PASSES; tries++) {
     const laid = laidWith({ rows, joinsNow: true });
     const readers = new Set<CalcFormula>();

@@ -331,6 +331,11 @@ export type Calculator = {
   functionsOf(formula: CalcFormula): ReadonlySet<string>;
   /** In lower case; "*" stands for every name. */
   namesReached(formula: CalcFormula): ReadonlySet<string>;
+  /**
+   * What the formula at a cell would come to were another to hold a value, over everything that lies over the file now.
+   * Null where no trial by itself would do.
+   */
+  trialOf(cell: SheetCell, at: SheetCell, proven: readonly SheetCell[]): Trial | null;
   readonly model: CalcModel;
   sheetOf(sheet: SheetKey): CalcSheet | null;
   /** The what-if table whose body holds the cell. */
@@ -412,17 +417,32 @@ export type Stop = { readonly sub: 1 | 3 | 5 | 6; readonly rows: number; readonl
 /** One cell of a what-if table worked out. */
 export type WhatIfAnswer = { readonly row: number; readonly col: number; readonly value: PlainValue };
 
+/**
+ * The formulas between some cells and others, each after those it reads. Null where trying figures along them would not
+ * do: an answer that fills several cells, a what-if table, a loop.
+ */
+export type Path = readonly CalcFormula[] | null;
+
+/** What the working out around a what-if table was given. */
+export type WorkedAround = {
+  readonly typed: readonly TypedInput[];
+  /** Values that these were typed over. */
+  readonly ground: ValueInputs;
+  readonly forced: readonly SheetCell[];
+  readonly rows: RowsOverlay | null;
+};
+
+/** Null where it takes a whole working out after all. */
+export type Trial = (
+  value: PlainValue,
+) => { readonly ok: true; readonly value: PlainValue } | { readonly ok: false; readonly why: string } | null;
+
 /** What the calculator asks of its what-if tables. They work out whole recalculations, so they are handed in. */
 export type WhatIfTables = {
   /** Why the table cannot be worked out, as a phrase after its place. */
   problem(table: CalcFormula): string | null;
-  values(
-    state: CalcState,
-    table: CalcFormula,
-    typed: readonly TypedInput[],
-    forced: readonly SheetCell[],
-    rowsNow: RowsOverlay | null,
-  ): readonly WhatIfAnswer[];
+  path(state: CalcState, table: CalcFormula): Path;
+  values(state: CalcState, table: CalcFormula, path: Path, around: WorkedAround): readonly WhatIfAnswer[];
   /** The table held to the answers the file stores: a phrase after its place, or null. */
   check(state: CalcState, table: CalcFormula): string | null;
 };
@@ -438,6 +458,8 @@ export type LastRun = {
   readonly outcomes: ReadonlyMap<FormulaMemo, Outcome>;
   /** The blocks that other answers filled. */
   readonly filled: readonly SheetArea[];
+  /** What each what-if table came to. */
+  readonly tables: ReadonlyMap<FormulaMemo, readonly WhatIfAnswer[]>;
 };
 
 /** What lay in each typed cell: a value, or what is known of the formula typed there. */
@@ -481,6 +503,8 @@ export type CalcState = {
   /** What the last whole recalculation came to, where the next may build on it; a base's own apart. */
   readonly runs: { last: LastRun | null };
   readonly baseRuns: { last: LastRun | null };
+  /** What lies between the input cells and the edge of each what-if table, for as long as the same formulas stand. */
+  paths: { readonly standing: readonly unknown[]; readonly known: Map<FormulaMemo, Path> };
   base: Base | null;
   /** The file's formulas with TODAY in them, and with the others last given that have to be worked out. */
   outdated: readonly CalcFormula[] | null;

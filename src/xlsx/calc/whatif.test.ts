@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, madeCalc } from '../../../test/calculator.ts';
-import type { RecalcAnswer } from './types.ts';
+import { together } from '../formula/budget.ts';
+import type { Calculator, RecalcAnswer } from './types.ts';
 import { areaRef, barText } from './whatif.ts';
 
 const body = (ref: string, attrs: string, value: number) => ({
@@ -76,4 +77,80 @@ test('a table made here is worked out beside everything typed, and may not read 
   assert.equal(told(calc.recalculate([own, table])), 'S!D2 is part of a loop of formulas that depend on each other');
   const bar = barText({ ...dt, r2: { row: 2, col: 2 }, twoWay: true });
   assert.deepEqual([barText(dt), bar, areaRef(table.whatIf.area)], ['=TABLE(,B1)', '=TABLE(B1,B2)', 'D3:D4']);
+});
+
+test('a table that stands through other changes says what one worked out anew would', () => {
+  // While B1 is above 0, B3 shows in no formula but counts in the table's first row.
+  const sheet = {
+    B1: 1,
+    B2: 20,
+    B3: 30,
+    C1: 4,
+    C2: ['=IF(B1>0,B2,B3)', 20],
+    D2: ['=C2+C1', 24],
+    C3: -1,
+    C4: 1,
+    F1: ['=B1*2', 2],
+  } as const;
+  const dt = { twoWay: false, row: false, r1: { row: 1, col: 2 }, r2: null };
+  const table = { ...cell('D3'), whatIf: { area: { top: 3, left: 4, bottom: 4, right: 4 }, dt } };
+  const steps: readonly (readonly [typed: Parameters<Calculator['recalculate']>[0], comesTo: string])[] = [
+    [[], 'D3=34 D4=24'],
+    [[{ ...cell('H1'), value: 'words' }], 'D3=34 D4=24'],
+    [[{ ...cell('B3'), value: 50 }], 'D3=54 D4=24'],
+    // The file's own again.
+    [[], 'D3=34 D4=24'],
+    // C1 comes to read the input cell too, with the same answer as things stand.
+    [[{ ...cell('C1'), formula: 'B1+3' }], 'D3=32 D4=24'],
+    [[{ ...cell('C1'), formula: 'SUM(SEQUENCE(3)*B1)-2' }], 'D3=22 D4=24'],
+    // An answer that fills several cells lies on the way.
+    [
+      [
+        { ...cell('G1'), formula: 'SEQUENCE(2)*B1' },
+        { ...cell('C1'), formula: 'G2+2' },
+      ],
+      'D3=30 D4=24',
+    ],
+    [
+      [
+        { ...cell('C4'), value: 0 },
+        { ...cell('C1'), value: 5 },
+      ],
+      'D3=35 D4=35',
+    ],
+  ];
+  const calc = madeCalc({ S: sheet });
+  const body = (answer: RecalcAnswer): string =>
+    told(answer)
+      .match(/D[34]=\S+/g)!
+      .join(' ');
+  for (const [typed, comesTo] of steps) {
+    const given = [table, ...typed];
+    assert.equal(body(calc.recalculate(given)), comesTo);
+    assert.equal(body(madeCalc({ S: sheet }).recalculate(given)), comesTo, 'worked out anew');
+    // Values that lie under the others come to the same.
+    const values = typed.filter(input => 'value' in input);
+    const others = given.filter(input => !('value' in input));
+    assert.equal(body(calc.recalculate(others, [], null, { ground: values })), comesTo, 'typed over');
+  }
+});
+
+test('a table costs what lies between its input cell and its edge, and nothing where that is as it was', () => {
+  const chain = Object.fromEntries(
+    Array.from({ length: 30 }, (_, at) => [`C${at + 2}`, [`=C${at + 1}+1`, at + 2] as const]),
+  );
+  const others = Object.fromEntries(Array.from({ length: 300 }, (_, at) => [`H${at + 1}`, ['=B1*1', 1] as const]));
+  const calc = madeCalc({ S: { B1: 1, C1: ['=B1', 1], ...chain, E1: ['=C31', 31], ...others } });
+  const dt = { twoWay: false, row: false, r1: { row: 1, col: 2 }, r2: null };
+  const table = { ...cell('E2'), whatIf: { area: { top: 2, left: 5, bottom: 201, right: 5 }, dt } };
+  const within = (steps: number, ...typed: Parameters<Calculator['recalculate']>[0]): boolean =>
+    together(
+      () => calc.recalculate([table, ...typed]).ok,
+      () => false,
+      steps,
+    );
+  // 200 figures through 32 formulas, at some ten steps a formula; the first time each is held to the file as well.
+  assert.ok(within(200 * 32 * 20));
+  assert.ok(within(100, { ...cell('Z9'), value: 'words' }));
+  assert.ok(!within(200 * 32, { ...cell('B1'), value: 2 }));
 });

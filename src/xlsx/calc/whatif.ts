@@ -1,27 +1,20 @@
 /**
  * What-if data tables. Each cell of a table's body shows what a formula at its edge would come to were an input cell
  * given that row's or column's figure. The file keeps only the answers; to work one out, the figure is put into the
- * input cell, everything is recalculated, and the formula at the edge is read.
+ * input cell, what lies between that and the formula at the edge is worked out again, and the formula is read.
  */
 import type { CellPlace, PlainValue, SheetKey, WhatIfSettings } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { counted } from '../numbers/drawnumber.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
+import { provenOf } from './check.ts';
 import { recalculate } from './recalculate.ts';
 import { sheetOf } from './scan.ts';
 import { insideTable, refusalOf, WholeRefusal } from './state.ts';
 import { comparison, sameAnswer } from './stored.ts';
-import type {
-  CalcFormula,
-  CalcState,
-  RowsOverlay,
-  SheetCell,
-  TypedInput,
-  ValueInput,
-  WhatIfAnswer,
-  WhatIfTables,
-} from './types.ts';
+import { holdPath, pathBetween, tried, withRoom } from './trials.ts';
+import type { CalcFormula, CalcState, Path, ValueInput, WhatIfAnswer, WhatIfTables, WorkedAround } from './types.ts';
 
 /** The largest table worked out, in cells of its body. */
 export const MAX_WHAT_IF = 4_000;
@@ -44,34 +37,41 @@ export function barText(dt: Pick<WhatIfSettings, 'twoWay' | 'row' | 'r1' | 'r2'>
   return dt.row ? `=TABLE(${r1},)` : `=TABLE(,${r1})`;
 }
 
-/** One cell of a table's body: which cells are given which figures, and the formula then read. */
-export type WhatIfCell = CellPlace & {
+/** Figures of a table put into its input cells together, and the cells of the body that are then read off. */
+type Trial = {
   readonly inputs: readonly { readonly cell: CellPlace; readonly figure: CellPlace }[];
-  readonly edge: CellPlace;
+  readonly cells: readonly (CellPlace & { readonly edge: CellPlace })[];
 };
 
-/** Row by row. Only for a table `whatIfProblem` has nothing against. */
-export function whatIfCells(table: CalcFormula): readonly WhatIfCell[] {
+/** Only for a table `whatIfProblem` has nothing against. */
+function trialsOf(table: CalcFormula): readonly Trial[] {
   const { top, left, bottom, right } = table.area!;
   const { twoWay, row: alongRow, r1, r2 } = table.dt!;
-  const cells: WhatIfCell[] = [];
-  for (let row = top; row <= bottom; row++) {
-    for (let col = left; col <= right; col++) {
-      const above = { row: top - 1, col };
-      const beside = { row, col: left - 1 };
-      if (twoWay) {
-        const inputs = [
-          { cell: r1!, figure: above },
-          { cell: r2!, figure: beside },
-        ];
-        cells.push({ row, col, inputs, edge: { row: top - 1, col: left - 1 } });
-      } else {
-        const inputs = [{ cell: r1!, figure: alongRow ? above : beside }];
-        cells.push({ row, col, inputs, edge: alongRow ? beside : above });
-      }
-    }
+  const rows = Array.from({ length: bottom - top + 1 }, (_, at) => top + at);
+  const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);
+  const above = (col: number): CellPlace => ({ row: top - 1, col });
+  const beside = (row: number): CellPlace => ({ row, col: left - 1 });
+  if (twoWay) {
+    const edge = { row: top - 1, col: left - 1 };
+    return rows.flatMap(row =>
+      cols.map(col => ({
+        inputs: [
+          { cell: r1!, figure: above(col) },
+          { cell: r2!, figure: beside(row) },
+        ],
+        cells: [{ row, col, edge }],
+      })),
+    );
   }
-  return cells;
+  return alongRow
+    ? cols.map(col => ({
+        inputs: [{ cell: r1!, figure: above(col) }],
+        cells: rows.map(row => ({ row, col, edge: beside(row) })),
+      }))
+    : rows.map(row => ({
+        inputs: [{ cell: r1!, figure: beside(row) }],
+        cells: cols.map(col => ({ row, col, edge: above(col) })),
+      }));
 }
 
 /** Why a table cannot be worked out, as a phrase after its place. */
@@ -87,45 +87,82 @@ export function whatIfProblem(table: CalcFormula): string | null {
   return `${part} of ${counted(cells)} cells, and this app works out tables of up to ${counted(MAX_WHAT_IF)}`;
 }
 
-/** The body's answers, beside everything typed, forced and hidden in the working out around it. */
+const heldAt = (sheet: SheetKey, { row, col }: CellPlace, value: PlainValue): ValueInput => ({
+  sheet,
+  row,
+  col,
+  value,
+});
+
+/** What lies between a table's input cells and the formulas at its edge. */
+export function whatIfPath(state: CalcState, table: CalcFormula): Path {
+  const { sheet, area, dt } = table;
+  const inputs = [dt!.r1, dt!.twoWay ? dt!.r2 : null].flatMap(cell => (cell === null ? [] : { sheet, ...cell }));
+  const edges = new Map(trialsOf(table).flatMap(({ cells }) => cells.map(({ edge }) => [refOf(edge), edge])));
+  return area === null
+    ? null
+    : pathBetween(
+        state,
+        inputs,
+        [...edges.values()].map(edge => ({ sheet, ...edge })),
+      );
+}
+
+/** The body's answers, with everything worked out around the table as it lies over the file now. */
 export function whatIfValues(
   state: CalcState,
   table: CalcFormula,
-  typed: readonly TypedInput[],
-  forced: readonly SheetCell[],
-  rowsNow: RowsOverlay | null,
+  path: Path,
+  around: WorkedAround,
 ): readonly WhatIfAnswer[] {
   const { sheet } = table;
   // All figures first, as the working out around the table has them; putting one in must not change another.
-  const cells = whatIfCells(table).map(cell => ({
-    ...cell,
-    held: cell.inputs.map(input =>
-      heldAt(sheet, input.cell, state.model.cell(sheet, input.figure.row, input.figure.col)),
-    ),
+  const trials = trialsOf(table).map(({ inputs, cells }) => ({
+    cells,
+    held: inputs.map(({ cell, figure }) => heldAt(sheet, cell, state.model.cell(sheet, figure.row, figure.col))),
+    read: cells.map(({ edge }) => ({ sheet, ...edge })),
   }));
-  return insideTable(state, () =>
-    cells.map(({ row, col, held, edge }) => {
+  if (path !== null) holdPath(state, path, provenOf(state, around.forced));
+  const answers: WhatIfAnswer[] = [];
+  const add = (cells: Trial['cells'], values: readonly PlainValue[]): void => {
+    for (const [at, { row, col }] of cells.entries()) {
+      const value = values[at]!;
+      answers.push({ row, col, value: value === BLANK ? 0 : value });
+    }
+  };
+  const alone =
+    path !== null &&
+    withRoom(state, () =>
+      trials.every(({ cells, held, read }) => {
+        const values = tried(state, path, held, read);
+        if (values !== null) add(cells, values);
+        return values !== null;
+      }),
+    );
+  if (alone) return answers;
+
+  answers.length = 0;
+  const { typed, ground, forced, rows } = around;
+  insideTable(state, () => {
+    for (const { cells, held, read } of trials) {
       const beside = typed.filter(
         input => !held.some(each => each.sheet === input.sheet && each.row === input.row && each.col === input.col),
       );
-      const read = [{ sheet, ...edge }];
-      const answer = recalculate(state, [...beside, ...held], forced, rowsNow, { read });
+      const answer = recalculate(state, [...beside, ...held], forced, rows, { read, ground });
       if (!answer.ok) throw new WholeRefusal(answer.why);
-      const value = answer.values![0]!;
-      return { row, col, value: value === BLANK ? 0 : value };
-    }),
-  );
+      add(cells, answer.values!);
+    }
+  });
+  return answers;
 }
 
-function heldAt(sheet: SheetKey, cell: CellPlace, value: PlainValue): ValueInput {
-  return { sheet, row: cell.row, col: cell.col, value };
-}
+const FILE_ONLY: WorkedAround = { typed: [], ground: [], forced: [], rows: null };
 
 /** A table of the file held, cell by cell, to the answers the file stores. */
 export function whatIfCheck(state: CalcState, table: CalcFormula): string | null {
   let answers: readonly WhatIfAnswer[];
   try {
-    answers = whatIfValues(state, table, [], [], null);
+    answers = whatIfValues(state, table, whatIfPath(state, table), FILE_ONLY);
   } catch (error) {
     const refusal = refusalOf(error);
     if (refusal === null) throw error;
@@ -147,6 +184,7 @@ export function whatIfCheck(state: CalcState, table: CalcFormula): string | null
 
 export const WHAT_IF_TABLES: WhatIfTables = {
   problem: whatIfProblem,
+  path: whatIfPath,
   values: whatIfValues,
   check: whatIfCheck,
 };
