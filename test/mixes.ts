@@ -11,6 +11,7 @@ import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
 import { boxOf } from '../src/xlsx/tools/noteboxes.ts';
+import { without } from '../src/xlsx/tools/scenarios.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 import { thingStep } from './things.ts';
@@ -257,6 +258,23 @@ const talked = onEvery(1, (rail, { key }, at, random) => {
   const done = random.below(2) === 0;
   return rail.setThread(key, row, col, { id, dT, personId, words, done, replies: [...replies, said] }, PERSON);
 });
+
+/** A case saved, taken away, or shown. */
+function kept(rail: Rail, { key }: SheetInfo, { top, left }: Area, random: Random): RailResult | Refusal {
+  const why = rail.scenariosProblem(key);
+  if (why !== null) return { ok: false, why };
+  const set = rail.scenariosNow(key) ?? { current: 0, show: null, list: [] };
+  const at = random.below(set.list.length + 1);
+  const one = set.list[at];
+  if (one && random.below(2) === 0) return rail.setScenarios(key, without(set, at), 'Case taken away');
+  if (one) {
+    const put = rail.paste(key, top, left, [[{ value: { kind: 'n', v: at } }]], { how: 'case' });
+    return put.ok ? rail.scenarioShown(key, one.name, put.entry.id) : put;
+  }
+  const cells = [{ ref: `${colName(left)}${top}`, val: random.pick(['7', 'a & b', '0.1']) }];
+  const made = { name: `Case ${rail.state.seq}`, locked: true, hidden: false, user: 'Ada', comment: 'a\nb', cells };
+  return rail.setScenarios(key, { ...set, list: [...set.list, made] }, 'Case saved');
+}
 
 const MIX_STEPS: readonly MixStep[] = [
   {
@@ -505,6 +523,24 @@ const MIX_STEPS: readonly MixStep[] = [
     weight: 4,
     make: onBlock((rail, { key }, block, random) => rail.setRules(key, block, random.pick(RULES))),
   },
+  {
+    name: 'what-if tables',
+    weight: 2,
+    make: onBlock((rail, { key }, { top, left, bottom, right }, random) => {
+      // Beside the cells as a rule: a table fills empty ones only.
+      const block = { top, left: left + 40, bottom: bottom + 1, right: right + 41 };
+      const typed = rail.type(key, top, left + 40, `=${colName(left)}${top}*2`);
+      if (!typed.ok) return typed;
+      const input = { row: top, col: left };
+      const [rowInput, colInput] = random.pick([
+        [input, null],
+        [null, input],
+        [input, { row: top + 1, col: left }],
+      ]) as [CellPlace | null, CellPlace | null];
+      return rail.makeWhatIf(key, block, { rowInput, colInput });
+    }),
+  },
+  { name: 'saved cases', weight: 3, make: onBlock(kept) },
   { name: 'notes', weight: 4, make: noted },
   { name: 'conversations', weight: 4, make: talked },
 ];

@@ -24,6 +24,7 @@ import { outlineMembers } from './features/outline.ts';
 import { pagesMembers } from './features/pages.ts';
 import { paperMembers } from './features/paper.ts';
 import { repeatMembers } from './features/repeats.ts';
+import { scenarioMembers } from './features/scenarios.ts';
 import { siftMembers } from './features/sifts.ts';
 import { sortMembers } from './features/sorts.ts';
 import { splitMembers } from './features/splits.ts';
@@ -31,6 +32,7 @@ import { subtotalMembers } from './features/subtotals.ts';
 import { threadMembers } from './features/threads.ts';
 import { tickMembers } from './features/ticks.ts';
 import { viewMembers } from './features/view.ts';
+import { whatIfMembers } from './features/whatif.ts';
 import { settleWritable } from './file.ts';
 import { fillMembers } from './fill.ts';
 import { historyMembers, remembered } from './history.ts';
@@ -79,6 +81,8 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...sheetMembers(session),
   ...calcModeMembers(session),
   ...lockMembers(session),
+  ...whatIfMembers(session),
+  ...scenarioMembers(session),
   ...detailsMembers(session),
   ...namesMembers(session),
   ...linkMembers(session),

@@ -138,7 +138,7 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
     case 'scenarios':
       return [entry.now];
     case 'scenarios-shown':
-      return [entry.current, entry.show];
+      return [entry.name];
     case 'link':
       return [entry.ref, entry.now];
     case 'note':

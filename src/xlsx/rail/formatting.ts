@@ -1,4 +1,6 @@
 /** What changes of looks, sizes, joined cells, contents emptied and the view add to the rail. */
+
+import type { SheetCell } from '../calc/types.ts';
 import type { WindowPlace } from '../read/panes.ts';
 import type { Area, CellPlace, Person } from '../read/types.ts';
 import type { FileThingChange, ThingSpec } from '../things/types.ts';
@@ -29,6 +31,7 @@ import { fileNotes, notesFeature, notesNow, notesProblem, setNote } from './feat
 import { type OutlineAsked, outlineChange, outlineFeature, summariesOf } from './features/outline.ts';
 import { paperFeature, paperMembers } from './features/paper.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
+import { scenariosFeature, scenariosMembers } from './features/scenarios.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
 import { type SortWanted, sort } from './features/sort.ts';
@@ -59,6 +62,7 @@ import { fileThreads, personsNow, setThread, threadsFeature, threadsNow, threads
 import { ticks, ticksFeature } from './features/ticks.ts';
 import { tidyFeature } from './features/tidy.ts';
 import { viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
+import { figureFor, makeWhatIf, type WhatIfInputs } from './features/whatif.ts';
 import { type FormatValue, format, formatMany } from './format.ts';
 import { partOfSheet } from './identity.ts';
 import { type JoinOptions, join, joinedAreas, joinLoses, separate, separatedAreas } from './joins.ts';
@@ -90,6 +94,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   threadsFeature,
   thingsFeature,
   ticksFeature,
+  scenariosFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -187,6 +192,10 @@ export const formattingMembers = (rail: RailState) => ({
 
   ...namesMembers(rail),
   ...linksMembers(rail),
+  ...scenariosMembers(rail),
+  makeWhatIf: (sheet: SheetKey, block: Area, inputs: WhatIfInputs) => makeWhatIf(rail, sheet, block, inputs),
+  figureFor: (cell: SheetCell, at: SheetCell, search: Parameters<typeof figureFor>[3]) =>
+    figureFor(rail, cell, at, search),
   setDetail: (field: string, value: unknown) => setDetail(rail, field, value),
 
   calcModeNow: () => calcModeNow(rail),

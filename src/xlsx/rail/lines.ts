@@ -10,6 +10,7 @@ import type { BookFormula } from '../write/shiftgate.ts';
 import { areaRef, MAX_COL, MAX_ROW } from './areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { notesGone } from './features/notes.ts';
+import { scenariosNow } from './features/scenarios.ts';
 import { thingsGone } from './features/things.ts';
 import { threadsGone, threadsNow } from './features/threads.ts';
 import { siftOf, sortNoteOf } from './features/tidy.ts';
@@ -149,6 +150,7 @@ export function shiftCheck(
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     threadsGone: threadsNow(rail, key).length === 0,
     thingsGone: thingsGone(rail, key, part),
+    casesGone: scenariosNow(rail, key) === null,
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,
   };

@@ -14,7 +14,7 @@ import type {
   ValueInput,
   ValueInputs,
 } from '../calc/types.ts';
-import { together } from '../formula/budget.ts';
+import { together, whileTime } from '../formula/budget.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
@@ -24,7 +24,7 @@ import { calcNow, calculator, cellOf, frame } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { Without } from './overlay.ts';
-import { entryAt, inOrder, kept, keptByGround, keptFor, layersOf, standing, stands } from './state.ts';
+import { entryAt, inOrder, kept, keptByGround, keptFor, layersOf, refuse, standing, stands } from './state.ts';
 import type {
   AnswerValue,
   CellKey,
@@ -405,6 +405,32 @@ export function whatIf(
   const result = answer.results.find(one => keyOf(one) === keyOf(at));
   if (result) return { ok: true, value: answerOf(result) };
   return { ok: true, value: storedAnswer(rail, at.sheet, at.row, at.col) ?? { kind: 'blank', v: null } };
+}
+
+type Attempt = (value: CellValue) => { readonly ok: true; readonly value: AnswerValue } | Refusal;
+
+/**
+ * Has one value after another tried in a cell, `attempt` saying what the formula at another would come to. As a rule that
+ * costs what lies between the two; else everything that stands is worked out each time.
+ */
+export function tryFigures<T>(rail: RailState, cell: SheetCell, at: SheetCell, ask: (attempt: Attempt) => T): T {
+  const { forced } = calcNow(rail);
+  let whole = !recalculation(rail).ok;
+  const along = whole
+    ? null
+    : overStanding(rail, calc => {
+        const trial = calc.trialOf(cell, at, forced);
+        whole = trial === null;
+        return trial === null
+          ? null
+          : ask(value => {
+              const answer = whole ? null : whileTime(() => trial(toCalc(value)));
+              whole ||= answer === null;
+              if (!answer?.ok) return refuse(answer?.why ?? TOO_MUCH.why);
+              return { ok: true, value: fromCalc(answer.value) };
+            });
+      });
+  return whole || along === null ? ask(value => whatIf(rail, cell.sheet, cell.row, cell.col, value, at)) : along;
 }
 
 /** Every answer with some cells held at what they show: how a workbook worked out by hand answers what is typed. */

@@ -491,7 +491,8 @@ export type WhatIfEntry = OnSheet<'whatif'> & {
 };
 
 export type ScenariosEntry = OnSheet<'scenarios'> & { readonly now: ScenarioSet | null; readonly words: string };
-export type ScenariosShownEntry = OnSheet<'scenarios-shown'> & { readonly current: number; readonly show: number };
+/** The case whose figures were last put into their cells. */
+export type ScenariosShownEntry = OnSheet<'scenarios-shown'> & { readonly name: string };
 
 export type LinkEntry = OnSheet<'link'> & {
   readonly area: Area;

@@ -6,6 +6,7 @@ import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesListedReadBack, namesReadBack } from './features/names.ts';
 import { notesReadBack } from './features/notes.ts';
 import { paperReadBack } from './features/paper.ts';
+import { scenariosReadBack } from './features/scenarios.ts';
 import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
 import { ticksReadBack } from './features/ticks.ts';
@@ -56,6 +57,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   notesReadBack,
   threadsReadBack,
   thingsReadBack,
+  scenariosReadBack,
   sheetLockReadBack,
   bookLockReadBack,
   tidyReadBack,

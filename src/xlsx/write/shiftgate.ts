@@ -107,6 +107,8 @@ export type ShiftContext = {
   readonly threadsGone?: boolean;
   /** Everything that the file has on its drawing of the sheet was taken away here. */
   readonly thingsGone?: boolean;
+  /** The same of its saved cases. */
+  readonly casesGone?: boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
   readonly scan?: ScannedSheet;
   readonly cells?: readonly FormulaRecord[] | null;
@@ -367,8 +369,9 @@ const UNMOVED_ELEMENTS = new Map([
   ['drawing', 'a drawing'],
 ]);
 
-const holdsElements: Step = ({ text, tail, S, thingsGone }) => {
+const holdsElements: Step = ({ text, tail, S, thingsGone, casesGone }) => {
   const present = new Set(findTagsAmong(text, new Set(UNMOVED_ELEMENTS.keys()), tail).map(tag => tag.local));
+  if (casesGone) present.delete('scenarios');
   for (const [local, what] of UNMOVED_ELEMENTS) {
     if (present.has(local) && !(local === 'drawing' && thingsGone)) return elementStays(S, what);
   }

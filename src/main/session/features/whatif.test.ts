@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { test } from 'node:test';
+import { takenBack } from '../../../../test/changedbook.ts';
+import { madeSession, sessionOver, shown } from '../../../../test/session.ts';
+import type { Session } from '../index.ts';
+
+/** Takings are the price times the number sold; the prices and numbers tried stand beside and above. */
+const CELLS = {
+  B1: 25,
+  B2: 400,
+  B3: ['=B1*B2', 10_000],
+  D1: ['=B3', 10_000],
+  E1: 100,
+  F1: 200,
+  D2: 20,
+  D3: 30,
+  H6: ['=B3', 10_000],
+  I6: ['=B3/2', 5000],
+  G7: 1,
+  G8: 2,
+  G12: ['=B3', 10_000],
+  H11: 3,
+  I11: 4,
+  K1: ['=IF(1,"")', ''],
+} as const;
+
+const why = (answer: { readonly ok: boolean; readonly why?: string | null }): string =>
+  answer.ok ? 'done' : (answer.why ?? '');
+
+const showing = (session: Session, refs: string): string =>
+  refs
+    .split(' ')
+    .map(ref => shown(session, ref))
+    .join(' ');
+
+const BOTH = 'E2 F2 E3 F3';
+const SIDE = 'H7 I7 H8 I8';
+const TOP = 'H12 I12';
+
+test('a table of each kind follows its figures, here and in the file, and goes back to the byte', context => {
+  const session = madeSession(context, { Plan: CELLS });
+  const table = (range: string, rowInput: string, colInput: string): string =>
+    why(session.whatIfTable(0, range, { rowInput, colInput }));
+  assert.equal(table('D1:F3', ' $B$2 ', 'b1'), 'done');
+  assert.equal(table('G6:I8', '', 'B1'), 'done');
+  assert.equal(table('G11:I12', 'B1', ''), 'done');
+  assert.deepEqual(
+    session.changes().map(({ what, ref }) => `${ref} ${what}`),
+    [
+      'G11:I12 What-if table: the figures along the top into B1',
+      'G6:I8 What-if table: the figures down the side into B1',
+      'D1:F3 What-if table: the figures along the top into B2, down the side into B1',
+    ],
+  );
+  assert.equal(showing(session, BOTH), '2000 4000 3000 6000');
+  assert.equal(showing(session, SIDE), '400 200 800 400');
+  assert.equal(showing(session, TOP), '1200 1600');
+
+  session.type(0, 'B2', '10');
+  session.type(0, 'D3', '5');
+  assert.equal(showing(session, BOTH), '2000 4000 500 1000');
+  assert.equal(showing(session, SIDE), '10 5 20 10');
+  assert.match(why(session.type(0, 'H7', '1')), /^H7 is part of a what-if data table, which Excel works out\./);
+
+  assert.match(
+    session.rail!.parts().get('xl/worksheets/sheet1.xml')!.text(),
+    /<c r="E2"><f t="dataTable" ref="E2:F3" dt2D="1" dtr="1" r1="B2" r2="B1"\/><v>2000<\/v><\/c><c r="F2"><v>4000<\/v>/,
+  );
+  takenBack(session.rail!, changes => changes[Math.floor(changes.length / 2)]!);
+});
+
+test('a saved table is worked out again when it is opened', context => {
+  const session = madeSession(context, { Plan: CELLS });
+  session.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' });
+  const made = session.save();
+  assert.ok(made.saved);
+  const again = sessionOver(session.path, readFileSync(session.path));
+  again.type(0, 'E1', '7');
+  assert.equal(showing(again, BOTH), '140 4000 210 6000');
+});
+
+test('what is no table is refused in a sentence that says what to choose', context => {
+  const session = madeSession(context, {
+    Plan: { ...CELLS, E2: 'x' },
+    Shut: '<worksheet><sheetData/><sheetProtection sheet="1"/></worksheet>',
+  });
+  const cases: readonly (readonly [range: string, top: string, side: string, sentence: string])[] = [
+    [
+      'G6:I8',
+      '',
+      ' ',
+      'Give the cell the figures along the top go into, or the one the figures down the side go into — or both.',
+    ],
+    [
+      'G6:G8',
+      'B1',
+      '',
+      'Choose the whole table: its formulas and figures along its first row and column, and the cells it fills — two rows and two columns at least.',
+    ],
+    ['M1:N4002', '', 'B1', 'That table would have 4,001 cells. This app makes tables of up to 4,000.'],
+    ['G6:I8', '', 'G7', 'G7 is inside the table. The cell a figure goes into must be outside it.'],
+    ['D1:F3', 'B1', '', 'E2 holds something. The cells a what-if table fills must be empty.'],
+    [
+      'J1:K2',
+      'Plan!B1',
+      '',
+      'The figures along the top go into: a cell on this sheet. A what-if table fills cells on its own sheet only, as in Excel.',
+    ],
+    ['J1:K2', '', 'B0', 'The figures down the side go into: B0 is not a cell.'],
+  ];
+  for (const [range, rowInput, colInput, sentence] of cases) {
+    assert.equal(why(session.whatIfTable(0, range, { rowInput, colInput })), sentence);
+  }
+  assert.equal(
+    why(session.whatIfTable(1, 'A1:B2', { rowInput: 'D1', colInput: '' })),
+    'This sheet is locked. Unlock it first (Save tab) to make a what-if table on it.',
+  );
+  assert.equal(session.changes().length, 0);
+});

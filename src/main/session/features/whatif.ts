@@ -1,0 +1,36 @@
+/** A what-if table made over the cells chosen, its input cells named as a person types them. */
+import type { WhatIfInputs } from '../../../bridge/types.ts';
+import type { CellPlace } from '../../../xlsx/read/types.ts';
+import { cellOn } from '../notebox.ts';
+import { blockOn, ended, railOf, readOnlyNo, refused } from '../steps.ts';
+import type { SessionAnswer, SessionState } from '../types.ts';
+import { lockedFor } from './blocks.ts';
+
+type Input = { readonly ok: true; readonly cell: CellPlace | null } | ReturnType<typeof refused>;
+
+function inputOf(typed: string, label: string): Input {
+  const ref = typed.trim().replaceAll('$', '');
+  if (ref === '') return { ok: true, cell: null };
+  if (ref.includes('!')) {
+    return refused(`${label}: a cell on this sheet. A what-if table fills cells on its own sheet only, as in Excel.`);
+  }
+  const cell = cellOn(ref);
+  return cell ? { ok: true, cell: { row: cell.row, col: cell.col } } : refused(`${label}: ${ref} is not a cell.`);
+}
+
+export const whatIfMembers = (session: SessionState) => ({
+  whatIfTable: (index: number, range: string, typed: WhatIfInputs): SessionAnswer<{ readonly table: string }> => {
+    if (session.readOnly) return readOnlyNo(session);
+    const locked = lockedFor(session, index, 'whatif');
+    if (locked) return refused(locked);
+    const block = blockOn(session, index, range);
+    if (!block.ok) return block;
+    const top = inputOf(typed.rowInput, 'The figures along the top go into');
+    if (!top.ok) return top;
+    const side = inputOf(typed.colInput, 'The figures down the side go into');
+    if (!side.ok) return side;
+    const inputs = { rowInput: top.cell, colInput: side.cell };
+    const answer = railOf(session).makeWhatIf(block.key, block.area, inputs);
+    return ended(session, answer, { table: answer.ok ? (answer.entry?.ref ?? '') : '' });
+  },
+});

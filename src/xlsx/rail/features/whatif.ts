@@ -1,0 +1,111 @@
+/**
+ * What-if tables made over a block: each cell shows what a formula at the block's edge would come to were an input cell
+ * given that row's or column's figure. And the search for the figure with which a formula comes to another.
+ */
+import { type SeekAnswer, seek } from '../../calc/seek.ts';
+import type { SheetCell } from '../../calc/types.ts';
+import { MAX_WHAT_IF } from '../../calc/whatif.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
+import { areaRef, inArea, refOf } from '../areas.ts';
+import { CellChecks } from '../cellchecks.ts';
+import { NO_SUCH_SHEET } from '../checks.ts';
+import { contentAt } from '../contents.ts';
+import { sheetInfo } from '../identity.ts';
+import { keyOfEntry } from '../kinds.ts';
+import { recalculation, tryFigures } from '../recalc.ts';
+import { drop, nextId, put, readOnlyProblem, refuse } from '../state.ts';
+import type { RailResult, RailState, Refusal, SheetKey, WhatIfEntry } from '../types.ts';
+import { counted } from '../words.ts';
+
+/** Where the figures along the table's top go, and those down its side; null for none. */
+export type WhatIfInputs = { readonly rowInput: CellPlace | null; readonly colInput: CellPlace | null };
+
+export function makeWhatIf(rail: RailState, sheet: SheetKey, block: Area, inputs: WhatIfInputs): RailResult {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return refuse(readOnly);
+  const info = sheetInfo(rail, sheet);
+  if (!info) return refuse(NO_SUCH_SHEET);
+  const { part, name, type } = info;
+  if (part === null || type !== 'worksheet') {
+    return refuse(`"${name}" is not a sheet of cells, so no table can be made on it.`);
+  }
+  const { top, left, bottom, right } = block;
+  const body = { top: top + 1, left: left + 1, bottom, right };
+  const problem = layoutProblem({ top, left, bottom, right }, inputs) ?? bodyProblem(rail, sheet, body);
+  if (problem) return refuse(problem);
+
+  const { rowInput, colInput } = inputs;
+  const twoWay = rowInput !== null && colInput !== null;
+  const entry: WhatIfEntry = {
+    id: nextId(rail),
+    kind: 'whatif',
+    sheet,
+    part,
+    ref: areaRef(block),
+    area: { top, left, bottom, right },
+    body,
+    dt: { twoWay, row: rowInput !== null, r1: rowInput ?? colInput, r2: twoWay ? colInput : null, gone: false },
+  };
+  put(rail, entry);
+  const worked = recalculation(rail);
+  if (worked.ok) return { ok: true, entry, recalculated: worked.count };
+  drop(rail, keyOfEntry(entry));
+  return refuse(`${worked.why}. So the table is not made.`);
+}
+
+function layoutProblem(block: Area, { rowInput, colInput }: WhatIfInputs): string | null {
+  if (rowInput === null && colInput === null) {
+    return 'Give the cell the figures along the top go into, or the one the figures down the side go into — or both.';
+  }
+  const [rows, cols] = [block.bottom - block.top, block.right - block.left];
+  if (rows < 1 || cols < 1) {
+    return 'Choose the whole table: its formulas and figures along its first row and column, and the cells it fills — two rows and two columns at least.';
+  }
+  if (rows * cols > MAX_WHAT_IF) {
+    return `That table would have ${counted(rows * cols)} cells. This app makes tables of up to ${counted(MAX_WHAT_IF)}.`;
+  }
+  const inside = [rowInput, colInput].find(cell => cell !== null && inArea(cell, block));
+  return inside
+    ? `${refOf(inside.row, inside.col)} is inside the table. The cell a figure goes into must be outside it.`
+    : null;
+}
+
+function bodyProblem(rail: RailState, sheet: SheetKey, body: Area): string | null {
+  const checks = new CellChecks(rail, sheet, body);
+  for (let row = body.top; row <= body.bottom; row++) {
+    for (let col = body.left; col <= body.right; col++) {
+      const refused = checks.emptied(row, col);
+      if (refused) return refused.why;
+      const held = contentAt(rail, sheet, row, col);
+      if (held.why !== undefined || held.value.kind !== 'blank') {
+        return `${refOf(row, col)} holds something. The cells a what-if table fills must be empty.`;
+      }
+    }
+  }
+  return checks.reached();
+}
+
+export type FigureFound = SeekAnswer | Refusal;
+
+/** The figure a cell must hold for the formula at another to come to `goal`, looked for from the one it holds. */
+export function figureFor(
+  rail: RailState,
+  cell: SheetCell,
+  at: SheetCell,
+  { goal, start }: { readonly goal: number; readonly start: number },
+): FigureFound {
+  let refused: Refusal | null = null;
+  const found = tryFigures(rail, cell, at, attempt =>
+    seek(
+      x => {
+        const answer = attempt({ kind: 'n', v: x });
+        if (!answer.ok) refused ??= refuse(answer.why);
+        return answer.ok && answer.value.kind === 'n' ? answer.value.v : null;
+      },
+      goal,
+      start,
+    ),
+  );
+  const reached = found.ok || (found.kind === undefined && found.best !== undefined);
+  return reached ? found : (refused ?? found);
+}
