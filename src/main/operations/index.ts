@@ -21,6 +21,7 @@ export type { RefusedPlace, Shell, WhereOptions } from './types.ts';
 
 import { paperHandlers } from './paper.ts';
 import { summaryHandlers } from './summaries.ts';
+import { toolHandlers } from './tools.ts';
 
 export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...fileHandlers(shell),
@@ -35,4 +36,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...thingHandlers(shell),
   ...summaryHandlers(shell),
   ...paperHandlers(shell),
+  ...toolHandlers(shell),
 });

@@ -13,6 +13,7 @@ import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
 import { changeMembers } from './changes.ts';
 import { clipboardMembers } from './clipboard.ts';
 import { blockMembers } from './features/blocks.ts';
+import { booksMembers } from './features/books/index.ts';
 import { calcModeMembers } from './features/calcmode.ts';
 import { detailsMembers } from './features/details.ts';
 import { ruleMembers } from './features/entryrules.ts';
@@ -82,6 +83,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...calcModeMembers(session),
   ...lockMembers(session),
   ...whatIfMembers(session),
+  ...booksMembers(session),
   ...scenarioMembers(session),
   ...detailsMembers(session),
   ...namesMembers(session),

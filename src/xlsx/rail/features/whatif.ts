@@ -99,7 +99,7 @@ export function figureFor(
     seek(
       x => {
         const answer = attempt({ kind: 'n', v: x });
-        if (!answer.ok) refused ??= refuse(answer.why);
+        if (!answer.ok) refused ??= refuse(`${answer.why.replace(/^a formula/, 'A formula')}.`);
         return answer.ok && answer.value.kind === 'n' ? answer.value.v : null;
       },
       goal,

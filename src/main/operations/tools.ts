@@ -1,0 +1,73 @@
+/** The Books, Money and Numbers tools, what-if tables and saved cases. */
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { ToolFigures } from '../../bridge/types.ts';
+import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, type OnSheet, recordIn, textIn } from './checks.ts';
+import { afterChange } from './replies.ts';
+import type { Shell } from './types.ts';
+
+/** All that any of the tools is given. */
+const FIGURES: readonly (keyof ToolFigures)[] = [
+  ...(['rate', 'way', 'against', 'asAt', 'cost', 'life', 'left', 'method', 'borrowed', 'years', 'fixed'] as const),
+  ...(['price', 'each', 'how', 'from', 'col', 'first', 'worst', 'best', 'goal', 'changing'] as const),
+];
+
+const MOST_LETTERS = 200;
+
+function figuresIn(sent: unknown): ToolFigures {
+  const options = recordIn(sent);
+  const given = FIGURES.flatMap(name => {
+    const value = options[name];
+    if (value === undefined || value === null) return [];
+    return [[name, typeof value === 'number' ? value : textIn(value).slice(0, MOST_LETTERS)] as const];
+  });
+  return Object.fromEntries(given);
+}
+
+/** More than a case has cells, so that the session can say so. */
+const MOST_FIGURES = 40;
+
+const cut = (value: unknown, most: number): string => (typeof value === 'string' ? value.slice(0, most) : '');
+
+/** A note is cut only where it is far too long: it would lose its newest lines, and the session says what is too long. */
+function caseIn(sent: unknown) {
+  const { was, name, cells, figures, comment } = recordIn(sent);
+  return {
+    was: typeof was === 'string' ? was : null,
+    name: cut(name, 300),
+    cells: cut(cells, 400),
+    figures: (Array.isArray(figures) ? figures : []).slice(0, MOST_FIGURES).map(figure => cut(figure, 255)),
+    comment: textIn(comment),
+  };
+}
+
+export function toolHandlers(shell: Shell) {
+  const onSheet = <Answer>(id: unknown, index: unknown, ask: (on: OnSheet) => Answer) => {
+    const on = bookAndSheet(shell, id, index);
+    return on === null ? NOT_OPEN : ask(on);
+  };
+  const onBlock = <Answer>(id: unknown, index: unknown, range: unknown, ask: (on: OnSheet, block: string) => Answer) =>
+    onSheet(id, index, on => {
+      const block = blockIn(range);
+      return block === null ? NOT_A_BLOCK : ask(on, block);
+    });
+
+  return {
+    books: (id, index, range, tool, figures) =>
+      onBlock(id, index, range, ({ book, i }, block) =>
+        afterChange(book, book.books(i, block, textIn(tool), figuresIn(figures))),
+      ),
+    whatIfTable: (id, index, range, sent) =>
+      onBlock(id, index, range, ({ book, i }, block) => {
+        const { rowInput, colInput } = recordIn(sent);
+        const inputs = { rowInput: cut(rowInput, 20), colInput: cut(colInput, 20) };
+        return afterChange(book, book.whatIfTable(i, block, inputs));
+      }),
+    cases: (id, index, chosen) => onSheet(id, index, ({ book, i }) => book.cases(i, cut(chosen, 400))),
+    keepCase: (id, index, wanted) =>
+      onSheet(id, index, ({ book, i }) => afterChange(book, book.keepCase(i, caseIn(wanted)))),
+    removeCase: (id, index, name) =>
+      onSheet(id, index, ({ book, i }) => afterChange(book, book.removeCase(i, textIn(name)))),
+    showCase: (id, index, name) =>
+      onSheet(id, index, ({ book, i }) => afterChange(book, book.showCase(i, textIn(name)))),
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
+}

@@ -1,0 +1,417 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { type TestContext, test } from 'node:test';
+import type { MadeCell, MadeSheet } from '../../../../../test/book.ts';
+import { takenBack } from '../../../../../test/changedbook.ts';
+import { madeSession, sessionOver, shown } from '../../../../../test/session.ts';
+import type { ToolFigures } from '../../../../bridge/types.ts';
+import type { Session } from '../../index.ts';
+
+/** Cell formats: plain, a date, bold, money. */
+const STYLES =
+  '<styleSheet><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="4"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="14" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0"/><xf numFmtId="4" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
+
+/** 30 November 2026, and the days of that year before and after it. */
+const DAY = 46_356;
+type Day = { readonly day: number };
+const day = (after: number): Day => ({ day: DAY + after });
+
+type Value = MadeCell | Day | null;
+
+/** A list at a cell of the first row; its first row in bold where it has headings. */
+function list(left: string, rows: readonly (readonly Value[])[], headed = true): MadeSheet {
+  const cells: { [ref: string]: MadeCell } = {};
+  for (const [down, row] of rows.entries()) {
+    for (const [across, value] of row.entries()) {
+      const ref = `${String.fromCharCode(left.charCodeAt(0) + across)}${down + 1}`;
+      if (value === null) continue;
+      if (typeof value === 'object' && 'day' in value)
+        cells[ref] = { xml: `<c r="${ref}" s="1"><v>${value.day}</v></c>` };
+      else if (headed && down === 0) cells[ref] = { xml: `<c r="${ref}" s="2" t="str"><v>${value}</v></c>` };
+      else cells[ref] = value;
+    }
+  }
+  return cells;
+}
+
+const opened = (context: TestContext, cells: MadeSheet): Session =>
+  madeSession(context, { Plan: cells }, { parts: { 'xl/styles.xml': STYLES }, options: { typing: { order: 'dmy' } } });
+
+/** "B5=1300 C6=Agrees" held to what the cells show; "B5=" for one that shows nothing. */
+function holds(session: Session, expected: string, what: string): void {
+  const refs = [...expected.matchAll(/([A-Z]+\d+)=(.*?)(?= [A-Z]+\d+=|$)/g)];
+  assert.ok(refs.length > 0, what);
+  for (const [, ref, text] of refs) assert.equal(shown(session, ref!), text, `${what}: ${ref}`);
+}
+
+const LINES = [
+  ['Rent', 1000, 1000],
+  ['Travel', 200, 260],
+  ['Phones', 100, 80],
+] as const;
+
+/** The planned figures stand by themselves in column H too, the names in P, and another list in R and S. */
+const sheet = (rows: readonly (readonly Value[])[], headed = true): MadeSheet => ({
+  ...list('A', rows, headed),
+  ...list(
+    'H',
+    rows.map(row => [row[1]!]),
+    headed,
+  ),
+  ...list(
+    'P',
+    rows.map(row => [row[0]!]),
+    headed,
+  ),
+  ...list(
+    'R',
+    [
+      [200, 'two'],
+      ['n/a', 'none'],
+      [day(0), 'day'],
+    ],
+    false,
+  ),
+});
+
+const HEADED = sheet([['Item', 'Planned', 'Spent'], ...LINES]);
+const BARE = sheet(LINES, false);
+/** An empty row, words and a date among the planned figures. */
+const MIXED = sheet([
+  ['Item', 'Planned', 'Spent'],
+  ['Rent', 1000, 1000],
+  [null, null, null],
+  ['  travel   COSTS', 'n/a', 260],
+  ['Fair', day(0), 5],
+  ['Phones', 100, 80],
+  ['rent', 50, 10],
+]);
+
+type Case = {
+  readonly tool: string;
+  readonly given?: ToolFigures;
+  /** The columns of the block. */
+  readonly on: string;
+  /** What the list of changes says of the list with headings. */
+  readonly words: string;
+  readonly headed: string;
+  /** The same once the 200 (or Travel, where that is read) is changed. */
+  readonly changed: readonly [ref: string, typed: string, expected: string];
+  readonly bare: string;
+  readonly mixed: string;
+};
+
+/** All of it worked out by hand. */
+const CASES: readonly Case[] = [
+  {
+    tool: 'vat',
+    given: { rate: 20, way: 'add' },
+    on: 'H',
+    words: 'VAT at 20% added, beside H2:H4',
+    headed: 'I1=VAT at 20% J1=With VAT I2=200 J2=1200 I3=40 J3=240 I4=20 J4=120',
+    changed: ['H3', '300', 'I3=60 J3=360'],
+    bare: 'I1=200 J1=1200 I2=40 J2=240 I3=20 J3=120',
+    mixed: 'I2=200 J2=1200 I3= I4= J4= I5= J5= I6=20 J6=120 I7=10 J7=60',
+  },
+  {
+    tool: 'vat',
+    given: { rate: '8.2', way: 'out' },
+    on: 'H',
+    words: 'VAT at 8.2% taken out, beside H2:H4',
+    headed: 'I1=Before VAT J1=VAT at 8.2% I2=924.21 J2=75.79 I3=184.84 J3=15.16',
+    changed: ['H3', '108.2', 'I3=100 J3=8.2'],
+    bare: 'I1=924.21 J1=75.79',
+    mixed: 'I2=924.21 I5= I7=46.21 J7=3.79',
+  },
+  {
+    tool: 'balance',
+    on: 'A:C',
+    words: 'Debits against credits, under B2:C4',
+    headed: 'A5=Totals B5=1300 C5=1340 A6=Difference B6=-40 C6=Does not agree',
+    changed: ['B3', '240', 'B5=1340 B6=0 C6=Agrees'],
+    bare: 'A4=Totals B4=1300 C4=1340 B5=-40 C5=Does not agree',
+    mixed: 'B8=1150 C8=1355 B9=-205 C9=Does not agree',
+  },
+  {
+    tool: 'cross',
+    on: 'A:C',
+    words: 'Totals across and down, checked, for B2:C4',
+    headed: 'D1=Total D2=2000 D3=460 D4=180 A5=Total B5=1300 C5=1340 D5=2640 A6=Across and down D6=Agrees',
+    changed: ['B3', '300', 'D3=560 B5=1400 D5=2740 D6=Agrees'],
+    bare: 'D1=2000 D2=460 D3=180 B4=1300 C4=1340 D4=2640 D5=Agrees',
+    mixed: 'D2=2000 D4=260 D5=5 D6=180 D7=60 B8=1150 C8=1355 D8=2505 D9=Agrees',
+  },
+  {
+    tool: 'budget',
+    on: 'A:C',
+    words: 'Budget against actual, beside B2:C4',
+    headed:
+      'D1=Actual less budget E1=Of budget D2=0 E2=100% D3=60 E3=130% D4=-20 E4=80% A5=Total B5=1300 C5=1340 D5=40 E5=103%',
+    changed: ['B3', '260', 'D3=0 E3=100% D5=-20 E5=99%'],
+    bare: 'D1=0 E1=100% D2=60 E2=130% B4=1300 D4=40',
+    mixed: 'D2=0 D3= D4= D5= D6=-20 E6=80% D7=-40 E7=20% B8=1150 C8=1355 D8=205 E8=118%',
+  },
+  {
+    tool: 'dcf',
+    given: { rate: '10', first: 'now' },
+    on: 'H',
+    words: 'Discounted cash flow at 10% a period, beside H2:H4',
+    headed: 'I1=Period J1=Discount factor K1=Present value I2=0 K2=1000 I3=1 K3=181.8181818 K5=1264.46281 K6=10%',
+    changed: ['H3', '310', 'K3=281.8181818 K5=1364.46281'],
+    bare: 'I1=0 K1=1000 I2=1 K4=1264.46281 K5=10%',
+    mixed: 'I2=0 K2=1000 I4= K5= I6=4 K6=68.30134554 I7=5 K7=31.04606615 K8=1099.347412',
+  },
+  {
+    tool: 'cases',
+    given: { worst: '-10', best: '20' },
+    on: 'H',
+    words: 'Worst and best cases, -10% and 20%, beside H2:H4',
+    headed: 'I1=Worst J1=Best I2=900 J2=1200 I3=180 J3=240 H5=1300 I5=1170 J5=1560 H6=Change I6=-10% J6=20%',
+    changed: ['H3', '-200', 'I3=-220 J3=-160 I5=770 J5=1160'],
+    bare: 'I1=900 J1=1200 H4=1300 I4=1170 J4=1560',
+    mixed: 'I2=900 I4= I5= I6=90 I7=45 H8=1150 I8=1035 J8=1380',
+  },
+  {
+    tool: 'groups',
+    on: 'A:B',
+    words: 'Totals by group, beside A2:B4',
+    headed: 'D1=Group E1=Total F1=How many D2=Rent E2=1000 F2=1 D3=Travel E3=200 D5=All E5=1300 F5=3',
+    changed: ['A3', 'rent', 'E2=1200 F2=2 E3=0 F3=0 E5=1300 F5=3'],
+    bare: 'D1=Group D2=Rent E2=1000 D5=All E5=1300 F5=3',
+    mixed: 'D2=Rent E2=1050 F2=2 E3=0 F3=1 D4=Fair E4=0 F4=1 D5=Phones E5=100 D6=All E6=1150 F6=5',
+  },
+  {
+    tool: 'figures',
+    on: 'A:B',
+    words: 'Quick figures, beside A2:B4',
+    headed:
+      'D1=Figures E1=Planned D2=Count E2=3 D3=Total E3=1300 D4=Average E4=433.3333333 E5=100 E6=1000 D7=Middle E7=200',
+    changed: ['B3', '400', 'E3=1500 E4=500 E7=400'],
+    bare: 'D1=Figures E1=B E2=3 E3=1300 E7=200',
+    mixed: 'E1=Planned E2=3 E3=1150 E4=383.3333333 E5=50 E6=1000 E7=100',
+  },
+  {
+    tool: 'rank',
+    on: 'H',
+    words: 'Rank and running total, beside H2:H4',
+    headed: 'I1=Rank J1=Running total I2=1 J2=1000 I3=2 J3=1200 I4=3 J4=1300',
+    changed: ['H3', '50', 'I3=3 J3=1050 I4=2 J4=1150'],
+    bare: 'I1=1 J1=1000 I2=2 J2=1200',
+    mixed: 'I2=1 J2=1000 I4= I5= J5= I6=2 J6=1100 I7=3 J7=1150',
+  },
+  {
+    tool: 'match',
+    given: { against: 'r1:$R$3' },
+    on: 'H',
+    words: 'Matched against R1:R3, beside H2:H4',
+    headed: 'I1=In the other list I2=Not in the other list I3=Matched I4=Not in the other list',
+    changed: ['H3', '201', 'I3=Not in the other list'],
+    bare: 'I1=Not in the other list I2=Matched',
+    mixed: 'I2=Not in the other list I3= I4=Matched I5=Matched I6=Not in the other list',
+  },
+  {
+    tool: 'lookup',
+    given: { from: "'Plan'!R1:S3", col: '2' },
+    on: 'H',
+    words: "Looked up in 'Plan'!R1:S3, beside H2:H4",
+    headed: 'I1=Found I2=Not found I3=two I4=Not found',
+    changed: ['S1', 'deux', 'I3=deux'],
+    bare: 'I1=Not found I2=two',
+    mixed: 'I2=Not found I3= I4=none I5=day I6=Not found',
+  },
+  {
+    tool: 'repeats',
+    on: 'P',
+    words: 'Repeats marked, beside P2:P4',
+    headed: 'Q1=Repeat? Q2= Q3= Q4=',
+    changed: ['P3', 'RENT', 'Q2= Q3=Repeat Q4='],
+    bare: 'Q1= Q2= Q3=',
+    mixed: 'Q2= Q3= Q4= Q5= Q6= Q7=Repeat',
+  },
+  {
+    tool: 'text',
+    given: { how: 'title' },
+    on: 'P',
+    words: 'Capitals Like This, beside P2:P4',
+    headed: 'Q1=Capitals Like This Q2=Rent Q3=Travel',
+    changed: ['P3', '  on   THE road', 'Q3=On The Road'],
+    bare: 'Q1=Rent Q2=Travel',
+    mixed: 'Q3= Q4=Travel Costs Q5=Fair Q7=Rent',
+  },
+];
+
+test('each tool answers as worked out by hand, follows its figures, is saved, and goes back to the byte', context => {
+  for (const { tool, given = {}, on, words, headed, changed, bare, mixed } of CASES) {
+    const [left, right = left] = on.split(':');
+    const run = (cells: MadeSheet, last: number, expected: string): Session => {
+      const session = opened(context, cells);
+      const answer = session.books(0, `${left}1:${right}${last}`, tool, given);
+      assert.equal(answer.ok ? 'done' : answer.why, 'done', tool);
+      assert.equal(session.changes().length, 1, tool);
+      holds(session, expected, tool);
+      return session;
+    };
+    const session = run(HEADED, 4, headed);
+    assert.equal(session.changes()[0]!.what, words);
+    const [ref, typed, after] = changed;
+    assert.ok(session.type(0, ref, typed).ok);
+    holds(session, after, `${tool}, ${ref} changed`);
+    assert.ok(session.save().saved);
+    const again = sessionOver(session.path, readFileSync(session.path), { typing: { order: 'dmy' } });
+    holds(again, after, `${tool}, opened again`);
+    assert.ok(again.type(0, 'Z1', '1').ok);
+    takenBack(session.rail!, ([newest]) => newest!);
+    takenBack(run(BARE, 3, bare).rail!, ([newest]) => newest!);
+    run(MIXED, 7, mixed);
+  }
+});
+
+test('unpaid invoices fall into their bands by the day asked about', context => {
+  const owed = (late: number, amount: number, who = 'North'): readonly Value[] => [who, day(-late), amount];
+  const rows = [['Customer', 'Due', 'Owed'], owed(-1, 1), owed(0, 2), owed(1, 4), owed(30, 8), owed(31, 16)];
+  const more = [owed(60, 32), owed(61, 64), owed(90, 128), owed(91, 256)];
+  const session = opened(context, list('A', [...rows, ...more]));
+  // One cell chosen inside the list is enough.
+  const answer = session.books(0, 'B4', 'aged', { asAt: '30/11/2026' });
+  assert.ok(answer.ok);
+  assert.equal(answer.words, 'Owed by how late, as at 30/11/2026, beside A1:C10');
+  holds(session, 'E1=As at F1=11/30/2026 F3=3 F4=12 F5=48 F6=192 F7=256 E8=Total F8=511 F9=Agrees', 'aged');
+  session.type(0, 'F1', '1/12/2026');
+  holds(session, 'F3=1 F4=6 F5=24 F6=96 F7=384 F9=Agrees', 'a day later');
+});
+
+test('schedules stand at the chosen cell and follow the figures above them', context => {
+  const run = (tool: string, given: ToolFigures, expected: string, words: string): Session => {
+    const session = opened(context, { A1: 'x' });
+    const answer = session.books(0, 'B2', tool, given);
+    assert.equal(answer.ok ? answer.words : answer.why, words);
+    holds(session, expected, words);
+    return session;
+  };
+  const straight = run(
+    'depreciation',
+    { cost: '1000', life: '3', left: '100' },
+    'B2=Cost C2=1000 C3=3 C4=100 B6=Year E6=Worth at the end D7=300 E7=700 E8=400 D9=300 E9=100',
+    'Depreciation, straight line over 3 years, at B2',
+  );
+  straight.type(0, 'C2', '1001');
+  holds(straight, 'D7=300.33 E8=400.34 D9=300.34 E9=100', 'the last year takes what is left over');
+  run(
+    'depreciation',
+    { cost: '800', life: '1', left: '', method: 'reducing', rate: '25' },
+    'B5=Rate a year C5=25% B8=1 C8=800 D8=800 E8=0 B9=',
+    'Depreciation, reducing balance at 25% over 1 year, at B2',
+  );
+  // 1,000 at 12% a year: 1% a month for 12 months is 88.85 each month.
+  const loan = run(
+    'loan',
+    { borrowed: '1000', rate: '12', years: '1' },
+    'C5=88.85 B8=1 C8=1000 D8=10 E8=78.85 F8=921.15 B19=12 F19=0 B20=',
+    "A loan's months, 12 of them, at B2",
+  );
+  loan.type(0, 'C3', '0%');
+  holds(loan, 'C5=83.33 E8=83.33 F8=916.67 E19=83.37 F19=0', 'without interest');
+  const even = run(
+    'breakeven',
+    { fixed: '600', price: '10', each: '4' },
+    'C5=6 C6=100 C7=1000 B10=0 E10=-600 B12=100 E12=0 B14=200 C14=2000 D14=1400 E14=600',
+    'Break-even at B2',
+  );
+  even.type(0, 'C3', '4');
+  holds(even, 'C6=Never: each costs as much as it sells for C7= B12= E12=', 'no margin');
+});
+
+test('a figure is found for a formula, past what-if tables and by hand, or a sentence says why not', context => {
+  const cells = {
+    K21: 25,
+    K22: 400,
+    K23: ['=K21*K22', 10_000],
+    K24: ['=K23*0', 0],
+    K25: ['="x"', 'x'],
+    L22: 'words',
+  } as const;
+  const session = opened(context, { ...cells, K26: ['=K21^2+1', 626], K27: ['=SUM(K21:K22)', 425] });
+  const sought = (ref: string, goal: string, changing: string): string => {
+    const answer = session.books(0, ref, 'seek', { goal, changing });
+    return answer.ok ? answer.words : answer.why;
+  };
+  const refused: readonly (readonly [ref: string, goal: string, changing: string, sentence: string])[] = [
+    ['K21', '5', 'K22', 'K21 holds no formula. Choose the cell whose formula is to come to the figure.'],
+    ['K23', 'much', 'K22', 'Comes to: a figure, like 100.'],
+    ['K23', '5', 'Plan!K22', 'The cell to change: one on this sheet, like B3.'],
+    ['K23', '5', 'K23', 'K23 is the formula. Name the cell with the figure it works from.'],
+    ['K23', '5', 'K24', 'K24 holds a formula. Name the cell with the figure the formula works from.'],
+    ['K23', '5', 'L22', 'L22 holds words, not a figure.'],
+    ['K23', '10,000', 'K22', 'K23 comes to 10000 already.'],
+    ['K25', '5', 'K22', 'K25 does not come to a figure as it stands, so there is nothing to work back from.'],
+    ['K24', '5', 'K22', 'Changing K22 does not change what K24 comes to.'],
+  ];
+  for (const [ref, goal, changing, sentence] of refused) assert.equal(sought(ref, goal, changing), sentence);
+  assert.match(
+    sought('K26', '0', 'K21'),
+    /^No figure in K21 was found that brings K26 to 0 — the nearest makes it 1\.0\d+\. Nothing is changed\.$/,
+  );
+  assert.equal(session.changes().length, 0);
+  assert.equal(sought('K23', '12000', '$K$22'), 'K22 set so K23 comes to 12000');
+  holds(session, 'K22=480 K23=12000 K27=505', 'found');
+  session.setCalcMode(true);
+  assert.equal(sought('K27', '1000', 'K22'), 'K22 set so K27 comes to 1000');
+  holds(session, 'K22=975 K27=505', 'by hand');
+  session.workOutNow();
+  holds(session, 'K27=1000', 'worked out');
+});
+
+test('nothing is written over, and a refusal names what is in the way', context => {
+  const session = opened(context, {
+    ...list('A', [['Net'], [1], [2]]),
+    C2: ['=IF(1,"")', ''],
+    ...list('E', [
+      ['Name', 'Sum'],
+      ['a', 1],
+      ['b', 2],
+    ]),
+    F5: 'x',
+  });
+  const why = (range: string, tool: string, given: ToolFigures = {}): string => {
+    const answer = session.books(0, range, tool, given);
+    return answer.ok ? 'done' : answer.why;
+  };
+  const over = 'has something in it, and nothing is written over what a cell holds.';
+  const cases: readonly (readonly [range: string, tool: string, given: ToolFigures, sentence: string])[] = [
+    [
+      'A1:A3',
+      'vat',
+      { rate: 20 },
+      `B or C, beside the amounts, ${over} Empty B1:C3 first, or choose cells with room beside them.`,
+    ],
+    [
+      'E1:F3',
+      'cross',
+      {},
+      `The two rows under them ${over} Empty E4:G5 first, or choose cells with room under and beside them.`,
+    ],
+    [
+      'E4',
+      'breakeven',
+      { fixed: 1, price: 1, each: 0 },
+      `E4:H16, where it goes, ${over} Empty E4:H16 first, or choose cells with room beside them.`,
+    ],
+    ['XFC1:XFC3', 'vat', { rate: 20 }, 'There are no columns beside these to write in.'],
+    ['A1:A3', 'vat', { rate: '' }, 'A VAT rate is more than 0% and at most 100%.'],
+    [
+      'A1:A3',
+      'lookup',
+      { from: 'H40:F2', col: 2 },
+      'The list to look in needs two columns at least: what is looked for, then what to bring back.',
+    ],
+    ['A1:A3', 'match', { against: 'words' }, 'Say which list to look in as cells, like D2:D60 or Bank!B2:B80.'],
+    ['A1:A10001', 'rank', {}, 'That is more than 10,000 rows. Choose fewer.'],
+    ['A1:A3', 'other', {}, 'That is not one of the Books tools.'],
+    ['A1', 'loan', { borrowed: 1, rate: 1, years: 51 }, 'Years: whole years, from 1 to 50.'],
+  ];
+  for (const [range, tool, given, sentence] of cases) assert.equal(why(range, tool, given), sentence);
+  // Whole columns mean their used rows.
+  assert.equal(why('A1:A1048576', 'repeats'), 'done');
+  session.lockSheet(0, { hash: null, allow: [], select: 'all' });
+  assert.match(why('A1', 'vat'), /^This sheet is locked\. .* to use the Books, Money and Numbers tools on it\.$/);
+});

@@ -1,0 +1,205 @@
+/**
+ * What every tool of the Books, Money and Numbers rows works with: the block it was asked about, what its cells hold, how
+ * formulas name them, and the cells it writes. A tool writes into empty cells only.
+ */
+import type { ToolFigures } from '../../../../bridge/types.ts';
+import { keyOfNeed } from '../../../../xlsx/rail/looks.ts';
+import type { PasteItem } from '../../../../xlsx/rail/paste.ts';
+import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
+import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
+import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
+import { type BlockCell, blockCells, editTextOf } from '../../../sheets/index.ts';
+import { areaWords, railOf, refused } from '../../steps.ts';
+import type { Refusal, SessionState, SheetKey } from '../../types.ts';
+
+export type Job = {
+  readonly session: SessionState;
+  readonly index: number;
+  readonly key: SheetKey;
+  /** The block, its headings included. */
+  readonly area: Area;
+  /** The row under the headings, or the first where there are none. */
+  readonly first: number;
+  readonly headings: boolean;
+  readonly cells: ReadonlyMap<string, BlockCell>;
+  readonly given: ToolFigures;
+};
+
+/** What a tool writes, and what the list of changes says of it. */
+export type Written = { readonly ok: true; readonly draft: Draft; readonly words: string };
+export type Tool = (job: Job) => Written | Refusal;
+
+// ---- What the cells hold --------------------------------------------------------------------------------------------------
+
+export const cellIn = ({ cells }: Job, row: number, col: number): BlockCell | undefined => cells.get(`${row}:${col}`);
+
+export type BlockTest = (cell: BlockCell | undefined) => boolean;
+
+/** A number that shows as a date is a label, as words are: nobody wants 46,356 added to a day's takings. */
+export const isAmount = (cell: BlockCell | undefined): boolean => cell?.value.kind === 'n' && cell.date === null;
+export const isDate = (cell: BlockCell | undefined): boolean => cell !== undefined && cell.date !== null;
+export const isWords = (cell: BlockCell | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
+/** Something that can be looked for. */
+export const isEntry = (cell: BlockCell | undefined): boolean => cell?.value.kind === 'n' || isWords(cell);
+
+export const dataRows = ({ area: { bottom }, first }: Job): readonly number[] =>
+  Array.from({ length: bottom - first + 1 }, (_, at) => first + at);
+
+export const rowsWith = (job: Job, col: number, test: BlockTest): readonly number[] =>
+  dataRows(job).filter(row => test(cellIn(job, row, col)));
+
+export const columnsOf = ({ area: { left, right } }: Job): readonly number[] =>
+  Array.from({ length: right - left + 1 }, (_, at) => left + at);
+
+/** The cell whose look a column's total takes: that of its last amount, where the last row holds none. */
+export const likeLast = (job: Job, col: number): CellPlace => ({
+  row: rowsWith(job, col, isAmount).at(-1) ?? job.area.bottom,
+  col,
+});
+
+/** The block's data, from one of its columns to another. */
+export const dataIn = ({ area, first }: Job, left = area.left, right = area.right): Area => ({
+  top: first,
+  left,
+  bottom: area.bottom,
+  right,
+});
+
+export const isOneColumn = ({ area }: Job): boolean => area.left === area.right;
+
+// ---- Figures that a person gave -------------------------------------------------------------------------------------------
+
+const PLAIN = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+
+/** A figure asked for; not a number where none was given, which no test lets through. */
+export function figureIn({ given }: Job, name: keyof ToolFigures): number {
+  const value = given[name];
+  if (typeof value === 'number') return value;
+  return PLAIN.test(value?.trim() ?? '') ? Number(value) : Number.NaN;
+}
+
+export const textIn = ({ given }: Job, name: keyof ToolFigures): string => String(given[name] ?? '').trim();
+
+/** As short as it can be written. */
+export const written = (figure: number): string => String(figure).replace('e', 'E');
+
+/** A percentage as a plain number. The point is moved in the text: 8.2 divided by 100 would be 0.08199999999999999. */
+export const hundredth = (percent: number): string => {
+  const [digits, power = '0'] = String(percent).split('e');
+  return written(Number(`${digits}e${Number(power) - 2}`));
+};
+
+// ---- How formulas name cells ----------------------------------------------------------------------------------------------
+
+export const ref = (row: number, col: number): string => `${colName(col)}${row}`;
+export const fixed = (row: number, col: number): string => `$${colName(col)}$${row}`;
+export const fixedBlock = ({ top, left, bottom, right }: Area): string =>
+  top === bottom && left === right ? fixed(top, left) : `${fixed(top, left)}:${fixed(bottom, right)}`;
+
+/** The pieces of a row or a column that hold no dates, for functions that would count those as numbers. */
+export function withoutDates(job: Job, { top, left, bottom, right }: Area): readonly Area[] {
+  const pieces: Area[] = [];
+  let from: CellPlace | null = null;
+  let last: CellPlace | null = null;
+  const end = (): void => {
+    if (from && last) pieces.push({ top: from.row, left: from.col, bottom: last.row, right: last.col });
+    from = null;
+  };
+  for (let row = top; row <= bottom; row++) {
+    for (let col = left; col <= right; col++) {
+      if (isDate(cellIn(job, row, col))) end();
+      else {
+        from ??= { row, col };
+        last = { row, col };
+      }
+    }
+  }
+  end();
+  return pieces;
+}
+
+/** "=SUM(B2:B9)", around the dates among them. */
+export const totalOf = (job: Job, area: Area, called = 'SUM'): string =>
+  `=${called}(${withoutDates(job, area).map(areaWords).join()})`;
+
+/**
+ * A cell as COUNTIF, SUMIF and VLOOKUP look for what it holds: they take some signs in words for a pattern or a comparison.
+ */
+export function soughtIn(job: Job, row: number, col: number, cell: string, compares = true): string {
+  const value = cellIn(job, row, col)?.value;
+  const text = value?.kind === 's' ? value.v : '';
+  const plain = [...'~*?'].reduce(
+    (made, sign) => (text.includes(sign) ? `SUBSTITUTE(${made},"${sign}","~${sign}")` : made),
+    cell,
+  );
+  return compares && /^[<>=]/.test(text) ? `"="&${plain}` : plain;
+}
+
+// ---- Room for what is written ---------------------------------------------------------------------------------------------
+
+export const liesOnSheet = ({ bottom, right }: Area): boolean => bottom <= MAX_ROW && right <= MAX_COL;
+
+function isEmpty({ session: { prep }, index }: Job, area: Area): boolean {
+  for (const [at, { value }] of blockCells(prep, index, area)) {
+    if (value.kind !== 'blank' && value.v !== '') return false;
+    const [row, col] = at.split(':').map(Number) as [number, number];
+    // A formula may show nothing.
+    if (editTextOf(prep, index, ref(row, col)).startsWith('=')) return false;
+  }
+  return true;
+}
+
+/** Refuses where a block holds something; `where` begins the sentence, and `room` says where there has to be some. */
+export function taken(
+  job: Job,
+  area: Area,
+  where: string,
+  room: 'beside' | 'under and beside' = 'beside',
+): Refusal | null {
+  if (isEmpty(job, area)) return null;
+  return refused(
+    `${where} has something in it, and nothing is written over what a cell holds. Empty ${areaWords(area)} first, or choose cells with room ${room} them.`,
+  );
+}
+
+// ---- What is written ------------------------------------------------------------------------------------------------------
+
+/** The cells of a block as a tool fills them; a cell it says nothing of stays as it is. */
+export class Draft {
+  readonly area: Area;
+  readonly rows: readonly (PasteItem | null)[][];
+  readonly #job: Job;
+  /** Cells that look alike are handed the very same record. */
+  readonly #looks = new Map<string, StyleNeed>();
+  readonly #known = new Map<string, StyleNeed>();
+
+  constructor(job: Job, area: Area) {
+    this.#job = job;
+    this.area = area;
+    const width = area.right - area.left + 1;
+    this.rows = Array.from({ length: area.bottom - area.top + 1 }, () => new Array<PasteItem | null>(width).fill(null));
+  }
+
+  /** Text as it would be typed; `like` is the cell whose look it takes, and `numFmtId` a format in place of that one's. */
+  put(row: number, col: number, input: string, like?: CellPlace, numFmtId?: number): void {
+    const look = like && this.#lookOf(like, numFmtId);
+    // With a look given, a formula that names no other sheet has nothing that typing would have to see to.
+    const isRead = look !== undefined && input.startsWith('=') && !input.includes('!');
+    this.rows[row - this.area.top]![col - this.area.left] = {
+      ...(isRead ? { value: { kind: 'f', text: input.slice(1) } } : { input }),
+      ...(look ? { look } : {}),
+    };
+  }
+
+  #lookOf({ row, col }: CellPlace, numFmtId: number | undefined): StyleNeed {
+    const at = `${row}:${col}:${numFmtId ?? ''}`;
+    const known = this.#known.get(at);
+    if (known) return known;
+    const own = railOf(this.#job.session).lookOf(this.#job.key, row, col);
+    const need = numFmtId === undefined ? own : { ...own, numFmtId };
+    const look = this.#looks.get(keyOfNeed(need)) ?? need;
+    this.#looks.set(keyOfNeed(need), look);
+    this.#known.set(at, look);
+    return look;
+  }
+}

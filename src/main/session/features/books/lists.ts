@@ -1,0 +1,237 @@
+/** Tools for lists: one held against another, looked up in it, totalled by its groups, tidied, its repeats marked. */
+
+import { sheetRef } from '../../../../xlsx/rail/words.ts';
+import type { Area } from '../../../../xlsx/read/types.ts';
+import { colName, colNumber } from '../../../../xlsx/read/view.ts';
+import { areaWords, refused } from '../../steps.ts';
+import type { Refusal } from '../../types.ts';
+import { besideProblem } from './amounts.ts';
+import {
+  type BlockTest,
+  cellIn,
+  columnsOf,
+  Draft,
+  dataIn,
+  figureIn,
+  fixed,
+  fixedBlock,
+  isAmount,
+  isDate,
+  isEntry,
+  isOneColumn,
+  isWords,
+  type Job,
+  liesOnSheet,
+  likeLast,
+  ref,
+  rowsWith,
+  soughtIn,
+  type Tool,
+  taken,
+  textIn,
+  type Written,
+  withoutDates,
+} from './job.ts';
+
+// ---- One column, and what is said of each of its cells beside it ------------------------------------------------------------
+
+type Beside = {
+  readonly heading: string;
+  /** The cells that something is said of. */
+  readonly test: BlockTest;
+  readonly formula: (row: number, col: number) => string;
+  /** The new cells look like those they speak of. */
+  readonly alike: boolean;
+  /** What stands beside the new cells, in a refusal. */
+  readonly what: string;
+  readonly none: string;
+  readonly words: string;
+};
+
+function saidBeside(job: Job, { heading, test, formula, alike, what, none, words }: Beside): Written | Refusal {
+  const { area, headings } = job;
+  const col = area.left;
+  const beside = { ...area, left: col + 1, right: col + 1 };
+  if (!liesOnSheet(beside)) return refused('There is no column beside these to write in.');
+  const full = taken(job, beside, `Column ${colName(col + 1)}, beside ${what},`);
+  if (full) return full;
+  const rows = rowsWith(job, col, test);
+  if (rows.length === 0) return refused(none);
+  const draft = new Draft(job, beside);
+  if (headings) draft.put(area.top, col + 1, heading, { row: area.top, col });
+  for (const row of rows) draft.put(row, col + 1, formula(row, col), alike ? { row, col } : undefined);
+  return { ok: true, draft, words: `${words}, beside ${areaWords(dataIn(job))}` };
+}
+
+export const repeats: Tool = job =>
+  isOneColumn(job)
+    ? saidBeside(job, {
+        heading: 'Repeat?',
+        test: isEntry,
+        formula: (row, col) => {
+          const cell = ref(row, col);
+          return `=IF(COUNTIF(${fixed(job.first, col)}:${cell},${soughtIn(job, row, col, cell)})>1,"Repeat","")`;
+        },
+        alike: false,
+        what: 'them',
+        none: 'There is nothing in the cells chosen.',
+        words: 'Repeats marked',
+      })
+    : refused('Choose one column to look for repeats in.');
+
+const TIDIED: ReadonlyMap<string, readonly [heading: string, formula: (cell: string) => string]> = new Map([
+  ['spaces', ['Spaces tidied', cell => `=TRIM(${cell})`]],
+  ['title', ['Capitals Like This', cell => `=PROPER(TRIM(${cell}))`]],
+  ['upper', ['ALL CAPITALS', cell => `=UPPER(TRIM(${cell}))`]],
+  ['lower', ['all small letters', cell => `=LOWER(TRIM(${cell}))`]],
+]);
+
+export const text: Tool = job => {
+  if (!isOneColumn(job)) return refused('Choose one column of words to tidy.');
+  const how = TIDIED.get(textIn(job, 'how'));
+  if (how === undefined) {
+    return refused('Tidy it how: spaces, Capitals Like This, ALL CAPITALS or all small letters.');
+  }
+  const [heading, formula] = how;
+  return saidBeside(job, {
+    heading,
+    test: isWords,
+    formula: (row, col) => formula(ref(row, col)),
+    alike: true,
+    what: 'the words',
+    none: 'There are no words in the cells chosen.',
+    words: heading,
+  });
+};
+
+// ---- Another list ---------------------------------------------------------------------------------------------------------
+
+/** A cell or a block, a sheet in front of it or not. */
+const LIST =
+  /^\s*(?:('(?:[^']|'')+'|[^'!:\s][^'!:]*)!)?\$?([a-z]{1,3})\$?(\d{1,7})(?::\$?([a-z]{1,3})\$?(\d{1,7}))?\s*$/i;
+
+type List = {
+  /** As formulas name it, and as sentences do. */
+  readonly fixed: string;
+  readonly words: string;
+  /** How many columns it has, as it was written; null for a single cell. */
+  readonly width: number | null;
+};
+
+function listIn(typed: string): List | null {
+  const [found, sheet, left, top, right, bottom] = LIST.exec(typed) ?? [];
+  if (found === undefined || left === undefined || top === undefined) return null;
+  const on = sheet === undefined ? '' : `${sheet.startsWith("'") ? sheet : sheetRef(sheet)}!`;
+  const cells = [[left.toUpperCase(), top] as const];
+  if (right !== undefined && bottom !== undefined) cells.push([right.toUpperCase(), bottom]);
+  return {
+    fixed: on + cells.map(([col, row]) => `$${col}$${row}`).join(':'),
+    words: on + cells.map(([col, row]) => `${col}${row}`).join(':'),
+    width: right === undefined ? null : colNumber(right.toUpperCase()) - colNumber(left.toUpperCase()) + 1,
+  };
+}
+
+export const match: Tool = job => {
+  if (!isOneColumn(job)) {
+    return refused('Choose one column — the list to look for — and say which list to look in.');
+  }
+  const list = listIn(textIn(job, 'against'));
+  if (list === null) return refused('Say which list to look in as cells, like D2:D60 or Bank!B2:B80.');
+  return saidBeside(job, {
+    heading: 'In the other list',
+    test: isEntry,
+    formula: (row, col) =>
+      `=IF(COUNTIF(${list.fixed},${soughtIn(job, row, col, ref(row, col))})>0,"Matched","Not in the other list")`,
+    alike: true,
+    what: 'the list',
+    none: 'There is nothing in the cells chosen to look for.',
+    words: `Matched against ${list.words}`,
+  });
+};
+
+export const lookup: Tool = job => {
+  if (!isOneColumn(job)) return refused('Choose one column — what to look up — and say which list to look in.');
+  const list = listIn(textIn(job, 'from'));
+  const width = list?.width ?? null;
+  if (list === null || width === null) {
+    return refused(
+      'Say which list to look in as a block, its first column what is looked for, like F2:H40 or Prices!A2:C99.',
+    );
+  }
+  if (width < 2) {
+    return refused('The list to look in needs two columns at least: what is looked for, then what to bring back.');
+  }
+  const column = figureIn(job, 'col');
+  if (!(Number.isInteger(column) && column >= 2 && column <= width)) {
+    return refused(`Bring back which column of it: from 2 to ${width}.`);
+  }
+  return saidBeside(job, {
+    heading: 'Found',
+    test: isEntry,
+    formula: (row, col) =>
+      `=IFERROR(VLOOKUP(${soughtIn(job, row, col, ref(row, col), false)},${list.fixed},${column},FALSE),"Not found")`,
+    alike: false,
+    what: 'them',
+    none: 'There is nothing in the cells chosen to look up.',
+    words: `Looked up in ${list.words}`,
+  });
+};
+
+// ---- Totals by group ------------------------------------------------------------------------------------------------------
+
+const MOST_GROUPS = 2000;
+
+export const groups: Tool = job => {
+  const { area } = job;
+  const columns = columnsOf(job).map(col => ({
+    col,
+    words: rowsWith(job, col, isWords).length,
+    dates: rowsWith(job, col, isDate).length,
+    amounts: rowsWith(job, col, isAmount).length,
+  }));
+  const by = columns.find(({ words, amounts }) => words > amounts)?.col;
+  const summed = columns.findLast(({ words, dates, amounts }) => amounts > words + dates)?.col;
+  if (by === undefined || summed === undefined) {
+    return refused('Choose a list with a column of groups (words) and a column of figures.');
+  }
+  /** The row in which each group first stands, and the first in which it has an amount. */
+  const found = new Map<string, { readonly from: number; amount: number | null }>();
+  for (const row of rowsWith(job, by, isWords)) {
+    const name = nameIn(job, row, by).toLowerCase();
+    const group = found.get(name) ?? { from: row, amount: null };
+    if (isAmount(cellIn(job, row, summed))) group.amount ??= row;
+    found.set(name, group);
+  }
+  if (found.size > MOST_GROUPS) return refused('That is more than 2,000 groups. Choose fewer.');
+  const left = area.right + 2;
+  const table: Area = { top: area.top, left, bottom: area.top + found.size + 1, right: left + 2 };
+  const full = besideProblem(job, table, `${colName(left)} to ${colName(left + 2)}, beside the list,`);
+  if (full) return full;
+
+  const draft = new Draft(job, table);
+  const heading = { row: area.top, col: by };
+  const money = likeLast(job, summed);
+  for (const [at, name] of ['Group', 'Total', 'How many'].entries()) draft.put(area.top, left + at, name, heading);
+  const pieces = withoutDates(job, dataIn(job, summed, summed));
+  const all = fixedBlock(dataIn(job, by, by));
+  for (const [at, { from, amount }] of [...found.values()].entries()) {
+    const row = area.top + 1 + at;
+    const sought = soughtIn(job, from, by, ref(row, left));
+    const sums = pieces.map(
+      piece => `SUMIF(${fixedBlock({ ...piece, left: by, right: by })},${sought},${fixedBlock(piece)})`,
+    );
+    // Always words: "1-3" is no date here.
+    draft.put(row, left, `'${nameIn(job, from, by)}`, { row: from, col: by });
+    draft.put(row, left + 1, `=${sums.join('+')}`, amount === null ? money : { row: amount, col: summed });
+    draft.put(row, left + 2, `=COUNTIF(${all},${sought})`);
+  }
+  const { bottom } = table;
+  const sum = (col: number): string =>
+    `=SUM(${areaWords({ top: area.top + 1, left: col, bottom: bottom - 1, right: col })})`;
+  draft.put(bottom, left, 'All', heading);
+  draft.put(bottom, left + 1, sum(left + 1), money);
+  draft.put(bottom, left + 2, sum(left + 2));
+  return { ok: true, draft, words: `Totals by group, beside ${areaWords(dataIn(job))}` };
+};
+
+const nameIn = ({ cells }: Job, row: number, col: number): string => String(cells.get(`${row}:${col}`)?.value.v ?? '');

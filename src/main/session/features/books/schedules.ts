@@ -1,0 +1,165 @@
+/** Tools that write a schedule at the chosen cell: its figures first, to be changed later, then what follows from them. */
+import { areaWords, refused } from '../../steps.ts';
+import type { Refusal } from '../../types.ts';
+import {
+  Draft,
+  figureIn,
+  fixed,
+  type Job,
+  liesOnSheet,
+  ref,
+  type Tool,
+  taken,
+  textIn,
+  type Written,
+  written,
+} from './job.ts';
+
+type Rows = readonly (readonly string[])[];
+
+/** Lays rows of typed texts at the chosen cell. */
+function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
+  const { top, left } = job.area;
+  const width = Math.max(...rows.map(({ length }) => length));
+  const block = { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
+  if (!liesOnSheet(block)) {
+    return refused('That would go past the edge of the sheet. Choose a cell further up or to the left.');
+  }
+  const full = taken(job, block, `${areaWords(block)}, where it goes,`);
+  if (full) return full;
+  const draft = new Draft(job, block);
+  for (const [down, row] of rows.entries()) {
+    for (const [across, text] of row.entries()) if (text !== '') draft.put(top + down, left + across, text);
+  }
+  return { ok: true, draft, words: `${words} at ${ref(top, left)}` };
+}
+
+/** Years from 1 to 50. */
+const isYears = (figure: number): boolean => Number.isInteger(figure) && figure >= 1 && figure <= 50;
+
+export const depreciation: Tool = job => {
+  const [cost, life, rate] = (['cost', 'life', 'rate'] as const).map(name => figureIn(job, name)) as [
+    number,
+    number,
+    number,
+  ];
+  const left = textIn(job, 'left') === '' ? 0 : figureIn(job, 'left');
+  const reducing = textIn(job, 'method') === 'reducing';
+  if (!(cost > 0)) return refused('Cost: what the asset cost, more than nothing.');
+  if (!isYears(life)) return refused('Life: whole years, from 1 to 50.');
+  if (!(left >= 0 && left < cost)) return refused('Left at the end: from nothing up to less than it cost.');
+  if (reducing && !(rate > 0 && rate < 100)) return refused('A rate a year more than 0% and less than 100%.');
+
+  const { top, left: col } = job.area;
+  const [COST, LIFE, LEFT, RATE] = [0, 1, 2, 3].map(down => fixed(top + down, col + 1)) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  const given: Rows = [
+    ['Cost', written(cost)],
+    ['Life, years', written(life)],
+    ['Left at the end', written(left)],
+    ...(reducing ? [['Rate a year', `${written(rate)}%`]] : []),
+  ];
+  const from = top + given.length + 2;
+  const years = Array.from({ length: life }, (_, at) => {
+    const row = from + at;
+    const [year, start, lost] = [0, 1, 2].map(across => ref(row, col + across)) as [string, string, string];
+    const usual = reducing ? `MIN(ROUND(${start}*${RATE},2),${start}-${LEFT})` : `ROUND((${COST}-${LEFT})/${LIFE},2)`;
+    return [
+      String(at + 1),
+      at === 0 ? `=${COST}` : `=${ref(row - 1, col + 3)}`,
+      `=IF(${year}=${LIFE},${start}-${LEFT},${usual})`,
+      `=${start}-${lost}`,
+    ];
+  });
+  const rows = [...given, [], ['Year', 'Worth at the start', 'Depreciation', 'Worth at the end'], ...years];
+  const how = reducing ? `reducing balance at ${written(rate)}%` : 'straight line';
+  return writeHere(job, rows, `Depreciation, ${how} over ${life} ${life === 1 ? 'year' : 'years'},`);
+};
+
+export const loan: Tool = job => {
+  const [borrowed, rate, years] = (['borrowed', 'rate', 'years'] as const).map(name => figureIn(job, name)) as [
+    number,
+    number,
+    number,
+  ];
+  if (!(borrowed > 0)) return refused('Borrowed: more than nothing.');
+  if (!(rate >= 0 && rate < 100)) return refused('A yearly rate from 0% up to less than 100%.');
+  if (!isYears(years)) return refused('Years: whole years, from 1 to 50.');
+
+  const { top, left: col } = job.area;
+  const [P, R, N, M] = [0, 1, 2, 3].map(down => fixed(top + down, col + 1)) as [string, string, string, string];
+  const months = Array.from({ length: years * 12 }, (_, at) => {
+    const row = top + 6 + at;
+    const [month, owed, interest, paid] = [0, 1, 2, 3].map(across => ref(row, col + across)) as [
+      string,
+      string,
+      string,
+      string,
+    ];
+    return [
+      String(at + 1),
+      at === 0 ? `=${P}` : `=${ref(row - 1, col + 4)}`,
+      `=ROUND(${owed}*${R}/12,2)`,
+      `=IF(${month}=${N}*12,${owed},MIN(${owed},${M}-${interest}))`,
+      `=${owed}-${paid}`,
+    ];
+  });
+  const rows = [
+    ['Borrowed', written(borrowed)],
+    ['Yearly rate', `${written(rate)}%`],
+    ['Years', written(years)],
+    ['Each month', `=IFERROR(ROUND(${P}*${R}/12/(1-(1+${R}/12)^(-${N}*12)),2),ROUND(${P}/(${N}*12),2))`],
+    [],
+    ['Month', 'Owed at the start', 'Interest', 'Paid off', 'Owed at the end'],
+    ...months,
+  ];
+  return writeHere(job, rows, `A loan's months, ${years * 12} of them,`);
+};
+
+/** Beside the break-even itself, what half of it, and more of it, would bring. */
+const FACTORS = ['0', '0.5', '1', '1.5', '2'];
+
+export const breakeven: Tool = job => {
+  const [costs, price, each] = (['fixed', 'price', 'each'] as const).map(name => figureIn(job, name)) as [
+    number,
+    number,
+    number,
+  ];
+  if (!(costs >= 0)) return refused('Fixed costs: nothing or more.');
+  if (!(price > 0)) return refused('Price each: more than nothing.');
+  if (!(each >= 0)) return refused('Cost each: nothing or more.');
+
+  const { top, left: col } = job.area;
+  const [FC, PR, CO, MG, UN] = [0, 1, 2, 3, 4].map(down => fixed(top + down, col + 1)) as [
+    string,
+    string,
+    string,
+    string,
+    string,
+  ];
+  const around = FACTORS.map((factor, at) => {
+    const [units, sales, spent] = [0, 1, 2].map(across => ref(top + 8 + at, col + across)) as [string, string, string];
+    return [
+      `=IF(ISNUMBER(${UN}),ROUND(${UN}*${factor},0),"")`,
+      `=IF(${units}="","",${units}*${PR})`,
+      `=IF(${units}="","",${FC}+${units}*${CO})`,
+      `=IF(${units}="","",${sales}-${spent})`,
+    ];
+  });
+  const rows = [
+    ['Fixed costs', written(costs)],
+    ['Price each', written(price)],
+    ['Cost each', written(each)],
+    ['Margin each', `=${PR}-${CO}`],
+    ['Break-even, units', `=IF(${MG}<=0,"Never: each costs as much as it sells for",ROUNDUP(${FC}/${MG},0))`],
+    ['Break-even, sales', `=IF(ISNUMBER(${UN}),${UN}*${PR},"")`],
+    [],
+    ['Units sold', 'Sales', 'Costs', 'Profit'],
+    ...around,
+  ];
+  return writeHere(job, rows, 'Break-even');
+};
