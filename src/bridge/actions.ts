@@ -274,10 +274,10 @@ export const ACTIONS = {
   'summarer-make': waits(...summary),
   'summarer-close': waits(...summary),
   'ticks-on': stands('ticks'),
-  'chars-open': waits('type'),
-  'chars-put': waits('type'),
-  'chars-code-put': waits('type'),
-  'chars-close': waits('type'),
+  'chars-open': stands('type'),
+  'chars-put': stands('type'),
+  'chars-code-put': stands('type'),
+  'chars-close': stands('type'),
 
   // Locks, passwords and details
   'lock-sheet-open': stands(...sheetLock),

@@ -3,6 +3,7 @@
  * several follow one moment, they follow it in this order.
  */
 import { aboutFeature } from '../windows/about.ts';
+import { charsFeature } from '../windows/chars.ts';
 import { detailsFeature } from '../windows/details.ts';
 import { galleryFeature } from '../windows/gallery.ts';
 import { linkFeature } from '../windows/links.ts';
@@ -76,6 +77,7 @@ export const FEATURES: readonly Feature[] = [
   findFeature,
   linksFeature,
   ticksFeature,
+  charsFeature,
   detailsFeature,
   linkFeature,
   namesFeature,
