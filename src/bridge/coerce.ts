@@ -97,7 +97,8 @@ export const rowsChange: Coercion = value => {
   };
 };
 
-const FORMAT_PAIRS = 40;
+/** The most properties set at once; what comes after them is lost. */
+export const FORMAT_PAIRS = 40;
 
 export const formatPairs: Coercion = value =>
   Array.isArray(value) ? value.slice(0, FORMAT_PAIRS).map(pair => [text(member(pair, 0)), flat(member(pair, 1))]) : [];

@@ -325,6 +325,8 @@ export type CellFormat = {
   readonly shrink: boolean;
   readonly wrap: boolean;
   readonly numFmt: number;
+  /** The format's code, where the file has it written out. */
+  readonly numFmtCode: string | null;
   /** The text colour as drawn. */
   readonly colour: string;
   /** The fill as drawn. */

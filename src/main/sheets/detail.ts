@@ -88,6 +88,7 @@ function formatOf({ reader, looks }: PreparedView, style: number): CellFormat {
     shrink: alignment?.shrink ?? false,
     wrap: alignment?.wrap ?? false,
     numFmt: format.numFmtId,
+    numFmtCode: reader.styles.numFmts.get(format.numFmtId) ?? null,
     colour: look?.font.color ?? '#000000',
     fill: look?.fill ?? null,
     fillHex: fill === undefined || fill.type === 'none' ? 'none' : fill.type === 'solid' ? plainHex(fill.fg) : null,

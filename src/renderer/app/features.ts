@@ -8,6 +8,7 @@ import { detailsFeature } from '../windows/details.ts';
 import { galleryFeature } from '../windows/gallery.ts';
 import { linkFeature } from '../windows/links.ts';
 import { lockerFeature } from '../windows/locker.ts';
+import { looksFeature } from '../windows/looks.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
 import { thingsFeature } from '../windows/things.ts';
@@ -86,5 +87,6 @@ export const FEATURES: readonly Feature[] = [
   thingsFeature,
   aboutFeature,
   lockerFeature,
+  looksFeature,
   tidyFeature,
 ];

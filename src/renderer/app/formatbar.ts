@@ -27,7 +27,7 @@ function fillList(
 
 export function showFormatBar({ formats, readOnly }: Pick<ShownBook, 'formats' | 'readOnly'>): void {
   const { numbers = [], fonts = [], sizes = [], colours = [], fills = [] } = formats ?? {};
-  state.formats = { numbers, colours, fills };
+  state.formats = { numbers, fonts, sizes, colours, fills };
   fillList(
     'fmt-number',
     numbers.map(({ id, name, example }) => [example ? `${name} — ${example}` : name, id]),

@@ -103,7 +103,7 @@ export type PageState = {
   recalculated: readonly Recalculated[];
   dirty: boolean;
   calc: CalcMode | null;
-  formats: Pick<FormatMenus, 'colours' | 'fills' | 'numbers'> | null;
+  formats: FormatMenus | null;
 
   /** What was last announced as chosen; a new record for every announcement. */
   selection: GridSelection | null;
