@@ -121,6 +121,7 @@ export type CellTools = {
   readonly heldBoxes: Things['heldBoxes'];
   readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
+  readonly arrows: (pane: string, ox: number, oy: number, w: number, h: number) => readonly Element[];
 };
 
 const blank = (col: number, style: Cell[1]): Cell => [col, style, '', 'blank', null, -1, '', false];
@@ -621,11 +622,9 @@ export function makeCells(state: GridState, tools: CellTools) {
     const h = Number.parseFloat(pane.node.style.height) || Number.POSITIVE_INFINITY;
     const end = name === 'main' ? Number.POSITIVE_INFINITY : null;
     fill(pane.objects, tools.heldBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
-    const over = [tools.selectionBox(ox, oy, w, h)] as Element[];
-    if (state.pages !== null) over.unshift(tools.pagesLayer(ox, oy, w, h));
-    if (pane.node.firstChild !== pane.sheet) pane.node.replaceChildren(pane.sheet, pane.objects);
-    while (pane.node.childElementCount > 2) pane.node.lastChild!.remove();
-    pane.node.append(...over);
+    const pages = state.pages === null ? [] : [tools.pagesLayer(ox, oy, w, h)];
+    const over = [...pages, tools.selectionBox(ox, oy, w, h), ...tools.arrows(name, ox, oy, w, h)];
+    fill(pane.node, [pane.sheet, pane.objects, ...over]);
   }
 
   return { drawPane, drawPlainly };

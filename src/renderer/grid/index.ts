@@ -21,6 +21,7 @@ import { newState } from './state.ts';
 import { makeText } from './text.ts';
 import { makeTextBoxes } from './textboxes.ts';
 import { makeThings } from './things.ts';
+import { makeTraces } from './traces.ts';
 import type {
   Area,
   Box,
@@ -59,7 +60,17 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   const overlay = makeOverlay(state, { geometry, options, range, activeArea: selecting.activeArea });
   const boxes = makeBoxes(state, { geometry, rows });
   const texts = makeTextBoxes(state, { geometry, rows, text });
-  const cells = makeCells(state, { geometry, rows, text, boxes, texts, heldBoxes: things.heldBoxes, ...overlay });
+  const arrows = makeTraces(state, geometry);
+  const cells = makeCells(state, {
+    geometry,
+    rows,
+    text,
+    boxes,
+    texts,
+    arrows,
+    heldBoxes: things.heldBoxes,
+    ...overlay,
+  });
   const heads = makeHeads(state, elements, geometry, range);
   const hits = makeHits(state, elements, geometry);
   const parting = makeParting(state, { elements, screen, geometry, hits, options, schedule, layoutPanes });

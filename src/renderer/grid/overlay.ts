@@ -1,8 +1,7 @@
-/** What is drawn over a pane's cells: the page map, and all that is chosen, copied, pointed at or traced. */
+/** What is drawn over a pane's cells: the page map, and all that is chosen, copied or pointed at. */
 import { el, place, svg } from './elements.ts';
-import { type Geometry, refAt } from './geometry.ts';
-import { isCell } from './selection.ts';
-import type { Area, GridOptions, GridState, Place, TraceArrow } from './types.ts';
+import type { Geometry } from './geometry.ts';
+import type { Area, GridOptions, GridState } from './types.ts';
 
 export type OverlayTools = {
   readonly geometry: Geometry;
@@ -12,7 +11,7 @@ export type OverlayTools = {
 };
 
 export function makeOverlay(state: GridState, { geometry, options, range, activeArea }: OverlayTools) {
-  const { X, Y, z } = geometry;
+  const { X, Y } = geometry;
 
   // --- The page map -------------------------------------------------------------------------------------------------
 
@@ -121,57 +120,7 @@ export function makeOverlay(state: GridState, { geometry, options, range, active
       node.style.borderColor = mark.colour;
       node.style.backgroundColor = `color-mix(in srgb, ${mark.colour} 10%, transparent)`;
     }
-    if (state.traces.length > 0) {
-      for (const arrow of state.traces) {
-        if ('from' in arrow && !isCell(arrow.from)) add('g-trace-box', arrow.from);
-      }
-      layer.append(tracesPicture(ox, oy));
-    }
     return layer;
-  }
-
-  function tracesPicture(ox: number, oy: number): SVGElement {
-    const picture = svg('svg', { class: 'g-traces' });
-    const middle = ({ row, col }: Place): readonly [number, number] => [
-      (X(col) + X(col + 1)) / 2 - ox,
-      (Y(row) + Y(row + 1)) / 2 - oy,
-    ];
-    for (const arrow of state.traces) picture.append(...arrowParts(arrow, middle));
-    return picture;
-  }
-
-  function arrowParts(arrow: TraceArrow, middle: (cell: Place) => readonly [number, number]): readonly SVGElement[] {
-    const cell = middle(arrow.to);
-    const parts: SVGElement[] = [];
-    let start: readonly [number, number];
-    let end = cell;
-    let from = 'sheet';
-    const other = !('from' in arrow);
-    if (other) {
-      const sheet: readonly [number, number] = [cell[0] - z(48), cell[1] - z(26)];
-      const size = { width: z(14), height: z(10) };
-      parts.push(svg('rect', { class: 'g-trace-sheet', x: sheet[0] - z(7), y: sheet[1] - z(5), ...size }));
-      [start, end] = arrow.out ? [cell, sheet] : [sheet, cell];
-    } else {
-      start = middle({ row: arrow.from.top, col: arrow.from.left });
-      from = refAt(arrow.from.top, arrow.from.left);
-      parts.push(svg('circle', { class: 'g-trace-dot', cx: start[0], cy: start[1], r: z(2.5) }));
-    }
-    const ends = { x1: start[0], y1: start[1], x2: end[0], y2: end[1] };
-    const line = svg('line', { class: other ? 'g-trace-line g-trace-other' : 'g-trace-line', ...ends });
-    line.dataset['from'] = from;
-    line.dataset['to'] = refAt(arrow.to.row, arrow.to.col);
-    parts.push(line);
-
-    const dx = end[0] - start[0];
-    const dy = end[1] - start[1];
-    const length = Math.hypot(dx, dy) || 1;
-    const [ux, uy] = [dx / length, dy / length];
-    const corner = (side: 1 | -1): string =>
-      `${end[0] - ux * z(7) - side * uy * z(3.5)},${end[1] - uy * z(7) + side * ux * z(3.5)}`;
-    const points = `${end[0]},${end[1]} ${corner(1)} ${corner(-1)}`;
-    parts.push(svg('polygon', { class: other ? 'g-trace-head g-trace-other' : 'g-trace-head', points }));
-    return parts;
   }
 
   return { pagesLayer, selectionBox };
