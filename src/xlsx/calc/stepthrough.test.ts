@@ -49,7 +49,7 @@ test('a formula is worked out left to right, a piece as soon as what it needs is
       '"say ""hi"""',
     ],
     ["'My data'!$A1%", "<'My data'!$A1>%", '<8%>', '0.08'],
-    ['_xlfn.LET(_xlpm.x,A1+1,_xlpm.x*2)', '<_xlfn.LET(_xlpm.x,A1+1,_xlpm.x*2)>', '4'],
+    ['_xlfn.LET(_xlpm.x,A1+1,_xlpm.x*2)', '<LET(x,A1+1,x*2)>', '4'],
     ['SUM(INDEX(D1:D3,0))', '<SUM(INDEX(D1:D3,0))>', '15'],
     ['1+INFO("x")', `1+<INFO("x")>`, `INFO("x") ${NOT_YET}`],
     ['A1+[2]Prices!A1', '<A1>+[2]Prices!A1', '1+<[2]Prices!A1>', `[2]Prices!A1 ${NOT_YET}`],
@@ -112,6 +112,7 @@ spreadTest('the last step is the cell’s own value, and the words keep to their
       if (typeof stored === 'object' && stored.kind === 'error' && stored.code === '#SPILL!') continue;
       const answer: FormulaSteps = stepsOf(text, piece => calc.workPiece(sheet, row, col, piece));
       assert.ok(answer.ok, `${where}\n${answer.ok || answer.why}`);
+      assert.ok(!answer.steps.some(step => /_xl/.test(step.text.replaceAll(/"[^"]*"/g, ''))), where);
       const own = calc.evaluateAt(sheet, row, col);
       assert.ok(own !== null && 'value' in own, where);
       const { value } = own;

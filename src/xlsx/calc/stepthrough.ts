@@ -12,6 +12,7 @@ import type { BinaryOp, FormulaNode, OpNode, RefNode, SheetSpan } from '../formu
 import { colName } from '../read/sheet.ts';
 import { chainOf, type Link } from './chains.ts';
 import { numberText } from './showformulas.ts';
+import { shownFormula } from './typedformula.ts';
 import type { FormulaStep, FormulaSteps, PieceAnswer, WorkedValue } from './types.ts';
 
 /** Works a piece's text out in the cell's own place; null when it is not worked out there. Never fails. */
@@ -239,16 +240,23 @@ function otherBooks(formula: string, tree: FormulaNode): ReadonlyMap<FormulaNode
 
 // ---------------------------------------------------------------- a formula written out
 
-/** How constants are written, and what stands for a node in place of its own text. */
+/** How constants and names are written, and what stands for a node in place of its own text. */
 type Hand = {
   number(v: number): string;
+  /** A name that the file may spell otherwise than a person reads it. */
+  named(spelt: string): string;
   instead(node: FormulaNode): string | undefined;
 };
 
-const SHOWN: Hand = { number: numberText, instead: () => undefined };
+const SHOWN: Hand = {
+  number: numberText,
+  named: spelt => shownFormula(spelt).slice(1),
+  instead: () => undefined,
+};
 
 const exactly = (run: Run): Hand => ({
   number: v => String(v),
+  named: spelt => spelt,
   instead: node => run.exact.get(node),
 });
 
@@ -358,7 +366,7 @@ function write(
         text += (node.table ?? '') + node.spec;
         return;
       case 'param':
-        text += (node.optional ? '_xlop.' : '_xlpm.') + node.name;
+        text += hand.named((node.optional ? '_xlop.' : '_xlpm.') + node.name);
         return;
       case 'array':
         text += '{';
@@ -369,7 +377,7 @@ function write(
         text += '}';
         return;
       case 'fn':
-        text += `${node.raw}(`;
+        text += `${hand.named(node.raw)}(`;
         list(node.args);
         text += ')';
         return;
