@@ -130,10 +130,20 @@ export type ChangeRecord = {
   readonly heights?: boolean;
   /** Cells, lines or things moved, joined, hidden or shown: the sheet is laid out again. */
   readonly placed?: boolean;
+  /** The rows and columns it put in and took out, each as those before it left the sheet. */
+  readonly moved?: readonly LinesMoved[];
   readonly view?: string;
   readonly paper?: string;
   /** A longer text shown as the row's tip. */
   readonly detail?: string;
+};
+
+/** Rows or columns put in before line `at`, or taken out from there on. */
+export type LinesMoved = {
+  readonly axis: 'row' | 'col';
+  readonly at: number;
+  readonly count: number;
+  readonly insert: boolean;
 };
 
 export type NamedColour = {

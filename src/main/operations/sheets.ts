@@ -1,6 +1,6 @@
 /** What the page draws a sheet from, where the keyboard's jumps land, and the sheets themselves. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import type { Direction, OutlineSide, WatchedCell } from '../../bridge/types.ts';
+import type { Direction, ErrorCheck, OutlineSide, WatchedCell } from '../../bridge/types.ts';
 import type { Session } from '../session/index.ts';
 import {
   cellDetail,
@@ -11,6 +11,7 @@ import {
   resolveFonts,
   sheetRows,
   sheetView,
+  watchedCell,
 } from '../sheets/index.ts';
 import type { Reading } from '../slices.ts';
 import {
@@ -32,6 +33,11 @@ import type { Shell } from './types.ts';
 
 const MAX_WATCHED = 200;
 const DIRECTIONS: readonly unknown[] = ['up', 'down', 'left', 'right'];
+/** Nothing to look through. */
+// biome-ignore lint/correctness/useYield: it is over at once
+function* noWarnings(): Generator<void, readonly ErrorCheck[], void> {
+  return [];
+}
 const NO_GROUPS: OutlineSide = { groups: [], depth: 0, below: true };
 
 export function sheetHandlers(shell: Shell) {
@@ -92,9 +98,8 @@ export function sheetHandlers(shell: Shell) {
         const on = at(id, sheet);
         const cell = cellIn(textIn(ref));
         if (on === null || cell === null) return { gone: true };
-        const detail = cellDetail(book.prep, on.i, cell);
         const sheetName = book.prep.book.sheets[on.i]?.name ?? '';
-        return { sheet: on.i, sheetName, ref: cell, shown: detail?.shown ?? '', formula: detail?.formula ?? null };
+        return { sheet: on.i, sheetName, ref: cell, ...watchedCell(book.prep, on.i, cell) };
       });
       return { ok: true, cells };
     },
@@ -120,7 +125,9 @@ export function sheetHandlers(shell: Shell) {
       return on === null || block === null ? [] : on.book.warnings(on.i, block);
     },
     errorChecks: async (id, index) => {
-      const on = at(id, index);
+      const [book, on] = [bookIn(shell, id), at(id, index)];
+      // Asked of no sheet, it ends the reading that is still under way.
+      if (book !== null && on === null) await read('checks', book, noWarnings, []);
       if (on === null) return NOT_OPEN;
       return { ok: true, list: await read('checks', on.book, () => on.book.errorChecks(on.i), []) };
     },

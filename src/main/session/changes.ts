@@ -6,7 +6,7 @@
 import type { ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { areaRef, refOf } from '../../xlsx/rail/areas.ts';
 import { whatWent } from '../../xlsx/rail/kinds.ts';
-import { listed } from '../../xlsx/rail/state.ts';
+import { listed, standing } from '../../xlsx/rail/state.ts';
 import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
@@ -45,12 +45,17 @@ export function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
-  return listed(rail.state).map(entry => ({
-    id: entry.id,
-    kind: entry.kind,
-    ...rowOf(session, tabs, entry),
-    saved: savedIds.has(entry.id),
-  }));
+  const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
+  return listed(rail.state).map(entry => {
+    const moved = moves.get(entry.id)?.flatMap(shift => shift.places ?? [shift]);
+    return {
+      id: entry.id,
+      kind: entry.kind,
+      ...rowOf(session, tabs, entry),
+      ...(moved && { moved: moved.map(({ axis, at, count, insert }) => ({ axis, at, count, insert })) }),
+      saved: savedIds.has(entry.id),
+    };
+  });
 }
 
 const book = (what: string, sheetName = 'The workbook'): Row => ({

@@ -39,23 +39,43 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
 
   const { formulas, sheet } = cells;
   const shown = prep.reader.display(sheet, cell)?.text ?? '';
-  // Another cell's formula is kept from sight with that cell.
-  const seen = (formula: FormulaRecord | null): string | null =>
-    formula === null || isHidden(prep, cells, formula) ? null : formula.text;
-  const older = seen(formulas.olderArray(place));
-  const own = formulas.own(cell);
-  const spill = own === null && older === null ? seen(formulas.spillInto(place)) : null;
-  const text = older ?? own;
+  const older = seen(prep, cells, formulas.olderArray(place));
+  const text = older ?? formulas.own(cell);
+  const spill = text === null ? seen(prep, cells, formulas.spillInto(place)) : null;
   const bar = text ?? spill;
   return {
     ref,
     shown,
-    formula: bar === null ? null : older === null ? shownFormula(bar) : `{${shownFormula(bar)}}`,
+    formula: barText(bar, older !== null),
     ...(spill !== null && { ghost: true }),
     words: text === null ? null : inWords(text),
     type: cell.t,
     ...around,
   };
+}
+
+/** Another cell's formula is kept from sight with that cell. */
+const seen = (prep: PreparedView, cells: SheetCells, formula: FormulaRecord | null): string | null =>
+  formula === null || isHidden(prep, cells, formula) ? null : formula.text;
+
+/** A formula as the bar has it, one of the older kind over a block in its braces. */
+const barText = (formula: string | null, braces: boolean): string | null =>
+  formula === null ? null : braces ? `{${shownFormula(formula)}}` : shownFormula(formula);
+
+/** What a cell that is kept in view shows, wherever its sheet is. */
+export function watchedCell(
+  prep: PreparedView,
+  index: number,
+  ref: string,
+): { readonly shown: string; readonly formula: string | null } {
+  const cells = cellsAt(prep, index);
+  const place = parseRef(ref);
+  const cell = cells === null || place === null ? null : cells.at(place.row, place.col);
+  if (cells === null || place === null || cell === null) return { shown: '', formula: null };
+  const older = seen(prep, cells, cells.formulas.olderArray(place));
+  const own = isHidden(prep, cells, place) ? null : cells.formulas.own(cell);
+  const shown = prep.reader.display(cells.sheet, cell)?.text ?? '';
+  return { shown, formula: barText(older ?? own, older !== null) };
 }
 
 const widthOf = ({ sheet }: SheetCells, col: number): number | null => {

@@ -4,6 +4,7 @@
  */
 import { aboutFeature } from '../windows/about.ts';
 import { charsFeature } from '../windows/chars.ts';
+import { checksFeature } from '../windows/checks.ts';
 import { detailsFeature } from '../windows/details.ts';
 import { galleryFeature } from '../windows/gallery.ts';
 import { linkFeature } from '../windows/links.ts';
@@ -11,6 +12,7 @@ import { lockerFeature } from '../windows/locker.ts';
 import { looksFeature } from '../windows/looks.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
+import { stepperFeature } from '../windows/stepper.ts';
 import { thingsFeature } from '../windows/things.ts';
 import { threadsFeature } from '../windows/threads.ts';
 import { tidyFeature } from '../windows/tidy.ts';
@@ -22,6 +24,7 @@ import { findFeature } from './find.ts';
 import { formatFeature } from './formatbar.ts';
 import { linesFeature } from './linesmenu.ts';
 import { linksFeature } from './links.ts';
+import { lookingFeature } from './looking.ts';
 import { menusFeature } from './menus.ts';
 import { nameBoxFeature } from './namebox.ts';
 import { outlineFeature } from './outline.ts';
@@ -40,11 +43,13 @@ import { tabMenuFeature } from './tabmenu.ts';
 import { tabsFeature } from './tabs.ts';
 import { ticksFeature } from './ticks.ts';
 import { toolsFeature } from './tools.ts';
+import { tracesFeature } from './traces.ts';
 import type { Feature } from './types.ts';
 import { typingFeature } from './typing.ts';
 import { undoFeature } from './undo.ts';
 import { updatesFeature } from './updates.ts';
 import { viewFeature } from './view.ts';
+import { watchFeature } from './watch.ts';
 
 export const FEATURES: readonly Feature[] = [
   ribbonFeature,
@@ -79,6 +84,7 @@ export const FEATURES: readonly Feature[] = [
   linksFeature,
   ticksFeature,
   charsFeature,
+  checksFeature,
   detailsFeature,
   linkFeature,
   namesFeature,
@@ -88,5 +94,9 @@ export const FEATURES: readonly Feature[] = [
   aboutFeature,
   lockerFeature,
   looksFeature,
+  stepperFeature,
   tidyFeature,
+  lookingFeature,
+  tracesFeature,
+  watchFeature,
 ];

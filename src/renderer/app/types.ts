@@ -23,9 +23,9 @@ import type {
   SheetSift,
   SiftMenuView,
   UpdateState,
-  Watched,
 } from '../../bridge/types.ts';
 import type { Box, GridOptions, GridSelection, Typefaces } from '../grid/types.ts';
+import type { Line } from './movedlines.ts';
 
 type Changeable<Of> = { -readonly [Field in keyof Of]: Of[Field] };
 
@@ -88,6 +88,9 @@ export type TypingCheck = {
 
 // --- The record ----------------------------------------------------------------------------------------------------
 
+/** A cell kept in view: its sheet by that one's own id, and its row and column wherever they moved. */
+export type WatchedPlace = { readonly sheet: string; readonly row: Line; readonly col: Line };
+
 export type PageState = {
   /** Null on the start screen. */
   book: ShownBook | null;
@@ -130,7 +133,7 @@ export type PageState = {
     readonly at: number;
     readonly more: boolean;
   };
-  watches: readonly Watched[];
+  watches: readonly WatchedPlace[];
   /** The list last matched in this run. */
   matchIn: string;
 
@@ -206,6 +209,7 @@ export type Followers = {
 
 /** The steps of a key pressed anywhere but in a window, in their order. One Escape closes everything open that is listed. */
 export const KEY_STEPS = [
+  'looking',
   'siftMenu',
   'menu',
   'copyLook',

@@ -1,0 +1,56 @@
+/** A long look through the workbook: a line says that it goes on, and Escape ends it. The sheet can be worked on meanwhile. */
+import { note } from './note.ts';
+import type { Feature } from './types.ts';
+
+/** A look that is over by then says nothing, in milliseconds. */
+const SOON = 300;
+
+type Look = { readonly end: () => unknown; readonly timer: ReturnType<typeof setTimeout>; said: boolean };
+
+let now: Look | null = null;
+
+function stop(): void {
+  if (now === null) return;
+  clearTimeout(now.timer);
+  if (now.said) note(null);
+  now = null;
+}
+
+/**
+ * The answer, or null when the look was ended or another began. `end` tells the main process that nobody waits for it any
+ * longer.
+ */
+export async function lookThrough<Answer>(
+  words: string,
+  ask: () => Promise<Answer>,
+  end: () => unknown,
+): Promise<Answer | null> {
+  endLook();
+  const say = (): void => {
+    mine.said = true;
+    note(`${words}… Escape stops.`);
+  };
+  const mine: Look = { end, timer: setTimeout(say, SOON), said: false };
+  now = mine;
+  try {
+    const answer = await ask();
+    return now === mine ? answer : null;
+  } finally {
+    if (now === mine) stop();
+  }
+}
+
+function endLook(): void {
+  const ended = now;
+  stop();
+  ended?.end();
+}
+
+export const lookingFeature: Feature = {
+  follows: { bookLeft: endLook, sheetLeft: endLook },
+  keys: {
+    looking: ({ key }) => {
+      if (key === 'Escape') endLook();
+    },
+  },
+};
