@@ -23,6 +23,7 @@ import { rulesOf } from '../../xlsx/tools/entryrules.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
 import { type HiddenLines, type JumpIndex, refill, rowIndex } from '../../xlsx/tools/moves.ts';
 import type { EntryRule, SheetLock } from '../../xlsx/tools/types.ts';
+import { alike } from '../../xlsx/write/sheet.ts';
 import { SheetFormulas } from './formulas.ts';
 import type { PreparedView } from './types.ts';
 
@@ -90,6 +91,7 @@ export class SheetCells {
       this.#since = this.#changes;
       return;
     }
+    if (before.around !== sheet.around) this.#followAround(before);
     for (const row of changed) this.#memo.delete(row);
     this.#formulas.follow();
     for (const row of changed) {
@@ -111,6 +113,17 @@ export class SheetCells {
         mark(this.#values.hidden, row, hidden);
       }
     }
+  }
+
+  /** What stands around the cells changed: what was read from it goes, the cells stay. */
+  #followAround(before: ReaderSheet): void {
+    const { merges, cols, format } = this.#sheet;
+    this.#lock = null;
+    this.#entryRules = null;
+    const sameMerges = alike(before.merges, merges);
+    if (!sameMerges || !alike([before.cols, before.format], [cols, format])) this.#jumps = null;
+    if (sameMerges || this.#values === null) return;
+    this.#values = { ...this.#values, merges };
   }
 
   /** Stays the same for as long as the values in these columns do, once `values` was asked for. */
@@ -184,12 +197,12 @@ export class SheetCells {
   }
 
   get lock(): SheetLock {
-    return (this.#lock ??= readSheetLock(this.#sheet.text, this.#sheet.data.start));
+    return (this.#lock ??= readSheetLock(this.#sheet.around));
   }
 
   get entryRules(): readonly EntryRule[] {
-    const { text, data, held } = this.#sheet;
-    return (this.#entryRules ??= held.dataValidation === 0 ? [] : rulesOf(text, data.end));
+    const { around, held } = this.#sheet;
+    return (this.#entryRules ??= held.dataValidation === 0 ? [] : rulesOf(around));
   }
 
   get jumps(): JumpIndex {

@@ -28,7 +28,7 @@ type KeptRules = {
 const ruled = keptFor<KeptRules>(
   (prep, index, { areas }) => {
     const cells = areas === null ? null : cellsAt(prep, index);
-    return cells === null || areas === null ? anything(prep) : [cells.sheet.text, cells.stampOf(areas)];
+    return cells === null || areas === null ? anything(prep) : [cells.sheet.around, cells.stampOf(areas)];
   },
   (prep, index) => {
     const sheet = prep.reader.sheet(index);
@@ -48,7 +48,7 @@ const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolea
 
 function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {
   const calc = calcOf(prep);
-  return makeRules(sheet.text, prep.lookTexts.styles, {
+  return makeRules(sheet.around, prep.lookTexts.styles, {
     ...coloursOf(prep),
     sheet: index,
     model: calc.model,
@@ -82,7 +82,7 @@ export const sparksOf: (prep: PreparedView, index: number) => ReadonlyMap<string
   anything,
   (prep, index) => {
     const sheet = prep.reader.sheet(index);
-    const groups = sheet?.text.includes('sparklineGroup', sheet.data.end) ? readSparklines(sheet.text) : [];
+    const groups = sheet?.around.includes('sparklineGroup') ? readSparklines(sheet.around) : [];
     if (groups.length === 0) return NO_SPARKS;
     const budget = { left: MOST_CELLS };
     return sparkCells(

@@ -99,7 +99,7 @@ export const calcOf: (prep: PreparedView) => Calculator = kept(anything, prep =>
 function siftsOn(prep: PreparedView, index: number): readonly unknown[] {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return [];
-  const own = readAutoFilter(sheet.text, sheet.data.end);
+  const own = readAutoFilter(sheet.around);
   const tables = objectsNow(prep).tables.filter(table => table.sheet === index);
   return [own, ...tables.map(({ part }) => readAutoFilter(partText(prep.book.pkg, part)))].filter(
     sift => sift !== null && keepsBack(sift),

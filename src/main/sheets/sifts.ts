@@ -8,6 +8,7 @@ import { findTag, items, region } from '../../xlsx/read/tags.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { readAutoFilter } from '../../xlsx/tools/sift.ts';
 import type { SiftColumn } from '../../xlsx/tools/types.ts';
+import { cellTableOf } from '../../xlsx/write/elements.ts';
 import { topLevelFrom } from '../../xlsx/write/sheetxml.ts';
 import { kept, keptFor } from './kept.ts';
 import { objectsNow } from './prepare.ts';
@@ -50,15 +51,14 @@ export function siftsOf(prep: PreparedView, index: number): readonly PlacedSift[
   return [...ownSift(prep, index), ...tables];
 }
 
-/** What stands after a sheet's cells is another text only when something there changed. */
 const ownSift: (prep: PreparedView, index: number) => readonly PlacedSift[] = keptFor(
-  (prep, index) => [prep.reader.sheet(index)?.text],
+  (prep, index) => [prep.reader.sheet(index)?.around],
   (prep, index) => {
     const sheet = prep.reader.sheet(index);
     if (sheet === null) return [];
-    const past = sheet.text.indexOf('>', sheet.data.end) + 1;
-    const own = past > 0 && topLevelFrom(sheet.text, past).find(({ local }) => local === 'autoFilter');
-    const sift = own ? readAutoFilter(sheet.text, own.start) : null;
+    const past = cellTableOf(sheet.around)?.close.end;
+    const own = past && topLevelFrom(sheet.around, past).find(({ local }) => local === 'autoFilter');
+    const sift = own ? readAutoFilter(sheet.around, own.start) : null;
     return sift?.area ? [{ target: null, area: sift.area, columns: sift.columns }] : [];
   },
 );

@@ -3,6 +3,7 @@ import { describe, test } from 'node:test';
 import { bookBytes, bookParts } from '../../../test/package.ts';
 import { splicedPart, textOf } from './parts.ts';
 import { readWorkbook } from './reader.ts';
+import { scanSheet } from './sheet.ts';
 import type { OpenedBook, PackageView, PartsMap, Reader, Splice } from './types.ts';
 import { openWorkbook } from './workbook.ts';
 
@@ -110,40 +111,44 @@ describe('after a typed value', () => {
     assert.deepEqual(shownIn(reader, 9, 9), ['A9 number 9']);
   });
 
-  test('a change beyond the cells has the whole part read', () => {
-    const at = text.indexOf('</worksheet>');
-    change({ at, end: at, insert: '<mergeCells><mergeCell ref="A1:B2"/></mergeCells>' });
-    assert.equal(reader.sheet(0)?.merges.length, 1);
-    assert.equal(reader.sheet(0)?.text, changes.get(part)?.text());
+  test('what changes around the cells is read apart from them', () => {
+    const close = text.indexOf('</worksheet>');
+    const first = text.indexOf('>') + 1;
+    const cell = text.indexOf('<v>9</v>');
+    const shown = (head: string, tail: string, value: string) => {
+      const splices = [
+        { at: first, end: first, insert: head },
+        { at: cell, end: cell + 8, insert: `<v>${value}</v>` },
+        { at: close, end: close, insert: tail },
+      ].filter(({ at, end, insert }) => at < end || insert !== '');
+      changes = new Map([[part, splicedPart(text, splices)]]);
+      const sheet = reader.sheet(0);
+      const whole = scanSheet(changes.get(part)?.text() ?? '');
+      for (const fact of ['dimension', 'outline', 'merges', 'hyperlinks', 'drawing'] as const) {
+        assert.deepEqual(sheet?.[fact], whole[fact]);
+      }
+      assert.deepEqual(shownIn(reader, 9, 9), [`A9 number ${value}`]);
+      assert.equal(sheet?.text, text);
+      return sheet.around;
+    };
+    const plain = shown('', '', '9');
+    const links = '<hyperlinks><hyperlink ref="A1" location="A1"/></hyperlinks>';
+    assert.equal(shown('', links, '10'), plain.replace('</worksheet>', `${links}</worksheet>`));
+    assert.match(
+      shown('<sheetPr><outlinePr summaryBelow="0"/></sheetPr>', '<drawing r:id="d"/>', '11'),
+      /sheetPr.*<drawing/s,
+    );
+    assert.match(shown('', '<mergeCells><mergeCell ref="A1:B2"/></mergeCells>', '12'), /mergeCell/);
+    assert.equal(shown('', '', '13'), plain);
   });
 
-  test('other links leave the text as it was read, and what changes beside them does not', () => {
-    const at = text.indexOf('</worksheet>');
-    const cell = text.indexOf('<v>9</v>');
-    const list = (...refs: string[]) =>
-      refs.length === 0
-        ? ''
-        : `<hyperlinks>${refs.map(ref => `<hyperlink ref="${ref}" location="A1"/>`).join('')}</hyperlinks>`;
-    const shown = (links: readonly string[], margins = '', value = '9') => {
-      const typed = { at: cell, end: cell + 8, insert: `<v>${value}</v>` };
-      const insert = list(...links) + margins;
-      changes = new Map([[part, splicedPart(text, insert === '' ? [typed] : [typed, { at, end: at, insert }])]]);
-      const sheet = reader.sheet(0);
-      assert.deepEqual(
-        sheet?.hyperlinks.map(({ ref }) => ref),
-        links,
-      );
-      assert.deepEqual(shownIn(reader, 9, 9), [`A9 number ${value}`]);
-      return sheet?.text;
-    };
-    assert.equal(shown([]), text);
-    assert.equal(shown(['A1']), text);
-    assert.equal(shown(['A1', 'B5'], '', '10'), text);
-    assert.match(shown(['A1', 'B5'], '<drawing r:id="d"/>', '11') ?? '', /<drawing/);
-    assert.equal(reader.sheet(0)?.drawing, 'd');
-    assert.match(shown(['B5'], '<drawing r:id="d"/>', '12') ?? '', /<drawing/);
-    assert.doesNotMatch(shown(['B5']) ?? '', /<drawing/);
-    assert.equal(reader.sheet(0)?.drawing, null);
+  test('a change of the cell table itself has the whole part read', () => {
+    const at = text.indexOf('<sheetData>');
+    const end = text.indexOf('</sheetData>') + 12;
+    change({ at, end, insert: '<sheetData><row r="9"><c r="A9"><v>7</v></c></row></sheetData>' });
+    assert.deepEqual(shownIn(reader, 9, 9), ['A9 number 7']);
+    assert.equal(reader.sheet(0)?.text, changes.get(part)?.text());
+    changes = new Map();
   });
 
   test('an error kept as a rich value is read through the parts that keep it', () => {

@@ -55,10 +55,10 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
   const readSheet = (view: PackageView, index: number): ReaderSheet | null => {
     const info = book.sheets[index];
     if (info === undefined || info.part === null || info.type !== 'worksheet') return null;
-    const { scan, text } = scans.scan(view, info.part);
+    const { scan, text, around } = scans.scan(view, info.part);
     // Everybody looks rows up by halving. A sheet whose rows stand otherwise is shown, though not changed.
     const rows = scan.ascending ? scan.rows : scan.rows.toSorted((a, b) => a.r - b.r);
-    return { ...scan, rows, info, text, rowIndex: rowIndexOf(rows) };
+    return { ...scan, rows, info, text, around, rowIndex: rowIndexOf(rows) };
   };
 
   const sheet = (index: number): ReaderSheet | null => {

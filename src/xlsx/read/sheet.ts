@@ -100,37 +100,13 @@ export function scanSheet(text: string): ScannedSheet {
 }
 
 /**
- * The scan of a sheet in which only what stands around its cells changed; they stand `by` characters further on. Null where
- * that cannot be told.
+ * The scan of a sheet in which only what stands around its cells changed: `around` is that alone, and the cells would stand
+ * at `place` in it. The rows keep their offsets. Null where the cell table is no longer what it was.
  */
-export function scanAround(before: ScannedSheet, text: string, by: number): ScannedSheet | null {
-  const [start, end] = [before.data.start + by, before.data.end + by];
-  const table = findTag(text, 'sheetData', 0, start);
-  if (table?.end !== start || !text.startsWith('</', end) || before.rows.some(row => row.own !== null)) return null;
-  const moved = (row: RowEntry): RowEntry => ({ ...row, tag: row.tag + by, start: row.start + by, end: row.end + by });
-  return {
-    prefix: before.prefix,
-    ...scanHead(text, table.start),
-    rows: by === 0 ? before.rows : before.rows.map(moved),
-    ascending: before.ascending,
-    reread: [],
-    ...scanTail(text, end),
-    data: { start, end },
-  };
-}
-
-/**
- * The scan of a sheet in which nothing but its links changed; null where more did. `tail` is what stands after its cells, and
- * `now` what stands there since.
- */
-export const scanLinks = (before: ScannedSheet, tail: string, now: string): ScannedSheet | null =>
-  withoutLinks(tail) === withoutLinks(now) ? { ...before, ...scanTail(now, 0) } : null;
-
-function withoutLinks(tail: string): string {
-  const list = findTag(tail, 'hyperlinks');
-  if (list === null) return tail;
-  const close = list.empty ? list.end - 1 : endTagAfter(tail, list.name, list.end);
-  return close < 0 ? tail : tail.slice(0, list.start) + tail.slice(tail.indexOf('>', close) + 1);
+export function scanAround(before: ScannedSheet, around: string, place: number): ScannedSheet | null {
+  const table = findTag(around, 'sheetData', 0, place);
+  if (table?.end !== place || !around.startsWith('</', place)) return null;
+  return { ...before, ...scanHead(around, table.start), ...scanTail(around, place) };
 }
 
 /** Where an element's end tag begins; -1 for none. XML allows white space within one, though hardly anybody writes it. */

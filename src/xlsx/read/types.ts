@@ -298,11 +298,13 @@ export type ScannedSheet = {
 export type ReaderSheet = ScannedSheet & {
   readonly info: BookSheet;
   /**
-   * The text the offsets count in, but for rows with a text of their own. It stays the same string while only cells and
-   * links change, so whoever keeps something made from the cells compares `rows`, which is a new list after every change,
-   * and the links are in `hyperlinks` alone.
+   * The text the offsets count in, but for rows with a text of their own. Only cells are to be looked for in it: it stays the
+   * same string while they alone change, or what stands around them, so whoever keeps something made from the cells compares
+   * `rows`, which is a new list after every change among them.
    */
   readonly text: string;
+  /** What stands around the cells, with an empty cell table: the same string for as long as nothing there changes. */
+  readonly around: string;
   /** A row's number to its place in `rows`. */
   readonly rowIndex: { readonly get: (row: number) => number | undefined; readonly has: (row: number) => boolean };
 };
