@@ -223,3 +223,15 @@ test('a hidden formula leaves its locked sheet as its answer, and does not move'
     'The formula in B1 is hidden while the sheet is locked. Unlock the sheet first (Save tab).',
   );
 });
+
+test('a sort moves no hidden formula of a locked sheet', () => {
+  const rail = madeRail({ A: { A1: free('A1', 2), B1: ['A1*2', 4], A2: free('A2', 1), B2: ['A2*2', 2] } });
+  rail.format(0, area('B1:B2'), 'locked', false);
+  rail.format(0, area('B2'), 'hidden', true);
+  rail.lockSheet(0, { allow: ['sort'] });
+  const by = (descending: boolean) => said(rail.sort(0, area('A1:B2'), { keys: [{ at: 1, descending }] }));
+  assert.equal(by(true), 'done', 'everything stands in order');
+  assert.equal(by(false), 'The formula in B2 is hidden while the sheet is locked. Unlock the sheet first (Save tab).');
+  rail.unlockSheet(0);
+  assert.equal(by(false), 'done');
+});

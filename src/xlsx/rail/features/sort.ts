@@ -15,7 +15,7 @@ import { refOf as refOfSift } from '../../tools/sift.ts';
 import { asNumber, sortOrder } from '../../tools/sortorder.ts';
 import type { SortNote, TablePlace } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
-import { areaRef, inArea, meets, sameArea } from '../areas.ts';
+import { areaRef, inArea, meets, refOf, sameArea } from '../areas.ts';
 import { type CellContent, contentAt, lookOf, sharedFormulas } from '../contents.ts';
 import { todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -24,6 +24,7 @@ import { colNow, rowNow } from '../rowsnow.ts';
 import { withRuns } from '../runswhole.ts';
 import { inOrder, original, refuse } from '../state.ts';
 import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
+import { formulaHidden, formulaHiddenAt } from './locks.ts';
 import { lessTotals, siftNow, tablesOn } from './sifts.ts';
 
 export type SortKey = {
@@ -187,7 +188,8 @@ export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: Sort
       }),
     );
     const order = sortOrder(values, keys, { matchCase });
-    const cells = withRuns(rail, sheet, data, placedCells(data, across, lines, order, held));
+    const hidden = (row: number, col: number): boolean => formulaHiddenAt(rail, sheet, row, col);
+    const cells = withRuns(rail, sheet, data, placedCells(data, across, lines, order, held, hidden));
     const sortState = noteOf(rail, part, block, data, wanted);
     return paste(rail, sheet, data.top, data.left, cells, { how: 'sort', today, extra: { sortState, sorted: block } });
   } catch (fault) {
@@ -219,13 +221,14 @@ function readLines(
   return held;
 }
 
-/** The block's cells in their new places; null where nothing changes. */
+/** The block's cells in their new places; null where nothing changes. Elsewhere everybody would see a `hidden` formula. */
 function placedCells(
   data: Area,
   across: boolean,
   lines: readonly number[],
   order: readonly number[],
   held: readonly (readonly Held[])[],
+  hidden: (row: number, col: number) => boolean,
 ): (PasteItem | null)[][] {
   const width = data.right - data.left + 1;
   const grid = Array.from({ length: data.bottom - data.top + 1 }, () => new Array<PasteItem | null>(width).fill(null));
@@ -240,6 +243,10 @@ function placedCells(
       const value: EntryValue =
         was.kind === 'f' ? { ...was, text: translateFormula(was.text, across ? 0 : by, across ? by : 0).text } : was;
       if (look === there.look && there.why === undefined && sameContent(there.value, value)) continue;
+      if (was.kind === 'f') {
+        const [row, col] = across ? [data.top + cross, lines[from]!] : [lines[from]!, data.left + cross];
+        if (hidden(row, col)) throw new Stays(formulaHidden(refOf(row, col)));
+      }
       const [row, col] = across ? [cross, target - data.left] : [target - data.top, cross];
       grid[row]![col] = { value, look };
     }
