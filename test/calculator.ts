@@ -1,5 +1,5 @@
 /** A calculator over a workbook of a few cells, for tests; `cell('Sheet1!B3')` and the like name its cells shortly. */
-import { buildCalc, stateOver } from '../src/xlsx/calc/index.ts';
+import { buildCalc, type Renamed, stateOver } from '../src/xlsx/calc/index.ts';
 import type { CalcOptions, CalcState, Calculator, SheetCell } from '../src/xlsx/calc/types.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { dynamicCm } from '../src/xlsx/read/arrays.ts';
@@ -29,9 +29,13 @@ function optionsOver(book: ReadableBook, options: Partial<CalcOptions> = {}): Ca
   };
 }
 
-export function madeCalc(sheets: MadeSheets, options: CalculatorOptions = {}): Calculator {
+export function madeCalc(
+  sheets: MadeSheets,
+  options: CalculatorOptions = {},
+  renamed: Renamed | null = null,
+): Calculator {
   const book = madeBook(sheets, options);
-  return buildCalc(book, optionsOver(book, options.calc));
+  return buildCalc(book, optionsOver(book, options.calc), renamed);
 }
 
 /** The same with the calculator's own state, for tests of its modules. */

@@ -19,14 +19,33 @@ import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
 import { FILE_ALONE, TOO_MUCH } from './state.ts';
 import { trialOf } from './trials.ts';
-import type { CalcBook, CalcOptions, CalcState, Calculator } from './types.ts';
+import type { CalcBook, CalcOptions, CalcState, Calculator, SheetCell } from './types.ts';
 import { WHAT_IF_TABLES } from './whatif.ts';
 
 export { cellValue, sameValue, show } from './stored.ts';
 export { NOT_HELD } from './typed.ts';
 
-export function buildCalc(book: CalcBook, options: CalcOptions): Calculator {
+import { takeOver } from './renamed.ts';
+
+const states = new WeakMap<Calculator, CalcState>();
+
+/** `renamed` is given where only names differ from what another calculator was built over. */
+export function buildCalc(book: CalcBook, options: CalcOptions, renamed: Renamed | null = null): Calculator {
   const state = stateOver(book, options);
+  const before = renamed && states.get(renamed.before);
+  if (before) takeOver(state, before, renamed.reaching);
+  const calc = calculatorOf(state);
+  states.set(calc, state);
+  return calc;
+}
+
+export type Renamed = {
+  readonly before: Calculator;
+  /** The formulas that reach a name that changed. */
+  readonly reaching: readonly SheetCell[];
+};
+
+function calculatorOf(state: CalcState): Calculator {
   return {
     affected: (cells, options) =>
       together(

@@ -25,18 +25,29 @@ type SheetLists = {
   readonly wide: AreaList;
 };
 
+type ReadsOf = (formula: CalcFormula) => readonly SheetArea[];
+/** An index, and the places of the formulas that it is not asked for. */
+type Others = { readonly index: ReaderIndex; readonly changed: ReadonlySet<number> };
+
 export class ReaderIndex {
   readonly #formulas: readonly CalcFormula[];
+  /** What all but some of the formulas read, where another index has that already. */
+  readonly #others: Others | null;
   #sheets = new Map<SheetKey, SheetLists>();
   /** The sheet asked about last. */
   #lastSheet: SheetKey | null = null;
   #last: SheetLists | undefined = undefined;
 
-  constructor(formulas: readonly CalcFormula[], readsOf: (formula: CalcFormula) => readonly SheetArea[]) {
+  constructor(formulas: readonly CalcFormula[], readsOf: ReadsOf, others: Others | null = null) {
     this.#formulas = formulas;
-    for (let at = 0; at < formulas.length; at++) {
+    this.#others = others;
+    for (const at of others?.changed ?? formulas.keys())
       for (const area of readsOf(formulas[at]!)) this.#file(area, at);
-    }
+  }
+
+  /** The index of as many formulas, some of which read other cells. */
+  changed(formulas: readonly CalcFormula[], changed: ReadonlySet<number>, readsOf: ReadsOf): ReaderIndex {
+    return new ReaderIndex(formulas, readsOf, { index: this, changed });
   }
 
   #file(area: SheetArea, formula: number): void {
@@ -72,19 +83,8 @@ export class ReaderIndex {
 
   /** The readers of one cell, each once: those of narrow areas first, each kind in the order the formulas were given. */
   readersOf(sheet: SheetKey, row: number, col: number): CalcFormula[] {
-    if (sheet !== this.#lastSheet) {
-      this.#last = this.#sheets.get(sheet);
-      this.#lastSheet = sheet;
-    }
-    const lists = this.#last;
-    if (lists === undefined) return [];
-    const single = lists.cells.at(row, col);
-    let found: readonly number[] = single === undefined ? NONE : typeof single === 'number' ? [single] : single;
-    for (let size = 0; size < SIZES; size++) {
-      const strip = lists.strips[size]![col >> size];
-      if (strip !== undefined) found = merged(found, strip.holding(row, row, col, col));
-    }
-    const wide = lists.wide.size === 0 ? [] : lists.wide.holding(row, row, col, col);
+    let found = this.#narrow(sheet, row, col);
+    const wide = this.#wide(sheet, row, col);
     if (wide.length > 0) {
       const seen = new Set(found);
       found = [...found, ...wide.filter(at => !seen.has(at))];
@@ -94,10 +94,40 @@ export class ReaderIndex {
     return readers;
   }
 
+  #listsOf(sheet: SheetKey): SheetLists | undefined {
+    if (sheet !== this.#lastSheet) {
+      this.#last = this.#sheets.get(sheet);
+      this.#lastSheet = sheet;
+    }
+    return this.#last;
+  }
+
+  #narrow(sheet: SheetKey, row: number, col: number): readonly number[] {
+    const lists = this.#listsOf(sheet);
+    const single = lists?.cells.at(row, col);
+    let found: readonly number[] = single === undefined ? NONE : typeof single === 'number' ? [single] : single;
+    for (let size = 0; lists !== undefined && size < SIZES; size++) {
+      const strip = lists.strips[size]![col >> size];
+      if (strip !== undefined) found = merged(found, strip.holding(row, row, col, col));
+    }
+    return this.#others === null ? found : merged(found, this.#unchanged(this.#others.index.#narrow(sheet, row, col)));
+  }
+
+  #wide(sheet: SheetKey, row: number, col: number): readonly number[] {
+    const wide = this.#listsOf(sheet)?.wide;
+    const found = wide === undefined || wide.size === 0 ? NONE : wide.holding(row, row, col, col);
+    return this.#others === null ? found : merged(found, this.#unchanged(this.#others.index.#wide(sheet, row, col)));
+  }
+
+  #unchanged(found: readonly number[]): readonly number[] {
+    return found.length === 0 ? found : found.filter(at => !this.#others?.changed.has(at));
+  }
+
   /** The readers of any cell of a block, with the first cell each reads in it, in no set order. */
   readersIn(sheet: SheetKey, block: Area): Meeting[] {
+    const others = this.#others?.index.readersIn(sheet, block).filter(({ at }) => !this.#others?.changed.has(at)) ?? [];
     const lists = this.#sheets.get(sheet);
-    if (lists === undefined) return [];
+    if (lists === undefined) return others;
     const met = new Map<number, Meeting>();
     const meet = (list: AreaList, wide: boolean): void => {
       list.visit(block.top, block.bottom, block.left, block.right, (at, top, left) => {
@@ -127,7 +157,7 @@ export class ReaderIndex {
       }
     });
     if (lists.wide.size > 0) meet(lists.wide, true);
-    return [...met.values()];
+    return others.length === 0 ? [...met.values()] : [...met.values(), ...others];
   }
 }
 

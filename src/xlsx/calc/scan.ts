@@ -182,12 +182,16 @@ function ownFormulas(records: readonly FormulaRecord[]): readonly FormulaRecord[
 const fileFormula = (sheet: SheetKey, record: FormulaRecord, master: CalcFormula | null, said: TextMemo): CalcFormula =>
   new FileFormula(record, sheet, master, said);
 
+/** A formula of the file with nothing learnt of it yet. */
+export const readAnew = (formula: CalcFormula, master: CalcFormula | null, said: TextMemo): CalcFormula =>
+  fileFormula(formula.sheet, formula instanceof FileFormula ? formula.record : formula, master, said);
+
 /**
  * A formula of the file: its record, and what is learnt of it. There may be hundreds of thousands, so what the record says
  * is not said again, and the formula is its own memo.
  */
 class FileFormula implements CalcFormula, FormulaMemo {
-  readonly #record: FormulaRecord;
+  readonly record: FormulaRecord;
   readonly sheet: SheetKey;
   readonly master: CalcFormula | null;
   readonly said: TextMemo;
@@ -198,50 +202,50 @@ class FileFormula implements CalcFormula, FormulaMemo {
   fileReadsSpill = false;
 
   constructor(record: FormulaRecord, sheet: SheetKey, master: CalcFormula | null, said: TextMemo) {
-    this.#record = record;
+    this.record = record;
     this.sheet = sheet;
     this.master = master;
     this.said = said;
   }
 
   get row(): number {
-    return this.#record.row;
+    return this.record.row;
   }
 
   get col(): number {
-    return this.#record.col;
+    return this.record.col;
   }
 
   get ref(): string {
-    return this.#record.ref;
+    return this.record.ref;
   }
 
   get t(): string {
-    return this.#record.t;
+    return this.record.t;
   }
 
   get text(): string {
-    return this.#record.text;
+    return this.record.text;
   }
 
   get area(): Area | null {
-    return this.#record.area;
+    return this.record.area;
   }
 
   get si(): string | null {
-    return this.#record.si;
+    return this.record.si;
   }
 
   get ca(): boolean {
-    return this.#record.ca;
+    return this.record.ca;
   }
 
   get dt(): FormulaRecord['dt'] {
-    return this.#record.dt;
+    return this.record.dt;
   }
 
   get attrs(): FormulaRecord['attrs'] {
-    return this.#record.attrs;
+    return this.record.attrs;
   }
 
   get key(): CalcFormula['key'] {

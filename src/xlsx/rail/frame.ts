@@ -5,7 +5,7 @@
  * With no row or column change standing, the frame is the opened parts themselves. Nothing here changes an entry.
  */
 
-import { buildCalc } from '../calc/index.ts';
+import { buildCalc, type Renamed } from '../calc/index.ts';
 import type { AddedSheet, CalcOptions, Calculator, SheetCell } from '../calc/types.ts';
 import { digitWidth } from '../display/digits.ts';
 import { formulasIn, readingSteps, type SheetFormulas } from '../formula/reads.ts';
@@ -50,12 +50,15 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
   const texts = shifted?.texts ?? AS_OPENED;
   const found = [...(shifted?.found ?? [])];
   let calcTexts = texts;
+  let renamed: readonly SheetCell[] = [];
   if (stands(rail, 'name')) {
     const { workbookPart } = rail.book;
     const before = textAmong(rail, texts, workbookPart) ?? '';
     const { text, readers } = rail.ask.namesChanged(rail, before);
     if (text !== before) calcTexts = new Map([...texts, [workbookPart, text]]);
-    found.push(...asMoved(readers, shifted?.steps ?? []));
+    const moved = asMoved(readers, shifted?.steps ?? []);
+    renamed = moved.map(one => one.now);
+    found.push(...moved);
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
   return {
@@ -64,6 +67,7 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     steps: shifted?.steps ?? [],
     view: viewOf(rail, texts),
     calcView: calcTexts === texts ? null : viewOf(rail, calcTexts),
+    renamed,
     forced: eachOnce(found.map(one => one.now)),
     proofs: eachOnce(found.map(one => one.opened)),
     scans: new Map(Array.from(shifted?.sheets ?? [], ([part, { scan }]) => [part, scan])),
@@ -296,12 +300,12 @@ const openedCalculator = kept([], (): { calc: Calculator | null; key: string } =
 const calculators = kept([], () => new WeakMap<PartTexts, { readonly key: string; readonly calc: Calculator }>());
 
 /** A calculator over changed texts; the one over the opened parts where there are none. */
-function calcOver(rail: RailState, view: BookView, texts: PartTexts): Calculator {
+function calcOver(rail: RailState, view: BookView, texts: PartTexts, renamed: Renamed | null = null): Calculator {
   if (texts.size === 0) return calculator(rail);
   const key = addedKey(rail);
   const known = calculators(rail).get(texts);
   if (known?.key === key) return known.calc;
-  const calc = buildCalc(view, calcOptions(rail, texts));
+  const calc = buildCalc(view, calcOptions(rail, texts), renamed);
   calculators(rail).set(texts, { key, calc });
   return calc;
 }
@@ -312,7 +316,11 @@ const NOTHING_FORCED: readonly SheetCell[] = [];
 export function calcNow(rail: RailState): { readonly calc: Calculator; readonly forced: readonly SheetCell[] } {
   const now = frame(rail);
   if (now.calcTexts.size === 0) return { calc: calculator(rail), forced: NOTHING_FORCED };
-  now.calc ??= calcOver(rail, now.calcView ?? now.view, now.calcTexts);
+  if (now.calc === null) {
+    const before = calcOver(rail, now.view, now.texts);
+    const { calcView, calcTexts, renamed } = now;
+    now.calc = calcView ? calcOver(rail, calcView, calcTexts, { before, reaching: renamed }) : before;
+  }
   return { calc: now.calc, forced: now.forced };
 }
 

@@ -748,6 +748,8 @@ export type Frame = {
   readonly view: BookView;
   /** Null when `calcTexts` is `texts`. */
   readonly calcView: BookView | null;
+  /** The file's formulas that reach a name that changed, where they now stand. */
+  readonly renamed: readonly SheetCell[];
   /** Formulas to be worked out whatever they store, where they now stand; and where they stood in the file. */
   readonly forced: readonly SheetCell[];
   readonly proofs: readonly SheetCell[];
