@@ -31,7 +31,7 @@ const rules = ['entryRule', 'setEntryRule'] as const;
 const sort = ['blockInfo', 'sort'] as const;
 const repeats = ['blockInfo', 'removeRepeats'] as const;
 const split = ['blockInfo', 'splitPreview', 'splitText'] as const;
-const totals = ['listInfo', 'subtotals'] as const;
+const totals = ['listInfo', 'subtotals', 'removeSubtotals'] as const;
 const sift = ['siftsOn', 'siftMenu', 'siftColumn'] as const;
 
 export const ACTIONS = {
@@ -371,8 +371,8 @@ export const ACTIONS = {
   'rules-open': stands(...rules),
   'repeats-open': stands(...repeats),
   'split-open': stands(...split),
-  'totals-open': waits(...totals),
-  'totals-remove': waits('removeSubtotals'),
+  'totals-open': stands(...totals),
+  'totals-remove': stands('removeSubtotals'),
   'sift-buttons': stands('siftButtons', ...sift),
   'sift-clear': stands('siftClear'),
   'sift-open': stands(...sift),
@@ -381,14 +381,14 @@ export const ACTIONS = {
   'sift-colour': stands(...sift),
   'sift-apply': stands(...sift),
   'sift-cancel': stands(...sift),
-  'bundle-rows': waits('outline', 'outlineOf'),
-  'unbundle-rows': waits('outline', 'outlineOf'),
-  'bundle-cols': waits('outline', 'outlineOf'),
-  'unbundle-cols': waits('outline', 'outlineOf'),
-  'unbundle-all': waits('outline', 'outlineOf'),
-  'outline-close': waits('outline', 'outlineOf'),
-  'outline-open': waits('outline', 'outlineOf'),
-  'outline-level': waits('outline', 'outlineOf'),
+  'bundle-rows': stands('outline', 'outlineOf'),
+  'unbundle-rows': stands('outline', 'outlineOf'),
+  'bundle-cols': stands('outline', 'outlineOf'),
+  'unbundle-cols': stands('outline', 'outlineOf'),
+  'unbundle-all': stands('outline', 'outlineOf'),
+  'outline-close': stands('outline', 'outlineOf'),
+  'outline-open': stands('outline', 'outlineOf'),
+  'outline-level': stands('outline', 'outlineOf'),
   // The tidy window serves several tools; whichever opened it has asked for what it needs.
   'tidy-apply': stands(),
   'tidy-extra': stands(),

@@ -406,7 +406,40 @@ const splitBefore: Workbook = {
   sheets: [{ name: 'comma', cells: table([['a,b,c'], ['1,2.5,z'], ['x,,y'], ['7'], ['one,two'], ['p,q,r']]) }],
 };
 
-/** By the file's place in the corpus. */
+/** Each cell says where it stands: A3 is 31. */
+const groupsBefore: Workbook = {
+  sheets: [
+    {
+      name: 'rows-one',
+      cells: table(Array.from({ length: 12 }, (_, at) => [1, 2, 3, 4, 5].map(col => (at + 1) * 10 + col))),
+    },
+  ],
+};
+
+/** Four regions of three rows each: the sales of East come to 34, and all of them to 157. */
+const subtotalsBefore: Workbook = {
+  sheets: [
+    {
+      name: 'sum',
+      cells: table([
+        ['Region', 'Item', 'Sales', 'Units'],
+        ['East', 'Clips', 10, 1],
+        ['East', 'Paper', 11, 4],
+        ['East', 'Pens', 13, 2],
+        ['North', 'Clips', 7, 6],
+        ['North', 'Paper', 21, 3],
+        ['North', 'Pens', 5, 9],
+        ['South', 'Clips', 16, 8],
+        ['South', 'Paper', 12, 2],
+        ['South', 'Pens', 9, 5],
+        ['West', 'Clips', 14, 7],
+        ['West', 'Paper', 20, 1],
+        ['West', 'Pens', 19, 3],
+      ]),
+    },
+  ],
+};
+
 /** Words to put links on, and one to go to. */
 const linked: Workbook = {
   sheets: [{ name: 'Sheet1', cells: { A1: 'Tovarnell', A2: 'See the totals', A5: 'Totals' } }],
@@ -414,6 +447,7 @@ const linked: Workbook = {
 /** Nothing stands beside its cells: the first note or comment on B2 makes every part that one needs. */
 const notes: Workbook = { sheets: [{ name: 'Sheet1', cells: { A1: 'Totals', B2: 42 } }] };
 
+/** By the file's place in the corpus. */
 export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
   'files/editing.xlsx': editing,
   'files/shifts.xlsx': shifts,
@@ -435,6 +469,8 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'sort/sort-before.xlsx': sortBefore,
   'repeats/repeats-before.xlsx': repeatsBefore,
   'split/split-before.xlsx': splitBefore,
+  'groups/groups-before.xlsx': groupsBefore,
+  'subtotals/subtotals-before.xlsx': subtotalsBefore,
 };
 
 // ---- What Excel shows ---------------------------------------------------------------------------------------------------------------

@@ -357,6 +357,27 @@ export const READ_TIDY = probe(`
   };
 `);
 
+export type BundlesReading = OutlineDrawn & {
+  readonly rowHeadLeft: number | null;
+  readonly colHeadTop: number | null;
+  readonly window: string | null;
+  readonly changes: readonly string[];
+  readonly note: string;
+};
+
+/** What the margins beside the headings hold, as the grid tells it. */
+type OutlineDrawn = {
+  readonly buttons: readonly {
+    readonly axis: string;
+    readonly at: number;
+    readonly how: string;
+    readonly text: string;
+  }[];
+  readonly levels: readonly { readonly axis: string; readonly level: number }[];
+  readonly outW: number;
+  readonly outH: number;
+};
+
 export const READ_BUNDLES = probe(`
   const { buttons, levels, outW, outH } = hook.grid.outlineDrawn();
   const from = grid.getBoundingClientRect();

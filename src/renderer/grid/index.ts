@@ -199,6 +199,19 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       state.split?.y ?? '-',
     ].join(':');
 
+  /** How far from the corner of its part a line is to stay. */
+  let kept: { readonly axis: 'row' | 'col'; readonly line: number; readonly gap: number } | null = null;
+  function keepLine(axis: 'row' | 'col' | null, line: number | null = null): void {
+    kept = null;
+    if (axis === null || state.view === null) return;
+    const [at, scrolled, pinned] =
+      axis === 'row' ? [Y, screen.scrollY(), geometry.mainY0()] : [X, screen.scrollX(), geometry.mainX0()];
+    const { row, col } = cornerNow();
+    const one = line ?? (axis === 'row' ? row : col);
+    // A sheet at its very beginning stays there, so that what opens is in sight.
+    if (scrolled > 0 && at(one) >= pinned) kept = { axis, line: one, gap: at(one) - scrolled };
+  }
+
   function relayout(view: GridView): void {
     if (state.view === null) return;
     const scrolled = [screen.scrollX(), screen.scrollY()] as const;
@@ -230,7 +243,12 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     // One view again: the cells stay where they are on screen, and what was pinned beside them with them.
     else if (parted) backTo({ ...corner, dx: corner.dx - lead[0], dy: corner.dy - lead[1] }, state.zoom / zoom);
     else if (zoom !== state.zoom) backTo(corner, state.zoom / zoom);
-    else screen.scrollTo(...scrolled);
+    else {
+      const [x, y] = scrolled;
+      const to = kept && (kept.axis === 'row' ? Y : X)(kept.line) - kept.gap;
+      screen.scrollTo(kept?.axis === 'col' ? to : x, kept?.axis === 'row' ? to : y);
+    }
+    kept = null;
     state.pending = new Map();
     if (said !== JSON.stringify(selecting.carried())) selecting.announce();
     schedule();
@@ -387,9 +405,13 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     const outW = margin(state.outline?.rows?.depth);
     const outH = margin(state.outline?.cols?.depth);
     if (outW !== state.outW || outH !== state.outH) {
+      const { row, col } = state.sel;
+      const shows = endShows(row, col, 0);
       state.outW = outW;
       state.outH = outH;
       layoutPanes();
+      // The margin takes room from the cells: the one chosen stays in sight.
+      if (shows) selecting.revealSelection();
     }
     schedule();
   }
@@ -522,6 +544,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     },
     range: block,
     relayout,
+    keepLine,
     setZoom,
     zoom: () => Math.round(state.zoom * 100),
     place,

@@ -305,6 +305,11 @@ export type Grid = {
   readonly range: () => GridBlock;
   /** The same sheet after its lines, links, notes, threads or objects changed: selection and scroll stay. */
   readonly relayout: (view: GridView) => void;
+  /**
+   * The next layout leaves a line where it stands on screen: the one named, else the first in sight; null names none any
+   * more. Without it the sheet stays scrolled as far as it was, whatever was hidden above.
+   */
+  readonly keepLine: (axis: 'row' | 'col' | null, line?: number | null) => void;
   /** Draws at a zoom in percent, before the main process keeps it. */
   readonly setZoom: (percent: number) => void;
   readonly zoom: () => number;

@@ -1,28 +1,31 @@
 /**
- * The window of the list tools: Sort, Remove repeats, Split text and Entry rules, each a form of its own. It is told of the
+ * The window of the list tools: Sort, Remove repeats, Split text, Totals for each group and Entry rules, each a form of its own. It is told of the
  * block by the main process, hands it what was chosen, and shows the one change it answers.
  */
 import type { BlockInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { type Chosen, changeable, chosenForChange, read } from '../app/command.ts';
+import { applied, type Chosen, changeable, chosenForChange, formattable, read } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
 import { note } from '../app/note.ts';
 import { gridOf } from '../app/sheetgrid.ts';
 import type { Carried, Feature } from '../app/types.ts';
+import { areaOf } from '../app/words.ts';
 import { fillTabs, press, room, tabStrip, words } from './parts.ts';
 import { drawRepeats, type Repeats, repeatsOf } from './tidyrepeats.ts';
 import { drawRules, RULE_TABS, type Rules, readRule } from './tidyrules.ts';
 import { drawSort, MOST_KEYS, type Sort, sortOf } from './tidysort.ts';
 import { drawSplit, type Split, splitOf, splitOptions } from './tidysplit.ts';
+import { drawTotals, type Totals, totalsOf } from './tidytotals.ts';
 import { pageWindow } from './window.ts';
 
-type Held = { readonly chosen: Chosen; readonly block: string } & (Sort | Repeats | Split | Rules);
+type Held = { readonly chosen: Chosen; readonly block: string } & (Sort | Repeats | Split | Totals | Rules);
 
 const TITLES: { readonly [kind in Held['kind']]: string } = {
   sort: 'Sort',
   rules: 'Entry rules',
   repeats: 'Remove repeats',
   split: 'Split text',
+  totals: 'Totals for each group',
 };
 
 const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
@@ -30,6 +33,8 @@ const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
   repeats: block =>
     `Removes the rows of ${block} that repeat an earlier one in the columns ticked. The rows left move up; nothing outside the block moves.`,
   split: block => `Splits the text of ${block} into the columns beside it.`,
+  totals: block =>
+    `Puts a total under each group of ${block}, and one for them all. A group is each run of rows that show the same in the column chosen. The first row is the headings.`,
   rules: block => `What the cells ${block} take. Cells already filled in are not checked.`,
 };
 
@@ -53,7 +58,9 @@ const tidy = pageWindow<Held>({
     const isRules = kind === 'rules';
     $('tidy-tabs').hidden = !isRules;
     if (isRules) fillTabs($('tidy-tabs'), 'tidy-tab', RULE_TABS, held.tab);
-    $('tidy-extra').hidden = !(isRules && held.had);
+    const extra = $('tidy-extra');
+    extra.hidden = !((isRules && held.had) || (kind === 'totals' && held.info.totals));
+    extra.textContent = kind === 'totals' ? 'Take the totals away' : 'Take the rules away';
     const body = $('tidy-body');
     body.replaceChildren(...rowsOf(held));
   },
@@ -68,6 +75,8 @@ function rowsOf(held: Held): readonly Node[] {
       return drawRepeats(held, tidy.redraw);
     case 'split':
       return drawSplit(held, tidy.redraw, () => void previewAgain());
+    case 'totals':
+      return drawTotals(held, tidy.redraw);
     case 'rules':
       return drawRules(held, held.block, tidy.redraw);
   }
@@ -82,14 +91,13 @@ function showBlock({ top, left, bottom, right }: BlockInfo, { block }: Chosen): 
   gridOf().chooseBlock({ top, left, bottom, right }, { row: block.top, col: block.left });
 }
 
+const NOT_READ = 'That block could not be read.';
+
 const openOn =
   (made: (info: BlockInfo, chosen: Chosen) => Sort | Repeats | Split): Carried =>
   async () => {
     if (!changeable()) return;
-    const info = await read(
-      ({ book, sheet, block }) => qor.blockInfo(book, sheet, block.ref),
-      'That block could not be read.',
-    );
+    const info = await read(({ book, sheet, block }) => qor.blockInfo(book, sheet, block.ref), NOT_READ);
     if (!info) return;
     const { chosen } = info;
     const held = made(info, chosen);
@@ -97,6 +105,36 @@ const openOn =
     tidy.open({ chosen, block: held.kind === 'split' ? held.column : info.block, ...held });
     if (held.kind === 'split') await previewAgain();
   };
+
+async function openTotals(): Promise<void> {
+  if (!changeable()) return;
+  const info = await read(({ book, sheet, block }) => qor.listInfo(book, sheet, block.ref), NOT_READ);
+  if (!info) return;
+  const { chosen } = info;
+  showBlock(info, chosen);
+  tidy.open({ chosen, block: info.block, ...totalsOf(info, chosen) });
+  // Said before anything is filled in; another block may still be chosen.
+  if (info.why) tidy.refuse(info.why);
+}
+
+/** The list has other rows now: what is chosen next is a list again, not a piece of one or more than it. */
+function chooseAgain({ block, active }: Chosen, list: string | null): void {
+  const { top: row, left: col } = areaOf(active)!;
+  const isOne = block.top === block.bottom && block.left === block.right;
+  const now = isOne || list === null ? null : areaOf(list);
+  if (now) gridOf().chooseBlock(now, { row, col });
+  else gridOf().select(row, col, { reveal: false });
+}
+
+/** Without the window: the list found round the chosen cell. */
+async function removeTotals(): Promise<void> {
+  if (!formattable()) return;
+  const info = await read(({ book, sheet, block }) => qor.listInfo(book, sheet, block.ref), 'There is no list here.');
+  if (!info) return;
+  const { chosen } = info;
+  const made = await applied(() => qor.removeSubtotals(chosen.book, chosen.sheet, info.block));
+  if (made) chooseAgain(chosen, null);
+}
 
 async function openRules(): Promise<void> {
   const chosen = await chosenForChange();
@@ -133,6 +171,10 @@ async function apply(extra: boolean): Promise<void> {
     tidy.refuse('Tick at least one column to compare.');
     return;
   }
+  if (held.kind === 'totals' && !extra && held.cols.size === 0) {
+    tidy.refuse('Tick at least one column to put a total in.');
+    return;
+  }
   const asked = () => {
     switch (held.kind) {
       case 'sort': {
@@ -143,6 +185,11 @@ async function apply(extra: boolean): Promise<void> {
         return qor.removeRepeats(book, sheet, block, { columns: [...held.columns], headings: held.headings });
       case 'split':
         return qor.splitText(book, sheet, block, splitOptions(held));
+      case 'totals': {
+        if (extra) return qor.removeSubtotals(book, sheet, block);
+        const { by, fn, cols, replace, below, pageBreaks } = held;
+        return qor.subtotals(book, sheet, block, { by, fn, cols: [...cols], replace, below, pageBreaks });
+      }
       case 'rules':
         return qor.setEntryRule(book, sheet, block, extra ? null : held.rule);
     }
@@ -150,6 +197,9 @@ async function apply(extra: boolean): Promise<void> {
   const made = await tidy.change(asked);
   if (!made) return;
   tidy.close();
+  if (held.kind === 'totals') {
+    chooseAgain(chosen, 'totalled' in made && typeof made.totalled === 'string' ? made.totalled : null);
+  }
   const said = 'said' in made && typeof made.said === 'string' ? made.said : null;
   if (said) note(said);
 }
@@ -173,6 +223,8 @@ export const tidyFeature: Feature = {
     'sort-open': openOn(sortOf),
     'repeats-open': openOn(repeatsOf),
     'split-open': openOn(splitOf),
+    'totals-open': openTotals,
+    'totals-remove': removeTotals,
     'rules-open': openRules,
     'tidy-apply': () => apply(false),
     'tidy-extra': () => apply(true),

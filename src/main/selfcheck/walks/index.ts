@@ -1,5 +1,6 @@
 /** The walks of a full run, in its order, each with the key that `--only=` runs it alone by. It grows with the features. */
 import type { Walk } from '../types.ts';
+import { bundlesLive } from './bundles.ts';
 import { choosingLive } from './choosing.ts';
 import { commentsLive } from './comments.ts';
 import { formatting } from './formatting.ts';
@@ -25,6 +26,7 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['paste', pasteLive],
   ['locking', lockingLive],
   ['tidy', tidyLive],
+  ['bundles', bundlesLive],
   ['links', linksLive],
   ['notes', notesLive],
   ['comments', commentsLive],
