@@ -11,17 +11,16 @@ import { listHandlers } from './lists.ts';
 import { lockHandlers } from './locks.ts';
 import { nameHandlers } from './names.ts';
 import { noteHandlers } from './notes.ts';
+import { paperHandlers } from './paper.ts';
 import { sheetHandlers } from './sheets.ts';
+import { summaryHandlers } from './summaries.ts';
 import { thingHandlers } from './things.ts';
+import { toolHandlers } from './tools.ts';
 import type { Shell } from './types.ts';
 
 export { createQueue, type Queue } from './queue.ts';
 export { afterChange, viewOf } from './replies.ts';
 export type { RefusedPlace, Shell, WhereOptions } from './types.ts';
-
-import { paperHandlers } from './paper.ts';
-import { summaryHandlers } from './summaries.ts';
-import { toolHandlers } from './tools.ts';
 
 export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...fileHandlers(shell),
