@@ -63,10 +63,19 @@ function rowAttributes(rail: RailState, part: string): Map<number, RowAttributes
     known.set(fit, attrs);
     if (attrs.size > 0) all.set(row, attrs);
   }
+  // Rows that stand alike and stood alike in the file are written alike.
+  type Alike = { readonly state: RowState; readonly was: RowEntry | null; readonly attrs: RowAttributes };
+  let last: Alike | undefined;
   for (const [row, state] of sized) {
-    const attrs: Attrs = new Map();
-    sizeRow(attrs, state, rowAt(scan, row).row);
+    const was = rowAt(scan, row).row;
     const fit = fits.get(row);
+    if (!fit && last?.state === state && sameSize(last.was, was)) {
+      if (last.attrs.size > 0) all.set(row, last.attrs);
+      continue;
+    }
+    const attrs: Attrs = new Map();
+    sizeRow(attrs, state, was);
+    if (!fit) last = { state, was, attrs };
     if (fit) fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, descentName);
     if (attrs.size > 0) all.set(row, attrs);
   }
@@ -74,6 +83,10 @@ function rowAttributes(rail: RailState, part: string): Map<number, RowAttributes
 }
 
 type Attrs = Map<string, string | number | null>;
+
+/** Whether two rows of the file say the same of all that `sizeRow` asks. */
+const sameSize = (a: RowEntry | null, b: RowEntry | null): boolean =>
+  a?.customHeight === b?.customHeight && a?.outlineLevel === b?.outlineLevel && a?.collapsed === b?.collapsed;
 
 function sizeRow(attrs: Attrs, state: RowState, row: RowEntry | null): void {
   if (state.custom) attrs.set('ht', state.height).set('customHeight', '1');

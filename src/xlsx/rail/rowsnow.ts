@@ -20,20 +20,34 @@ function fileRow(scan: ScannedSheet, row: number): RowState {
   };
 }
 
+const sameState = (a: RowState, b: RowState): boolean =>
+  a === b ||
+  (a.height === b.height &&
+    a.custom === b.custom &&
+    a.hidden === b.hidden &&
+    a.fit === b.fit &&
+    a.level === b.level &&
+    a.collapsed === b.collapsed);
+
 /** The rows that an entry touches. Entries made at different times lie over one another, each saying only its own. */
 export const rowsNow: (rail: RailState, part: string) => ReadonlyMap<number, RowState> = keptFor(
   ['rest', 'frame', 'sheets'],
   (rail, part) => {
     const rows = new Map<number, RowState>();
     const scan = scanOf(rail, part);
+    // Of very many rows changed alike, most were alike before, and share a record after.
+    let last: { readonly was: RowState; readonly to: Partial<RowState>; readonly now: RowState } | null = null;
     const set = (row: number, to: Partial<RowState>): void => {
-      rows.set(row, { ...(rows.get(row) ?? fileRow(scan, row)), ...to });
+      const was = rows.get(row) ?? fileRow(scan, row);
+      if (last?.to !== to || !sameState(last.was, was)) last = { was, to, now: { ...was, ...to } };
+      rows.set(row, last.now);
     };
     for (const entry of standing(rail, 'rows', 'sift', 'outline')) {
       if (entry.part !== part) continue;
       if (entry.kind === 'sift') {
+        const [shown, gone] = [{ hidden: false }, { hidden: true }];
         for (const [row, hidden] of entry.rowsHidden) {
-          if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, { hidden });
+          if (rows.has(row) || fileRow(scan, row).hidden !== hidden) set(row, hidden ? gone : shown);
         }
       } else if (entry.kind === 'outline') {
         if (entry.axis === 'col') continue;

@@ -15,6 +15,9 @@ export function firstFrom(numbers: readonly number[], least: number): number {
 
 /** The place of the first row numbered `least` or more. */
 export function firstRowFrom(rows: readonly RowEntry[], least: number): number {
+  // Most sheets leave no row out, and all of their rows may be asked for in turn.
+  const guess = least - (rows[0]?.r ?? 0);
+  if (rows[guess]?.r === least && (guess === 0 || rows[guess - 1]!.r < least)) return guess;
   let low = 0;
   let high = rows.length;
   while (low < high) {

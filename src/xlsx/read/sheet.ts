@@ -31,6 +31,7 @@ import type {
   CellRecord,
   ColumnEntry,
   RowEntry,
+  RowHead,
   ScannedSheet,
   SheetFormat,
   SheetLink,
@@ -324,6 +325,41 @@ function scanRows(
   return rows;
 }
 
+/** What a row says of itself in its start tag. */
+export function rowHead(tag: string): RowHead {
+  const prefix = /^<(?:(.+):)?row/.exec(tag)?.[1] ?? '';
+  const [row] = scanRows(tag, prefix, 0, tag.length, 0, null);
+  if (!row) throw new Error('sheet: a row tag that does not read');
+  const { height, customHeight, hidden, style, outlineLevel, collapsed } = row;
+  return { height, customHeight, hidden, style, outlineLevel, collapsed };
+}
+
+/**
+ * A sheet's rows with what splices make them say of themselves, and the splices that do more. A row of which only the start
+ * tag changed keeps its cells where they lie: a hundred thousand rows may be hidden at once, and none is read again.
+ */
+function withHeads(
+  rows: readonly RowEntry[],
+  splices: readonly Splice[],
+): { readonly rows: readonly RowEntry[]; readonly others: readonly Splice[] } {
+  if (!splices.some(({ head }) => head !== undefined)) return { rows, others: splices };
+  const now = rows.slice();
+  const others: Splice[] = [];
+  let at = 0;
+  for (const [n, splice] of splices.entries()) {
+    while (at < rows.length && rows[at]!.start < splice.end) at++;
+    const row = rows[at];
+    const alone =
+      splice.head !== undefined &&
+      row?.start === splice.end &&
+      (splices[n - 1]?.end ?? 0) <= row.tag &&
+      (splices[n + 1]?.at ?? Number.POSITIVE_INFINITY) >= row.end + (row.empty ? 0 : 1);
+    if (alone) now[at] = { ...row, ...splice.head };
+    else others.push(splice);
+  }
+  return { rows: now, others };
+}
+
 /** Whole rows, or the gap between two, that splices reach into. */
 type Stretch = {
   /** The first row of the sheet's in it, and the first after it. */
@@ -362,11 +398,13 @@ function* stretchesOf({ prefix, rows }: ScannedSheet, splices: readonly Splice[]
  * splice touches keep their records, a touched row is read again from a text of its own. Null when the change reaches
  * further, and the whole text has to be scanned. `text` is what `sheet` was scanned from, as `scanSheet` does.
  */
-export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly Splice[]): ScannedSheet | null {
-  const { data, prefix } = sheet;
+export function rescanSheet(before: ScannedSheet, text: string, splices: readonly Splice[]): ScannedSheet | null {
+  const { data, prefix } = before;
   const head = splices.filter(splice => splice.at < data.start);
-  const inRows = splices.filter(splice => splice.at >= data.start);
-  if (inRows.some(splice => splice.end > data.end)) return null;
+  const all = splices.filter(splice => splice.at >= data.start);
+  if (all.some(splice => splice.end > data.end)) return null;
+  const { rows: headed, others: inRows } = withHeads(before.rows, all);
+  const sheet = headed === before.rows ? before : { ...before, rows: headed };
   const dimension = head.length === 0 ? sheet.dimension : changedDimension(sheet, text, head);
   if (dimension === undefined) return null;
 
@@ -380,8 +418,8 @@ export function rescanSheet(sheet: ScannedSheet, text: string, splices: readonly
     if (first > kept) runs.push({ rows: sheet.rows, from: kept, to: first });
     let read = inside[0]?.rows;
     if (read === undefined) {
-      const before = runs.at(-1);
-      read = readAgain(pieceOf(text, from, to, inside), prefix, before?.rows[before.to - 1]?.r);
+      const last = runs.at(-1);
+      read = readAgain(pieceOf(text, from, to, inside), prefix, last?.rows[last.to - 1]?.r);
       ascending &&= isAscending(read);
     }
     if (read.length > 0) {

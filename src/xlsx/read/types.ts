@@ -38,7 +38,12 @@ export type Splice = {
   readonly insert: string;
   /** For a span of whole rows that was read already: their offsets count in `insert`. */
   readonly rows?: readonly RowEntry[];
+  /** For the end of a row's start tag, from anywhere past its number: what the row says of itself then. */
+  readonly head?: RowHead;
 };
+
+/** What a row's start tag says besides its number. */
+export type RowHead = Pick<RowEntry, 'height' | 'customHeight' | 'hidden' | 'style' | 'outlineLevel' | 'collapsed'>;
 
 /** How a part's text is kept as bytes, so that a changed part is written as it arrived. */
 export type PartEncoding = 'utf-8' | 'utf-8-mark' | 'utf-16le' | 'utf-16be';

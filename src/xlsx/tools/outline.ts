@@ -31,10 +31,20 @@ class Changes extends Map<number, LineState> {
     this.#at = at;
   }
 
-  change(line: number, to: Partial<LineState>): void {
-    this.set(line, { ...(this.get(line) ?? this.#at(line)), ...to });
+  change(line: number, { level, hidden, collapsed }: Partial<LineState>): void {
+    const now = this.get(line) ?? this.#at(line);
+    this.set(line, stateOf(level ?? now.level, hidden ?? now.hidden, collapsed ?? now.collapsed));
   }
 }
+
+/** There are few ways for a line to stand, and there may be a million lines: those that stand alike share one record. */
+const STATES = Array.from({ length: (MAX_LEVEL + 1) * 4 }, (_, at): LineState => {
+  return { level: at >> 2, hidden: (at & 2) > 0, collapsed: (at & 1) > 0 };
+});
+
+export const stateOf = (level: number, hidden: boolean, collapsed: boolean): LineState =>
+  // A file may say anything.
+  STATES[level * 4 + (hidden ? 2 : 0) + (collapsed ? 1 : 0)] ?? { level, hidden, collapsed };
 
 // ---- Grouping -------------------------------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cellsOf, rescanSheet, scanSheet } from '../read/sheet.ts';
-import type { RowEntry } from '../read/types.ts';
+import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { colsProblem, colsSplice } from './columns.ts';
 import { mergesSplice, replaySheet, rowsWritten, sheetSplices } from './sheet.ts';
 import { applySplices } from './splice.ts';
@@ -232,4 +232,36 @@ test('edits over rows written ahead come to what they come to over the written t
       assert.deepEqual(cellsIn(written.text, read), cellsIn(now, scanSheet(now).rows));
     }
   }
+});
+
+test('rows that only say other things of themselves are known without being read again', () => {
+  const text = `<worksheet><dimension ref="A1:B9"/><sheetData>${[
+    '<row r="1" spans="1:2"><c r="A1"><v>1</v></c></row>',
+    '<row r="2" spans="1:2"><c r="A2"><v>2</v></c></row>',
+    '<row r="3" ht="30" customHeight="1"/>',
+    '<row r=\'4\'><c r="A4"><v>4</v></c></row>',
+    '<row spans="1:2" r="5"><c r="A5"><v>5</v></c></row>',
+    '<row r="8" hidden="1"><c r="A8"><v>8</v></c></row>',
+  ].join('')}</sheetData></worksheet>`;
+  const scan = scanSheet(text);
+  const folded = new Map([
+    ['hidden', '1'],
+    ['outlineLevel', '2'],
+  ]);
+  const rowAttrs = new Map([1, 2, 3, 4, 5, 6, 8].map(row => [row, folded] as const));
+  const edit = { row: 2, col: 2, s: 0, value: { kind: 'n', v: 7 } } as const;
+  const splices = sheetSplices(text, scan, [edit], null, { cols: new Map(), rows: new Map([[1, 3]]), rowAttrs });
+  const known = rescanSheet(scan, text, splices)!;
+  const whole = applySplices(text, splices, 'test');
+  const says = (sheet: ScannedSheet, from: string) =>
+    sheet.rows.map(row => {
+      const { r, height, customHeight, hidden, style, outlineLevel, collapsed } = row;
+      const cells = cellsOf(from, row).map(({ ref, v }) => `${ref}=${v}`);
+      return { r, height, customHeight, hidden, style, outlineLevel, collapsed, cells };
+    });
+  assert.deepEqual(says(known, text), says(scanSheet(whole), whole));
+  assert.deepEqual(
+    known.rows.filter(({ own }) => own === null).map(({ r }) => r),
+    [1, 3, 8],
+  );
 });

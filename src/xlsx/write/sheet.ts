@@ -7,9 +7,9 @@
  */
 
 import { areaText } from '../read/areas.ts';
-import { cellsOf, changedRows, colName, parseRange, rescanSheet, wholeRows } from '../read/sheet.ts';
+import { cellsOf, changedRows, colName, parseRange, rescanSheet, rowHead, wholeRows } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
-import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
+import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/types.ts';
 import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withStyle } from './cell.ts';
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
@@ -140,6 +140,8 @@ const inOrder = (splices: Splice[]): Splice[] => splices.sort((a, b) => a.at - b
 
 type Place = { readonly row: number; readonly col: number };
 
+const NO_EDITS: readonly ReplayEdit[] = [];
+
 function rowSplices(
   text: string,
   scan: ScannedSheet,
@@ -154,14 +156,21 @@ function rowSplices(
   const added: Place[] = [];
   const newRows: NewRow[] = [];
   const ahead = written && new ChangesAhead(written);
+  const tags = new RowTags(text);
 
-  for (const number of [...new Set([...byRow.keys(), ...styles.keys(), ...attrs.keys()])].sort((a, b) => a - b)) {
-    const inRow = (byRow.get(number) ?? []).toSorted((a, b) => a.col - b.col);
+  // There may be a hundred thousand rows that only get attributes.
+  const other = byRow.size + styles.size > 0;
+  const numbers = other ? new Set([...byRow.keys(), ...styles.keys(), ...attrs.keys()]) : attrs.keys();
+  for (const number of [...numbers].sort((a, b) => a - b)) {
+    const inRow = byRow.get(number)?.toSorted((a, b) => a.col - b.col) ?? NO_EDITS;
     const twice = inRow.find((edit, i) => edit.col === inRow[i + 1]?.col);
     if (twice) throw new Error(`edit: two edits for one cell (${colName(twice.col)}${number})`);
     const own = { style: styles.get(number) ?? null, attrs: attrs.get(number) ?? null };
     const { row, index } = rowAt(scan, number);
-    if (row) {
+    const tag = row && inRow.length === 0 ? tags.splice(row, own) : undefined;
+    if (tag !== undefined) {
+      if (tag) splices.push(tag);
+    } else if (row) {
       const change = rowChange(row.own ?? text, rows, row, inRow, own);
       const into = row.own === null ? splices : (ahead as ChangesAhead).at(row);
       for (const splice of change.splices) into.push(splice);
@@ -262,6 +271,56 @@ function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]
     return { at, end: at, insert: markup };
   });
 }
+
+/** What follows the number in a row's start tag, and what is to follow it. */
+type TagChange = { readonly own: RowOwn; readonly was: string; readonly insert: string; readonly head: RowHead | null };
+
+/** The start tags of rows of which nothing else changes. Neighbours mostly say the same but for their numbers. */
+class RowTags {
+  readonly #text: string;
+  #last: TagChange | undefined;
+
+  constructor(text: string) {
+    this.#text = text;
+  }
+
+  /** Null where the tag stays; undefined for one written in a way of its own, or in a text of its own. */
+  splice({ r, tag, start, own: text }: RowEntry, own: RowOwn): Splice | null | undefined {
+    const at = tag + OPEN.length + digitsOf(r);
+    if (text !== null || !this.#text.startsWith(OPEN, tag) || this.#text.charCodeAt(at) !== QUOTE) return undefined;
+    let last: TagChange | undefined = this.#last;
+    const same =
+      last !== undefined &&
+      last.own.attrs === own.attrs &&
+      last.own.style === own.style &&
+      at + last.was.length === start &&
+      this.#text.startsWith(last.was, at);
+    if (!same) {
+      last = this.#changed(tag, at, start, own);
+      if (last === undefined) return undefined;
+      this.#last = last;
+    }
+    const { insert, head } = last as TagChange;
+    return head && { at, end: start, insert, head };
+  }
+
+  #changed(tag: number, at: number, start: number, own: RowOwn): TagChange | undefined {
+    const [open, was] = [this.#text.slice(tag, at), this.#text.slice(at, start)];
+    const styled = own.style === null ? open + was : rowStyled(open + was, own.style);
+    const now = own.attrs === null ? styled : rowWith(styled, own.attrs);
+    if (!now.startsWith(open)) return undefined;
+    const insert = now.slice(open.length);
+    return { own, was, insert, head: insert === was ? null : rowHead(now) };
+  }
+}
+
+const OPEN = '<row r="';
+const QUOTE = 0x22;
+const digitsOf = (row: number): number => {
+  let digits = 1;
+  for (let least = 10; row >= least; least *= 10) digits++;
+  return digits;
+};
 
 type RowChange = { readonly splices: readonly Splice[]; readonly added: readonly Place[] };
 type KeptRow = RowChange & { readonly edits: readonly ReplayEdit[]; readonly own: RowOwn };

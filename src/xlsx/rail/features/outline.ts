@@ -14,9 +14,11 @@ import {
   MAX_LEVEL,
   open,
   showLevels,
+  stateOf,
   ungroup,
 } from '../../tools/outline.ts';
 import { colsProblem } from '../../write/columns.ts';
+import { rowAt } from '../../write/place.ts';
 import { withFormatPr, withOutlinePr } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
 import { sheetFormatProblem } from '../formatchecks.ts';
@@ -25,7 +27,7 @@ import { sheetInfo } from '../identity.ts';
 import { sheetOfCellsProblem } from '../paste.ts';
 import { addRun } from '../placedcells.ts';
 import { recalculation } from '../recalc.ts';
-import { colNow, rowNow } from '../rowsnow.ts';
+import { colNow } from '../rowsnow.ts';
 import { hiddenReader, type LineAxis, MAX_LINES, noWidthToShow } from '../sizes.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
 import type {
@@ -55,12 +57,17 @@ const rowLines: (rail: RailState, part: string) => OutlineLines = keptFor(
   ['rest', 'frame', 'sheets'],
   (rail, part): OutlineLines => {
     const now = rail.ask.rowsNow(rail, part);
-    const lines = new Map<number, LineState>();
-    for (const { r, outlineLevel, hidden, collapsed } of scanOf(rail, part).rows) {
-      if ((outlineLevel > 0 || collapsed) && !now.has(r)) lines.set(r, { level: outlineLevel, hidden, collapsed });
+    const scan = scanOf(rail, part);
+    const lines = new Lines(row => {
+      const state = now.get(row) ?? rowAt(scan, row).row;
+      if (state === null) return stateOf(0, false, false);
+      return 'level' in state ? state : stateOf(state.outlineLevel, state.hidden, state.collapsed);
+    }, MAX_ROW);
+    for (const { r, outlineLevel, collapsed } of scan.rows) {
+      if ((outlineLevel > 0 || collapsed) && !now.has(r)) lines.add(r, outlineLevel, collapsed);
     }
-    for (const [row, state] of now) lines.set(row, state);
-    return outlineLines(lines, row => rowNow(rail, part, row), MAX_ROW);
+    for (const [row, { level, collapsed }] of now) lines.add(row, level, collapsed);
+    return lines.sorted();
   },
 );
 
@@ -72,29 +79,32 @@ const colLines: (rail: RailState, part: string) => OutlineLines = keptFor(
       if (outlineLevel === 0 && !collapsed) continue;
       for (let col = min; col <= Math.min(max, MAX_COL); col++) looked.add(col);
     }
-    const at = (col: number): LineState => colNow(rail, part, col);
-    return outlineLines(new Map(Array.from(looked, col => [col, at(col)])), at, MAX_COL);
+    const lines = new Lines(col => colNow(rail, part, col), MAX_COL);
+    for (const col of looked) lines.add(col, lines.at(col).level, lines.at(col).collapsed);
+    return lines.sorted();
   },
 );
 
-function outlineLines(
-  lines: ReadonlyMap<number, LineState>,
-  other: (line: number) => LineState,
-  last: number,
-): OutlineLines {
-  const grouped: number[] = [];
-  const marked: number[] = [];
-  for (const [line, { level, collapsed }] of lines) {
-    if (level > 0) grouped.push(line);
-    if (collapsed) marked.push(line);
+class Lines implements OutlineLines {
+  readonly at: OutlineLines['at'];
+  readonly last: number;
+  readonly grouped: number[] = [];
+  readonly marked: number[] = [];
+
+  constructor(at: OutlineLines['at'], last: number) {
+    this.at = at;
+    this.last = last;
   }
-  const rising = (a: number, b: number): number => a - b;
-  return {
-    at: line => lines.get(line) ?? other(line),
-    grouped: grouped.sort(rising),
-    marked: marked.sort(rising),
-    last,
-  };
+
+  add(line: number, level: number, collapsed: boolean): void {
+    if (level > 0) this.grouped.push(line);
+    if (collapsed) this.marked.push(line);
+  }
+
+  sorted(): this {
+    for (const lines of [this.grouped, this.marked]) lines.sort((a, b) => a - b);
+    return this;
+  }
 }
 
 export const linesOutline = (rail: RailState, part: string, axis: LineAxis): OutlineLines =>
@@ -254,22 +264,33 @@ export function showingProblem(
 
 // ---- What is written ------------------------------------------------------------------------------------------------------------
 
+/** How deep the groups go. Asked at every change while one of groups stands, so no list of the lines is made for it. */
+function rowDepth(rail: RailState, part: string): number {
+  const now = rail.ask.rowsNow(rail, part);
+  let depth = 0;
+  for (const { r, outlineLevel } of scanOf(rail, part).rows) {
+    if (outlineLevel > depth && !now.has(r)) depth = outlineLevel;
+  }
+  for (const { level } of now.values()) if (level > depth) depth = level;
+  return depth;
+}
+
+function colDepth(rail: RailState, part: string): number {
+  const { at, grouped } = linesOutline(rail, part, 'col');
+  return grouped.reduce((most, line) => Math.max(most, at(line).level), 0);
+}
+
 /** A sheet that has groups says how deep they go. */
 function writeDepth(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const { part } = sheet;
   if (!partsWith(rail, 'outline').has(part)) return;
-  const deepest = (axis: LineAxis): string | null => {
-    const { at, grouped } = linesOutline(rail, part, axis);
-    const depth = grouped.reduce((most, line) => Math.max(most, at(line).level), 0);
-    return depth === 0 ? null : String(depth);
-  };
   const head = findTag(sheet.around, 'sheetFormatPr');
   const changes = new Map<string, string | null>();
   for (const [name, depth] of [
-    ['outlineLevelRow', deepest('row')],
-    ['outlineLevelCol', deepest('col')],
+    ['outlineLevelRow', rowDepth(rail, part)],
+    ['outlineLevelCol', colDepth(rail, part)],
   ] as const) {
-    if (Number(head?.attrs.get(name) ?? 0) !== Number(depth ?? 0)) changes.set(name, depth);
+    if (Number(head?.attrs.get(name) ?? 0) !== depth) changes.set(name, depth === 0 ? null : String(depth));
   }
   const written = withFormatPr(sheet.around, changes);
   if (written === null) throw new Error(`rail: ${part} has groups and does not say its standard row height`);

@@ -139,12 +139,11 @@ export const rowsOverlay = kept<RowsNow | null>(['values', 'rest', 'frame', 'she
     const isSifted = blocks.length > 0;
     sifted.set(sheet, blocks);
     const rows = new Set<number>();
-    const candidates = new Set([...now.keys(), ...scan.rows.flatMap(row => (row.hidden ? [row.r] : []))]);
-    for (const row of candidates) {
-      const was = rowAt(scan, row).row?.hidden ?? false;
-      const is = now.get(row)?.hidden ?? was;
+    const look = (row: number, was: boolean, is: boolean): void => {
       if (was !== is || (was && wasSifted) !== (is && isSifted)) rows.add(row);
-    }
+    };
+    for (const [row, { hidden }] of now) look(row, rowAt(scan, row).row?.hidden ?? false, hidden);
+    for (const { r, hidden } of scan.rows) if (hidden && !now.has(r)) look(r, true, true);
     if (rows.size > 0) changed.set(sheet, rows);
   }
   return {
