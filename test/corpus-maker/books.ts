@@ -448,6 +448,33 @@ const linked: Workbook = {
 const notes: Workbook = { sheets: [{ name: 'Sheet1', cells: { A1: 'Totals', B2: 42 } }] };
 
 /** By the file's place in the corpus. */
+// ---- Things put on a sheet --------------------------------------------------------------------------------------------------------
+
+/** Nothing but words in A1, and the second sheet in front. */
+const adding: Workbook = {
+  sheets: [
+    { name: 'Sheet1', cells: { A1: 'Tovarnell' } },
+    { name: 'Sheet2', cells: {} },
+  ],
+  front: 1,
+  newColours: true,
+};
+
+/** The largest figure makes Excel's axis run to 18; 30 in its place makes it run to 35. */
+const charting: Workbook = {
+  sheets: [
+    {
+      name: 'Sheet1',
+      cells: table([
+        [null, 'Sales', 'Costs'],
+        ['North', 12, 7],
+        ['South', 16, 9],
+        ['East', 5, 4],
+      ]),
+    },
+  ],
+};
+
 export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
   'files/editing.xlsx': editing,
   'files/shifts.xlsx': shifts,
@@ -471,6 +498,8 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'split/split-before.xlsx': splitBefore,
   'groups/groups-before.xlsx': groupsBefore,
   'subtotals/subtotals-before.xlsx': subtotalsBefore,
+  'adding/before.xlsx': adding,
+  'chartmaking/removed.xlsx': charting,
 };
 
 // ---- What Excel shows ---------------------------------------------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { BOOKS, MOVES, PASSWORDS, textsFor } from './books.ts';
+import { png } from './image.ts';
 import { locked } from './lock.ts';
 import { workbookBytes } from './workbook.ts';
 
@@ -25,6 +26,10 @@ export function corpus(): ReadonlyMap<string, Uint8Array> {
   }
   files.set('moves.json', json({ source: "computed: Excel's rules, one cell at a time", ...MOVES }));
   files.set('locking/passwords.json', json(PASSWORDS));
+  files.set(
+    'adding/picture96.png',
+    png(40, 30, () => [0x15, 0x60, 0x82]),
+  );
   return files;
 }
 

@@ -63,6 +63,10 @@ export type Workbook = {
   /** A sheet with `chartAlone` is a chart sheet, its chart alone on it. */
   readonly sheets: readonly (Sheet & { readonly chartAlone?: boolean })[];
   readonly template?: boolean;
+  /** The sheet in front, counted from 0. */
+  readonly front?: number;
+  /** The colours of Excel since 2023. */
+  readonly newColours?: true;
   /** The lock on its tabs. */
   readonly locked?: Protection;
   readonly prefixed?: true;
@@ -178,7 +182,7 @@ class Parts {
   }
 }
 
-export function workbookBytes({ sheets, template = false, ...rest }: Workbook): Uint8Array {
+export function workbookBytes({ sheets, template = false, front = 0, ...rest }: Workbook): Uint8Array {
   const parts = new Parts();
   const styles = new Styles();
   const strings = new Kept();
@@ -198,7 +202,7 @@ export function workbookBytes({ sheets, template = false, ...rest }: Workbook): 
     const id = parts.relate(book, sheet.chartAlone ? 'chartsheet' : 'worksheet', `${folder}/sheet${at + 1}.xml`);
     if (sheet.chartAlone) chartSheet(parts, part, sheet, at + 1);
     else {
-      const markup = worksheet(parts, part, sheet, at + 1, styles, text);
+      const markup = worksheet(parts, part, sheet, { at: at + 1, isInFront: at === front }, styles, text);
       parts.add(part, `${TYPE}.spreadsheetml.worksheet+xml`, sheet.prefixed ? prefixed(markup) : markup);
     }
     const state = sheet.state === undefined ? '' : ` state="${sheet.state}"`;
@@ -206,10 +210,10 @@ export function workbookBytes({ sheets, template = false, ...rest }: Workbook): 
   });
   const kind = template ? 'template' : 'sheet';
   const lock = rest.locked === undefined ? '' : workbookProtection(rest.locked);
-  const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"/></bookViews><sheets>${listed.join('')}</sheets><calcPr calcId="191029"/></workbook>`;
+  const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"${front > 0 ? ` activeTab="${front}"` : ''}/></bookViews><sheets>${listed.join('')}</sheets><calcPr calcId="191029"/></workbook>`;
   parts.add(book, `${TYPE}.spreadsheetml.${kind}.main+xml`, rest.prefixed ? prefixed(markup) : markup);
   parts.relate(book, 'theme', 'theme/theme1.xml');
-  parts.add('xl/theme/theme1.xml', `${TYPE}.theme+xml`, THEME);
+  parts.add('xl/theme/theme1.xml', `${TYPE}.theme+xml`, theme(rest.newColours ? NEW_COLOURS : COLOURS));
   parts.relate(book, 'styles', 'styles.xml');
   parts.add('xl/styles.xml', `${TYPE}.spreadsheetml.styles+xml`, styles.markup().slice(DECLARED.length));
   if (strings.texts.length > 0) {
@@ -246,7 +250,7 @@ function worksheet(
   parts: Parts,
   part: string,
   sheet: Sheet,
-  at: number,
+  { at, isInFront }: { readonly at: number; readonly isInFront: boolean },
   styles: Styles,
   text: (value: string) => number,
 ): string {
@@ -278,7 +282,7 @@ function worksheet(
   const merges = joined.map(area => `<mergeCell ref="${area}"/>`).join('');
   return [
     `<worksheet xmlns="${MAIN}" xmlns:r="${OFFICE}">`,
-    `<sheetViews><sheetView${at === 1 ? ' tabSelected="1"' : ''} workbookViewId="0">${view}</sheetView></sheetViews>`,
+    `<sheetViews><sheetView${isInFront ? ' tabSelected="1"' : ''} workbookViewId="0">${view}</sheetView></sheetViews>`,
     `<sheetFormatPr defaultRowHeight="14.5"/>`,
     widths.length > 0 && `<cols>${widths.join('')}</cols>`,
     `<sheetData>${data.join('')}</sheetData>`,
@@ -397,25 +401,16 @@ function drawing(parts: Parts, part: string, { name, kind, values }: Chart, at: 
 /** What marks a formula as one that spills. */
 const SPILLS = `<metadata xmlns="${MAIN}" xmlns:xda="http://schemas.microsoft.com/office/spreadsheetml/2017/dynamicarray"><metadataTypes count="1"><metadataType name="XLDAPR" minSupportedVersion="120000" copy="1" pasteAll="1" pasteValues="1" merge="1" splitFirst="1" rowColShift="1" clearFormats="1" clearComments="1" assign="1" coerce="1" cellMeta="1"/></metadataTypes><futureMetadata name="XLDAPR" count="1"><bk><extLst><ext uri="{bdbb8cdc-fa1e-496e-a857-3c3f30c029c3}"><xda:dynamicArrayProperties fDynamic="1" fCollapsed="0"/></ext></extLst></bk></futureMetadata><cellMetadata count="1"><bk><rc t="1" v="0"/></bk></cellMetadata></metadata>`;
 
-const THEME = (() => {
-  const colours = [
-    ['dk1', '000000'],
-    ['lt1', 'FFFFFF'],
-    ['dk2', '44546A'],
-    ['lt2', 'E7E6E6'],
-    ['accent1', '4472C4'],
-    ['accent2', 'ED7D31'],
-    ['accent3', 'A5A5A5'],
-    ['accent4', 'FFC000'],
-    ['accent5', '5B9BD5'],
-    ['accent6', '70AD47'],
-    ['hlink', '0563C1'],
-    ['folHlink', '954F72'],
-  ].map(([name, rgb]) => `<a:${name}><a:srgbClr val="${rgb}"/></a:${name}>`);
+const THEMED = 'dk1 lt1 dk2 lt2 accent1 accent2 accent3 accent4 accent5 accent6 hlink folHlink'.split(' ');
+const COLOURS = '000000 FFFFFF 44546A E7E6E6 4472C4 ED7D31 A5A5A5 FFC000 5B9BD5 70AD47 0563C1 954F72';
+const NEW_COLOURS = '000000 FFFFFF 0E2841 E8E8E8 156082 E97132 196B24 0F9ED5 A02B93 4EA72E 467886 96607D';
+
+function theme(list: string): string {
+  const colours = list.split(' ').map((rgb, at) => `<a:${THEMED[at]}><a:srgbClr val="${rgb}"/></a:${THEMED[at]}>`);
   const font = (tag: string, face: string): string =>
     `<a:${tag}><a:latin typeface="${face}"/><a:ea typeface=""/><a:cs typeface=""/></a:${tag}>`;
   const solid = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>';
   const line = (width: number): string => `<a:ln w="${width}">${solid}</a:ln>`;
   const effect = '<a:effectStyle><a:effectLst/></a:effectStyle>';
   return `<a:theme xmlns:a="${DRAWING}/main" name="Office Theme"><a:themeElements><a:clrScheme name="Office">${colours.join('')}</a:clrScheme><a:fontScheme name="Office">${font('majorFont', 'Calibri Light')}${font('minorFont', 'Calibri')}</a:fontScheme><a:fmtScheme name="Office"><a:fillStyleLst>${solid.repeat(3)}</a:fillStyleLst><a:lnStyleLst>${line(6350)}${line(12700)}${line(19050)}</a:lnStyleLst><a:effectStyleLst>${effect.repeat(3)}</a:effectStyleLst><a:bgFillStyleLst>${solid.repeat(3)}</a:bgFillStyleLst></a:fmtScheme></a:themeElements></a:theme>`;
-})();
+}

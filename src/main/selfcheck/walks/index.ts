@@ -1,6 +1,8 @@
 /** The walks of a full run, in its order, each with the key that `--only=` runs it alone by. It grows with the features. */
 import type { Walk } from '../types.ts';
+import { addingLive } from './adding.ts';
 import { bundlesLive } from './bundles.ts';
+import { chartingLive } from './charting.ts';
 import { choosingLive } from './choosing.ts';
 import { commentsLive } from './comments.ts';
 import { formatting } from './formatting.ts';
@@ -30,4 +32,6 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['links', linksLive],
   ['notes', notesLive],
   ['comments', commentsLive],
+  ['adding', addingLive],
+  ['charting', chartingLive],
 ]);

@@ -1,0 +1,104 @@
+/** What the walks over things on a sheet read of the page. The rules are those of probes.ts. */
+import { probe } from './probes.ts';
+
+type DrawnBox = { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
+
+export type ThingsReading = {
+  readonly changes: readonly string[];
+  readonly things: readonly (DrawnBox & {
+    readonly fill: string | null;
+    readonly stroke: string | null;
+    readonly words: string | null;
+    readonly colour: string | null;
+    readonly align: string | null;
+    readonly picture: boolean;
+    readonly events: string;
+  })[];
+  readonly frame: (DrawnBox & { readonly handles: number }) | null;
+  readonly name: string;
+  readonly window: {
+    readonly head: string;
+    readonly what: string;
+    readonly words: string;
+    readonly keep: string;
+  } | null;
+  readonly tools: readonly { readonly off: boolean; readonly opacity: number }[];
+  readonly note: string;
+};
+
+const COMMON = `
+  const boxOf = element => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return { left: Math.round(left), top: Math.round(top), width: Math.round(width), height: Math.round(height) };
+  };
+  const changes = (hook?.changes ?? []).map(c => c.sheetName + ': ' + c.what);
+  const name = $('cellbar-ref').value;
+  const window = !shown('worder') ? null : {
+    head: text('worder-head'),
+    what: text('worder-what'),
+    words: $('worder-words').value,
+    keep: text('worder-keep'),
+  };
+`;
+
+export const READ_THINGS = probe(`${COMMON}
+  const frame = grid.querySelector('.g-thing-frame');
+  const things = all('.g-objects > .g-thing', grid).map(thing => {
+    const path = thing.querySelector('path');
+    const words = thing.querySelector('.g-shape-text');
+    const look = words && style(words.parentElement);
+    return {
+      ...boxOf(thing),
+      fill: path?.getAttribute('fill') ?? null,
+      stroke: path?.getAttribute('stroke') ?? null,
+      words: words?.textContent ?? null,
+      colour: look?.color ?? null,
+      align: look?.textAlign ?? null,
+      picture: thing.querySelector('img') !== null,
+      events: style(thing).pointerEvents,
+    };
+  });
+  return {
+    changes,
+    things,
+    frame: frame && { ...boxOf(frame), handles: all('.g-thing-handle', frame).length },
+    name,
+    window,
+    tools: ['words', 'colour', 'remove'].map(tool => {
+      const button = $('rb-thing-' + tool);
+      return { off: button.disabled, opacity: Number(style(button).opacity) };
+    }),
+    note: note(),
+  };
+`);
+
+export type ChartsReading = Pick<ThingsReading, 'changes' | 'name' | 'window' | 'note'> & {
+  readonly charts: readonly (DrawnBox & {
+    readonly thing: boolean;
+    /** Everything written on it, piece by piece. */
+    readonly words: string;
+    readonly drawn: boolean;
+  })[];
+  /** The middle of what the window shows of the sheet. */
+  readonly middle: { readonly x: number; readonly y: number };
+  readonly menu: readonly string[];
+};
+
+export const READ_CHARTS = probe(`${COMMON}
+  const scroll = grid.querySelector('.g-scroll:not(.g-lead-scroll)');
+  const box = scroll.getBoundingClientRect();
+  return {
+    changes,
+    name,
+    window,
+    note: note(),
+    charts: all('.g-objects > .g-chart', grid).map(chart => ({
+      ...boxOf(chart),
+      thing: chart.classList.contains('g-thing'),
+      words: all('text', chart).map(piece => piece.textContent).join('|'),
+      drawn: chart.querySelector('svg') !== null,
+    })),
+    middle: { x: box.left + scroll.clientWidth / 2, y: box.top + scroll.clientHeight / 2 },
+    menu: all('[data-action^="chart-"]', $('fmt-menu')).map(item => item.textContent),
+  };
+`);
