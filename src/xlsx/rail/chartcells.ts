@@ -16,7 +16,7 @@ import { cellKey, placeKey } from './kinds.ts';
 import { formatAt } from './looks.ts';
 import { codeMadeFor } from './numfmt.ts';
 import { spilledCells, typedAnswers, unspilledCells } from './recalc.ts';
-import { entryAt, kept, keptFor } from './state.ts';
+import { entryAt, kept } from './state.ts';
 import { needAt } from './styled.ts';
 import type { CellValue, RailState, SheetKey, StyleNeed } from './types.ts';
 import { originalValue } from './typing.ts';
@@ -25,6 +25,8 @@ import { originalValue } from './typing.ts';
 
 /** The codes of looks: cells that look alike share theirs. */
 const codesOf = kept([], () => new WeakMap<StyleNeed, string>());
+
+const codesOfFormats = kept([], () => new Map<number, string>());
 
 function codeOf(rail: RailState, need: StyleNeed): string {
   const codes = codesOf(rail);
@@ -36,6 +38,13 @@ function codeOf(rail: RailState, need: StyleNeed): string {
   return code;
 }
 
+const codeOfFormat = (rail: RailState, s: number): string => {
+  const codes = codesOfFormats(rail);
+  const code = codes.get(s) ?? codeOf(rail, { base: s });
+  codes.set(s, code);
+  return code;
+};
+
 /** A cell's number format as a chart's part writes it: in Excel's English words, whatever this computer's language. */
 export function chartCodeAt(rail: RailState, key: SheetKey, row: number, col: number): string {
   const part = partOfSheet(rail, key);
@@ -46,42 +55,99 @@ export function chartCodeAt(rail: RailState, key: SheetKey, row: number, col: nu
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 
-/** What the file's cells hold, of those that charts read. */
-const fileValues: (rail: RailState, part: string) => Map<number, CellValue> = keptFor(
-  ['frame', 'sheets'],
-  () => new Map(),
-);
+/** What a chart takes of a cell. */
+type Read = { readonly value: CellValue; readonly code: string };
 
-/** What a sheet's cells show: a formula's answer, and what others spill. */
-function shownOn(rail: RailState, key: SheetKey, part: string): (row: number, col: number) => CellValue {
-  const known = fileValues(rail, part);
-  const inFile = (place: number, row: number, col: number): CellValue => {
-    let value = known.get(place);
-    if (value === undefined) {
-      value = originalValue(rail, part, cellOf(rail, part, row, col).cell);
-      known.set(place, value);
-    }
-    return value;
+/** What a cell shows: a formula's answer, and what another spills into it. */
+function shownAt(rail: RailState, key: SheetKey, part: string, row: number, col: number): CellValue {
+  const [ref, own, place] = [refOf(row, col), cellKey(key, row, col), placeKey(part, row, col)];
+  const spilled = spilledCells(rail, part).get(ref);
+  if (spilled !== undefined) return spilled;
+  const value = entryAt(rail, 'value', place)?.value;
+  if (value && value.kind !== 'f') return value;
+  const answer = typedAnswers(rail).get(own);
+  if (value || answer) return answer ?? BLANK;
+  if (rail.ask.clearedNow(rail).has(place) || unspilledCells(rail, part).has(ref)) return BLANK;
+  return answersNow(rail).get(own) ?? originalValue(rail, part, cellOf(rail, part, row, col).cell);
+}
+
+const readAt = (rail: RailState, key: SheetKey, part: string, { row, col }: CellPlace): Read => ({
+  value: shownAt(rail, key, part, row, col),
+  code: codeOf(rail, needAt(rail, rail.ask.styled(rail), part, row, col)),
+});
+
+/** The cells that a chart reads: each once, with its place among them. */
+type Cells = { readonly places: readonly CellPlace[]; readonly at: ReadonlyMap<string, number> };
+
+const cellsOfSeries = new WeakMap<readonly ChartSeriesCells[], Cells>();
+
+function cellsRead(series: readonly ChartSeriesCells[]): Cells {
+  const known = cellsOfSeries.get(series);
+  if (known) return known;
+  const places: CellPlace[] = [];
+  const at = new Map<string, number>();
+  const add = (row: number, col: number): void => {
+    const ref = refOf(row, col);
+    if (at.has(ref)) return;
+    at.set(ref, places.length);
+    places.push({ row, col });
   };
-  const [spilled, unspilled] = [spilledCells(rail, part), unspilledCells(rail, part)];
-  const [typed, answers] = [typedAnswers(rail), answersNow(rail)];
+  for (const { name, labels, values } of series) {
+    if (name) add(name.row, name.col);
+    for (const area of labels ? [labels, values] : [values]) {
+      for (let row = area.top; row <= area.bottom; row++) {
+        for (let col = area.left; col <= area.right; col++) add(row, col);
+      }
+    }
+  }
+  const cells = { places, at };
+  cellsOfSeries.set(series, cells);
+  return cells;
+}
+
+/** By chart what the file has in its cells. */
+const fileReads = kept(['frame', 'sheets'], () => new WeakMap<Cells, readonly Read[]>());
+
+/** Where anything that stands may make a cell of a sheet other than the file has it; null where that may be anywhere. */
+function touchedOn(rail: RailState, key: SheetKey, part: string, most: number): readonly string[] | null {
+  const { cells, cols, rows } = rail.ask.styled(rail);
   const cleared = rail.ask.clearedNow(rail);
-  return (row, col) => {
-    const place = placeKey(part, row, col);
-    if (spilled.size > 0) {
-      const value = spilled.get(refOf(row, col));
-      if (value !== undefined) return value;
+  const answers = [typedAnswers(rail), answersNow(rail)];
+  const spills = [spilledCells(rail, part), unspilledCells(rail, part)];
+  const sizes = [cells, cleared, ...answers, ...spills].reduce((sum, map) => sum + map.size, 0);
+  if (sizes > most || cols.has(part) || rows.has(part)) return null;
+  const refs = spills.flatMap(map => [...map.keys()]);
+  for (const map of [cells, cleared])
+    for (const one of map.values()) if (one.part === part) refs.push(refOf(one.row, one.col));
+  for (const map of answers) {
+    for (const cell of map.keys()) {
+      const [sheet, row, col] = cell.split(':');
+      if (sheet === String(key)) refs.push(refOf(Number(row), Number(col)));
     }
-    const value = entryAt(rail, 'value', place)?.value;
-    if (value && value.kind !== 'f') return value;
-    if (value || typed.size > 0) {
-      const answer = typed.get(cellKey(key, row, col));
-      if (value || answer) return answer ?? BLANK;
-    }
-    if (cleared.has(place)) return BLANK;
-    if (unspilled.size > 0 && unspilled.has(refOf(row, col))) return BLANK;
-    return (answers.size > 0 ? answers.get(cellKey(key, row, col)) : undefined) ?? inFile(place, row, col);
-  };
+  }
+  return refs;
+}
+
+/** A chart's cells as they stand. Those that nothing touches are the file's, the very same each time. */
+function readsNow(rail: RailState, key: SheetKey, part: string, cells: Cells): readonly Read[] {
+  const touched = touchedOn(rail, key, part, cells.places.length);
+  if (touched === null) return cells.places.map(place => readAt(rail, key, part, place));
+  const known = fileReads(rail);
+  let reads = known.get(cells);
+  if (reads === undefined) {
+    reads = cells.places.map(({ row, col }) => {
+      const { cell } = cellOf(rail, part, row, col);
+      const value = originalValue(rail, part, cell);
+      return { value, code: cell ? codeOfFormat(rail, cell.s) : 'General' };
+    });
+    known.set(cells, reads);
+  }
+  const now = reads.slice();
+  for (const ref of touched) {
+    const at = cells.at.get(ref);
+    if (at !== undefined) now[at] = readAt(rail, key, part, cells.places[at]!);
+  }
+  return now;
 }
 
 function cellWith(value: CellValue, code: string): ChartCell {
@@ -101,13 +167,7 @@ function cellWith(value: CellValue, code: string): ChartCell {
 
 // ---- Charts -------------------------------------------------------------------------------------------------------------
 
-type Read = { readonly value: CellValue; readonly code: string };
-
-type Written = {
-  readonly head: string;
-  readonly cells: readonly Read[];
-  readonly text: string;
-};
+type Written = { readonly head: string; readonly reads: readonly Read[]; readonly text: string };
 
 /** Each chart as it was last written. */
 const written = new WeakMap<ChartMade, Written>();
@@ -120,47 +180,21 @@ export function chartTextNow(
 ): string {
   const info = sheetInfo(rail, key);
   if (!info?.part) throw new Error('rail: a chart on a sheet that has no cells');
-  const { part, name } = info;
-  const prefix = `${writtenName(name)}!`;
+  const prefix = `${writtenName(info.name)}!`;
   const { series } = chart.layout;
-  const shown = shownOn(rail, key, part);
-  const styled = rail.ask.styled(rail);
-  const cells = placesIn(series).map(
-    ({ row, col }): Read => ({ value: shown(row, col), code: codeOf(rail, needAt(rail, styled, part, row, col)) }),
-  );
+  const cells = cellsRead(series);
+  const reads = readsNow(rail, key, info.part, cells);
   const head = JSON.stringify([prefix, title, lang]);
   const last = written.get(chart);
-  if (last?.head === head && last.cells.every((cell, at) => sameRead(cell, cells[at]!))) return last.text;
-
-  const byPlace = new Map(placesIn(series).map(({ row, col }, at) => [`${row}:${col}`, cells[at]!]));
+  if (last?.head === head && last.reads.every((read, at) => sameRead(read, reads[at]!))) return last.text;
   const data = seriesData(prefix, series, (row, col) => {
-    const { value, code } = byPlace.get(`${row}:${col}`)!;
+    const { value, code } = reads[cells.at.get(refOf(row, col))!]!;
     return cellWith(value, code);
   });
   const text = chartPart({ kind: chart.kind, lang, title, ids: chart.ids, series: data });
-  written.set(chart, { head, cells, text });
+  written.set(chart, { head, reads, text });
   return text;
 }
 
 const sameRead = (a: Read, b: Read): boolean =>
-  a.code === b.code && (a.value === b.value || (a.value.kind === b.value.kind && Object.is(a.value.v, b.value.v)));
-
-const places = new WeakMap<readonly ChartSeriesCells[], readonly CellPlace[]>();
-
-/** Every cell that a chart reads, each once. */
-function placesIn(series: readonly ChartSeriesCells[]): readonly CellPlace[] {
-  const known = places.get(series);
-  if (known) return known;
-  const found = new Map<string, CellPlace>();
-  for (const { name, labels, values } of series) {
-    if (name) found.set(`${name.row}:${name.col}`, name);
-    for (const area of labels ? [labels, values] : [values]) {
-      for (let row = area.top; row <= area.bottom; row++) {
-        for (let col = area.left; col <= area.right; col++) found.set(`${row}:${col}`, { row, col });
-      }
-    }
-  }
-  const all = [...found.values()];
-  places.set(series, all);
-  return all;
-}
+  a === b || (a.code === b.code && a.value.kind === b.value.kind && Object.is(a.value.v, b.value.v));

@@ -133,7 +133,8 @@ export type PictureFile = { readonly name?: string; readonly data?: string };
 /** Its bytes travel in the call, so that the journal brings it back when its file is gone. */
 const picture = (session: SessionState, index: number, ref: string, { name = '', data = '' }: PictureFile) =>
   atCell(session, index, ref, (from, lines) => {
-    const bytes = new Uint8Array(Buffer.from(data, 'base64'));
+    const { buffer, byteOffset, length } = Buffer.from(data, 'base64');
+    const bytes = new Uint8Array(buffer, byteOffset, length);
     const info = imageInfo(bytes);
     if (!info.ok) return info;
     const { kind, cx, cy } = info;
