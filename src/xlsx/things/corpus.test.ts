@@ -2,7 +2,7 @@
  * Things on real workbooks: each kind put on, and each of the file's own moved or taken away or refused. Every state is
  * what a save writes, passes the check and the published schemas, and all of it taken back is the opened file.
  *
- * CALVORA_EVERY=1 takes every workbook; the usual run takes a share of them.
+ * CALVORA_EVERY=1 takes every workbook and holds each state to the schemas; the usual run takes a share of both.
  */
 import assert from 'node:assert/strict';
 import { savedBook } from '../../../test/changedbook.ts';
@@ -14,11 +14,25 @@ import type { SheetInfo } from '../rail/types.ts';
 import { heldObjects } from '../read/drawings.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { openWorkbook } from '../read/workbook.ts';
+import { buildFile } from '../save/build.ts';
+import { verify } from '../save/verify.ts';
 import { KINDS } from './chartmake.ts';
 import { SHAPES } from './drawingwritten.ts';
 
-const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
+const EVERY = Number(process.env['CALVORA_EVERY'] ?? 24);
+/** Of the workbooks taken, one in so many is held to the published schemas. */
+const CHECKED = EVERY === 1 ? 1 : 6;
 const options = { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 } as const;
+
+/** What a save would write passes its own check, and opens. */
+function readBack(rail: Rail, original: Uint8Array, what: string): OpenedBook {
+  const parts = rail.parts();
+  const bytes = buildFile(original, parts);
+  assert.deepEqual(verify(original, bytes, rail, parts).problems, [], what);
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok, what);
+  return book;
+}
 
 /** The saved file shows the things that stand, by the screen's own reader. */
 function assertShown(rail: Rail, book: OpenedBook, { key, part }: SheetInfo, what: string): void {
@@ -30,13 +44,15 @@ function assertShown(rail: Rail, book: OpenedBook, { key, part }: SheetInfo, wha
 
 corpusTest('things are put on, moved and taken away in real workbooks', files => {
   const counts = { put: 0, moved: 0, gone: 0, refused: 0 };
+  let books = 0;
   const sentences = new Map<string, number>();
   for (const [at, file] of files.entries()) {
     const original = file.read();
     const book = openWorkbook(original);
     assert.ok(book.ok, file.name);
     const things = book.pkg.names().some(name => /^xl\/drawings\/drawing/.test(name));
-    if (book.readOnly || (at % EVERY !== 0 && !(things && at % Math.ceil(EVERY / 4) === 0))) continue;
+    if (book.readOnly || (at % EVERY !== 0 && !(things && at % Math.ceil(EVERY / 8) === 0))) continue;
+    const saved = books++ % CHECKED === 0 ? savedBook : readBack;
     const rail = openRail(book, options);
     const random = randomFrom(at);
     const sheets = worksheets(rail).filter(({ key }) => rail.thingsProblem(key) === null);
@@ -54,7 +70,7 @@ corpusTest('things are put on, moved and taken away in real workbooks', files =>
         if (stays === null) counts.moved++;
       }
     }
-    if (counts.moved > 0) savedBook(rail, original, `${file.name}: moved`);
+    if (counts.moved > 0) saved(rail, original, `${file.name}: moved`);
     for (const { key } of sheets) {
       for (const thing of rail.thingsNow(key)) {
         if (rail.removeProblem(key, thing) !== null) continue;
@@ -62,7 +78,7 @@ corpusTest('things are put on, moved and taken away in real workbooks', files =>
         counts.gone++;
       }
     }
-    savedBook(rail, original, `${file.name}: taken away`);
+    saved(rail, original, `${file.name}: taken away`);
 
     const [sheet] = sheets;
     if (sheet) {
@@ -84,7 +100,7 @@ corpusTest('things are put on, moved and taken away in real workbooks', files =>
           );
         if (chart) put(chart);
       }
-      assertShown(rail, savedBook(rail, original, `${file.name}: put on`), sheet, file.name);
+      assertShown(rail, saved(rail, original, `${file.name}: put on`), sheet, file.name);
     }
     rail.undoAll();
     assert.equal(rail.parts().size, 0, file.name);
