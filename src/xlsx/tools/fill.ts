@@ -197,6 +197,9 @@ function listOf(texts: readonly string[]): { readonly list: readonly string[]; r
   return null;
 }
 
+/** Where texts stand in the first list of months or weekdays that holds them all; null where none does. */
+export const listPlaces = (texts: readonly string[]): readonly number[] | null => listOf(texts)?.at ?? null;
+
 const QUARTER = /^((?:q|qtr|quarter)\s*)([1-4])$/i;
 const QUARTER_WORDS = /^([1-4])(st|nd|rd|th)(\s+quarter)$/i;
 

@@ -157,8 +157,13 @@ const SPELT_LIKE = new RegExp(`_(?=x[0-9a-fA-F]{4}(?:_|${UNWRITABLE}))`, 'g');
 
 /** The text of an element, so that it reads back as it was typed. */
 export function escapeText(s: string): string {
-  return escapeContent(s.replace(SPELT_LIKE, '_x005F_').replace(UNWRITABLE_UNIT, hex4));
+  return escapeContent(spelt(s));
 }
+
+/** The same for the value of an attribute that holds a cell's text. */
+export const escapeTextAttr = (s: string): string => escapeAttr(spelt(s));
+
+const spelt = (s: string): string => s.replace(SPELT_LIKE, '_x005F_').replace(UNWRITABLE_UNIT, hex4);
 
 /** One 16-bit unit spelt out, as Excel spells what XML cannot carry. */
 export function hex4(ch: string): string {

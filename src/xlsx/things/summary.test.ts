@@ -1,0 +1,206 @@
+/** A list read as fields, and the cells, columns and parts that a summary table makes of them. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PlainCellValue } from '../numbers/types.ts';
+import { fieldsOf, layoutOf, sortedOf, widthsOf } from './summary.ts';
+import { cachePart, recordsPart, tablePart, withPivotCaches } from './summaryparts.ts';
+import type { SummaryField, SummaryRequest } from './types.ts';
+
+type Held = string | number | boolean | null;
+const plainOf = (v: Held): PlainCellValue =>
+  v === null
+    ? { kind: 'blank', v }
+    : typeof v === 'string'
+      ? { kind: 's', v }
+      : typeof v === 'number'
+        ? { kind: 'n', v }
+        : { kind: 'b', v };
+const read = (rows: readonly (readonly Held[])[]) =>
+  fieldsOf(
+    rows.map(row => row.map(plainOf)),
+    (row, col) => `${'ABC'[col]}${row + 1}`,
+  );
+
+const LIST = [
+  ['Region', 'Product', 'Sales'],
+  ['South', 'Nuts', 6],
+  ['East', 'Bolts', 20],
+  ['North', 'Nuts', 19],
+  ['East', 'Nuts', 8],
+] as const;
+
+const fieldsIn = (rows: readonly (readonly Held[])[]): readonly SummaryField[] => {
+  const answer = read(rows);
+  assert.ok(answer.ok, answer.ok ? '' : answer.why);
+  return answer.fields;
+};
+
+test('what a list may not hold is refused by the cell that holds it', () => {
+  const cases: readonly (readonly [rows: readonly (readonly Held[])[], says: RegExp, cell?: string])[] = [
+    [[['A']], /^A summary table is made of a list/],
+    [
+      [
+        ['A', ' '],
+        ['x', 1],
+      ],
+      /^B1 has no heading/,
+      'B1',
+    ],
+    [
+      [
+        ['A', 3],
+        ['x', 1],
+      ],
+      /^B1 has no heading/,
+      'B1',
+    ],
+    [
+      [
+        ['Region', 'region'],
+        ['x', 1],
+      ],
+      /^Two columns of the list are headed "region"/,
+      'B1',
+    ],
+    [
+      [
+        ['A', 'B'],
+        ['x', 1],
+        ['y', null],
+      ],
+      /^B3 is empty/,
+      'B3',
+    ],
+    [
+      [
+        ['A', 'B'],
+        ['x', true],
+      ],
+      /^B2 holds TRUE, FALSE or an error/,
+      'B2',
+    ],
+    [
+      [
+        ['A', 'B'],
+        ['x', 1],
+        [2, 3],
+      ],
+      /^Column "A" holds both words and numbers/,
+      'A3',
+    ],
+  ];
+  for (const [rows, says, cell] of cases) {
+    const answer = read(rows);
+    assert.ok(!answer.ok);
+    assert.match(answer.why, says);
+    assert.equal(answer.cell, cell);
+  }
+});
+
+/** The cells row by row, an empty place as "". */
+function laid(fields: readonly SummaryField[], request: SummaryRequest): readonly string[] {
+  const { cells, height, width } = layoutOf(fields, request);
+  return Array.from({ length: height }, (_, row) =>
+    Array.from({ length: width }, (_none, col) => cells.find(one => one.row === row && one.col === col)?.v ?? '').join(
+      '|',
+    ),
+  );
+}
+
+test('items stand in their order, each with its total', () => {
+  const fields = fieldsIn(LIST);
+  const value = { field: 2, count: false };
+  assert.deepEqual(laid(fields, { down: [0], across: [], value }), [
+    'Row Labels|Sum of Sales',
+    'East|28',
+    'North|19',
+    'South|6',
+    'Grand Total|53',
+  ]);
+  assert.deepEqual(laid(fields, { down: [0, 1], across: [], value: { ...value, count: true } }), [
+    'Row Labels|Count of Sales',
+    ...['East|2', 'Bolts|1', 'Nuts|1', 'North|1', 'Nuts|1', 'South|1', 'Nuts|1'],
+    'Grand Total|4',
+  ]);
+  assert.deepEqual(laid(fields, { down: [0], across: [1], value }), [
+    'Sum of Sales|Column Labels||',
+    'Row Labels|Bolts|Nuts|Grand Total',
+    'East|20|8|28',
+    'North||19|19',
+    'South||6|6',
+    'Grand Total|20|33|53',
+  ]);
+  // Months are in the year's order, as Excel's own lists put them; words alike but for capitals stay as they come.
+  const months = [['Month', 'n'], ...['Dec', 'Apr', 'Jan'].map(month => [month, 1])] as const;
+  assert.deepEqual(laid(fieldsIn(months), { down: [0], across: [], value: { field: 1, count: false } }).slice(1, 4), [
+    'Jan|1',
+    'Apr|1',
+    'Dec|1',
+  ]);
+  assert.deepEqual(sortedOf(['b', 'East', 'é', 'east', 'Dec', 'Apr', 'item 10', 'item 9']), [5, 0, 4, 2, 1, 3, 6, 7]);
+});
+
+test('columns are as wide as the widest cell, its button and its indent', () => {
+  const fields = fieldsIn(LIST);
+  const px = (text: string, bold: boolean) => text.length * 10 + (bold ? 1 : 0);
+  const widths = (request: SummaryRequest) =>
+    widthsOf(layoutOf(fields, request), { px, digit: 10, dpr: 1.5 })?.map(({ width }) => width);
+  const value = { field: 2, count: false };
+  assert.deepEqual(widths({ down: [0], across: [], value }), [12.59765625, 12.09765625]);
+  // The corner's caption is wider, and does not count.
+  assert.equal(widths({ down: [0], across: [1], value })?.[0], 12.59765625);
+  assert.equal(
+    widthsOf(layoutOf(fields, { down: [0], across: [], value }), { px: () => null, digit: 10, dpr: 1 }),
+    null,
+  );
+});
+
+test('cache, records and table name items by their places in the list', () => {
+  const fields = fieldsIn([...LIST, ['South', 'A "b" & c\u0001', 0.5]]);
+  const layout = { down: [0], across: [], value: { field: 2, count: false } };
+  const table = layoutOf(fields, layout);
+  const made = { fields, uid: '{1}' };
+  const cache = cachePart({
+    ...made,
+    source: { sheet: 'A & B', ref: 'A1:C6' },
+    axes: table.shared,
+    user: 'Ada',
+    date: '4.5',
+  });
+  assert.match(cache, /recordCount="5".*<worksheetSource ref="A1:C6" sheet="A &amp; B"\/>/);
+  assert.match(cache, /<sharedItems count="3"><s v="South"\/><s v="East"\/><s v="North"\/><\/sharedItems>/);
+  assert.match(cache, /containsNumber="1" minValue="0.5" maxValue="20"\/>/);
+  assert.match(
+    recordsPart(fields, table.shared),
+    /<r><x v="0"\/><s v="A &quot;b&quot; &amp; c_x0001_"\/><n v="0.5"\/><\/r>/,
+  );
+  const text = tablePart({ ...made, name: 'PivotTable1', cacheId: 4, layout, laid: table, corner: { row: 3, col: 1 } });
+  assert.match(
+    text,
+    /<location ref="A3:B7" .*<items count="4"><item x="1"\/><item x="2"\/><item x="0"\/><item t="default"\/>/,
+  );
+});
+
+test('the workbook names caches after its own, and where they belong', () => {
+  const named = (inside: string) =>
+    /<sheets\/>.*<\/workbook>/.exec(
+      withPivotCaches(
+        `<workbook xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets/>${inside}</workbook>`,
+        [{ id: 2, rid: 'rId9' }],
+      ),
+    )![0];
+  const one = '<pivotCache cacheId="2" r:id="rId9"/>';
+  const list = `<pivotCaches>${one}</pivotCaches>`;
+  for (const [inside, after] of [
+    ['', list],
+    ['<calcPr/><oleSize/><extLst/>', `<calcPr/><oleSize/>${list}<extLst/>`],
+    ['<extLst/>', `${list}<extLst/>`],
+    ['<calcPr/><pivotCaches/>', `<calcPr/>${list}`],
+    [
+      '<pivotCaches><pivotCache cacheId="1"/></pivotCaches>',
+      `<pivotCaches><pivotCache cacheId="1"/>${one}</pivotCaches>`,
+    ],
+  ] as const) {
+    assert.equal(named(inside), `<sheets/>${after}</workbook>`);
+  }
+});

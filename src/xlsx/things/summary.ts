@@ -1,0 +1,219 @@
+/**
+ * Summary tables (Excel's PivotTables) made from a list: the list's columns as fields, and the cells that a table of them
+ * lays out, as Excel's Insert PivotTable does. One or two fields go down the side, none or one across the top, and one
+ * field's entries are added up or counted.
+ */
+import type { PlainCellValue } from '../numbers/types.ts';
+import { listPlaces } from '../tools/fill.ts';
+import { numberText } from '../write/splice.ts';
+import type { SummaryCell, SummaryField, SummaryRequest, SummaryTable } from './types.ts';
+
+// ---- The list -----------------------------------------------------------------------------------------------------------
+
+/** A refusal names the cell that is in the way, where there is one. */
+export type FieldsRead =
+  | { readonly ok: true; readonly fields: readonly SummaryField[] }
+  | { readonly ok: false; readonly why: string; readonly cell?: string };
+
+const no = (why: string, cell?: string): FieldsRead => ({ ok: false, why, ...(cell === undefined ? {} : { cell }) });
+
+/** The columns of a list, row by row with its headings first. `refOf` names a cell by its place in it, from 0. */
+export function fieldsOf(
+  cells: readonly (readonly PlainCellValue[])[],
+  refOf: (row: number, col: number) => string,
+): FieldsRead {
+  const [heads, ...rows] = cells;
+  if (heads === undefined || rows.length === 0) {
+    return no('A summary table is made of a list: headings across the top and a row under them at least.');
+  }
+  const fields: SummaryField[] = [];
+  const known = new Set<string>();
+  for (const [col, head] of heads.entries()) {
+    const at = refOf(0, col);
+    if (head.kind !== 's' || head.v.trim() === '') {
+      return no(`${at} has no heading. Each column of the list needs one.`, at);
+    }
+    const name = head.v;
+    if (known.has(name.toLowerCase())) {
+      return no(`Two columns of the list are headed "${name}". Each heading needs to be its own.`, at);
+    }
+    known.add(name.toLowerCase());
+    const values: (string | number)[] = [];
+    const first = rows[0]![col]!.kind;
+    for (const [row, line] of rows.entries()) {
+      const value = line[col]!;
+      if (value.kind === first && (value.kind === 's' || value.kind === 'n')) {
+        values.push(value.v);
+        continue;
+      }
+      const ref = refOf(row + 1, col);
+      if (value.kind === 'blank') {
+        return no(`${ref} is empty. A summary table of a list with empty cells is not built yet.`, ref);
+      }
+      return value.kind === 's' || value.kind === 'n'
+        ? no(`Column "${name}" holds both words and numbers. A summary table of that is not built yet.`, ref)
+        : no(`${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet.`, ref);
+    }
+    fields.push({ name, kind: first === 'n' ? 'number' : 'text', values });
+  }
+  return { ok: true, fields };
+}
+
+// ---- The order of a field's words ---------------------------------------------------------------------------------------
+
+const BY_WORDS = new Intl.Collator('en', { sensitivity: 'base', numeric: false });
+
+/** The places of words in their alphabetical order; those alike but for capitals and accents stay as they come. */
+export const sortedOf = (words: readonly string[]): readonly number[] =>
+  [...words.keys()].sort((a, b) => BY_WORDS.compare(words[a]!, words[b]!) || a - b);
+
+/** Months and weekdays stand in their own order: Excel's first refresh would put them so. */
+function orderOf(words: readonly string[]): readonly number[] {
+  const places = listPlaces(words);
+  return places ? [...words.keys()].sort((a, b) => places[a]! - places[b]! || a - b) : sortedOf(words);
+}
+
+// ---- The layout ---------------------------------------------------------------------------------------------------------
+
+/** What a table writes of its own. */
+export const WORDS = {
+  rows: 'Row Labels',
+  cols: 'Column Labels',
+  total: 'Grand Total',
+  sum: 'Sum of ',
+  count: 'Count of ',
+} as const;
+
+/** The records of each item, by its number in the table's order; an item without any is left out. */
+type ByItem = ReadonlyMap<number, readonly number[]>;
+
+export function layoutOf(fields: readonly SummaryField[], { down, across, value }: SummaryRequest): SummaryTable {
+  const shared = new Map<number, readonly string[]>();
+  const order = new Map<number, readonly number[]>();
+  /** For each such field, the item of every record. */
+  const items = new Map<number, readonly number[]>();
+  for (const at of [...down, ...across]) {
+    const places = new Map<string, number>();
+    const seen = fields[at]!.values.map(word => {
+      const place = places.get(String(word)) ?? places.size;
+      places.set(String(word), place);
+      return place;
+    });
+    const words = [...places.keys()];
+    const inOrder = orderOf(words);
+    const numbers = new Array<number>(words.length);
+    for (const [number, place] of inOrder.entries()) numbers[place] = number;
+    shared.set(at, words);
+    order.set(at, inOrder);
+    items.set(
+      at,
+      seen.map(place => numbers[place]!),
+    );
+  }
+  const wordOf = (field: number, item: number): string => shared.get(field)![order.get(field)![item]!]!;
+  const byItem = (field: number, records: readonly number[]): ByItem => {
+    const own = items.get(field)!;
+    const found = new Map<number, number[]>();
+    for (const record of records) {
+      const list = found.get(own[record]!);
+      if (list) list.push(record);
+      else found.set(own[record]!, [record]);
+    }
+    return new Map([...found].sort(([a], [b]) => a - b));
+  };
+  const values = fields[value.field]!.values as readonly number[];
+  const totalOf = (records: readonly number[]): number =>
+    value.count ? records.length : records.reduce((sum, record) => sum + values[record]!, 0);
+
+  const all = [...values.keys()];
+  const [outer = 0, inner] = down;
+  const rows = [...byItem(outer, all)].flatMap(([item, records]) => [
+    { depth: 0, item, records },
+    ...(inner === undefined
+      ? []
+      : [...byItem(inner, records)].map(([at, own]) => ({ depth: 1, item: at, records: own }))),
+  ]);
+  const [top] = across;
+  const cols =
+    top === undefined
+      ? [{ item: null, records: all }]
+      : [...byItem(top, all)].map(([item, records]) => ({ item, records }));
+  const caption = `${value.count ? WORDS.count : WORDS.sum}${fields[value.field]!.name}`;
+
+  const cells: SummaryCell[] = [];
+  const put = (row: number, col: number, v: string | number, look: SummaryCell['look'], bold = false, fitted = true) =>
+    void cells.push({ row, col, kind: typeof v === 'number' ? 'n' : 's', v, look, bold, fitted });
+  const last = cols.length + 1;
+  if (top === undefined) {
+    put(0, 0, WORDS.rows, 'button', true);
+    put(0, 1, caption, null, true);
+  } else {
+    put(0, 0, caption, 'button', true, false);
+    put(0, 1, WORDS.cols, 'button', true);
+    put(1, 0, WORDS.rows, 'button', true);
+    for (const [at, { item }] of cols.entries()) put(1, 1 + at, wordOf(top, item!), null);
+    put(1, last, WORDS.total, null, true);
+  }
+  const first = top === undefined ? 1 : 2;
+  for (const [at, { depth, item, records }] of rows.entries()) {
+    const row = first + at;
+    put(row, 0, wordOf(depth === 0 ? outer : inner!, item), depth === 0 ? 'label' : 'inner');
+    if (top === undefined) {
+      put(row, 1, totalOf(records), 'number');
+      continue;
+    }
+    for (const [col, own] of byItem(top, records)) put(row, 1 + col, totalOf(own), 'number');
+    put(row, last, totalOf(records), 'number', true);
+  }
+  const end = first + rows.length;
+  put(end, 0, WORDS.total, 'label', true);
+  if (top !== undefined)
+    for (const [at, { records }] of cols.entries()) put(end, 1 + at, totalOf(records), 'number', true);
+  put(end, top === undefined ? 1 : last, totalOf(all), 'number', true);
+  return {
+    shared,
+    order,
+    rows,
+    cols,
+    caption,
+    cells,
+    height: end + 1,
+    width: top === undefined ? 2 : last + 1,
+    top: first,
+  };
+}
+
+// ---- The columns --------------------------------------------------------------------------------------------------------
+
+/** What a heading with a field's button takes beyond its text, in device pixels at 150%. */
+const BUTTON_PX = 25;
+const MEASURED_SCALE = 1.5;
+/** How far an inner item is set in, in digits. */
+const INDENT = 3;
+
+export type TextWidths = {
+  /** A column fitted to a text, in device pixels; null where a character of it was not measured. */
+  readonly px: (text: string, bold: boolean) => number | null;
+  /** The digit that widths are counted in, in device pixels. */
+  readonly digit: number;
+  readonly dpr: number;
+};
+
+/** Each column as wide as Excel fits it, from 0; null where a text has no width. */
+export function widthsOf(
+  { cells }: SummaryTable,
+  { px, digit, dpr }: TextWidths,
+): readonly { readonly col: number; readonly width: number }[] | null {
+  const widest = new Map<number, number>();
+  for (const { col, v, look, bold, fitted } of cells) {
+    if (!fitted) continue;
+    const text = px(typeof v === 'number' ? numberText(v) : v, bold);
+    if (text === null) return null;
+    const button = look === 'button' ? Math.round((BUTTON_PX * dpr) / MEASURED_SCALE) : 0;
+    const needed = text + button + (look === 'inner' ? INDENT * digit : 0);
+    widest.set(col, Math.max(widest.get(col) ?? 0, needed));
+  }
+  return [...widest]
+    .sort(([a], [b]) => a - b)
+    .map(([col, wide]) => ({ col, width: Math.trunc((wide / digit) * 256) / 256 }));
+}

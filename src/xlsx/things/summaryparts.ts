@@ -1,0 +1,180 @@
+/**
+ * The parts that stand behind a summary table, as Excel writes them: the list's cache, the cache's records and the table
+ * itself. Excel opens them as its own, and can refresh and rearrange the table.
+ */
+import { areaText } from '../read/areas.ts';
+import { findTag, prefixFor } from '../read/tags.ts';
+import type { CellPlace } from '../read/types.ts';
+import { closeOf } from '../write/elements.ts';
+import { topLevelFrom } from '../write/sheetxml.ts';
+import { escapeAttr, escapeTextAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
+import { pivotRecord } from '../write/summarysheet.ts';
+import type { SummaryField, SummaryRequest, SummaryTable } from './types.ts';
+
+const OFFICE_RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+export const CACHE_REL = `${OFFICE_RELS}/pivotCacheDefinition`;
+export const RECORDS_REL = `${OFFICE_RELS}/pivotCacheRecords`;
+export const TABLE_REL = `${OFFICE_RELS}/pivotTable`;
+
+const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+export const CACHE_TYPE = `${SHEETML}.pivotCacheDefinition+xml`;
+export const RECORDS_TYPE = `${SHEETML}.pivotCacheRecords+xml`;
+export const TABLE_TYPE = `${SHEETML}.pivotTable+xml`;
+
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n';
+const MAIN = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
+const REVISED =
+  'xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" mc:Ignorable="xr" xmlns:xr="http://schemas.microsoft.com/office/spreadsheetml/2014/revision"';
+const X14 = 'xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main"';
+
+/** The version of Excel's PivotTables that these are, and the oldest that can refresh them. */
+const VERSION = 8;
+const OLDEST = 3;
+
+/** A text longer than this is marked as a long one. */
+const LONG = 255;
+
+type Axes = SummaryTable['shared'];
+
+// ---- The cache ----------------------------------------------------------------------------------------------------------
+
+export type CacheFacts = {
+  readonly source: { readonly sheet: string; readonly ref: string };
+  readonly fields: readonly SummaryField[];
+  readonly axes: Axes;
+  /** Who made the table, and when as a date serial's text. */
+  readonly user: string;
+  readonly date: string;
+  readonly uid: string;
+};
+
+function sharedItems({ kind, values }: SummaryField, words: readonly string[] | undefined): string {
+  const long = (words ?? values).some(value => typeof value === 'string' && value.length > LONG) ? ' longText="1"' : '';
+  if (words) {
+    const items = words.map(word => `<s v="${escapeTextAttr(word)}"/>`);
+    return `<sharedItems count="${words.length}"${long}>${items.join('')}</sharedItems>`;
+  }
+  if (kind === 'text') return `<sharedItems${long}/>`;
+  const numbers = values as readonly number[];
+  const least = numbers.reduce((a, b) => Math.min(a, b));
+  const greatest = numbers.reduce((a, b) => Math.max(a, b));
+  const whole = numbers.every(Number.isInteger) ? ' containsInteger="1"' : '';
+  return `<sharedItems containsSemiMixedTypes="0" containsString="0" containsNumber="1"${whole} minValue="${numberText(least)}" maxValue="${numberText(greatest)}"/>`;
+}
+
+export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts): string {
+  const made = fields.map((field, at) => {
+    return `<cacheField name="${escapeTextAttr(field.name)}" numFmtId="0">${sharedItems(field, axes.get(at))}</cacheField>`;
+  });
+  return [
+    `${HEAD}<pivotCacheDefinition ${MAIN} xmlns:r="${OFFICE_RELS}" ${REVISED} r:id="rId1"`,
+    ` refreshedBy="${escapeAttr(user)}" refreshedDate="${date}" createdVersion="${VERSION}" refreshedVersion="${VERSION}"`,
+    ` minRefreshableVersion="${OLDEST}" recordCount="${fields[0]?.values.length ?? 0}" xr:uid="${uid}">`,
+    `<cacheSource type="worksheet"><worksheetSource ref="${source.ref}" sheet="${escapeAttr(source.sheet)}"/></cacheSource>`,
+    `<cacheFields count="${fields.length}">${made.join('')}</cacheFields>`,
+    `<extLst><ext uri="{725AE2AE-9491-48be-B2B4-4EB974FC3084}" ${X14}><x14:pivotCacheDefinition/></ext></extLst>`,
+    '</pivotCacheDefinition>',
+  ].join('');
+}
+
+// ---- The records --------------------------------------------------------------------------------------------------------
+
+export function recordsPart(fields: readonly SummaryField[], axes: Axes): string {
+  const columns = fields.map(({ values }, at) => {
+    const places = new Map(axes.get(at)?.map((word, place) => [word, place]));
+    return values.map(value => {
+      if (typeof value === 'number') return `<n v="${numberText(value)}"/>`;
+      const place = places.get(value);
+      return place === undefined ? `<s v="${escapeTextAttr(value)}"/>` : `<x v="${place}"/>`;
+    });
+  });
+  const count = fields[0]?.values.length ?? 0;
+  const records = Array.from({ length: count }, (_, row) => pivotRecord(columns.map(column => column[row]!)));
+  return `${HEAD}<pivotCacheRecords ${MAIN} xmlns:r="${OFFICE_RELS}" ${REVISED} count="${count}">${records.join('')}</pivotCacheRecords>`;
+}
+
+// ---- The table ----------------------------------------------------------------------------------------------------------
+
+export type TableFacts = {
+  readonly name: string;
+  readonly cacheId: number;
+  readonly uid: string;
+  readonly fields: readonly SummaryField[];
+  readonly layout: SummaryRequest;
+  readonly laid: SummaryTable;
+  readonly corner: CellPlace;
+};
+
+/** An item by its number in the table's order; the first is not written. */
+const itemAt = (item: number): string => (item === 0 ? '<x/>' : `<x v="${item}"/>`);
+const GRAND = '<i t="grand"><x/></i>';
+
+export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: TableFacts): string {
+  const { down, across, value } = layout;
+  const { order, rows, cols, width, height } = laid;
+  const place = { top: corner.row, left: corner.col, bottom: corner.row + height - 1, right: corner.col + width - 1 };
+  const pivotFields = fields.map((_, at) => {
+    const items = order.get(at);
+    if (items) {
+      const listed = items.map(item => `<item x="${item}"/>`).join('');
+      const axis = down.includes(at) ? 'axisRow' : 'axisCol';
+      return `<pivotField axis="${axis}" showAll="0"><items count="${items.length + 1}">${listed}<item t="default"/></items></pivotField>`;
+    }
+    return at === value.field ? '<pivotField dataField="1" showAll="0"/>' : '<pivotField showAll="0"/>';
+  });
+  const rowItems = rows.map(({ depth, item }) => `<i${depth === 1 ? ' r="1"' : ''}>${itemAt(item)}</i>`);
+  const colItems = cols.map(({ item }) => `<i>${itemAt(item ?? 0)}</i>`);
+  const listOf = (fieldsAt: readonly number[]): string => fieldsAt.map(at => `<field x="${at}"/>`).join('');
+  return [
+    `${HEAD}<pivotTableDefinition ${MAIN} ${REVISED} xr:uid="${uid}" name="${escapeAttr(name)}" cacheId="${cacheId}"`,
+    ' applyNumberFormats="0" applyBorderFormats="0" applyFontFormats="0" applyPatternFormats="0"',
+    ' applyAlignmentFormats="0" applyWidthHeightFormats="1" dataCaption="Values"',
+    ` updatedVersion="${VERSION}" minRefreshableVersion="${OLDEST}" useAutoFormatting="1" itemPrintTitles="1"`,
+    ` createdVersion="${VERSION}" indent="0" outline="1" outlineData="1" multipleFieldFilters="0">`,
+    `<location ref="${areaText(place)}" firstHeaderRow="1" firstDataRow="${across.length > 0 ? 2 : 1}" firstDataCol="1"/>`,
+    `<pivotFields count="${fields.length}">${pivotFields.join('')}</pivotFields>`,
+    `<rowFields count="${down.length}">${listOf(down)}</rowFields>`,
+    `<rowItems count="${rows.length + 1}">${rowItems.join('')}${GRAND}</rowItems>`,
+    across.length > 0
+      ? `<colFields count="1">${listOf(across)}</colFields><colItems count="${cols.length + 1}">${colItems.join('')}${GRAND}</colItems>`
+      : '<colItems count="1"><i/></colItems>',
+    `<dataFields count="1"><dataField name="${escapeTextAttr(laid.caption)}" fld="${value.field}"${value.count ? ' subtotal="count"' : ''} baseField="0" baseItem="0"/></dataFields>`,
+    '<pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1" showColHeaders="1" showRowStripes="0" showColStripes="0" showLastColumn="1"/>',
+    `<extLst><ext uri="{962EF5D1-5CA2-4c93-8EF4-DBF5C05439D2}" ${X14}><x14:pivotTableDefinition hideValuesRow="1" xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"/></ext>`,
+    '<ext uri="{747A6164-185A-40DC-8AA5-F01512510D54}" xmlns:xpdl="http://schemas.microsoft.com/office/spreadsheetml/2016/pivotdefaultlayout"><xpdl:pivotTableDefinition16/></ext></extLst>',
+    '</pivotTableDefinition>',
+  ].join('');
+}
+
+// ---- The workbook's list of caches ------------------------------------------------------------------------------------------
+
+/** A part's relationships: the one that it needs. */
+export const relsText = (type: string, target: string): string =>
+  `${HEAD}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${type}" Target="${escapeAttr(target)}"/></Relationships>`;
+
+/** What the workbook part keeps after its list of caches. */
+const AFTER_CACHES: ReadonlySet<string> = new Set([
+  ...['smartTagPr', 'smartTagTypes', 'webPublishing', 'fileRecoveryPr', 'webPublishObjects', 'extLst'],
+]);
+
+/** The workbook part naming further caches by their numbers and relationships. */
+export function withPivotCaches(
+  text: string,
+  caches: readonly { readonly id: number; readonly rid: string }[],
+): string {
+  const root = findTag(text, 'workbook');
+  const close = root && closeOf(text, root);
+  if (!root || !close) throw new Error('summaryparts: a workbook part without its root');
+  const p = withColon(prefixOf(root.name));
+  const bound = prefixFor(root, OFFICE_RELS);
+  const declared = bound === null ? ` xmlns:r="${OFFICE_RELS}"` : '';
+  const made = caches.map(({ id, rid }) => `<${p}pivotCache cacheId="${id}"${declared} ${bound ?? 'r'}:id="${rid}"/>`);
+  const list = findTag(text, 'pivotCaches', root.end);
+  const end = list && closeOf(text, list);
+  if (list && end && !list.empty) return text.slice(0, end.at) + made.join('') + text.slice(end.at);
+  const whole = `<${p}pivotCaches>${made.join('')}</${p}pivotCaches>`;
+  if (list) return text.slice(0, list.start) + whole + text.slice(list.end);
+  const before = topLevelFrom(text, root.end).findLast(one => !AFTER_CACHES.has(one.local));
+  const at = before?.end ?? root.end;
+  return text.slice(0, at) + whole + text.slice(at);
+}
