@@ -8,6 +8,7 @@ import type { PasteItem } from '../src/xlsx/rail/paste.ts';
 import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
+import type { SummaryField } from '../src/xlsx/things/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
 import { boxOf } from '../src/xlsx/tools/noteboxes.ts';
@@ -275,6 +276,31 @@ function kept(rail: Rail, { key }: SheetInfo, { top, left }: Area, random: Rando
   const made = { name: `Case ${rail.state.seq}`, locked: true, hidden: false, user: 'Ada', comment: 'a\nb', cells };
   return rail.setScenarios(key, { ...set, list: [...set.list, made] }, 'Case saved');
 }
+const FIELDS: readonly SummaryField[] = [
+  { name: 'Where', kind: 'text', values: ['South', 'East', 'South'] },
+  { name: 'What & why', kind: 'text', values: ['Nuts', 'Nuts', 'bolts'] },
+  { name: 'How many', kind: 'number', values: [3, 0.1, 2] },
+];
+
+/** A table says what its list held when it was made, whatever the sheet holds. */
+const summarised: MixStep['make'] = (rail, random) => {
+  const sheets = worksheets(rail);
+  if (sheets.length === 0) return null;
+  const list = { sheet: random.pick(sheets).key, area: { top: 1, left: 1, bottom: 4, right: 3 }, ref: 'A1:C4' };
+  const count = random.below(2) === 0;
+  const [down, across] = random.pick([
+    [[0], []],
+    [[0, 1], []],
+    [[1], [0]],
+  ]);
+  const id = `{0000000A-0000-0000-0000-${String(rail.state.seq).padStart(12, '0')}}`;
+  const made = rail.putSummary(
+    { ...list, fields: FIELDS },
+    { down, across, value: { field: 2, count } },
+    { user: 'Ada', date: '46000.5', cacheUid: id, tableUid: id },
+  );
+  return made.ok ? { ok: true, entry: null } : made;
+};
 
 const MIX_STEPS: readonly MixStep[] = [
   {
@@ -367,6 +393,7 @@ const MIX_STEPS: readonly MixStep[] = [
     }),
   },
   { name: 'things', weight: 5, make: onBlock(thingStep) },
+  { name: 'a summary table', weight: 1, make: summarised },
   { name: 'tick boxes', weight: 2, make: onBlock((rail, { key }, block) => rail.ticks(key, block)) },
   {
     name: 'emptied',

@@ -1013,6 +1013,9 @@ export type SummaryFields = {
   readonly fields: readonly { readonly name: string; readonly kind: 'text' | 'number' }[];
 };
 
+/** What a list may not hold is refused by the cell that holds it. */
+export type SummaryRefusal = Refusal & { readonly cell?: string };
+
 /** Fields by their place in the list. */
 export type SummaryLayout = {
   readonly down: readonly number[];

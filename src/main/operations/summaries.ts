@@ -1,15 +1,41 @@
-/** Tick boxes, as the page asks for them. */
+/** Summary tables and tick boxes, as the page asks for them. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN } from './checks.ts';
+import type { Session } from '../session/index.ts';
+import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, numberIn, recordIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Shell } from './types.ts';
 
-export const summaryHandlers = (shell: Shell) =>
-  ({
-    ticks: (id, index, range) => {
-      const on = bookAndSheet(shell, id, index);
-      if (on === null) return NOT_OPEN;
-      const block = blockIn(range);
-      return block === null ? NOT_A_BLOCK : afterChange(on.book, on.book.ticks(on.i, block));
-    },
-  }) satisfies Handlers<typeof OPERATIONS>;
+/** One more than is ever taken, so that too many are refused and not cut. */
+const MOST_FIELDS = 3;
+
+const fieldsIn = (sent: unknown): readonly number[] =>
+  Array.isArray(sent) ? sent.slice(0, MOST_FIELDS).map(numberIn) : [];
+
+export function summaryHandlers(shell: Shell) {
+  const onBlock = <Answer>(
+    id: unknown,
+    index: unknown,
+    range: unknown,
+    ask: (book: Session, i: number, block: string) => Answer,
+  ) => {
+    const on = bookAndSheet(shell, id, index);
+    if (on === null) return NOT_OPEN;
+    const block = blockIn(range);
+    return block === null ? NOT_A_BLOCK : ask(on.book, on.i, block);
+  };
+  return {
+    summaryList: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.summaryList(i, block)),
+    makeSummary: (id, index, range, layout) =>
+      onBlock(id, index, range, (book, i, block) => {
+        const { down, across, value } = recordIn(layout);
+        const { field, count } = recordIn(value);
+        const asked = {
+          down: fieldsIn(down),
+          across: fieldsIn(across),
+          value: { field: numberIn(field), count: count === true },
+        };
+        return afterChange(book, book.makeSummary(i, block, asked));
+      }),
+    ticks: (id, index, range) => onBlock(id, index, range, (book, i, block) => afterChange(book, book.ticks(i, block))),
+  } satisfies Handlers<typeof OPERATIONS>;
+}

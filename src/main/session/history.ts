@@ -191,6 +191,13 @@ export const takenSheet = (session: SessionState, key: SheetKey): TakenSheet => 
   shown: shownOn(session, key),
 });
 
+/** The sheet that a change brought: it comes back as it was, with all that was done on it since. */
+function sheetAddedBy(rail: Rail, entry: RailEntry): SheetKey | null {
+  if (entry.kind === 'sheet-add') return entry.under ? null : entry.sheet;
+  if (entry.kind !== 'paste' || entry.how !== 'summary') return null;
+  return rail.membersOf(entry.id).find(one => one.kind === 'sheet-add')?.sheet ?? null;
+}
+
 export function historyMembers(session: SessionState, memory: ReadonlyMap<number, RememberedCall>) {
   const undo = (id: number): SessionAnswer => {
     const change = Number(id);
@@ -198,13 +205,15 @@ export function historyMembers(session: SessionState, memory: ReadonlyMap<number
     const entry = rail && listedWith(rail.state, change);
     if (!entry) return refused('That change is not on the list any more.');
     // Under a new name of a sheet added here lies the former one.
-    const added = entry.kind === 'sheet-add' && !entry.under;
-    const taken = added ? takenSheet(session, entry.sheet) : memory.get(change);
+    const added = sheetAddedBy(rail, entry);
+    const taken = added === null ? memory.get(change) : takenSheet(session, added);
     const why = rail.undoOrWhy(change);
     if (why) return refused(why);
     if (taken) session.redoStack.push(taken);
     const made = done(session, {}, { keepRedo: true });
-    return entry.kind === 'sheet-delete' ? { ...made, show: positionOf(session, entry.sheet) } : made;
+    // A summary table's sheet goes, and the list is in front again.
+    const shows = entry.kind === 'sheet-delete' || (entry.kind === 'paste' && entry.how === 'summary');
+    return shows ? { ...made, show: positionOf(session, entry.sheet) } : made;
   };
 
   const undoAll = (): SessionAnswer => {

@@ -30,6 +30,7 @@ import { siftMembers } from './features/sifts.ts';
 import { sortMembers } from './features/sorts.ts';
 import { splitMembers } from './features/splits.ts';
 import { subtotalMembers } from './features/subtotals.ts';
+import { summaryMembers } from './features/summaries.ts';
 import { threadMembers } from './features/threads.ts';
 import { tickMembers } from './features/ticks.ts';
 import { viewMembers } from './features/view.ts';
@@ -89,6 +90,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...namesMembers(session),
   ...linkMembers(session),
   ...tickMembers(session),
+  ...summaryMembers(session),
   ...historyMembers(session, memory),
   ...changeMembers(session),
   ...queryMembers(session),

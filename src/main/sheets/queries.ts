@@ -2,7 +2,9 @@
  * The read-only questions about a sheet's cells: where the keyboard's jumps land, the totals of a block, its cells for the
  * tools and for other programs, text found, and a tab's colour.
  */
+
 import type { FindHit, Totals } from '../../bridge/types.ts';
+import { plainValue } from '../../xlsx/calc/stored.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { Today } from '../../xlsx/numbers/types.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
@@ -133,6 +135,44 @@ export function blockCells(prep: PreparedView, index: number, area: Area): Map<s
     });
   }
   return found;
+}
+
+/**
+ * Visits the cells of a block that hold something, for very many of them. `value` is a text or number that stands there and
+ * is nothing more; null for whatever takes a closer look.
+ */
+export function eachHeld(
+  prep: PreparedView,
+  index: number,
+  area: Area,
+  visit: (row: number, col: number, s: number, value: string | number | null) => void,
+): void {
+  const cells = cellsAt(prep, index);
+  if (cells === null) return;
+  const { texts, runs } = prep.reader.strings;
+  const isPlain = runs.every(one => one === null);
+  const within = (col: number): boolean => col >= area.left && col <= area.right;
+  for (const entry of cells.entries(area.top, area.bottom)) {
+    const source = entry.own ?? cells.sheet.text;
+    const read = plainCells(source, entry, cell => {
+      if (!within(cell.col) || !isPlainFilled(cell)) return;
+      const { type, formula, marked, from, to } = cell;
+      const odd = formula || marked || type === 'b' || type === 'e' || type === 'd';
+      const mixed = !isPlain && type === 's' && runs[Number(source.slice(from, to))] !== null;
+      const value = odd || mixed ? null : plainValue(source, cell, texts);
+      visit(entry.r, cell.col, cell.s, typeof value === 'string' || typeof value === 'number' ? value : null);
+    });
+    // A row written otherwise is visited anew.
+    if (read) continue;
+    for (const cell of cells.cellsIn(entry)) {
+      if (within(cell.col) && isFilled(cell)) visit(entry.r, cell.col, cell.s, null);
+    }
+  }
+}
+
+/** A cell format's number format. */
+export function numberFormatOf({ reader }: PreparedView, s: number): { readonly id: number; readonly code: string } {
+  return { id: reader.styles.xfs[s]?.numFmtId ?? 0, code: formatCodeOf(reader.styles, s, reader.locale) };
 }
 
 /** The texts that a block holds, formulas' among them. */

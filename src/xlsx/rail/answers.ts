@@ -13,6 +13,7 @@ import { rowsOverlay, siftedBlocks, tablesOn } from './features/sifts.ts';
 import { fileTicks } from './features/ticks.ts';
 import { defaultWidthOf } from './formatchecks.ts';
 import { mergesNow } from './joins.ts';
+import { summaryOn } from './laidsheets.ts';
 import { showsNeed } from './looks.ts';
 import { codeMadeFor, numberFormatNow } from './numfmt.ts';
 import { whatIfMadeAt } from './recalc.ts';
@@ -51,7 +52,7 @@ export const ANSWERS: Questions = {
 
   namesNow,
   namesChanged,
-  summaryOn: () => null,
+  summaryOn,
   whatIfMadeAt,
   lockOfPart,
   lockStops,

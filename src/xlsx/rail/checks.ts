@@ -13,6 +13,7 @@ import { areaRef, covers, inArea, MAX_COL, MAX_ROW, refOf } from './areas.ts';
 import { arraysOfFile, base, calcNow, cellOf, extraData, olderBlockAt, readsIndex, scanOf } from './frame.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
+import { areaOfTable } from './laidsheets.ts';
 import { entryAt, inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
 import type { CellKey, OlderBlock, PlaceKey, RailState, SheetKey } from './types.ts';
 import { sheetRef } from './words.ts';
@@ -67,7 +68,8 @@ export function cellProblem(
   const info = sheetInfo(rail, sheet);
   if (!info) return NO_SUCH_SHEET;
   const { part } = info;
-  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
+  const table = part === null ? null : rail.ask.summaryOn(rail, part);
+  if (table && inArea({ row, col }, areaOfTable(table))) return SUMMARY_HELD;
   if (part === null || info.type !== 'worksheet') {
     return `"${info.name}" is not a sheet of cells, so nothing can be typed into it.`;
   }

@@ -10,13 +10,14 @@ import { namesIn } from '../tools/names.ts';
 import { colsProblem } from '../write/columns.ts';
 import { cellsIn, eachCellOf, meets, refOf, wholeKind } from './areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from './cellindex.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD, sheetFacts } from './checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
 import { base, cellOf, extraData, frame, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
+import { areaOfTable } from './laidsheets.ts';
 import { facingStrips, fileLinesOf } from './laying.ts';
 import { FONT_ATTRS, lineOn, linesChange } from './looks.ts';
-import { kept, original, readOnlyProblem } from './state.ts';
+import { kept, original, readOnlyProblem, standing } from './state.ts';
 import { emptyLook } from './styled.ts';
 import type { FormatAttribute, LockedAct, RailState, SheetKey } from './types.ts';
 import { counted } from './words.ts';
@@ -55,7 +56,6 @@ export function sheetFormatProblem(rail: RailState, sheet: SheetKey, asks: Locke
   const info = sheetInfo(rail, sheet);
   if (!info) return NO_SUCH_SHEET;
   const { part, name, type } = info;
-  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (part === null || type !== 'worksheet') {
     return `"${name}" is not a sheet of cells, so nothing on it can be formatted.`;
   }
@@ -99,7 +99,15 @@ export function stylesProblem(rail: RailState): string | null {
 }
 
 /** The tables and PivotTables where rows and columns put them. */
-export const objectsNow = kept(['frame', 'sheets'], rail => objectsOf(frame(rail).view));
+export const objectsNow = kept(['frame', 'sheets'], rail => {
+  const { tables, pivots } = objectsOf(frame(rail).view);
+  const made = standing(rail, 'summary').map(entry => ({
+    sheet: entry.sheet,
+    name: entry.table.name,
+    area: areaOfTable(entry),
+  }));
+  return { tables, pivots: [...pivots, ...made] };
+});
 
 function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
   const pivot = objectsNow(rail).pivots.find(one => one.sheet === sheet && meets(one.area, area));

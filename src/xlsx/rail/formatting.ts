@@ -3,7 +3,7 @@
 import type { SheetCell } from '../calc/types.ts';
 import type { WindowPlace } from '../read/panes.ts';
 import type { Area, CellPlace, Person } from '../read/types.ts';
-import type { FileThingChange, ThingSpec } from '../things/types.ts';
+import type { FileThingChange, SummaryRequest, ThingSpec } from '../things/types.ts';
 import { besideCells } from './beside.ts';
 import { chartCodeAt } from './chartcells.ts';
 import { clear, clearedCells } from './clear.ts';
@@ -43,6 +43,7 @@ import {
   totalRows,
   totalsProblem,
 } from './features/subtotals.ts';
+import { putSummary, type SummaryAsked, type SummaryMaking, summariesFeature } from './features/summaries.ts';
 import {
   fileChartOf,
   fileThingNow,
@@ -95,6 +96,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   thingsFeature,
   ticksFeature,
   scenariosFeature,
+  summariesFeature,
 ];
 
 export const formattingMembers = (rail: RailState) => ({
@@ -237,5 +239,6 @@ export const formattingMembers = (rail: RailState) => ({
   fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),
   chartCodeAt: (sheet: SheetKey, row: number, col: number) => chartCodeAt(rail, sheet, row, col),
 
+  putSummary: (list: SummaryAsked, layout: SummaryRequest, made: SummaryMaking) => putSummary(rail, list, layout, made),
   ticks: (sheet: SheetKey, block: Area, shown?: readonly Area[]) => ticks(rail, sheet, block, shown),
 });

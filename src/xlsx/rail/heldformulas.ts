@@ -12,9 +12,9 @@ import { formulaElements } from '../write/shiftformulas.ts';
 import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
 import { afterCells } from '../write/shiftsheet.ts';
 import { base, frame, scanOf } from './frame.ts';
-import { sheetsNow } from './identity.ts';
+import { sheetsNow, targetOf } from './identity.ts';
 import { AFTER_CELLS, CHART_FORMULAS, TABLE_FORMULAS } from './sheetsindex.ts';
-import { entryAt } from './state.ts';
+import { entryAt, standing } from './state.ts';
 import type { RailState, SheetKey } from './types.ts';
 
 /** What holds a formula, in words. */
@@ -53,6 +53,9 @@ export function heldFormulas(rail: RailState): readonly HeldFormula[] {
       held.push(...inside.map(({ text }) => ({ where, text }) as const));
     } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) held.push(...pivotSource(pkg, part));
     else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) held.push(...controlLinks(pkg, part));
+  }
+  for (const { list } of standing(rail, 'summary')) {
+    held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}` });
   }
   return held;
 }

@@ -12,7 +12,7 @@ import { THREAD_REL, THREAD_TYPE } from '../tools/threads.ts';
 import type { BoxChange } from '../tools/types.ts';
 import { withElement } from '../write/sheetxml.ts';
 import { withColon } from '../write/splice.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from './checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { base, cellOf, frame, scanOf } from './frame.ts';
 import { at } from './ground.ts';
 import { sheetInfo } from './identity.ts';
@@ -66,7 +66,6 @@ export function sheetNotesProblem(rail: RailState, sheet: SheetKey, what: 'notes
   const info = sheetInfo(rail, sheet);
   if (!info) return NO_SUCH_SHEET;
   const { part, name, type } = info;
-  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it holds no ${what}.`;
   const { notes, threads, drawing } = notePartsOf(rail, part);
   const written = [part, notes?.part, threads?.part, drawing?.part];

@@ -28,22 +28,29 @@ function nextRelId(rels: string): string {
   return `rId${Math.max(0, ...ids.map(id => Number(id ?? 0))) + 1}`;
 }
 
-/** Relates the workbook to a new part. */
-export function relateToBook(rail: RailState, replay: Replay, part: string, relType: string): void {
+/** Relates the workbook to a new part and answers the relationship's id. */
+export function relateToBook(rail: RailState, replay: Replay, part: string, relType: string): string {
   const { workbookPart } = rail.book;
   const rels = relsFor(workbookPart);
   const text = textNow(rail, replay, rels);
+  const id = nextRelId(text);
   const relationship: Attribute[] = [
-    ['Id', nextRelId(text)],
+    ['Id', id],
     ['Type', relType],
     ['Target', relativeTo(workbookPart, part)],
   ];
   putText(rail, replay, rels, added(text, 'Relationships', 'Relationship', relationship));
+  return id;
 }
 
 /** Names a new part from the workbook and declares it. */
 export function namePart(rail: RailState, replay: Replay, part: string, relType: string, contentType: string): void {
   relateToBook(rail, replay, part, relType);
+  declarePart(rail, replay, part, contentType);
+}
+
+/** Says what a new part is, after all else that is declared. */
+export function declarePart(rail: RailState, replay: Replay, part: string, contentType: string): void {
   const override: Attribute[] = [
     ['PartName', `/${part}`],
     ['ContentType', contentType],

@@ -30,6 +30,7 @@ import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepNam
 
 /** The steps in their order, with what each writes. */
 export const STEPS: readonly StepName[] = [
+  'summary-looks', // the formats of summary tables' cells, which have the first new numbers
   'stylesheet', // the formats that cells, columns and rows need
   'lines', // whole rows and columns, joined areas
   'cells',
@@ -62,6 +63,7 @@ export const STEPS: readonly StepName[] = [
 
 /** One sheet's, after its cells. Names are changed after the rules are written, which may hold the old ones. */
 const SHEET_STEPS: readonly SheetStepName[] = [
+  'summary', // the table that stands on the sheet
   'tidy', // rules, sifts and sort notes
   'rename',
   'selected',
@@ -75,7 +77,6 @@ const SHEET_STEPS: readonly SheetStepName[] = [
   'threads',
   'things',
   'lock',
-  'summary',
 ];
 
 /**

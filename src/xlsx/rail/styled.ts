@@ -10,6 +10,7 @@ import { rowAt } from '../write/place.ts';
 import { MAX_COL, refOf } from './areas.ts';
 import { cellOf, frame, scanOf } from './frame.ts';
 import { placeKey } from './kinds.ts';
+import { needsLaid } from './laidsheets.ts';
 import {
   type CommonColumns,
   commonOf,
@@ -288,7 +289,10 @@ export function needAt(rail: RailState, state: Styled, part: string, row: number
   const made = state.cells.get(placeKey(part, row, col))?.need;
   if (made) return made;
   const { cell } = cellOf(rail, part, row, col);
-  return cell ? ofFormat(cell.s) : emptyLook(rail, state, part, row, col);
+  if (!cell) return emptyLook(rail, state, part, row, col);
+  // A summary table's own formats have numbers past the file's.
+  const laid = cell.s < rail.reader.styles.xfs.length ? undefined : needsLaid(rail).get(cell.s);
+  return laid ?? ofFormat(cell.s);
 }
 
 const needRuns = (lines: readonly StyledLines[] | undefined): readonly Run<StyleNeed>[] =>

@@ -1059,6 +1059,7 @@ export type SheetDraft = {
 
 /** The replay's steps in their order; `replay.ts` says what each is for. */
 export type StepName =
+  | 'summary-looks'
   | 'stylesheet'
   | 'lines'
   | 'cells'
@@ -1090,6 +1091,7 @@ export type StepName =
 
 /** The steps of one sheet's writing, after its cells. */
 export type SheetStepName =
+  | 'summary'
   | 'rename'
   | 'selected'
   | 'tidy'
@@ -1102,8 +1104,7 @@ export type SheetStepName =
   | 'notes'
   | 'threads'
   | 'things'
-  | 'lock'
-  | 'summary';
+  | 'lock';
 
 // ---- Features -------------------------------------------------------------------------------------------------------
 

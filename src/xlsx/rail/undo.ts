@@ -104,7 +104,7 @@ const leads = (entry: RailEntry): boolean => ['members', 'own'].includes(factsOf
 /** What an entry lies on shows again, and what it took away comes back. */
 export function takeBackMember(rail: RailState, member: RailEntry): void {
   const under = stillStanding(rail, member.under);
-  if (member.kind === 'sheet-add' && under === null) removeSheetAdded(rail, member.part);
+  if (member.kind === 'sheet-add' && under === null) takeAwayAdded(rail, member);
   else restore(rail, keyOfEntry(member), under);
   if (member.gone) putBackGone(rail, member.gone);
 }
@@ -131,6 +131,10 @@ function takeBackAdded(rail: RailState, entry: SheetAddEntry): void {
     put(rail, entry.under);
     return;
   }
+  takeAwayAdded(rail, entry);
+}
+
+function takeAwayAdded(rail: RailState, entry: SheetAddEntry): void {
   removeSheetAdded(rail, entry.part);
   // A sheet put after it stays where it is.
   for (const one of inOrder(rail, 'sheet-add')) {
@@ -172,9 +176,12 @@ export const undoOrWhy = (rail: RailState, id: number): string | null => tryBack
 function tryBack(rail: RailState, id: number, stays: boolean): string | null {
   const entry = listedWith(rail, id);
   if (!entry) return null;
-  const own = ownProblem(rail, entry);
-  if (own) return own;
   const group = [entry, ...(leads(entry) ? membersOf(rail, id) : [])];
+  // A change may have brought a sheet, which others read by now.
+  for (const one of group) {
+    const own = one === entry || one.kind === 'sheet-add' ? ownProblem(rail, one) : null;
+    if (own) return own;
+  }
   const feeds = new Set(group.flatMap(feedsOf));
   if (!feeds.has('values') && !feeds.has('sheets') && !feeds.has('frame')) {
     if (stays) takeBack(rail, entry);

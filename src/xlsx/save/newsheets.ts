@@ -1,12 +1,13 @@
 /**
  * What a new sheet started from: the sheet it copies, as Excel copies one, or a blank that Excel opens as one.
  */
+import { summaryBlank } from '../rail/laidsheets.ts';
 import { copyOf } from '../rail/sheetcopying.ts';
 import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';
 import { renamedFormula } from './cells.ts';
-import { attributeSpan, childrenIn, cutOut, endOf, formulaTexts, SHEET_FORMULAS, type Span } from './text.ts';
+import { attributeSpan, childrenIn, cutOut, endOf, formulaTexts, SHEET_FORMULAS, type Span, without } from './text.ts';
 import type { BookCheck } from './types.ts';
 import { nestingProblem } from './wellformed.ts';
 
@@ -71,10 +72,19 @@ export function blankProblem(text: string): string | null {
   return table?.empty ? nestingProblem(text) : 'is not empty';
 }
 
+/** A summary table's sheet began as a blank one with nothing but the table's columns and cells put in. */
+function laidProblem(blank: string, laid: string): string | null {
+  const rest = (text: string): string =>
+    ['dimension', 'cols', 'sheetData'].reduce((left, local) => without(left, local), text);
+  return rest(blank) === rest(laid) ? null : 'holds more than the summary table laid out on it';
+}
+
 /** A phrase to follow the new sheet's name. */
 export function newSheetProblem({ rail, opened }: BookCheck, { part }: SheetInfo): string | null {
   if (part === null) return null;
   const copy = copyOf(rail, part);
   const made = original(rail, part).text;
+  const blank = summaryBlank(rail, part);
+  if (blank !== null) return blankProblem(blank) ?? laidProblem(blank, made);
   return copy === null ? blankProblem(made) : copyProblem(opened.text(copy.part), made, copy);
 }

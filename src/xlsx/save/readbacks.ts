@@ -7,6 +7,7 @@ import { namesListedReadBack, namesReadBack } from './features/names.ts';
 import { notesReadBack } from './features/notes.ts';
 import { paperReadBack } from './features/paper.ts';
 import { scenariosReadBack } from './features/scenarios.ts';
+import { summariesReadBack } from './features/summaries.ts';
 import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
 import { ticksReadBack } from './features/ticks.ts';
@@ -44,6 +45,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   sheetsReadBack,
   cellsReadBack,
   ticksReadBack,
+  summariesReadBack,
   arraysReadBack,
   richReadBack,
   chainReadBack,

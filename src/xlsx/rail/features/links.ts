@@ -10,7 +10,7 @@ import { linkRef, withLinks } from '../../tools/links.ts';
 import type { LinkTarget } from '../../tools/types.ts';
 import { endOf } from '../../write/elements.ts';
 import { areaRef } from '../areas.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from '../checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { hasNow, textNow } from '../replayparts.ts';
@@ -98,7 +98,6 @@ export function linksProblem(rail: RailState, sheet: SheetKey): string | null {
   const info = sheetInfo(rail, sheet);
   if (!info) return NO_SUCH_SHEET;
   const { part, name, type } = info;
-  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it holds no links.`;
   const { text, roundTrips } = original(rail, part);
   if (!roundTrips) return NOT_WRITTEN_BACK;

@@ -18,7 +18,7 @@ import type { Allowance, BookLock, LockHash, SheetLock } from '../../tools/types
 import { withElement } from '../../write/sheetxml.ts';
 import { cellsIn, inArea } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from '../checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks.ts';
@@ -189,7 +189,6 @@ export function lockProblem(rail: RailState, sheet: SheetKey): string | null {
   if (!info) return NO_SUCH_SHEET;
   const { name, part, type, added } = info;
   if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Locking it is not built yet.`;
-  if (rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (!added && !original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   return lockNow(rail, sheet).other
     ? "This sheet's lock says more than this app writes. Changing it is not built yet."

@@ -5,7 +5,7 @@
 
 import { readScenarios, withScenarios } from '../../tools/scenarios.ts';
 import type { ScenarioSet } from '../../tools/types.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from '../checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
@@ -41,7 +41,6 @@ export function scenariosProblem(rail: RailState, sheet: SheetKey): string | nul
   const info = sheetInfo(rail, sheet);
   if (!info) return NO_SUCH_SHEET;
   const { part, name, type } = info;
-  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it keeps no saved cases.`;
   return original(rail, part).roundTrips ? null : NOT_WRITTEN_BACK;
 }

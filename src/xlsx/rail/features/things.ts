@@ -11,7 +11,7 @@ import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { cornersOf, highestId, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, SUMMARY_HELD } from '../checks.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put, readOnlyProblem, standsOn } from '../state.ts';
 import type { RailState, SheetKey, ThingEntry } from '../types.ts';
@@ -166,7 +166,6 @@ export function thingsProblem(rail: RailState, key: SheetKey): string | null {
   const info = sheetInfo(rail, key);
   if (!info) return NO_SUCH_SHEET;
   const { part, name, type } = info;
-  if (part !== null && rail.ask.summaryOn(rail, part)) return SUMMARY_HELD;
   if (part === null || type !== 'worksheet') {
     return `"${name}" is not a sheet of cells. Putting things on it is not built yet.`;
   }

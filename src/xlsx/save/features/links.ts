@@ -7,6 +7,7 @@ import { linkRef, linksIn, linksOfSheet, REL_TYPE } from '../../tools/links.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import { elementsOf } from '../text.ts';
 import type { BookCheck, Claims, ReadBack, SheetClaims, Side } from '../types.ts';
+import { isToTable } from './summaries.ts';
 
 const linkedParts = ({ rail }: BookCheck): ReadonlySet<string> =>
   new Set(inOrder(rail, 'link').map(({ part }) => part));
@@ -19,11 +20,12 @@ function claims(check: BookCheck): Claims | null {
 /** What hangs on a sheet besides links has features of its own to answer for it. */
 const BESIDE = /\/(?:comments|vmlDrawing|threadedComment|drawing)$/;
 
-function relationshipsBut({ rail }: BookCheck, part: string, side: Side): string {
+function relationshipsBut(check: BookCheck, part: string, side: Side): string {
+  const { rail } = check;
   const others = standsOn(rail, part, 'note', 'thread', 'thing');
   const kept = elementsOf(side.text(relsFor(part)), 'Relationship').filter(({ text }) => {
     const type = attr(findTag(text, 'Relationship'), 'Type') ?? '';
-    return type !== REL_TYPE && !(others && BESIDE.test(type));
+    return type !== REL_TYPE && !(others && BESIDE.test(type)) && !isToTable(check, part, type);
   });
   return kept.map(({ text }) => text).join('');
 }

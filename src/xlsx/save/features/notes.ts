@@ -13,6 +13,7 @@ import { withElement } from '../../write/sheetxml.ts';
 import { mentions } from '../claims.ts';
 import { cellRef, TYPES } from '../text.ts';
 import type { BookCheck, Claims, ReadBack, SheetClaims, Side } from '../types.ts';
+import { isToTable } from './summaries.ts';
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
 
@@ -83,16 +84,17 @@ export function declaredProblems({ before, after }: BookCheck, part: string): st
   return problems;
 }
 
+/** What a sheet relates to for links, pictures and the like. */
+const BESIDE = /\/(?:hyperlink|drawing)$/;
+
 /** The sheet's other relationships, as they are written. A drawing for its printed header is one of them. */
-function otherRels(side: Side, part: string, sheet: string): string {
+function otherRels(check: BookCheck, side: Side, part: string, sheet: string): string {
   const text = side.text(relsFor(part));
   const named = findTag(sheet, 'legacyDrawing');
   const drawn = named && prefixedAttr(named, 'id');
   const others = findTags(text, 'Relationship').filter(tag => {
     const type = attr(tag, 'Type') ?? '';
-    return (
-      !OWN_RELS.has(type) && attr(tag, 'Id') !== drawn && !type.endsWith('/hyperlink') && !type.endsWith('/drawing')
-    );
+    return !OWN_RELS.has(type) && attr(tag, 'Id') !== drawn && !BESIDE.test(type) && !isToTable(check, part, type);
   });
   return others.map(tag => text.slice(tag.start, tag.end)).join('\n');
 }
@@ -102,20 +104,21 @@ const placed = (shapes: ReturnType<typeof shapesIn>): readonly string[] =>
 
 /** What has to hold of a sheet whose notes or comments changed, whichever they are. `what` is "note" or "comment". */
 export function boxProblems(
-  { before, after }: BookCheck,
+  check: BookCheck,
   name: string,
   part: string,
   [was, now]: readonly [was: string, now: string],
   what: 'note' | 'comment',
   cells: readonly string[],
 ): string[] {
+  const { before, after } = check;
   const problems: string[] = [];
   const { notes, drawing, legacy } = notesOn(after, part, now);
   const boxes = placed(shapesIn(drawing ? after.text(drawing) : ''));
   if (boxes.join() !== [...cells].sort().join()) problems.push(`its ${what}s' boxes are not one for each ${what}`);
   if (legacy && !drawing) problems.push('its <legacyDrawing> names no drawing');
   if (notes && !drawing) problems.push(`its ${what}s have no drawing for their boxes`);
-  if (otherRels(before, part, was) !== otherRels(after, part, now)) {
+  if (otherRels(check, before, part, was) !== otherRels(check, after, part, now)) {
     problems.push(`a relationship other than its ${what}s' changed`);
   }
   return problems.map(problem => `${name}: ${problem}`);

@@ -1,0 +1,195 @@
+/**
+ * Summary tables (Excel's PivotTables): the list that one is made of, read for the window, and the table made on a sheet of
+ * its own. What a list may not hold yet is refused by the cell that holds it.
+ */
+import { randomUUID } from 'node:crypto';
+import type { SummaryFields, SummaryRefusal } from '../../../bridge/types.ts';
+import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
+import { meets, wholeKind } from '../../../xlsx/rail/areas.ts';
+import { olderBlocks } from '../../../xlsx/rail/frame.ts';
+import { parseRange } from '../../../xlsx/read/sheet.ts';
+import type { Area } from '../../../xlsx/read/types.ts';
+import { colName } from '../../../xlsx/read/view.ts';
+import { fieldsOf } from '../../../xlsx/things/summary.ts';
+import type { SummaryField, SummaryRequest } from '../../../xlsx/things/types.ts';
+import { dateOrTime } from '../../../xlsx/tools/fill.ts';
+import { newId } from '../../../xlsx/tools/threads.ts';
+import { eachHeld, numberFormatOf } from '../../sheets/index.ts';
+import { fromOutside } from '../calls.ts';
+import { authorOf } from '../notebox.ts';
+import { areaWords, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
+import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { listBlock } from './blocks.ts';
+
+// ---- The list ---------------------------------------------------------------------------------------------------------------
+
+const MOST_ROWS = 20_001;
+const MOST_COLUMNS = 100;
+
+type List = {
+  readonly ok: true;
+  readonly key: SheetKey;
+  readonly area: Area;
+  readonly ref: string;
+  readonly fields: readonly SummaryField[];
+};
+
+const refusedAt = (cell: string, why: string): SummaryRefusal => ({ ok: false, why, cell });
+
+/** The last list read of each workbook: the table is made of the one that the window asked about, as long as nothing changed. */
+const lastLists = new WeakMap<SessionState, { readonly ticks: number; readonly asked: string; readonly list: List }>();
+
+function listAt(session: SessionState, index: number, range: string): List | SummaryRefusal {
+  const key = keyAt(session, index);
+  if (key === null) return NO_SHEET;
+  const chosen = parseRange(range);
+  if (chosen === null) return NOT_A_BLOCK;
+  if (wholeKind(chosen)) {
+    return refused('A summary table of whole rows or columns is not built yet: choose the list itself.');
+  }
+  const { area } = isOneCell(chosen) ? listBlock(session, index, chosen) : { area: chosen };
+  if (area.bottom - area.top >= MOST_ROWS || area.right - area.left >= MOST_COLUMNS) {
+    return refused('A summary table of more than 20,000 rows or 100 columns is not built yet.');
+  }
+  const ref = areaWords(area);
+  const { ticks } = railOf(session).state;
+  const asked = `${key}!${ref}`;
+  const last = lastLists.get(session);
+  if (last?.ticks === ticks && last.asked === asked) return last.list;
+  const cells = cellsIn(session, index, key, area);
+  if (!('length' in cells)) return cells;
+  const read = fieldsOf(cells, (row, col) => `${colName(area.left + col)}${area.top + row}`);
+  if (!read.ok) return read;
+  const list = { ok: true, key, area, ref, fields: read.fields } as const;
+  lastLists.set(session, { ticks, asked, list });
+  return list;
+}
+
+const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
+
+const BLANK: PlainCellValue = { kind: 'blank', v: null };
+
+/** What the list's cells hold, row by row, or the first that has a look or a format of its own. */
+function cellsIn(
+  session: SessionState,
+  index: number,
+  key: SheetKey,
+  area: Area,
+): readonly (readonly PlainCellValue[])[] | SummaryRefusal {
+  const { prep, hand } = session;
+  const rail = railOf(session);
+  const part = rail.sheetInfo(key)?.part ?? '';
+  const width = area.right - area.left + 1;
+  const rows = Array.from({ length: area.bottom - area.top + 1 }, () => new Array<PlainCellValue>(width).fill(BLANK));
+  // What is worked out by hand shows answers from before, and an array's cells do not say that they are part of it.
+  const askAll = hand !== null || olderBlocks(rail.state, part).some(block => meets(block.area, area));
+  const formats = new Map<number, string | null>();
+  let refusal: SummaryRefusal | null = null;
+  eachHeld(prep, index, area, (row, col, s, value) => {
+    if (refusal !== null) return;
+    const refuse = (why: string): void => {
+      const ref = `${colName(col)}${row}`;
+      refusal = refusedAt(ref, `${ref} ${why}`);
+    };
+    let held: PlainCellValue;
+    if (askAll || value === null) {
+      const content = rail.contentAt(key, row, col);
+      if (content.why !== undefined) {
+        refuse(oddWords(content.why));
+        return;
+      }
+      held = content.shown;
+    } else held = typeof value === 'number' ? { kind: 'n', v: value } : { kind: 's', v: value };
+    if (held.kind === 'blank') return;
+    const format = formats.has(s) ? formats.get(s) : formatWords(session, s);
+    formats.set(s, format ?? null);
+    if (format) refuse(format);
+    else rows[row - area.top]![col - area.left] = held;
+  });
+  return refusal ?? rows;
+}
+
+const oddWords = (why: string): string =>
+  /more than one look/.test(why)
+    ? 'holds words in more than one look. A summary table of that is not built yet.'
+    : 'is worked out together with other cells. A summary table of that is not built yet.';
+
+/** What is said of a cell with a number format of its own; null for a General one. */
+function formatWords({ prep }: SessionState, s: number): string | null {
+  const { id, code } = numberFormatOf(prep, s);
+  if (id === 0) return null;
+  const { date, time } = dateOrTime(code);
+  return date || time
+    ? 'holds a date or a time. A summary table of dates or times is not built yet.'
+    : 'has a number format of its own. A summary table of a list with formats is not built yet.';
+}
+
+function summaryList(session: SessionState, index: number, range: string): SummaryFields | SummaryRefusal {
+  const list = listAt(session, index, range);
+  if (!list.ok) return list;
+  return { ok: true, ref: list.ref, fields: list.fields.map(({ name, kind }) => ({ name, kind })) };
+}
+
+// ---- The table --------------------------------------------------------------------------------------------------------------
+
+/** Why a table cannot be laid out so, or null; a field that is not in the list is none. */
+function layoutProblem(fields: readonly SummaryField[], { down, across, value }: SummaryRequest): string | null {
+  const fieldAt = (at: number): SummaryField | undefined => (Number.isInteger(at) ? fields[at] : undefined);
+  const sides = [...down, ...across];
+  if (down.length < 1 || down.length > 2 || !down.every(fieldAt)) {
+    return 'Choose a field to go down the side — or two.';
+  }
+  if (across.length > 1 || !across.every(fieldAt)) return 'One field across the top is built here, at most.';
+  if (sides.length > 2) return 'Two fields down the side and one across the top is not built yet.';
+  if (new Set(sides).size < sides.length) return 'A field goes down the side or across the top — once.';
+  const numbers = sides.find(at => fieldAt(at)?.kind === 'number');
+  if (numbers !== undefined) {
+    return `"${fieldAt(numbers)!.name}" holds numbers. Numbers down the side or across the top are not built yet.`;
+  }
+  const field = fieldAt(value.field);
+  if (!field) return 'Choose the field whose entries are added up or counted.';
+  if (sides.includes(value.field)) {
+    return `"${field.name}" is down the side or across the top already. Adding it up or counting it there too is not built yet.`;
+  }
+  return value.count || field.kind === 'number'
+    ? null
+    : `"${field.name}" holds words: its entries can be counted, not added up.`;
+}
+
+const DAY_MS = 86_400_000;
+/** The date serial of 1 January 1970. */
+const EPOCH = 25_569;
+
+/** Now as a date serial, in the time that this computer shows. */
+export function refreshedNow(now = new Date()): string {
+  const serial = (now.getTime() - now.getTimezoneOffset() * 60_000) / DAY_MS + EPOCH;
+  return serial.toPrecision(17).replace(/\.?0+$/, '');
+}
+
+function makeSummary(session: SessionState, index: number, range: string, layout: SummaryRequest): SessionAnswer {
+  if (session.readOnly) return readOnlyNo(session);
+  const list = listAt(session, index, range);
+  if (!list.ok) return list;
+  const problem = layoutProblem(list.fields, layout);
+  if (problem) return refused(problem);
+  // Made again after a stop, it is the same table to the last letter.
+  const user = fromOutside(session, () => authorOf(session) ?? '');
+  if (user === '') {
+    return refused("This computer's Office user name could not be read, so a summary table cannot say who made it.");
+  }
+  const date = fromOutside(session, () => refreshedNow());
+  const [cacheUid, tableUid] = [
+    fromOutside(session, () => newId(randomUUID)),
+    fromOutside(session, () => newId(randomUUID)),
+  ];
+  const { key: sheet, area, ref, fields } = list;
+  const made = railOf(session).putSummary({ sheet, area, ref, fields }, layout, { user, date, cacheUid, tableUid });
+  if (!made.ok) return refused(made.why);
+  const answer = done(session, {});
+  return { ...answer, show: positionOf(session, made.key) };
+}
+
+export const summaryMembers = (session: SessionState) => ({
+  summaryList: (index: number, range: string) => summaryList(session, index, range),
+  makeSummary: (index: number, range: string, layout: SummaryRequest) => makeSummary(session, index, range, layout),
+});

@@ -1,0 +1,273 @@
+/**
+ * Summary tables (Excel's PivotTables) made here: each on a sheet of its own, put in before the list's as Excel does it, with
+ * the parts that stand behind it. A table shows what the list held when it was made, as in Excel until Refresh.
+ */
+import { fittedPx, type Screen } from '../../display/textwidth.ts';
+import { deviceDigit, widthProblem } from '../../read/geometry.ts';
+import { textPart } from '../../read/parts.ts';
+import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
+import type { Area, ChangedPart } from '../../read/types.ts';
+import { relsFor } from '../../read/workbook.ts';
+import { layoutOf, widthsOf } from '../../things/summary.ts';
+import {
+  CACHE_REL,
+  CACHE_TYPE,
+  cachePart,
+  RECORDS_REL,
+  RECORDS_TYPE,
+  recordsPart,
+  relsText,
+  TABLE_REL,
+  TABLE_TYPE,
+  tablePart,
+  withPivotCaches,
+} from '../../things/summaryparts.ts';
+import type { SummaryField, SummaryRequest, SummaryTable } from '../../things/types.ts';
+import { MAX_COL } from '../areas.ts';
+import { NO_SUCH_SHEET } from '../checks.ts';
+import { standardFont, stylesProblem } from '../formatchecks.ts';
+import { standardDigit } from '../frame.ts';
+import { orderNow, sheetInfo } from '../identity.ts';
+import { CORNER, LaidSheet, stylesWithLooks } from '../laidsheets.ts';
+import { declarePart, relateToBook } from '../packagelists.ts';
+import { relativeTo } from '../plan.ts';
+import { putText, textNow } from '../replayparts.ts';
+import { heightLookOf } from '../rowlooks.ts';
+import { addSheet } from '../sheetadding.ts';
+import { relate } from '../sheetrels.ts';
+import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
+import type { PasteEntry, RailFeature, RailState, Refusal, Replay, SheetKey, SummaryEntry } from '../types.ts';
+
+// ---- What the file has ------------------------------------------------------------------------------------------------------
+
+export type FileCache = {
+  readonly id: number;
+  readonly rid: string | null;
+  /** Its part, where the workbook keeps it. */
+  readonly part: string | null;
+};
+
+/** The caches of the workbook's own PivotTables. */
+export const pivotCachesOfFile = kept<readonly FileCache[]>([], rail => {
+  const { text } = original(rail, rail.book.workbookPart);
+  return findTags(text, 'pivotCache').map(tag => {
+    const rid = prefixedAttr(tag, 'id');
+    const rel = rid === null ? undefined : rail.rels.get(rid);
+    return { id: numberAttr(tag, 'cacheId') ?? 0, rid, part: rel && !rel.external ? rel.target : null };
+  });
+});
+
+/** The names of its PivotTables, in small letters. */
+const tableNamesOfFile = kept<ReadonlySet<string>>([], rail => {
+  const tables = rail.book.pkg.names().filter(name => /^xl\/pivotTables\/[^/]+$/.test(name));
+  const names = tables.map(part => attr(findTag(original(rail, part).text, 'pivotTableDefinition'), 'name'));
+  return new Set(names.flatMap(name => name?.toLowerCase() ?? []));
+});
+
+function freeName(rail: RailState): string {
+  const taken = new Set([
+    ...tableNamesOfFile(rail),
+    ...standing(rail, 'summary').map(one => one.table.name.toLowerCase()),
+  ]);
+  let n = 1;
+  while (taken.has(`pivottable${n}`)) n++;
+  return `PivotTable${n}`;
+}
+
+// ---- Making one -------------------------------------------------------------------------------------------------------------
+
+export type SummaryAsked = {
+  readonly sheet: SheetKey;
+  readonly area: Area;
+  /** The list with its headings: "A1:D20". */
+  readonly ref: string;
+  readonly fields: readonly SummaryField[];
+};
+
+/** Who makes it and when, and the ids it is to have. */
+export type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {
+  readonly cacheUid: string;
+  readonly tableUid: string;
+};
+
+export type SummaryMade = { readonly ok: true; readonly key: SheetKey; readonly name: string };
+
+export function putSummary(
+  rail: RailState,
+  { sheet, area, ref, fields }: SummaryAsked,
+  layout: SummaryRequest,
+  { user, date, cacheUid, tableUid }: SummaryMaking,
+): SummaryMade | Refusal {
+  const order = orderNow(rail);
+  const info = sheetInfo(rail, sheet);
+  if (!info?.part) return refuse(NO_SUCH_SHEET);
+  const problem = stylesProblem(rail) ?? widthProblem(standardFont(rail), rail.dpr);
+  if (problem) return refuse(problem);
+  const laid = layoutOf(fields, layout);
+  const unfit = sizeProblem(fields, layout, laid);
+  if (unfit) return refuse(unfit);
+  const widths = fitted(rail, laid);
+  if (widths === null) {
+    return refuse(
+      'The summary table holds words in a font or a character Excel was not asked the width of, so it is not made here.',
+    );
+  }
+  const added = addSheet(rail, order[order.indexOf(sheet) - 1] ?? null);
+  if (!added.ok) return added;
+  const entry = added.entry;
+  if (entry?.kind !== 'sheet-add') throw new Error('rail: a sheet was added without its entry');
+  const { part } = entry;
+  rail.originals.set(part, new LaidSheet(rail, part, original(rail, part).text));
+
+  const leader: PasteEntry = { id: nextId(rail), kind: 'paste', sheet, part: info.part, area, ref, how: 'summary' };
+  const numbers = [...pivotCachesOfFile(rail), ...standing(rail, 'summary').map(one => one.cache)];
+  const name = freeName(rail);
+  put(rail, leader);
+  put(rail, { ...entry, group: leader.id });
+  put(rail, {
+    id: nextId(rail),
+    kind: 'summary',
+    sheet: added.key,
+    part,
+    ref,
+    group: leader.id,
+    list: { sheet, name: info.name, ref, fields },
+    layout,
+    laid,
+    widths,
+    looks: [...new Set(laid.cells.flatMap(({ look }) => look ?? []))],
+    cache: { id: Math.max(0, ...numbers.map(({ id }) => id)) + 1, uid: cacheUid },
+    table: { name, uid: tableUid },
+    user,
+    date,
+  });
+  return { ok: true, key: added.key, name };
+}
+
+/** Why a sheet has no room for the table, or a cell for one of its numbers. */
+function sizeProblem(fields: readonly SummaryField[], { across }: SummaryRequest, laid: SummaryTable): string | null {
+  const [top] = across;
+  if (top !== undefined && laid.width > MAX_COL) {
+    return `"${fields[top]?.name}" holds more different words than a sheet has columns. Put it down the side instead.`;
+  }
+  return laid.cells.some(({ v }) => typeof v === 'number' && !Number.isFinite(v))
+    ? 'Those numbers add up to more than a cell can hold.'
+    : null;
+}
+
+/** Its columns fitted to what they hold, in the font of the workbook's first cell format. */
+function fitted(rail: RailState, laid: SummaryTable): SummaryEntry['widths'] | null {
+  const { dpr } = rail;
+  const { font } = heightLookOf(rail, { base: 0 });
+  const screen: Screen = { dpr, unit: deviceDigit(dpr, standardDigit(rail)) };
+  const px = (text: string, bold: boolean): number | null =>
+    fittedPx(text, { ...font, bold: font.bold || bold }, screen);
+  return widthsOf(laid, { px, digit: deviceDigit(dpr), dpr });
+}
+
+// ---- Its parts --------------------------------------------------------------------------------------------------------------
+
+type Named = { readonly entry: SummaryEntry; readonly cache: string; readonly records: string; readonly table: string };
+
+/** What each standing table's parts are called, the oldest first: the lowest numbers that the package leaves free. */
+export const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
+  const taken = new Set(rail.book.pkg.names().map(name => name.toLowerCase()));
+  const free = (namesOf: (n: number) => readonly string[]): readonly string[] => {
+    let n = 1;
+    while (namesOf(n).some(name => taken.has(name.toLowerCase()))) n++;
+    const names = namesOf(n);
+    for (const name of names) taken.add(name.toLowerCase());
+    return names;
+  };
+  return standing(rail, 'summary').map(entry => {
+    const [cache = '', records = ''] = free(n =>
+      ['Definition', 'Records'].map(what => `xl/pivotCache/pivotCache${what}${n}.xml`),
+    );
+    const [table = ''] = free(n => [`xl/pivotTables/pivotTable${n}.xml`]);
+    return { entry, cache, records, table };
+  });
+});
+
+type Texts = { readonly records: ChangedPart; readonly table: ChangedPart };
+
+/** A list may be long, and a table never changes: its parts are written once. */
+const written = new WeakMap<SummaryEntry, Texts>();
+
+function textsOf(entry: SummaryEntry): Texts {
+  const known = written.get(entry);
+  if (known) return known;
+  const { list, laid, layout, table, cache } = entry;
+  const { fields } = list;
+  const made = {
+    records: textPart(recordsPart(fields, laid.shared)),
+    table: textPart(
+      tablePart({ name: table.name, uid: table.uid, cacheId: cache.id, fields, layout, laid, corner: CORNER }),
+    ),
+  };
+  written.set(entry, made);
+  return made;
+}
+
+/** The caches name the lists' sheets as they are called now. */
+const caches = kept<ReadonlyMap<SummaryEntry, ChangedPart>>(
+  ['sheets'],
+  rail =>
+    new Map(
+      standing(rail, 'summary').map(entry => {
+        const { list, laid, user, date, cache } = entry;
+        const source = { sheet: sheetInfo(rail, list.sheet)?.name ?? list.name, ref: list.ref };
+        const facts = { source, fields: list.fields, axes: laid.shared, user, date, uid: cache.uid };
+        return [entry, textPart(cachePart(facts))];
+      }),
+    ),
+);
+
+function writeSummaries(rail: RailState, replay: Replay): void {
+  const { out } = replay;
+  const listed: { readonly id: number; readonly rid: string }[] = [];
+  for (const { entry, cache, records, table } of summaryParts(rail)) {
+    const texts = textsOf(entry);
+    const puts = (part: string, text: ChangedPart, rel: string, to: string): void => {
+      out.set(part, text);
+      putText(rail, replay, relsFor(part), relsText(rel, relativeTo(part, to)));
+    };
+    puts(cache, caches(rail).get(entry)!, RECORDS_REL, records);
+    out.set(records, texts.records);
+    puts(table, texts.table, CACHE_REL, cache);
+    listed.push({ id: entry.cache.id, rid: relateToBook(rail, replay, cache, CACHE_REL) });
+    declarePart(rail, replay, cache, CACHE_TYPE);
+    declarePart(rail, replay, records, RECORDS_TYPE);
+    declarePart(rail, replay, table, TABLE_TYPE);
+  }
+  if (listed.length === 0) return;
+  const { workbookPart } = rail.book;
+  putText(rail, replay, workbookPart, withPivotCaches(textNow(rail, replay, workbookPart), listed));
+}
+
+// ---- How it joins the rail --------------------------------------------------------------------------------------------------
+
+export const summariesFeature: RailFeature = {
+  undoProblem: {
+    'sheet-add': (rail, { sheet }) => {
+      const made = standing(rail, 'summary').find(entry => entry.list.sheet === sheet);
+      if (!made) return null;
+      const [on, own] = [sheetInfo(rail, made.sheet)?.name, sheetInfo(rail, sheet)?.name];
+      return `The summary table on "${on}" is made of a list on "${own}". Take the table back first, then take this back.`;
+    },
+  },
+  steps: {
+    'summary-looks': (rail, replay) => {
+      const styles = stylesWithLooks(rail);
+      if (styles !== null && rail.stylesPart) putText(rail, replay, rail.stylesPart, styles);
+    },
+    summaries: (rail, replay) => {
+      if (stands(rail, 'summary')) writeSummaries(rail, replay);
+    },
+  },
+  sheetSteps: {
+    summary: (rail, replay, sheet) => {
+      const made = summaryParts(rail).find(({ entry }) => entry.part === sheet.part);
+      if (made) relate(rail, replay, sheet, [{ type: TABLE_REL, part: made.table }]);
+    },
+  },
+};

@@ -1,0 +1,163 @@
+/**
+ * The sheets that summary tables made here stand on. Such a sheet begins as its table lays it out, and every other change is
+ * written into that.
+ *
+ * The table's cells have formats that are added to the stylesheet's end, each once for all tables. So their numbers depend
+ * on which tables stand, and the sheet's text is worked out from that whenever it is asked for.
+ */
+import { attr, findTag } from '../read/tags.ts';
+import type { Area, ScannedSheet } from '../read/types.ts';
+import type { RowMemo } from '../write/place.ts';
+import { prefixOf, spliced, withColon } from '../write/splice.ts';
+import { cellXfsOf, listSplices, xfTexts } from '../write/stylelists.ts';
+import { PIVOT_XFS, summarySheet } from '../write/summarysheet.ts';
+import type { Attribute, SummaryRow } from '../write/types.ts';
+import { areaRef, refOf } from './areas.ts';
+import { kept, keptFor, original, standing } from './state.ts';
+import type { OpenedPart, RailState, StyleNeed, SummaryEntry } from './types.ts';
+
+/** Where every table's first cell stands. */
+export const CORNER = { row: 3, col: 1 };
+
+/** The table standing on a sheet's part. */
+export const summaryOn = (rail: RailState, part: string): SummaryEntry | null => byPart(rail).get(part) ?? null;
+
+const byPart = kept<ReadonlyMap<string, SummaryEntry>>(
+  ['sheets'],
+  rail => new Map(standing(rail, 'summary').map(entry => [entry.part, entry])),
+);
+
+/** The cells that a table fills. */
+export const areaOfTable = ({ laid }: SummaryEntry): Area => ({
+  top: CORNER.row,
+  left: CORNER.col,
+  bottom: CORNER.row + laid.height - 1,
+  right: CORNER.col + laid.width - 1,
+});
+
+// ---- The formats of its cells ---------------------------------------------------------------------------------------------
+
+type LaidFormats = {
+  /** The cell format of each look that a standing table uses. */
+  readonly numbers: ReadonlyMap<string, number>;
+  /** The stylesheet with those that it did not have. */
+  readonly styles: string;
+};
+
+const laidFormats = kept<LaidFormats | null>(['sheets'], rail => {
+  const used = new Set(standing(rail, 'summary').flatMap(entry => entry.looks));
+  if (used.size === 0 || rail.stylesPart === null) return null;
+  const { text } = original(rail, rail.stylesPart);
+  const list = cellXfsOf(text);
+  if (list === null) throw new Error('rail: a summary table in a workbook without cell formats');
+  const prefix = withColon(prefixOf(list.tag.name));
+  const had = xfTexts(text);
+  const numbers = new Map<string, number>();
+  const added: string[] = [];
+  for (const { look, xf } of PIVOT_XFS) {
+    if (!used.has(look)) continue;
+    const markup = xf.replace(/<(\/?)/g, `<$1${prefix}`);
+    const own = had.indexOf(markup);
+    numbers.set(look, own >= 0 ? own : had.length + added.length);
+    if (own < 0) added.push(markup);
+  }
+  const splices = listSplices(text, list.tag, list.close, had.length, added);
+  return { numbers, styles: spliced(text, splices, 'rail: two formats of summary tables overlap') };
+});
+
+/** The stylesheet that every other format is added to; null where no table needs one of its own. */
+export const stylesWithLooks = (rail: RailState): string | null => laidFormats(rail)?.styles ?? null;
+
+/** The cell format that each look of the standing tables is written with. */
+export const summaryLooks = (rail: RailState): ReadonlyMap<string, number> => laidFormats(rail)?.numbers ?? new Map();
+
+const SET_IN: ReadonlyMap<string, StyleNeed['align']> = new Map([
+  ['label', { horizontal: 'left' }],
+  ['inner', { horizontal: 'left', indent: 1 }],
+]);
+
+/** A table's look as one that a copied cell keeps when the table goes, for a format that the file does not have. */
+export const needsLaid = kept<ReadonlyMap<number, StyleNeed>>(
+  ['sheets'],
+  rail =>
+    new Map(
+      Array.from(summaryLooks(rail), ([look, number]) => {
+        const align = SET_IN.get(look);
+        return [number, align ? { base: 0, align } : { base: 0 }];
+      }),
+    ),
+);
+
+// ---- The sheet ------------------------------------------------------------------------------------------------------------
+
+/** A sheet made for a table: blank until the table stands, and again when it was taken back. */
+export class LaidSheet implements OpenedPart {
+  readonly encoding = 'utf-8';
+  readonly roundTrips = true;
+  /** As it was added. */
+  readonly blank: string;
+  readonly #textNow: () => string;
+  /** What was read of the last text. */
+  #read: { readonly text: string; scan: ScannedSheet | null; readonly rows: RowMemo };
+
+  constructor(rail: RailState, part: string, blank: string) {
+    this.blank = blank;
+    this.#textNow = () => laidText(rail, part) ?? blank;
+    this.#read = { text: blank, scan: null, rows: new Map() };
+  }
+
+  get text(): string {
+    return this.#textNow();
+  }
+
+  get scan(): ScannedSheet | null {
+    return this.#now().scan;
+  }
+
+  set scan(scan: ScannedSheet | null) {
+    this.#now().scan = scan;
+  }
+
+  get rows(): RowMemo {
+    return this.#now().rows;
+  }
+
+  #now() {
+    const { text } = this;
+    if (this.#read.text !== text) this.#read = { text, scan: null, rows: new Map() };
+    return this.#read;
+  }
+}
+
+/** The blank sheet that a standing table was laid out on; null for any other part. */
+export function summaryBlank(rail: RailState, part: string): string | null {
+  const sheet = rail.originals.get(part);
+  return sheet instanceof LaidSheet && summaryOn(rail, part) !== null ? sheet.blank : null;
+}
+
+const laidText: (rail: RailState, part: string) => string | null = keptFor(['sheets'], (rail, part) => {
+  const entry = summaryOn(rail, part);
+  const blank = summaryBlank(rail, part);
+  if (entry === null || blank === null) return null;
+  const { laid, widths } = entry;
+  const numbers = summaryLooks(rail);
+  const descent = descentIn(blank);
+  const rows = new Map<number, SummaryRow & { readonly cells: SummaryRow['cells'][number][] }>();
+  for (const { row, col, v, look } of laid.cells) {
+    const r = CORNER.row + row;
+    const line = rows.get(r) ?? { r, spans: `1:${laid.width}`, descent, cells: [] };
+    rows.set(r, line);
+    const value = typeof v === 'number' ? ({ kind: 'n', v } as const) : ({ kind: 's', v } as const);
+    line.cells.push({ ref: refOf(r, CORNER.col + col), s: look === null ? 0 : (numbers.get(look) ?? 0), value });
+  }
+  const cols = widths.map(({ col, width }) => ({ col: col + 1, width }));
+  return summarySheet(blank, { ref: areaRef(areaOfTable(entry)), cols, rows: [...rows.values()] });
+});
+
+/** The text descent that the sheet gives its rows, under the name that it has there. */
+function descentIn(blank: string): Attribute | null {
+  const format = findTag(blank, 'sheetFormatPr');
+  const name = [...(format?.attrs.keys() ?? [])].find(one => one.endsWith(':dyDescent'));
+  const value = name === undefined ? null : attr(format, name);
+  return name === undefined || value === null ? null : [name, value];
+}

@@ -1,0 +1,132 @@
+/** Summary tables on the rail and in the file: several beside each other, taken back in any order, and each fault named. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { savedBook, takenBack } from '../../../../test/changedbook.ts';
+import { assertNamed } from '../../../../test/faults.ts';
+import { newWorkbook } from '../../files/blank.ts';
+import { openRail, type Rail } from '../../rail/index.ts';
+import type { SheetKey } from '../../rail/types.ts';
+import { textPart } from '../../read/parts.ts';
+import { openWorkbook } from '../../read/workbook.ts';
+import type { SummaryField, SummaryRequest } from '../../things/types.ts';
+import { buildFile } from '../build.ts';
+import { verify } from '../verify.ts';
+
+const FIELDS: readonly SummaryField[] = [
+  { name: 'Region', kind: 'text', values: ['South', 'East', 'East'] },
+  { name: 'Product', kind: 'text', values: ['Nuts', 'Nuts', 'Bolts'] },
+  { name: 'Sales', kind: 'number', values: [3, 4, 5] },
+];
+const SUM = { field: 2, count: false };
+const BY_REGION: SummaryRequest = { down: [0], across: [], value: SUM };
+const BY_BOTH: SummaryRequest = { down: [0, 1], across: [], value: SUM };
+
+const original = newWorkbook();
+
+function opened(): Rail {
+  const book = openWorkbook(original);
+  assert.ok(book.ok);
+  return openRail(book, { today: { y: 2026, m: 3, d: 14 }, dpr: 1.5 });
+}
+
+function summarise(rail: Rail, layout = BY_REGION, sheet: SheetKey = 0): SheetKey {
+  const list = { sheet, area: { top: 1, left: 1, bottom: 4, right: 3 }, ref: 'A1:C4', fields: FIELDS };
+  const made = { user: 'Ada', date: '46000.5', cacheUid: '{1}', tableUid: '{2}' };
+  const answer = rail.putSummary(list, layout, made);
+  assert.ok(answer.ok, answer.ok ? '' : answer.why);
+  return answer.key;
+}
+
+const changes = (rail: Rail) => rail.list().filter(entry => entry.group === undefined);
+const names = (rail: Rail) =>
+  rail
+    .sheetsNow()
+    .map(({ name }) => name)
+    .join(' ');
+
+test('tables stand beside each other, each on its sheet before the list, and go back in any order', () => {
+  for (const pick of [0, 1]) {
+    const rail = opened();
+    const first = summarise(rail);
+    const text = () => rail.parts().get('xl/worksheets/sheet2.xml')!.text();
+    // The number format of its totals moves on with a table that has inner items, and comes back.
+    assert.match(text(), /<c r="B4" s="3"><v>9<\/v>/);
+    summarise(rail, BY_BOTH);
+    assert.match(text(), /<c r="B4" s="4"><v>9<\/v>/);
+    assert.equal(names(rail), 'Sheet2 Sheet3 Sheet1');
+    savedBook(rail, original, 'two tables');
+    const [second, older] = changes(rail);
+    assert.equal(rail.undoOrWhy([second, older][pick]!.id), null);
+    assert.equal(names(rail), pick === 0 ? 'Sheet2 Sheet1' : 'Sheet3 Sheet1');
+    savedBook(rail, original, 'one table');
+    takenBack(rail, ([one]) => one!);
+    assert.equal(rail.sheetInfo(first), null);
+  }
+});
+
+test('round the table its sheet is a sheet as any other', () => {
+  const rail = opened();
+  const key = summarise(rail);
+  const typed = (row: number, col: number) => rail.type(key, row, col, 'Sales by region');
+  assert.ok(typed(1, 1).ok && rail.width(key, 1, 40).ok && rail.viewChange(key, 'zoom', 150).ok);
+  const inside = typed(4, 2);
+  assert.ok(!inside.ok && inside.why.startsWith('This sheet holds a summary table made since'));
+  for (const block of [
+    { top: 3, left: 1, bottom: 3, right: 1 },
+    { top: 1, left: 2, bottom: 1_048_576, right: 2 },
+  ]) {
+    const looks = rail.format(key, block, 'bold', true);
+    assert.ok(!looks.ok && looks.why.startsWith('That takes in the PivotTable "PivotTable1"'));
+  }
+  // What is copied from it keeps its look when the table goes.
+  const look = rail.lookOf(key, 4, 1);
+  assert.deepEqual([look.base, look.align], [0, { horizontal: 'left' }]);
+  savedBook(rail, original, 'a title, a width and a zoom');
+  assert.ok(rail.type(0, 1, 1, '=Sheet2!B4*2').ok);
+  assert.match(rail.undoProblem(changes(rail).at(-1)!.id) ?? '', /^The formula typed in Sheet1!A1 reads "Sheet2"/);
+});
+
+test("the list's sheet keeps its name in the cache, and does not go while the table stands", () => {
+  const rail = opened();
+  rail.renameSheet(0, 'Plan');
+  const added = rail.addSheet(0);
+  assert.ok(added.ok);
+  summarise(rail);
+  summarise(rail, BY_REGION, added.key);
+  const [, , add, rename] = changes(rail);
+  assert.match(rail.undoProblem(add!.id) ?? '', /^The summary table on "Sheet4" is made of a list on "Sheet2"/);
+  assert.equal(rail.undoOrWhy(rename!.id), null);
+  assert.match(rail.parts().get('xl/pivotCache/pivotCacheDefinition1.xml')!.text(), /sheet="Sheet1"/);
+  savedBook(rail, original, 'the former name');
+});
+
+test('each fault in what a table writes is named', () => {
+  const rail = opened();
+  summarise(rail);
+  const parts = rail.parts();
+  const sheet = 'xl/worksheets/sheet2.xml';
+  const cache = 'xl/pivotCache/pivotCacheDefinition1.xml';
+  const table = 'xl/pivotTables/pivotTable1.xml';
+  const laid = 'cells are not the ones it lays out|Sheet2: B4';
+  assertNamed(
+    [
+      [sheet, '<v>9</v>', '<v>10</v>', laid],
+      [sheet, 'Grand Total', 'Total', laid],
+      ['xl/styles.xml', ' pivotButton="1"', '', 'cells are not the ones it lays out'],
+      [cache, 'A1:C4', 'A1:C5', 'its cache is not of the list it was made of'],
+      [cache, 'recordCount="3"', 'recordCount="4"', "its cache does not hold the list's 3 rows"],
+      ['xl/pivotCache/pivotCacheRecords1.xml', /<r>.*?<\/r>/, '', "its records are not the list's 3 rows"],
+      ['xl/workbook.xml', /<pivotCaches>.*<\/pivotCaches>/, '', 'the workbook does not name its cache by its number'],
+      ['xl/workbook.xml', /(<calcPr[^>]*>)(<pivotCaches>.*<\/pivotCaches>)/, '', 'does not name its cache'],
+      [table, 'A3:B6', 'A3:B5', 'it is not where it was laid out (A3:B6)'],
+      [table, 'cacheId="1"', 'cacheId="2"', 'its table is not the one made'],
+      ['xl/worksheets/_rels/sheet2.xml.rels', 'pivotTable1', 'pivotTable2', 'its sheet does not name it'],
+      ['[Content_Types].xml', 'pivotTable+xml', 'table+xml', 'its parts are not declared'],
+    ],
+    part => parts.get(part)!.text(),
+    (part, corrupt) => {
+      const changed = new Map(parts).set(part, textPart(corrupt));
+      return verify(original, buildFile(original, changed), rail, changed).problems;
+    },
+  );
+});

@@ -1,0 +1,170 @@
+/**
+ * Summary tables read back: each on its sheet as it was laid out, its cache of the very list it was made of, and the caches
+ * of the workbook's own PivotTables as they were.
+ */
+import { pivotCachesOfFile } from '../../rail/features/summaries.ts';
+import { areaOfTable } from '../../rail/laidsheets.ts';
+import { standing, standsOn } from '../../rail/state.ts';
+import type { SummaryEntry } from '../../rail/types.ts';
+import { cellsOf, scanSheet } from '../../read/sheet.ts';
+import { textIn } from '../../read/strings.ts';
+import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
+import { readRels, relatedPart, relsFor } from '../../read/workbook.ts';
+import { mentions } from '../claims.ts';
+import { looksOf } from '../looks.ts';
+import { cellRef, elementsOf, endOf, refOfArea, without } from '../text.ts';
+import type { BookCheck, Claims, ReadBack, Side } from '../types.ts';
+
+const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/';
+const [CACHE, RECORDS, TABLE] = [`${RELS}pivotCacheDefinition`, `${RELS}pivotCacheRecords`, `${RELS}pivotTable`];
+const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+const OWN_PARTS =
+  /^xl\/(?:pivotCache\/(?:_rels\/)?pivotCache(?:Definition|Records)|pivotTables\/(?:_rels\/)?pivotTable)\d+\.xml(?:\.rels)?$/;
+
+/** Whether a sheet's relationship is to the summary table made on it, which is read back here. */
+export const isToTable = ({ rail }: Pick<BookCheck, 'rail'>, part: string, type: string): boolean =>
+  type === TABLE && standsOn(rail, part, 'summary');
+
+function claims({ rail, opened, changed }: BookCheck): Claims | null {
+  const tables = standing(rail, 'summary');
+  if (tables.length === 0) return null;
+  const made = [...changed.keys()].filter(part => OWN_PARTS.test(part) && !opened.has(part));
+  return {
+    words: "the summary tables' parts",
+    makes: [...made, ...tables.map(({ part }) => relsFor(part))],
+    relations: [CACHE],
+    declares: made.filter(part => part.endsWith('.xml')),
+    strips: new Map([[opened.book.workbookPart, text => without(text, 'pivotCaches')]]),
+  };
+}
+
+// ---- The workbook's list of caches ------------------------------------------------------------------------------------------
+
+const BEFORE_LIST = ['calcPr', 'oleSize', 'customWorkbookViews'];
+const AFTER_LIST = [
+  ...['smartTagPr', 'smartTagTypes', 'webPublishing', 'fileRecoveryPr', 'webPublishObjects', 'extLst'],
+];
+
+/** The workbook's relationships to caches, as they are written. */
+const cacheRels = (side: Side): readonly string[] =>
+  elementsOf(side.text(relsFor(side.book.workbookPart)), 'Relationship').flatMap(({ text }) =>
+    attr(findTag(text, 'Relationship'), 'Type') === CACHE ? [text] : [],
+  );
+
+function listProblems({ rail, before, after }: BookCheck): string[] {
+  const text = after.text(after.book.workbookPart);
+  const list = findTag(text, 'pivotCaches');
+  const end = list === null ? 0 : endOf(text, list);
+  const got = list === null ? [] : findTags(text, 'pivotCache', list.end, end).map(tag => numberAttr(tag, 'cacheId'));
+  const kept = cacheRels(after);
+  const own = pivotCachesOfFile(rail).every(({ id }, at) => got[at] === id);
+  const related = cacheRels(before).every((relationship, at) => kept[at] === relationship);
+  const problems = own && related ? [] : ["the workbook's own PivotTable caches are not as they were"];
+  const misplaced =
+    BEFORE_LIST.some(local => findTag(text, local, end) !== null) ||
+    AFTER_LIST.some(local => (findTag(text, local)?.start ?? end) < (list?.start ?? 0));
+  return misplaced ? [...problems, 'the workbook names its PivotTable caches out of their place'] : problems;
+}
+
+// ---- One table --------------------------------------------------------------------------------------------------------------
+
+/** The one part that a part relates to by a type; null where it names none, several, or one that is not there. */
+function onlyPart(side: Side, part: string, type: string, others = false): string | null {
+  const all = [...readRels(side.book.pkg, part).values()].filter(rel => !rel.external);
+  const [first, ...more] = others ? all.filter(rel => rel.type === type) : all;
+  return first?.type === type && more.length === 0 && side.has(first.target) ? first.target : null;
+}
+
+function tableProblems({ now, after }: BookCheck, entry: SummaryEntry): string[] {
+  const { table, cache, list, part } = entry;
+  const problems: string[] = [];
+  const say = (phrase: string): void => void problems.push(phrase);
+  // Links and notes may have been put on the sheet since.
+  const tablePart = onlyPart(after, part, TABLE, true);
+  if (tablePart === null) return ['its sheet does not name it, or names more'];
+  const text = after.text(tablePart);
+  const definition = findTag(text, 'pivotTableDefinition');
+  if (attr(definition, 'name') !== table.name || numberAttr(definition, 'cacheId') !== cache.id) {
+    say('its table is not the one made');
+  }
+  const place = refOfArea(areaOfTable(entry));
+  if (attr(findTag(text, 'location'), 'ref') !== place) say(`it is not where it was laid out (${place})`);
+
+  const cachePart = onlyPart(after, tablePart, CACHE);
+  if (cachePart === null) return [...problems, 'its table names no cache'];
+  const { workbookPart, pkg } = after.book;
+  const named = findTags(after.text(workbookPart), 'pivotCache').find(tag => numberAttr(tag, 'cacheId') === cache.id);
+  const rel = readRels(pkg, workbookPart).get((named && prefixedAttr(named, 'id')) ?? '');
+  if (rel?.type !== CACHE || rel.external || rel.target !== cachePart) {
+    say('the workbook does not name its cache by its number');
+  }
+  const cached = after.text(cachePart);
+  const source = findTag(cached, 'worksheetSource');
+  const sheet = now.find(({ key }) => key === list.sheet)?.name;
+  if (attr(source, 'sheet') !== sheet || attr(source, 'ref') !== list.ref) {
+    say('its cache is not of the list it was made of');
+  }
+  const rows = list.fields[0]?.values.length ?? 0;
+  if (numberAttr(findTag(cached, 'pivotCacheDefinition'), 'recordCount') !== rows) {
+    say(`its cache does not hold the list's ${rows} rows`);
+  }
+  const records = onlyPart(after, cachePart, RECORDS);
+  if (records === null) say('its cache names no records');
+  else if (findTags(after.text(records), 'r').length !== rows) say(`its records are not the list's ${rows} rows`);
+  const declared =
+    mentions(after, cachePart, '', `${SHEETML}.pivotCacheDefinition+xml`).declared === 1 &&
+    mentions(after, tablePart, '', `${SHEETML}.pivotTable+xml`).declared === 1 &&
+    (records === null || mentions(after, records, '', `${SHEETML}.pivotCacheRecords+xml`).declared === 1);
+  if (!declared) say('its parts are not declared as what they are');
+  if (!isLaid(after, entry)) say("its sheet's cells are not the ones it lays out");
+  return problems;
+}
+
+// ---- Its cells --------------------------------------------------------------------------------------------------------------
+
+/** What each look of a table's cells is in its cell format. */
+const LOOKS: Readonly<Record<string, (format: string) => boolean>> = {
+  button: format => attr(findTag(format, 'xf'), 'pivotButton') === '1',
+  label: format => attr(findTag(format, 'alignment'), 'horizontal') === 'left' && !/ indent="/.test(format),
+  inner: format => attr(findTag(format, 'alignment'), 'indent') === '1',
+  number: format => findTag(format, 'alignment') === null,
+};
+
+/** Whether the sheet has the laid out cells, and none else among them. */
+function isLaid(side: Side, entry: SummaryEntry): boolean {
+  const { top, left, bottom, right } = areaOfTable(entry);
+  const text = side.text(entry.part);
+  const styles = relatedPart(side.book.pkg, readRels(side.book.pkg, side.book.workbookPart), '/styles');
+  const formats = looksOf(side.text(styles ?? '')).xfs;
+  const wanted = new Map(
+    entry.laid.cells.map(({ row, col, v, look }) => [cellRef(top + row, left + col), { v, look }] as const),
+  );
+  let found = 0;
+  for (const row of scanSheet(text).rows) {
+    if (row.r < top || row.r > bottom) continue;
+    for (const cell of cellsOf(text, row)) {
+      if (cell.col < left || cell.col > right) continue;
+      const want = wanted.get(cellRef(cell.row, cell.col));
+      const value = cell.is === null ? Number(cell.v) : textIn(text, ...cell.is);
+      if (want === undefined || value !== want.v || cell.f !== null) return false;
+      if (want.look !== null && !LOOKS[want.look]?.(formats[cell.s] ?? '')) return false;
+      found++;
+    }
+  }
+  return found === wanted.size;
+}
+
+export const summariesReadBack: ReadBack = {
+  kinds: ['summary'],
+  claims,
+  book: check => {
+    const tables = standing(check.rail, 'summary');
+    if (tables.length === 0) return [];
+    return [
+      ...listProblems(check),
+      ...tables.flatMap(entry =>
+        tableProblems(check, entry).map(phrase => `the summary table ${entry.table.name}: ${phrase}`),
+      ),
+    ];
+  },
+};
