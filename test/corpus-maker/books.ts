@@ -475,6 +475,28 @@ const charting: Workbook = {
   ],
 };
 
+/** A list of sales: 28 in the East, 19 in the North, 13 in the South. */
+const SALES = [
+  ['Region', 'Product', 'Sales'],
+  ['South', 'Kettles', 6],
+  ['East', 'Kettles', 20],
+  ['North', 'Lamps', 19],
+  ['South', 'Lamps', 4],
+  ['East', 'Lamps', 8],
+  ['South', 'Kettles', 3],
+] as const;
+const summarised: Workbook = {
+  typeface: 'Aptos Narrow',
+  sheets: [
+    {
+      name: 'Sheet1',
+      cells: Object.fromEntries(
+        SALES.flatMap((line, row) => line.map((value, column) => [`${lettersOf(column + 1)}${row + 1}`, value])),
+      ),
+    },
+  ],
+};
+
 export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: string } } = {
   'files/editing.xlsx': editing,
   'files/shifts.xlsx': shifts,
@@ -484,6 +506,7 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'files/numbers.xlsx': numbers,
   'files/formulas.xlsx': formulas,
   'files/notes.xlsx': notes,
+  'summary/before.xlsx': summarised,
   'files/big.xlsx': big,
   'files/plain.xlsx': plain,
   'files/links.xlsx': linked,

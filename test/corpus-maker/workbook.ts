@@ -70,6 +70,8 @@ export type Workbook = {
   /** The lock on its tabs. */
   readonly locked?: Protection;
   readonly prefixed?: true;
+  /** The typeface of its cells; Calibri where it names none. */
+  readonly typeface?: string;
 };
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -191,6 +193,7 @@ export function workbookBytes({ sheets, template = false, front = 0, ...rest }: 
     uses++;
     return strings.place(value);
   };
+  const inTypeface = (markup: string): string => markup.replaceAll('"Calibri"', `"${rest.typeface ?? 'Calibri'}"`);
   const book = 'xl/workbook.xml';
   parts.relate('', 'officeDocument', book);
   parts.relate('', `${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml');
@@ -213,9 +216,10 @@ export function workbookBytes({ sheets, template = false, front = 0, ...rest }: 
   const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"${front > 0 ? ` activeTab="${front}"` : ''}/></bookViews><sheets>${listed.join('')}</sheets><calcPr calcId="191029"/></workbook>`;
   parts.add(book, `${TYPE}.spreadsheetml.${kind}.main+xml`, rest.prefixed ? prefixed(markup) : markup);
   parts.relate(book, 'theme', 'theme/theme1.xml');
-  parts.add('xl/theme/theme1.xml', `${TYPE}.theme+xml`, theme(rest.newColours ? NEW_COLOURS : COLOURS));
+  const colours = theme(rest.newColours ? NEW_COLOURS : COLOURS);
+  parts.add('xl/theme/theme1.xml', `${TYPE}.theme+xml`, inTypeface(colours));
   parts.relate(book, 'styles', 'styles.xml');
-  parts.add('xl/styles.xml', `${TYPE}.spreadsheetml.styles+xml`, styles.markup().slice(DECLARED.length));
+  parts.add('xl/styles.xml', `${TYPE}.spreadsheetml.styles+xml`, inTypeface(styles.markup().slice(DECLARED.length)));
   if (strings.texts.length > 0) {
     const items = strings.texts.map(
       item => `<si><t${/^\s|\s$/.test(item) ? ' xml:space="preserve"' : ''}>${escaped(item)}</t></si>`,

@@ -13,6 +13,7 @@ import { looksFeature } from '../windows/looks.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
 import { stepperFeature } from '../windows/stepper.ts';
+import { summarerFeature } from '../windows/summarer.ts';
 import { thingsFeature } from '../windows/things.ts';
 import { threadsFeature } from '../windows/threads.ts';
 import { tidyFeature } from '../windows/tidy.ts';
@@ -83,6 +84,7 @@ export const FEATURES: readonly Feature[] = [
   findFeature,
   linksFeature,
   ticksFeature,
+  summarerFeature,
   charsFeature,
   checksFeature,
   detailsFeature,

@@ -14,6 +14,7 @@ import { notesLive } from './notes.ts';
 import { pasteLive } from './paste.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
+import { summaryLive } from './summary.ts';
 import { tidyLive } from './tidy.ts';
 import { typing } from './typing.ts';
 
@@ -34,4 +35,5 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['comments', commentsLive],
   ['adding', addingLive],
   ['charting', chartingLive],
+  ['summary', summaryLive],
 ]);

@@ -1,0 +1,99 @@
+/** A summary table of the chosen list: what goes down the side and across the top, and what is added up or counted. */
+import type { SummaryFields } from '../../bridge/types.ts';
+import { qor } from '../app/bridge.ts';
+import { type Chosen, read } from '../app/command.ts';
+import { shownNow } from '../app/current.ts';
+import { $ } from '../app/elements.ts';
+import { type Choices, choiceBox, fillChoices } from '../app/inputs.ts';
+import { cellOf } from '../app/links.ts';
+import { gridOf } from '../app/sheetgrid.ts';
+import { state } from '../app/state.ts';
+import type { Feature } from '../app/types.ts';
+import { field, press, words } from './parts.ts';
+import { pageWindow } from './window.ts';
+
+type Held = SummaryFields & { readonly chosen: Chosen };
+
+const NOTHING = ['', 'Nothing'] as const;
+const WAYS: Choices = [
+  ['sum', 'Adding them up'],
+  ['count', 'Counting them'],
+];
+
+const summarer = pageWindow<Held>({
+  id: 'summarer',
+  heading: ['summarer-head', 'Summary table'],
+  about: 'sheet',
+  said: 'summarer-said',
+  make: () => ({
+    body: [
+      words('', 'summarer-what'),
+      field('Down the side', choiceBox('summarer-down')),
+      field('Then, inside it', choiceBox('summarer-inner')),
+      field('Across the top', choiceBox('summarer-across')),
+      field('Numbers from', choiceBox('summarer-value')),
+      field('By', choiceBox('summarer-how', WAYS)),
+    ],
+    close: press('Close', 'summarer-close'),
+    main: press('Make the table', 'summarer-make'),
+  }),
+  draw: ({ ref, fields }) => {
+    $('summarer-what').textContent = `A summary table of ${ref}, on a new sheet put in before this one.`;
+    const all: Choices = fields.map(({ name }, at) => [String(at), name]);
+    const texts = all.filter((_, at) => fields[at]!.kind === 'text');
+    fillChoices($<HTMLSelectElement>('summarer-down'), texts);
+    for (const id of ['summarer-inner', 'summarer-across'] as const) {
+      fillChoices($<HTMLSelectElement>(id), [NOTHING, ...texts]);
+    }
+    // The table can be made as it stands: a field that goes down the side is not counted as well.
+    const numbers = fields.findIndex(({ kind }) => kind === 'number');
+    const counted = texts[1] ?? all[0];
+    fillChoices($<HTMLSelectElement>('summarer-value'), all, numbers < 0 ? counted?.[0] : String(numbers));
+    $<HTMLSelectElement>('summarer-how').value = numbers < 0 ? 'count' : 'sum';
+  },
+});
+
+async function open(): Promise<void> {
+  const still = shownNow('sheet');
+  let inTheWay: string | undefined;
+  const found = await read(async ({ book, sheet, block }) => {
+    const answer = await qor.summaryList(book, sheet, block.ref);
+    if (!answer.ok) inTheWay = answer.cell;
+    return answer;
+  }, 'That could not be done.');
+  if (found) summarer.open(found, state.book?.readOnly ? state.book.why : null);
+  else if (inTheWay !== undefined && still()) chooseCell(inTheWay);
+}
+
+/** Goes to the cell that a refusal names. The list stays chosen round it. */
+function chooseCell(ref: string): void {
+  const cell = cellOf(ref);
+  if (cell === null) return;
+  const { row, col } = cell;
+  const grid = gridOf();
+  const { top, left, bottom, right } = grid.range();
+  const isInside = row >= top && row <= bottom && col >= left && col <= right;
+  if (isInside && (top < bottom || left < right)) grid.chooseBlock({ top, left, bottom, right }, cell);
+  else grid.select(row, col);
+}
+
+async function make(): Promise<void> {
+  const held = summarer.held();
+  if (held === null) return;
+  const placeIn = (id: 'down' | 'inner' | 'across' | 'value'): readonly number[] => {
+    const { value } = $<HTMLSelectElement>(`summarer-${id}`);
+    return value === '' ? [] : [Number(value)];
+  };
+  const layout = {
+    down: [...placeIn('down'), ...placeIn('inner')],
+    across: placeIn('across'),
+    value: { field: placeIn('value')[0] ?? -1, count: $<HTMLSelectElement>('summarer-how').value === 'count' },
+  };
+  const { book, sheet } = held.chosen;
+  if (await summarer.change(() => qor.makeSummary(book, sheet, held.ref, layout))) summarer.close();
+}
+
+export const summarerFeature: Feature = {
+  windows: [summarer],
+  actions: { 'summary-open': open, 'summarer-make': make, 'summarer-close': summarer.close },
+};
