@@ -1,0 +1,329 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type HeldValue, type HostOptions, macroHost } from '../../../test/macrohost.ts';
+import { type RunModule, runMacro } from './run.ts';
+import type { MacroMemory, MacroRun } from './types.ts';
+
+const START = { sheet: 0, area: { top: 1, left: 1, bottom: 1, right: 1 }, active: { row: 1, col: 1 } };
+
+type Cells = { readonly [ref: string]: HeldValue };
+
+type Ran = {
+  readonly run: MacroRun;
+  /** What the cells of the first sheet hold; those of others under "Sheet2!A1". */
+  readonly cells: Cells;
+  readonly asked: readonly string[];
+};
+
+/** Runs the Sub named Test: statements alone are its body, after them may come other procedures. */
+function ran(
+  code: string,
+  cells: Cells = {},
+  options: HostOptions & {
+    readonly others?: readonly RunModule[];
+    readonly memory?: MacroMemory;
+    readonly kind?: RunModule['kind'];
+  } = {},
+): Ran {
+  const [body = '', ...more] = code.split('\n---\n');
+  const whole = /^\s*(?:Static |Private )?Sub Test/m.test(code)
+    ? code
+    : [`Sub Test()`, body, 'End Sub', ...more].join('\n');
+  const host = macroHost({ Sheet1: cells, Sheet2: {} }, options);
+  const module = options.kind === 'document' ? 'CodeSheet2' : 'Module1';
+  const modules: RunModule[] = [
+    { name: module, kind: options.kind ?? 'standard', code: whole },
+    ...(options.others ?? []),
+  ];
+  const run = runMacro(modules, { module, name: 'Test' }, host, START, options.memory);
+  const held = Array.from(host.cells, ([at, value]) => [at.replace(/^Sheet1!/, ''), value]);
+  return { run, cells: Object.fromEntries(held), asked: host.asked };
+}
+
+const whyOf = ({ run }: Ran): string => (run.ok ? 'it ran' : run.why);
+
+/** Works out a value by putting it in a cell, with the cells given at hand. */
+function worked(expression: string, cells: Cells = {}, before = ''): HeldValue | string {
+  const done = ran(`${before}\nRange("Z1").Value = ${expression}`, cells);
+  return done.run.ok ? (done.cells['Z1'] ?? '') : done.run.why;
+}
+
+test('operators work out what the language says', () => {
+  const cases: readonly [expression: string, value: HeldValue][] = [
+    ['2 ^ 3 ^ 2', 64],
+    ['-2 ^ 2', -4],
+    ['(-5) ^ 3', -125],
+    ['2 ^ -1', 0.5],
+    ['7 * 2 / 4', 3.5],
+    ['11 \\ 4', 2],
+    ['-7 \\ 2', -3],
+    ['19 Mod 6.7', 5],
+    ['12.6 Mod 5', 3],
+    ['-7 Mod 2', -1],
+    ['1 + 2 - 4', -1],
+    ['"a" & 1 & True & Empty', 'a1True'],
+    ['"3" + "4"', 34],
+    ['Empty + "a"', 'a'],
+    ['1 = 1', true],
+    ['2 <> 2', false],
+    ['1 < 2', true],
+    ['2 > 3', false],
+    ['2 <= 2', true],
+    ['1 >= 2', false],
+    ['"B" < "a"', true],
+    ['Not True', false],
+    ['Not 0', -1],
+    ['True And False', false],
+    ['6 And 3', 2],
+    ['5 Or 2', 7],
+    ['True Xor True', false],
+    ['True Eqv False', false],
+    ['True Imp False', false],
+    ['False Imp False', true],
+    ['Not 1 = 2', true],
+    ['1 + 2 & 3', 33],
+    ['&HFFFF', -1],
+    ['&H10 + &O10', 24],
+  ];
+  for (const [expression, value] of cases) assert.equal(worked(expression), value, expression);
+});
+
+test('texts and numbers compare by which of them is a Variant', () => {
+  const cells = { A1: 10, A2: 'abc', A3: '9', B1: 5 };
+  const cases: readonly [expression: string, value: HeldValue | RegExp][] = [
+    ['Range("A1").Value > "9"', false],
+    ['Range("A1").Value = "10"', true],
+    ['Range("B1").Value > ""', true],
+    ['Range("A1").Value < Range("A2").Value', true],
+    ['Range("A1").Value > Range("A3").Value', false],
+    ['10 > Range("A3").Value', true],
+    ['5 > Range("A2").Value', /“Type mismatch” \(error 13\)/],
+    ['Range("C1").Value = ""', true],
+    ['Range("C1").Value = 0', true],
+    ['Range("A1") = 10', true],
+    ['5 = "5"', true],
+    ['v > Range("A3").Value', false],
+  ];
+  for (const [expression, value] of cases) {
+    const found = worked(expression, cells, 'v = 10');
+    if (value instanceof RegExp) assert.match(String(found), value, expression);
+    else assert.equal(found, value, expression);
+  }
+});
+
+test('each function answers as the language says', () => {
+  const cases: readonly [expression: string, value: HeldValue | RegExp][] = [
+    ['Len("Hello World")', 11],
+    ['Left("Hello World", 7) & "|"', 'Hello W|'],
+    ['Left("a", -1)', /Invalid procedure call or argument” \(error 5\)/],
+    ['Right("Hello", 2)', 'lo'],
+    ['Mid("Mid Function Demo", 14, 4)', 'Demo'],
+    ['Mid("Mid Function Demo", 5)', 'Function Demo'],
+    ['Mid("abc", 1, -1)', /error 5/],
+    ['UCase("straße")', 'STRAßE'],
+    ['LCase("ΑΣ")', 'ασ'],
+    ['"<" & Trim("  x ") & ">"', '<x>'],
+    ['"<" & LTrim("  x ") & ">"', '<x >'],
+    ['"<" & RTrim("  x ") & ">"', '<  x>'],
+    ['InStr(4, "XXpXXpXXPXXP", "P")', 9],
+    ['InStr("abc", "d")', 0],
+    ['InStr("", "")', 0],
+    ['Replace("a-b-c", "-", "$&")', 'a$&b$&c'],
+    ['CStr(0.1 + 0.2)', 0.3],
+    ['CInt(2.5) + CInt(3.5)', 6],
+    ['CInt(40000)', /“Overflow” \(error 6\)/],
+    ['CLng("3")', 3],
+    ['CDbl("2.5")', 2.5],
+    ['CDbl("1,000")', /reading “1,000” as a number is not worked out here yet/],
+    ['CDbl("abc")', /Type mismatch/],
+    ['CBool("true")', true],
+    ['Int(-8.4)', -9],
+    ['Fix(-8.4)', -8],
+    ['Abs(-5)', 5],
+    ['Sqr(4)', 2],
+    ['Sqr(-4)', /error 5/],
+    ['Round(2.5)', 2],
+    ['IsEmpty(Range("A1").Value)', true],
+    ['IsNumeric("459.95")', true],
+    ['IsNumeric("45 Help")', false],
+    ['Chr(65)', 'A'],
+    ['Asc("Apple")', 65],
+    ['"<" & Space(3) & ">"', '<   >'],
+    ['StrReverse("abc")', 'cba'],
+    ['Val("24 and 57")', 24],
+    ['Val(" 1 2 3")', 123],
+    ['Val("&HFF")', 255],
+    ['IIf(1 > 2, "a", "b")', 'b'],
+    ['Left$("ab", 1) & Right$("ab", 1) & Mid$("ab", 1) & Trim$(" a") & LTrim$(" a") & RTrim$("a ")', 'ababaaa'],
+    ['UCase$("a") & LCase$("A") & CStr$(1) & Chr$(66) & "|" & Space$(1) & "|"', 'Aa1B| |'],
+  ];
+  for (const [expression, value] of cases) {
+    const found = worked(expression);
+    if (value instanceof RegExp) assert.match(String(found), value, expression);
+    else assert.equal(found, value, expression);
+  }
+});
+
+test('each statement does what the language says', () => {
+  const cases: readonly [name: string, code: string, cells: Cells][] = [
+    [
+      'If on one line',
+      'If 1 = 2 Then Range("A1") = 1: Range("A2") = 1 Else Range("A1") = 2: Range("A3") = 3',
+      { A1: 2, A3: 3 },
+    ],
+    ['If in others on one line', 'If True Then If False Then Range("A1") = 1 Else Range("A1") = 2', { A1: 2 }],
+    [
+      'If, ElseIf, Else',
+      'x = 2\nIf x = 1 Then\nRange("A1") = 1\nElseIf x = 2 Then\nRange("A1") = 2\nElse\nRange("A1") = 3\nEnd If',
+      { A1: 2 },
+    ],
+    [
+      'For … Step',
+      'For i = 10 To 1 Step -4\nRange("A1") = Range("A1") + i\nNext i\nRange("A2") = i',
+      { A1: 18, A2: -2 },
+    ],
+    ['Exit For', 'For i = 1 To 9\nIf i = 3 Then Exit For\nNext\nRange("A1") = i', { A1: 3 }],
+    [
+      'For Each',
+      'Dim c As Range\nFor Each c In Range("A1:B2")\nn = n + 1\nc = n\nNext c',
+      { A1: 1, B1: 2, A2: 3, B2: 4 },
+    ],
+    ['Do While', 'Do While x < 3\nx = x + 1\nLoop\nRange("A1") = x', { A1: 3 }],
+    ['Do Until', 'Do Until x = 3\nx = x + 1\nLoop\nRange("A1") = x', { A1: 3 }],
+    ['Loop While', 'Do\nx = x + 1\nLoop While x < 0\nRange("A1") = x', { A1: 1 }],
+    ['Loop Until, Exit Do', 'Do\nx = x + 1\nIf x = 2 Then Exit Do\nLoop Until x = 9\nRange("A1") = x', { A1: 2 }],
+    ['While … Wend', 'While x < 4\nx = x + 1\nWend\nRange("A1") = x', { A1: 4 }],
+    [
+      'Select Case',
+      'For i = 1 To 5\nSelect Case i\nCase 1\nCells(i, 1) = "one"\nCase 2 To 3\nCells(i, 1) = "few"\nCase Is > 4, 0\nCells(i, 1) = "many"\nCase Else\nCells(i, 1) = "four"\nEnd Select\nNext',
+      { A1: 'one', A2: 'few', A3: 'few', A4: 'four', A5: 'many' },
+    ],
+    [
+      'With in With',
+      'With Range("B2")\n.Value = 1\nWith .Offset(1, 0)\n.Value = 2\nEnd With\n.Offset(0, 1) = 3\nEnd With',
+      { B2: 1, B3: 2, C2: 3 },
+    ],
+    ['Dim is made once a call', 'For i = 1 To 3\nDim n As Integer\nn = n + 1\nNext\nRange("A1") = n', { A1: 3 }],
+    ['Const of several', 'Const A = 1, B = "x"\nRange("A1") = A & B', { A1: '1x' }],
+    ['Let and s$', 'Dim s$\nLet s = 5\nRange("A1") = s$ & "!"', { A1: '5!' }],
+    ['Exit Sub', 'Range("A1") = 1\nExit Sub\nRange("A1") = 2', { A1: 1 }],
+    [
+      'Debug and DoEvents',
+      'Debug.Print "a"; F(2)\nDebug.Assert 1 = 1\nDoEvents\n---\nFunction F(n)\nRange("A1") = n\nEnd Function',
+      { A1: 2 },
+    ],
+    ['End', 'Stops\nRange("A1") = 2\n---\nSub Stops()\nRange("A1") = 1\nEnd\nEnd Sub', { A1: 1 }],
+    ['Rem, a carried line and labels of none', 'x = 1 + _\n 2 \' a comment\nRem another\nRange("A1") = x', { A1: 3 }],
+    [
+      'named, optional and left-out values',
+      'Put2 b:=2, a:=1\nPut2 5\n---\nSub Put2(a, Optional b As Integer = 7)\nCells(a, 1) = b\nEnd Sub',
+      { A1: 2, A5: 7 },
+    ],
+    [
+      'a Function that calls itself',
+      'Range("A1") = Fact(5)\n---\nPrivate Function Fact(ByVal n As Long) As Long\nIf n < 2 Then Fact = 1 Else Fact = n * Fact(n - 1)\nEnd Function',
+      { A1: 120 },
+    ],
+    [
+      'kinds',
+      'Dim i As Integer, l As Long, d As Double, s As String, b As Boolean, v As Variant, r As Range, o As Object, w As Worksheet\ni = 2.5: l = "7": d = 1 / 4: s = 3: b = 1: v = i\nSet r = Range("A1"): Set o = r: Set w = ActiveSheet\nr = i & l & d & s & b & v & o.Row & w.Name',
+      { A1: '270.253True21Sheet1' },
+    ],
+  ];
+  for (const [name, code, cells] of cases) {
+    const done = ran(code);
+    assert.equal(whyOf(done), 'it ran', name);
+    assert.deepEqual(done.cells, cells, name);
+  }
+});
+
+test('values are passed by reference, and as copies in brackets of their own', () => {
+  const bump = '\n---\nSub Bump(n As Integer)\nn = n + 1\nEnd Sub\nSub Any1(v)\nv = v + 1\nEnd Sub';
+  const cases: readonly [call: string, after: number][] = [
+    ['Bump x', 2],
+    ['Call Bump(x)', 2],
+    ['Bump (x)', 1],
+    ['Call Bump((x))', 1],
+    ['Bump x + 0', 1],
+    ['Any1 x', 2],
+  ];
+  for (const [call, after] of cases) {
+    assert.deepEqual(ran(`Dim x As Integer\nx = 1\n${call}\nRange("A1") = x${bump}`).cells, { A1: after }, call);
+  }
+  assert.match(whyOf(ran(`y = 1\nBump y${bump}`)), /passing variant to Bump's integer \(VBA stops this with "ByRef/);
+});
+
+test('each member of Excel’s objects does what Excel’s reference says', () => {
+  const cells = { A1: 1, A2: 2, A3: 3, C1: 'x' };
+  const read: readonly [expression: string, value: HeldValue][] = [
+    ['ActiveSheet.Name', 'Sheet1'],
+    ['ActiveCell.Address', '$A$1'],
+    ['Selection.Count', 1],
+    ['ActiveWorkbook.Sheets.Count', 2],
+    ['ThisWorkbook.Worksheets("sheet2").Name', 'Sheet2'],
+    ['ThisWorkbook.ActiveSheet.Name', 'Sheet1'],
+    ['Worksheets(2).Name', 'Sheet2'],
+    ['Sheets.Item(1).Name', 'Sheet1'],
+    ['Range("A2").Value + Range("A3").Value2', 5],
+    ['Cells(2, "A").Row', 2],
+    ['Application.Range("B5").Column', 2],
+    ['Rows.Count', 1_048_576],
+    ['Columns.Count', 16_384],
+    ['Range("A1:C2").Cells.Count', 6],
+    ['Range("A1:C2").Rows.Count', 2],
+    ['Range("A1:C2").Columns(2).Address', '$B$1:$B$2'],
+    ['Range("B1:C10").Columns("B").Address', '$C$1:$C$10'],
+    ['Range("B2:D5").Rows(2).Address', '$B$3:$D$3'],
+    ['Range("A1:C3").Rows(2).Count', 1],
+    ['Range("B2:C3").Cells(3, 3).Address', '$D$4'],
+    ['Range("B2:C3").Item(1, 1).Address', '$B$2'],
+    ['Range("B2").Offset(, 1).Address', '$C$2'],
+    ['Range("B2").Resize(2, 3).Address', '$B$2:$D$3'],
+    ['Range("B2").EntireRow.Address', '$2:$2'],
+    ['Range("B2:C2").EntireColumn.Address', '$B:$C'],
+    ['Range("A1").End(xlDown).Row', 3],
+    ['Cells(Rows.Count, 1).End(xlUp).Row', 3],
+    ['Range("A1").End(xlToRight).Column', 3],
+    ['Range("C1").End(xlToLeft).Column', 1],
+    ['Range("A1", "C3").Address', '$A$1:$C$3'],
+    ['Range(Cells(3, 3), Cells(1, 1)).Address', '$A$1:$C$3'],
+    ['Application.ScreenUpdating And Application.DisplayAlerts And Application.EnableEvents', true],
+  ];
+  for (const [expression, value] of read) assert.equal(worked(expression, cells), value, expression);
+
+  const given: readonly [code: string, asked: string][] = [
+    ['Range("A1:B2").NumberFormat = "0.00"', 'Sheet1!A1:B2 numFmtCode 0.00'],
+    ['Selection.HorizontalAlignment = xlCenter', 'Sheet1!A1 hAlign center'],
+    ['Selection.VerticalAlignment = xlTop', 'Sheet1!A1 vAlign top'],
+    ['Selection.WrapText = True', 'Sheet1!A1 wrap true'],
+    ['Selection.ShrinkToFit = False', 'Sheet1!A1 shrink false'],
+    ['Selection.Font.Bold = True', 'Sheet1!A1 bold true'],
+    ['Selection.Font.Italic = True', 'Sheet1!A1 italic true'],
+    ['Selection.Font.Color = vbRed', 'Sheet1!A1 color FF0000'],
+    ['Selection.Font.Color = -1', 'Sheet1!A1 color FFFFFF'],
+    ['Selection.Interior.Color = 65535', 'Sheet1!A1 fill FFFF00'],
+    ['Selection.Interior.Pattern = xlNone', 'Sheet1!A1 fill none'],
+    ['Selection.Interior.ColorIndex = xlNone', 'Sheet1!A1 fill none'],
+    ['Columns("B").ColumnWidth = 20', 'Sheet1!B1 width 20'],
+    ['Range("A1:C1").ClearContents', 'Sheet1!A1:C1 clear'],
+  ];
+  for (const [code, asked] of given) assert.deepEqual(ran(code).asked, [asked], code);
+
+  const written: readonly [code: string, cells: Cells][] = [
+    ['Range("A1:B1").Value = 5', { A1: 5, B1: 5 }],
+    ['Range("A1").Value2 = "=B1"', { A1: '=B1' }],
+    ['Range("A1").Formula = "=B1"', { A1: '=B1' }],
+    ['Range("A1:A2").FormulaR1C1 = "=RC[1]"', { A1: '=B1', A2: '=B2' }],
+    ['Worksheets(2).Range("A1") = 1', { 'Sheet2!A1': 1 }],
+    [
+      'Sheets("Sheet2").Activate\nRange("B2:C3").Select\nRange("C3").Activate\nActiveCell.Value = 1',
+      { 'Sheet2!C3': 1 },
+    ],
+    ['Range("A1") = 1\nRange("A1") = ""', {}],
+    [
+      'Application.CutCopyMode = False\nApplication.ScreenUpdating = False\nRange("A1") = Application.ScreenUpdating',
+      { A1: false },
+    ],
+  ];
+  for (const [code, held] of written) assert.deepEqual(ran(code).cells, held, code);
+});

@@ -1,0 +1,251 @@
+/**
+ * Runs a macro as Excel runs it: looked at whole first, then carried out statement by statement over Excel's objects.
+ *
+ * Nothing is undone here: every change goes through the host inside one change of the caller's, which takes it back when
+ * the run does not end well.
+ */
+
+import { isBlock } from './cells.ts';
+import { checkRun } from './checkrun.ts';
+import { Evaluator, type Frame, type Leaving, notSet } from './evaluator.ts';
+import { eventsOf } from './events.ts';
+import { calculate } from './operators.ts';
+import { parseProject } from './parse.ts';
+import { keyOf, Scope } from './scope.ts';
+import type { Body, Comparison, Condition, Expr, Proc, Statement, Test } from './tree.ts';
+import type { MacroHost, MacroMemory, MacroPlace, MacroRun, MacroStart, MacroValue, ModuleKind } from './types.ts';
+import { HostRefusal, isObj, NOTHING, num, plain, Refused, toBool, toNum, VbaError } from './values.ts';
+import { give, kept, memoryOf, objectRequired, valueIn } from './variables.ts';
+
+export { MOST } from './budget.ts';
+export { BUILTINS } from './builtins.ts';
+export { check } from './check.ts';
+
+/** A module of the project as its reader gives it. */
+export type RunModule = { readonly name: string; readonly kind: ModuleKind; readonly code: string | null };
+
+export function runMacro(
+  modules: readonly RunModule[],
+  macro: { readonly module: string; readonly name: string },
+  host: MacroHost,
+  start: MacroStart,
+  memory?: MacroMemory | null,
+): MacroRun {
+  const project = parseProject(modules);
+  const proc = project.procs.get(macro.name.toLowerCase())?.find(({ module }) => module === macro.module);
+  if (proc === undefined) {
+    return { ok: false, why: `There is no macro ${macro.module}.${macro.name} in this workbook now.` };
+  }
+  if (proc.kind !== 'Sub' || proc.params.length > 0) {
+    return { ok: false, why: `${proc.name} is not a macro a person can run.` };
+  }
+  const scope = new Scope(project);
+  const problem = checkRun(project, scope, proc, host);
+  if (problem !== null) {
+    const why = problem.why[0]!.toUpperCase() + problem.why.slice(1);
+    return { ok: false, why, before: true, place: problem.place };
+  }
+
+  const own = memoryOf(memory);
+  const run = new Run({ scope, main: proc, host, start, happens: eventsOf(project), memory: own });
+  try {
+    // End empties what would have lasted.
+    const lasts = run.ends(proc) ? memoryOf(null) : own;
+    return { ok: true, state: run.xl.state, memory: kept(lasts) };
+  } catch (stop) {
+    return stopped(stop, run.place());
+  }
+}
+
+function stopped(stop: unknown, at: MacroPlace): MacroRun {
+  const { line, module } = (stop instanceof HostRefusal ? stop.place : null) ?? at;
+  const place = `line ${line} of ${module}`;
+  if (stop instanceof VbaError) {
+    const why =
+      `Excel stops this macro at ${place} with “${stop.message}” (error ${stop.number}). ` +
+      'So does this app — and takes back what it had changed.';
+    return { ok: false, why, line, vbaError: stop.number };
+  }
+  if (stop instanceof Refused) {
+    const why =
+      `At ${place}, this macro reaches what this app does not run yet: ${stop.message}. ` +
+      'So it is stopped, and what it had changed is taken back.';
+    return { ok: false, why, line };
+  }
+  if (stop instanceof HostRefusal) {
+    const why = `At ${place}: ${stop.refused} So the macro is stopped, and what it had changed is taken back.`;
+    return { ok: false, why, line };
+  }
+  throw stop;
+}
+
+/** Thrown by an End statement: the run is over, and well. */
+class Ended extends Error {}
+
+class Run extends Evaluator {
+  /** Carries out the macro; answers whether an End statement ended it. */
+  ends(main: Proc): boolean {
+    let isEnded = false;
+    try {
+      this.call(main, []);
+    } catch (stop) {
+      if (!(stop instanceof Ended)) throw stop;
+      isEnded = true;
+    }
+    this.xl.settle();
+    return isEnded;
+  }
+
+  // ---- Statements -----------------------------------------------------------------------------------------------------
+
+  #tick(line: number): void {
+    this.budget.step();
+    this.line = line;
+  }
+
+  protected override body(body: Body, frame: Frame): Leaving {
+    this.budget.enter();
+    for (const statement of body) {
+      this.#tick(statement.line);
+      const leaving = this.#exec(statement, frame);
+      if (leaving !== null) {
+        this.budget.leave();
+        return leaving;
+      }
+    }
+    this.budget.leave();
+    return null;
+  }
+
+  #exec(statement: Statement, frame: Frame): Leaving {
+    switch (statement.k) {
+      case 'assign': {
+        const value = this.value(statement.e, frame);
+        this.assign(statement.target, value, statement.set, frame);
+        return null;
+      }
+      case 'call':
+        this.callStatement(statement.target, statement.args ?? [], statement.word === true, frame);
+        return null;
+      case 'if': {
+        const branch = statement.branches.find(({ cond }) => this.truth(cond, frame));
+        const body = branch?.body ?? statement.else;
+        return body === undefined ? null : this.body(body, frame);
+      }
+      case 'for':
+      case 'foreach':
+      case 'do': {
+        this.budget.enter();
+        const leaving = this.#loop(statement, frame);
+        this.budget.leave();
+        return leaving;
+      }
+      case 'select': {
+        const subject = { value: this.value(statement.subject, frame), e: statement.subject };
+        const found = statement.cases.find(({ tests }) => tests.some(test => this.#matches(subject, test, frame)));
+        const body = found?.body ?? statement.else;
+        return body === undefined ? null : this.body(body, frame);
+      }
+      case 'with': {
+        const object = this.value(statement.obj, frame);
+        if (!isObj(object)) throw object === NOTHING ? notSet() : objectRequired();
+        frame.withs.push(object);
+        const leaving = this.body(statement.body, frame);
+        frame.withs.pop();
+        return leaving;
+      }
+      case 'exit':
+        return statement.what;
+      case 'end':
+        throw new Ended();
+      case 'nop':
+        for (const e of statement.values ?? []) {
+          const value = plain(this.value(e, frame));
+          if (statement.asserts && !toBool(value)) {
+            throw new Refused('Debug.Assert pauses here in the VBA editor, which this app does not have');
+          }
+        }
+        return null;
+      // Declared as the procedure was called.
+      case 'dim':
+      case 'const':
+        return null;
+      default:
+        throw new Refused(`the statement ${statement.k}`);
+    }
+  }
+
+  #loop(loop: Extract<Statement, { k: 'for' | 'foreach' | 'do' }>, frame: Frame): Leaving {
+    if (loop.k === 'for') return this.#for(loop, frame);
+    return loop.k === 'foreach' ? this.#forEach(loop, frame) : this.#do(loop, frame);
+  }
+
+  #for({ v, from, to, step, body, line }: Extract<Statement, { k: 'for' }>, frame: Frame): Leaving {
+    const counter: Expr = { k: 'name', name: v };
+    const start = this.value(from, frame);
+    const end = toNum(this.value(to, frame)).v;
+    const by = step === undefined ? 1 : toNum(this.value(step, frame)).v;
+    this.assign(counter, start, false, frame);
+    const slot = this.slot(frame, keyOf(v))!;
+    if ((slot.kind === 'integer' || slot.kind === 'long') && !(Number.isInteger(end) && Number.isInteger(by))) {
+      // VBA may round them to the counter's kind.
+      throw new Refused('a For that counts in whole numbers given a fraction is not run by this app yet');
+    }
+    const added = num(by, Number.isInteger(by) && Math.abs(by) <= 32_767 ? 'Integer' : 'Double');
+    for (;;) {
+      const now = toNum(valueIn(slot));
+      if (by >= 0 ? now.v > end : now.v < end) return null;
+      const leaving = this.body(body, frame);
+      if (leaving === 'for') return null;
+      if (leaving !== null) return leaving;
+      this.#tick(line);
+      const before = valueIn(slot);
+      give(
+        slot,
+        calculate('+', { value: toNum(before), e: counter }, { value: added, e: counter }, frame.isVariant),
+        false,
+      );
+    }
+  }
+
+  #forEach({ v, over, body, line }: Extract<Statement, { k: 'foreach' }>, frame: Frame): Leaving {
+    const block = this.value(over, frame);
+    if (!isBlock(block)) throw new Refused('For Each over other than a block of cells');
+    const cell: Expr = { k: 'name', name: v };
+    for (const one of block.cells()) {
+      this.assign(cell, one, true, frame);
+      const leaving = this.body(body, frame);
+      if (leaving === 'for') return null;
+      if (leaving !== null) return leaving;
+      this.#tick(line);
+    }
+    this.assign(cell, NOTHING, true, frame);
+    return null;
+  }
+
+  #do({ pre, post, body, line }: Extract<Statement, { k: 'do' }>, frame: Frame): Leaving {
+    const ends = (condition: Condition | undefined): boolean =>
+      condition !== undefined && this.truth(condition.cond, frame) === condition.until;
+    while (!ends(pre)) {
+      const leaving = this.body(body, frame);
+      if (leaving === 'do') return null;
+      if (leaving !== null) return leaving;
+      this.#tick(line);
+      if (ends(post)) return null;
+    }
+    return null;
+  }
+
+  #matches(subject: { value: MacroValue; e: Expr }, test: Test, frame: Frame): boolean {
+    const holds = (op: Comparison, e: Expr): boolean =>
+      this.holds(op, subject, { value: this.value(e, frame), e }, frame);
+    switch (test.op) {
+      case 'to':
+        return holds('>=', test.a) && holds('<=', test.b);
+      case 'is':
+        return holds(test.cmp, test.e);
+      default:
+        return holds('=', test.e);
+    }
+  }
+}
