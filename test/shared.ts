@@ -11,7 +11,7 @@ const shared = process.env['CALVORA_SHARED'] ?? '';
 /** One real workbook: its file name and, when asked, its bytes. */
 export type CorpusFile = { readonly name: string; readonly path: string; readonly read: () => Uint8Array };
 
-function corpusFiles(): readonly CorpusFile[] {
+export function corpusFiles(): readonly CorpusFile[] {
   const folder = join(shared, 'corpus');
   if (shared === '' || !existsSync(folder)) return [];
   return readdirSync(folder)

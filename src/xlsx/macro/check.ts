@@ -10,7 +10,7 @@ import { globalKind } from './excel.ts';
 import { NOT_RUN } from './knownnames.ts';
 import { MEMBERS } from './members.ts';
 import { kindOf, localsOf } from './scope.ts';
-import type { Arg, Body, CallExpr, Expr, MemberExpr, Proc, ProjectTree, Statement } from './tree.ts';
+import type { Arg, Body, CallExpr, Expr, MemberExpr, ModuleTree, Proc, ProjectTree, Statement } from './tree.ts';
 import type { MacroPlace } from './types.ts';
 
 export { NOT_RUN } from './knownnames.ts';
@@ -37,13 +37,22 @@ export class Walk {
   protected readonly project: ProjectTree;
   protected proc!: Proc;
   protected line = 0;
-  /** The names that the procedure knows, in lower case. */
-  #known: ReadonlySet<string> = new Set();
+  /** The names that the procedure knows, in lower case; made when first asked for. */
+  #known: ReadonlySet<string> | null = null;
   readonly #waiting: Proc[] = [];
   readonly #met = new Set<Proc>();
 
+  readonly #modules: ReadonlyMap<string, ModuleTree>;
+  /** Modules whose own lines were looked at. */
+  readonly #looked = new Set<ModuleTree>();
+
   constructor(project: ProjectTree) {
     this.project = project;
+    this.#modules = new Map(project.modules.map(module => [module.name, module]));
+  }
+
+  protected get module(): ModuleTree {
+    return this.#modules.get(this.proc.module)!;
   }
 
   run(first: Proc): Problem | null {
@@ -80,12 +89,9 @@ export class Walk {
   #procedure(proc: Proc): void {
     this.proc = proc;
     this.line = proc.line;
-    const module = this.project.modules.find(({ name }) => name === proc.module)!;
-    for (const { line, words, why } of module.unknown) {
-      if (!words.startsWith('Option ')) continue;
-      this.line = line;
-      this.say(`${why}: ${this.place}.`);
-    }
+    if (!this.#looked.has(this.module)) this.unread(this.module);
+    this.#looked.add(this.module);
+    this.line = proc.line;
     if (proc.kind === 'Property') {
       this.say(`${proc.name} is a Property procedure, which this app does not run yet (${this.place}).`);
     }
@@ -97,16 +103,27 @@ export class Walk {
         this.say(`${proc.name} takes a value of the kind ${type} (${this.place}), which this app does not run yet.`);
       }
     }
-    const { vars, kept, consts } = localsOf(proc);
-    this.#known = new Set(
-      [proc, ...proc.params, ...vars, ...kept, ...consts, ...module.vars, ...module.consts].map(({ name }) =>
-        name.toLowerCase(),
-      ),
-    );
+    this.#known = null;
     this.begins(proc);
     this.body(proc.body);
     this.line = proc.line;
     for (const { def } of proc.params) if (def) this.expr(def);
+  }
+
+  /** Lines outside its procedures that change what a module means. */
+  protected unread({ unknown }: ModuleTree): void {
+    for (const { line, words, why } of unknown) {
+      if (!words.startsWith('Option ')) continue;
+      this.line = line;
+      this.say(`${why}: ${this.place}.`);
+    }
+  }
+
+  #knownNames(): ReadonlySet<string> {
+    const { vars, kept, consts } = localsOf(this.proc);
+    const { module, proc } = this;
+    const names = [proc, ...proc.params, ...vars, ...kept, ...consts, ...module.vars, ...module.consts];
+    return new Set(names.map(({ name }) => name.toLowerCase()));
   }
 
   /** What more is asked of a procedure before its statements. */
@@ -244,6 +261,7 @@ export class Walk {
 
   protected name(name: string, isCalled: boolean): void {
     const word = name.toLowerCase();
+    this.#known ??= this.#knownNames();
     if (this.#known.has(word)) return;
     const procs = this.project.procs.get(word) ?? [];
     if (procs.length > 0) {
@@ -260,7 +278,7 @@ export class Walk {
 
   /** Refuses a name that nobody declared where the module wants every name declared. */
   protected explicit(name: string): void {
-    if (!this.project.modules.find(module => module.name === this.proc.module)!.explicit) return;
+    if (!this.module.explicit) return;
     this.say(
       `${this.place} uses ${name}, which is not declared — the module says Option Explicit, so VBA refuses to run it.`,
     );

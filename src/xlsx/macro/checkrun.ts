@@ -10,7 +10,18 @@ import { isConstantName, isLibraryName } from './knownnames.ts';
 import { MEMBERS_OF, type ObjectKind } from './members.ts';
 import { keyOf, kindOf, localsOf, type ModuleNames, placesOf, type Scope, statementsIn } from './scope.ts';
 import { OWN_WORDS } from './statements.ts';
-import type { Arg, CallExpr, Constant, Expr, MemberExpr, Proc, ProjectTree, Statement, Variable } from './tree.ts';
+import type {
+  Arg,
+  CallExpr,
+  Constant,
+  Expr,
+  MemberExpr,
+  ModuleTree,
+  Proc,
+  ProjectTree,
+  Statement,
+  Variable,
+} from './tree.ts';
 import type { MacroHost, VariableKind } from './types.ts';
 
 export const checkRun = (
@@ -48,15 +59,19 @@ class StrictWalk extends Walk {
     this.#host = host;
   }
 
-  protected override begins(proc: Proc): void {
-    this.#module = this.#scope.module(proc.module);
-    this.#withs = [];
-    this.#loops = [];
-    for (const { line, words } of this.#module.tree.unknown) {
+  protected override unread(module: ModuleTree): void {
+    super.unread(module);
+    for (const { line, words } of module.unknown) {
       if (!CHANGES_MODULE.test(words)) continue;
       this.line = line;
       this.say(`${this.place} changes what the code of its module means, which this app does not run yet.`);
     }
+  }
+
+  protected override begins(proc: Proc): void {
+    this.#module = this.#scope.module(proc.module);
+    this.#withs = [];
+    this.#loops = [];
     if (proc.kind === 'Function' && kindOf(proc.returns, proc.name) === null) {
       this.say(
         `${proc.name} answers a value of the kind ${proc.returns} (${this.place}), which this app does not run yet.`,
@@ -142,7 +157,7 @@ class StrictWalk extends Walk {
     this.notRun(name, key);
     const global = globalKind(name);
     if (global !== null) {
-      global === 'member' ? this.#home(name) : undefined;
+      if (global === 'member') this.#home(name);
       return;
     }
     this.declared(name, key);
@@ -150,11 +165,11 @@ class StrictWalk extends Walk {
     if (own !== undefined && !this.#given.has(key)) {
       this.say(`${this.place} uses ${name}, which this app does not run yet: ${own}.`);
     }
-    if (isCalled || isLibraryName(key)) this.unknownName(name);
-    for (const { tree, vars, consts } of this.#scope.modules) {
-      if (!vars.has(key) && !consts.has(key)) continue;
-      this.say(`${this.place} uses ${name} of the module ${tree.name}, which this app does not run yet.`);
+    const module = this.#elsewhere.get(key);
+    if (module !== undefined) {
+      this.say(`${this.place} uses ${name} of the module ${module}, which this app does not run yet.`);
     }
+    if (isCalled || isLibraryName(key)) this.unknownName(name);
     this.explicit(name);
     const first = this.#given.get(key);
     if (first === undefined || this.#module.tree.kind !== 'standard' || this.#unread.has(key)) this.unknownName(name);
@@ -198,6 +213,17 @@ class StrictWalk extends Walk {
     if (kind === 'standard' || !['range', 'cells', 'rows', 'columns'].includes(name.toLowerCase())) return;
     if (module === this.#host.bookCodeName() || this.#host.sheets().some(({ codeName }) => codeName === module)) return;
     this.say(`${this.place} uses ${name} in a module whose sheet is not known, which this app does not run yet.`);
+  }
+
+  #declared: ReadonlyMap<string, string> | null = null;
+
+  /** The variables and constants of all modules, each with its module. */
+  get #elsewhere(): ReadonlyMap<string, string> {
+    return (this.#declared ??= new Map(
+      this.project.modules.flatMap(({ name: module, vars, consts }) =>
+        [...vars, ...consts].map(({ name }) => [keyOf(name), module] as const),
+      ),
+    ));
   }
 
   #unreadWords: ReadonlySet<string> | null = null;

@@ -327,3 +327,255 @@ test('each member of Excel’s objects does what Excel’s reference says', () =
   ];
   for (const [code, held] of written) assert.deepEqual(ran(code).cells, held, code);
 });
+
+const OTHER: RunModule = {
+  name: 'Other',
+  kind: 'standard',
+  code: 'Public Total\nPublic Const RATE = 2\nEnum Colour\nRed1 = 1\nEnd Enum\nPrivate Sub Twice()\nEnd Sub\nSub Shared1()\nRange("A1") = "other"\nEnd Sub',
+};
+
+/** Refused before anything ran, or done whole. */
+const outcome = (done: Ran): string | Cells => {
+  if (done.run.ok) return done.cells;
+  assert.ok(done.run.before, done.run.why);
+  assert.deepEqual([done.cells, done.asked], [{}, []]);
+  return done.run.why;
+};
+
+test('a name that nobody declared is a variable only where nothing else has it', () => {
+  const others = [OTHER];
+  const cases: readonly [code: string, outcome: RegExp | Cells][] = [
+    ['Range("A1") = x', /^Line 2 of Module1 uses x, which this app does not know or run yet\.$/],
+    ['x = 5\nRange("A1") = x', { A1: 5 }],
+    ['For i = 1 To 2\nNext\nRange("A1") = i', { A1: 3 }],
+    ['Fill x\nRange("A1") = x\n---\nSub Fill(v)\nv = 7\nEnd Sub', { A1: 7 }],
+    ['Fill x\nRange("A1") = x\n---\nSub Fill(ByVal v)\nEnd Sub', /uses x, which/],
+    ['Total = 5', /uses Total of the module Other/],
+    ['Range("A1") = RATE', /uses RATE of the module Other/],
+    ['Red1 = 5', /uses Red1, which/],
+    ['Range("A1") = Union(Range("A1"), Range("A2"))', /uses Union, which/],
+    ['Sheet1.Range("A1") = 1', /uses Sheet1, which/],
+    ['Me.Range("A1") = 1', /uses Me, which/],
+    ['Range("A1") = xlPasteValues', /uses xlPasteValues, which/],
+    ['Range("A1") = Date$', /uses Date\$, which this app does not run yet: its answer is the day it runs/],
+    ['Err = 5', /uses Err, which/],
+    ['If True Then GoTo 10', /uses GoTo, which this app does not run yet: jumping to a line/],
+    ['constructor = 1\n__proto__ = 2', /is not run by this app yet/],
+    ['constructor = 1\ntoString = 2\nRange("A1") = constructor + toString', { A1: 3 }],
+    ['Range("A1") = constructor', /uses constructor, which/],
+    ['Dim s As Integer\ns$ = "a"', /with and without a sign for its kind/],
+  ];
+  for (const [code, wanted] of cases) {
+    const found = outcome(ran(code, {}, { others }));
+    if (wanted instanceof RegExp) assert.match(String(found), wanted, code);
+    else assert.deepEqual(found, wanted, code);
+  }
+  assert.match(
+    String(outcome(ran('Option Explicit\nSub Test()\nx = 1\nEnd Sub'))),
+    /x, which is not declared — the module/,
+  );
+});
+
+test('a sheet’s own module means its own cells', () => {
+  const kind = 'document';
+  assert.deepEqual(outcome(ran('Range("A1") = 1\nCells(2, 1) = 2\nActiveSheet.Range("B1") = 3', {}, { kind })), {
+    'Sheet2!A1': 1,
+    'Sheet2!A2': 2,
+    B1: 3,
+  });
+  const unknown = { Sheet2: { codeName: null } };
+  assert.match(
+    String(outcome(ran('Range("A1") = 1', {}, { kind, sheets: unknown }))),
+    /in a module whose sheet is not known/,
+  );
+  assert.deepEqual(outcome(ran('Range("A1") = 1', {}, { kind, sheets: unknown, book: 'CodeSheet2' })), { A1: 1 });
+  assert.match(String(outcome(ran('x = 1', {}, { kind }))), /uses x, which/);
+});
+
+test('a name means the procedure that VBA finds', () => {
+  const others: RunModule[] = [
+    OTHER,
+    { name: 'Third', kind: 'standard', code: 'Sub Twice()\nRange("A1") = "third"\nEnd Sub\nSub Own()\nEnd Sub' },
+    { name: 'CodeSheet1', kind: 'document', code: 'Sub Twice()\nEnd Sub' },
+    { name: 'Class1', kind: 'class', code: 'Sub Shared1()\nEnd Sub' },
+  ];
+  assert.deepEqual(outcome(ran('Twice', {}, { others })), { A1: 'third' });
+  assert.deepEqual(outcome(ran('Shared1', {}, { others })), { A1: 'other' });
+  assert.deepEqual(outcome(ran('Own\n---\nPrivate Sub Own()\nRange("A1") = "own"\nEnd Sub', {}, { others })), {
+    A1: 'own',
+  });
+  const two = [...others, { name: 'Fourth', kind: 'standard', code: 'Sub Own()\nEnd Sub' } as const];
+  assert.match(String(outcome(ran('Own', {}, { others: two }))), /^Own is the name of more than one procedure/);
+});
+
+test('what a macro cannot be sure of is refused, not guessed', () => {
+  const dated = { dates: ['A1'], money: ['A2'] };
+  const cells = { A1: 45000, A2: 9.5, A3: '#N/A' };
+  const cases: readonly [code: string, why: RegExp, options?: HostOptions][] = [
+    ['x = "Due " & Range("A1").Value', /reading a date \(A1\) other than by \.Value2/, dated],
+    ['x = Range("A1") + 1', /reading a date/, dated],
+    ['x = Range("A2").Value', /reading an amount of money/, dated],
+    ['x = Range("A3").Value', /^At line 2 of Module1: A3 holds the error #N\/A\./],
+    ['x = "Total " + Range("A2").Value', /adding a number and words/],
+    ['x = 1E308 * 10', /infinity/],
+    ['x = 30000 + 30000', /a sum too big/],
+    ['Range("A1").FormulaR1C1 = "=A1"', /The formula =A1 names cells/],
+    ['Range("A1:A2").Formula = "=B1"', /one formula given many cells/],
+    [
+      'Range("A1").NumberFormat = String1\n---\nFunction String1()\nString1 = Space(300)\nEnd Function',
+      /a number format this long/,
+    ],
+    ['Selection.Orientation = 90', /\.Orientation other than 0/],
+    ['Selection.Orientation = 0', /not so already \(rotation\)/, { otherwise: ['rotation'] }],
+    ['Selection.AddIndent = False', /not so already \(addIndent\)/, { otherwise: ['addIndent'] }],
+    ['Selection.Font.TintAndShade = 0', /not so already \(fontTint\)/, { otherwise: ['fontTint'] }],
+    ['Selection.Interior.Pattern = xlSolid', /^At line 2 of Module1: .*fillPattern/, { otherwise: ['fillPattern'] }],
+    ['Selection.HorizontalAlignment = xlJustify', /that way of lining text up/],
+    ['Sheets("Sheet2").Select', /Select method of Worksheet class failed/, { sheets: { Sheet2: { hidden: true } } }],
+    ['Sheets(2).Range("A1") = 1', /a sheet without cells/, { sheets: { Sheet2: { hasCells: false } } }],
+    ['Worksheets(2).Range("A1") = 1', /Subscript out of range/, { sheets: { Sheet2: { hasCells: false } } }],
+    ['Worksheets(2).Range("A1").Select', /Select method of Range class failed/],
+    ['Range("A1").Offset(-1, 0).Select', /Application-defined or object-defined error/],
+    ['x = Cells.Count', /Overflow/],
+    ['Range("A1") = 1', /^At line 2 of Module1: A1 is locked\. So the macro is stopped/, { refuse: ['A1'] }],
+    ['Dim r As Range\nr = 5', /variable or With block variable not set” \(error 91\)/],
+    ['Dim r As Range\nSet r = ActiveSheet', /Type mismatch/],
+    ['x = 5\nx.Value = 1', /Object required/],
+    ['Need\n---\nSub Need(a)\nEnd Sub', /Argument not optional” \(error 449\)/],
+  ];
+  for (const [code, why, options] of cases) {
+    const done = ran(code, cells, options);
+    assert.match(whyOf(done), why, code);
+    assert.deepEqual(done.cells, cells, code);
+  }
+});
+
+test('what is not run is refused before anything happens', () => {
+  const cases: readonly [code: string, why: RegExp][] = [
+    [
+      'MsgBox ("a") & (b)',
+      /^Line 3 of Module1 uses MsgBox, which this app does not run yet: it shows a box and waits\.$/,
+    ],
+    ['Selection.Copy', /uses \.Copy, which/],
+    ['ThisWorkbook.Range("A1") = 1', /uses \.Range of a workbook/],
+    ['Selection.Font.Name = "Arial"', /sets \.Name of a font/],
+    ['ActiveSheet.Name = "x"', /sets \.Name of a sheet/],
+    ['For Each s In Worksheets\nNext', /goes through other than cells/],
+    ['Dim d As Date', /a value of the kind date/],
+    ['Dim a(3)', /a list of values \(an array\)/],
+    ['F\n---\nFunction F() As Currency\nEnd Function', /^F answers a value of the kind currency/],
+    ['F 1\n---\nSub F(a As Single)\nEnd Sub', /^F takes a value of the kind single/],
+    ['F\n---\nSub F(ParamArray a())\nEnd Sub', /^F takes a list of values/],
+    ['On Error Resume Next', /\(On Error Resume Next\) is not run by this app yet: catching errors/],
+    ['x = Null', /uses Null/],
+    ['If "a" Like "b" Then x = 1', /compares with Like/],
+    ['Exit For', /leaves what is not around it/],
+    ['Dim i As Integer\nx = Len(i)', /the Len of a number/],
+    ['x = F()\n---\nSub F()\nEnd Sub', /uses F as a value, though it is a Sub/],
+    ['Dim x\nDim X', /declares X twice/],
+  ];
+  for (const [code, why] of cases) {
+    assert.match(String(outcome(ran(`Range("A1") = 1\n${code}`))), why, code);
+  }
+  const heads: readonly [head: string, why: RegExp][] = [
+    ['Option Compare Text', /^Comparing words without minding capitals.*: line 1 of Module1\.$/],
+    ['Option Base 1', /^Option Base 1 is not run/],
+    ['DefInt A-Z', /changes what the code of its module means/],
+    ['#If VBA7 Then', /changes what the code of its module means/],
+  ];
+  for (const [head, why] of heads) assert.match(String(outcome(ran(`${head}\nSub Test()\nEnd Sub`))), why, head);
+  const declares = 'Private Declare PtrSafe Function Ticks Lib "kernel32" () As Long\nSub Test()\nx = Ticks()\nEnd Sub';
+  assert.match(String(outcome(ran(declares))), /uses Ticks, a Windows call \(Declare\)/);
+  const plain = 'Option Explicit\nOption Private Module\nOption Base 0\nOption Compare Binary\nSub Test()\nEnd Sub';
+  assert.deepEqual(outcome(ran(plain)), {});
+});
+
+test('code of the workbook’s own that waits for a change stops a macro that would set it off', () => {
+  const own = (name: string, code: string): RunModule => ({ name, kind: 'document', code: `Private Sub ${code}` });
+  const cases: readonly [module: RunModule, code: string, why: RegExp | null][] = [
+    [
+      own('CodeSheet1', 'Worksheet_Change(ByVal Target As Range)\nx = 1\nEnd Sub'),
+      'Range("A1") = 1',
+      /Excel would now run Worksheet_Change of CodeSheet1/,
+    ],
+    [own('CodeSheet2', 'Worksheet_Change(ByVal Target As Range)\nx = 1\nEnd Sub'), 'Range("A1") = 1', null],
+    [own('CodeSheet1', 'Worksheet_Change(ByVal Target As Range)\nEnd Sub'), 'Range("A1") = 1', null],
+    [
+      own('CodeSheet1', 'Worksheet_SelectionChange(ByVal T As Range)\nx = 1\nEnd Sub'),
+      'Range("B1").Select',
+      /SelectionChange/,
+    ],
+    [own('CodeSheet1', 'Worksheet_SelectionChange(ByVal T As Range)\nx = 1\nEnd Sub'), 'Range("A1").Select', null],
+    [own('CodeSheet2', 'Worksheet_Calculate()\nx = 1\nEnd Sub'), 'Range("A1") = 1', /Worksheet_Calculate/],
+    [
+      own('ThisWorkbook', 'Workbook_SheetChange(ByVal S As Object, ByVal T As Range)\nx = 1\nEnd Sub'),
+      'Range("A1").ClearContents',
+      /Workbook_SheetChange/,
+    ],
+    [
+      own('ThisWorkbook', 'Workbook_SheetActivate(ByVal S As Object)\nx = 1\nEnd Sub'),
+      'Sheets(2).Select',
+      /SheetActivate/,
+    ],
+    [own('ThisWorkbook', 'Workbook_Open()\nx = 1\nEnd Sub'), 'Range("A1") = 1', null],
+  ];
+  for (const [module, code, why] of cases) {
+    const done = ran(code, {}, { others: [module] });
+    if (why === null) assert.equal(whyOf(done), 'it ran', code);
+    else assert.match(whyOf(done), why, code);
+    assert.equal(whyOf(ran(`Application.EnableEvents = False\n${code}`, {}, { others: [module] })), 'it ran', code);
+  }
+});
+
+test('module variables and Static ones last from run to run, until End', () => {
+  const code =
+    'Dim total As Integer\nSub Test()\nStatic n As Integer\nn = n + 1: total = total + 10\n' +
+    'Range("A1") = total + n + Again\nIf n = 3 Then End\nEnd Sub\n' +
+    'Static Function Again()\nk = k + 100\nAgain = k\nEnd Function';
+  let memory: MacroMemory | undefined;
+  const seen: HeldValue[] = [];
+  for (let n = 0; n < 4; n++) {
+    const done = ran(code, {}, memory && { memory });
+    assert.ok(done.run.ok, whyOf(done));
+    memory = done.run.memory;
+    seen.push(done.cells['A1']!);
+  }
+  assert.deepEqual(seen, [111, 222, 333, 111]);
+
+  // A run that stops changes nothing of what it was given, and cells of an earlier run are not taken for today's.
+  const held =
+    'Dim r As Range\nSub Test()\nIf r_set() Then r.Value = 1\nSet r = Range("A1")\nEnd Sub\nFunction r_set()\nStatic b\nr_set = b\nb = True\nEnd Function';
+  const first = ran(held);
+  assert.ok(first.run.ok, whyOf(first));
+  assert.match(whyOf(ran(held, {}, { memory: first.run.memory })), /object kept from an earlier run/);
+});
+
+test('the cells a macro chooses are those it leaves chosen', () => {
+  const { run } = ran(
+    'Range("B2:C3").Select\nRange("C3").Activate\nSheets(2).Select\nRange("B1").Select\nSheets(1).Select',
+    {},
+    { joins: ['A1:B1'] },
+  );
+  assert.ok(run.ok);
+  const { sheet, area, active } = run.state;
+  assert.deepEqual([sheet, area, active], [0, { top: 2, left: 2, bottom: 3, right: 3 }, { row: 3, col: 3 }]);
+  assert.deepEqual(run.state.areas.get(1), { top: 1, left: 1, bottom: 1, right: 2 });
+  assert.deepEqual(run.state.actives.get(1), { row: 1, col: 1 });
+});
+
+test('a run costs no more than it may, and says so', () => {
+  const cases: readonly [name: string, code: string, why: RegExp][] = [
+    ['steps', 'Do\nLoop', /line 2 of Module1.*it ran past a million steps without ending/],
+    ['values', `Do\nx = ${'1 + '.repeat(200)}1\nLoop`, /more values than/],
+    ['calls', 'Test', /procedures that call each other this deep/],
+    ['constants', 'Range("A1") = A\n---\nConst A = A + 1', /this deep/],
+    ['reads', 'Do\nx = Range("A1") & Range("A1")\nLoop', /reads more cells/],
+    ['writes', 'Do\nRange("A1:Z99") = 1\nLoop', /gives more cells a value/],
+    ['looks', 'Do\nCells.ColumnWidth = 5\nLoop', /changes the look of cells more often/],
+    ['one text', 's = "ab"\nDo\ns = s & s\nLoop', /a text longer than a million characters/],
+    ['a text by Space', 's = Space(2000000000)', /a text longer than a million/],
+    ['a text by Replace', 's = Replace(Space(90000), " ", Space(90000))', /a text longer than a million/],
+    ['all texts', 's = Space(900000)\nDo\nx = s = "a"\nLoop', /makes and reads more text/],
+  ];
+  for (const [name, code, why] of cases) assert.match(whyOf(ran(code)), why, name);
+});

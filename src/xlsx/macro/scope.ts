@@ -142,10 +142,6 @@ export class Scope {
     this.#open = Map.groupBy(open, ({ name }) => keyOf(name));
   }
 
-  get modules(): Iterable<ModuleNames> {
-    return this.#modules.values();
-  }
-
   module(name: string): ModuleNames {
     return this.#modules.get(name)!;
   }
