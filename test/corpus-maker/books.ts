@@ -447,6 +447,79 @@ const linked: Workbook = {
 /** Nothing stands beside its cells: the first note or comment on B2 makes every part that one needs. */
 const notes: Workbook = { sheets: [{ name: 'Sheet1', cells: { A1: 'Totals', B2: 42 } }] };
 
+// ---- Paper ------------------------------------------------------------------------------------------------------------
+
+/** A cell shows its row and, in three figures, its column: "20001" in A20. */
+const counted = (rows: number, columns: number): Cells =>
+  Object.fromEntries(
+    Array.from({ length: rows * columns }, (_, at) => {
+      const [row, column] = [Math.floor(at / columns) + 1, (at % columns) + 1];
+      return [`${lettersOf(column)}${row}`, row * 1000 + column];
+    }),
+  );
+
+const LETTER = '<pageSetup orientation="portrait"/>';
+
+/**
+ * On "manual" the breaks before rows 20 and 180 are put in by hand. On Letter paper a page takes 45 rows and ten columns:
+ * 314 rows and 30 columns make eight pages down and three across.
+ */
+const pages: Workbook = {
+  sheets: [
+    {
+      name: 'manual',
+      cells: counted(314, 30),
+      paper: {
+        rowHeight: 15,
+        page: `${LETTER}<rowBreaks count="2" manualBreakCount="2"><brk id="19" max="16383" man="1"/><brk id="179" max="16383" man="1"/></rowBreaks>`,
+      },
+    },
+    { name: 'titles-rows', cells: counted(100, 2), paper: { rowHeight: 15, page: LETTER } },
+    {
+      name: 'headings',
+      cells: counted(5, 2),
+      paper: { options: '<printOptions headings="1"/>', page: LETTER },
+    },
+    {
+      name: 'fit-2x3',
+      cells: counted(5, 2),
+      paper: { fitted: true, page: '<pageSetup fitToWidth="2" fitToHeight="3" orientation="portrait"/>' },
+    },
+  ],
+  names: `<definedName name="_xlnm.Print_Titles" localSheetId="1">'titles-rows'!$1:$3</definedName>`,
+};
+
+const pageViews: Workbook = {
+  sheets: [
+    {
+      name: 'breaks-80',
+      cells: counted(100, 2),
+      paper: { view: ' view="pageBreakPreview" zoomScale="80" zoomScaleNormal="100"', page: LETTER },
+    },
+    {
+      name: 'layout',
+      cells: counted(5, 2),
+      paper: { view: ' view="pageLayout" zoomScaleNormal="100"', page: LETTER },
+    },
+  ],
+};
+
+/** It says nothing of its page. */
+const paperBefore: Workbook = { sheets: [{ name: 'Sales', cells: counted(20, 6) }] };
+
+/** The left of its header has a typeface of its own. */
+const fancyHeader: Workbook = {
+  sheets: [
+    {
+      name: 'Sales',
+      cells: counted(3, 2),
+      paper: {
+        page: `${LETTER}<headerFooter><oddHeader>&amp;L&amp;"Arial,Bold"Fancy&amp;RPlain</oddHeader></headerFooter>`,
+      },
+    },
+  ],
+};
+
 /** By the file's place in the corpus. */
 // ---- Things put on a sheet --------------------------------------------------------------------------------------------------------
 
@@ -519,6 +592,10 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'sort/sort-before.xlsx': sortBefore,
   'repeats/repeats-before.xlsx': repeatsBefore,
   'split/split-before.xlsx': splitBefore,
+  'pages/pages.xlsx': pages,
+  'pages/pageview.xlsx': pageViews,
+  'paper/paper-before.xlsx': paperBefore,
+  'paper/fancy-header.xlsx': fancyHeader,
   'groups/groups-before.xlsx': groupsBefore,
   'subtotals/subtotals-before.xlsx': subtotalsBefore,
   'adding/before.xlsx': adding,

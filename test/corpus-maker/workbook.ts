@@ -50,6 +50,19 @@ export type Sheet = {
   readonly rules?: string;
   readonly entryRules?: string;
   readonly chart?: Chart;
+  readonly paper?: Paper;
+};
+
+/** What a sheet's part says of its paper and of how it is shown. */
+export type Paper = {
+  /** In points, for every row. */
+  readonly rowHeight?: number;
+  /** Attributes of its view. */
+  readonly view?: string;
+  readonly fitted?: true;
+  /** Markup before and after its margins. */
+  readonly options?: string;
+  readonly page?: string;
 };
 
 /** A chart over values of one sheet. */
@@ -69,6 +82,8 @@ export type Workbook = {
   readonly newColours?: true;
   /** The lock on its tabs. */
   readonly locked?: Protection;
+  /** Its `definedName` elements. */
+  readonly names?: string;
   readonly prefixed?: true;
   /** The typeface of its cells; Calibri where it names none. */
   readonly typeface?: string;
@@ -213,7 +228,7 @@ export function workbookBytes({ sheets, template = false, front = 0, ...rest }: 
   });
   const kind = template ? 'template' : 'sheet';
   const lock = rest.locked === undefined ? '' : workbookProtection(rest.locked);
-  const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"${front > 0 ? ` activeTab="${front}"` : ''}/></bookViews><sheets>${listed.join('')}</sheets><calcPr calcId="191029"/></workbook>`;
+  const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"${front > 0 ? ` activeTab="${front}"` : ''}/></bookViews><sheets>${listed.join('')}</sheets>${rest.names === undefined ? '' : `<definedNames>${rest.names}</definedNames>`}<calcPr calcId="191029"/></workbook>`;
   parts.add(book, `${TYPE}.spreadsheetml.${kind}.main+xml`, rest.prefixed ? prefixed(markup) : markup);
   parts.relate(book, 'theme', 'theme/theme1.xml');
   const colours = theme(rest.newColours ? NEW_COLOURS : COLOURS);
@@ -258,7 +273,7 @@ function worksheet(
   styles: Styles,
   text: (value: string) => number,
 ): string {
-  const { cells, columns = {}, hiddenRows = [], joined = [], pinned } = sheet;
+  const { cells, columns = {}, hiddenRows = [], joined = [], pinned, paper = {} } = sheet;
   const rows = new Map<number, [column: number, markup: string][]>(hiddenRows.map(row => [row, []]));
   for (const [ref, given] of Object.entries(cells)) {
     const { row, column } = placeOf(ref);
@@ -286,8 +301,9 @@ function worksheet(
   const merges = joined.map(area => `<mergeCell ref="${area}"/>`).join('');
   return [
     `<worksheet xmlns="${MAIN}" xmlns:r="${OFFICE}">`,
-    `<sheetViews><sheetView${isInFront ? ' tabSelected="1"' : ''} workbookViewId="0">${view}</sheetView></sheetViews>`,
-    `<sheetFormatPr defaultRowHeight="14.5"/>`,
+    paper.fitted && '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
+    `<sheetViews><sheetView${isInFront ? ' tabSelected="1"' : ''}${paper.view ?? ''} workbookViewId="0">${view}</sheetView></sheetViews>`,
+    `<sheetFormatPr defaultRowHeight="${paper.rowHeight ?? 14.5}"/>`,
     widths.length > 0 && `<cols>${widths.join('')}</cols>`,
     `<sheetData>${data.join('')}</sheetData>`,
     sheet.locked && sheetProtection(sheet.locked),
@@ -295,7 +311,9 @@ function worksheet(
     sheet.rules,
     sheet.entryRules,
     links.length > 0 && `<hyperlinks>${links.join('')}</hyperlinks>`,
+    paper.options,
     '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>',
+    paper.page,
     sheet.chart && `<drawing r:id="${drawing(parts, part, sheet.chart, at, false)}"/>`,
     sheet.notes && `<legacyDrawing r:id="${notes(parts, part, sheet.notes, at)}"/>`,
     '</worksheet>',

@@ -76,6 +76,7 @@ export function createContext(): SmokeContext {
     setConfirmTextSave: answer => check().answer({ confirmTextSave: answer }),
     setConfirmDropMacros: answer => check().answer({ confirmDropMacros: answer }),
     setConfirmMacros: answer => check().answer({ confirmMacros: answer }),
+    setPrinter: paper => check().replaceFacts({ ...FACTS, printer: { printer: null, ...(paper ?? FACTS.printer) } }),
     get books() {
       return check().shell.books;
     },

@@ -28,6 +28,10 @@ export type SmokeContext = {
   readonly setConfirmTextSave: (answer: Questions['confirmTextSave']) => void;
   readonly setConfirmDropMacros: (answer: Questions['confirmDropMacros']) => void;
   readonly setConfirmMacros: (answer: Questions['confirmMacros']) => void;
+  /** The paper of this computer's printer; null for the A4 that the run has. */
+  readonly setPrinter: (
+    paper: { readonly paperSize: number; readonly orientation: 'portrait' | 'landscape' } | null,
+  ) => void;
   readonly books: ReadonlyMap<number, Session>;
   /** The data folder, where the journals are. */
   readonly journalsIn: string;

@@ -1,8 +1,10 @@
 /** A sheet laid out on paper as it now shows: rows kept out of sight take no room, and rows are as high as on the screen. */
+import { severalCells } from '../../xlsx/read/areas.ts';
 import { extent, rowPx } from '../../xlsx/read/geometry.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, ReaderSheet, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
+import { lastCell } from '../../xlsx/tools/moves.ts';
 import {
   layOut,
   type PagePlan,
@@ -21,12 +23,23 @@ export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonl
 export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): LaidPages | Refused {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
-  const used = extent(sheet, parseRange);
+  const used = usedOn(sheet);
   const areas = paper.areas?.map(area => usedOf(area, used)) ?? null;
   const shape = shapeOf(sheet, { ...paper, areas }, standardFont(prep), used, fittedOn(prep, index, sheet));
   if (!shape.ok) return shape;
   const plan = layOut(shape.sheet);
   return plan.ok ? { ok: true, sheet: shape.sheet, plan } : plan;
+}
+
+/**
+ * How far the sheet goes: to its last cell with anything in it or a format on it. Excel's files say so; those of other
+ * programs may not, or name A1 whatever there is.
+ */
+function usedOn(sheet: ReaderSheet): PrintSheet['extent'] {
+  const said = extent(sheet, parseRange);
+  if (severalCells(parseRange(sheet.dimension))) return said;
+  const { row, col } = lastCell(sheet.text, sheet);
+  return { maxRow: Math.max(said.maxRow, row), maxCol: Math.max(said.maxCol, col) };
 }
 
 /** Of whole columns and whole rows only what is used prints; of any other block all of it. */

@@ -12,6 +12,8 @@ import { lockerFeature } from '../windows/locker.ts';
 import { looksFeature } from '../windows/looks.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
+import { paperFeature } from '../windows/paper.ts';
+import { previewFeature } from '../windows/preview.ts';
 import { stepperFeature } from '../windows/stepper.ts';
 import { summarerFeature } from '../windows/summarer.ts';
 import { thingsFeature } from '../windows/things.ts';
@@ -101,4 +103,6 @@ export const FEATURES: readonly Feature[] = [
   lookingFeature,
   tracesFeature,
   watchFeature,
+  paperFeature,
+  previewFeature,
 ];

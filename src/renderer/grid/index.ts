@@ -418,22 +418,24 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
 
   // --- Listening ----------------------------------------------------------------------------------------------------
 
-  const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule });
-  listenToEdges(state, elements, geometry, hits, options);
-  listenToMargins(elements, options);
-  listenToMouse(state, {
-    elements,
-    geometry,
-    screen,
-    options,
-    selecting,
-    things,
-    boxes,
-    hits,
-    cellBox,
-    schedule,
-  });
-  listenToKeys(host, pressKey);
+  if (!options.still) {
+    const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule });
+    listenToEdges(state, elements, geometry, hits, options);
+    listenToMargins(elements, options);
+    listenToMouse(state, {
+      elements,
+      geometry,
+      screen,
+      options,
+      selecting,
+      things,
+      boxes,
+      hits,
+      cellBox,
+      schedule,
+    });
+    listenToKeys(host, pressKey);
+  }
   parting.listen();
   let scale = screen.dpr();
   new ResizeObserver(() => {

@@ -156,6 +156,8 @@ export type GridOptions = {
   /** 1 for the wheel turned away from the person, with Ctrl held. */
   readonly onZoomWheel?: (dir: 1 | -1) => void;
   readonly ask?: GridQuestions;
+  /** It stands on paper: nobody points at it, and it hears nothing of the mouse and the keys. */
+  readonly still?: true;
   /** A text's width in CSS pixels in a CSS font; without it the grid measures. */
   readonly measure?: (text: string, font: string) => number;
 };

@@ -11,6 +11,8 @@ import { linesLive } from './lines.ts';
 import { linksLive } from './links.ts';
 import { lockingLive } from './locking.ts';
 import { notesLive } from './notes.ts';
+import { pagesLive } from './pages.ts';
+import { paperLive } from './paper.ts';
 import { pasteLive } from './paste.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
@@ -36,4 +38,6 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['adding', addingLive],
   ['charting', chartingLive],
   ['summary', summaryLive],
+  ['pages', pagesLive],
+  ['paper', paperLive],
 ]);

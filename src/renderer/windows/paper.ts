@@ -1,0 +1,108 @@
+/**
+ * A sheet's paper: the page, its margins, headers and footers, what prints. The window is opened on the paper as the main
+ * process reads it, and sends back only the parts that differ, each a change of its own. What prints is also set from the
+ * chosen cells, and pages are broken at the chosen cell.
+ */
+import type { PaperChanges, PaperView } from '../../bridge/types.ts';
+import { qor } from '../app/bridge.ts';
+import { type Chosen, change, read } from '../app/command.ts';
+import { $ } from '../app/elements.ts';
+import type { Feature } from '../app/types.ts';
+import { PAPER_TABS, type PaperHeld, type PaperTab, rowsOf } from './paperrows.ts';
+import { fillTabs, press, room, tabStrip } from './parts.ts';
+import { pageWindow } from './window.ts';
+
+type Held = PaperHeld & { readonly chosen: Chosen };
+
+const paper = pageWindow<Held>({
+  id: 'paper',
+  heading: ['paper-head', 'Paper'],
+  about: 'sheet',
+  width: 'wide',
+  said: 'paper-why',
+  make: () => ({
+    body: [tabStrip('paper-tabs', 'What to change'), room('paper-body')],
+    close: press('Cancel', 'paper-cancel'),
+    main: press('Apply', 'paper-apply'),
+  }),
+  first: () => $('paper-tabs').querySelector('[aria-selected="true"]'),
+  draw: held => {
+    fillTabs($('paper-tabs'), 'paper-tab', PAPER_TABS, held.tab);
+    $('paper-body').replaceChildren(...rowsOf(held, paper.redraw));
+  },
+  closed: () => $('paper-body').replaceChildren(),
+});
+
+const open = (tab: PaperTab) => async (): Promise<void> => {
+  const found = await read(({ book, sheet }) => qor.paperOf(book, sheet), 'This sheet has no paper of its own.');
+  if (!found) return;
+  const { chosen, ...view } = found;
+  const start: PaperView = structuredClone(view);
+  const { page, margins, options, headers, area, titles } = structuredClone(view);
+  const now = { page, margins, options, headers, area: area ?? '', titles };
+  paper.open({ tab, start, now, focus: null, chosen }, view.editable ? null : view.why);
+};
+
+/** The parts that differ from what the window opened with, each whole. */
+export function changesOf({ start, now }: PaperHeld): PaperChanges {
+  const differs = (a: unknown, b: unknown): boolean => JSON.stringify(a) !== JSON.stringify(b);
+  const parts = (['margins', 'options', 'page', 'headers'] as const).filter(part => differs(start[part], now[part]));
+  const area = now.area.trim();
+  return {
+    ...Object.fromEntries(parts.map(part => [part, now[part]])),
+    ...(area === (start.area ?? '').trim() ? {} : { area: area || null }),
+    ...(differs(start.titles, now.titles) ? { titles: now.titles } : {}),
+  };
+}
+
+async function apply(): Promise<void> {
+  const held = paper.held();
+  if (held === null) return;
+  const changes = changesOf(held);
+  const { book, sheet } = held.chosen;
+  const isSame = Object.keys(changes).length === 0;
+  if (isSame || (await paper.change(() => qor.setPaper(book, sheet, changes), 'That could not be set.'))) paper.close();
+}
+
+/** Puts a word into the header or footer box last worked in, where its caret is. */
+function putCode(code: string): void {
+  const held = paper.held();
+  const box = held?.focus ? document.getElementById(held.focus) : null;
+  if (!(box instanceof HTMLTextAreaElement) || box.disabled) {
+    paper.refuse('Click in a header or footer box first, then choose what to put in.');
+    return;
+  }
+  box.setRangeText(code, box.selectionStart, box.selectionEnd, 'end');
+  box.dispatchEvent(new Event('input', { bubbles: true }));
+  box.focus();
+}
+
+// --- At the chosen cells -----------------------------------------------------------------------------------------------
+
+const breakPages = (how: 'put' | 'take' | 'clear') => () =>
+  change(({ book, sheet, active }) => qor.pageBreak(book, sheet, active, how));
+
+const printOnly = (area: (chosen: Chosen) => string | null) => () =>
+  change(chosen => qor.setPaper(chosen.book, chosen.sheet, { area: area(chosen) }), 'That could not be set.');
+
+export const paperFeature: Feature = {
+  windows: [paper],
+  actions: {
+    'paper-open': open('page'),
+    'paper-repeat': open('printing'),
+    'paper-tab': ({ tab }) => {
+      const held = paper.held();
+      if (held === null) return;
+      held.tab = tab as PaperTab;
+      paper.redraw();
+    },
+    'paper-code': ({ code }) => putCode(String(code)),
+    'paper-apply': apply,
+    'paper-cancel': paper.close,
+    'print-area-set': printOnly(({ block }) => (block.whole === null ? block.ref : block.name)),
+    'print-area-clear': printOnly(() => null),
+    'break-put': breakPages('put'),
+    'break-take': breakPages('take'),
+    'break-clear': breakPages('clear'),
+  },
+};

@@ -1,0 +1,338 @@
+/** What stands in the Paper window, tab by tab: every control writes into the record that the window is drawn from. */
+import type { ElementId } from '../../bridge/names.ts';
+import type { HeaderParts, HeaderText, PaperView } from '../../bridge/types.ts';
+import { button, el } from '../app/elements.ts';
+import { type Choices, linesBox, numberBox } from '../app/inputs.ts';
+import { buttonRow, field, words } from './parts.ts';
+import { choice, tick, typed } from './tidyrows.ts';
+
+type Changeable<T> = { -readonly [K in keyof T]: T[K] extends object ? Changeable<T[K]> : T[K] };
+
+/** The paper as the person has it now. */
+export type PaperDraft = Changeable<Pick<PaperView, 'page' | 'margins' | 'options' | 'headers' | 'titles'>> & {
+  area: string;
+};
+
+export type PaperTab = 'page' | 'margins' | 'headers' | 'printing';
+
+export const PAPER_TABS: Choices & readonly (readonly [PaperTab, string])[] = [
+  ['page', 'Page'],
+  ['margins', 'Margins'],
+  ['headers', 'Header and footer'],
+  ['printing', 'Printing'],
+];
+
+export type PaperHeld = {
+  tab: PaperTab;
+  readonly start: PaperView;
+  readonly now: PaperDraft;
+  /** The header or footer box that last had the keyboard. */
+  focus: ElementId | null;
+};
+
+export function rowsOf(held: PaperHeld, redraw: () => void): readonly Node[] {
+  switch (held.tab) {
+    case 'page':
+      return pageRows(held, redraw);
+    case 'margins':
+      return marginRows(held);
+    case 'headers':
+      return headerRows(held, redraw);
+    case 'printing':
+      return printingRows(held);
+  }
+}
+
+// --- The page --------------------------------------------------------------------------------------------------------
+
+const MOST_PAGES = 32_767;
+
+function pageRows({ start, now: { page } }: PaperHeld, redraw: () => void): readonly Node[] {
+  const number = (
+    id: ElementId,
+    value: number | null,
+    bounds: Parameters<typeof numberBox>[2],
+    set: (value: number | null) => void,
+    placeholder = '',
+  ): HTMLInputElement => {
+    const box = numberBox(id, value === null ? '' : String(value), bounds);
+    box.placeholder = placeholder;
+    box.addEventListener('input', () => set(box.value === '' ? null : Math.round(Number(box.value))));
+    return box;
+  };
+  const pages = (id: 'paper-wide' | 'paper-tall', key: 'fitToWidth' | 'fitToHeight'): HTMLInputElement => {
+    const set = (value: number | null): void => {
+      page[key] = value ?? 0;
+    };
+    return number(id, page[key] || null, { min: 1, max: MOST_PAGES, step: 1 }, set, 'As many as it takes');
+  };
+  const papers = start.papers.map(({ id, words: name }) => [String(id), name] as const);
+  const size = choice('paper-size', papers, String(page.paperSize), value => {
+    page.paperSize = Number(value);
+  });
+  const stands = choice(
+    'paper-orientation',
+    [
+      ['portrait', 'Upright'],
+      ['landscape', 'On its side'],
+    ],
+    page.orientation,
+    value => {
+      page.orientation = value === 'landscape' ? 'landscape' : 'portrait';
+    },
+  );
+  const sizing = choice(
+    'paper-sizing',
+    [
+      ['scale', 'At a scale'],
+      ['fit', 'Fitted to a number of pages'],
+    ],
+    page.fitToPage ? 'fit' : 'scale',
+    value => {
+      page.fitToPage = value === 'fit';
+      redraw();
+    },
+  );
+  const scale = number('paper-scale', page.scale, { min: 10, max: 400, step: 1 }, value => {
+    page.scale = value ?? 0;
+  });
+  const first = number(
+    'paper-first',
+    page.firstPageNumber,
+    { min: -MOST_PAGES, max: MOST_PAGES, step: 1 },
+    value => {
+      page.firstPageNumber = value;
+    },
+    'Counted from 1',
+  );
+  const order = choice(
+    'paper-order',
+    [
+      ['downThenOver', 'Down, then across'],
+      ['overThenDown', 'Across, then down'],
+    ],
+    page.pageOrder,
+    value => {
+      page.pageOrder = value;
+    },
+  );
+  return [
+    field('Paper', size),
+    field('Stands', stands),
+    field('Size', sizing),
+    ...(page.fitToPage
+      ? [
+          field('Pages across', pages('paper-wide', 'fitToWidth')),
+          field('Pages down', pages('paper-tall', 'fitToHeight')),
+        ]
+      : [field('Scale (%)', scale)]),
+    field('First page’s number', first),
+    field('Order of pages', order),
+  ];
+}
+
+// --- The margins ---------------------------------------------------------------------------------------------------------
+
+const MARGIN_ROWS = [
+  ['top', 'Top'],
+  ['bottom', 'Bottom'],
+  ['left', 'Left'],
+  ['right', 'Right'],
+  ['header', 'Header'],
+  ['footer', 'Footer'],
+] as const;
+
+type Units = PaperView['units'];
+
+/** Inches as the box shows them, to two places. */
+export const inUnits = (inches: number, units: Units): number =>
+  Math.floor(inches * (units === 'cm' ? 2.54 : 1) * 100 + 0.5) / 100;
+
+/** Through points, as Excel goes: the last digit depends on it. */
+export const inchesOf = (value: number, units: Units): number => (value * (units === 'cm' ? 72 / 2.54 : 72)) / 72;
+
+function marginRows({ start, now: { margins, options } }: PaperHeld): readonly Node[] {
+  const { units } = start;
+  const rows = MARGIN_ROWS.map(([key, name]) => {
+    const box = numberBox(`paper-margin-${key}`, String(inUnits(margins[key], units)), { min: 0, step: 0.01 });
+    box.addEventListener('input', () => {
+      const value = Number(box.value);
+      // The margin that the file has is more exact than what is shown of it.
+      const own = start.margins[key];
+      margins[key] = value === inUnits(own, units) ? own : inchesOf(value, units);
+    });
+    return field(`${name} (${units})`, box);
+  });
+  return [
+    ...rows,
+    tick('paper-centre-across', 'Centred across', options.horizontalCentered, ticked => {
+      options.horizontalCentered = ticked;
+    }),
+    tick('paper-centre-down', 'Centred down', options.verticalCentered, ticked => {
+      options.verticalCentered = ticked;
+    }),
+  ];
+}
+
+// --- Headers and footers ---------------------------------------------------------------------------------------------------
+
+const HF_ROWS: readonly (readonly [HeaderText, string])[] = [
+  ['oddHeader', 'Header'],
+  ['oddFooter', 'Footer'],
+  ['firstHeader', 'First page’s header'],
+  ['firstFooter', 'First page’s footer'],
+  ['evenHeader', 'Even pages’ header'],
+  ['evenFooter', 'Even pages’ footer'],
+];
+
+const HF_PARTS: readonly (readonly [keyof HeaderParts, string])[] = [
+  ['left', 'Left'],
+  ['centre', 'Middle'],
+  ['right', 'Right'],
+];
+
+const HF_WORDS: readonly (readonly [code: string, words: string])[] = [
+  ['[page]', 'Page number'],
+  ['[pages]', 'Number of pages'],
+  ['[date]', 'Date'],
+  ['[time]', 'Time'],
+  ['[file]', 'File name'],
+  ['[sheet]', 'Sheet name'],
+  ['[folder]', 'Folder'],
+];
+
+const KEPT =
+  'This part has its own typefaces, sizes or a picture, which this app does not change yet. It is kept as it is.';
+
+function headerRows(held: PaperHeld, redraw: () => void): readonly Node[] {
+  const { headers } = held.now;
+  const shows = (text: HeaderText): boolean =>
+    text.startsWith('first') ? headers.differentFirst : !text.startsWith('even') || headers.differentOddEven;
+  const rows = HF_ROWS.filter(([text]) => shows(text)).flatMap(([text, name]) => {
+    const row = el('div', 'paper-hf');
+    row.id = `paper-${text}`;
+    row.role = 'group';
+    row.ariaLabel = name;
+    row.append(...HF_PARTS.map(([side, place]) => partBox(held, text, name, side, place)));
+    return [el('span', 'cv-label', name), row];
+  });
+  const codes = buttonRow('paper-codes', 'Put in');
+  codes.append(...HF_WORDS.map(([code, name]) => button(name, 'paper-code', { code }, 'btn btn-sm')));
+  for (const press of codes.querySelectorAll('button')) press.disabled = !held.start.editable;
+  const flag = (id: ElementId, name: string, key: Exclude<keyof typeof headers, 'texts'>, again = false): HTMLElement =>
+    tick(id, name, headers[key], ticked => {
+      headers[key] = ticked;
+      if (again) redraw();
+    });
+  return [
+    ...rows,
+    el('span', 'cv-label', 'Put in'),
+    codes,
+    flag('paper-first-page', 'Different first page', 'differentFirst', true),
+    flag('paper-odd-even', 'Different odd and even pages', 'differentOddEven', true),
+    flag('paper-scale-with', 'Grows and shrinks with the sheet', 'scaleWithDoc'),
+    flag('paper-align', 'Lined up with the margins', 'alignWithMargins'),
+  ];
+}
+
+/** A box of several lines: a header may have some. */
+function partBox(
+  held: PaperHeld,
+  text: HeaderText,
+  name: string,
+  side: keyof HeaderParts,
+  place: string,
+): HTMLTextAreaElement {
+  const parts = held.now.headers.texts[text] as { -readonly [S in keyof HeaderParts]: HeaderParts[S] };
+  const box = linesBox(`paper-${text}-${side}`, 1);
+  const now = parts[side];
+  box.ariaLabel = `${name}, ${place.toLowerCase()}`;
+  box.value = now ?? '';
+  box.placeholder = now === null ? 'Kept as it is' : place;
+  if (now === null) {
+    box.disabled = true;
+    box.title = KEPT;
+  }
+  box.addEventListener('input', () => {
+    parts[side] = box.value;
+  });
+  box.addEventListener('focus', () => {
+    held.focus = box.id as ElementId;
+  });
+  return box;
+}
+
+// --- What prints ---------------------------------------------------------------------------------------------------------------
+
+const HELD = 'What this sheet prints is set in a way this app does not change yet. It is kept as it is.';
+
+function printingRows({ start, now }: PaperHeld): readonly Node[] {
+  const { page, options, titles } = now;
+  const area = typed(
+    'paper-area',
+    now.area,
+    value => {
+      now.area = value;
+    },
+    'The whole sheet',
+  );
+  const repeats = (id: 'paper-rows' | 'paper-cols', key: 'rows' | 'cols', example: string): HTMLInputElement =>
+    typed(
+      id,
+      titles[key],
+      value => {
+        titles[key] = value;
+      },
+      `For example ${example}`,
+    );
+  const boxes = [area, repeats('paper-rows', 'rows', '1:2'), repeats('paper-cols', 'cols', 'A:B')] as const;
+  if (!start.printed) {
+    for (const box of boxes) box.disabled = true;
+    area.title = HELD;
+  }
+  const notes = choice(
+    'paper-notes',
+    [
+      ['none', 'Not printed'],
+      ['atEnd', 'At the end'],
+      ['asDisplayed', 'Where they show'],
+    ],
+    page.cellComments,
+    value => {
+      page.cellComments = value;
+    },
+  );
+  const errors = choice(
+    'paper-errors',
+    [
+      ['displayed', 'They show'],
+      ['blank', 'Nothing'],
+      ['dash', '--'],
+      ['NA', '#N/A'],
+    ],
+    page.errors,
+    value => {
+      page.errors = value;
+    },
+  );
+  return [
+    field('Print only', boxes[0]),
+    field('Rows on every page', boxes[1]),
+    field('Columns on every page', boxes[2]),
+    ...(start.printed ? [] : [words(HELD)]),
+    tick('paper-gridlines', 'Cell lines', options.gridLines, ticked => {
+      options.gridLines = ticked;
+    }),
+    tick('paper-headings', 'Row numbers and column letters', options.headings, ticked => {
+      options.headings = ticked;
+    }),
+    tick('paper-bw', 'Black and white', page.blackAndWhite, ticked => {
+      page.blackAndWhite = ticked;
+    }),
+    tick('paper-draft', 'Quick and plain', page.draft, ticked => {
+      page.draft = ticked;
+    }),
+    field('Notes', notes),
+    field('Errors print as', errors),
+  ];
+}

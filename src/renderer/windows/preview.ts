@@ -1,0 +1,121 @@
+/** The sheet's pages one at a time, each as the sheet of paper it will be. */
+import type { PrintJob } from '../../bridge/types.ts';
+import { offered } from '../app/actions.ts';
+import { qor } from '../app/bridge.ts';
+import { type Chosen, read } from '../app/command.ts';
+import { $, el, say } from '../app/elements.ts';
+import { state } from '../app/state.ts';
+import type { Feature } from '../app/types.ts';
+import { drawPage } from '../grid/pages.ts';
+import type { GridSources } from '../grid/types.ts';
+import { press, words } from './parts.ts';
+import { pageWindow } from './window.ts';
+
+type Held = {
+  readonly chosen: Chosen;
+  readonly job: PrintJob;
+  /** The page shown, from 0. */
+  at: number;
+  /** The page whose paper stands in the stage. */
+  drawn: number | null;
+};
+
+/** Between a page and the edges of its stage, both sides together. */
+const ROOM = 24;
+
+const preview = pageWindow<Held>({
+  id: 'preview',
+  heading: ['preview-head', 'The pages'],
+  about: 'sheet',
+  width: 'whole',
+  make: () => {
+    const count = words('', 'preview-count');
+    count.ariaLive = 'polite';
+    const stage = el('div');
+    stage.id = 'preview-stage';
+    new ResizeObserver(place).observe(stage);
+    const back = press('Before', 'preview-back');
+    back.ariaLabel = 'The page before';
+    const next = press('After', 'preview-next');
+    next.ariaLabel = 'The page after';
+    // Offered once pages can be handed on.
+    const out = [press('Save a PDF copy…', 'preview-pdf'), press('Print…', 'preview-print')].filter(({ id }) =>
+      offered(id),
+    );
+    return {
+      body: [count, stage, words('', 'preview-note')],
+      aside: [back, next, ...out],
+      close: press('Close', 'preview-close'),
+    };
+  },
+  first: () => $('preview-close'),
+  keys: { ArrowRight: step(1), PageDown: step(1), ArrowLeft: step(-1), PageUp: step(-1) },
+  draw: held => {
+    const { job, at } = held;
+    $('preview-count').textContent = `Page ${at + 1} of ${job.pages.length}`;
+    $<HTMLButtonElement>('preview-back').disabled = at === 0;
+    $<HTMLButtonElement>('preview-next').disabled = at === job.pages.length - 1;
+    say('preview-note', job.note);
+    if (held.drawn !== at) drawShown(held);
+  },
+  closed: () => $('preview-stage').replaceChildren(),
+});
+
+function drawShown(held: Held): void {
+  const { job, at, chosen } = held;
+  const { book, sheet } = chosen;
+  const sources: GridSources = {
+    looks: state.book?.looks ?? [],
+    fonts: state.fonts,
+    loader: (first, last) => qor.rows(book, sheet, first, last),
+    picture: n => qor.picture(book, sheet, n),
+    chart: (n, w, h) => qor.chart(book, sheet, n, w, h),
+  };
+  held.drawn = at;
+  $('preview-stage').replaceChildren();
+  void drawPage($('preview-stage'), job, at, sources);
+}
+
+/** Stands the paper in the middle of its stage, as large as fits and never larger than it is. */
+function place(): void {
+  const held = preview.held();
+  const stage = $('preview-stage');
+  const sheet = stage.firstElementChild;
+  if (held === null || !(sheet instanceof HTMLElement)) return;
+  const { width, height } = held.job.paper;
+  const { clientWidth: across, clientHeight: down } = stage;
+  const fit = Math.min((across - ROOM) / width, (down - ROOM) / height, 1);
+  sheet.style.transform = `scale(${fit})`;
+  sheet.style.left = `${(across - width * fit) / 2}px`;
+  sheet.style.top = `${(down - height * fit) / 2}px`;
+}
+
+function step(dir: 1 | -1): () => void {
+  return () => {
+    const held = preview.held();
+    if (held === null) return;
+    const at = Math.min(Math.max(held.at + dir, 0), held.job.pages.length - 1);
+    if (at === held.at) return;
+    held.at = at;
+    preview.redraw();
+    place();
+  };
+}
+
+async function open(): Promise<void> {
+  const found = await read(({ book, sheet }) => qor.printJob(book, sheet), "This sheet's pages could not be laid out.");
+  if (!found) return;
+  const { chosen, ...job } = found;
+  preview.open({ chosen, job, at: 0, drawn: null });
+  place();
+}
+
+export const previewFeature: Feature = {
+  windows: [preview],
+  actions: {
+    'preview-open': open,
+    'preview-back': step(-1),
+    'preview-next': step(1),
+    'preview-close': preview.close,
+  },
+};
