@@ -6,7 +6,7 @@
  * Excel's published rules for that format under British settings, at the widths of the file.
  */
 import { LAST, lettersOf, type Moves, movesFrom } from './moves.ts';
-import { type Cell, cellOf, type Sheet, type Value, type Workbook } from './workbook.ts';
+import { type Cell, cellOf, columnNumber, type Sheet, type Value, type Workbook } from './workbook.ts';
 
 type Cells = { [ref: string]: Cell | Value };
 
@@ -440,6 +440,122 @@ const subtotalsBefore: Workbook = {
   ],
 };
 
+// ---- Figures for the tools ------------------------------------------------------------------------------------------------------
+
+const BOLD = { bold: true } as const;
+
+/** Several lists on one sheet, each with room beside it and under it for what a tool writes. */
+const lists = (
+  ...each: readonly (readonly [left: string, top: number, rows: Parameters<typeof table>[0]])[]
+): Workbook => ({
+  sheets: [
+    {
+      name: 'Sheet1',
+      cells: Object.assign(
+        {},
+        ...each.map(([left, top, rows]) => {
+          const gap = new Array<null>(columnNumber(left) - 1).fill(null);
+          return table(
+            rows.map(row => [...gap, ...row]),
+            top,
+          );
+        }),
+      ),
+    },
+  ],
+});
+
+/** Debits and credits both come to 500. Words over words are headings where the first is bold. */
+const booksFigures = lists(
+  ['B', 1, [['Net'], [100], [250.5], [80], [19.99]]],
+  [
+    'F',
+    1,
+    [
+      ['Account', 'Debit', 'Credit'],
+      ['Bank', 500, null],
+      ['Sales', null, 300],
+      ['Stock', null, 200],
+    ],
+  ],
+  [
+    'J',
+    1,
+    [
+      ['Region', 'Q1', 'Q2'],
+      ['North', 10, 20],
+      ['South', 30, 40],
+    ],
+  ],
+  ['O', 1, [[{ value: 'Ref', look: BOLD }], ['A1'], ['B2'], ['C3'], ['D4']]],
+  ['Q', 1, [['Bank ref'], ['B2'], ['D4']]],
+  ['S', 1, [[-50.25]]],
+  [
+    'A',
+    7,
+    [
+      ['Customer', 'Due', 'Owed'],
+      ['North', { value: dayNumber(2026, 8, 15), look: DATE }, 100],
+      ['South', { value: dayNumber(2026, 11, 20), look: DATE }, 50],
+    ],
+  ],
+);
+
+const numbersFigures = lists(
+  [
+    'A',
+    1,
+    [
+      ['Region', 'Item', 'Sales'],
+      ['North', 'Mugs', 10],
+      ['South', 'Pots', 20],
+      ['north', 'Pots', 5],
+      ['West', 'Mugs', 7],
+    ],
+  ],
+  ['I', 1, [[{ value: 'Name', look: BOLD }], ['  nora   vale '], ['TOM reed']]],
+  ['L', 1, [['Score'], [72], [88], [72], [95]]],
+  ['Q', 1, [['Sold'], [12], [30.5], [18]]],
+  ['V', 1, [[{ value: 'Code', look: BOLD }], ['BM-01'], ['XX-99']]],
+  [
+    'Y',
+    1,
+    [
+      ['Code', 'Item'],
+      ['BM-01', 'Blue mug'],
+      ['TP-02', 'Teapot'],
+    ],
+  ],
+  ['AB', 1, [[{ value: 'Ref', look: BOLD }], ['A'], ['B'], ['a'], ['C']]],
+);
+
+/** M21:N24 waits to become a what-if table: prices down its side, the takings at its head. */
+const moneyFigures = lists(
+  [
+    'A',
+    1,
+    [
+      ['Line', 'Budget', 'Actual'],
+      ['Rent', 1000, 1000],
+      ['Travel', 200, 260],
+      ['Phones', 100, 80],
+    ],
+  ],
+  ['A', 21, [['Cash'], [-1000], [600], [600]]],
+  ['F', 21, [['Forecast'], [500], [-200]]],
+  [
+    'J',
+    21,
+    [
+      ['Price', 25],
+      ['Sold', 400],
+      ['Takings', { formula: 'K21*K22', value: 10_000 }],
+    ],
+  ],
+  ['M', 21, [[null, { formula: 'K23', value: 10_000 }], [20], [25], [30]]],
+);
+
+/** By the file's place in the corpus. */
 /** Words to put links on, and one to go to. */
 const linked: Workbook = {
   sheets: [{ name: 'Sheet1', cells: { A1: 'Tovarnell', A2: 'See the totals', A5: 'Totals' } }],
@@ -600,6 +716,9 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'subtotals/subtotals-before.xlsx': subtotalsBefore,
   'adding/before.xlsx': adding,
   'chartmaking/removed.xlsx': charting,
+  'books/Books.xlsx': booksFigures,
+  'books/Numbers.xlsx': numbersFigures,
+  'books/Money.xlsx': moneyFigures,
 };
 
 // ---- What Excel shows ---------------------------------------------------------------------------------------------------------------

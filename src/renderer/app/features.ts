@@ -3,6 +3,7 @@
  * several follow one moment, they follow it in this order.
  */
 import { aboutFeature } from '../windows/about.ts';
+import { casesFeature } from '../windows/cases.ts';
 import { charsFeature } from '../windows/chars.ts';
 import { checksFeature } from '../windows/checks.ts';
 import { detailsFeature } from '../windows/details.ts';
@@ -99,6 +100,7 @@ export const FEATURES: readonly Feature[] = [
   lockerFeature,
   looksFeature,
   stepperFeature,
+  casesFeature,
   tidyFeature,
   lookingFeature,
   tracesFeature,

@@ -1,6 +1,7 @@
 /** The walks of a full run, in its order, each with the key that `--only=` runs it alone by. It grows with the features. */
 import type { Walk } from '../types.ts';
 import { addingLive } from './adding.ts';
+import { booksLive } from './books.ts';
 import { bundlesLive } from './bundles.ts';
 import { chartingLive } from './charting.ts';
 import { choosingLive } from './choosing.ts';
@@ -10,7 +11,9 @@ import { formulasLive } from './formulas.ts';
 import { linesLive } from './lines.ts';
 import { linksLive } from './links.ts';
 import { lockingLive } from './locking.ts';
+import { moneyLive } from './money.ts';
 import { notesLive } from './notes.ts';
+import { numbersLive } from './numbers.ts';
 import { pagesLive } from './pages.ts';
 import { paperLive } from './paper.ts';
 import { pasteLive } from './paste.ts';
@@ -40,4 +43,7 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['summary', summaryLive],
   ['pages', pagesLive],
   ['paper', paperLive],
+  ['books', booksLive],
+  ['numbers', numbersLive],
+  ['money', moneyLive],
 ]);
