@@ -8,6 +8,7 @@ import { basename, dirname, join } from 'node:path';
 import { BOOKS, MOVES, PASSWORDS, textsFor } from './books.ts';
 import { png } from './image.ts';
 import { locked } from './lock.ts';
+import { SEEN, SEEN_BOOKS } from './seenbooks.ts';
 import { workbookBytes } from './workbook.ts';
 
 export const CORPUS = join(import.meta.dirname, '..', 'corpus');
@@ -19,11 +20,13 @@ const TEXTS = new Set(['editing', 'sheets', 'layout', 'numbers'].map(name => `fi
 export function corpus(): ReadonlyMap<string, Uint8Array> {
   const files = new Map<string, Uint8Array>();
   const json = (value: unknown): Uint8Array => Buffer.from(JSON.stringify(value, null, 1));
-  for (const [file, book] of Object.entries(BOOKS)) {
+  for (const [file, book] of Object.entries({ ...BOOKS, ...SEEN_BOOKS })) {
     const bytes = workbookBytes(book);
-    files.set(file, book.password === undefined ? bytes : locked(bytes, book.password));
+    const { password } = book as (typeof BOOKS)[string];
+    files.set(file, password === undefined ? bytes : locked(bytes, password));
     if (TEXTS.has(file)) files.set(`texts/${basename(file).replace(/\.\w+$/, '')}.json`, json(textsFor(book)));
   }
+  for (const [file, shown] of Object.entries(SEEN)) files.set(file, json(shown));
   files.set('moves.json', json({ source: "computed: Excel's rules, one cell at a time", ...MOVES }));
   files.set('locking/passwords.json', json(PASSWORDS));
   files.set(

@@ -39,6 +39,9 @@ export type Sheet = {
   readonly columns?: { readonly [letter: string]: { width?: number; hidden?: boolean; look?: Look } };
   readonly hiddenRows?: readonly number[];
   readonly joined?: readonly string[];
+  /** The cell in the window's corner as the sheet was saved. */
+  readonly scrolledTo?: string;
+  readonly tables?: readonly Table[];
   /** The rows and columns that stay in place. */
   readonly pinned?: { readonly rows: number; readonly columns: number };
   readonly locked?: Protection;
@@ -63,6 +66,14 @@ export type Paper = {
   /** Markup before and after its margins. */
   readonly options?: string;
   readonly page?: string;
+};
+
+/** A table with its headings in the first row of its cells. */
+export type Table = {
+  readonly name: string;
+  readonly ref: string;
+  readonly headings: readonly string[];
+  readonly style: string;
 };
 
 /** A chart over values of one sheet. */
@@ -155,7 +166,7 @@ class Styles {
     const formats = new Kept(
       this.#formats.texts.map((code, at) => `<numFmt numFmtId="${164 + at}" formatCode="${escaped(code)}"/>`),
     );
-    return `${DECLARED}<styleSheet xmlns="${MAIN}">${list('numFmts', formats)}${list('fonts', this.#fonts)}${list('fills', this.#fills)}<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>${list('cellXfs', this.#looks)}<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles><dxfs count="1"><dxf><font><color rgb="FF9C0006"/></font><fill><patternFill><bgColor rgb="FFFFC7CE"/></patternFill></fill></dxf></dxfs><tableStyles count="0" defaultTableStyle="TableStyleMedium2" defaultPivotStyle="PivotStyleLight16"/></styleSheet>`;
+    return `${DECLARED}<styleSheet xmlns="${MAIN}">${list('numFmts', formats)}${list('fonts', this.#fonts)}${list('fills', this.#fills)}<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>${list('cellXfs', this.#looks)}<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles><dxfs count="2"><dxf><font><color rgb="FF9C0006"/></font><fill><patternFill><bgColor rgb="FFFFC7CE"/></patternFill></fill></dxf><dxf><font><b/><i val="0"/><color rgb="FF006100"/></font><fill><patternFill><bgColor rgb="FFC6EFCE"/></patternFill></fill></dxf></dxfs><tableStyles count="0" defaultTableStyle="TableStyleMedium2" defaultPivotStyle="PivotStyleLight16"/></styleSheet>`;
   }
 }
 
@@ -298,11 +309,15 @@ function worksheet(
     ([ref, address]) => `<hyperlink ref="${ref}" r:id="${parts.relate(part, 'hyperlink', address, true)}"/>`,
   );
   const view = pinned === undefined ? '' : pane(pinned);
+  const corner = sheet.scrolledTo === undefined ? '' : ` topLeftCell="${sheet.scrolledTo}"`;
+  const listed = (sheet.tables ?? []).map(
+    (table, n) => `<tablePart r:id="${tablePart(parts, part, table, 10 * at + n)}"/>`,
+  );
   const merges = joined.map(area => `<mergeCell ref="${area}"/>`).join('');
   return [
     `<worksheet xmlns="${MAIN}" xmlns:r="${OFFICE}">`,
     paper.fitted && '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
-    `<sheetViews><sheetView${isInFront ? ' tabSelected="1"' : ''}${paper.view ?? ''} workbookViewId="0">${view}</sheetView></sheetViews>`,
+    `<sheetViews><sheetView${isInFront ? ' tabSelected="1"' : ''}${paper.view ?? ''} workbookViewId="0"${corner}>${view}</sheetView></sheetViews>`,
     `<sheetFormatPr defaultRowHeight="${paper.rowHeight ?? 14.5}"/>`,
     widths.length > 0 && `<cols>${widths.join('')}</cols>`,
     `<sheetData>${data.join('')}</sheetData>`,
@@ -316,6 +331,7 @@ function worksheet(
     paper.page,
     sheet.chart && `<drawing r:id="${drawing(parts, part, sheet.chart, at, false)}"/>`,
     sheet.notes && `<legacyDrawing r:id="${notes(parts, part, sheet.notes, at)}"/>`,
+    listed.length > 0 && `<tableParts count="${listed.length}">${listed.join('')}</tableParts>`,
     '</worksheet>',
   ]
     .filter(Boolean)
@@ -351,6 +367,17 @@ function pane({ rows, columns }: { readonly rows: number; readonly columns: numb
   const corner = rows > 0 && columns > 0 ? 'bottomRight' : rows > 0 ? 'bottomLeft' : 'topRight';
   const split = `${columns > 0 ? ` xSplit="${columns}"` : ''}${rows > 0 ? ` ySplit="${rows}"` : ''}`;
   return `<pane${split} topLeftCell="${first}" activePane="${corner}" state="frozen"/><selection pane="${corner}" activeCell="${first}" sqref="${first}"/>`;
+}
+
+/** Answers the sheet's relation to the table. */
+function tablePart(parts: Parts, sheet: string, { name, ref, headings, style }: Table, id: number): string {
+  const columns = headings.map((heading, at) => `<tableColumn id="${at + 1}" name="${escaped(heading)}"/>`);
+  parts.add(
+    `xl/tables/table${id}.xml`,
+    `${TYPE}.spreadsheetml.table+xml`,
+    `<table xmlns="${MAIN}" id="${id}" name="${name}" displayName="${name}" ref="${ref}" totalsRowShown="0"><autoFilter ref="${ref}"/><tableColumns count="${columns.length}">${columns.join('')}</tableColumns><tableStyleInfo name="${style}" showFirstColumn="0" showLastColumn="0" showRowStripes="1" showColumnStripes="0"/></table>`,
+  );
+  return parts.relate(sheet, 'table', `../tables/table${id}.xml`);
 }
 
 function notes(parts: Parts, part: string, list: NonNullable<Sheet['notes']>, at: number): string {

@@ -241,7 +241,19 @@ export const READ_PASTE = probe(`
   };
 `);
 
-// ---- Walks to come -----------------------------------------------------------------------------------------------------------
+export type LooksReading = {
+  readonly sheet: string;
+  readonly changes: readonly string[];
+  readonly note: string;
+  /** Each joined block, each row and each column apart, as its numbers with commas between them. */
+  readonly merges: readonly string[];
+  readonly rows: readonly string[];
+  readonly cols: readonly string[];
+  readonly tabs: readonly string[];
+  readonly hiddenNote: string;
+  readonly looksShown: boolean;
+  readonly menu: string;
+};
 
 export const READ_LOOKS = probe(`
   const layout = hook?.sheetView?.layout;
@@ -249,7 +261,7 @@ export const READ_LOOKS = probe(`
     sheet: hook?.book?.sheets[hook.sheet]?.name ?? '',
     changes: placeLines(),
     note: note(),
-    merges: (layout?.merges ?? []).map(({ top, left, bottom, right }) => [top, left, bottom, right].join(',')),
+    merges: (layout?.merges ?? []).map(block => block.join(',')),
     rows: (layout?.rows ?? []).map(line => Object.values(line).slice(0, 3).join(',')),
     cols: (layout?.cols ?? []).map(line => Object.values(line).slice(0, 4).join(',')),
     tabs: all('.cv-tab:not(.cv-tab-add)', $('sheet-tabs')).map(tab => tab.textContent),
@@ -258,6 +270,20 @@ export const READ_LOOKS = probe(`
     menu: said('fmt-menu'),
   };
 `);
+
+export type RoundReading = {
+  readonly words: string;
+  readonly wordsHeight: number;
+  readonly wordsColour: string;
+  readonly wordsLine: number;
+  readonly wordsRefs: readonly { readonly text: string; readonly colour: string }[];
+  readonly bar: string;
+  readonly arrow: { readonly left: number; readonly top: number; readonly bottom: number } | null;
+  readonly menu: readonly string[] | null;
+  readonly refBoxes: readonly string[];
+  readonly changes: readonly string[];
+  readonly note: string;
+};
 
 export const READ_ROUND = probe(`
   const words = $('cellbar-words');
@@ -395,6 +421,38 @@ export const READ_BUNDLES = probe(`
   };
 `);
 
+type PlacedBox = { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
+
+export type ViewReading = {
+  readonly parts: {
+    readonly pinned: { readonly rows: number; readonly cols: number; readonly top: number; readonly left: number };
+    readonly split: { readonly x: number; readonly y: number; readonly sx: number; readonly sy: number } | null;
+    readonly bars: { readonly x: PlacedBox | null; readonly y: PlacedBox | null };
+    /** In per cent. */
+    readonly zoom: number;
+    readonly gridlines: boolean;
+    readonly headings: boolean;
+  };
+  readonly zoomShown: string | null;
+  readonly colHeads: readonly { readonly text: string; readonly left: number; readonly width: number }[];
+  readonly rowHeads: readonly { readonly text: string; readonly top: number; readonly height: number }[];
+  readonly rowHeadShown: boolean;
+  readonly colHeadShown: boolean;
+  readonly cellLine: string | null;
+  readonly mainPane: PlacedBox | null;
+  readonly sel: { readonly row: number; readonly col: number; readonly ref: string };
+  readonly changes: readonly string[];
+  readonly note: string;
+  readonly tabs: readonly {
+    readonly name: string;
+    readonly painted: boolean;
+    readonly bg: string;
+    readonly band: string;
+  }[];
+  readonly palette: { readonly swatches: number; readonly standard: number; readonly none: boolean } | null;
+  readonly sheet: number;
+};
+
 export const READ_VIEW = probe(`
   const from = grid.getBoundingClientRect();
   const boxOf = element => {
@@ -404,8 +462,10 @@ export const READ_VIEW = probe(`
   const strip = name => style(grid.querySelector(name)).display !== 'none';
   const cell = grid.querySelector('.g-main .g-cell[data-ref]');
   const menu = $('tab-menu');
+  const { bars, ...parts } = hook.grid.partsDrawn();
+  const plain = bar => bar && { left: bar.left, top: bar.top, width: bar.width, height: bar.height };
   return {
-    parts: hook.grid.partsDrawn(),
+    parts: { ...parts, bars: { x: plain(bars.x), y: plain(bars.y) } },
     zoomShown: $('zoom-box').hidden ? null : text('zoom-value'),
     colHeads: heads('col').map(head => ({ text: head.textContent, left: boxOf(head).left, width: boxOf(head).width })),
     rowHeads: heads('row').map(head => ({ text: head.textContent, top: boxOf(head).top, height: boxOf(head).height })),
@@ -434,6 +494,32 @@ export const READ_VIEW = probe(`
     sheet: hook.sheet,
   };
 `);
+
+export type TabBox = { readonly left: number; readonly right: number; readonly top: number; readonly bottom: number };
+
+export type TabLineReading = {
+  readonly count: number;
+  readonly tops: readonly number[];
+  /** Where the line stands with each tab first. */
+  readonly starts: readonly number[];
+  readonly tabHeight: number;
+  readonly line: TabBox | null;
+  readonly nav: TabBox | null;
+  readonly foot: TabBox | null;
+  readonly add: TabBox | null;
+  readonly scrollLeft: number;
+  readonly scrollWidth: number;
+  readonly clientWidth: number;
+  readonly steps: TabBox | null;
+  readonly backOff: boolean | null;
+  readonly onOff: boolean | null;
+  readonly shown: { readonly name: string; readonly box: TabBox | null } | null;
+  readonly rename: TabBox | null;
+  readonly focus: string | null;
+  readonly typing: { readonly text: string } | null;
+  readonly sheet: number;
+  readonly totalsShown: boolean;
+};
 
 export const READ_TAB_LINE = probe(`
   const boxOf = element => {

@@ -265,6 +265,7 @@ function listenToTabs(): void {
   for (const [action, tip, spoken, drawing] of steps) {
     const step = button('', action, { keepFocus: '' });
     step.className = '';
+    step.id = action;
     step.title = tip;
     step.ariaLabel = spoken;
     step.append(icon(drawing));

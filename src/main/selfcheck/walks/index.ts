@@ -11,17 +11,21 @@ import { formulasLive } from './formulas.ts';
 import { linesLive } from './lines.ts';
 import { linksLive } from './links.ts';
 import { lockingLive } from './locking.ts';
+import { looksLive } from './looks.ts';
 import { moneyLive } from './money.ts';
 import { notesLive } from './notes.ts';
 import { numbersLive } from './numbers.ts';
 import { pagesLive } from './pages.ts';
 import { paperLive } from './paper.ts';
 import { pasteLive } from './paste.ts';
+import { rulesLive } from './rules.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
 import { summaryLive } from './summary.ts';
+import { tabsLive } from './tabs.ts';
 import { tidyLive } from './tidy.ts';
 import { typing } from './typing.ts';
+import { viewLive } from './view.ts';
 
 export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['screen', screen],
@@ -32,6 +36,10 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['choosing', choosingLive],
   ['formulas', formulasLive],
   ['paste', pasteLive],
+  ['looks', looksLive],
+  ['rules', rulesLive],
+  ['view', viewLive],
+  ['tabs', tabsLive],
   ['locking', lockingLive],
   ['tidy', tidyLive],
   ['bundles', bundlesLive],
