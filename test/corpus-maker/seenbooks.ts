@@ -207,7 +207,11 @@ const TABLES = {
   ],
 };
 
+/** One empty sheet, as a new workbook has it. */
+const base: Workbook = { typeface: 'Aptos Narrow', sheets: [{ name: 'Sheet1', cells: {} }] };
+
 export const SEEN_BOOKS: { readonly [file: string]: Workbook } = {
+  'files/base.xlsx': base,
   'looks/looks.xlsx': looks,
   'view/view-before.xlsx': view,
   'tabs/many.xlsx': many,

@@ -3,16 +3,6 @@
  * and printed at the end of a run; no step is ever changed to pass. Whoever builds the feature takes its lines away.
  */
 export const LATER: { readonly [walk: string]: { readonly [step: number]: string } } = {
-  adding: {
-    13: 'the Character window',
-    14: 'the Character window',
-    15: 'the Character window',
-    16: 'the Character window',
-    17: 'the Character window',
-    18: 'tick boxes',
-    19: 'tick boxes',
-    20: 'tick boxes',
-  },
   smoke: {
     6: "the sister program's tables, named where updates are built",
     16: 'updates',

@@ -4,6 +4,7 @@ import { addingLive } from './adding.ts';
 import { booksLive } from './books.ts';
 import { bundlesLive } from './bundles.ts';
 import { chartingLive } from './charting.ts';
+import { checksLive } from './checks.ts';
 import { choosingLive } from './choosing.ts';
 import { commentsLive } from './comments.ts';
 import { formatting } from './formatting.ts';
@@ -18,6 +19,7 @@ import { numbersLive } from './numbers.ts';
 import { pagesLive } from './pages.ts';
 import { paperLive } from './paper.ts';
 import { pasteLive } from './paste.ts';
+import { ribbonLive } from './ribbon.ts';
 import { rulesLive } from './rules.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
@@ -40,6 +42,8 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['rules', rulesLive],
   ['view', viewLive],
   ['tabs', tabsLive],
+  ['ribbon', ribbonLive],
+  ['checks', checksLive],
   ['locking', lockingLive],
   ['tidy', tidyLive],
   ['bundles', bundlesLive],
