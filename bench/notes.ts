@@ -1,4 +1,5 @@
 /** Notes on a large sheet, and many of them: each costs little more than a value typed there, however many there are. */
+import { newArchive } from '../src/hearthkit/package.ts';
 import type { Session } from '../src/main/session/index.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
@@ -18,6 +19,26 @@ const typed = (session: Session, row: number): number =>
 
 const MANY = 5_000;
 
+/** The same workbook as it comes back from the disk with a note on it. */
+function withNote(session: Session): Session {
+  typed(session, 10);
+  put(session, MANY + 10);
+  const { pkg } = session.prep.book;
+  return openedSession(newArchive(pkg.names().map(name => ({ name, bytes: pkg.read(name) }))));
+}
+
+const among = (where: string, opened: () => Session): Measure => ({
+  what: `note number ${MANY}${where}`,
+  beside: 'the first one',
+  promised: { times: 2 },
+  measure: () => {
+    const session = opened();
+    typed(session, 10);
+    const times = Array.from({ length: MANY }, (_, at) => put(session, at + 1));
+    return { took: middle(times.slice(-15)), unavoidable: times[0]! };
+  },
+});
+
 export const measures: readonly Measure[] = [
   {
     what: 'a note put on a cell of 100,000 rows',
@@ -32,15 +53,6 @@ export const measures: readonly Measure[] = [
       return { took: middle(both.map(([, note]) => note)), unavoidable: middle(both.map(([value]) => value)) };
     },
   },
-  {
-    what: `note number ${MANY}`,
-    beside: 'the first one',
-    promised: { times: 2 },
-    measure: () => {
-      const session = opened(20_000);
-      typed(session, 10);
-      const times = Array.from({ length: MANY }, (_, at) => put(session, at + 1));
-      return { took: middle(times.slice(-15)), unavoidable: times[0]! };
-    },
-  },
+  among('', () => opened(20_000)),
+  among(' where the file has one', () => withNote(opened(20_000))),
 ];

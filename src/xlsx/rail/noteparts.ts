@@ -5,11 +5,21 @@
 import { findTag, prefixedAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { RELS_NS, readRels } from '../read/workbook.ts';
-import { blocksIn, shapeXml, VML_END, VML_REL, VML_TYPE, vmlHead, withBlocks, withShapes } from '../tools/noteboxes.ts';
+import {
+  blocksIn,
+  type OwnShapes,
+  ownShapes,
+  shapeXml,
+  VML_END,
+  VML_REL,
+  VML_TYPE,
+  vmlHead,
+  withBlocks,
+} from '../tools/noteboxes.ts';
 import { shapesIn } from '../tools/notes.ts';
 import { COMMENTS_REL, COMMENTS_TYPE } from '../tools/noteswritten.ts';
 import { THREAD_REL, THREAD_TYPE } from '../tools/threads.ts';
-import type { BoxChange } from '../tools/types.ts';
+import type { NoteBox } from '../tools/types.ts';
 import { withElement } from '../write/sheetxml.ts';
 import { withColon } from '../write/splice.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
@@ -18,8 +28,8 @@ import { at } from './ground.ts';
 import { sheetInfo } from './identity.ts';
 import { hasNow, putText, removePart } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
-import { inOrder, kept, keptFor, original, readOnlyProblem } from './state.ts';
-import type { EntryOf, RailState, Replay, SheetDraft, SheetKey } from './types.ts';
+import { inOrder, kept, keptFor, original, readOnlyProblem, standing } from './state.ts';
+import type { EntryOf, RailFeature, RailState, Replay, SheetDraft, SheetKey } from './types.ts';
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
 
@@ -79,14 +89,35 @@ export function sheetNotesProblem(rail: RailState, sheet: SheetKey, what: 'notes
   return `Excel places a ${one}'s box by the screen's scaling, and at ${Math.round(scale * 100)}% that has not been measured yet, so ${what} are left as they are.`;
 }
 
-/** The drawing does not say which numbers its shapes have. */
-export const unnumbered = (rail: RailState, { drawing }: NoteParts): boolean =>
-  drawing !== null && blocksIn(original(rail, drawing.part).text).length === 0;
+/** Why no box can be put into a sheet's drawing, or null. */
+export function drawingProblem(
+  rail: RailState,
+  { notes, drawing }: NoteParts,
+  what: 'notes' | 'comments',
+): string | null {
+  if (!drawing) return null;
+  if (!notes) {
+    const whats = what === 'notes' ? 'Notes' : 'Comments';
+    return `This sheet's drawing holds controls, not ${what}. ${whats} beside them are not built yet.`;
+  }
+  return blocksIn(original(rail, drawing.part).text).length === 0
+    ? `This sheet's drawing does not say which shapes are its own, so its ${what} are left as they are.`
+    : null;
+}
 
 // ---- The boxes' numbers ---------------------------------------------------------------------------------------------
 
 type Boxed = EntryOf<'note'> | EntryOf<'thread'>;
 type Numbers = Pick<Boxed, 'serial' | 'block'>;
+
+/** The entries by their parts, in the order they were made: asked for several times at each change of many. */
+const byPart = {
+  note: kept(['rest'], rail => Map.groupBy(standing(rail, 'note'), ({ part }) => part)),
+  thread: kept(['rest'], rail => Map.groupBy(standing(rail, 'thread'), ({ part }) => part)),
+} as const;
+
+export const entriesOn = <K extends Boxed['kind']>(rail: RailState, kind: K, part: string): readonly EntryOf<K>[] =>
+  (byPart[kind](rail).get(part) ?? []) as readonly Boxed[] as readonly EntryOf<K>[];
 
 /** A block has as many numbers, and one more that no shape takes. */
 const IN_BLOCK = 1023;
@@ -113,9 +144,9 @@ function placeOf(rail: RailState, part: string, serial: number): { readonly lap:
 }
 
 /** The numbers of a box made now on a sheet: what went before keeps its own, also when it is taken away. */
-export function nextNumbers(rail: RailState, kind: Boxed['kind'], part: string): Numbers {
+function nextNumbers(rail: RailState, kind: Boxed['kind'], part: string): Numbers {
   let serial = 1;
-  const here = inOrder(rail, kind).filter(entry => entry.part === part);
+  const here: readonly Boxed[] = entriesOn(rail, kind, part);
   for (const entry of here) serial = Math.max(serial, (entry.serial ?? 0) + 1);
   const { lap } = placeOf(rail, part, serial);
   if (lap === 0 && notePartsOf(rail, part).drawing) return { serial, block: null };
@@ -126,6 +157,22 @@ export function nextNumbers(rail: RailState, kind: Boxed['kind'], part: string):
   for (const entry of inOrder(rail, 'note', 'thread')) highest = Math.max(highest, entry.block ?? 0);
   return { serial, block: highest + 1 };
 }
+
+/** The box that an entry gives its cell, and its numbers. What is changed keeps both where it is given no other. */
+export function boxNow(
+  rail: RailState,
+  kind: Boxed['kind'],
+  part: string,
+  under: Boxed | null,
+  now: { readonly box?: NoteBox | null } | null,
+): Numbers & { readonly box: NoteBox | null } {
+  const box = now && (now.box ?? under?.now?.box ?? null);
+  const keeps = under !== null && (now === null || under.now?.box);
+  const { serial, block } = keeps || !box ? (under ?? NO_NUMBERS) : nextNumbers(rail, kind, part);
+  return { box, serial, block };
+}
+
+const NO_NUMBERS: Numbers = { serial: null, block: null };
 
 /** The number of a box made here. */
 function shapeIdOf(rail: RailState, { part, serial, block }: Boxed): number {
@@ -150,8 +197,18 @@ function isHeld(rail: RailState, entry: Boxed): boolean {
   return held;
 }
 
+/** The steps that both kinds take before their sheets are written. */
+export const stepsBefore = (kind: Boxed['kind']): RailFeature['steps'] => ({
+  touched: (rail, replay) => {
+    for (const part of byPart[kind](rail).keys()) replay.touched.add(part);
+  },
+  cells: (rail, replay) => {
+    for (const entries of byPart[kind](rail).values()) useCells(rail, replay, entries);
+  },
+});
+
 /** A cell with a note of its own counts as used, though it may hold nothing. */
-export function useCells(rail: RailState, replay: Replay, entries: readonly Boxed[]): void {
+function useCells(rail: RailState, replay: Replay, entries: readonly Boxed[]): void {
   for (const entry of entries) {
     const { part, row, col, now } = entry;
     if (!now?.box || isHeld(rail, entry)) continue;
@@ -162,38 +219,64 @@ export function useCells(rail: RailState, replay: Replay, entries: readonly Boxe
   }
 }
 
-/** What becomes of the box at an entry's cell. */
-function boxChange(rail: RailState, entry: Boxed): BoxChange | null {
-  const { now } = entry;
-  if (!now) return null;
-  const box = now.box ?? null;
-  return { shown: 'shown' in now && now.shown, box, shapeId: box ? shapeIdOf(rail, entry) : 0 };
-}
-
 /** The drawing with the boxes of a sheet's entries changed; null for one with nothing in it. */
 export function drawingWith(rail: RailState, part: string, entries: readonly Boxed[]): string | null {
   const made = entries.filter(({ now }) => now?.box).sort((a, b) => (a.serial ?? 0) - (b.serial ?? 0));
   const blocks = [...new Set(made.flatMap(({ block }) => block ?? []))];
   const { drawing } = notePartsOf(rail, part);
-  if (!drawing) return made.length === 0 ? null : newDrawing(rail, part, made, blocks);
-  const boxes = new Map(entries.map(entry => [`${entry.row}:${entry.col}`, boxChange(rail, entry)]));
-  const changed = withShapes(base(rail, drawing.part), boxes);
-  return changed && withBlocks(changed, blocks);
+  if (!drawing)
+    return made.length === 0 ? null : withBoxes(rail, part, made, { head: vmlHead(blocks), z: 0 }) + VML_END;
+  const own = fileDrawing(rail, drawing.part, entries, blocks, made.length > 0);
+  return own.left + made.length === 0 ? null : withBoxes(rail, part, made, own) + own.end;
 }
 
-type Drawn = { readonly made: readonly Boxed[]; readonly head: string; readonly text: string };
+/** The cells whose notes have their boxes in a drawing of the file. */
+const boxedCells: (rail: RailState, drawing: string) => ReadonlySet<number> = keptFor(
+  ['frame', 'sheets'],
+  (rail, drawing) => new Set(shapesIn(base(rail, drawing)).flatMap(({ note }) => (note ? at(note.row, note.col) : []))),
+);
 
-/** The new drawings as they were last written, by their sheets: of many boxes one more is put after the rest. */
+type FileDrawing = { readonly from: readonly unknown[]; readonly own: OwnShapes };
+
+/** The file's drawings as they were last changed: boxes put on since change nothing about them. */
+const lastChanged = kept([], () => new Map<string, FileDrawing>());
+
+function fileDrawing(
+  rail: RailState,
+  drawing: string,
+  entries: readonly Boxed[],
+  blocks: readonly number[],
+  more: boolean,
+): OwnShapes {
+  const text = base(rail, drawing);
+  const boxed = boxedCells(rail, drawing);
+  const here = entries.filter(({ row, col }) => boxed.has(at(row, col)));
+  const from = [text, more, ...blocks, ...here];
+  const last = lastChanged(rail).get(drawing);
+  if (last?.from.length === from.length && last.from.every((one, i) => one === from[i])) return last.own;
+  // A new note takes the place of the one whose box this is.
+  const changes = here.map(({ row, col, now }) => {
+    return [`${row}:${col}`, now && !now.box ? { shown: 'shown' in now && now.shown } : null] as const;
+  });
+  const shapes = ownShapes(text, new Map(changes), more);
+  const own = { ...shapes, head: withBlocks(shapes.head, blocks) };
+  lastChanged(rail).set(drawing, { from, own });
+  return own;
+}
+
+type Head = Pick<OwnShapes, 'head' | 'z'>;
+type Drawn = Head & { readonly made: readonly Boxed[]; readonly text: string };
+
+/** By sheet, the boxes made here as they were last written: of many, one more is put after the rest. */
 const lastDrawn = kept([], () => new Map<string, Drawn>());
 
-function newDrawing(rail: RailState, part: string, made: readonly Boxed[], blocks: readonly number[]): string {
-  const head = vmlHead(blocks);
+function withBoxes(rail: RailState, part: string, made: readonly Boxed[], { head, z }: Head): string {
   const last = lastDrawn(rail).get(part);
-  const goesOn = last?.head === head && last.made.every((entry, at) => entry === made[at]);
+  const goesOn = last?.head === head && last.z === z && last.made.every((entry, i) => entry === made[i]);
   let text = goesOn ? last.text : head;
-  for (let at = goesOn ? last.made.length : 0; at < made.length; at++) text += boxXml(rail, made[at]!, at + 1);
-  lastDrawn(rail).set(part, { made, head, text });
-  return text + VML_END;
+  for (let i = goesOn ? last.made.length : 0; i < made.length; i++) text += boxXml(rail, made[i]!, z + i + 1);
+  lastDrawn(rail).set(part, { made, head, z, text });
+  return text;
 }
 
 /** Each box as it was last written: most of them are when another is made. */
@@ -202,8 +285,9 @@ const boxesWritten = new WeakMap<Boxed, { readonly z: number; readonly text: str
 function boxXml(rail: RailState, entry: Boxed, z: number): string {
   const known = boxesWritten.get(entry);
   if (known?.z === z) return known.text;
-  const { shown, box, shapeId } = boxChange(rail, entry)!;
-  const text = shapeXml(shapeId, z, box!, entry.row, entry.col, shown);
+  const { row, col, now } = entry;
+  const shown = now !== null && 'shown' in now && now.shown;
+  const text = shapeXml(shapeIdOf(rail, entry), z, now!.box!, row, col, shown);
   boxesWritten.set(entry, { z, text });
   return text;
 }

@@ -116,23 +116,30 @@ export function withBlocks(text: string, blocks: readonly number[]): string {
 
 const Z_INDEX = /z-index:\s*(\d+)/g;
 
-/** The drawing with the boxes of some cells changed, by "row:col" from 1; null when no shape is left in it. */
-export function withShapes(text: string, changes: ReadonlyMap<string, BoxChange | null>): string | null {
+/** A drawing with its own boxes as they now are. Boxes put on since go between `head` and `end`, stacked above `z`. */
+export type OwnShapes = {
+  readonly head: string;
+  readonly end: string;
+  readonly z: number;
+  /** How many shapes are left in it. */
+  readonly left: number;
+};
+
+/**
+ * The drawing with the boxes of some cells shown, hidden or taken away, by "row:col" from 1. `more` says that others are to
+ * follow.
+ */
+export function ownShapes(
+  text: string,
+  changes: ReadonlyMap<string, Pick<BoxChange, 'shown'> | null>,
+  more: boolean,
+): OwnShapes {
   const splices: Splice[] = [];
-  const made = new Map(changes);
   const shapes = shapesIn(text);
   let left = shapes.length;
   for (const { note, shown, start, end } of shapes) {
-    const place = note && `${note.row}:${note.col}`;
-    const change = place === null ? undefined : changes.get(place);
-    if (place === null || change === undefined) continue;
-    if (change?.box) {
-      // A new note took the place of the one whose box this is.
-      splices.push({ at: start, end, insert: '' });
-      left--;
-      continue;
-    }
-    made.delete(place);
+    const change = note ? changes.get(`${note.row}:${note.col}`) : undefined;
+    if (change === undefined) continue;
     if (change === null) {
       splices.push({ at: start, end, insert: '' });
       left--;
@@ -140,24 +147,15 @@ export function withShapes(text: string, changes: ReadonlyMap<string, BoxChange 
       splices.push({ at: start, end, insert: shownShape(text.slice(start, end), change.shown) });
     }
   }
+  let now = applySplices(text, splices, 'drawing');
   let z = 0;
-  for (const [, index] of text.matchAll(Z_INDEX)) z = Math.max(z, Number(index));
-  const boxes = [...made]
-    .flatMap(([place, change]) => (change?.box ? [{ place, ...change, box: change.box }] : []))
-    .sort((a, b) => a.shapeId - b.shapeId)
-    .map(({ place, box, shown, shapeId }) => {
-      const [row, col] = place.split(':').map(Number) as [number, number];
-      return shapeXml(shapeId, ++z, box, row, col, shown);
-    });
-  if (left + boxes.length === 0) return null;
-  if (boxes.length > 0) {
-    const at = text.lastIndexOf(VML_END);
-    if (at < 0) throw new Error('noteboxes: a drawing that never ends');
-    splices.push({ at, end: at, insert: boxes.join('') });
-  }
-  const now = applySplices(text, splices, 'drawing');
   // Controls are stacked with the boxes, and keep their places.
-  if (now === text || !shapes.every(shape => shape.note !== null)) return now;
-  let next = 0;
-  return now.replace(Z_INDEX, () => `z-index:${++next}`);
+  if (!shapes.every(shape => shape.note !== null)) {
+    for (const [, index] of text.matchAll(Z_INDEX)) z = Math.max(z, Number(index));
+  } else if (more || now !== text) {
+    now = now.replace(Z_INDEX, () => `z-index:${++z}`);
+  }
+  const at = now.lastIndexOf(VML_END);
+  if (at < 0 && more) throw new Error('noteboxes: a drawing that never ends');
+  return at < 0 ? { head: now, end: '', z, left } : { head: now.slice(0, at), end: now.slice(at), z, left };
 }

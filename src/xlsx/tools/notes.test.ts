@@ -4,19 +4,19 @@ import { corpusTest } from '../../../test/shared.ts';
 import { textOf } from '../read/parts.ts';
 import { personsIn, threadsIn } from '../read/threads.ts';
 import { openWorkbook } from '../read/workbook.ts';
-import { boxOf, shapeXml, vmlPart, withBlocks, withShapes } from './noteboxes.ts';
+import { boxOf, ownShapes, shapeXml, vmlPart, withBlocks } from './noteboxes.ts';
 import { authorsIn, notesIn, shapesIn } from './notes.ts';
 import { commentsPart, withNotes } from './noteswritten.ts';
 import { personsPart, placeholdersPart, placeholderWords, threadsPart, timeOf } from './threads.ts';
-import type { NoteChange } from './types.ts';
+import type { MadeNote } from './types.ts';
 
 const even = { colLeft: (col: number) => (col - 1) * 48, rowTop: (row: number) => (row - 1) * 15 };
 const box = boxOf(even, 2, 2, 1.5)!;
 
-const made = (ref: string, row: number, col: number, words: string, author = 'Ada'): [string, NoteChange] => [
-  ref,
-  { row, col, words, author, made: true },
-];
+const made = (ref: string, row: number, col: number, words: string, author = 'Ada'): MadeNote => ({
+  ...{ ref, row, col, words, author },
+});
+const NONE: ReadonlyMap<string, null> = new Map();
 
 const PART = commentsPart(
   ['Ada', 'A & B'],
@@ -27,15 +27,11 @@ const PART = commentsPart(
 );
 
 test('notes go in by row and column, and what did not change keeps its bytes', () => {
-  const now = withNotes(
-    PART,
-    new Map([
-      made('C5', 5, 3, 'later'),
-      made('A5', 5, 1, 'first', 'New'),
-      made('Z99', 99, 26, 'last'),
-      ['D9', { row: 9, col: 4, words: 'Two again', author: 'Somebody', made: false }],
-    ]),
-  )!;
+  const now = withNotes(PART, new Map([['D9', 'Two again']]), [
+    made('C5', 5, 3, 'later'),
+    made('A5', 5, 1, 'first', 'New'),
+    made('Z99', 99, 26, 'last'),
+  ])!;
   assert.deepEqual(
     notesIn(now).map(({ ref, authorId, words }) => [ref, authorId, words]),
     [
@@ -53,17 +49,14 @@ test('notes go in by row and column, and what did not change keeps its bytes', (
     ['B2', null],
     ['D9', null],
   ]);
-  assert.equal(withNotes(PART, none), null);
+  assert.equal(withNotes(PART, none, []), null);
   const prefixed = PART.replace(/<(\/?)(?=[a-zA-Z])/g, '<$1x:').replace('xmlns=', 'xmlns:x=');
-  assert.match(
-    withNotes(prefixed, new Map([made('E1', 1, 5, ' x')]))!,
-    /<x:rPr><x:b\/>.*<x:t xml:space="preserve"> x</,
-  );
+  assert.match(withNotes(prefixed, NONE, [made('E1', 1, 5, ' x')])!, /<x:rPr><x:b\/>.*<x:t xml:space="preserve"> x</);
 });
 
 test('words come back as they were typed', () => {
   for (const words of ['a\nb', '<&>', '\u0001', '😀', '_x0041_', ' edges ', 'it\'s "so"']) {
-    const [note] = notesIn(withNotes(PART, new Map([made('A1', 1, 1, words)]))!);
+    const [note] = notesIn(withNotes(PART, NONE, [made('A1', 1, 1, words)])!);
     assert.equal(note!.words, words);
     const talk = { ref: 'A1', id: '{1}', dT: 'now', personId: '{2}', words, done: false, replies: [] };
     assert.equal(threadsIn(threadsPart([talk]))[0]!.words, words);
@@ -84,17 +77,21 @@ test('a box goes right of its cell, and names only lines that there are', () => 
 test('boxes are shown, hidden and taken away, and controls keep their places', () => {
   const drawing = vmlPart([1], [shapeXml(1025, 1, box, 2, 2, false), shapeXml(1026, 2, box, 3, 2, true)]);
   const places = (text: string | null) => shapesIn(text ?? '').map(({ id, note, shown }) => [id, note?.row, shown]);
-  const shown = withShapes(drawing, new Map([['2:2', { shown: true, box: null, shapeId: 0 }]]))!;
+  const changed = (
+    text: string,
+    ...changes: readonly (readonly [string, { shown: boolean } | null])[]
+  ): string | null => {
+    const { head, end, left } = ownShapes(text, new Map(changes), false);
+    return left === 0 ? null : head + end;
+  };
+  const shown = changed(drawing, ['2:2', { shown: true }])!;
   assert.deepEqual(places(shown), [
     [1025, 2, true],
     [1026, 3, true],
   ]);
-  assert.equal(withShapes(shown, new Map([['2:2', { shown: false, box: null, shapeId: 0 }]])), drawing);
-  const changes = new Map([
-    ['2:2', null],
-    ['9:9', { shown: false, box, shapeId: 1030 }],
-  ]);
-  const more = withShapes(drawing, changes)!;
+  assert.equal(changed(shown, ['2:2', { shown: false }]), drawing);
+  const { head, end, z } = ownShapes(drawing, new Map([['2:2', null]]), true);
+  const more = head + shapeXml(1030, z + 1, box, 9, 9, false) + end;
   assert.deepEqual(places(more), [
     [1026, 3, true],
     [1030, 9, false],
@@ -103,18 +100,9 @@ test('boxes are shown, hidden and taken away, and controls keep their places', (
     [...more.matchAll(/z-index:(\d)/g)].map(found => found[1]),
     ['1', '2'],
   );
-  assert.equal(
-    withShapes(
-      drawing,
-      new Map([
-        ['2:2', null],
-        ['3:2', null],
-      ]),
-    ),
-    null,
-  );
+  assert.equal(changed(drawing, ['2:2', null], ['3:2', null]), null);
   const beside = drawing.replace('ObjectType="Note"', 'ObjectType="Button"');
-  assert.match(withShapes(beside, new Map([['3:2', null]]))!, /z-index:1/);
+  assert.match(changed(beside, ['3:2', null])!, /z-index:1/);
   assert.match(withBlocks(drawing, [1, 7]), /data="1,7"/);
 });
 

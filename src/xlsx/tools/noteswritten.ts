@@ -5,7 +5,7 @@ import { NOTE_RPR, noteText } from '../write/place.ts';
 import { applySplices, escapeContent, opened, prefixOf, withColon } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
 import { authorsIn, notesIn } from './notes.ts';
-import type { NewNote, NoteChange } from './types.ts';
+import type { MadeNote, NewNote } from './types.ts';
 
 export const COMMENTS_REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/comments';
 export const COMMENTS_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.comments+xml';
@@ -33,6 +33,17 @@ function newNoteXml(note: NewNote): string {
   return text;
 }
 
+/** The same of notes put in among a file's own. */
+const madeNotes = new WeakMap<MadeNote, { readonly authorId: number; readonly pre: string; readonly text: string }>();
+
+function madeNoteXml(note: MadeNote, authorId: number, pre: string): string {
+  const known = madeNotes.get(note);
+  if (known?.authorId === authorId && known.pre === pre) return known.text;
+  const text = noteXml(note.ref, authorId, note.words, undefined, pre);
+  madeNotes.set(note, { authorId, pre, text });
+  return text;
+}
+
 /** A sheet's first notes, in the order they are to stand. */
 export function commentsPart(authors: readonly string[], notes: readonly NewNote[]): string {
   let text = `${NOTES_HEAD}<authors>${authors.map(name => authorXml(name)).join('')}</authors><commentList>`;
@@ -57,22 +68,28 @@ function withRoom(text: string, local: string): string {
 
 const endOfList = (text: string, local: string): number => closeOf(text, findTag(text, local)!)?.at ?? text.length;
 
-/** The part with the notes of some cells changed; null when none is left. */
-export function withNotes(given: string, changes: ReadonlyMap<string, NoteChange | null>): string | null {
-  const made = [...changes].flatMap(([ref, change]) => (change?.made ? [{ ref, ...change }] : [])).sort(byPlace);
+/**
+ * The part with notes put in, and some of its own given other words, or taken away for null: one that is changed keeps its
+ * author and its look. Null when none is left.
+ */
+export function withNotes(
+  given: string,
+  own: ReadonlyMap<string, string | null>,
+  made: readonly MadeNote[],
+): string | null {
   const text = made.length === 0 ? given : ['authors', 'commentList'].reduce(withRoom, given);
   const pre = withColon(prefixOf(findTag(text, 'comments')?.name ?? ''));
   const notes = notesIn(text);
   const splices: Splice[] = [];
   let left = notes.length;
   for (const { ref, words, authorId, rPr, start, end } of notes) {
-    const change = changes.get(ref);
-    if (change === undefined) continue;
-    if (change === null || change.made) {
+    const now = own.get(ref);
+    if (now === undefined) continue;
+    if (now === null) {
       splices.push({ at: start, end, insert: '' });
       left--;
-    } else if (plainLines(words) !== plainLines(change.words)) {
-      splices.push({ at: start, end, insert: noteXml(ref, authorId, change.words, rPr ?? undefined, pre) });
+    } else if (plainLines(words) !== plainLines(now)) {
+      splices.push({ at: start, end, insert: noteXml(ref, authorId, now, rPr ?? undefined, pre) });
     }
   }
   if (left + made.length === 0) return null;
@@ -80,10 +97,14 @@ export function withNotes(given: string, changes: ReadonlyMap<string, NoteChange
     const authors = [...authorsIn(text)];
     const known = authors.length;
     const last = endOfList(text, 'commentList');
-    for (const { ref, row, col, author, words } of made) {
+    let next = 0;
+    for (const note of made.toSorted(byPlace)) {
+      const { author } = note;
       const authorId = authors.includes(author) ? authors.indexOf(author) : authors.push(author) - 1;
-      const at = notes.find(note => byPlace(note, { row, col }) > 0)?.start ?? last;
-      splices.push({ at, end: at, insert: noteXml(ref, authorId, words, undefined, pre) });
+      // Each goes before the first that stands further on.
+      while (next < notes.length && byPlace(notes[next]!, note) <= 0) next++;
+      const at = notes[next]?.start ?? last;
+      splices.push({ at, end: at, insert: madeNoteXml(note, authorId, pre) });
     }
     const at = endOfList(text, 'authors');
     const names = authors.slice(known).map(name => authorXml(name, pre));

@@ -210,14 +210,13 @@ export type NoteShape = {
   readonly end: number;
 };
 
-/** What a cell's note becomes. */
-export type NoteChange = {
+/** A note put in among those of a file. */
+export type MadeNote = {
+  readonly ref: string;
   readonly row: number;
   readonly col: number;
   readonly words: string;
   readonly author: string;
-  /** A new note, also where the file has another: one that is changed keeps its author and its look. */
-  readonly made: boolean;
 };
 
 /** One of a sheet's first notes. */

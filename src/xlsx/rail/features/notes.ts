@@ -4,22 +4,23 @@
  */
 import { authorsIn, notesIn, shapesIn } from '../../tools/notes.ts';
 import { byPlace, commentsPart, plainLines, withNotes } from '../../tools/noteswritten.ts';
-import type { NewNote, NoteChange } from '../../tools/types.ts';
+import type { MadeNote, NewNote } from '../../tools/types.ts';
 import { refOf } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import {
+  boxNow,
+  drawingProblem,
   drawingWith,
+  entriesOn,
   type NoteParts,
   type NotesWritten,
-  nextNumbers,
   notePartsOf,
   sheetNotesProblem,
-  unnumbered,
-  useCells,
+  stepsBefore,
   writeNoteParts,
 } from '../noteparts.ts';
-import { entryAt, inOrder, keptFor, nextId, original, put, standsOn } from '../state.ts';
+import { entryAt, keptFor, nextId, original, put, standsOn } from '../state.ts';
 import type { Accepted, NoteEntry, RailFeature, RailState, SheetKey } from '../types.ts';
 
 // ---- The notes now --------------------------------------------------------------------------------------------------
@@ -78,8 +79,7 @@ export const notesNow: (rail: RailState, sheet: SheetKey) => readonly NoteNow[] 
     const made = changed.flatMap(entry => entryNote(entry, fileNotes(rail, part).get(entry.ref)?.rich ?? false) ?? []);
     const { list } = notesOfFile(rail, part);
     if (list.length === 0) return made.sort(byPlace);
-    const refs = new Set(changed.map(({ ref }) => ref));
-    return [...list.filter(({ ref }) => !refs.has(ref)), ...made].sort(byPlace);
+    return [...list.filter(({ ref }) => noteAt(rail, sheet, ref) === null), ...made].sort(byPlace);
   },
 );
 
@@ -97,11 +97,11 @@ function entryNote(entry: NoteEntry, isRich: boolean): NoteNow | null {
   return made;
 }
 
+const noteAt = (rail: RailState, sheet: SheetKey, ref: string): NoteEntry | null =>
+  entryAt(rail, 'note', `nt:${sheet}:${ref}`);
+
 /** The entries on a part in the order they were made. */
-export const notesSet = (rail: RailState, part: string): readonly NoteEntry[] =>
-  inOrder(rail, 'note')
-    .filter(entry => entry.part === part)
-    .sort((a, b) => a.id - b.id);
+export const notesSet = (rail: RailState, part: string): readonly NoteEntry[] => entriesOn(rail, 'note', part);
 
 /** The file's notes on a part that were taken away here, or gave way to others: they no longer hold rows and columns. */
 export const notesGone = (rail: RailState, part: string): ReadonlySet<string> =>
@@ -124,12 +124,7 @@ export function notesProblem(rail: RailState, sheet: SheetKey): string | null {
   if (file.notes && !file.drawing) {
     return "This sheet's notes have no drawing for their boxes, so they are left as they are.";
   }
-  if (file.drawing && !file.notes) {
-    return "This sheet's drawing holds controls, not notes. Notes beside them are not built yet.";
-  }
-  return unnumbered(rail, file)
-    ? "This sheet's drawing does not say which shapes are its own, so its notes are left as they are."
-    : null;
+  return drawingProblem(rail, file, 'notes');
 }
 
 /** Sets a cell's note, or takes it away for null. A new one comes with its box; `group` is the paste that carries it. */
@@ -144,14 +139,10 @@ export function setNote(
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) throw new Error('rail: a note was set on a sheet that has no cells');
   const ref = refOf(row, col);
-  const under = entryAt(rail, 'note', `nt:${sheet}:${ref}`);
+  const under = noteAt(rail, sheet, ref);
   const inFile = notesOfFile(rail, part).list.some(note => note.ref === ref);
   if (!under && !now && !inFile) return { ok: true, entry: null };
-  // A note made here that is changed keeps its number, and the box it has where it is given no other.
-  const box = now && (now.box ?? under?.now?.box ?? null);
-  const keeps = under !== null && (now === null || under.now?.box);
-  const { serial, block } =
-    keeps || !box ? { serial: under?.serial ?? null, block: under?.block ?? null } : nextNumbers(rail, 'note', part);
+  const { box, serial, block } = boxNow(rail, 'note', part, under, now);
   const entry: NoteEntry = {
     id: nextId(rail),
     kind: 'note',
@@ -193,12 +184,31 @@ const notesWritten: (rail: RailState, part: string) => NotesWritten = keptFor(
     const { notes } = notePartsOf(rail, part);
     const drawing = drawingWith(rail, part, entries);
     if (!notes) return { notes: first ? firstNotes(notesNow(rail, first.sheet)) : null, drawing };
-    const words = entries.map(({ ref, row, col, now }): [string, NoteChange | null] => {
-      return [ref, now && { row, col, words: now.words, author: now.author, made: now.box !== null }];
-    });
-    return { notes: withNotes(base(rail, notes.part), new Map(words)), drawing };
+    const made = entries.flatMap(entry => madeNote(entry) ?? []);
+    return { notes: withNotes(base(rail, notes.part), first ? changedWords(rail, first) : new Map(), made), drawing };
   },
 );
+
+/** The file's notes that were changed or taken away here, or gave way to others: their words now. */
+function changedWords(rail: RailState, { sheet, part }: NoteEntry): ReadonlyMap<string, string | null> {
+  const words = new Map<string, string | null>();
+  for (const { ref } of notesOfFile(rail, part).list) {
+    const entry = noteAt(rail, sheet, ref);
+    if (entry) words.set(ref, entry.now && !entry.now.box ? entry.now.words : null);
+  }
+  return words;
+}
+
+/** The note that an entry puts on, as long as it stands. */
+const madeNotes = new WeakMap<NoteEntry, MadeNote>();
+
+function madeNote(entry: NoteEntry): MadeNote | null {
+  const { ref, row, col, now } = entry;
+  if (!now?.box) return null;
+  const note = madeNotes.get(entry) ?? { ref, row, col, words: now.words, author: now.author };
+  madeNotes.set(entry, note);
+  return note;
+}
 
 function firstNotes(notes: readonly NoteNow[]): string | null {
   if (notes.length === 0) return null;
@@ -222,12 +232,7 @@ function writtenNote(note: NoteNow, authorId: number): NewNote {
 }
 
 export const notesFeature: RailFeature = {
-  steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'note')) replay.touched.add(part);
-    },
-    cells: (rail, replay) => useCells(rail, replay, inOrder(rail, 'note')),
-  },
+  steps: stepsBefore('note'),
   sheetSteps: {
     notes: (rail, replay, sheet) => {
       if (noted(rail, sheet.part)) writeNoteParts(rail, replay, sheet, notesWritten(rail, sheet.part));

@@ -18,18 +18,19 @@ import { refOf } from '../areas.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import {
+  boxNow,
+  drawingProblem,
   drawingWith,
+  entriesOn,
   type NotesWritten,
-  nextNumbers,
   notePartsOf,
   sheetNotesProblem,
-  unnumbered,
-  useCells,
+  stepsBefore,
   writeNoteParts,
 } from '../noteparts.ts';
 import { relateToBook } from '../packagelists.ts';
 import { hasNow, putText, textNow } from '../replayparts.ts';
-import { entryAt, inOrder, kept, keptFor, nextId, original, put, standing, stands, standsOn } from '../state.ts';
+import { entryAt, kept, keptFor, nextId, original, put, standing, stands, standsOn } from '../state.ts';
 import type { Accepted, RailEntry, RailFeature, RailState, Replay, SheetKey, ThreadEntry } from '../types.ts';
 import { notesOfFile } from './notes.ts';
 
@@ -71,10 +72,7 @@ export const threadsNow: (rail: RailState, sheet: SheetKey) => readonly ThreadNo
 );
 
 /** The entries on a part in the order they were made. */
-export const threadsSet = (rail: RailState, part: string): readonly ThreadEntry[] =>
-  inOrder(rail, 'thread')
-    .filter(entry => entry.part === part)
-    .sort((a, b) => a.id - b.id);
+export const threadsSet = (rail: RailState, part: string): readonly ThreadEntry[] => entriesOn(rail, 'thread', part);
 
 /** The cells of conversations that were taken away here. */
 export const threadsGone = (rail: RailState, part: string): ReadonlySet<string> =>
@@ -128,12 +126,7 @@ export function threadsProblem(rail: RailState, sheet: SheetKey): string | null 
   if ((file.notes || file.legacy) && !file.drawing) {
     return "This sheet's comments have no drawing for their boxes, so they are left as they are.";
   }
-  if (file.drawing && !file.notes) {
-    return "This sheet's drawing holds controls, not comments. Comments beside them are not built yet.";
-  }
-  return unnumbered(rail, file)
-    ? "This sheet's drawing does not say which shapes are its own, so its comments are left as they are."
-    : null;
+  return drawingProblem(rail, file, 'comments');
 }
 
 /** Sets a cell's conversation, or takes it away for null. A new one comes with its box; `person` wrote what is new. */
@@ -150,10 +143,7 @@ export function setThread(
   const ref = refOf(row, col);
   const under = entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
   if (!under && !now && !threadsOfFile(rail, part).some(thread => thread.ref === ref)) return { ok: true, entry: null };
-  const box = now && (now.box ?? under?.now?.box ?? null);
-  const keeps = under !== null && (now === null || under.now?.box);
-  const { serial, block } =
-    keeps || !box ? { serial: under?.serial ?? null, block: under?.block ?? null } : nextNumbers(rail, 'thread', part);
+  const { box, serial, block } = boxNow(rail, 'thread', part, under, now);
   const entry: ThreadEntry = {
     id: nextId(rail),
     kind: 'thread',
@@ -229,10 +219,7 @@ function writePersons(rail: RailState, replay: Replay): void {
 
 export const threadsFeature: RailFeature = {
   steps: {
-    touched: (rail, replay) => {
-      for (const { part } of inOrder(rail, 'thread')) replay.touched.add(part);
-    },
-    cells: (rail, replay) => useCells(rail, replay, inOrder(rail, 'thread')),
+    ...stepsBefore('thread'),
     persons: writePersons,
   },
   sheetSteps: {
