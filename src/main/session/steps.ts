@@ -3,7 +3,7 @@
  * change that stood.
  */
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
-import { colName, parseRange, parseRef } from '../../xlsx/read/sheet.ts';
+import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { mustBeListed } from './calls.ts';
 import { refresh } from './refresh.ts';
@@ -19,6 +19,9 @@ export const NOT_A_CELL: Refusal = refused('That is not a cell.');
 export const NOT_A_BLOCK: Refusal = refused('That is not a block of cells.');
 
 export const readOnlyNo = ({ why }: SessionState): Refusal => refused(why ?? 'This workbook is open to read only.');
+
+/** A block as the Name Box writes it. */
+export { areaText as areaWords } from '../../xlsx/read/areas.ts';
 
 // ---- Sheets ---------------------------------------------------------------------------------------------------------------
 
@@ -41,12 +44,6 @@ export function blockOn(
   if (area === null) return NOT_A_BLOCK;
   const key = keyAt(session, index);
   return key === null ? NO_SHEET : { ok: true, key, area };
-}
-
-/** A block as the Name Box writes it: "B2", "B2:C3". */
-export function areaWords({ top, left, bottom, right }: Area): string {
-  const first = `${colName(left)}${top}`;
-  return top === bottom && left === right ? first : `${first}:${colName(right)}${bottom}`;
 }
 
 export const cellAt = (ref: unknown): { readonly row: number; readonly col: number } | null =>

@@ -65,7 +65,6 @@ type Given<E extends RailEntry> = Pick<KindFacts<E>, 'key'> & Placed<E> & Partia
 
 const fixed = <K extends RailKind>(facts: Given<EntryOf<K>>): KindFacts<EntryOf<K>> => ({
   undo: 'under',
-  structural: false,
   feeds: ['rest'],
   ...facts,
 });
@@ -106,25 +105,23 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   outline: fixed<'outline'>({ key: byId('o'), feeds: ['values', 'rest'], ...cells.outline }),
   sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, feeds: ['values', 'rest'], ...beside.sift }),
   rules: fixed<'rules'>({ key: e => `ru:${e.part}`, ...beside.rules }),
-  subtotals: fixed<'subtotals'>({ key: byId('st'), undo: 'own', structural: true, ...beside.subtotals }),
-  shift: fixed<'shift'>({ key: byId('sh'), undo: 'own', structural: true, feeds: EVERYTHING, ...cells.shift }),
-  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', structural: true, feeds: ['sheets'], ...apart }),
-  'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), structural: true, feeds: ['sheets'], ...apart }),
+  subtotals: fixed<'subtotals'>({ key: byId('st'), undo: 'own', ...beside.subtotals }),
+  shift: fixed<'shift'>({ key: byId('sh'), undo: 'own', feeds: EVERYTHING, ...cells.shift }),
+  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', feeds: ['sheets'], ...apart }),
+  'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), feeds: ['sheets'], ...apart }),
   'sheet-add': fixed<'sheet-add'>({
     key: bySheet('sa'),
     undo: 'own',
-    structural: true,
     feeds: ['sheets', 'values', 'looks'],
     ...apart,
   }),
   'sheet-delete': fixed<'sheet-delete'>({
     key: bySheet('sd'),
     undo: 'own',
-    structural: true,
     feeds: ['sheets', 'values'],
     ...apart,
   }),
-  'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), structural: true, feeds: ['sheets'], ...apart }),
+  'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), feeds: ['sheets'], ...apart }),
   together: fixed<'together'>({ key: byId('tg'), undo: 'own', ...apart }),
   vba: fixed<'vba'>({ key: byId('vba'), ...apart }),
   details: fixed<'details'>({ key: e => `dt:${e.field}`, ...apart }),
@@ -167,9 +164,3 @@ export const slotOf = (entry: RailEntry): EntryKey => keyOfEntry(whatWent(entry)
 
 /** Where it is kept that what stood under a key went. */
 export const backKey = (slot: EntryKey): EntryKey => `b:${slot}`;
-
-const kindsThat = (holds: (facts: KindFacts<never>) => boolean): readonly RailKind[] =>
-  (Object.keys(KINDS) as RailKind[]).filter(kind => holds(KINDS[kind] as KindFacts<never>));
-
-/** The kinds that change rows, columns or sheets. */
-export const STRUCTURAL: readonly RailKind[] = kindsThat(facts => facts.structural);

@@ -637,8 +637,6 @@ export type KindFacts<E extends RailEntry> = {
    * of; its `members` go back to what stood under them; or the feature that makes the kind says (`own`).
    */
   readonly undo: 'under' | 'goes' | 'members' | 'own';
-  /** It changes rows, columns or sheets: names cannot change beside it. */
-  readonly structural: boolean;
   readonly feeds: readonly Feed[];
 } & Placed<E>;
 
