@@ -13,6 +13,7 @@ import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.t
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
 import { boxOf } from '../src/xlsx/tools/noteboxes.ts';
 import { without } from '../src/xlsx/tools/scenarios.ts';
+import type { GroupKey } from '../src/xlsx/tools/subtotals.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
 import { thingStep } from './things.ts';
@@ -302,6 +303,41 @@ const summarised: MixStep['make'] = (rail, random) => {
   return made.ok ? { ok: true, entry: null } : made;
 };
 
+/** Bundles of rows or columns, those that stand as often as not. */
+const bundled = onBlock((rail, { key }, { top, left, bottom, right }, random) => {
+  const axis = random.pick(['row', 'row', 'col'] as const);
+  const [lo, hi] = axis === 'row' ? [top, bottom] : [left, right];
+  const how = random.pick(['group', 'group', 'ungroup', 'close', 'close', 'open', 'levels', 'clear'] as const);
+  return rail.outlineChange(key, { axis, how, lo, hi, at: lo, level: 1 + random.below(3) });
+});
+
+/** Totals put into a list, inside those there, in their place, or taken away. */
+const totalled = onBlock((rail, { key }, block, random) => {
+  const there = rail.list().find(entry => entry.kind === 'subtotals' && entry.sheet === key);
+  const made = there?.kind === 'subtotals' && random.below(3) > 0 ? there.made : null;
+  const area = made ?? { ...block, right: block.left + 2, bottom: block.bottom + 6 };
+  if (made && random.below(3) === 0) {
+    const taken = rail.removeSubtotals(key, area);
+    return taken.ok ? { ok: true, entry: taken.entry } : taken;
+  }
+  const keys = new Map<number, GroupKey>();
+  for (let row = area.top + 1; row <= area.bottom; row++) {
+    const held = rail.contentAt(key, row, area.left);
+    const shown = held.why === undefined ? held.shown : null;
+    const text = String(shown?.v ?? '').trim();
+    keys.set(row, text === '' ? { kind: 'blank' } : { kind: shown?.kind === 'n' ? 'number' : 'text', shown: text });
+  }
+  return rail.subtotals(key, area, {
+    by: area.left,
+    cols: [area.right],
+    fn: random.pick(['sum', 'count', 'max']),
+    replace: random.below(3) > 0,
+    below: random.below(3) > 0,
+    pageBreaks: false,
+    keys,
+  });
+});
+
 const MIX_STEPS: readonly MixStep[] = [
   {
     name: 'type',
@@ -568,6 +604,8 @@ const MIX_STEPS: readonly MixStep[] = [
     }),
   },
   { name: 'saved cases', weight: 3, make: onBlock(kept) },
+  { name: 'bundles', weight: 6, make: bundled },
+  { name: 'totals', weight: 5, make: totalled },
   { name: 'notes', weight: 4, make: noted },
   { name: 'conversations', weight: 4, make: talked },
 ];

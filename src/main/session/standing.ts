@@ -6,6 +6,7 @@
  * are compared by what they say. So bold put on, saved, taken off and put on again is nothing unsaved; and a key press
  * among a hundred thousand pasted cells does not write them all out.
  */
+import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import { standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { KeptEntries, RailEntry } from '../../xlsx/rail/types.ts';
 import type { SessionState, Standing } from './types.ts';
@@ -98,7 +99,7 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
     case 'width':
       return [entry.col, entry.width];
     case 'shift':
-      return [entry.axis, entry.at, entry.count, entry.insert];
+      return placesOf(entry).flatMap(({ axis, at, count, insert }) => [axis, at, count, insert]);
     case 'clear':
       return [entry.ref];
     case 'merge':

@@ -201,7 +201,7 @@ function mixed(book: OpenedBook, random: Random, seen: (parts: PartsMap) => void
 }
 
 /** Changes that move, take along or copy what stands. */
-const TAKES_ALONG: ReadonlySet<RailKind> = new Set<RailKind>(['shift', 'sheet-add', 'sheet-delete']);
+const TAKES_ALONG: ReadonlySet<RailKind> = new Set<RailKind>(['shift', 'subtotals', 'sheet-add', 'sheet-delete']);
 
 /** One of them taken back at once leaves everything as it was, also what stood on deleted lines or sheets. */
 function assertComesBack(rail: Rail, { id }: RailEntry, before: readonly RailEntry[]): void {

@@ -3,7 +3,7 @@ import type { ColumnEntry, RowEntry } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import type { RowAttributes } from '../write/types.ts';
 import { base, dyDescentName, scanOf } from './frame.ts';
-import { inOrder, partsWith } from './state.ts';
+import { inOrder, keptFor, partsWith } from './state.ts';
 import type { AutoRow, LinesDraft, RailState, Replay, RowState } from './types.ts';
 
 export function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
@@ -41,11 +41,11 @@ export function writeLines(rail: RailState, replay: Replay): void {
 }
 
 /** The attributes of each row that the entries size, hide, group or make Excel fit again. */
-function rowAttributes(rail: RailState, part: string): Map<number, RowAttributes> {
+function rowAttributes(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
   const sized = rail.ask.rowsNow(rail, part);
   const fits = rail.ask.autoRows(rail, part);
-  const all = new Map<number, RowAttributes>();
-  if (sized.size + fits.size === 0) return all;
+  if (fits.size === 0) return sizedRows(rail, part);
+  const all = new Map(sizedRows(rail, part));
   const scan = scanOf(rail, part);
   const descentName = dyDescentName(base(rail, part));
   const attributesOf = (fit: AutoRow, custom: boolean): Attrs => {
@@ -56,31 +56,43 @@ function rowAttributes(rail: RailState, part: string): Map<number, RowAttributes
   // Rows that came to one fit share its record, and so its attributes.
   const shared = { own: new Map<AutoRow, RowAttributes>(), fitted: new Map<AutoRow, RowAttributes>() };
   for (const [row, fit] of fits) {
-    if (sized.has(row)) continue;
+    const state = sized.get(row);
+    if (state) {
+      const attrs: Attrs = new Map(all.get(row));
+      fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, descentName);
+      if (attrs.size > 0) all.set(row, attrs);
+      continue;
+    }
     const custom = rowAt(scan, row).row?.customHeight === true;
     const known = shared[custom ? 'own' : 'fitted'];
     const attrs = known.get(fit) ?? attributesOf(fit, custom);
     known.set(fit, attrs);
     if (attrs.size > 0) all.set(row, attrs);
   }
-  // Rows that stand alike and stood alike in the file are written alike.
-  type Alike = { readonly state: RowState; readonly was: RowEntry | null; readonly attrs: RowAttributes };
-  let last: Alike | undefined;
-  for (const [row, state] of sized) {
-    const was = rowAt(scan, row).row;
-    const fit = fits.get(row);
-    if (!fit && last?.state === state && sameSize(last.was, was)) {
-      if (last.attrs.size > 0) all.set(row, last.attrs);
-      continue;
-    }
-    const attrs: Attrs = new Map();
-    sizeRow(attrs, state, was);
-    if (!fit) last = { state, was, attrs };
-    if (fit) fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, descentName);
-    if (attrs.size > 0) all.set(row, attrs);
-  }
   return all;
 }
+
+/** Those of the rows that the entries size, hide or group: the very same map while one types, however many they are. */
+const sizedRows: (rail: RailState, part: string) => ReadonlyMap<number, RowAttributes> = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const all = new Map<number, RowAttributes>();
+    const scan = scanOf(rail, part);
+    // Rows that stand alike and stood alike in the file are written alike.
+    let attrs: Attrs = new Map();
+    let [lastState, lastWas]: [RowState | null, RowEntry | null] = [null, null];
+    for (const [row, state] of rail.ask.rowsNow(rail, part)) {
+      const was = rowAt(scan, row).row;
+      if (lastState !== state || !sameSize(lastWas, was)) {
+        attrs = new Map();
+        sizeRow(attrs, state, was);
+        [lastState, lastWas] = [state, was];
+      }
+      if (attrs.size > 0) all.set(row, attrs);
+    }
+    return all;
+  },
+);
 
 type Attrs = Map<string, string | number | null>;
 

@@ -194,7 +194,8 @@ export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, Au
   (rail, part) => {
     const fits = new Map<number, AutoRow>();
     const sized = rail.ask.rowsNow(rail, part);
-    const spans: Span[] = [...sized].flatMap(([row, state]) => (state.fit ? [{ first: row, last: row }] : []));
+    const spans: Span[] = [];
+    for (const [row, state] of sized) if (state.fit) spans.push({ first: row, last: row });
     let whole = false;
     const memo = memoFor(rail);
     for (const entry of standing(rail, 'format')) {

@@ -45,6 +45,10 @@ export class SheetText implements SheetDraft {
     const outside: Splice[] = [];
     for (const splice of splices) {
       const { at, end, insert } = splice;
+      if (splice.head) {
+        cells.push(splice);
+        continue;
+      }
       if (end - at === insert.length && base.startsWith(insert, at)) continue;
       (inRows(splice) || inDimension(splice) ? cells : outside).push(splice);
     }

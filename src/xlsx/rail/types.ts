@@ -1004,7 +1004,7 @@ export type LinesDraft = {
   readonly cols: Map<number, number>;
   readonly rows: Map<number, number>;
   defaultWidth?: number;
-  rowAttrs?: Map<number, RowAttributes>;
+  rowAttrs?: ReadonlyMap<number, RowAttributes>;
   shown?: ReadonlyMap<number, ShownColumn>;
   outline?: ReadonlyMap<number, OutlineColumn>;
   fitted?: Set<number>;

@@ -334,6 +334,17 @@ export function rowHead(tag: string): RowHead {
   return { height, customHeight, hidden, style, outlineLevel, collapsed };
 }
 
+/** By a sheet's rows, what was last made of them: a row that says the same again stays the very same record. */
+const lastHeaded = new WeakMap<readonly RowEntry[], readonly RowEntry[]>();
+
+const saysSame = (row: RowEntry, head: RowHead): boolean =>
+  row.hidden === head.hidden &&
+  row.outlineLevel === head.outlineLevel &&
+  row.collapsed === head.collapsed &&
+  row.height === head.height &&
+  row.customHeight === head.customHeight &&
+  row.style === head.style;
+
 /**
  * A sheet's rows with what splices make them say of themselves, and the splices that do more. A row of which only the start
  * tag changed keeps its cells where they lie: a hundred thousand rows may be hidden at once, and none is read again.
@@ -344,6 +355,7 @@ function withHeads(
 ): { readonly rows: readonly RowEntry[]; readonly others: readonly Splice[] } {
   if (!splices.some(({ head }) => head !== undefined)) return { rows, others: splices };
   const now = rows.slice();
+  const last = lastHeaded.get(rows) ?? rows;
   const others: Splice[] = [];
   let at = 0;
   for (const [n, splice] of splices.entries()) {
@@ -354,9 +366,10 @@ function withHeads(
       row?.start === splice.end &&
       (splices[n - 1]?.end ?? 0) <= row.tag &&
       (splices[n + 1]?.at ?? Number.POSITIVE_INFINITY) >= row.end + (row.empty ? 0 : 1);
-    if (alone) now[at] = { ...row, ...splice.head };
+    if (alone) now[at] = saysSame(last[at]!, splice.head) ? last[at]! : { ...row, ...splice.head };
     else others.push(splice);
   }
+  lastHeaded.set(rows, now);
   return { rows: now, others };
 }
 

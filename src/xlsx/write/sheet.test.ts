@@ -262,6 +262,7 @@ test('rows that only say other things of themselves are known without being read
   assert.deepEqual(says(known, text), says(scanSheet(whole), whole));
   assert.deepEqual(
     known.rows.filter(({ own }) => own === null).map(({ r }) => r),
-    [1, 3, 8],
+    [3, 8],
+    'one with another format too is read again',
   );
 });

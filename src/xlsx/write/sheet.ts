@@ -156,21 +156,18 @@ function rowSplices(
   const added: Place[] = [];
   const newRows: NewRow[] = [];
   const ahead = written && new ChangesAhead(written);
-  const tags = new RowTags(text);
+  const heads = headsOf(text, scan, attrs);
+  for (const [at, number] of heads.rows.entries()) {
+    if (!byRow.has(number) && !styles.has(number)) splices.push(heads.splices[at]!);
+  }
 
-  // There may be a hundred thousand rows that only get attributes.
-  const other = byRow.size + styles.size > 0;
-  const numbers = other ? new Set([...byRow.keys(), ...styles.keys(), ...attrs.keys()]) : attrs.keys();
-  for (const number of [...numbers].sort((a, b) => a - b)) {
+  for (const number of [...new Set([...byRow.keys(), ...styles.keys(), ...heads.others])].sort((a, b) => a - b)) {
     const inRow = byRow.get(number)?.toSorted((a, b) => a.col - b.col) ?? NO_EDITS;
     const twice = inRow.find((edit, i) => edit.col === inRow[i + 1]?.col);
     if (twice) throw new Error(`edit: two edits for one cell (${colName(twice.col)}${number})`);
     const own = { style: styles.get(number) ?? null, attrs: attrs.get(number) ?? null };
     const { row, index } = rowAt(scan, number);
-    const tag = row && inRow.length === 0 ? tags.splice(row, own) : undefined;
-    if (tag !== undefined) {
-      if (tag) splices.push(tag);
-    } else if (row) {
+    if (row) {
       const change = rowChange(row.own ?? text, rows, row, inRow, own);
       const into = row.own === null ? splices : (ahead as ChangesAhead).at(row);
       for (const splice of change.splices) into.push(splice);
@@ -272,10 +269,44 @@ function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]
   });
 }
 
-/** What follows the number in a row's start tag, and what is to follow it. */
-type TagChange = { readonly own: RowOwn; readonly was: string; readonly insert: string; readonly head: RowHead | null };
+/** Rows of which only what they say of themselves changes, with the ends of their start tags, and the other rows asked for. */
+type Heads = {
+  readonly rows: readonly number[];
+  readonly splices: readonly Splice[];
+  readonly others: readonly number[];
+};
 
-/** The start tags of rows of which nothing else changes. Neighbours mostly say the same but for their numbers. */
+/** By the attributes asked for, which stay the same while one types. There may be a hundred thousand rows. */
+const headsKept = new WeakMap<ReadonlyMap<number, RowAttributes>, { readonly scan: ScannedSheet } & Heads>();
+
+function headsOf(text: string, scan: ScannedSheet, attrs: ReadonlyMap<number, RowAttributes>): Heads {
+  const known = headsKept.get(attrs);
+  if (known?.scan === scan) return known;
+  const [rows, splices, others]: [number[], Splice[], number[]] = [[], [], []];
+  const tags = new RowTags(text);
+  for (const [number, set] of attrs) {
+    const { row } = rowAt(scan, number);
+    const splice = row === null ? undefined : tags.splice(row, set);
+    if (splice === undefined) others.push(number);
+    else if (splice) {
+      rows.push(number);
+      splices.push(splice);
+    }
+  }
+  const made = { scan, rows, splices, others };
+  headsKept.set(attrs, made);
+  return made;
+}
+
+/** What follows the number in a row's start tag, and what is to follow it; no head where that is the same. */
+type TagChange = {
+  readonly attrs: RowAttributes;
+  readonly was: string;
+  readonly insert: string;
+  readonly head: RowHead | null;
+};
+
+/** Neighbours mostly say the same but for their numbers. */
 class RowTags {
   readonly #text: string;
   #last: TagChange | undefined;
@@ -285,32 +316,22 @@ class RowTags {
   }
 
   /** Null where the tag stays; undefined for one written in a way of its own, or in a text of its own. */
-  splice({ r, tag, start, own: text }: RowEntry, own: RowOwn): Splice | null | undefined {
+  splice({ r, tag, start, own }: RowEntry, attrs: RowAttributes): Splice | null | undefined {
     const at = tag + OPEN.length + digitsOf(r);
-    if (text !== null || !this.#text.startsWith(OPEN, tag) || this.#text.charCodeAt(at) !== QUOTE) return undefined;
-    let last: TagChange | undefined = this.#last;
-    const same =
-      last !== undefined &&
-      last.own.attrs === own.attrs &&
-      last.own.style === own.style &&
-      at + last.was.length === start &&
-      this.#text.startsWith(last.was, at);
-    if (!same) {
-      last = this.#changed(tag, at, start, own);
-      if (last === undefined) return undefined;
-      this.#last = last;
-    }
-    const { insert, head } = last as TagChange;
-    return head && { at, end: start, insert, head };
+    if (own !== null || !this.#text.startsWith(OPEN, tag) || this.#text.charCodeAt(at) !== QUOTE) return undefined;
+    const last = this.#last;
+    const same = last?.attrs === attrs && at + last.was.length === start && this.#text.startsWith(last.was, at);
+    const change = same ? last : this.#changed(tag, at, start, attrs);
+    this.#last = change;
+    return change?.head ? { at, end: start, insert: change.insert, head: change.head } : change && null;
   }
 
-  #changed(tag: number, at: number, start: number, own: RowOwn): TagChange | undefined {
+  #changed(tag: number, at: number, start: number, attrs: RowAttributes): TagChange | undefined {
     const [open, was] = [this.#text.slice(tag, at), this.#text.slice(at, start)];
-    const styled = own.style === null ? open + was : rowStyled(open + was, own.style);
-    const now = own.attrs === null ? styled : rowWith(styled, own.attrs);
+    const now = rowWith(open + was, attrs);
     if (!now.startsWith(open)) return undefined;
     const insert = now.slice(open.length);
-    return { own, was, insert, head: insert === was ? null : rowHead(now) };
+    return { attrs, was, insert, head: insert === was ? null : rowHead(now) };
   }
 }
 

@@ -264,8 +264,8 @@ export function showingProblem(
 
 // ---- What is written ------------------------------------------------------------------------------------------------------------
 
-/** How deep the groups go. Asked at every change while one of groups stands, so no list of the lines is made for it. */
-function rowDepth(rail: RailState, part: string): number {
+/** How deep the groups go. No list of the lines is made for it: there may be a hundred thousand. */
+const rowDepth: (rail: RailState, part: string) => number = keptFor(['rest', 'frame', 'sheets'], (rail, part) => {
   const now = rail.ask.rowsNow(rail, part);
   let depth = 0;
   for (const { r, outlineLevel } of scanOf(rail, part).rows) {
@@ -273,7 +273,7 @@ function rowDepth(rail: RailState, part: string): number {
   }
   for (const { level } of now.values()) if (level > depth) depth = level;
   return depth;
-}
+});
 
 function colDepth(rail: RailState, part: string): number {
   const { at, grouped } = linesOutline(rail, part, 'col');

@@ -11,7 +11,7 @@ import { topLevelFrom } from '../../write/sheetxml.ts';
 import { objectsNow } from '../formatchecks.ts';
 import { base, scanOf } from '../frame.ts';
 import { addedEntries, partOfSheet } from '../identity.ts';
-import { entryAt, inOrder, kept, stands } from '../state.ts';
+import { entryAt, inOrder, kept, keptFor, stands } from '../state.ts';
 import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 
 // ---- Tables and sifts -------------------------------------------------------------------------------------------------------
@@ -116,6 +116,24 @@ export function shownPieces(rail: RailState, sheet: SheetKey, area: Area): reado
 
 // ---- The rows for the calculator ------------------------------------------------------------------------------------------------
 
+/** The rows of a sheet that a subtotal may take otherwise than in the file. */
+const hiddenOtherwise: (rail: RailState, part: string) => ReadonlySet<number> = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const now = rail.ask.rowsNow(rail, part);
+    const scan = scanOf(rail, part);
+    const textOf = (name: string): string => base(rail, name);
+    const [isSifted, wasSifted] = [true, false].map(one => siftedBlocks(rail, part, one, textOf).length > 0);
+    const rows = new Set<number>();
+    const look = (row: number, was: boolean, is: boolean): void => {
+      if (was !== is || (was && wasSifted) !== (is && isSifted)) rows.add(row);
+    };
+    for (const [row, { hidden }] of now) look(row, rowAt(scan, row).row?.hidden ?? false, hidden);
+    for (const { r, hidden } of scan.rows) if (hidden && !now.has(r)) look(r, true, true);
+    return rows;
+  },
+);
+
 const HIDING = ['rows', 'sift', 'outline'] as const;
 
 /** The rows as the standing entries hide, show and sift them; null when none does. */
@@ -125,25 +143,15 @@ export const rowsOverlay = kept<RowsNow | null>(['values', 'rest', 'frame', 'she
   if (entries.length === 0) return null;
   const textOf = (part: string): string => base(rail, part);
   const touched = new Set(entries.map(entry => entry.part));
-  const changed = new Map<SheetKey, Set<number>>();
+  const changed = new Map<SheetKey, ReadonlySet<number>>();
   const sifted = new Map<SheetKey, readonly SiftedBlock[]>();
   const opened = rail.book.sheets.flatMap(({ index, part, type }) =>
     part !== null && type === 'worksheet' ? [{ sheet: index, part }] : [],
   );
   for (const { sheet, part } of [...opened, ...addedEntries(rail)]) {
     if (!touched.has(part)) continue;
-    const now = rail.ask.rowsNow(rail, part);
-    const scan = scanOf(rail, part);
-    const blocks = siftedBlocks(rail, part, true, textOf);
-    const wasSifted = siftedBlocks(rail, part, false, textOf).length > 0;
-    const isSifted = blocks.length > 0;
-    sifted.set(sheet, blocks);
-    const rows = new Set<number>();
-    const look = (row: number, was: boolean, is: boolean): void => {
-      if (was !== is || (was && wasSifted) !== (is && isSifted)) rows.add(row);
-    };
-    for (const [row, { hidden }] of now) look(row, rowAt(scan, row).row?.hidden ?? false, hidden);
-    for (const { r, hidden } of scan.rows) if (hidden && !now.has(r)) look(r, true, true);
+    sifted.set(sheet, siftedBlocks(rail, part, true, textOf));
+    const rows = hiddenOtherwise(rail, part);
     if (rows.size > 0) changed.set(sheet, rows);
   }
   return {
