@@ -5,6 +5,8 @@
  * Nothing of this was taken from Calvora. A cell's shown text is the value as it stands, or the text given as `shown`: from
  * Excel's published rules for that format under British settings, at the widths of the file.
  */
+
+import { cellCharts, chartsOn, pictures } from './drawn.ts';
 import { LAST, lettersOf, type Moves, movesFrom } from './moves.ts';
 import { type Cell, cellOf, columnNumber, type Sheet, type Value, type Workbook } from './workbook.ts';
 
@@ -719,6 +721,10 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'books/Books.xlsx': booksFigures,
   'books/Numbers.xlsx': numbersFigures,
   'books/Money.xlsx': moneyFigures,
+  'cellcharts/cellcharts.xlsx': { sheets: [cellCharts] },
+  'pictures/pictures.xlsx': { sheets: [pictures] },
+  'charts/charts.xlsx': { sheets: [chartsOn('classic')] },
+  'charts-modern/charts.xlsx': { sheets: [chartsOn('modern')] },
 };
 
 // ---- What Excel shows ---------------------------------------------------------------------------------------------------------------

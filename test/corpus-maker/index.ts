@@ -6,6 +6,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { BOOKS, MOVES, PASSWORDS, textsFor } from './books.ts';
+import { CASES, chartFacts, pictureFacts } from './drawn.ts';
 import { png } from './image.ts';
 import { locked } from './lock.ts';
 import { SEEN, SEEN_BOOKS } from './seenbooks.ts';
@@ -29,6 +30,9 @@ export function corpus(): ReadonlyMap<string, Uint8Array> {
   for (const [file, shown] of Object.entries(SEEN)) files.set(file, json(shown));
   files.set('moves.json', json({ source: "computed: Excel's rules, one cell at a time", ...MOVES }));
   files.set('locking/passwords.json', json(PASSWORDS));
+  files.set('cellcharts/cellcharts.json', json(CASES));
+  files.set('pictures/pictures.json', json(pictureFacts));
+  for (const folder of ['charts', 'charts-modern']) files.set(`${folder}/charts.json`, json(chartFacts));
   files.set(
     'adding/picture96.png',
     png(40, 30, () => [0x15, 0x60, 0x82]),

@@ -4,6 +4,7 @@
  * shared their code would only prove each other.
  */
 import { archive } from './archive.ts';
+import { type Drawn, drawingMarkup } from './drawn.ts';
 import { type Protection, prefixed, sheetProtection, workbookProtection } from './protection.ts';
 
 export type Look = {
@@ -52,7 +53,11 @@ export type Sheet = {
   /** Markup of colour rules and of entry rules, as it stands in the sheet. */
   readonly rules?: string;
   readonly entryRules?: string;
+  /** Markup of what programs since 2010 add to a sheet. */
+  readonly extensions?: string;
   readonly chart?: Chart;
+  /** Pictures and charts lying on it. */
+  readonly things?: readonly Drawn[];
   readonly paper?: Paper;
 };
 
@@ -173,6 +178,7 @@ class Styles {
 /** The parts of one package, with what each relates to and what kind each is. */
 class Parts {
   readonly #texts = new Map<string, string>();
+  readonly #images = new Map<string, Uint8Array>();
   readonly #types: string[] = [];
   readonly #relations = new Map<string, string[]>();
 
@@ -182,6 +188,9 @@ class Parts {
   }
   plain(name: string, markup: string): void {
     this.#texts.set(name, markup);
+  }
+  image(name: string, bytes: Uint8Array): void {
+    this.#images.set(name, bytes);
   }
   /** `from` is "" for the package itself. Answers the relation's id. */
   relate(from: string, type: string, target: string, outside = false): string {
@@ -198,6 +207,7 @@ class Parts {
       ['rels', 'application/vnd.openxmlformats-package.relationships+xml'],
       ['xml', 'application/xml'],
       ['vml', `${TYPE}.vmlDrawing`],
+      ...(this.#images.size > 0 ? [['png', 'image/png']] : []),
     ].map(([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`);
     const types = `${DECLARED}<Types xmlns="${PACKAGE}/content-types">${defaults.join('')}${this.#types.join('')}</Types>`;
     const all = new Map([['[Content_Types].xml', types]]);
@@ -206,7 +216,9 @@ class Parts {
       all.set(name, `${DECLARED}<Relationships xmlns="${PACKAGE}/relationships">${list.join('')}</Relationships>`);
     }
     for (const [name, text] of this.#texts) all.set(name, text);
-    return archive(new Map([...all].map(([name, text]) => [name, Buffer.from(text, 'utf8')])));
+    return archive(
+      new Map([...Array.from(all, ([name, text]) => [name, Buffer.from(text, 'utf8')] as const), ...this.#images]),
+    );
   }
 }
 
@@ -330,8 +342,10 @@ function worksheet(
     '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>',
     paper.page,
     sheet.chart && `<drawing r:id="${drawing(parts, part, sheet.chart, at, false)}"/>`,
+    sheet.things && `<drawing r:id="${drawnThings(parts, part, sheet.things, at)}"/>`,
     sheet.notes && `<legacyDrawing r:id="${notes(parts, part, sheet.notes, at)}"/>`,
     listed.length > 0 && `<tableParts count="${listed.length}">${listed.join('')}</tableParts>`,
+    sheet.extensions && `<extLst>${sheet.extensions}</extLst>`,
     '</worksheet>',
   ]
     .filter(Boolean)
@@ -400,6 +414,22 @@ function notes(parts: Parts, part: string, list: NonNullable<Sheet['notes']>, at
     `<xml xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office" xmlns:x="urn:schemas-microsoft-com:office:excel"><o:shapelayout v:ext="edit"><o:idmap v:ext="edit" data="${at}"/></o:shapelayout><v:shapetype id="_x0000_t202" coordsize="21600,21600" o:spt="202" path="m,l,21600r21600,l21600,xe"><v:stroke joinstyle="miter"/><v:path gradientshapeok="t" o:connecttype="rect"/></v:shapetype>${shapes.join('')}</xml>`,
   );
   return parts.relate(part, 'vmlDrawing', `../drawings/vmlDrawing${at}.vml`);
+}
+
+/** Answers the relation of the sheet to the drawing that holds them. */
+function drawnThings(parts: Parts, part: string, things: readonly Drawn[], at: number): string {
+  const own = `xl/drawings/drawing${at}.xml`;
+  const ids = things.map((thing, n) => {
+    const number = at * 100 + n;
+    if ('image' in thing) {
+      parts.image(`xl/media/image${number}.png`, thing.image);
+      return parts.relate(own, 'image', `../media/image${number}.png`);
+    }
+    parts.add(`xl/charts/chart${number}.xml`, `${TYPE}.drawingml.chart+xml`, thing.chart);
+    return parts.relate(own, 'chart', `../charts/chart${number}.xml`);
+  });
+  parts.add(own, `${TYPE}.drawing+xml`, drawingMarkup(things, ids));
+  return parts.relate(part, 'drawing', `../drawings/drawing${at}.xml`);
 }
 
 // ---- Charts ----------------------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@ import { addingLive } from './adding.ts';
 import { booksLive } from './books.ts';
 import { bundlesLive } from './bundles.ts';
 import { chartingLive } from './charting.ts';
+import { chartsLive } from './charts.ts';
 import { checksLive } from './checks.ts';
 import { choosingLive } from './choosing.ts';
 import { commentsLive } from './comments.ts';
@@ -50,6 +51,7 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['links', linksLive],
   ['notes', notesLive],
   ['comments', commentsLive],
+  ['charts', chartsLive],
   ['adding', addingLive],
   ['charting', chartingLive],
   ['summary', summaryLive],
