@@ -1,0 +1,159 @@
+/** Things on the sheet in the whole program: dragged and sized at several zooms, refused, swapped, kept after a save. */
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { png } from '../../../test/corpus-maker/image.ts';
+import { bookBytes } from '../../../test/package.ts';
+import { startAtWork } from '../../../test/program.ts';
+
+const RELATED = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const row = (r: number, ...values: readonly (string | number)[]): string =>
+  `<row r="${r}">${values.map((value, at) => `<c r="${'ABC'[at]}${r}"${typeof value === 'string' ? ' t="str"' : ''}><v>${value}</v></c>`).join('')}</row>`;
+/** Two rows and a column stay in place, and column D is hidden. */
+const sheet = (lock = ''): string =>
+  `<worksheet xmlns:r="${RELATED}"><sheetViews><sheetView workbookViewId="0"><pane xSplit="1" ySplit="2" topLeftCell="B3" activePane="bottomRight" state="frozen"/></sheetView></sheetViews><sheetFormatPr defaultRowHeight="15"/><cols><col min="4" max="4" width="9" hidden="1" customWidth="1"/></cols><sheetData>${row(1, 'Item', 'Sales')}${row(2, 'Pens', 5)}${row(3, 'Ink', 7)}</sheetData>${lock}</worksheet>`;
+const BOOK = bookBytes({ sheets: { Free: sheet(), Locked: sheet('<sheetProtection sheet="1" objects="1"/>') } });
+
+const { hands, open, leave, program, documents } = await startAtWork();
+after(leave);
+const { run, until, press, pressCell, key } = hands;
+const { driver } = program.window;
+
+type Box = { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
+/** The thing's box in the pane that shows all of it, in whole pixels. */
+const boxOf = (selector: string): Promise<Box> =>
+  run(`(() => {
+    const all = [...document.querySelectorAll(${JSON.stringify(selector)})].map(one => one.getBoundingClientRect());
+    const { left, top, width, height } = all.at(-1);
+    return { left: Math.round(left), top: Math.round(top), width: Math.round(width), height: Math.round(height) };
+  })()`);
+const THING = '#grid .g-thing';
+
+async function drag(from: Box, dx: number, dy: number, held?: () => Promise<void>): Promise<void> {
+  const [x, y] = [Math.round(from.left + from.width / 2), Math.round(from.top + from.height / 2)];
+  const mouse = (kind: 'move' | 'down' | 'up', share: number) =>
+    driver.mouse({ kind, x: Math.round(x + dx * share), y: Math.round(y + dy * share) });
+  await mouse('move', 0);
+  await mouse('down', 0);
+  await mouse('move', 0.5);
+  await mouse('move', 1);
+  await held?.();
+  await mouse('up', 1);
+}
+
+const changes = (): Promise<string[]> => run('__calvora.changes.map(({ what }) => what)');
+const settled = (count: number): Promise<unknown> =>
+  until(`document.querySelector('#grid .g-thing-frame .g-thing-handle') && __calvora.changes.length === ${count}`);
+
+async function withMenu(button: string, item: string): Promise<void> {
+  await press('#tab-add');
+  await press(button);
+  await until(`document.querySelector('#fmt-menu [data-action="${item}"]')`);
+  await press(`#fmt-menu [data-action="${item}"]`);
+}
+
+test('a shape follows the pointer at every zoom, over the pinned edge too, and stays where it was dropped', async () => {
+  for (const zoom of [75, 150, 100]) {
+    const sheets = { Free: sheet().replace('<sheetView ', `<sheetView zoomScale="${zoom}" `) };
+    await open(`At ${zoom}.xlsx`, bookBytes({ sheets }));
+    await pressCell(5, 5);
+    await withMenu('#rb-shape', 'shape-oval');
+    await settled(1);
+    const before = await boxOf(THING);
+    let during: Box | null = null;
+    await drag(before, -45, -30, async () => {
+      await run('new Promise(requestAnimationFrame)');
+      await run('new Promise(requestAnimationFrame)');
+      during = await boxOf(THING);
+    });
+    const there = { ...before, left: before.left - 45, top: before.top - 30 };
+    assert.deepEqual(during, there, `dragged at ${zoom}%`);
+    await run('new Promise(done => setTimeout(done, 300))');
+    assert.deepEqual(await boxOf(THING), there, `dropped at ${zoom}%`);
+    await drag(there, 45, 30);
+    await run('new Promise(done => setTimeout(done, 300))');
+    assert.deepEqual(await boxOf(THING), before, `and back at ${zoom}%`);
+  }
+});
+
+test('each handle moves its own edges, and a trembling hand or Escape none', async () => {
+  const names = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
+  for (const name of names) {
+    const before = await boxOf(THING);
+    await drag(await boxOf(`#grid .g-thing-${name}`), 12, 9);
+    await run('new Promise(done => setTimeout(done, 300))');
+    const now = await boxOf(THING);
+    const moves = (side: string, by: number): number => (name.includes(side) ? by : 0);
+    assert.deepEqual(
+      now,
+      {
+        left: before.left + moves('w', 12),
+        top: before.top + moves('n', 9),
+        width: before.width + moves('e', 12) - moves('w', 12),
+        height: before.height + moves('s', 9) - moves('n', 9),
+      },
+      name,
+    );
+  }
+  const [before, said] = [await boxOf(THING), await changes()];
+  await drag(before, 2, -2);
+  await drag(before, 60, 60, () => key('Escape'));
+  await run('new Promise(done => setTimeout(done, 200))');
+  assert.deepEqual([await boxOf(THING), await changes()], [before, said]);
+});
+
+test('saved and opened again, things lie where they lay', async () => {
+  await pressCell(1, 2);
+  await withMenu('#rb-chart', 'chart-column');
+  await until(
+    `__calvora.grid.chosenThing()?.kind === 'chart' || document.getElementById('edit-note-text').textContent`,
+  );
+  const boxes = () => run(`__calvora.sheetView.held.map(({ from, to, name }) => [name, from, to])`);
+  const before = await boxes();
+  await key('s', { ctrl: true });
+  await until('__calvora.dirty === false');
+  const bytes = readFileSync(join(documents, 'At 100.xlsx'));
+  await open('Again.xlsx', bytes);
+  assert.deepEqual(await boxes(), before);
+});
+
+test('another picture shows its own image, though it has the number of one undone', async () => {
+  await open('Pictures.xlsx', BOOK);
+  const image = () => run<string>(`document.querySelector('#grid .g-pic img')?.src ?? ''`);
+  const paths = (
+    [
+      [255, 0, 0],
+      [0, 0, 255],
+    ] as const
+  ).map((colour, at) => {
+    const path = join(documents, `${at}.png`);
+    writeFileSync(
+      path,
+      png(20, 20, () => colour),
+    );
+    return path;
+  });
+  const seen: string[] = [];
+  for (const path of paths) {
+    await pressCell(5, 5);
+    await press('#tab-add');
+    await press('#rb-picture');
+    await program.pick(path);
+    await until(`document.querySelector('#grid .g-pic img')?.complete`);
+    seen.push(await image());
+    await key('z', { ctrl: true });
+    await until(`document.querySelector('#grid .g-pic') === null`);
+  }
+  assert.notEqual(seen[0], seen[1]);
+});
+
+test('on a locked sheet a thing stays where it is, and the reason is said', async () => {
+  await open('Locked.xlsx', BOOK);
+  await press('#sheet-tabs [data-index="1"]');
+  await until('__calvora.sheet === 1 && __calvora.grid.visible');
+  await pressCell(5, 5);
+  await withMenu('#rb-shape', 'shape-box');
+  await until(`document.getElementById('edit-note-text').textContent.includes('This sheet is locked')`);
+  assert.equal(await run(`document.querySelectorAll('.g-thing, .g-thing-frame').length`), 0);
+});
