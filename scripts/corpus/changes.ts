@@ -1,12 +1,12 @@
 /**
  * What a person does to a workbook in its first minutes: corrects a figure, writes a word, colours a heading, copies a few
- * cells, puts in a row, deletes one that was typed in, copies the sheet, leaves a note, begins a conversation, adds a sheet
- * that reads another. Each is tried at a few places until one of them takes it, and then looked at: a change that answers
+ * cells, puts in a row, deletes one that was typed in, copies the sheet, leaves a note, begins a conversation, draws a shape
+ * and a chart, adds a sheet that reads another. Each is tried at a few places until one of them takes it, and then looked at: a change that answers
  * well and does nothing, or something else, is a fault.
  */
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
-import { notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
+import { heldObjects, notesOf, threadsOf } from '../../src/xlsx/read/drawings.ts';
 import { cellsOf } from '../../src/xlsx/read/sheet.ts';
 import type { CellRecord } from '../../src/xlsx/read/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
@@ -173,6 +173,25 @@ const discuss = (session: Session, { sheet, row, col }: Place): Answer => {
   return looked(session.comment(sheet, ref, WORDS), () => notesOn(session, sheet).includes(ref));
 };
 
+/** The names of what lies on a sheet, as the screen has them. */
+function thingsOn({ prep }: Session, sheet: number): readonly (string | null)[] {
+  const read = prep.reader.sheet(sheet);
+  return read?.info.part ? heldObjects(prep.book.pkg, read.info.part, read.drawing).map(({ name }) => name) : [];
+}
+
+const putOn = (session: Session, { sheet }: Place, answer: ReturnType<Session['shape']>): Answer =>
+  looked(answer, () => answer.ok && thingsOn(session, sheet).includes(answer.thing?.name ?? ''));
+
+const drawShape = (session: Session, place: Place): Answer =>
+  putOn(session, place, session.shape(place.sheet, cellRef(place.row, place.col), 'roundRect'));
+
+/** Of a figure and the two under it. */
+const drawChart = (session: Session, place: Place): Answer => {
+  const { sheet, row, col } = place;
+  const block = `${cellRef(row, col)}:${cellRef(row + 2, col)}`;
+  return putOn(session, place, session.makeChart(sheet, block, 'column', { x: 300, y: 100 }));
+};
+
 const MADE = 'Made_for_a_check';
 
 function nameCells(session: Session, { sheet, row }: Place): Answer {
@@ -225,6 +244,8 @@ const CHANGES = [
   change('copy', typedIn, copySheet),
   change('note', headings, annotate),
   change('comment', session => figures(session).toReversed(), discuss),
+  change('shape', headings, drawShape),
+  change('chart', figures, drawChart),
   change('sheet', session => headings(session).slice(0, 1), addSummary),
   // Last: a sheet with links is not copied.
   change('name', headings, nameCells),

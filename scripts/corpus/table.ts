@@ -9,7 +9,7 @@ const many = (count: number, thing: string): string => `${counted(count)} ${thin
 const NONE: FormulaTally = { reproduced: 0, refused: 0, known: 0, different: 0 };
 
 /** The room for the kinds of changes made. */
-const CHANGES = 69;
+const CHANGES = 81;
 
 export const HEADINGS = `workbook        sheets  reproduced  refused  known  different  ${'changes'.padEnd(CHANGES)}saved, undone  seconds`;
 
