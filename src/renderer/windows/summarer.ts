@@ -1,11 +1,12 @@
 /** A summary table of the chosen list: what goes down the side and across the top, and what is added up or counted. */
-import type { SummaryFields } from '../../bridge/types.ts';
+import type { SummaryFields, SummaryRefusal } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { type Chosen, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $ } from '../app/elements.ts';
 import { type Choices, choiceBox, fillChoices } from '../app/inputs.ts';
 import { cellOf } from '../app/links.ts';
+import { note } from '../app/note.ts';
 import { gridOf } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
@@ -55,17 +56,24 @@ const summarer = pageWindow<Held>({
 
 async function open(): Promise<void> {
   const still = shownNow('sheet');
-  let inTheWay: string | undefined;
+  let refusal: SummaryRefusal | null = null;
   const found = await read(async ({ book, sheet, block }) => {
     const answer = await qor.summaryList(book, sheet, block.ref);
-    if (!answer.ok) inTheWay = answer.cell;
+    if (!answer.ok) refusal = answer;
     return answer;
   }, 'That could not be done.');
   if (found) summarer.open(found, state.book?.readOnly ? state.book.why : null);
-  else if (inTheWay !== undefined && still()) chooseCell(inTheWay);
+  else if (still()) showInTheWay(refusal);
 }
 
-/** Goes to the cell that a refusal names. The list stays chosen round it. */
+/** Goes to the cell that a refusal names. Another cell chosen takes the sentence away, so it is said again. */
+function showInTheWay(refusal: SummaryRefusal | null): void {
+  if (refusal?.cell === undefined) return;
+  chooseCell(refusal.cell);
+  note(refusal.why, { tone: 'refused' });
+}
+
+/** Chooses a cell; a list that is chosen round it stays so. */
 function chooseCell(ref: string): void {
   const cell = cellOf(ref);
   if (cell === null) return;

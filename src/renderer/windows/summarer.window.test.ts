@@ -1,0 +1,51 @@
+/** The window of a summary table in the whole program: from one cell of a list to its table, with Enter alone. */
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { workbookBytes } from '../../../test/corpus-maker/workbook.ts';
+import { startAtWork } from '../../../test/program.ts';
+
+const { program, hands, open, leave } = await startAtWork();
+const { run, until, key, keys, pressCell, shown } = hands;
+after(leave);
+
+const book = (cells: { readonly [ref: string]: string | number }) =>
+  workbookBytes({ sheets: [{ name: 'Guests', cells }] });
+const isOpen = () => until(`!document.getElementById('summarer').hidden`);
+const ask = () => program.window.send('qor:menu-action', { action: 'summary-open' });
+const noted = (words: string) =>
+  until(`document.getElementById('edit-note-text').textContent.startsWith(${JSON.stringify(words)})`);
+
+test('the cell that is in the way is said and chosen, and the list stays chosen round it', async () => {
+  await open('Dates.xlsx', book({ B2: 'Town', C2: 'Guests', B3: 'Ayr', C3: 1, B4: 'Ely', D9: 'apart' }));
+  await pressCell(2, 2);
+  ask();
+  await noted('C4 is empty. A summary table of a list with empty cells is not built yet.');
+  await until(`__calvora.range.name === 'C4'`);
+  await run('__calvora.grid.chooseBlock({ top: 2, left: 2, bottom: 4, right: 3 }, { row: 2, col: 2 })');
+  ask();
+  await until(`__calvora.grid.selected().ref === 'C4' && __calvora.range.ref === 'B2:C4'`);
+});
+
+test('Enter makes the table that the window offers, also where a list has words alone', async () => {
+  await open(
+    'Guests.xlsx',
+    book({ B2: 'Town', C2: 'Name', B3: 'Ely', C3: 'Ann', B4: 'Ayr', C4: 'Bo', B5: 'Ely', C5: 'Cy' }),
+  );
+  await pressCell(3, 3);
+  ask();
+  await isOpen();
+  assert.equal(await shown('summarer-what'), 'A summary table of B2:C5, on a new sheet put in before this one.');
+  await keys('Enter');
+  await until(`__calvora.grid.drawnText().B5 === '2' && document.getElementById('summarer').hidden`);
+  assert.deepEqual(await run(`['A3', 'B3', 'A4', 'B4', 'A5'].map(ref => __calvora.grid.drawnText()[ref])`), [
+    'Row Labels',
+    'Count of Name',
+    'Ayr',
+    '1',
+    'Ely',
+  ]);
+  assert.equal(await run(`document.getElementById('grid').contains(document.activeElement)`), true);
+  // Taken back, the list is shown again.
+  await key('z', { ctrl: true });
+  await until(`__calvora.sheets.length === 1 && __calvora.grid.drawnText().B2 === 'Town'`);
+});
