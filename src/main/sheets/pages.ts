@@ -2,7 +2,7 @@
 import { severalCells } from '../../xlsx/read/areas.ts';
 import { extent, rowPx } from '../../xlsx/read/geometry.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { Area, ReaderSheet, StandardFont } from '../../xlsx/read/types.ts';
+import type { Area, HeldObject, ReaderSheet, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { lastCell } from '../../xlsx/tools/moves.ts';
 import {
@@ -15,7 +15,7 @@ import {
 } from '../../xlsx/tools/pages.ts';
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
-import { geometryOf } from './layout.ts';
+import { geometryOf, heldOn } from './layout.ts';
 import type { PreparedView } from './types.ts';
 
 export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
@@ -23,9 +23,12 @@ export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonl
 export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): LaidPages | Refused {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
-  const used = usedOn(sheet);
+  const things = heldOn(prep, sheet).filter(({ hidden }) => !hidden);
+  const fitted = fittedOn(prep, index, sheet);
+  const used = withThings(usedOn(sheet), things, prep, sheet, fitted);
   const areas = paper.areas?.map(area => usedOf(area, used)) ?? null;
-  const shape = shapeOf(sheet, { ...paper, areas }, standardFont(prep), used, fittedOn(prep, index, sheet));
+  const facts = { extent: used, font: standardFont(prep), fitted, things: things.length > 0 };
+  const shape = shapeOf(sheet, { ...paper, areas }, facts);
   if (!shape.ok) return shape;
   const plan = layOut(shape.sheet);
   return plan.ok ? { ok: true, sheet: shape.sheet, plan } : plan;
@@ -35,15 +38,54 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): L
  * How far the sheet goes: to its last cell with anything in it or a format on it. Excel's files say so; those of other
  * programs may not, or name A1 whatever there is.
  */
-function usedOn(sheet: ReaderSheet): PrintSheet['extent'] {
+function usedOn(sheet: ReaderSheet): Extent {
   const said = extent(sheet, parseRange);
   if (severalCells(parseRange(sheet.dimension))) return said;
   const { row, col } = lastCell(sheet.text, sheet);
   return { maxRow: Math.max(said.maxRow, row), maxCol: Math.max(said.maxCol, col) };
 }
 
+type Extent = PrintSheet['extent'];
+
+/** Excel prints what is drawn on a sheet also where it stands past the last cell. */
+function withThings(
+  used: Extent,
+  things: readonly HeldObject[],
+  prep: PreparedView,
+  sheet: ReaderSheet,
+  fitted: ReadonlyMap<number, number>,
+): Extent {
+  if (things.length === 0) return used;
+  const { colPx } = geometryOf(prep, sheet);
+  const { defaultRowHeight, zeroHeight } = sheet.format;
+  const heightOf = (row: number): number => {
+    const entry = sheet.rows[sheet.rowIndex.get(row) ?? -1];
+    if (entry === undefined) return zeroHeight ? 0 : rowPx(defaultRowHeight);
+    return entry.hidden ? 0 : rowPx(entry.height ?? fitted.get(row) ?? defaultRowHeight);
+  };
+  /** The line in which something ends that begins so far into one. */
+  const endOf = (first: number, length: number, sizeOf: (line: number) => number, last: number): number => {
+    let line = first;
+    for (let left = length - sizeOf(line); left > 0 && line < last; left -= sizeOf(line)) line++;
+    return line;
+  };
+  let { maxRow, maxCol } = used;
+  for (const { from, to, at, size } of things) {
+    if (to) {
+      // What ends at the very start of a line stands before it.
+      maxRow = Math.max(maxRow, to.row + (to.rowOff > 0 ? 1 : 0));
+      maxCol = Math.max(maxCol, to.col + (to.colOff > 0 ? 1 : 0));
+    } else if (size) {
+      const { x, y } = at ?? { x: from?.colOff ?? 0, y: from?.rowOff ?? 0 };
+      maxRow = Math.max(maxRow, endOf((from?.row ?? 0) + 1, y + size.h, heightOf, MAX_ROW));
+      maxCol = Math.max(maxCol, endOf((from?.col ?? 0) + 1, x + size.w, colPx, MAX_COL));
+    }
+  }
+  return { maxRow: Math.min(maxRow, MAX_ROW), maxCol: Math.min(maxCol, MAX_COL) };
+}
+
 /** Of whole columns and whole rows only what is used prints; of any other block all of it. */
-const usedOf = (area: Area, { maxRow, maxCol }: PrintSheet['extent']): Area => ({
+const usedOf = (area: Area, { maxRow, maxCol }: Extent): Area => ({
   ...area,
   bottom: area.top === 1 && area.bottom === MAX_ROW ? maxRow : area.bottom,
   right: area.left === 1 && area.right === MAX_COL ? maxCol : area.right,

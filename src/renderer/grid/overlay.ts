@@ -1,7 +1,7 @@
 /** What is drawn over a pane's cells: the page map, and all that is chosen, copied or pointed at. */
 import { el, place, svg } from './elements.ts';
 import type { Geometry } from './geometry.ts';
-import type { Area, GridOptions, GridState } from './types.ts';
+import type { Area, GridOptions, GridState, PageMap } from './types.ts';
 
 export type OverlayTools = {
   readonly geometry: Geometry;
@@ -15,24 +15,30 @@ export function makeOverlay(state: GridState, { geometry, options, range, active
 
   // --- The page map -------------------------------------------------------------------------------------------------
 
+  /** A sheet may have thousands of pages: only what lies in the pane is gone into. */
   function pagesLayer(ox: number, oy: number, w: number, h: number): SVGElement {
     const { pages, breaks, areas } = state.pages!;
     const layer = svg('svg', { class: 'g-pages', width: w, height: h });
+    const [top, bottom] = [geometry.rowAt(oy), geometry.rowAt(oy + h)];
+    const [left, right] = [geometry.colAt(ox), geometry.colAt(ox + w)];
     const box = (rows: readonly [number, number], cols: readonly [number, number]) => ({
       x: X(cols[0]) - ox,
       y: Y(rows[0]) - oy,
       width: X(cols[1] + 1) - X(cols[0]),
       height: Y(rows[1] + 1) - Y(rows[0]),
     });
-    const drawn = pages.map(page => ({ page, at: box(page.rows, page.cols) }));
 
-    const holes = drawn.map(({ at }) => `M${at.x} ${at.y}V${at.y + at.height}H${at.x + at.width}V${at.y}Z`);
+    // The pages of one print area lie side by side and fill it.
+    const whole = breaks.map((_, k) => areas?.[k] ?? around(pages));
+    const edges = whole.map(area => box([area.top, area.bottom], [area.left, area.right]));
+    const holes = edges.map(at => `M${at.x} ${at.y}V${at.y + at.height}H${at.x + at.width}V${at.y}Z`);
     const outside = svg('path', { class: 'g-pages-out', d: `M0 0H${w}V${h}H0Z${holes.join('')}` });
     outside.setAttribute('fill-rule', 'evenodd');
     layer.append(outside);
 
-    for (const { page, at } of drawn) {
-      if (at.x >= w || at.y >= h || at.x + at.width <= 0 || at.y + at.height <= 0) continue;
+    for (const { number, rows, cols } of pages) {
+      if (rows[0] > bottom || rows[1] < top || cols[0] > right || cols[1] < left) continue;
+      const at = box(rows, cols);
       const label = svg('text', {
         class: 'g-pages-label',
         x: at.x + at.width / 2,
@@ -41,30 +47,24 @@ export function makeOverlay(state: GridState, { geometry, options, range, active
         'dominant-baseline': 'central',
         'font-size': Math.max(12, Math.min(at.width, at.height) / 5),
       });
-      label.textContent = `Page ${page.number}`;
+      label.textContent = `Page ${number}`;
       layer.append(label);
     }
 
-    const most = (of: (page: (typeof pages)[number]) => number, some = pages): number => Math.max(...some.map(of));
-    const least = (of: (page: (typeof pages)[number]) => number, some = pages): number => Math.min(...some.map(of));
+    const kind = (manual: boolean): string => (manual ? 'g-pages-hand' : 'g-pages-auto');
     for (const [k, { rows, cols }] of breaks.entries()) {
-      const area = areas?.[k] ?? { top: 1, left: 1, bottom: most(p => p.rows[1]), right: most(p => p.cols[1]) };
-      const at = box([area.top, area.bottom], [area.left, area.right]);
-      const kind = (manual: boolean): string => (manual ? 'g-pages-hand' : 'g-pages-auto');
+      const at = edges[k]!;
       for (const { at: row, manual } of rows) {
+        if (row < top || row > bottom + 1) continue;
         const y = Y(row) - oy;
         layer.append(svg('line', { class: kind(manual), x1: at.x, x2: at.x + at.width, y1: y, y2: y }));
       }
       for (const { at: col, manual } of cols) {
+        if (col < left || col > right + 1) continue;
         const x = X(col) - ox;
         layer.append(svg('line', { class: kind(manual), x1: x, x2: x, y1: at.y, y2: at.y + at.height }));
       }
-    }
-    for (const area of new Set(pages.map(page => page.area))) {
-      const own = pages.filter(page => page.area === area);
-      const rows = [least(p => p.rows[0], own), most(p => p.rows[1], own)] as const;
-      const cols = [least(p => p.cols[0], own), most(p => p.cols[1], own)] as const;
-      layer.append(svg('rect', { class: 'g-pages-edge', ...box(rows, cols) }));
+      layer.append(svg('rect', { class: 'g-pages-edge', ...at }));
     }
     return layer;
   }
@@ -124,6 +124,16 @@ export function makeOverlay(state: GridState, { geometry, options, range, active
   }
 
   return { pagesLayer, selectionBox };
+}
+
+/** The block that all pages take together. */
+function around(pages: PageMap['pages']): Area {
+  let [top, left, bottom, right] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, 1, 1];
+  for (const { rows, cols } of pages) {
+    [top, bottom] = [Math.min(top, rows[0]), Math.max(bottom, rows[1])];
+    [left, right] = [Math.min(left, cols[0]), Math.max(right, cols[1])];
+  }
+  return { top, left, bottom, right };
 }
 
 const MARGIN = 20_000;

@@ -123,7 +123,11 @@ test('what was not measured is refused', () => {
 test("a sheet's own lines are taken as they show", () => {
   const read = (inner: string, fitted?: ReadonlyMap<number, number>) => {
     const scan = scanSheet(`<worksheet>${inner}</worksheet>`);
-    return shapeOf(scan, sheet(1, 1), { name: 'Calibri', size: 11 }, { maxRow: 9, maxCol: 9 }, fitted);
+    return shapeOf(scan, sheet(1, 1), {
+      font: { name: 'Calibri', size: 11 },
+      extent: { maxRow: 9, maxCol: 9 },
+      ...(fitted ? { fitted } : {}),
+    });
   };
   const shape = read(
     '<sheetFormatPr defaultRowHeight="15" defaultColWidth="9"/><cols><col min="3" max="4" width="20"/><col min="1" max="1" hidden="1"/></cols>' +

@@ -318,16 +318,21 @@ export function breaksOf(
 /** What the paper says, as it stands now. */
 export type ShapePaper = Pick<PrintSheet, 'page' | 'margins' | 'options' | 'areas' | 'titles' | 'manual'>;
 
-/**
- * `fitted` has the rows, in points, that are as high as their text: those that no program gave a height. `extent` is how
- * far the sheet goes.
- */
+/** What a sheet's part does not say. */
+export type ShapeFacts = {
+  /** How far the sheet goes. */
+  readonly extent: PrintSheet['extent'];
+  readonly font: StandardFont;
+  /** Rows that no program gave a height, and that are higher than usual, in points. */
+  readonly fitted?: ReadonlyMap<number, number>;
+  /** Pictures, shapes or charts stand on it. */
+  readonly things?: boolean;
+};
+
 export function shapeOf(
   scan: Pick<ScannedSheet, 'format' | 'rows' | 'cols' | 'merges'>,
   paper: ShapePaper,
-  font: StandardFont,
-  extent: PrintSheet['extent'],
-  fitted: ReadonlyMap<number, number> = new Map(),
+  { extent, font, fitted, things = false }: ShapeFacts,
 ): { readonly ok: true; readonly sheet: PrintSheet } | Refused {
   const { format, rows, cols, merges } = scan;
   if (format.defaultColWidth === null && format.baseColWidth !== 8) {
@@ -335,12 +340,12 @@ export function shapeOf(
       'This sheet sets its own default column width, and where Excel breaks the pages of such a sheet has not been measured yet, so its pages are not laid out here.',
     );
   }
-  if (rows.length === 0 && merges.length === 0) return refused('There is nothing on this sheet to print.');
+  if (rows.length === 0 && merges.length === 0 && !things) return refused('There is nothing on this sheet to print.');
   const usual = format.defaultRowHeight;
   const heights: Run<number>[] = [];
   for (const { r, hidden, height } of rows) {
     // A sheet that hides its rows by default shows those that it lists.
-    const size = hidden ? 0 : (height ?? fitted.get(r) ?? usual);
+    const size = hidden ? 0 : (height ?? fitted?.get(r) ?? usual);
     const before = heights.at(-1);
     if (before?.last === r - 1 && before.size === size) heights[heights.length - 1] = { ...before, last: r };
     else heights.push({ first: r, last: r, size });
@@ -377,7 +382,19 @@ export function printedSizes({ rows, cols }: PrintSheet, { printer, scale }: Pic
   };
 }
 
-/** The screen's layout with every line at the size it prints, and nothing round the cells. */
+/** The lines that are printed, each run in CSS pixels, and the size that most of them have. */
+function inPixels<Size>(lines: Lines<Size>, last: number, toPx: (size: Size) => number) {
+  const runs = dotsOf(lines, toPx, 1, last);
+  const counts = new Map<number, number>();
+  for (const { first, last: end, size } of runs) counts.set(size, (counts.get(size) ?? 0) + end - first + 1);
+  const [usual = 0] = [...counts].reduce((most, one) => (one[1] > most[1] ? one : most), [0, 0]);
+  return { usual, others: runs.filter(({ size }) => size !== usual) };
+}
+
+/**
+ * The screen's layout with every line at the size it prints, and nothing round the cells. The size of most rows is the
+ * usual one here, whatever it is on the screen: a job of many pages then lists few of them.
+ */
 export function printLayout(
   layout: LayoutFacts,
   sheet: PrintSheet,
@@ -385,20 +402,21 @@ export function printLayout(
   gridlines: boolean,
 ): LayoutFacts {
   const { rowPx, colPx } = printedSizes(sheet, plan);
-  const [usualRow, usualCol] = [rowPx(sheet.rows.usual), colPx(sheet.cols.usual)];
-  const rows: LayoutFacts['rows'][number][] = [];
-  for (const { first, last, size } of sheet.rows.own) {
-    const px = rowPx(size);
-    if (px === usualRow && size !== 0) continue;
-    for (let row = first; row <= last; row++) rows.push([row, px, size === 0]);
-  }
+  const { extent, areas } = sheet;
+  const last = (end: 'bottom' | 'right', most: number): number =>
+    (areas ?? []).reduce((far, area) => Math.max(far, area[end]), most);
+  const rows = inPixels(sheet.rows, last('bottom', extent.maxRow), rowPx);
+  const cols = inPixels(sheet.cols, last('right', extent.maxCol), colPx);
   return {
     ...layout,
-    defaultRowPx: usualRow,
-    defaultColPx: usualCol,
+    defaultRowPx: rows.usual,
+    defaultColPx: cols.usual,
+    zeroHeight: false,
     widthUnit: null,
-    cols: sheet.cols.own.map(({ first, last, size }) => [first, last, colPx(size), size === 0]),
-    rows,
+    cols: cols.others.map(({ first, last: end, size }) => [first, end, size, size === 0]),
+    rows: rows.others.flatMap(({ first, last: end, size }) =>
+      Array.from({ length: end - first + 1 }, (_, at) => [first + at, size, size === 0] as const),
+    ),
     frozen: null,
     split: null,
     scrolled: { first: null, main: null },
