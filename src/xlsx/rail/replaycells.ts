@@ -30,7 +30,6 @@ import {
   storedAnswer,
   typedAnswers,
   typedArrays,
-  whatIfMade,
 } from './recalc.ts';
 import { emptyFormat } from './replaylines.ts';
 import { layersOf, original, standing, stands } from './state.ts';
@@ -300,15 +299,14 @@ class CellEdits {
 
   /** The what-if tables made here. */
   tables(): void {
-    for (const { part, sheet, body } of standing(this.#rail, 'whatif')) {
-      const made = whatIfMade(this.#rail, part);
+    for (const { part, sheet, body, dt } of standing(this.#rail, 'whatif')) {
       eachCellOf(body, (row, col) => {
-        const cell = made.get(areaRef({ top: row, left: col, bottom: row, right: col }));
-        const result = this.#replay.held?.get(cellKey(sheet, row, col)) ?? cell?.result ?? null;
+        const key = cellKey(sheet, row, col);
+        const result = this.#replay.held?.get(key) ?? this.#answers?.get(key) ?? null;
         const value: WrittenValue = {
           kind: 'whatif',
           result: result && result.kind !== 'blank' ? (result as FormulaAnswer) : null,
-          table: cell?.table ?? null,
+          table: row === body.top && col === body.left ? { body, dt } : null,
         };
         this.#put(part, { row, col, s: this.#formatNow(part, row, col), value });
       });

@@ -62,6 +62,9 @@ export async function numbersLive(kit: FamilyKit): Promise<void> {
   await step(9, async () => {
     await choose('AB1', 'AB5');
     await press('#rb-repeats-mark');
+    await reads(({ changes }) => changes.length === 6);
+    // The column beside may lie past the window's edge.
+    await choose('AD5');
     const [ok, detail] = await done('Repeats marked, beside AB2:AB5', 'Repeat', 'Repeat?');
     say(ok, 'a value that came before is marked, capitals aside', detail);
     const { changes } = await reads(() => true);
