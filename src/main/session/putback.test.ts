@@ -240,3 +240,33 @@ test('a new id or time is the same when the change is made again', t => {
   assert.deepEqual([take(), take(), take()], ['first', 'id2', 'id3']);
   assert.deepEqual(session.outside.taken, ['first', 'id2', 'id3']);
 });
+
+test('tables, cases and tools come back after a stop, signed as they were', async t => {
+  const dir = folderFor(t);
+  const bytes = bytesOf({
+    One: { A1: 25, A2: 400, A3: ['=A1*A2', 10_000], C2: 20, D1: ['=A3', 10_000], F1: 'Net', F2: 100 },
+  });
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytes, { userName: 'Ada' });
+  keepJournal(session, { ...place(dir), dpr: 1.5 });
+  const kept = { was: null, name: 'Dear', cells: 'A1:A2', figures: ['30', '400'], comment: '' };
+  const made = [
+    session.books(0, 'F1', 'vat', { rate: 20, way: 'add' }),
+    session.books(0, 'A3', 'seek', { goal: '12000', changing: 'A2' }),
+    session.whatIfTable(0, 'C1:D2', { rowInput: '', colInput: 'A1' }),
+    session.keepCase(0, kept),
+    session.showCase(0, 'Dear'),
+    session.keepCase(0, { ...kept, was: 'Dear', figures: ['35', '1'] }),
+  ];
+  for (const answer of made) assert.ok(answer.ok);
+  session.undo(session.changes()[0]?.id ?? 0);
+  session.redo();
+
+  const { session: again } = await putBackFrom(dir);
+  assert.ok(again);
+  assert.deepEqual(partsOf(again), partsOf(session));
+  assert.match(JSON.stringify(partsOf(again)), /user=\\"Ada\\"/);
+  assert.deepEqual(
+    ['G2', 'D2', 'A3'].map(ref => shown(again, ref)),
+    ['20', '8000', '12000'],
+  );
+});

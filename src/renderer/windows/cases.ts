@@ -96,7 +96,8 @@ async function open(name: string | null = null): Promise<boolean> {
     const view = await qor.cases(book, sheet, held ? '' : block.ref);
     return view?.ok ? { ok: true as const, view } : view;
   });
-  if (found === null) return false;
+  // Closed meanwhile, it stays closed.
+  if (found === null || cases.held() !== held) return false;
   const { chosen: on, view } = found;
   cases.open({ on, view, from: held ? held.from : view.chosen, name }, view.why);
   return true;

@@ -84,9 +84,12 @@ const names = pageWindow<Held>({
 
 /** Opens the window, or shows it again as the main process has the names now. */
 async function open(key: string | null = null): Promise<boolean> {
+  const held = names.held();
   const view = await readBook(book => qor.names(book));
-  if (view) names.open({ book: view.book, view, key }, view.why);
-  return view !== null;
+  // Closed meanwhile, it stays closed.
+  if (view === null || names.held() !== held) return false;
+  names.open({ book: view.book, view, key }, view.why);
+  return true;
 }
 
 function pick(key: string | null): void {
