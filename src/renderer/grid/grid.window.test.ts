@@ -326,6 +326,9 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
     send(window, 'mousemove', 28);
     send(window, 'mouseup', 28);
   })()`);
+  // The page says that the sheet has it where it was.
+  await grid('settleThing()');
+  await page.drawn();
   await pressTwice(await at(7, 8));
   await key('ArrowLeft');
   await key('q');
@@ -335,7 +338,7 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
   assert.deepEqual(await told('onThing'), [
     [{ how: 'chosen', id: 4 }],
     [{ how: 'place', id: 4, box: { x: corner.x + 48, y: corner.y, w: 72, h: 72 } }],
-    [{ how: 'place', id: 4, box: { ...corner, w: 90, h: 90 } }],
+    [{ how: 'place', id: 4, box: { x: corner.x + 48, y: corner.y, w: 90, h: 90 } }],
     [{ how: 'open', id: 4 }],
     [{ how: 'nudge', id: 4 }],
     [{ how: 'typed', id: 4 }],

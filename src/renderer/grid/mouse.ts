@@ -86,7 +86,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     takeFocus();
     things.chooseThing(object.id);
     const handle = (event.target as Element).closest<HTMLElement>('.g-thing-handle')?.dataset['handle'];
-    const box = geometry.thingBox(object);
+    const box = things.boxNow(object);
     state.thingDrag = {
       n: under!.n,
       id: object.id,

@@ -429,5 +429,5 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     state.chartWhy = new Map();
   }
 
-  return { heldBoxes, chooseThing, forgetGone, freshCharts };
+  return { heldBoxes, boxNow, chooseThing, forgetGone, freshCharts };
 }
