@@ -289,6 +289,9 @@ class StrictWalk extends Walk {
   }
 
   protected override called(e: Expr): void {
+    if (e.k !== 'call' && e.k !== 'name' && e.k !== 'member') {
+      this.say(`${this.place} begins with a value, which VBA refuses to read.`);
+    }
     if (e.k !== 'call' || e.fn.k !== 'name') {
       this.expr(e);
       return;

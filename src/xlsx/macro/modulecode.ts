@@ -51,6 +51,7 @@ function withoutCarry(line: string, isCarried: boolean): string | null {
 }
 
 function withoutComment(line: string): string {
+  if (!line.includes("'")) return line;
   let isQuoted = false;
   for (let at = 0; at < line.length; at++) {
     const char = line[at];

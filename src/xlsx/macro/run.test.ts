@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { realProjects } from '../../../test/hostilemacros.ts';
 import { type HeldValue, type HostOptions, macroHost } from '../../../test/macrohost.ts';
+import { corpusTest } from '../../../test/shared.ts';
+import { readProject } from './project.ts';
 import { type RunModule, runMacro } from './run.ts';
 import type { MacroMemory, MacroRun } from './types.ts';
 
@@ -578,4 +581,51 @@ test('a run costs no more than it may, and says so', () => {
     ['all texts', 's = Space(900000)\nDo\nx = s = "a"\nLoop', /makes and reads more text/],
   ];
   for (const [name, code, why] of cases) assert.match(whyOf(ran(code)), why, name);
+});
+
+/** Where each macro of the real workbooks first uses what is not run here, by reading its code; two use nothing else. */
+const FIRST_LINES: { readonly [label: string]: string } = {
+  AjeitarColunas: '17 .AutoFit',
+  Autopreenchimento: '7 .AutoFill',
+  Cadastro_Final: '7 .Range',
+  Recomeçar_Nomes: 'runs',
+  Prepare: '7 .PageSetup',
+  AutoPreenchimento: '66 .AutoFill',
+  CadastrarProduto: '126 .Cut',
+  DimensionarColunas: '57 .AutoFit',
+  Macro1: 'runs',
+  Nomes2: '78 .Name',
+  Preencher_nomes: '19 .Size',
+  Botón1_Haga_clic_en: '6 MsgBox',
+  Botón11_Haga_clic_en: '58 MsgBox',
+  Botón12_Haga_clic_en: '7 MsgBox',
+  Botón13_Haga_clic_en: '16 MsgBox',
+  Botón5_Haga_clic_en: '15 InputBox',
+  Botón8_Haga_clic_en: '30 InputBox',
+  Botón9_Haga_clic_en: '44 MsgBox',
+  Cal: '4 .Show',
+  'ThisWorkbook.CmToInchesConverter': '15 InputBox',
+  'ThisWorkbook.InchesToCmConverter': '5 InputBox',
+  まるまる表: '17 .Clear',
+  Casual: '8 .Name',
+  Print_League: '8 .PrintOut',
+  Sort_League: '9 .Sort',
+  Formats_Sales_Report: '14 .Insert',
+  Relative_Macro: '55 .Insert',
+};
+
+corpusTest('each macro of the real workbooks runs, or is refused at the first line that is not run', () => {
+  const found: { [label: string]: string } = {};
+  for (const bytes of realProjects()) {
+    const project = readProject(bytes);
+    assert.ok(project.ok);
+    for (const macro of project.macros) {
+      const host = macroHost();
+      const run = runMacro(project.modules, macro, host, START);
+      const told = run.ok ? null : /^Line (\d+) of .*? (?:uses|sets) (\S+?)(?:,| of)/.exec(run.why);
+      found[macro.label] = run.ok ? 'runs' : told ? `${told[1]} ${told[2]}` : run.why;
+      if (macro.label === 'Macro1') assert.deepEqual([...host.cells], [['Sheet1!H6', 'Inserida pela macro']]);
+    }
+  }
+  assert.deepEqual(found, FIRST_LINES);
 });
