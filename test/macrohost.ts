@@ -21,6 +21,7 @@ export type HeldValue = number | string | boolean;
 export type HostOptions = {
   readonly sheets?: { readonly [name: string]: Partial<HostSheet> };
   readonly book?: string | null;
+  readonly decimal?: string;
   readonly joins?: readonly string[];
   readonly hiddenRows?: readonly number[];
   readonly dates?: readonly string[];
@@ -71,6 +72,7 @@ export function macroHost(
     reads: 0,
     sheets: () => sheets,
     bookCodeName: () => (options.book === undefined ? 'ThisWorkbook' : options.book),
+    decimal: () => options.decimal ?? '.',
     read(sheet, row, col): MacroValue {
       host.reads++;
       const value = cells.get(at(sheet, row, col));

@@ -10,6 +10,7 @@ import {
   NOTHING,
   num,
   plain,
+  pointedNumber,
   Refused,
   toBool,
   toNum,
@@ -92,7 +93,7 @@ function numberAtStart(words: string): number {
     return v;
   }
   const found = /^[+-]?(?:[0-9]+\.?[0-9]*|\.[0-9]+)(?:[ed][+-]?[0-9]+)?/i.exec(text);
-  return found === null ? 0 : wordsAsNumber(found[0])! + 0;
+  return found === null ? 0 : pointedNumber(found[0])! + 0;
 }
 
 /** Each with the name its refusals use and how many values it takes. */

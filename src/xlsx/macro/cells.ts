@@ -205,52 +205,52 @@ export class Range extends XlObject {
       case 'value2':
       case 'formula':
         this.#give(value, 'value');
-        return;
+        break;
       case 'formular1c1':
         this.#give(value, 'r1c1');
-        return;
+        break;
       case 'numberformat': {
         const code = toStr(value);
         if (code.length > MOST_CODE) throw new Refused('a number format this long is not run by this app');
         format({ property: 'numFmtCode', value: code });
-        return;
+        break;
       }
       case 'horizontalalignment':
         format({ property: 'hAlign', value: lined(ACROSS, value) });
-        return;
+        break;
       case 'verticalalignment':
         format({ property: 'vAlign', value: lined(UPRIGHT, value) });
-        return;
+        break;
       case 'wraptext':
         format({ property: 'wrap', value: toBool(value) });
-        return;
+        break;
       case 'shrinktofit':
         format({ property: 'shrink', value: toBool(value) });
-        return;
+        break;
       case 'orientation':
         only(value, 0, `.${name} other than 0`);
         unless({ property: 'rotation', value: 0 });
-        return;
+        break;
       case 'indentlevel':
         only(value, 0, `.${name} other than 0`);
         unless({ property: 'indent', value: 0 });
-        return;
+        break;
       case 'addindent':
         if (toBool(value)) throw new Refused('.AddIndent = True is not run by this app yet');
         unless({ property: 'addIndent', value: false });
-        return;
+        break;
       case 'readingorder':
         only(value, -5002, "a reading order other than the context's");
         unless({ property: 'readingOrder', value: 'context' });
-        return;
+        break;
       case 'mergecells':
         if (toBool(value)) throw new Refused('joining cells (.MergeCells = True) is not run by this app yet');
         unless({ property: 'merged', value: false });
-        return;
+        break;
       case 'columnwidth': {
         const { v } = toNum(value);
         for (let col = area.left; col <= area.right; col++) xl.width(sheet, col, v);
-        return;
+        break;
       }
       default:
         super.set(name, value);
@@ -398,17 +398,17 @@ export class Font extends XlObject {
     switch (name.toLowerCase()) {
       case 'bold':
         xl.format(sheet, area, { property: 'bold', value: toBool(value) });
-        return;
+        break;
       case 'italic':
         xl.format(sheet, area, { property: 'italic', value: toBool(value) });
-        return;
+        break;
       case 'color':
         xl.format(sheet, area, { property: 'color', value: colourOf(value) });
-        return;
+        break;
       case 'tintandshade':
         only(value, 0, 'a font colour lightened or darkened (TintAndShade)');
         xl.tidies('color', sheet, area, { property: 'fontTint', value: 0 });
-        return;
+        break;
       default:
         super.set(name, value);
     }
@@ -431,31 +431,31 @@ export class Interior extends XlObject {
     switch (name.toLowerCase()) {
       case 'color':
         fill(colourOf(value));
-        return;
+        break;
       case 'pattern':
         if (toNum(value).v === -4142) {
           fill('none');
-          return;
+          break;
         }
         only(value, 1, 'a fill with a pattern other than solid');
         already({ property: 'fillPattern', value: 'solid' });
-        return;
+        break;
       case 'patterncolorindex':
         only(value, -4105, "a fill pattern's own colour");
         already({ property: 'patternColor', value: 'automatic' });
-        return;
+        break;
       case 'tintandshade':
         only(value, 0, 'a fill lightened or darkened (TintAndShade)');
         already({ property: 'fillTint', value: 0 });
-        return;
+        break;
       case 'patterntintandshade':
         only(value, 0, 'a fill lightened or darkened (TintAndShade)');
         already({ property: 'patternTint', value: 0 });
-        return;
+        break;
       case 'colorindex':
         only(value, -4142, 'a fill colour by its number in the old palette (ColorIndex)');
         fill('none');
-        return;
+        break;
       default:
         super.set(name, value);
     }

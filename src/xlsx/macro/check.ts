@@ -142,7 +142,7 @@ export class Walk {
     switch (s.k) {
       case 'unknown':
         this.say(`${this.place} (${s.words.slice(0, 60)}) is not run by this app yet: ${s.why}.`);
-        return;
+        break;
       case 'dim':
         for (const { type, isArray } of s.vars) {
           if (isArray) this.say(`${this.place} makes a list of values (an array), which this app does not run yet.`);
@@ -150,39 +150,39 @@ export class Walk {
             this.say(`${this.place} makes a value of the kind ${type}, which this app does not run yet.`);
           }
         }
-        return;
+        break;
       case 'const':
         for (const { e } of [s, ...(s.more ?? [])]) this.expr(e);
-        return;
+        break;
       case 'assign':
         this.target(s.target);
         this.expr(s.e);
-        return;
+        break;
       case 'call':
         this.called(s.target);
         this.args(s.args ?? []);
-        return;
+        break;
       case 'if':
         for (const { cond, body } of s.branches) {
           this.expr(cond);
           this.body(body);
         }
         this.body(s.else ?? []);
-        return;
+        break;
       case 'for':
         this.name(s.v, false);
         for (const e of [s.from, s.to, s.step]) if (e) this.expr(e);
         this.body(s.body);
-        return;
+        break;
       case 'foreach':
         this.name(s.v, false);
         this.expr(s.over);
         this.body(s.body);
-        return;
+        break;
       case 'do':
         for (const condition of [s.pre, s.post]) if (condition) this.expr(condition.cond);
         this.body(s.body);
-        return;
+        break;
       case 'select':
         this.expr(s.subject);
         for (const { tests, body } of s.cases) {
@@ -193,11 +193,11 @@ export class Walk {
           this.body(body);
         }
         this.body(s.else ?? []);
-        return;
+        break;
       case 'with':
         this.expr(s.obj);
         this.body(s.body);
-        return;
+        break;
       default:
     }
   }
@@ -218,17 +218,17 @@ export class Walk {
     switch (e.k) {
       case 'name':
         this.name(e.name, false);
-        return;
+        break;
       case 'member':
         this.member(e);
-        return;
+        break;
       case 'call':
         this.call(e);
-        return;
+        break;
       case 'paren':
       case 'un':
         this.expr(e.e);
-        return;
+        break;
       case 'bin':
         if (e.op === 'like' || e.op === 'is') {
           const op = e.op === 'like' ? 'Like' : 'Is';
@@ -236,10 +236,10 @@ export class Walk {
         }
         this.expr(e.a);
         this.expr(e.b);
-        return;
+        break;
       case 'null':
         this.say(`${this.place} uses Null, which this app does not run yet.`);
-        return;
+        break;
       default:
     }
   }

@@ -35,6 +35,9 @@ export const checkRun = (
 const CHANGES_MODULE =
   /^(?:a date or file number written with # |def(?:bool|byte|int|lng|lnglng|lngptr|cur|sng|dbl|dec|date|str|obj|var) )/i;
 
+/** Lines whose words are none of the module's own names, but for those of system functions, which are looked for first. */
+const DECLARES_NO_NAME = /^(?:(?:Public|Private) )?(?:Type|Declare) /i;
+
 const DEEPEST_CONSTANTS = 50;
 
 /** What an object is, as far as the code says; "value" for no object, null where only a run can tell. */
@@ -77,6 +80,8 @@ class StrictWalk extends Walk {
         `${proc.name} answers a value of the kind ${proc.returns} (${this.place}), which this app does not run yet.`,
       );
     }
+    const own = this.#module.procs.get(keyOf(proc.name)) ?? [];
+    if (own.length > 1) this.procedures(proc.name, own);
     const { vars, kept, consts } = localsOf(proc);
     const locals = new Map<string, VariableKind>();
     const declared = [...proc.params, ...vars, ...kept, ...consts].map(one => ({
@@ -232,7 +237,7 @@ class StrictWalk extends Walk {
   get #unread(): ReadonlySet<string> {
     return (this.#unreadWords ??= new Set(
       this.project.modules
-        .flatMap(({ unknown }) => unknown)
+        .flatMap(({ unknown }) => unknown.filter(({ words }) => !DECLARES_NO_NAME.test(words)))
         .flatMap(({ words }) => words.toLowerCase().split(/[^\p{L}\p{N}_]+/u)),
     ));
   }
@@ -243,12 +248,12 @@ class StrictWalk extends Walk {
     switch (s.k) {
       case 'nop':
         for (const e of s.values ?? []) this.expr(e);
-        return;
+        break;
       case 'exit': {
         const isAround =
           s.what === 'for' || s.what === 'do' ? this.#loops.includes(s.what) : s.what === this.proc.kind.toLowerCase();
         if (!isAround) this.say(`${this.place} leaves what is not around it (Exit), which VBA refuses to run.`);
-        return;
+        break;
       }
       case 'for':
       case 'foreach':
@@ -263,13 +268,13 @@ class StrictWalk extends Walk {
         this.#loops.push(s.k === 'do' ? 'do' : 'for');
         super.statement(s);
         this.#loops.pop();
-        return;
+        break;
       case 'with':
         this.expr(s.obj);
         this.#withs.push(this.#kindOf(s.obj));
         this.body(s.body);
         this.#withs.pop();
-        return;
+        break;
       default:
         super.statement(s);
     }

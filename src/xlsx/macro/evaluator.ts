@@ -186,17 +186,19 @@ export abstract class Evaluator {
   // ---- Names ----------------------------------------------------------------------------------------------------------
 
   protected slot({ vars, module }: Frame, key: string): Slot | undefined {
-    return vars.get(key) ?? (module.vars.has(key) ? this.#moduleVars(module).get(key) : undefined);
+    return vars.get(key) ?? (module.vars.has(key) ? this.#moduleSlot(module, key) : undefined);
   }
 
-  /** A module's variables, made when the first of them is asked for. */
-  #moduleVars({ tree, vars }: ModuleNames): Variables {
+  /** A module's variable, made when it is first asked for. */
+  #moduleSlot({ tree, vars }: ModuleNames, key: string): Slot {
     let held = this.#memory.modules.get(tree.name);
     if (held === undefined) this.#memory.modules.set(tree.name, (held = new Map()));
-    for (const [key, { name, type }] of held.size < vars.size ? vars : []) {
-      if (!held.has(key)) held.set(key, slotOf(kindOf(type, name) ?? 'variant'));
-    }
-    return held;
+    const known = held.get(key);
+    if (known !== undefined) return known;
+    const { name, type } = vars.get(key)!;
+    const slot = slotOf(kindOf(type, name) ?? 'variant');
+    held.set(key, slot);
+    return slot;
   }
 
   /** A name's value when it is no variable; undefined when nothing has that name. */

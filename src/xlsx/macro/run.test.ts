@@ -167,6 +167,15 @@ test('each function answers as the language says', () => {
   }
 });
 
+test('texts have the computer’s own sign before decimals', () => {
+  const options = { decimal: ',' };
+  assert.deepEqual(ran('Range("A1") = "x" & 1.5\nRange("A2") = CDbl("2,5") + Val("1.5")', {}, options).cells, {
+    A1: 'x1,5',
+    A2: 4,
+  });
+  assert.match(whyOf(ran('Range("A1") = CDbl("2.5")', {}, options)), /reading “2.5” as a number/);
+});
+
 test('each statement does what the language says', () => {
   const cases: readonly [name: string, code: string, cells: Cells][] = [
     [
@@ -476,6 +485,7 @@ test('what is not run is refused before anything happens', () => {
     ['Dim i As Integer\nx = Len(i)', /the Len of a number/],
     ['x = F()\n---\nSub F()\nEnd Sub', /uses F as a value, though it is a Sub/],
     ['Dim x\nDim X', /declares X twice/],
+    ['F\n---\nSub F()\nEnd Sub\nSub F()\nEnd Sub', /^F is the name of more than one procedure/],
   ];
   for (const [code, why] of cases) {
     assert.match(String(outcome(ran(`Range("A1") = 1\n${code}`))), why, code);

@@ -14,8 +14,8 @@ import { parseProject } from './parse.ts';
 import { keyOf, Scope } from './scope.ts';
 import type { Body, Comparison, Condition, Expr, Proc, Statement, Test } from './tree.ts';
 import type { MacroHost, MacroMemory, MacroPlace, MacroRun, MacroStart, MacroValue, ModuleKind } from './types.ts';
-import { HostRefusal, isObj, NOTHING, num, plain, Refused, toBool, toNum, VbaError } from './values.ts';
-import { give, kept, memoryOf, objectRequired, valueIn } from './variables.ts';
+import { HostRefusal, isObj, NOTHING, num, plain, Refused, toBool, toNum, VbaError, withDecimal } from './values.ts';
+import { give, kept, type Memory, memoryOf, objectRequired, valueIn } from './variables.ts';
 
 export { MOST } from './budget.ts';
 export { BUILTINS } from './builtins.ts';
@@ -46,11 +46,21 @@ export function runMacro(
     return { ok: false, why, before: true, place: problem.place };
   }
 
-  const own = memoryOf(memory);
-  const run = new Run({ scope, main: proc, host, start, happens: eventsOf(project), memory: own });
+  return withDecimal(host.decimal(), () => carriedOut(scope, proc, host, start, eventsOf(project), memoryOf(memory)));
+}
+
+function carriedOut(
+  scope: Scope,
+  main: Proc,
+  host: MacroHost,
+  start: MacroStart,
+  happens: ReturnType<typeof eventsOf>,
+  memory: Memory,
+): MacroRun {
+  const run = new Run({ scope, main, host, start, happens, memory });
   try {
     // End empties what would have lasted.
-    const lasts = run.ends(proc) ? memoryOf(null) : own;
+    const lasts = run.ends(main) ? memoryOf(null) : memory;
     return { ok: true, state: run.xl.state, memory: kept(lasts) };
   } catch (stop) {
     return stopped(stop, run.place());

@@ -131,6 +131,8 @@ export type MacroHost = {
   sheets(): readonly HostSheet[];
   /** The module that is the workbook's own; null when the workbook names none. */
   bookCodeName(): string | null;
+  /** The sign that this computer writes before decimals: texts that a macro makes of numbers have it. */
+  decimal(): string;
   /**
    * What a cell holds: Empty, a text, True or False, or a Double with the mark `variant`. Refuses an error value, and a
    * formula's answer that waits to be worked out.

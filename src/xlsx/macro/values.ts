@@ -70,10 +70,34 @@ export function even(x: number): number {
   return floor % 2 === 0 ? floor : floor + 1;
 }
 
+/**
+ * The sign before decimals in texts: this computer's own while a macro runs, for VBA goes by it wherever a number becomes
+ * a text or a text a number.
+ */
+let decimal = '.';
+
+/** Does work with numbers and texts as a computer with this sign does it. */
+export function withDecimal<T>(sign: string, work: () => T): T {
+  const before = decimal;
+  decimal = sign;
+  try {
+    return work();
+  } finally {
+    decimal = before;
+  }
+}
+
 const NUMBER = /^[+-]?(?:[0-9]+\.?[0-9]*|\.[0-9]+)(?:[eEdD][+-]?[0-9]+)?$/;
 
-/** The number a text is, with a point whatever the computer's settings; null for none. */
+/** The number a text is; null for none. */
 export function wordsAsNumber(s: string): number | null {
+  if (decimal === '.') return pointedNumber(s);
+  // There a point can part thousands.
+  return s.includes('.') ? null : pointedNumber(s.replace(decimal, '.'));
+}
+
+/** The same with a point whatever the computer's settings. */
+export function pointedNumber(s: string): number | null {
   const words = s.trim();
   return NUMBER.test(words) ? Number(words.replace(/[dD]/, 'e')) : null;
 }
@@ -130,7 +154,7 @@ export function numberWords({ vt, v }: MacroNumber): string {
   if (words.includes('e') || Math.abs(Number(words)) >= 1e15) {
     throw new Refused('a number this large or this small, written as words, is not worked out here yet');
   }
-  return words;
+  return decimal === '.' ? words : words.replace('.', decimal);
 }
 
 export function toBool(x: MacroValue): boolean {
