@@ -4,9 +4,11 @@
  */
 import { Refused } from './values.ts';
 
+/** Statements, and turns of loops. */
+export const MAX_STEPS = 1_000_000;
+
 export const MOST = {
-  /** Statements, and turns of loops. */
-  steps: 1_000_000,
+  steps: MAX_STEPS,
   /** Values worked out inside them. */
   values: 20_000_000,
   /** Cells asked for their value, and jumps and the like that look over a sheet. */

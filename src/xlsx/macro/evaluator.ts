@@ -90,7 +90,7 @@ export abstract class Evaluator {
 
   // ---- Procedures -----------------------------------------------------------------------------------------------------
 
-  protected call(proc: Proc, given: readonly Handed[]): MacroValue {
+  protected callProc(proc: Proc, given: readonly Handed[]): MacroValue {
     this.budget.enter(2);
     const [line, caller] = [this.line, this.#proc];
     const frame = this.#frame(proc);
@@ -143,7 +143,7 @@ export abstract class Evaluator {
 
   /** What a constant is said to be. */
   #constant(e: Expr, vars: Variables, proc: Proc): MacroValue {
-    return this.value(e, { ...this.#frame(proc), vars });
+    return this.evalIn(e, { ...this.#frame(proc), vars });
   }
 
   /** Gives a procedure's parameters their values. */
@@ -160,7 +160,7 @@ export abstract class Evaluator {
       if (one?.value === undefined) {
         if (!optional) throw new VbaError(449, 'Argument not optional');
         const left = kind === 'variant' ? LEFT_OUT : DEFAULTS[kind];
-        slot = slotOf(kind, def ? this.#held(this.value(def, frame), kind, false) : left);
+        slot = slotOf(kind, def ? this.#held(this.evalIn(def, frame), kind, false) : left);
       } else if (one.slot !== undefined && !byval && !one.slot.constant) {
         const from = one.slot.kind;
         if (kind !== from && kind !== 'variant') {
@@ -214,7 +214,7 @@ export abstract class Evaluator {
     const proc = this.#scope.procsOf(frame.proc.module, key)[0];
     if (proc !== undefined) {
       if (proc.kind !== 'Function') throw new Refused(`${name} used as a value, though it is a Sub`);
-      return this.call(proc, []);
+      return this.callProc(proc, []);
     }
     const builtin = BUILTINS.get(name.toLowerCase());
     return builtin === undefined ? this.#global(name, [], frame) : builtin([], this.budget);
@@ -249,7 +249,7 @@ export abstract class Evaluator {
 
   // ---- Values ---------------------------------------------------------------------------------------------------------
 
-  protected value(e: Expr, frame: Frame): MacroValue {
+  protected evalIn(e: Expr, frame: Frame): MacroValue {
     this.budget.value();
     switch (e.k) {
       case 'num':
@@ -279,13 +279,13 @@ export abstract class Evaluator {
   ): MacroValue {
     switch (e.k) {
       case 'paren':
-        return this.value(e.e, frame);
+        return this.evalIn(e.e, frame);
       case 'member':
         return this.object(e.of, frame).get(e.name, []);
       case 'call':
         return this.#callValue(e, frame);
       case 'un': {
-        const value = this.value(e.e, frame);
+        const value = this.evalIn(e.e, frame);
         this.budget.read(value);
         return e.op === '+' ? value : e.op === '-' ? negated(value) : turnedOver(value);
       }
@@ -295,8 +295,8 @@ export abstract class Evaluator {
   }
 
   #binary(op: string, a: Expr, b: Expr, frame: Frame): MacroValue {
-    const x = this.value(a, frame);
-    const y = this.value(b, frame);
+    const x = this.evalIn(a, frame);
+    const y = this.evalIn(b, frame);
     switch (op) {
       case '&':
         return this.#joined(toStr(x), toStr(y));
@@ -358,14 +358,14 @@ export abstract class Evaluator {
   }
 
   protected truth(e: Expr, frame: Frame): boolean {
-    const value = this.value(e, frame);
+    const value = this.evalIn(e, frame);
     this.budget.read(value);
     return toBool(value);
   }
 
   /** The object before a member; the innermost With's when there is none. */
   protected object(of: Expr | undefined, frame: Frame): MacroObject {
-    const value = of === undefined ? frame.withs.at(-1) : this.value(of, frame);
+    const value = of === undefined ? frame.withs.at(-1) : this.evalIn(of, frame);
     if (value === undefined) throw new Refused('a .name with no With around it');
     if (!isObj(value)) throw value === NOTHING ? notSet() : objectRequired();
     return value;
@@ -421,11 +421,11 @@ export abstract class Evaluator {
 
   // ---- Calls ----------------------------------------------------------------------------------------------------------
 
-  #args(args: readonly Arg[], frame: Frame): Handed[] {
+  #argsOf(args: readonly Arg[], frame: Frame): Handed[] {
     this.budget.enter();
     const given = args.map(({ e, name }) => {
       if (e === undefined) return {};
-      const value = this.value(e, frame);
+      const value = this.evalIn(e, frame);
       const slot = e.k === 'name' ? this.slot(frame, keyOf(e.name)) : undefined;
       return { value, ...(name !== undefined && { name }), ...(slot && { slot }) };
     });
@@ -436,7 +436,7 @@ export abstract class Evaluator {
   /** Values for Excel's own objects and VBA's functions, which take none by name here. */
   #unnamed(args: readonly Arg[], frame: Frame): Handed[] {
     if (args.some(({ name }) => name !== undefined)) throw new Refused('values given to Excel’s own by name (:=)');
-    const given = this.#args(args, frame);
+    const given = this.#argsOf(args, frame);
     for (const { value } of given) this.budget.read(value);
     return given;
   }
@@ -447,7 +447,7 @@ export abstract class Evaluator {
       return object.get(fn.name, this.#unnamed(args, frame));
     }
     if (fn.k !== 'name') {
-      const object = this.value(fn, frame);
+      const object = this.evalIn(fn, frame);
       if (!isObj(object)) throw objectRequired();
       return object.item(this.#unnamed(args, frame));
     }
@@ -465,7 +465,7 @@ export abstract class Evaluator {
       );
     }
     const proc = isAgain ? frame.proc : this.#scope.procsOf(frame.proc.module, key)[0];
-    if (proc !== undefined) return this.call(proc, this.#args(args, frame));
+    if (proc !== undefined) return this.callProc(proc, this.#argsOf(args, frame));
     const builtin = BUILTINS.get(name.toLowerCase());
     const given = this.#unnamed(args, frame);
     if (builtin !== undefined)
@@ -486,9 +486,9 @@ export abstract class Evaluator {
         // Without Call the brackets are the value's own, so what is passed is a copy.
         if (target.args.length > 1)
           throw new Refused('a call given several values in brackets (VBA refuses to read it)');
-        const [{ name: _, slot: _slot, ...copy }] = this.#args(target.args, frame) as [Handed];
+        const [{ name: _, slot: _slot, ...copy }] = this.#argsOf(target.args, frame) as [Handed];
         // The comma after the bracket reads as a place left empty.
-        this.call(proc, [copy, ...this.#args(args.slice(1), frame)]);
+        this.callProc(proc, [copy, ...this.#argsOf(args.slice(1), frame)]);
         return;
       }
       if (args.length > 0) throw new Refused('a call given values both in brackets and after them');
@@ -503,7 +503,7 @@ export abstract class Evaluator {
     const { name } = target;
     const proc = this.#scope.procsOf(frame.proc.module, keyOf(name))[0];
     if (proc !== undefined) {
-      this.call(proc, this.#args(args, frame));
+      this.callProc(proc, this.#argsOf(args, frame));
       return;
     }
     const given = this.#unnamed(args, frame);

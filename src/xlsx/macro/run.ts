@@ -17,7 +17,7 @@ import type { MacroHost, MacroMemory, MacroPlace, MacroRun, MacroStart, MacroVal
 import { HostRefusal, isObj, NOTHING, num, plain, Refused, toBool, toNum, VbaError, withDecimal } from './values.ts';
 import { give, kept, type Memory, memoryOf, objectRequired, valueIn } from './variables.ts';
 
-export { MOST } from './budget.ts';
+export { MAX_STEPS, MOST } from './budget.ts';
 export { BUILTINS } from './builtins.ts';
 export { check } from './check.ts';
 
@@ -97,7 +97,7 @@ class Run extends Evaluator {
   ends(main: Proc): boolean {
     let isEnded = false;
     try {
-      this.call(main, []);
+      this.callProc(main, []);
     } catch (stop) {
       if (!(stop instanceof Ended)) throw stop;
       isEnded = true;
@@ -130,7 +130,7 @@ class Run extends Evaluator {
   #exec(statement: Statement, frame: Frame): Leaving {
     switch (statement.k) {
       case 'assign': {
-        const value = this.value(statement.e, frame);
+        const value = this.evalIn(statement.e, frame);
         this.assign(statement.target, value, statement.set, frame);
         return null;
       }
@@ -151,13 +151,13 @@ class Run extends Evaluator {
         return leaving;
       }
       case 'select': {
-        const subject = { value: this.value(statement.subject, frame), e: statement.subject };
+        const subject = { value: this.evalIn(statement.subject, frame), e: statement.subject };
         const found = statement.cases.find(({ tests }) => tests.some(test => this.#matches(subject, test, frame)));
         const body = found?.body ?? statement.else;
         return body === undefined ? null : this.body(body, frame);
       }
       case 'with': {
-        const object = this.value(statement.obj, frame);
+        const object = this.evalIn(statement.obj, frame);
         if (!isObj(object)) throw object === NOTHING ? notSet() : objectRequired();
         frame.withs.push(object);
         const leaving = this.body(statement.body, frame);
@@ -170,7 +170,7 @@ class Run extends Evaluator {
         throw new Ended();
       case 'nop':
         for (const e of statement.values ?? []) {
-          const value = plain(this.value(e, frame));
+          const value = plain(this.evalIn(e, frame));
           if (statement.asserts && !toBool(value)) {
             throw new Refused('Debug.Assert pauses here in the VBA editor, which this app does not have');
           }
@@ -192,9 +192,9 @@ class Run extends Evaluator {
 
   #for({ v, from, to, step, body, line }: Extract<Statement, { k: 'for' }>, frame: Frame): Leaving {
     const counter: Expr = { k: 'name', name: v };
-    const start = this.value(from, frame);
-    const end = toNum(this.value(to, frame)).v;
-    const by = step === undefined ? 1 : toNum(this.value(step, frame)).v;
+    const start = this.evalIn(from, frame);
+    const end = toNum(this.evalIn(to, frame)).v;
+    const by = step === undefined ? 1 : toNum(this.evalIn(step, frame)).v;
     this.assign(counter, start, false, frame);
     const slot = this.slot(frame, keyOf(v))!;
     if ((slot.kind === 'integer' || slot.kind === 'long') && !(Number.isInteger(end) && Number.isInteger(by))) {
@@ -219,7 +219,7 @@ class Run extends Evaluator {
   }
 
   #forEach({ v, over, body, line }: Extract<Statement, { k: 'foreach' }>, frame: Frame): Leaving {
-    const block = this.value(over, frame);
+    const block = this.evalIn(over, frame);
     if (!isBlock(block)) throw new Refused('For Each over other than a block of cells');
     const cell: Expr = { k: 'name', name: v };
     for (const one of block.cells()) {
@@ -248,7 +248,7 @@ class Run extends Evaluator {
 
   #matches(subject: { value: MacroValue; e: Expr }, test: Test, frame: Frame): boolean {
     const holds = (op: Comparison, e: Expr): boolean =>
-      this.holds(op, subject, { value: this.value(e, frame), e }, frame);
+      this.holds(op, subject, { value: this.evalIn(e, frame), e }, frame);
     switch (test.op) {
       case 'to':
         return holds('>=', test.a) && holds('<=', test.b);

@@ -138,7 +138,7 @@ export type MacroHost = {
    * formula's answer that waits to be worked out.
    */
   read(sheet: number, row: number, col: number): MacroValue;
-  /** What Excel makes of the number in a cell for its number format: `Value` is then no plain number. */
+  /** What Excel makes of the number in a cell for its number format (`shown.ts`): `Value` can be no plain number. */
   shows(sheet: number, row: number, col: number): 'number' | 'date' | 'money';
   /**
    * Puts a value in a cell: a text as if an American typed it, a number whole, Empty and empty text to empty it. A text
