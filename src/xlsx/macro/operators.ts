@@ -57,11 +57,20 @@ export function calculate(op: string, x: Side, y: Side, isVariant: IsVariant): M
       throw new Refused('adding a number and words (which Excel may join) is not worked out here yet');
     }
   }
-  const made = arith(op, a, b);
+  const made = widened(op, a, b, () => isVariant(x.e) || isVariant(y.e)) ?? arith(op, a, b);
   if (isNum(made) && !Number.isFinite(made.v)) {
     throw new Refused('a number that is not a number (infinity) is not worked out here');
   }
   return made;
+}
+
+/** A sum of whole Variants that is too big for their kind, in the next that holds it; null for any other. */
+function widened(op: string, x: MacroValue, y: MacroValue, isVariant: () => boolean): MacroNumber | null {
+  if ((op !== '+' && op !== '-') || !isNum(x) || !isNum(y) || x.vt === 'Double' || y.vt === 'Double') return null;
+  const sum = op === '+' ? x.v + y.v : x.v - y.v;
+  const isShort = x.vt === 'Integer' && y.vt === 'Integer';
+  const isHeld = sum >= (isShort ? -32_768 : -2_147_483_648) && sum <= (isShort ? 32_767 : 2_147_483_647);
+  return isHeld || !isVariant() ? null : num(sum, isShort ? 'Long' : 'Double');
 }
 
 export function negated(value: MacroValue): MacroValue {

@@ -217,6 +217,11 @@ test('each statement does what the language says', () => {
     ],
     ['Dim is made once a call', 'For i = 1 To 3\nDim n As Integer\nn = n + 1\nNext\nRange("A1") = n', { A1: 3 }],
     ['Const of several', 'Const A = 1, B = "x"\nRange("A1") = A & B', { A1: '1x' }],
+    [
+      'Variants that outgrow their kinds',
+      'For i = 32000 To 40000 Step 4000\nNext\nx = 2147483647\nRange("A1") = i & "|" & (x + 1)',
+      { A1: '44000|2147483648' },
+    ],
     ['Let and s$', 'Dim s$\nLet s = 5\nRange("A1") = s$ & "!"', { A1: '5!' }],
     ['Exit Sub', 'Range("A1") = 1\nExit Sub\nRange("A1") = 2', { A1: 1 }],
     [

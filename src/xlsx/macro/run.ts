@@ -68,23 +68,24 @@ function carriedOut(
 }
 
 function stopped(stop: unknown, at: MacroPlace): MacroRun {
-  const { line, module } = (stop instanceof HostRefusal ? stop.place : null) ?? at;
+  const stopAt = (stop instanceof HostRefusal ? stop.place : null) ?? at;
+  const { line, module } = stopAt;
   const place = `line ${line} of ${module}`;
   if (stop instanceof VbaError) {
     const why =
       `Excel stops this macro at ${place} with “${stop.message}” (error ${stop.number}). ` +
       'So does this app — and takes back what it had changed.';
-    return { ok: false, why, line, vbaError: stop.number };
+    return { ok: false, why, line, place: stopAt, vbaError: stop.number };
   }
   if (stop instanceof Refused) {
     const why =
       `At ${place}, this macro reaches what this app does not run yet: ${stop.message}. ` +
       'So it is stopped, and what it had changed is taken back.';
-    return { ok: false, why, line };
+    return { ok: false, why, line, place: stopAt };
   }
   if (stop instanceof HostRefusal) {
     const why = `At ${place}: ${stop.refused} So the macro is stopped, and what it had changed is taken back.`;
-    return { ok: false, why, line };
+    return { ok: false, why, line, place: stopAt };
   }
   throw stop;
 }

@@ -199,11 +199,12 @@ export type MacroRun =
       readonly why: string;
       /** The line it stopped at, when it had begun. */
       readonly line?: number;
+      /** The line that the sentence names. */
+      readonly place?: MacroPlace;
       /** The number of VBA's own error that stopped it. */
       readonly vbaError?: number;
-      /** True when it was refused before anything ran; `place` is then what the sentence names, if it names a line. */
+      /** True when it was refused before anything ran. */
       readonly before?: true;
-      readonly place?: MacroPlace;
     };
 
 // ---- Recording --------------------------------------------------------------------------------------------------------
