@@ -16,6 +16,7 @@ import { without } from '../src/xlsx/tools/scenarios.ts';
 import type { GroupKey } from '../src/xlsx/tools/subtotals.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
+import { paperStep } from './paper.ts';
 import { thingStep } from './things.ts';
 
 export type Random = {
@@ -430,6 +431,7 @@ const MIX_STEPS: readonly MixStep[] = [
   },
   { name: 'things', weight: 5, make: onBlock(thingStep) },
   { name: 'a summary table', weight: 1, make: summarised },
+  { name: 'paper', weight: 5, make: onBlock(paperStep) },
   { name: 'tick boxes', weight: 2, make: onBlock((rail, { key }, block) => rail.ticks(key, block)) },
   {
     name: 'emptied',
