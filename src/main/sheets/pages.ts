@@ -15,7 +15,7 @@ import {
 } from '../../xlsx/tools/pages.ts';
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
-import { geometryOf, heldOn } from './layout.ts';
+import { geometryOf, heldOn, scaleOf } from './layout.ts';
 import type { PreparedView } from './types.ts';
 
 export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
@@ -99,6 +99,10 @@ function fittedOn(prep: PreparedView, index: number, sheet: ReaderSheet): Readon
   const cells = cellsAt(prep, index);
   if (cells === null) return new Map();
   const usual = rowPx(sheet.format.defaultRowHeight) || 20;
-  const heights = fittedRows(prep, cells, usual, geometryOf(prep, sheet));
+  // Most sheets have no such row, and need no widths.
+  const heights = fittedRows(prep, cells, usual, {
+    dpr: scaleOf(prep, sheet),
+    colPx: col => geometryOf(prep, sheet).colPx(col),
+  });
   return new Map(Array.from(heights, ([row, px]) => [row, (px * 3) / 4]));
 }

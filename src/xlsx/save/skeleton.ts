@@ -103,20 +103,17 @@ function propertyCuts(text: string, tag: TagRecord, cuts: SkeletonCuts): (readon
   const end = endOf(text, tag);
   const whole = [tag.start, end] as const;
   if (cuts.properties) return [whole];
-  const spans: (readonly [number, number])[] = [];
-  if (cuts.papered) {
-    const setUp = findTag(text, 'pageSetUpPr', tag.end, end);
-    const inner = innerOf(text, tag);
-    const left = setUp === null ? inner : inner.replace(text.slice(setUp.start, endOf(text, setUp)), '');
-    if (tag.attrs.size === 0 && left.trim() === '') return [whole];
-    if (setUp !== null) spans.push([setUp.start, endOf(text, setUp)]);
-  }
-  if (cuts.tidy?.filterMode) {
-    const others = [...tag.attrs.keys()].some(name => name !== 'filterMode');
-    if (tag.empty && !others) return [whole];
-    const span = attributeSpan(text, tag, 'filterMode');
-    if (span !== null) spans.push(span);
-  }
+  if (!cuts.papered && !cuts.tidy?.filterMode) return [];
+  const setUp = cuts.papered ? findTag(text, 'pageSetUpPr', tag.end, end) : null;
+  const inner = innerOf(text, tag);
+  const left = setUp === null ? inner : inner.replace(text.slice(setUp.start, endOf(text, setUp)), '');
+  const mark = cuts.tidy?.filterMode ? attributeSpan(text, tag, 'filterMode') : null;
+  const says = tag.attrs.size > (mark === null ? 0 : 1);
+  if (left.trim() === '' && !says) return [whole];
+  const spans: (readonly [number, number])[] = mark === null ? [] : [mark];
+  // What closes on itself is opened for the first thing in it.
+  if (left.trim() === '') spans.push([tag.end - (tag.empty ? 2 : 1), end]);
+  else if (setUp !== null) spans.push([setUp.start, endOf(text, setUp)]);
   return spans;
 }
 

@@ -342,13 +342,13 @@ export function shapeOf(
   }
   if (rows.length === 0 && merges.length === 0 && !things) return refused('There is nothing on this sheet to print.');
   const usual = format.defaultRowHeight;
-  const heights: Run<number>[] = [];
+  const heights: { first: number; last: number; size: number }[] = [];
+  let run: (typeof heights)[number] | undefined;
   for (const { r, hidden, height } of rows) {
     // A sheet that hides its rows by default shows those that it lists.
     const size = hidden ? 0 : (height ?? fitted?.get(r) ?? usual);
-    const before = heights.at(-1);
-    if (before?.last === r - 1 && before.size === size) heights[heights.length - 1] = { ...before, last: r };
-    else heights.push({ first: r, last: r, size });
+    if (run?.last === r - 1 && run.size === size) run.last = r;
+    else heights.push((run = { first: r, last: r, size }));
   }
   const widths = cols
     .map(({ min, max, width, hidden }) => {

@@ -13,7 +13,7 @@ const TWO = 'xl/worksheets/sheet2.xml';
 const BOOK = 'xl/workbook.xml';
 
 const sheet = (inner: string): string =>
-  `<worksheet xmlns:r="r"><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${inner}</worksheet>`;
+  `<worksheet xmlns:r="r"><sheetPr codeName="Sheet1"/><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${inner}</worksheet>`;
 
 const rail = madeRail(
   {
@@ -44,6 +44,7 @@ const FAULTS: readonly Fault[] = [
   [ONE, 'horizontalDpi="600"', 'horizontalDpi="601"', 'One: its page says something besides'],
   [ONE, 'landscape', 'portrait', 'One: its page reads as'],
   [ONE, ' fitToPage="1"', '', 'One: its page reads as'],
+  [ONE, 'codeName="Sheet1"', 'codeName="Sheet2"', 'One: something besides its cells and columns changed'],
   [ONE, ' gridLines="1"', ' gridLines="1" headings="1"', 'One: what it prints besides its cells'],
   [ONE, '&amp;P', '&amp;N', 'One: its headers and footers read as'],
   [ONE, 'id="4"', 'id="5"', 'One: its page breaks between rows are after 5, 9, and should be after 4, 9'],
