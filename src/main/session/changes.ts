@@ -13,7 +13,7 @@ import type { Area } from '../../xlsx/read/types.ts';
 import { cornersOf } from '../../xlsx/things/drawing.ts';
 import { changeWords } from '../formats.ts';
 import { cellsAt } from '../sheets/cells.ts';
-import { cellDetail } from '../sheets/index.ts';
+import { barFormula } from '../sheets/index.ts';
 import {
   detailWords,
   lockWords,
@@ -245,8 +245,8 @@ const nameAtOpening = ({ book: { sheets } }: SessionState, key: SheetKey): strin
 
 /** What a typed cell shows now; a formula as the formula bar has it. */
 function nowShown({ prep }: SessionState, index: number, entry: RailEntry & { readonly kind: 'value' }): string {
-  const { row, col, value, ref } = entry;
-  if (value.kind === 'f') return cellDetail(prep, index, ref)?.formula ?? '';
+  const { row, col, value } = entry;
+  if (value.kind === 'f') return barFormula(prep, index, entry) ?? '';
   const cells = cellsAt(prep, index);
   const cell = cells?.at(row, col) ?? null;
   return cells === null || cell === null ? '' : (prep.reader.display(cells.sheet, cell)?.text ?? '');

@@ -37,30 +37,39 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
   if (cell === null) return { ref, shown: '', formula: null, ...around };
   if (isHidden(prep, cells, place)) return { ref, shown: '', formula: null, words: null, type: cell.t, ...around };
 
-  const { formulas, sheet } = cells;
-  const shown = prep.reader.display(sheet, cell)?.text ?? '';
-  const older = seen(prep, cells, formulas.olderArray(place));
-  const text = older ?? formulas.own(cell);
-  const spill = text === null ? seen(prep, cells, formulas.spillInto(place)) : null;
-  const bar = text ?? spill;
-  return {
-    ref,
-    shown,
-    formula: barText(bar, older !== null),
-    ...(spill !== null && { ghost: true }),
-    words: text === null ? null : inWords(text),
-    type: cell.t,
-    ...around,
-  };
+  const shown = prep.reader.display(cells.sheet, cell)?.text ?? '';
+  const { formula, text, ghost } = barOf(prep, cells, cell);
+  const words = text === null ? null : inWords(text);
+  return { ref, shown, formula, ...(ghost && { ghost }), words, type: cell.t, ...around };
 }
 
-/** Another cell's formula is kept from sight with that cell. */
-const seen = (prep: PreparedView, cells: SheetCells, formula: FormulaRecord | null): string | null =>
-  formula === null || isHidden(prep, cells, formula) ? null : formula.text;
+/** A cell's formula as the bar has it; null for none, and for one kept from sight. */
+export function barFormula(prep: PreparedView, index: number, { row, col }: CellPlace): string | null {
+  const cells = cellsAt(prep, index);
+  const cell = cells?.at(row, col) ?? null;
+  return cells === null || cell === null || isHidden(prep, cells, cell) ? null : barOf(prep, cells, cell).formula;
+}
 
-/** A formula as the bar has it, one of the older kind over a block in its braces. */
-const barText = (formula: string | null, braces: boolean): string | null =>
-  formula === null ? null : braces ? `{${shownFormula(formula)}}` : shownFormula(formula);
+type Bar = {
+  readonly formula: string | null;
+  /** The formula that the cell is part of, as the file writes it; null where another only spills into it. */
+  readonly text: string | null;
+  readonly ghost: boolean;
+};
+
+function barOf(prep: PreparedView, cells: SheetCells, cell: CellRecord): Bar {
+  const { formulas } = cells;
+  // Another cell's formula is kept from sight with that cell.
+  const seen = (formula: FormulaRecord | null): string | null =>
+    formula === null || isHidden(prep, cells, formula) ? null : formula.text;
+  const older = seen(formulas.olderArray(cell));
+  const own = formulas.own(cell);
+  const spill = own === null && older === null ? seen(formulas.spillInto(cell)) : null;
+  const text = older ?? own;
+  const bar = text ?? spill;
+  const formula = bar === null ? null : older === null ? shownFormula(bar) : `{${shownFormula(bar)}}`;
+  return { formula, text, ghost: spill !== null };
+}
 
 /** What a cell that is kept in view shows, wherever its sheet is. */
 export function watchedCell(
@@ -72,10 +81,9 @@ export function watchedCell(
   const place = parseRef(ref);
   const cell = cells === null || place === null ? null : cells.at(place.row, place.col);
   if (cells === null || place === null || cell === null) return { shown: '', formula: null };
-  const older = seen(prep, cells, cells.formulas.olderArray(place));
-  const own = isHidden(prep, cells, place) ? null : cells.formulas.own(cell);
+  const { formula, ghost } = barOf(prep, cells, cell);
   const shown = prep.reader.display(cells.sheet, cell)?.text ?? '';
-  return { shown, formula: barText(older ?? own, older !== null) };
+  return { shown, formula: ghost || isHidden(prep, cells, place) ? null : formula };
 }
 
 const widthOf = ({ sheet }: SheetCells, col: number): number | null => {
