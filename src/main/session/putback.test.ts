@@ -50,6 +50,11 @@ test('work that a stop took is put back as it was, and can be taken back again',
   session.redo();
   session.format(0, 'A1:B1', 'bold', true);
   session.shiftLines(1, 'row', 1, 2, true);
+  const totals = { by: 1, cols: [2], fn: 'count', replace: true, below: true, pageBreaks: false };
+  assert.ok(session.subtotals(1, 'A1:B4', totals).ok);
+  assert.ok(session.outline(1, null, { axis: 'row', how: 'levels', level: 1 }).ok);
+  assert.ok(session.removeSubtotals(1, 'A1:B6').ok);
+  assert.ok(session.redo().ok);
   session.undo(session.changes().find(({ kind }) => kind === 'format')?.id ?? 0);
   session.moveSheet(2, 0);
   session.type(0, 'D4', 'kept');

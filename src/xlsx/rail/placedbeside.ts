@@ -190,7 +190,8 @@ export const subtotals: Placed<EntryOf<'subtotals'>> = {
     };
   },
   refuses: refusesNothing,
-  copied: () => null,
+  // What it made goes onto a copy by itself; where the sheet's summaries go is its own to say.
+  copied: (entry, copy) => (entry.summaryBelow === undefined ? null : onCopy(entry, copy)),
 };
 
 export const whatif: Placed<EntryOf<'whatif'>> = {

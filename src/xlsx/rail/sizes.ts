@@ -145,7 +145,7 @@ export function colsChange(
   let same = true;
   for (let col = left; col <= right && same; col++) same = colNow(rail, part, col).hidden === hidden;
   if (same) return { ok: true, entry: null, removed: false };
-  const noWidth = hidden ? null : noWidthToShow(rail, part);
+  const noWidth = hidden ? null : noWidthFor(rail, part, 'shown');
   if (noWidth) return refuse(noWidth);
   const ref = areaRef({ top: 1, bottom: MAX_ROW, left, right });
   const entry: ColsEntry = { id: nextId(rail), kind: 'cols', sheet, part, ref, left, right, hidden };
@@ -153,11 +153,11 @@ export function colsChange(
   return { ok: true, entry, removed: false };
 }
 
-/** Why hidden columns cannot be shown: one of the standard width is stored without it; null when they can. */
-export const noWidthToShow = (rail: RailState, part: string): string | null =>
+/** Why a column that the file has no width for cannot be written, or null; `done` is what is to be done to it. */
+export const noWidthFor = (rail: RailState, part: string, done: 'shown' | 'grouped'): string | null =>
   defaultWidthOf(rail, part) === null
     ? (widthProblem(standardFont(rail), rail.dpr) ??
-      "This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not shown here.")
+      `This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not ${done} here.`)
     : null;
 
 /** Fits columns to what they show, all of them or none. */

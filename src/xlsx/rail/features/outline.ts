@@ -28,7 +28,7 @@ import { sheetOfCellsProblem } from '../paste.ts';
 import { addRun } from '../placedcells.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow } from '../rowsnow.ts';
-import { hiddenReader, type LineAxis, MAX_LINES, noWidthToShow } from '../sizes.ts';
+import { hiddenReader, type LineAxis, MAX_LINES, noWidthFor } from '../sizes.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
 import type {
   LineOutline,
@@ -157,8 +157,8 @@ export function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAs
   if (typeof changed === 'string') return refuse(changed);
   const runs = runsOf(now, changed.lines);
   if (runs.length === 0) return { ok: true, entry: null };
-  const hiding = showingProblem(rail, part, axis, runs);
-  if (hiding) return refuse(hiding);
+  const cannot = runsProblem(rail, part, axis, runs);
+  if (cannot) return refuse(cannot);
 
   const { lo, hi } = changed;
   const area =
@@ -251,15 +251,15 @@ export function runsOf({ at }: Pick<OutlineLines, 'at'>, lines: ChangedLines): r
   return runs;
 }
 
-/** Why lines cannot be hidden or shown so, or null. */
-export function showingProblem(
-  rail: RailState,
-  part: string,
-  axis: LineAxis,
-  runs: readonly OutlineRun[],
-): string | null {
+/** Why the lines cannot be changed so, or null. */
+export function runsProblem(rail: RailState, part: string, axis: LineAxis, runs: readonly OutlineRun[]): string | null {
   if (axis === 'row') return runs.some(({ says }) => says.hidden !== undefined) ? hiddenReader(rail) : null;
-  return runs.some(({ says }) => says.hidden === false) ? noWidthToShow(rail, part) : null;
+  if (runs.some(({ says }) => says.hidden === false)) return noWidthFor(rail, part, 'shown');
+  const bare = runs.some(({ first, last }) => {
+    for (let col = first; col <= last; col++) if (colNow(rail, part, col).width === null) return true;
+    return false;
+  });
+  return bare ? noWidthFor(rail, part, 'grouped') : null;
 }
 
 // ---- What is written ------------------------------------------------------------------------------------------------------------

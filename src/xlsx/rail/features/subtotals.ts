@@ -45,7 +45,7 @@ import type {
   SheetKey,
   SubtotalsEntry,
 } from '../types.ts';
-import { linesOutline, noRowHeight, runsOf, showingProblem, summariesOf } from './outline.ts';
+import { linesOutline, noRowHeight, runsOf, runsProblem, summariesOf } from './outline.ts';
 import { siftNow, tablesOn } from './sifts.ts';
 
 export type SubtotalsAsked = {
@@ -90,7 +90,7 @@ export function totalRows(rail: RailState, sheet: SheetKey, list: Area): Readonl
 /** The changes that put totals into a list here, the newest first. */
 export const subtotalsHere = (rail: RailState, sheet: SheetKey, block: Area): readonly SubtotalsEntry[] =>
   standing(rail, 'subtotals')
-    .filter(one => one.sheet === sheet && one.how === 'add' && meets(one.made, block))
+    .filter(one => one.sheet === sheet && one.group === undefined && one.how === 'add' && meets(one.made, block))
     .reverse();
 
 /** Whether a change folded or opened groups that totals put in here: with these it says nothing any more. */
@@ -398,7 +398,7 @@ function putLines(
   const part = partOfSheet(rail, sheet) as string;
   const runs = runsOf(linesOutline(rail, part, 'row'), lines);
   if (runs.length === 0) return;
-  insist(showingProblem(rail, part, 'row', runs));
+  insist(runsProblem(rail, part, 'row', runs));
   const id = nextId(rail);
   put(rail, { id, kind: 'outline', sheet, part, axis: 'row', how, runs, area, ref: areaRef(area), group });
 }

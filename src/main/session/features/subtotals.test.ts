@@ -1,0 +1,83 @@
+/** A list's totals as a person has them: put in, folded, typed under, replaced, taken away, and back through Undo and Redo. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { madeSession } from '../../../../test/session.ts';
+import type { SubtotalOptions } from '../../../bridge/types.ts';
+import type { Session } from '../index.ts';
+
+const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
+
+const LIST = {
+  ...{ A1: 'Who', A2: 'East', A3: 'east', A4: 'West', A5: 'West' },
+  ...{ B1: 'Sum', B2: 1, B3: 2, B4: 4, B5: 8 },
+};
+
+const TOTALS: SubtotalOptions = { by: 1, cols: [2], fn: 'sum', replace: true, below: true, pageBreaks: false };
+const folded = { axis: 'row', how: 'levels', level: 2 } as const;
+
+const changes = (session: Session): readonly string[] => session.changes().map(({ what, kind }) => what ?? kind);
+/** The sheet as it would be written; null for the opened one. */
+const written = (session: Session): string | null =>
+  session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text() ?? null;
+
+test('totals taken away leave nothing on the list of changes, and Redo brings them back as they were', t => {
+  const session = madeSession(t, { List: LIST });
+  assert.partialDeepStrictEqual(session.listInfo(0, 'A3'), { block: 'A1:B5', totals: false, below: true, why: null });
+  assert.partialDeepStrictEqual(session.subtotals(0, 'A1:B5', TOTALS), { ok: true, totalled: 'A1:B8', groups: 2 });
+  assert.equal(why(session.outline(0, null, folded)), null);
+  assert.partialDeepStrictEqual(session.listInfo(0, 'A4'), { block: 'A1:B8', totals: true });
+  const before = [changes(session), written(session)];
+  assert.deepEqual(before[0], ['Level 2 of the bundles shown', 'Totals for each group in column A']);
+  assert.equal(why(session.removeSubtotals(0, 'A1:B8')), null);
+  assert.deepEqual([changes(session), written(session)], [[], null]);
+  assert.equal(why(session.redo()), null);
+  assert.deepEqual([changes(session), written(session)], before);
+  for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
+  assert.equal(written(session), null);
+});
+
+test('Undo and Redo go all the way through totals put in, typed under, replaced and taken away', t => {
+  const session = madeSession(t, { List: LIST });
+  const steps = [
+    () => session.subtotals(0, 'A1:B5', TOTALS),
+    () => session.outline(0, null, folded),
+    () => session.type(0, 'B3', '20'),
+    () => session.subtotals(0, 'A1:B8', { ...TOTALS, fn: 'max', below: false }),
+    () => session.removeSubtotals(0, 'A1:B8'),
+  ];
+  const seen = [written(session)];
+  for (const step of steps) {
+    assert.equal(why(step()), null);
+    seen.push(written(session));
+  }
+  assert.deepEqual(changes(session), ['Totals taken away', 'value']);
+  assert.equal(session.save().saved, true);
+  const wayBack = () => {
+    for (const text of seen.slice(0, -1).reverse()) {
+      assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+      assert.equal(written(session), text);
+    }
+  };
+  wayBack();
+  for (const text of seen.slice(1)) {
+    assert.equal(why(session.redo()), null);
+    assert.equal(written(session), text);
+  }
+  wayBack();
+});
+
+test('what cannot be grouped is told by its row, before anything changes', t => {
+  const session = madeSession(t, { List: { ...LIST, A3: true, A4: ['""', ''] } });
+  const asked = (list: string) => why(session.subtotals(0, list, TOTALS));
+  const row = 'This list cannot be totalled here: row';
+  assert.deepEqual(
+    [asked('A1:B5'), asked('A3:B5'), asked('x')],
+    [
+      `${row} 3 holds TRUE or FALSE in the column grouped by, and how Excel groups that was not measured.`,
+      `${row} 4 shows nothing in the column grouped by but is not empty (a formula giving ""), and how Excel groups that was not measured.`,
+      'That is not a block of cells.',
+    ],
+  );
+  assert.equal(why(session.outline(0, null, { axis: 'row', how: 'group' })), 'That is not a block of cells.');
+  assert.equal(written(session), null);
+});
