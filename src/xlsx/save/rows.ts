@@ -22,7 +22,8 @@ type Attrs = ReadonlyMap<string, string>;
 const NO_ATTRS: Attrs = new Map();
 
 const ROW_OWN = ['s', 'customFormat', 'ht', 'customHeight', 'hidden', 'outlineLevel', 'collapsed'];
-const FIT_OWN = [...ROW_OWN, 'thickTop', 'thickBot'];
+const FITTED = ['ht', 'thickTop', 'thickBot'];
+const FIT_OWN = [...ROW_OWN, ...FITTED];
 
 const isDescent = (name: string): boolean => /(?:^|:)dyDescent$/.test(name);
 
@@ -94,8 +95,18 @@ export function rowProblems(
   }
   for (const [row, text] of before.rows) {
     if (after.rows.has(row)) continue;
-    const own = [...(attrsOf(text) ?? [])].some(([attribute]) => attribute !== 'r' && !isDescent(attribute));
-    if (own) problems.push(`${name}: row ${row} went`);
+    const was = attrsOf(text) ?? NO_ATTRS;
+    const fitted = wants.fitted.get(row);
+    // What it was to lose it may go without: a height that its text alone had made, the group it was in.
+    const lost = new Set(['r', ...(wants.rows.has(row) ? ROW_OWN : []), ...(fitted?.fit ? FITTED : [])]);
+    if ([...was.keys()].some(attribute => !lost.has(attribute) && !isDescent(attribute))) {
+      problems.push(`${name}: row ${row} went`);
+    } else if (fitted?.fit) {
+      const how = { sized: wants.rows.has(row), custom: false };
+      for (const phrase of fitProblems(fitted, how, NO_ATTRS, was, wasScan.format.defaultRowHeight)) {
+        problems.push(`${name}: row ${row} ${phrase}`);
+      }
+    }
   }
   return problems;
 }

@@ -368,3 +368,22 @@ test('a change that nothing reads back is refused', () => {
   const { problems } = verify(original, buildFile(original, parts, book.pkg), rail, parts, []);
   assert.deepEqual(problems, ['a change of the kind "value" stands, and nothing reads it back']);
 });
+
+test('a row that only its text made high may go with it', () => {
+  const high = STYLESHEET.replace('<b/><sz val="11"/>', '<sz val="18"/>');
+  const cells = '<row r="1" ht="23.25"><c r="A1" s="1"><v>1</v></c></row>';
+  const original = bookBytes({
+    sheets: {
+      One: `<worksheet xmlns="${MAIN}"><sheetFormatPr defaultRowHeight="15"/><sheetData>${cells}</sheetData></worksheet>`,
+    },
+    relates: [['styles', 'styles.xml']],
+    parts: { [STYLES]: high },
+  });
+  const book = openWorkbook(original);
+  assert.ok(book.ok);
+  const rail = openRail(book);
+  assert.ok(rail.move(0, { top: 1, left: 1, bottom: 1, right: 1 }, 5, 1).ok);
+  const parts = rail.parts();
+  assert.doesNotMatch(parts.get(SHEET)!.text(), /<row r="1"/);
+  assert.deepEqual(verify(original, buildFile(original, parts), rail, parts).problems, []);
+});
