@@ -10,7 +10,16 @@ import { findTag, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { cellsStart } from './place.ts';
-import { attributeSpans, attrsMarkup, escapeAttr, escapeContent, opened, prefixOf, withColon } from './splice.ts';
+import {
+  attributeSpans,
+  attrsMarkup,
+  escapeAttr,
+  escapeContent,
+  opened,
+  prefixOf,
+  tagWithAttr,
+  withColon,
+} from './splice.ts';
 
 export { endOf };
 
@@ -246,7 +255,11 @@ export function withFormatPr(text: string, changes: AttrChanges): string | null 
   const own = findTag(text, 'sheetFormatPr', 0, cellsStart(text));
   if (!own) return null;
   const tag = text.slice(own.start, own.end);
-  const now = tagWith(tag, changes, FORMAT_PR_ORDER);
+  let now = tag;
+  for (const [name, value] of changes) {
+    // What nobody changes keeps its bytes, white space included.
+    now = tagWithAttr(now, name, value, FORMAT_PR_ORDER.slice(0, FORMAT_PR_ORDER.indexOf(name)).reverse());
+  }
   return now === tag ? text : replaced(text, own.start, own.end, now);
 }
 
