@@ -1,8 +1,10 @@
 /** Charts made of blocks of cells, and their titles. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { corpusTest } from '../../../test/shared.ts';
 import { parseRange } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
+import { openWorkbook, textOf } from '../read/workbook.ts';
 import {
   type ChartCell,
   chartPart,
@@ -124,4 +126,31 @@ test("a title in Excel's default look takes other words, and any other keeps its
   const brazilian = titled.replaceAll('"en-US"', '"pt-BR"');
   assert.equal(titleWords(inEnglish(brazilian)), 'A & <b> {{lang}}', 'a language is no look');
   assert.ok(inEnglish(brazilian).endsWith(brazilian.slice(brazilian.indexOf('<c:plotArea>'))));
+});
+
+/** A chart part without its cells, its numbers and its language; two orders of its last switches are one. */
+const bare = (text: string): string =>
+  text
+    .replace(/<c:f>[^<]*<\/c:f>/g, '')
+    .replace(/<c:(str|num)Cache>.*?<\/c:\1Cache>/gs, '')
+    .replace(/<c:tx><c:strRef><\/c:strRef><\/c:tx>/g, '')
+    .replace(/<c:lang [^>]*>|<c:pageMargins[^>]*>|<c:showDLblsOverMax val="0"\/>/g, '')
+    .replace(/ (?:lang|formatCode|xmlns:\w+)="[^"]*"/g, '')
+    .replace(/(<c:(?:axId|crossAx)|uniqueId) val="[^"]*"/g, '$1');
+
+corpusTest("charts made here are Excel's own but for their cells", files => {
+  const book = files.find(({ name }) => name === '275.xlsx');
+  if (!book) return;
+  const opened = openWorkbook(book.read());
+  assert.ok(opened.ok);
+  for (const [part, kind, count] of [['chart5', 'line', 6] as const, ['chart2', 'area', 1] as const]) {
+    const made = chartPart({
+      kind,
+      lang: 'en-GB',
+      title: null,
+      series: Array.from({ length: count }, () => series[0]!),
+      ids: { ax: [1, 2], uid: 'U' },
+    });
+    assert.equal(bare(made), bare(textOf(opened.pkg.read(`xl/charts/${part}.xml`))), part);
+  }
 });

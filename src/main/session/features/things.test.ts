@@ -161,6 +161,23 @@ test("the file's own things are refused in sentences that are true of them", con
   assert.match(said(locked.makeChart(0, 'A1:C4', 'column', AT)), /^This sheet is locked.*to make a chart on it\.$/);
 });
 
+test('a sheet that goes takes the things put on it along, and brings them back', context => {
+  const session = opened(context);
+  assert.equal(said(session.addSheet(0)), 'done');
+  session.picture(0, 'B2', PNG);
+  session.makeChart(0, 'A1:C4', 'column', AT);
+  const partsNow = () => new Map([...session.rail!.parts()].map(([name, part]) => [name, part?.text() ?? null]));
+  const before = partsNow();
+  assert.ok([...before.keys()].some(name => /charts\/chart1\.xml$/.test(name)));
+  assert.ok(session.deleteSheet(0).ok);
+  assert.deepEqual(
+    [...partsNow()].flatMap(([name, text]) => (/drawings|charts|media/.test(name) && text !== null ? [name] : [])),
+    [],
+  );
+  assert.ok(session.undo(session.changes()[0]!.id).ok);
+  assert.deepEqual(partsNow(), before);
+});
+
 test('each kind of change comes back after a stop, to the same bytes', async context => {
   const dir = folderFor(context);
   const path = join(dir, 'Work.xlsx');
