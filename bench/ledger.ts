@@ -81,7 +81,7 @@ export const packed = (
 export const openedBook = (bytes: Uint8Array): OpenedBook => must(openWorkbook(bytes));
 
 /** A workbook open as the program holds it. It lies on no disk: nothing here saves it. */
-export function openedSession(bytes: Uint8Array): Session {
+export function openedSession(bytes: Uint8Array, { dpr = 1.5 }: { readonly dpr?: number } = {}): Session {
   const book = openedBook(bytes);
   const session = openSession({
     filePath: '/Ledger.xlsx',
@@ -89,7 +89,7 @@ export function openedSession(bytes: Uint8Array): Session {
     book,
     locale: EN_US,
     codeFor: () => null,
-    dpr: 1.5,
+    dpr,
     userName: 'Ada',
   });
   session.readOnly = false;

@@ -209,6 +209,28 @@ function linkToName(session: Session, { sheet, row }: Place): Answer {
   });
 }
 
+/** The first filled cell of each sheet: many sheets begin with a list. */
+const beginnings = (session: Session): readonly Place[] =>
+  worksheets(session).flatMap(sheet => {
+    const cell = cellsOn(session, sheet).find(({ v, is }) => is !== null || (v !== null && v !== ''));
+    return cell ? [{ sheet, row: cell.row, col: cell.col }] : [];
+  });
+
+const tick = (session: Session, { sheet, row }: Place): Answer =>
+  looked(session.ticks(sheet, `B${row}:B${row + 1}`), () => heldAt(session, { sheet, row, col: 2 })?.kind === 'b');
+
+function summarise(session: Session, { sheet, row, col }: Place): Answer {
+  const list = session.summaryList(sheet, cellRef(row, col));
+  if (!list.ok) return list;
+  const places = (kind: 'text' | 'number') => list.fields.flatMap((field, at) => (field.kind === kind ? at : []));
+  const [down = -1, other = -1] = places('text');
+  const [number] = places('number');
+  const value = { field: number ?? other, count: number === undefined };
+  const made = session.makeSummary(sheet, list.ref, { down: [down], across: [], value });
+  const on = made.ok ? (made.show ?? -1) : -1;
+  return looked(made, () => heldAt(session, { sheet: on, row: 3, col: 1 })?.kind === 's');
+}
+
 type Change<At extends Place = Place> = {
   readonly what: string;
   readonly places: (session: Session) => readonly At[];
@@ -250,6 +272,9 @@ const CHANGES = [
   // Last: a sheet with links is not copied.
   change('name', headings, nameCells),
   change('link', below, linkToName),
+  change('tick', below, tick),
+  // With one in the workbook no rows and no sheets are moved.
+  change('table', beginnings, summarise),
 ];
 
 /** Makes every kind of change that the workbook has a place for, and counts why others were refused. */

@@ -256,6 +256,11 @@ function readTyped(
     }
     return plainly({ kind: 'f', text: written.text, ...(cse ? { block: cse } : {}) }, brought);
   }
+  // A tick box is pressed by typing, also in a cell whose format keeps everything as text.
+  const part = sheetInfo(rail, sheet)?.part;
+  if (/^(?:TRUE|FALSE)$/.test(input) && part && rail.ask.showsFormat(rail, part, row, col, 'tick', true)) {
+    return plainly({ kind: 'b', v: input === 'TRUE' });
+  }
   const typed = interpret(
     input,
     { numFmtId: format.id, code: format.code },

@@ -1,7 +1,7 @@
 /** Tick boxes put on cells: what goes into them, what refuses them, and the bags they need. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { cellsOfPart, type MadeRail, madeRail } from '../../../../test/rail.ts';
+import { cellsOfPart, type MadeRail, madeRail, typeInto } from '../../../../test/rail.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { BAG_PART, BAG_REL, FIRST_BAGS } from '../../write/ticks.ts';
 import type { Rail } from '../index.ts';
@@ -34,6 +34,14 @@ test('empty cells hold FALSE, and what a cell holds stays', () => {
   assert.match(cellsOfPart(rail)!, /<c r="B2" s="3".*<c r="B5" s="3" t="b">/);
   assert.equal(rail.undoOrWhy(second!.id), null);
   assert.equal(rail.parts().size, 0);
+});
+
+test('a box turns in a cell whose format keeps what is typed as text', () => {
+  const rail = madeRail({ Jobs: JOBS });
+  rail.format(0, area('B2'), 'numFmt', 49);
+  put(rail, 'B2');
+  typeInto(rail, 'B2', 'TRUE');
+  assert.match(cellsOfPart(rail)!, /<c r="B2" s="\d" t="b"><v>1</);
 });
 
 test('a box stays in an emptied cell', () => {
