@@ -25,7 +25,7 @@ export const MOST = {
    * Procedures (two each), loops, blocks and values being worked on within each other. It takes half of the stack at
    * most: what the workbook does for a macro needs some too.
    */
-  depth: 1_100,
+  depth: 900,
 } as const;
 
 const SAYS: { readonly [K in keyof typeof MOST]: string } = {

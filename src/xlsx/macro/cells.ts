@@ -1,12 +1,14 @@
 /**
- * A block of cells as macros have it: Excel's Range, its rows or columns, its Font and its Interior. An object holds no
- * more than where it lies; every value is asked for when it is wanted.
+ * A block of cells as macros have it: Excel's Range, and its rows or columns. An object holds no more than where it lies;
+ * every value is asked for when it is wanted.
  */
 import { severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { cellRef, colName, colNumber, MAX_COL, MAX_ROW } from '../read/view.ts';
+import { cellRef, colNumber, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { MacroWorld } from './excel.ts';
-import { type Args, noArgs, outside, whole, XlObject } from './objects.ts';
+import { type Args, noArgs, only, outside, whole, XlObject } from './objects.ts';
+import { Font, Interior } from './paint.ts';
+import { addressOf, areaOf, box } from './references.ts';
 import type { Direction, HostFormat, HostState, MacroValue } from './types.ts';
 import { EMPTY, isNum, isObj, mismatch, num, overflow, plain, Refused, toBool, toNum, toStr } from './values.ts';
 
@@ -14,45 +16,6 @@ import { EMPTY, isNum, isObj, mismatch, num, overflow, plain, Refused, toBool, t
 const MOST_CELLS = 100_000;
 /** A number format's code. */
 const MOST_CODE = 255;
-
-/** The block between two corners, either way round; null when it leaves the sheet. */
-export function box(row: number, col: number, otherRow = row, otherCol = col): Area | null {
-  const [top, bottom] = [Math.min(row, otherRow), Math.max(row, otherRow)];
-  const [left, right] = [Math.min(col, otherCol), Math.max(col, otherCol)];
-  return top < 1 || left < 1 || bottom > MAX_ROW || right > MAX_COL ? null : { top, left, bottom, right };
-}
-
-/** A reference in words; null for what is none. */
-export function areaOf(text: string): Area | null {
-  const ref = text.replaceAll('$', '').trim();
-  const cells = /^([a-z]{1,3})([0-9]+)(?::([a-z]{1,3})([0-9]+))?$/i.exec(ref);
-  if (cells) {
-    const [, left, top, right, bottom] = cells;
-    return box(Number(top), colNumber(left!), Number(bottom ?? top), colNumber(right ?? left!));
-  }
-  const lines = /^(?:([a-z]+):([a-z]+)|([0-9]+):([0-9]+))$/i.exec(ref);
-  if (lines === null) return null;
-  const [, left, right, top, bottom] = lines;
-  return left === undefined
-    ? box(Number(top), 1, Number(bottom), MAX_COL)
-    : box(1, colNumber(left), MAX_ROW, colNumber(right!));
-}
-
-/** VBA's number for a colour as "RRGGBB": its lowest byte is the red. */
-export function colourOf(x: MacroValue): string {
-  const { v } = toNum(x);
-  const n = ((Math.trunc(v) % 0x1000000) + 0x1000000) % 0x1000000;
-  const [blue, green, red] = [n >> 16, (n >> 8) & 0xff, n & 0xff];
-  return ((red << 16) | (green << 8) | blue).toString(16).toUpperCase().padStart(6, '0');
-}
-
-/** "$B$2:$C$3"; whole rows "$2:$3", whole columns "$B:$C". */
-function addressOf({ top, left, bottom, right }: Area): string {
-  if (left === 1 && right === MAX_COL) return `$${top}:$${bottom}`;
-  if (top === 1 && bottom === MAX_ROW) return `$${colName(left)}:$${colName(right)}`;
-  const first = `$${colName(left)}$${top}`;
-  return top === bottom && left === right ? first : `${first}:$${colName(right)}$${bottom}`;
-}
 
 const DIRECTIONS: ReadonlyMap<number, Direction> = new Map([
   [-4162, 'up'],
@@ -80,11 +43,6 @@ function lined<T>(ways: ReadonlyMap<number, T>, value: MacroValue): T {
   const way = ways.get(toNum(value).v);
   if (way === undefined) throw new Refused('that way of lining text up is not run by this app yet');
   return way;
-}
-
-/** Refuses any number but the one that leaves cells as they are. */
-function only(value: MacroValue, wanted: number, why: string): void {
-  if (toNum(value).v !== wanted) throw new Refused(`${why} is not run by this app yet`);
 }
 
 export class Range extends XlObject {
@@ -383,81 +341,3 @@ export const blockOf = (x: MacroValue): Range | null => (x instanceof Range ? x 
 
 /** What the interpreter goes through with For Each. */
 export const isBlock = (x: MacroValue): x is Range => isObj(x) && x instanceof Range;
-
-export class Font extends XlObject {
-  readonly kind = 'font';
-  readonly range: Range;
-
-  constructor(range: Range) {
-    super();
-    this.range = range;
-  }
-
-  override set(name: string, value: MacroValue): void {
-    const { xl, sheet, area } = this.range;
-    switch (name.toLowerCase()) {
-      case 'bold':
-        xl.format(sheet, area, { property: 'bold', value: toBool(value) });
-        break;
-      case 'italic':
-        xl.format(sheet, area, { property: 'italic', value: toBool(value) });
-        break;
-      case 'color':
-        xl.format(sheet, area, { property: 'color', value: colourOf(value) });
-        break;
-      case 'tintandshade':
-        only(value, 0, 'a font colour lightened or darkened (TintAndShade)');
-        xl.tidies('color', sheet, area, { property: 'fontTint', value: 0 });
-        break;
-      default:
-        super.set(name, value);
-    }
-  }
-}
-
-export class Interior extends XlObject {
-  readonly kind = 'fill';
-  readonly range: Range;
-
-  constructor(range: Range) {
-    super();
-    this.range = range;
-  }
-
-  override set(name: string, value: MacroValue): void {
-    const { xl, sheet, area } = this.range;
-    const fill = (colour: string): void => xl.format(sheet, area, { property: 'fill', value: colour });
-    const already = (state: HostState): void => xl.tidies('fill', sheet, area, state);
-    switch (name.toLowerCase()) {
-      case 'color':
-        fill(colourOf(value));
-        break;
-      case 'pattern':
-        if (toNum(value).v === -4142) {
-          fill('none');
-          break;
-        }
-        only(value, 1, 'a fill with a pattern other than solid');
-        already({ property: 'fillPattern', value: 'solid' });
-        break;
-      case 'patterncolorindex':
-        only(value, -4105, "a fill pattern's own colour");
-        already({ property: 'patternColor', value: 'automatic' });
-        break;
-      case 'tintandshade':
-        only(value, 0, 'a fill lightened or darkened (TintAndShade)');
-        already({ property: 'fillTint', value: 0 });
-        break;
-      case 'patterntintandshade':
-        only(value, 0, 'a fill lightened or darkened (TintAndShade)');
-        already({ property: 'patternTint', value: 0 });
-        break;
-      case 'colorindex':
-        only(value, -4142, 'a fill colour by its number in the old palette (ColorIndex)');
-        fill('none');
-        break;
-      default:
-        super.set(name, value);
-    }
-  }
-}

@@ -1,17 +1,19 @@
 /**
- * Excel's objects as a running macro has them: the application, its one workbook, the list of sheets and a sheet; blocks
- * of cells are in `cells.ts`. Nothing here touches the workbook but through the run's host.
+ * The world of one run: where the macro is, and the workbook as its objects reach it, each question and change counted.
+ * The objects themselves are in `book.ts` and `cells.ts`. Nothing touches the workbook but through the run's host.
  *
  * A recorded fill or font says everything at once, some of it before the colour that makes it true (`.Pattern = xlSolid`,
  * then `.Color = …`). What cells are not yet is owed until such a colour comes, and refused at the end when none did.
  */
-import { covers, EVERY_CELL, holds, sameArea } from '../read/areas.ts';
+import { covers, holds, sameArea } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
+import { Application, Sheet, Workbook } from './book.ts';
 import { Budget } from './budget.ts';
-import { areaOf, blockOf, box, Range } from './cells.ts';
+import { blockOf, Range } from './cells.ts';
 import { CONSTANTS } from './constants.ts';
 import { MEMBERS_OF } from './members.ts';
-import { type Args, noArgs, whole, XlObject } from './objects.ts';
+import type { Args } from './objects.ts';
+import { areaOf, box } from './references.ts';
 import type {
   Direction,
   HostFormat,
@@ -23,11 +25,14 @@ import type {
   MacroState,
   MacroValue,
 } from './types.ts';
-import { EMPTY, HostRefusal, num, Refused, toBool, VbaError } from './values.ts';
+import { EMPTY, HostRefusal, Refused, VbaError } from './values.ts';
 
 export { MAX_COL, MAX_ROW } from '../read/view.ts';
-export { areaOf, colourOf, Font, Interior, Lines, Range } from './cells.ts';
+export { Sheet } from './book.ts';
+export { Lines, Range } from './cells.ts';
 export { CONSTANTS } from './constants.ts';
+export { colourOf, Font, Interior } from './paint.ts';
+export { areaOf } from './references.ts';
 
 /** What happens to a sheet that its workbook's own code can wait for. */
 export type SheetEvent = 'Change' | 'Calculate' | 'SelectionChange' | 'Activate' | 'Deactivate';
@@ -275,161 +280,3 @@ export class MacroWorld {
 }
 
 const noRange = (): VbaError => new VbaError(1004, "Method 'Range' of object '_Global' failed");
-
-class Application extends XlObject {
-  readonly kind = 'the application';
-  readonly #xl: MacroWorld;
-  /** True until a macro says otherwise. */
-  readonly #settings = new Map([
-    ['screenupdating', true],
-    ['displayalerts', true],
-    ['enableevents', true],
-  ]);
-  enableEvents = true;
-
-  constructor(xl: MacroWorld) {
-    super();
-    this.#xl = xl;
-  }
-
-  override get(name: string, args: Args): MacroValue {
-    const xl = this.#xl;
-    const word = name.toLowerCase();
-    switch (word) {
-      case 'activecell':
-        noArgs(args, 'ActiveCell');
-        return xl.activeCell();
-      case 'selection':
-        noArgs(args, 'Selection');
-        return xl.selection();
-      case 'activeworkbook':
-      case 'thisworkbook':
-        noArgs(args, name);
-        return xl.book;
-      case 'activesheet':
-      case 'worksheets':
-      case 'sheets':
-        return xl.book.get(name, args);
-      case 'range':
-      case 'cells':
-      case 'rows':
-      case 'columns':
-        return xl.sheet(xl.state.sheet).get(name, args);
-      default: {
-        const setting = this.#settings.get(word);
-        return setting === undefined ? super.get(name, args) : setting;
-      }
-    }
-  }
-
-  override set(name: string, value: MacroValue): void {
-    const word = name.toLowerCase();
-    if (word === 'cutcopymode') return;
-    if (!this.#settings.has(word)) {
-      super.set(name, value);
-      return;
-    }
-    const on = toBool(value);
-    this.#settings.set(word, on);
-    if (word === 'enableevents') this.enableEvents = on;
-  }
-}
-
-class Workbook extends XlObject {
-  readonly kind = 'workbook';
-  readonly #xl: MacroWorld;
-
-  constructor(xl: MacroWorld) {
-    super();
-    this.#xl = xl;
-  }
-
-  override get(name: string, args: Args): MacroValue {
-    const xl = this.#xl;
-    switch (name.toLowerCase()) {
-      case 'worksheets':
-      case 'sheets': {
-        // A chart sheet is a sheet, but no worksheet.
-        const isEvery = name.toLowerCase() === 'sheets';
-        const sheets = new Sheets(xl, isEvery ? xl.sheets : xl.sheets.filter(sheet => sheet.hasCells));
-        return args.length > 0 ? sheets.item(args) : sheets;
-      }
-      case 'activesheet':
-        noArgs(args, 'ActiveSheet');
-        return xl.sheet(xl.state.sheet);
-      default:
-        return super.get(name, args);
-    }
-  }
-}
-
-class Sheets extends XlObject {
-  readonly kind = 'list of sheets';
-  readonly #xl: MacroWorld;
-  readonly #sheets: readonly HostSheet[];
-
-  constructor(xl: MacroWorld, sheets: readonly HostSheet[]) {
-    super();
-    this.#xl = xl;
-    this.#sheets = sheets;
-  }
-
-  override get(name: string, args: Args): MacroValue {
-    switch (name.toLowerCase()) {
-      case 'count':
-        return num(this.#sheets.length, 'Long');
-      case 'item':
-        return this.item(args);
-      default:
-        return super.get(name, args);
-    }
-  }
-
-  override item(args: Args): MacroValue {
-    if (args.length !== 1) throw new Refused('a sheet named by more than one value is not run by this app yet');
-    const value = args[0]!.value;
-    const found =
-      typeof value === 'string'
-        ? this.#sheets.find(({ name }) => name.toLowerCase() === value.toLowerCase())
-        : this.#sheets[whole(value) - 1];
-    if (found === undefined) throw new VbaError(9, 'Subscript out of range');
-    return this.#xl.sheet(found.index);
-  }
-}
-
-export class Sheet extends XlObject {
-  readonly kind = 'sheet';
-  readonly index: number;
-  readonly #xl: MacroWorld;
-
-  constructor(xl: MacroWorld, index: number) {
-    super();
-    this.#xl = xl;
-    this.index = index;
-  }
-
-  override get(name: string, args: Args): MacroValue {
-    const xl = this.#xl;
-    const word = name.toLowerCase();
-    if (word === 'name') {
-      noArgs(args, 'Name');
-      return xl.sheets[this.index]!.name;
-    }
-    const sheet = xl.withCells(this.index);
-    switch (word) {
-      case 'range':
-        return xl.rangeFrom(this.index, args);
-      case 'cells':
-      case 'rows':
-      case 'columns':
-        return new Range(xl, this.index, EVERY_CELL).get(name, args);
-      case 'select':
-      case 'activate':
-        noArgs(args, name);
-        xl.goTo(sheet, word === 'select' ? 'Select' : 'Activate');
-        return EMPTY;
-      default:
-        return super.get(name, args);
-    }
-  }
-}

@@ -49,3 +49,8 @@ export function whole(value: MacroValue | undefined): number {
   if (n < -2_147_483_648 || n > 2_147_483_647) throw overflow();
   return n;
 }
+
+/** Refuses any number but the one that leaves cells as they are. */
+export function only(value: MacroValue, wanted: number, why: string): void {
+  if (toNum(value).v !== wanted) throw new Refused(`${why} is not run by this app yet`);
+}

@@ -7,10 +7,11 @@
 
 import { isBlock } from './cells.ts';
 import { checkRun } from './checkrun.ts';
-import { Evaluator, type Frame, type Leaving, notSet } from './evaluator.ts';
+import { Evaluator, notSet } from './evaluator.ts';
 import { eventsOf } from './events.ts';
 import { calculate } from './operators.ts';
 import { parseProject } from './parse.ts';
+import type { Frame, Leaving } from './procedures.ts';
 import { keyOf, Scope } from './scope.ts';
 import type { Body, Comparison, Condition, Expr, Proc, Statement, Test } from './tree.ts';
 import type { MacroHost, MacroMemory, MacroPlace, MacroRun, MacroStart, MacroValue, ModuleKind } from './types.ts';

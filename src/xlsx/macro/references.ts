@@ -1,0 +1,34 @@
+/** Blocks of cells as macros name them. */
+import type { Area } from '../read/types.ts';
+import { colName, colNumber, MAX_COL, MAX_ROW } from '../read/view.ts';
+
+/** The block between two corners, either way round; null when it leaves the sheet. */
+export function box(row: number, col: number, otherRow = row, otherCol = col): Area | null {
+  const [top, bottom] = [Math.min(row, otherRow), Math.max(row, otherRow)];
+  const [left, right] = [Math.min(col, otherCol), Math.max(col, otherCol)];
+  return top < 1 || left < 1 || bottom > MAX_ROW || right > MAX_COL ? null : { top, left, bottom, right };
+}
+
+/** A reference in words; null for what is none. */
+export function areaOf(text: string): Area | null {
+  const ref = text.replaceAll('$', '').trim();
+  const cells = /^([a-z]{1,3})([0-9]+)(?::([a-z]{1,3})([0-9]+))?$/i.exec(ref);
+  if (cells) {
+    const [, left, top, right, bottom] = cells;
+    return box(Number(top), colNumber(left!), Number(bottom ?? top), colNumber(right ?? left!));
+  }
+  const lines = /^(?:([a-z]+):([a-z]+)|([0-9]+):([0-9]+))$/i.exec(ref);
+  if (lines === null) return null;
+  const [, left, right, top, bottom] = lines;
+  return left === undefined
+    ? box(Number(top), 1, Number(bottom), MAX_COL)
+    : box(1, colNumber(left), MAX_ROW, colNumber(right!));
+}
+
+/** "$B$2:$C$3"; whole rows "$2:$3", whole columns "$B:$C". */
+export function addressOf({ top, left, bottom, right }: Area): string {
+  if (left === 1 && right === MAX_COL) return `$${top}:$${bottom}`;
+  if (top === 1 && bottom === MAX_ROW) return `$${colName(left)}:$${colName(right)}`;
+  const first = `$${colName(left)}$${top}`;
+  return top === bottom && left === right ? first : `${first}:$${colName(right)}$${bottom}`;
+}
