@@ -23,24 +23,26 @@ export class TooLong extends Error {}
 export function decompress(bytes: Uint8Array, at = 0, allowance: Allowance = { left: Infinity }): Uint8Array {
   if (bytes[at] !== SIGNATURE) throw new Error('decompress: no container begins here');
   const chunks: Uint8Array[] = [];
-  let length = 0;
   for (let from = at + 1; from + 1 < bytes.length; ) {
     const header = bytes[from]! | (bytes[from + 1]! << 8);
     if (((header >> 12) & 7) !== 3) throw new Error('decompress: a chunk has no signature');
     const isPacked = (header & 0x8000) !== 0;
     const end = Math.min(bytes.length, from + (isPacked ? (header & 0xfff) + 3 : CHUNK_SIZE));
     const chunk = isPacked ? unpacked(bytes, from + 2, end) : bytes.subarray(from + 2, end);
-    length += chunk.length;
     allowance.left -= chunk.length;
     if (allowance.left < 0) throw new TooLong('decompress: there is more than may be read');
     chunks.push(chunk);
     from = end;
   }
-  const whole = new Uint8Array(length);
+  return joined(chunks);
+}
+
+export function joined(pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0));
   let filled = 0;
-  for (const chunk of chunks) {
-    whole.set(chunk, filled);
-    filled += chunk.length;
+  for (const piece of pieces) {
+    whole.set(piece, filled);
+    filled += piece.length;
   }
   return whole;
 }
@@ -76,13 +78,7 @@ function unpacked(bytes: Uint8Array, from: number, end: number): Uint8Array {
 export function compress(data: Uint8Array): Uint8Array {
   const chunks: Uint8Array[] = [Uint8Array.of(SIGNATURE)];
   for (let at = 0; at < data.length; at += CHUNK) chunks.push(packed(data.subarray(at, at + CHUNK)));
-  const whole = new Uint8Array(chunks.reduce((length, chunk) => length + chunk.length, 0));
-  let filled = 0;
-  for (const chunk of chunks) {
-    whole.set(chunk, filled);
-    filled += chunk.length;
-  }
-  return whole;
+  return joined(chunks);
 }
 
 function packed(data: Uint8Array): Uint8Array {

@@ -12,14 +12,17 @@ export function colourOf(x: MacroValue): string {
   return ((red << 16) | (green << 8) | blue).toString(16).toUpperCase().padStart(6, '0');
 }
 
-export class Font extends XlObject {
-  readonly kind = 'font';
+abstract class OfBlock extends XlObject {
   readonly range: Range;
 
   constructor(range: Range) {
     super();
     this.range = range;
   }
+}
+
+export class Font extends OfBlock {
+  readonly kind = 'font';
 
   override set(name: string, value: MacroValue): void {
     const { xl, sheet, area } = this.range;
@@ -43,14 +46,8 @@ export class Font extends XlObject {
   }
 }
 
-export class Interior extends XlObject {
+export class Interior extends OfBlock {
   readonly kind = 'fill';
-  readonly range: Range;
-
-  constructor(range: Range) {
-    super();
-    this.range = range;
-  }
 
   override set(name: string, value: MacroValue): void {
     const { xl, sheet, area } = this.range;

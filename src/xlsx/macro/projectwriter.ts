@@ -5,7 +5,7 @@
 import { writeCompound } from '../files/compound.ts';
 import type { CompoundEntry, CompoundFile, CompoundNode } from '../files/types.ts';
 import { bytesIn, textIn, wideBytes, wideText } from './codepages.ts';
-import { compress, decompress } from './container.ts';
+import { compress, decompress, joined } from './container.ts';
 import { isAttribute, proceduresOf } from './modulecode.ts';
 import { compoundOf, type DirRecord, dirRecords, RECORD, readProject, vbaStorage } from './project.ts';
 import type { MacroModule, MacroProject, MacroRefusal, ModuleCode } from './types.ts';
@@ -249,16 +249,6 @@ function record(id: number, data: Uint8Array): Uint8Array {
   view.setUint32(2, data.length, true);
   bytes.set(data, 6);
   return bytes;
-}
-
-function joined(pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const whole = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0));
-  let filled = 0;
-  for (const piece of pieces) {
-    whole.set(piece, filled);
-    filled += piece.length;
-  }
-  return whole;
 }
 
 // ---- The project's own description ------------------------------------------------------------------------------------

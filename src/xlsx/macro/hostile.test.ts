@@ -1,0 +1,7 @@
+import { test } from 'node:test';
+import { hostileProject, realProjects, tryProject } from '../../../test/hostilemacros.ts';
+
+test('projects that nobody would write end in an answer', () => {
+  const real = realProjects();
+  for (let seed = 0; seed < 200; seed++) tryProject(hostileProject(seed, real));
+});
