@@ -6,6 +6,14 @@ import { type Args, noArgs, whole, XlObject } from './objects.ts';
 import type { HostSheet, MacroValue } from './types.ts';
 import { EMPTY, num, Refused, toBool, VbaError } from './values.ts';
 
+/** Sheets in tab order, and by their names in lower case. */
+export type SheetList = { readonly list: readonly HostSheet[]; readonly byName: ReadonlyMap<string, HostSheet> };
+
+export function sheetList(list: readonly HostSheet[]): SheetList {
+  // Of two with one name the first is found.
+  return { list, byName: new Map(list.toReversed().map(sheet => [sheet.name.toLowerCase(), sheet])) };
+}
+
 export class Application extends XlObject {
   readonly kind = 'the application';
   readonly #xl: MacroWorld;
@@ -79,9 +87,7 @@ export class Workbook extends XlObject {
     switch (name.toLowerCase()) {
       case 'worksheets':
       case 'sheets': {
-        // A chart sheet is a sheet, but no worksheet.
-        const isEvery = name.toLowerCase() === 'sheets';
-        const sheets = new Sheets(xl, isEvery ? xl.sheets : xl.sheets.filter(sheet => sheet.hasCells));
+        const sheets = new Sheets(xl, name.toLowerCase() === 'sheets' ? xl.everySheet : xl.worksheets);
         return args.length > 0 ? sheets.item(args) : sheets;
       }
       case 'activesheet':
@@ -96,9 +102,9 @@ export class Workbook extends XlObject {
 class Sheets extends XlObject {
   readonly kind = 'list of sheets';
   readonly #xl: MacroWorld;
-  readonly #sheets: readonly HostSheet[];
+  readonly #sheets: SheetList;
 
-  constructor(xl: MacroWorld, sheets: readonly HostSheet[]) {
+  constructor(xl: MacroWorld, sheets: SheetList) {
     super();
     this.#xl = xl;
     this.#sheets = sheets;
@@ -107,7 +113,7 @@ class Sheets extends XlObject {
   override get(name: string, args: Args): MacroValue {
     switch (name.toLowerCase()) {
       case 'count':
-        return num(this.#sheets.length, 'Long');
+        return num(this.#sheets.list.length, 'Long');
       case 'item':
         return this.item(args);
       default:
@@ -118,10 +124,8 @@ class Sheets extends XlObject {
   override item(args: Args): MacroValue {
     if (args.length !== 1) throw new Refused('a sheet named by more than one value is not run by this app yet');
     const value = args[0]!.value;
-    const found =
-      typeof value === 'string'
-        ? this.#sheets.find(({ name }) => name.toLowerCase() === value.toLowerCase())
-        : this.#sheets[whole(value) - 1];
+    const { list, byName } = this.#sheets;
+    const found = typeof value === 'string' ? byName.get(value.toLowerCase()) : list[whole(value) - 1];
     if (found === undefined) throw new VbaError(9, 'Subscript out of range');
     return this.#xl.sheet(found.index);
   }

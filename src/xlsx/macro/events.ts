@@ -7,11 +7,14 @@ import type { ProjectTree } from './tree.ts';
 import type { HostSheet } from './types.ts';
 import { Refused } from './values.ts';
 
+type Handler = { readonly module: string; readonly name: string };
+
+/** Who waits for one event. */
 type Waiting = {
-  readonly module: string;
-  readonly name: string;
-  /** Whether it waits for its own module's sheet alone. */
-  readonly isSheets: boolean;
+  /** Some handler that hears of it wherever it happens. */
+  everywhere: Handler | null;
+  /** Those of a sheet's own module, by the module. */
+  readonly ofSheets: Map<string, Handler>;
 };
 
 /** A handler's name: what raises the event, and the event. */
@@ -19,7 +22,7 @@ const HANDLER = /^(.+)_(Sheet)?(Change|Calculate|SelectionChange|Activate|Deacti
 const WITH_EVENTS = /\bWithEvents (\S+)/gi;
 
 export function eventsOf({ modules }: ProjectTree): (event: SheetEvent, sheet: HostSheet) => void {
-  const waiting = new Map<string, Waiting[]>();
+  const waiting = new Map<string, Waiting>();
   for (const { name: module, kind, procs, unknown } of modules) {
     // Objects that a module has asked to hear from, the application for one.
     const heard = new Set(
@@ -33,17 +36,19 @@ export function eventsOf({ modules }: ProjectTree): (event: SheetEvent, sheet: H
       const isOwn = kind === 'document' && (source !== 'workbook' || found[2] !== undefined);
       const isControl = source !== 'worksheet' && source !== 'workbook' && source !== 'chart';
       if (!heard.has(source) && !(isOwn && (!isControl || event === 'change'))) continue;
-      const list = waiting.get(event);
-      const one = { module, name, isSheets: source === 'worksheet' && kind === 'document' };
-      if (list === undefined) waiting.set(event, [one]);
-      else list.push(one);
+      let those = waiting.get(event);
+      if (those === undefined) waiting.set(event, (those = { everywhere: null, ofSheets: new Map() }));
+      // A formula's answer can change on any sheet.
+      const isSheets = source === 'worksheet' && kind === 'document' && event !== 'calculate';
+      if (isSheets) those.ofSheets.set(module, { module, name });
+      else those.everywhere ??= { module, name };
     }
   }
   return (event, { codeName }) => {
-    const one = waiting
-      .get(event.toLowerCase())
-      // A formula's answer can change on any sheet.
-      ?.find(({ isSheets, module }) => !isSheets || event === 'Calculate' || codeName === null || codeName === module);
+    const those = waiting.get(event.toLowerCase());
+    if (those === undefined) return;
+    const { everywhere, ofSheets } = those;
+    const one = everywhere ?? (codeName === null ? ofSheets.values().next().value : ofSheets.get(codeName));
     if (one === undefined) return;
     throw new Refused(`Excel would now run ${one.name} of ${one.module}, which this app does not run yet`);
   };

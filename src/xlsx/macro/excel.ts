@@ -7,7 +7,7 @@
  */
 import { covers, holds, sameArea } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
-import { Application, Sheet, Workbook } from './book.ts';
+import { Application, Sheet, type SheetList, sheetList, Workbook } from './book.ts';
 import { Budget } from './budget.ts';
 import { blockOf, Range } from './cells.ts';
 import { CONSTANTS } from './constants.ts';
@@ -83,6 +83,9 @@ export class MacroWorld {
   readonly book: Workbook;
   readonly budget: Budget;
   readonly sheets: readonly HostSheet[];
+  /** A chart sheet is a sheet, but no worksheet. */
+  readonly everySheet: SheetList;
+  readonly worksheets: SheetList;
   readonly #side: RunSide;
   readonly #painted: { [K in Colour]?: Painted } = {};
   #owed: readonly Owed[] = [];
@@ -93,6 +96,8 @@ export class MacroWorld {
     this.budget = side.budget;
     this.#side = side;
     this.sheets = host.sheets();
+    this.everySheet = sheetList(this.sheets);
+    this.worksheets = sheetList(this.sheets.filter(sheet => sheet.hasCells));
     this.app = new Application(this);
     this.book = new Workbook(this);
   }
