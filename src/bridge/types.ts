@@ -633,6 +633,8 @@ export type PrintJob = {
     readonly titleCols: Span | null;
     readonly width: number;
     readonly height: number;
+    /** Nothing stands past its last column: a long text runs on there as far as the margin. */
+    readonly open: boolean;
     readonly header: HeaderRuns;
     readonly footer: HeaderRuns;
   }[];

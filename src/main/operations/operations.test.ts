@@ -25,6 +25,7 @@ function shellOf(
     books,
     locale: EN_US,
     codeFor: () => null,
+    units: 'in',
     sameFile: (a, b) => resolve(a) === resolve(b),
     refusedPlace: () => null,
     freeName: (folder, stem, ext) => join(folder, `${stem}${ext}`),
@@ -65,6 +66,15 @@ function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { 
 
 const small = (t: TestContext): Session => madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 1 } });
 
+test('a print area of many blocks is read whole, and margins are in the units of this computer', async t => {
+  const session = small(t);
+  const ask = asking(session);
+  const blocks = Array.from({ length: 255 }, (_, at) => `A${at * 3 + 1000}:B${at * 3 + 1001}`);
+  assert.equal((await ask('setPaper', 1, 0, { area: blocks.join(', ') })).ok, true);
+  const paper = await ask<{ readonly area: string; readonly units: string }>('paperOf', 1, 0);
+  assert.deepEqual([paper.area, paper.units], [blocks.join(', '), 'in']);
+});
+
 test('what the page sends is looked at again before anything is read or changed', async t => {
   const session = small(t);
   const ask = asking(session);
@@ -93,6 +103,12 @@ test('what the page sends is looked at again before anything is read or changed'
     ['lines', [1, 0, 'row', 1_048_576, 2, true], 'Those are not rows or columns on this sheet.'],
     ['lines', [1, 0, 'row', 1, 1, 'true'], 'Those are not rows or columns on this sheet.'],
     ['rowsChange', [1, 0, 'A1', { fit: false }], 'That is not a change this app makes to rows.'],
+    ['paperOf', [1, 2], NOT_OPEN],
+    ['pageBreak', [1, 0, 'A1:B2', 'put'], 'That is not a cell.'],
+    ['pageBreak', [1, 0, 'B2', { put: 1 }], 'That is not something to do with a page break.'],
+    ['setPaper', [1, 0, 'margins'], 'Nothing about the paper was changed.'],
+    ['setPaper', [1, 0, { margins: { left: { toString: 1 } } }], 'Margins are from 0 to 49 inches (124 cm).'],
+    ['setPaper', [1, 0, { area: 'A1,'.repeat(20_000) }], 'That is not a block of cells to print.'],
     ['join', [1, 0, 'A1:B1', 'merge', false], 'That is not something this app does with joined cells.'],
   ];
   for (const [name, sent, why] of cases) {

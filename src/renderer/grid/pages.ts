@@ -37,9 +37,10 @@ export async function drawPage(
   const block = el('div', 'g-host');
   const across = paper.width - margins.left - margins.right - page.width;
   const down = paper.height - margins.top - margins.bottom - page.height;
-  block.style.left = `${margins.left + (centred.across ? Math.max(0, across / 2) : 0)}px`;
+  const left = centred.across ? Math.max(0, across / 2) : 0;
+  block.style.left = `${margins.left + left}px`;
   block.style.top = `${margins.top + (centred.down ? Math.max(0, down / 2) : 0)}px`;
-  block.style.width = `${page.width}px`;
+  block.style.width = `${page.width + (page.open ? Math.max(0, across - left) : 0)}px`;
   block.style.height = `${page.height}px`;
   sheet.append(block);
   host.append(sheet);

@@ -9,12 +9,14 @@
 import { findTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
+import { PRINT_AREA, PRINT_TITLES } from '../tools/printnames.ts';
 import { unselectTab } from '../write/place.ts';
 import { renameInElements, renameInFormula, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftsheet.ts';
 import { tagWithAttr } from '../write/splice.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
 import { copiedEntries } from './copied.ts';
+import { paperNow } from './features/paper.ts';
 import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from './identity.ts';
 import { recalculation } from './recalc.ts';
 import { type AddedSheetResult, nextKey, orderWith, putSheet, takenNames } from './sheetadding.ts';
@@ -77,7 +79,10 @@ function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): str
   const related = [...readRels(pkg, part).values()].filter(({ type: kind }) => !kind.endsWith('/hyperlink'));
   if (related.length > 0) return besideSaid(name);
   if (rail.ask.linksNow(rail, part).length > 0) return linksSaid(name);
-  if (rail.ask.namesNow(rail).some(({ scope }) => scope === key)) return namesSaid(name);
+  // What prints may have been set anew here, to nothing too: its entry says that.
+  const paper = paperNow(rail, part).changed;
+  const set = [paper.has('area') && PRINT_AREA, paper.has('titles') && PRINT_TITLES];
+  if (rail.ask.namesNow(rail).some(one => one.scope === key && !set.includes(one.name))) return namesSaid(name);
   for (const entry of rail.entries.values()) {
     const said = entry.sheet === key ? madeSaid(entry) : null;
     if (said) return said(name);

@@ -111,6 +111,7 @@ function printJob(
     return { left: drawn(parts.left), centre: drawn(parts.centre), right: drawn(parts.right) };
   };
 
+  const gridlines = options.gridLines && !setting.draft;
   const { rows, cols } = sheet.titles;
   const pages = plan.pages.map(({ number, rows: own, cols: across }, at) => {
     const titleRows: Span | null = rows && own[0] > rows.bottom ? [rows.top, rows.bottom] : null;
@@ -124,6 +125,8 @@ function printJob(
       titleCols,
       width: (titleCols ? sizes.across(titleCols) : 0) + sizes.across(across),
       height: (titleRows ? sizes.down(titleRows) : 0) + sizes.down(own),
+      // Lines would be printed there too.
+      open: sheet.areas === null && across[1] === sheet.extent.maxCol && !gridlines,
       header: runsOf(header, number),
       footer: runsOf(footer, number),
     };
@@ -148,7 +151,7 @@ function printJob(
     headerAligned: headers.alignWithMargins,
     font: { name: font.name ?? 'Aptos Narrow', size: font.size ?? 11 },
     // Quick and plain leaves out lines and pictures, as Excel's drafts do.
-    layout: printLayout(view.layout, sheet, plan, options.gridLines && !setting.draft),
+    layout: printLayout(view.layout, sheet, plan, gridlines),
     view: {
       links: view.links,
       notes: view.notes,

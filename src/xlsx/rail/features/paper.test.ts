@@ -93,6 +93,8 @@ test('a print area of the file is shown, cleared and kept where it cannot be rea
   assert.deepEqual(rail.paperNow(SHEET).area, [block(1, 1, 2, 2)]);
   assert.equal(said(rail.paperChange(0, 'area', null)), 'done');
   assert.doesNotMatch(rail.parts().get(BOOK)!.text(), /definedName/);
+  // With nothing set of what prints, the sheet can be copied.
+  assert.ok(rail.copySheet(0, 0).ok);
   const other = madeRail({ A: { A1: 1 } }, { names: names('OFFSET(A!$A$1,0,0)') });
   assert.match(said(other.paperChange(0, 'area', null)), /^What this sheet prints is set in a way/);
   assert.equal(said(other.paperChange(0, 'breaks', { rows: [1], cols: [] })), 'done');
