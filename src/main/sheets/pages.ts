@@ -6,6 +6,7 @@ import type { Area, HeldObject, ReaderSheet, StandardFont } from '../../xlsx/rea
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { lastCell } from '../../xlsx/tools/moves.ts';
 import {
+  heightsOf,
   layOut,
   type PagePlan,
   type PrintSheet,
@@ -27,7 +28,8 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): L
   const fitted = fittedOn(prep, index, sheet);
   const used = withThings(usedOn(sheet), things, prep, sheet, fitted);
   const areas = paper.areas?.map(area => usedOf(area, used)) ?? null;
-  const facts = { extent: used, font: standardFont(prep), fitted, things: things.length > 0 };
+  const heights = heightsOn(prep, index, sheet, fitted);
+  const facts = { extent: used, font: standardFont(prep), heights, things: things.length > 0 };
   const shape = shapeOf(sheet, { ...paper, areas }, facts);
   if (!shape.ok) return shape;
   const plan = layOut(shape.sheet);
@@ -43,6 +45,34 @@ function usedOn(sheet: ReaderSheet): Extent {
   if (severalCells(parseRange(sheet.dimension))) return said;
   const { row, col } = lastCell(sheet.text, sheet);
   return { maxRow: Math.max(said.maxRow, row), maxCol: Math.max(said.maxCol, col) };
+}
+
+type Heights = Pick<ReaderSheet, 'rows' | 'format'> & { readonly made: PrintSheet['rows'] };
+/** By a sheet's cells, which stay the same record while it is open. */
+const lastHeights = new WeakMap<object, Heights>();
+
+/** Typing changes the rows' list and hardly ever a height: the rows that are the very same need no second look. */
+function heightsOn(
+  prep: PreparedView,
+  index: number,
+  sheet: ReaderSheet,
+  fitted: ReadonlyMap<number, number>,
+): PrintSheet['rows'] {
+  const cells = cellsAt(prep, index);
+  if (cells === null || fitted.size > 0) return heightsOf(sheet, fitted);
+  const { rows, format } = sheet;
+  const had = lastHeights.get(cells);
+  const stands =
+    had?.format.defaultRowHeight === format.defaultRowHeight &&
+    had.format.zeroHeight === format.zeroHeight &&
+    had.rows.length === rows.length &&
+    had.rows.every((row, at) => {
+      const now = rows[at]!;
+      return row === now || (row.r === now.r && row.hidden === now.hidden && row.height === now.height);
+    });
+  const made = stands ? had.made : heightsOf(sheet);
+  lastHeights.set(cells, { rows, format, made });
+  return made;
 }
 
 type Extent = PrintSheet['extent'];

@@ -325,14 +325,33 @@ export type ShapeFacts = {
   readonly font: StandardFont;
   /** Rows that no program gave a height, and that are higher than usual, in points. */
   readonly fitted?: ReadonlyMap<number, number>;
+  /** What `heightsOf` answers, for a caller that keeps it. */
+  readonly heights?: PrintSheet['rows'];
   /** Pictures, shapes or charts stand on it. */
   readonly things?: boolean;
 };
 
+/** The heights of a sheet's rows, in points; `fitted` has those that no program gave one. */
+export function heightsOf(
+  { rows, format }: Pick<ScannedSheet, 'format' | 'rows'>,
+  fitted?: ReadonlyMap<number, number>,
+): PrintSheet['rows'] {
+  const usual = format.defaultRowHeight;
+  const own: { first: number; last: number; size: number }[] = [];
+  let run: (typeof own)[number] | undefined;
+  for (const { r, hidden, height } of rows) {
+    // A sheet that hides its rows by default shows those that it lists.
+    const size = hidden ? 0 : (height ?? fitted?.get(r) ?? usual);
+    if (run?.last === r - 1 && run.size === size) run.last = r;
+    else own.push((run = { first: r, last: r, size }));
+  }
+  return { usual: format.zeroHeight ? 0 : usual, own };
+}
+
 export function shapeOf(
   scan: Pick<ScannedSheet, 'format' | 'rows' | 'cols' | 'merges'>,
   paper: ShapePaper,
-  { extent, font, fitted, things = false }: ShapeFacts,
+  { extent, font, fitted, heights, things = false }: ShapeFacts,
 ): { readonly ok: true; readonly sheet: PrintSheet } | Refused {
   const { format, rows, cols, merges } = scan;
   if (format.defaultColWidth === null && format.baseColWidth !== 8) {
@@ -341,15 +360,6 @@ export function shapeOf(
     );
   }
   if (rows.length === 0 && merges.length === 0 && !things) return refused('There is nothing on this sheet to print.');
-  const usual = format.defaultRowHeight;
-  const heights: { first: number; last: number; size: number }[] = [];
-  let run: (typeof heights)[number] | undefined;
-  for (const { r, hidden, height } of rows) {
-    // A sheet that hides its rows by default shows those that it lists.
-    const size = hidden ? 0 : (height ?? fitted?.get(r) ?? usual);
-    if (run?.last === r - 1 && run.size === size) run.last = r;
-    else heights.push((run = { first: r, last: r, size }));
-  }
   const widths = cols
     .map(({ min, max, width, hidden }) => {
       return { first: min, last: Math.min(max, MAX_COL), size: hidden ? 0 : (width ?? format.defaultColWidth) };
@@ -357,7 +367,7 @@ export function shapeOf(
     .sort((a, b) => a.first - b.first);
   const sheet: PrintSheet = {
     ...paper,
-    rows: { usual: format.zeroHeight ? 0 : usual, own: heights },
+    rows: heights ?? heightsOf(scan, fitted),
     cols: { usual: format.defaultColWidth, own: widths },
     extent,
     font,
