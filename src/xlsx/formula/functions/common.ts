@@ -34,7 +34,7 @@ import {
   tallOf,
   Unsupported,
 } from '../values.ts';
-import { keptColumn } from './columns.ts';
+import { type ColumnPart, keptColumn } from './columns.ts';
 
 export { MISSING };
 
@@ -51,34 +51,38 @@ export function fitsCell(length: number): void {
 /** What finding the cells of an area takes, in steps, be there any or none. */
 const WALK = 8;
 
+// biome-ignore lint/suspicious/noConfusingVoidType: a visitor that never stops the walk answers nothing
+type Visit<T> = (value: PlainValue, sheet: SheetKey, row: number, col: number) => T | null | undefined | void;
+
 /** Visits the cells of a reference that hold something; the first answer that is something ends the walk. */
-export function eachCell<T>(
-  reference: RefValue,
-  helper: FunctionHelper,
-  // biome-ignore lint/suspicious/noConfusingVoidType: a visitor that never stops the walk answers nothing
-  visit: (value: PlainValue, sheet: SheetKey, row: number, col: number) => T | null | undefined | void,
-): T | null {
+export function eachCell<T>(reference: RefValue, helper: FunctionHelper, visit: Visit<T>): T | null {
   for (const area of reference.areas) {
-    const part = keptColumn(helper.ctx.model, area, true);
-    if (part !== null) {
-      const { rows, values } = part.column;
-      helper.spend(Math.ceil(part.count / 16));
-      for (let i = 0; i < part.count; i++) {
-        const found = visit(values[i]!, area.sheet, rows[i]!, area.left);
-        if (found !== null && found !== undefined) return found;
-      }
-      continue;
-    }
-    let seen = 0;
-    const found = helper.ctx.model.each(area.sheet, area, (row, col, value) => {
-      seen++;
-      return visit(value, area.sheet, row, col);
-    });
-    helper.spend(WALK + Math.ceil(seen / 8));
+    const found = eachIn(area, keptColumn(helper.ctx.model, area, true), helper, visit);
     if (found !== null) return found;
   }
   return null;
 }
+
+function eachIn<T>(area: SheetArea, part: ColumnPart | null, helper: FunctionHelper, visit: Visit<T>): T | null {
+  if (part !== null) {
+    const { rows, values } = part.column;
+    spendOn(part, helper);
+    for (let i = 0; i < part.count; i++) {
+      const found = visit(values[i]!, area.sheet, rows[i]!, area.left);
+      if (found !== null && found !== undefined) return found;
+    }
+    return null;
+  }
+  let seen = 0;
+  const found = helper.ctx.model.each(area.sheet, area, (row, col, value) => {
+    seen++;
+    return visit(value, area.sheet, row, col);
+  });
+  helper.spend(WALK + Math.ceil(seen / 8));
+  return found;
+}
+
+const spendOn = ({ count }: ColumnPart, helper: FunctionHelper): void => helper.spend(Math.ceil(count / 16));
 
 /** The one area of a reference of exactly one; null for everything else. */
 export function oneArea(value: FormulaValue): SheetArea | null {
@@ -126,21 +130,23 @@ export function gatherValue(
   });
 }
 
+function numberIn(item: PlainValue, rule: GatherRule, visit: (n: number) => void): ErrorValue | null {
+  if (typeof item === 'number') visit(item);
+  else if (typeof item === 'string') {
+    if (rule.textInCells === 'zero') visit(0);
+  } else if (typeof item === 'boolean') {
+    if (rule.boolInCells === 'number') visit(item ? 1 : 0);
+  } else if (isError(item)) return item;
+  return null;
+}
+
 function eachNumber(
   value: FormulaValue,
   helper: FunctionHelper,
   rule: GatherRule,
   visit: (n: number) => void,
 ): ErrorValue | null {
-  const take = (item: PlainValue): ErrorValue | null => {
-    if (typeof item === 'number') visit(item);
-    else if (typeof item === 'string') {
-      if (rule.textInCells === 'zero') visit(0);
-    } else if (typeof item === 'boolean') {
-      if (rule.boolInCells === 'number') visit(item ? 1 : 0);
-    } else if (isError(item)) return item;
-    return null;
-  };
+  const take = (item: PlainValue): ErrorValue | null => numberIn(item, rule, visit);
   if (isRef(value)) return eachCell(value, helper, take);
   if (isArray(value)) return eachItem(value, take);
   if (isError(value)) return value;
@@ -168,29 +174,69 @@ export type Totals = {
   readonly greatest: number;
 };
 
+/** Numbers added up so far, one after another. */
+class Adding {
+  count = 0;
+  before = 0;
+  last = 0;
+  least = Number.POSITIVE_INFINITY;
+  greatest = Number.NEGATIVE_INFINITY;
+
+  add(n: number): void {
+    this.count++;
+    this.before += this.last;
+    this.last = n;
+    if (n < this.least) this.least = n;
+    if (n > this.greatest) this.greatest = n;
+  }
+}
+
+/** A column's first cells added up. */
+type Added = { readonly adding: Adding; upTo: number };
+
+const PLAIN_RULE: GatherRule = {};
+
 /** As `gather`, for functions that need no list: a long column is added up as it is walked. */
 export function totals(
   args: readonly FormulaNode[],
   helper: FunctionHelper,
-  rule: GatherRule = {},
+  rule: GatherRule = PLAIN_RULE,
 ): Totals | ErrorValue {
-  let count = 0;
-  let before = 0;
-  let last = 0;
-  let least = Number.POSITIVE_INFINITY;
-  let greatest = Number.NEGATIVE_INFINITY;
-  const visit = (n: number): void => {
-    count++;
-    before += last;
-    last = n;
-    if (n < least) least = n;
-    if (n > greatest) greatest = n;
-  };
+  let adding = new Adding();
   for (const node of args) {
-    const wrong = eachNumber(helper.ev(node), helper, rule, visit);
+    const value = helper.ev(node);
+    const area = rule === PLAIN_RULE && node === args[0] ? oneArea(value) : null;
+    const part = area && keptColumn(helper.ctx.model, area, true);
+    const visit = (n: number): void => adding.add(n);
+    if (part) {
+      const added = addedUp(part, helper);
+      if ('kind' in added) return added;
+      adding = args.length === 1 ? added : Object.assign(adding, added);
+      continue;
+    }
+    const wrong = area
+      ? eachIn(area, null, helper, item => numberIn(item, rule, visit))
+      : eachNumber(value, helper, rule, visit);
     if (wrong !== null) return wrong;
   }
+  const { count, before, last, least, greatest } = adding;
   return { count, sum: snapped(before, last, before + last), least, greatest };
+}
+
+/** The first cells of a kept column added up. Running totals ask for ever more of them, and go on from the last. */
+function addedUp(part: ColumnPart, helper: FunctionHelper): Adding | ErrorValue {
+  const { column, count } = part;
+  spendOn(part, helper);
+  const known = column.kept.get('added') as Added | undefined;
+  const added = known !== undefined && known.upTo <= count ? known : { adding: new Adding(), upTo: 0 };
+  column.kept.set('added', added);
+  for (; added.upTo < count; added.upTo++) {
+    const value = column.values[added.upTo]!;
+    if (typeof value === 'number') added.adding.add(value);
+    // The next question meets it again.
+    else if (isError(value)) return value;
+  }
+  return added.adding;
 }
 
 /** So many values are gone through in the time of a step. */

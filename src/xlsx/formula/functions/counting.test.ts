@@ -129,6 +129,9 @@ test('a long column is read once, and a kept one answers as a fresh one', () => 
     for (const end of [100, 300, 200])
       asked.push(`COUNTIF(A1:A${end},${criterion})`, `SUMIF(A1:A${end},${criterion},B1)`);
   asked.push('RANK(7,A1:A200)', 'LARGE(B1:B300,3)', 'LARGE(B1:B100,3)', 'SUM(B1:B250)', 'SUM(A1:A300)');
+  // Running totals go on from one another, and start again for a shorter one.
+  for (const end of [60, 61, 250, 90, 250])
+    asked.push(`SUM(B$1:B${end})`, `MAX(B1:B${end})`, `SUM(B1:B${end},1,B1:B${end})`);
   const answers = (model: CalcModel): Shown[] => asked.map(text => answerOf(text, model));
   assert.deepEqual(answers(kept), answers(fresh));
   const once = reads;

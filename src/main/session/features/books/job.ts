@@ -4,7 +4,7 @@
  */
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import { keyOfNeed } from '../../../../xlsx/rail/looks.ts';
-import type { PasteItem } from '../../../../xlsx/rail/paste.ts';
+import { type PasteItem, saysNothing } from '../../../../xlsx/rail/paste.ts';
 import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
@@ -197,8 +197,9 @@ export class Draft {
     if (known) return known;
     const own = railOf(this.#job.session).lookOf(this.#job.key, row, col);
     const need = numFmtId === undefined ? own : { ...own, numFmtId };
-    const look = this.#looks.get(keyOfNeed(need)) ?? need;
-    this.#looks.set(keyOfNeed(need), look);
+    const key = saysNothing(need) ? String(need.base) : keyOfNeed(need);
+    const look = this.#looks.get(key) ?? need;
+    this.#looks.set(key, look);
     this.#known.set(at, look);
     return look;
   }
