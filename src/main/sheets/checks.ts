@@ -236,6 +236,8 @@ export function* traceOf(
       row = each.row;
       const formula = sheet.formulas.own(each);
       if (formula === null || !reaches(read(formula, at, target), place.row, place.col)) continue;
+      // What a hidden formula reads is hidden with it.
+      if (isHidden(prep, sheet, each)) continue;
       if (at === index) found.push({ top: each.row, left: each.col, bottom: each.row, right: each.col });
       else {
         other = true;

@@ -8,6 +8,7 @@ import { readThrough } from '../../../test/reading.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { viewOver } from '../../../test/views.ts';
 import { openRail } from '../../xlsx/rail/index.ts';
+import { colName } from '../../xlsx/read/sheet.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import {
   cellDetail,
@@ -24,6 +25,8 @@ import {
   sheetView,
   tabColourOf,
   totalsOf,
+  traceOf,
+  warningsIn,
 } from './index.ts';
 
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
@@ -104,4 +107,49 @@ corpusTest('what is kept up with changes is what reading the workbook anew shows
   }
   console.log(`${compared} states compared`);
   assert.ok(compared > 0);
+});
+
+/** Rows whose green triangles the grid asks for at a time. */
+const BLOCK = 2000;
+/** So many formulas of a sheet are traced, of sheets that are gone through quickly. */
+const TRACED = 3;
+const MOST_ROWS = 5000;
+
+corpusTest('every green triangle is listed, and arrows from and to the same formulas agree', files => {
+  let warned = 0;
+  let traced = 0;
+  for (const [place, file] of files.entries()) {
+    if (place % EVERY !== 0) continue;
+    const book = openWorkbook(file.read());
+    if (!book.ok) continue;
+    const shown = prepare(book);
+    for (const { index, name, type } of book.sheets) {
+      if (type !== 'worksheet') continue;
+      const { row: rows } = lastCellOf(shown, index);
+      const triangles = [];
+      for (let top = 1; top <= rows; top += BLOCK) {
+        triangles.push(...warningsIn(shown, index, { top, left: 1, bottom: top + BLOCK - 1, right: 16_384 }));
+      }
+      assert.deepEqual(readThrough(errorChecksOf(shown, index)), triangles, `${file.name} ${name}`);
+      warned += triangles.length;
+
+      if (rows > MOST_ROWS) continue;
+      const formulas = sheetRows(shown, index, 1, rows)
+        .flatMap(([row, cells]) => cells.map(cell => `${colName(cell[0])}${row}`))
+        .filter(ref => cellDetail(shown, index, ref)?.formula);
+      const every = Math.ceil(formulas.length / TRACED);
+      for (const ref of formulas.filter((_, at) => at % every === 0)) {
+        const reads = readThrough(traceOf(shown, index, ref, 'reads'));
+        if (!reads.ok || reads.cells[0] === undefined) continue;
+        const { bottom, right } = reads.cells[0];
+        const readers = readThrough(traceOf(shown, index, `${colName(right)}${bottom}`, 'readBy'));
+        assert.ok(readers.ok);
+        const back = readers.cells.some(({ top, left }) => `${colName(left)}${top}` === ref);
+        assert.ok(back, `${file.name} ${name}: ${ref} reads ${colName(right)}${bottom}`);
+        traced++;
+      }
+    }
+  }
+  console.log(`${warned} warnings, ${traced} formulas traced`);
+  assert.ok(warned > 0 && traced > 0);
 });

@@ -313,7 +313,8 @@ test('formulas are traced and stepped through', () => {
     return [answer.cells.map(area => `${area.top}:${area.left}`), answer.other];
   };
   assert.deepEqual(traced('B3', 'reads'), [['3:1'], false]);
-  assert.deepEqual(traced('A1', 'readBy'), [['6:1', '6:2', '6:3'], true]);
+  // The other sheet's formula that reads it is hidden there.
+  assert.deepEqual(traced('A1', 'readBy'), [['6:1', '6:2', '6:3'], false]);
   const steps = stepsFor(view, 0, 'B3');
   assert.ok(steps.ok);
   assert.equal(steps.value, '0.5');

@@ -57,9 +57,14 @@ test('arrows gather step by step, and only from cells that have any', async () =
   await pressCell(1, 5);
   await press('#rb-trace-reads');
   await until(`document.querySelector('.g-trace-other')`);
-  assert.equal(await run('__calvora.changes.length'), 0);
   await press('#rb-trace-clear');
   await until(`!document.querySelector('.g-traces')`);
+  // Two's B1 reads it.
+  await pressCell(4, 2);
+  await press('#rb-trace-readby');
+  await until(`document.querySelector('.g-trace-other')`);
+  assert.equal(await run('__calvora.changes.length'), 0);
+  await press('#rb-trace-clear');
 });
 
 test('a formula is worked out piece by piece, in the words of the formula bar', async () => {
