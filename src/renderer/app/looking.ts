@@ -5,7 +5,12 @@ import type { Feature } from './types.ts';
 /** A look that is over by then says nothing, in milliseconds. */
 const SOON = 300;
 
-type Look = { readonly end: () => unknown; readonly timer: ReturnType<typeof setTimeout>; said: boolean };
+type Look = {
+  readonly words: string;
+  readonly end: () => unknown;
+  readonly timer: ReturnType<typeof setTimeout>;
+  said: boolean;
+};
 
 let now: Look | null = null;
 
@@ -14,6 +19,12 @@ function stop(): void {
   clearTimeout(now.timer);
   if (now.said) note(null);
   now = null;
+}
+
+function say(): void {
+  if (now === null) return;
+  now.said = true;
+  note(`${now.words}… Escape stops.`);
 }
 
 /**
@@ -26,11 +37,7 @@ export async function lookThrough<Answer>(
   end: () => unknown,
 ): Promise<Answer | null> {
   endLook();
-  const say = (): void => {
-    mine.said = true;
-    note(`${words}… Escape stops.`);
-  };
-  const mine: Look = { end, timer: setTimeout(say, SOON), said: false };
+  const mine: Look = { words, end, timer: setTimeout(say, SOON), said: false };
   now = mine;
   try {
     const answer = await ask();
@@ -47,7 +54,14 @@ function endLook(): void {
 }
 
 export const lookingFeature: Feature = {
-  follows: { bookLeft: endLook, sheetLeft: endLook },
+  follows: {
+    bookLeft: endLook,
+    sheetLeft: endLook,
+    // A change puts the line away.
+    changed: () => {
+      if (now?.said) say();
+    },
+  },
   keys: {
     looking: ({ key }) => {
       if (key === 'Escape') endLook();
