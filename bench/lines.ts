@@ -126,8 +126,8 @@ export const measures: readonly Measure[] = [
     return (await heldNow()) - before;
   }),
   onLargeHeld(`what each of ${MORE_ROWS} further rows adds to that`, 0.05, async ({ session }) => {
-    // The first may take the place of something that was kept.
-    shift(session, 900);
+    // Two states are held, this one and the one that Undo leads to: both are there from the second row on.
+    for (const row of [900, 901]) shift(session, row);
     const first = await heldNow();
     for (let n = 0; n < MORE_ROWS; n++) shift(session, 1000 + ((n * 7919) % 90_000));
     return ((await heldNow()) - first) / MORE_ROWS;
