@@ -219,6 +219,72 @@ function code(roll: Roll): string {
   );
 }
 
+/** Code without a fault to be seen before it runs. */
+function sound(roll: Roll): string {
+  const inner = (depth: number): string => {
+    const next = (): string => inner(depth + 1);
+    const leaf = [
+      'x',
+      'y',
+      's',
+      'b',
+      'c',
+      'v',
+      '1',
+      '0',
+      '2.5',
+      '32767',
+      '"7"',
+      '"12"',
+      '""',
+      'True',
+      'Empty',
+      'Range("A1")',
+    ];
+    switch (depth > 3 ? 0 : roll(7)) {
+      case 0:
+      case 1:
+        return one(roll, leaf);
+      case 2:
+        return `(${next()} ${one(roll, OPERATORS.slice(0, -1))} ${next()})`;
+      case 3:
+        return `${one(roll, ['Len', 'UCase', 'CStr', 'CInt', 'Val', 'Abs', 'Int', 'IsNumeric', 'F', 'Space'])}(v & ${next()})`;
+      case 4:
+        return `Cells(${next()}, ${next()}).${one(roll, ['Value', 'Row', 'Address', 'Offset(1, 0)', 'End(xlDown)'])}`;
+      case 5:
+        return `IIf(${next()}, ${next()}, ${next()})`;
+      default:
+        return `(${one(roll, ['-', 'Not '])}${next()})`;
+    }
+  };
+  const body = (depth: number): string =>
+    Array.from({ length: 1 + roll(4) }, () => {
+      const more = (): string => (depth > 3 ? 'x = x + 1' : body(depth + 1));
+      return one(roll, [
+        () => `${one(roll, ['x', 'y', 's', 'b', 'v', 'Range("A1")', 'Cells(x, 2)', 'Set c', 'c'])} = ${inner(0)}`,
+        () => `If ${inner(0)} Then\r\n${more()}\r\nElse\r\n${more()}\r\nEnd If`,
+        () => `For i = ${inner(2)} To ${inner(2)}\r\n${more()}\r\nNext`,
+        () => `For Each c In Range("A1:B3")\r\n${more()}\r\nNext`,
+        () => `Do\r\n${more()}\r\nLoop While ${inner(0)}`,
+        () => `Select Case ${inner(0)}\r\nCase ${inner(1)}, Is > ${inner(1)}\r\n${more()}\r\nEnd Select`,
+        () => `With Range("A1:C3")\r\n.Interior.Color = ${inner(1)}\r\n${more()}\r\nEnd With`,
+        () =>
+          one(roll, [
+            'Exit Sub',
+            'Selection.ClearContents',
+            'Sheets(2).Select',
+            'Range("B2").Select',
+            'x = F(y)',
+            'Main',
+          ]),
+      ])();
+    }).join('\r\n');
+  return (
+    `Sub Main()\r\nDim i, x, y As Long, s As String, b As Boolean, c As Range\r\nStatic v\r\n${body(0)}\r\nEnd Sub\r\n` +
+    `Function F(n)\r\nn = n & "1"\r\nF = Len(n)\r\nEnd Function`
+  );
+}
+
 /** Code that wants to be read or run for ever, in different lengths. */
 const ENDLESS: readonly ((times: number) => string)[] = [
   times => 'If a Then\r\n'.repeat(times),
@@ -239,7 +305,8 @@ const ENDLESS: readonly ((times: number) => string)[] = [
 ];
 
 function madeCode(roll: Roll): string {
-  if (roll(10) !== 0) return code(roll);
+  if (roll(2) === 0) return sound(roll);
+  if (roll(5) !== 0) return code(roll);
   return `Sub Main()\r\n${one(roll, ENDLESS)(1 + roll(one(roll, [40, 400, 4000])))}\r\nEnd Sub`;
 }
 
