@@ -1,8 +1,10 @@
 /** A sheet laid out on paper as it now shows: rows kept out of sight take no room, and rows are as high as on the screen. */
 import { severalCells } from '../../xlsx/read/areas.ts';
 import { extent, rowPx } from '../../xlsx/read/geometry.ts';
+import { lastWhere } from '../../xlsx/read/ordered.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import type { Area, HeldObject, ReaderSheet, StandardFont } from '../../xlsx/read/types.ts';
+import { lineStarts, type Starts } from '../../xlsx/read/starts.ts';
+import type { Area, HeldObject, LayoutFacts, ReaderSheet, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
 import { lastCell } from '../../xlsx/tools/moves.ts';
 import {
@@ -16,7 +18,7 @@ import {
 } from '../../xlsx/tools/pages.ts';
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
-import { geometryOf, heldOn, scaleOf } from './layout.ts';
+import { geometryOf, heldOn, linesOn, scaleOf } from './layout.ts';
 import type { PreparedView } from './types.ts';
 
 export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
@@ -26,7 +28,7 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): L
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
   const things = heldOn(prep, sheet).filter(({ hidden }) => !hidden);
   const fitted = fittedOn(prep, index, sheet);
-  const used = withThings(usedOn(sheet), things, prep, sheet, fitted);
+  const used = withThings(usedOn(sheet), things, () => linesOn(prep, index, scaleOf(prep, sheet)));
   const areas = paper.areas?.map(area => usedOf(area, used)) ?? null;
   const heights = heightsOn(prep, index, sheet, fitted);
   const facts = { extent: used, font: standardFont(prep), heights, things: things.length > 0 };
@@ -77,28 +79,9 @@ function heightsOn(
 
 type Extent = PrintSheet['extent'];
 
-/** Excel prints what is drawn on a sheet also where it stands past the last cell. */
-function withThings(
-  used: Extent,
-  things: readonly HeldObject[],
-  prep: PreparedView,
-  sheet: ReaderSheet,
-  fitted: ReadonlyMap<number, number>,
-): Extent {
-  if (things.length === 0) return used;
-  const { colPx } = geometryOf(prep, sheet);
-  const { defaultRowHeight, zeroHeight } = sheet.format;
-  const heightOf = (row: number): number => {
-    const entry = sheet.rows[sheet.rowIndex.get(row) ?? -1];
-    if (entry === undefined) return zeroHeight ? 0 : rowPx(defaultRowHeight);
-    return entry.hidden ? 0 : rowPx(entry.height ?? fitted.get(row) ?? defaultRowHeight);
-  };
-  /** The line in which something ends that begins so far into one. */
-  const endOf = (first: number, length: number, sizeOf: (line: number) => number, last: number): number => {
-    let line = first;
-    for (let left = length - sizeOf(line); left > 0 && line < last; left -= sizeOf(line)) line++;
-    return line;
-  };
+/** Excel prints what is drawn on a sheet also where it stands past the last cell. `lines` is asked only where it has to be. */
+function withThings(used: Extent, things: readonly HeldObject[], lines: () => LayoutFacts | null): Extent {
+  let starts: Starts | null = null;
   let { maxRow, maxCol } = used;
   for (const { from, to, at, size } of things) {
     if (to) {
@@ -106,9 +89,20 @@ function withThings(
       maxRow = Math.max(maxRow, to.row + (to.rowOff > 0 ? 1 : 0));
       maxCol = Math.max(maxCol, to.col + (to.colOff > 0 ? 1 : 0));
     } else if (size) {
-      const { x, y } = at ?? { x: from?.colOff ?? 0, y: from?.rowOff ?? 0 };
-      maxRow = Math.max(maxRow, endOf((from?.row ?? 0) + 1, y + size.h, heightOf, MAX_ROW));
-      maxCol = Math.max(maxCol, endOf((from?.col ?? 0) + 1, x + size.w, colPx, MAX_COL));
+      const layout: LayoutFacts | null = starts ? null : lines();
+      starts ??= layout && lineStarts(layout);
+      if (starts === null) continue;
+      const { row, col } = starts;
+      const x = (at?.x ?? col((from?.col ?? 0) + 1) + (from?.colOff ?? 0)) + size.w;
+      const y = (at?.y ?? row((from?.row ?? 0) + 1) + (from?.rowOff ?? 0)) + size.h;
+      maxRow = Math.max(
+        maxRow,
+        lastWhere(1, MAX_ROW, line => row(line) < y),
+      );
+      maxCol = Math.max(
+        maxCol,
+        lastWhere(1, MAX_COL, line => col(line) < x),
+      );
     }
   }
   return { maxRow: Math.min(maxRow, MAX_ROW), maxCol: Math.min(maxCol, MAX_COL) };

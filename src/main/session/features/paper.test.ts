@@ -13,8 +13,9 @@ const paperOf = (session: Session): Omit<PaperView, 'units'> => {
 };
 const said = (answer: { readonly ok: boolean; readonly why?: string }): string =>
   answer.ok ? 'done' : (answer.why ?? '');
+const RELS = 'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
 const rowsOf = (count: number): string =>
-  `<worksheet><sheetFormatPr defaultRowHeight="15"/><sheetData>${Array.from({ length: count }, (_, at) => {
+  `<worksheet ${RELS}><sheetFormatPr defaultRowHeight="15"/><sheetData>${Array.from({ length: count }, (_, at) => {
     return `<row r="${at + 1}"><c r="A${at + 1}"><v>${at + 1}</v></c></row>`;
   }).join('')}</sheetData></worksheet>`;
 
@@ -112,6 +113,26 @@ test('pages break over what shows, and a break not marked as put in by hand star
   session.setPaper(0, { area: 'A:B' });
   const pages = session.pagesOf(0);
   assert.deepEqual(pages.ok && pages.areas, [{ top: 1, left: 1, bottom: 100, right: 2, kind: 'cols' }]);
+});
+
+test('what is drawn past the last cell prints too', t => {
+  const session = madeSession(t, { A: rowsOf(3) }, { options: LETTER });
+  const last = (): unknown => {
+    const pages = session.pagesOf(0);
+    return pages.ok ? pages.pages.at(-1) : pages.why;
+  };
+  assert.deepEqual(last(), { number: 1, area: 0, rows: [1, 3], cols: [1, 1] });
+  const drawn = session.shape(0, 'L60', 'rect');
+  assert.ok(drawn.ok, drawn.ok ? '' : drawn.why);
+  const { rows, cols } = last() as { readonly rows: readonly number[]; readonly cols: readonly number[] };
+  assert.ok(rows[1]! >= 60 && cols[1]! >= 12, `${rows} ${cols}`);
+  const empty = madeSession(t, {
+    A: `<worksheet ${RELS}><sheetData></sheetData></worksheet>`,
+  });
+  assert.equal(empty.pagesOf(0).ok, false);
+  const put = empty.shape(0, 'B2', 'rect');
+  assert.ok(put.ok, put.ok ? '' : put.why);
+  assert.equal(empty.pagesOf(0).ok, true);
 });
 
 test('a print job has everything but the cells', t => {
