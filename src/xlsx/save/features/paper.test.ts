@@ -13,7 +13,7 @@ const TWO = 'xl/worksheets/sheet2.xml';
 const BOOK = 'xl/workbook.xml';
 
 const sheet = (inner: string): string =>
-  `<worksheet xmlns:r="r"><sheetPr codeName="Sheet1"/><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${inner}</worksheet>`;
+  `<worksheet xmlns:r="r"><sheetPr codeName="Sheet1"/><sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${inner}</worksheet>`;
 
 const rail = madeRail(
   {
@@ -57,6 +57,7 @@ const FAULTS: readonly Fault[] = [
     'orientation="portrait" scale="90"',
     "Two: the page made for it is not its printer's",
   ],
+  ['xl/worksheets/sheet3.xml', '="portrait"', '="landscape"', "Three: the page made for it is not its printer's"],
   ['xl/worksheets/sheet3.xml', 'left="1"', 'left="2"', 'Three: its pageMargins changed'],
   ['xl/worksheets/sheet3.xml', '</worksheet>', '<colBreaks/></worksheet>', 'Three: its colBreaks are not counted'],
   [BOOK, 'Print_Area" localSheetId="1"', 'Print_Area" localSheetId="0"', 'the names of what its sheets print'],
@@ -75,6 +76,8 @@ test("each fault in a sheet's written paper is named", () => {
     const answer = rail.paperChange(key, aspect, value);
     assert.ok(answer.ok, answer.ok ? '' : answer.why);
   }
+  // A break put in on the page map, which gives the sheet a page: neither is taken for a change that nothing made.
+  assert.ok(rail.viewChange(2, 'mode', 'pageBreakPreview').ok);
   const { pkg } = rail.state.book;
   const original = newArchive(pkg.names().map(name => ({ name, bytes: pkg.read(name) })));
   const parts = rail.parts();
@@ -83,6 +86,7 @@ test("each fault in a sheet's written paper is named", () => {
     return verify(original, buildFile(original, changed, rail.state.book.pkg), rail, changed).problems;
   };
   const written = (part: string): string => parts.get(part)?.text() ?? '';
-  for (const part of [ONE, TWO, BOOK]) assert.deepEqual(problemsWith(part, written(part)), []);
+  for (const part of [ONE, TWO, 'xl/worksheets/sheet3.xml', BOOK])
+    assert.deepEqual(problemsWith(part, written(part)), []);
   assertNamed(FAULTS, written, problemsWith);
 });
