@@ -7,7 +7,7 @@
  *
  * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
  */
-import type { Area, LayoutFacts, ScannedSheet, StandardFont } from '../read/types.ts';
+import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 import { paperOn } from './paper.ts';
 import type { Margins, PageSetting, PrintOptions, PrintTitles } from './types.ts';
@@ -124,7 +124,7 @@ export type PagePlan = {
 // ---- Lines cut into pages ------------------------------------------------------------------------------------------------------------
 
 /** The lines from first to last without a gap, each run in dots at 100%. */
-function dotsOf<Size>(
+export function dotsOf<Size>(
   { usual, own }: Lines<Size>,
   toDots: (size: Size) => number,
   first: number,
@@ -373,66 +373,4 @@ export function shapeOf(
     font,
   };
   return { ok: true, sheet };
-}
-
-// ---- Drawn ----------------------------------------------------------------------------------------------------------------------------
-
-/** What lines measure on paper at a scale, in CSS pixels. */
-export function printedSizes({ rows, cols }: PrintSheet, { printer, scale }: Pick<PagePlan, 'printer' | 'scale'>) {
-  const px = (dots: number): number => (scaled(dots, scale) * 96) / printer.dpi;
-  const sum = (lines: readonly Run<number>[]): number =>
-    lines.reduce((all, { first, last, size }) => all + (last - first + 1) * px(size), 0);
-  const rowPx = (points: number): number => px(rowDots(points, printer));
-  const colPx = (width: number | null): number => px(colDots(width, printer));
-  return {
-    rowPx,
-    colPx,
-    down: ([first, last]: Span): number => sum(dotsOf(rows, size => rowDots(size, printer), first, last)),
-    across: ([first, last]: Span): number => sum(dotsOf(cols, size => colDots(size, printer), first, last)),
-  };
-}
-
-/** The lines that are printed, each run in CSS pixels, and the size that most of them have. */
-function inPixels<Size>(lines: Lines<Size>, last: number, toPx: (size: Size) => number) {
-  const runs = dotsOf(lines, toPx, 1, last);
-  const counts = new Map<number, number>();
-  for (const { first, last: end, size } of runs) counts.set(size, (counts.get(size) ?? 0) + end - first + 1);
-  const [usual = 0] = [...counts].reduce((most, one) => (one[1] > most[1] ? one : most), [0, 0]);
-  return { usual, others: runs.filter(({ size }) => size !== usual) };
-}
-
-/**
- * The screen's layout with every line at the size it prints, and nothing round the cells. The size of most rows is the
- * usual one here, whatever it is on the screen: a job of many pages then lists few of them.
- */
-export function printLayout(
-  layout: LayoutFacts,
-  sheet: PrintSheet,
-  plan: Pick<PagePlan, 'printer' | 'scale'>,
-  gridlines: boolean,
-): LayoutFacts {
-  const { rowPx, colPx } = printedSizes(sheet, plan);
-  const { extent, areas } = sheet;
-  const last = (end: 'bottom' | 'right', most: number): number =>
-    (areas ?? []).reduce((far, area) => Math.max(far, area[end]), most);
-  const rows = inPixels(sheet.rows, last('bottom', extent.maxRow), rowPx);
-  const cols = inPixels(sheet.cols, last('right', extent.maxCol), colPx);
-  return {
-    ...layout,
-    defaultRowPx: rows.usual,
-    defaultColPx: cols.usual,
-    zeroHeight: false,
-    widthUnit: null,
-    cols: cols.others.map(({ first, last: end, size }) => [first, end, size, size === 0]),
-    rows: rows.others.flatMap(({ first, last: end, size }) =>
-      Array.from({ length: end - first + 1 }, (_, at) => [first + at, size, size === 0] as const),
-    ),
-    frozen: null,
-    split: null,
-    scrolled: { first: null, main: null },
-    gridlines,
-    headers: false,
-    zoom: 100,
-    rightToLeft: false,
-  };
 }
