@@ -54,19 +54,21 @@ export function sameValue(a: unknown, b: unknown): boolean {
   return names.length === others.length && names.every(name => Object.hasOwn(b, name) && sameValue(a[name], b[name]));
 }
 
+/** Whether JSON brings a value back as it is. Asked of the value itself: a picture's bytes travel as one long text. */
+function travels(value: unknown): boolean {
+  if (typeof value === 'string' || typeof value === 'boolean' || value === null) return true;
+  if (typeof value === 'number') return Number.isFinite(value) && !Object.is(value, -0);
+  if (Array.isArray(value)) return Array.from(value).every(travels);
+  return isRecord(value) && Object.values(value).every(held => held === undefined || travels(held));
+}
+
 /** A call as a journal line; null when JSON would not bring its arguments back as they are. */
 export function lineOf(call: string, given: readonly unknown[]): CallLine | null {
   const last = given.findLastIndex(argument => argument !== undefined);
   const args = given.slice(0, last + 1);
   const unset = args.flatMap((argument, at) => (argument === undefined ? at : []));
-  try {
-    const back: unknown[] = JSON.parse(JSON.stringify(args));
-    for (const at of unset) back[at] = undefined;
-    if (!sameValue(args, back)) return null;
-    return { call, args, ...(unset.length > 0 ? { unset } : {}) };
-  } catch {
-    return null;
-  }
+  if (!args.every(argument => argument === undefined || travels(argument))) return null;
+  return { call, args, ...(unset.length > 0 ? { unset } : {}) };
 }
 
 /** A line's arguments, ready to be given again; null for what is no call of the session's. */

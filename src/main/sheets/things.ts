@@ -20,7 +20,11 @@ export function pictureAt(prep: PreparedView, index: number, n: number): Picture
   if (thing?.kind !== 'picture' || thing.picture === undefined) return refusal('There is no picture there.');
   const picture = pictureBytes(prep.book.pkg, part, sheet.drawing, thing.picture);
   if (!picture.ok) return picture;
-  return { ok: true, url: `data:${picture.type};base64,${Buffer.from(picture.bytes).toString('base64')}` };
+  const { buffer, byteOffset, length } = picture.bytes;
+  return {
+    ok: true,
+    url: `data:${picture.type};base64,${Buffer.from(buffer, byteOffset, length).toString('base64')}`,
+  };
 }
 
 /** A chart is drawn from 8 to 20,000 points wide and high. */

@@ -104,11 +104,9 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
 });
 
 test('saved and opened again, things lie where they lay', async () => {
-  await pressCell(1, 2);
+  await hands.dragCells([1, 1], [3, 2]);
   await withMenu('#rb-chart', 'chart-column');
-  await until(
-    `__calvora.grid.chosenThing()?.kind === 'chart' || document.getElementById('edit-note-text').textContent`,
-  );
+  await until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
   const boxes = () => run(`__calvora.sheetView.held.map(({ from, to, name }) => [name, from, to])`);
   const before = await boxes();
   await key('s', { ctrl: true });
