@@ -102,3 +102,56 @@ export const READ_CHARTS = probe(`${COMMON}
     menu: all('[data-action^="chart-"]', $('fmt-menu')).map(item => item.textContent),
   };
 `);
+
+export type CharactersReading = {
+  readonly shown: boolean;
+  readonly what: string;
+  readonly said: string;
+  readonly characters: number;
+  /** What is being typed, and where the caret stands in it; null while nothing is. */
+  readonly typed: string | null;
+  readonly caret: number;
+  readonly bar: string;
+};
+
+export const READ_CHARACTERS = probe(`
+  const editor = $('cell-editor');
+  return {
+    shown: shown('chars'),
+    what: text('chars-what'),
+    said: said('chars-said'),
+    characters: all('[data-char]', $('chars-list')).length,
+    typed: shown('cell-editor') ? editor.value : null,
+    caret: editor.selectionStart,
+    bar: text('cellbar-text'),
+  };
+`);
+
+export type TickReading = {
+  readonly changes: readonly string[];
+  readonly bar: string;
+  /** The tick boxes drawn, by their cells. */
+  readonly boxes: {
+    readonly [ref: string]: {
+      readonly ticked: boolean;
+      readonly width: number;
+      /** How far its middle is from the cell's, across. */
+      readonly off: number;
+      readonly words: string;
+      readonly x: number;
+      readonly y: number;
+    };
+  };
+};
+
+export const READ_TICKS = probe(`${COMMON}
+  const boxes = all('.g-tickbox', grid).map(tick => {
+    const cell = tick.closest('.g-cell');
+    const [box, own] = [cell.getBoundingClientRect(), tick.getBoundingClientRect()];
+    const [x, y] = [own.left + own.width / 2, own.top + own.height / 2];
+    const off = Math.abs(x - box.left - box.width / 2);
+    const { ref } = cell.dataset;
+    return [ref, { ticked: tick.classList.contains('g-ticked'), width: own.width, off, words: drawn()[ref] ?? '', x, y }];
+  });
+  return { changes, bar: text('cellbar-text'), boxes: Object.fromEntries(boxes) };
+`);

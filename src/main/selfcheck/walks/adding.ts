@@ -1,7 +1,14 @@
 /** A shape, a word box and a picture put on a sheet, dragged, sized, coloured, given words and taken away. */
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { READ_THINGS, type ThingsReading } from '../thingprobes.ts';
+import {
+  type CharactersReading,
+  READ_CHARACTERS,
+  READ_THINGS,
+  READ_TICKS,
+  type ThingsReading,
+  type TickReading,
+} from '../thingprobes.ts';
 import type { FamilyKit } from '../types.ts';
 import type { Spot } from '../walkprobes.ts';
 
@@ -209,6 +216,148 @@ export async function addingLive(kit: FamilyKit): Promise<void> {
       '⭐ the saved workbook has all three in a drawing of the sheet’s own',
       drawing.slice(0, 200),
     );
-    await press('#tab-cells');
+  });
+  await charactersPutIn(kit, copy);
+  await tickBoxesPutOn(kit, copy);
+  await press('#tab-cells');
+}
+
+async function charactersPutIn(kit: FamilyKit, copy: string): Promise<void> {
+  const { win, js, say, smoke, shoot, step } = kit;
+  const { seen, menu, press, key, insert, choose } = handsOn(kit);
+  const reads = seen<CharactersReading>(READ_CHARACTERS);
+  const put = (called: string): Promise<void> => press(`#chars-list [aria-label="${called}"]`);
+  const typed = (words: string): Promise<CharactersReading> => reads(now => now.typed === words);
+
+  /** Enter, and what the cell then holds. */
+  async function entered(ref: string): Promise<string> {
+    await key('Enter');
+    await reads(now => now.typed === null);
+    await choose(ref);
+    return (await reads(({ bar }) => bar !== '')).bar;
+  }
+
+  await step(13, async () => {
+    await choose('A1');
+    await press('#rb-chars');
+    const now = await reads(({ shown }) => shown);
+    say(
+      now.what === 'Into A1, after what it holds.' && now.characters === 66,
+      'the Character window offers 66 characters, after what a cell holds',
+      JSON.stringify(now),
+    );
+    await smoke.shot('adding-characters', shoot(win));
+  });
+  await step(14, async () => {
+    await put('Copyright');
+    const now = await typed('Tovarnell©');
+    const bar = await entered('A1');
+    say(
+      now.typed === 'Tovarnell©' && now.caret === 10 && bar === 'Tovarnell©',
+      '⭐ a character opens the cell for typing, after its words',
+      `${JSON.stringify(now)} ${bar}`,
+    );
+  });
+  await step(15, async () => {
+    await choose('A2');
+    await key('p');
+    await insert('rice ');
+    await typed('price ');
+    await menu('chars-open');
+    const { what } = await reads(({ shown }) => shown);
+    await put('Pound');
+    await typed('price £');
+    await insert('5');
+    const now = await typed('price £5');
+    const bar = await entered('A2');
+    say(
+      what === 'Into A2, where you are typing.' && now.typed === 'price £5' && now.caret === 8 && bar === 'price £5',
+      '⭐ a character goes in at the caret, and the typing goes on',
+      `${what} ${JSON.stringify(now)} ${bar}`,
+    );
+  });
+  await step(16, async () => {
+    const give = (code: string) => js(`void (document.getElementById('chars-code').value = ${JSON.stringify(code)})`);
+    await choose('A3');
+    await press('#rb-chars');
+    await reads(({ shown }) => shown);
+    await give('110000');
+    await press('#chars-put');
+    const refused = await reads(({ said }) => said !== '');
+    await give('2713');
+    await press('#chars-put');
+    await typed('✓');
+    const bar = await entered('A3');
+    say(
+      refused.shown && refused.said.includes('not a character this app puts in') && bar === '✓',
+      'a character goes in by its code, and a code that is none is refused',
+      `${JSON.stringify(refused)} ${bar}`,
+    );
+  });
+  await step(17, async () => {
+    await menu('save');
+    const words = await until(
+      async () => savedPart(copy, 'xl/worksheets/sheet1.xml') + savedPart(copy, 'xl/sharedStrings.xml'),
+      text => text.includes('price £5'),
+    );
+    say(
+      ['Tovarnell©', 'price £5', '✓'].every(text => words.includes(`<t>${text}</t>`)),
+      'the characters are saved as the cells’ own words',
+      words.slice(-300),
+    );
+  });
+}
+
+async function tickBoxesPutOn(kit: FamilyKit, copy: string): Promise<void> {
+  const { win, say, smoke, shoot, step } = kit;
+  const { seen, menu, press, pressAt, key, choose } = handsOn(kit);
+  const reads = seen<TickReading>(READ_TICKS);
+
+  await step(18, async () => {
+    await choose('B6', 'B7');
+    await press('#rb-ticks');
+    const now = await reads(({ boxes }) => Boolean(boxes['B6'] && boxes['B7']));
+    const box = now.boxes['B6'];
+    say(
+      box !== undefined &&
+        !box.ticked &&
+        box.width >= 10 &&
+        box.width <= 16 &&
+        box.off <= 1 &&
+        box.words === '' &&
+        now.changes[0] === 'Sheet1: Tick boxes put on',
+      '⭐ tick boxes go on in one change, in the middle of their cells, with no words',
+      JSON.stringify(now),
+    );
+  });
+  await step(19, async () => {
+    const { boxes } = await reads(() => true);
+    await pressAt(boxes['B6'] ?? null);
+    const pressed = await reads(now => now.boxes['B6']?.ticked === true);
+    await smoke.shot('adding-ticks', shoot(win));
+    await key(' ');
+    const now = await reads(({ boxes: { B6 }, bar }) => B6?.ticked === false && bar === 'FALSE');
+    say(
+      pressed.boxes['B6']?.ticked === true && now.boxes['B6']?.ticked === false && now.bar === 'FALSE',
+      '⭐ a press ticks a box, and Space takes the tick away',
+      `${JSON.stringify(pressed)} ${JSON.stringify(now)}`,
+    );
+  });
+  await step(20, async () => {
+    await menu('save');
+    const part = 'xl/featurePropertyBag/featurePropertyBag.xml';
+    const bag = await until(
+      async () => savedPart(copy, part),
+      text => text !== '',
+    );
+    const sheet = savedPart(copy, 'xl/worksheets/sheet1.xml');
+    say(
+      bag !== '' &&
+        /<c r="B6" s="\d+" t="b"><v>0<\/v><\/c>/.test(sheet) &&
+        /<c r="B7" s="\d+" t="b"><v>0<\/v><\/c>/.test(sheet) &&
+        savedPart(copy, 'xl/styles.xml').includes('xfComplement i="0"'),
+      'the tick boxes are saved in the cells’ format',
+      sheet.slice(-260),
+    );
   });
 }
