@@ -140,6 +140,8 @@ export type ChangeRecord = {
 
 /** Rows or columns put in before line `at`, or taken out from there on. */
 export type LinesMoved = {
+  /** Where the sheet's tab stands now; -1 for one that is gone. */
+  readonly sheet: number;
   readonly axis: 'row' | 'col';
   readonly at: number;
   readonly count: number;

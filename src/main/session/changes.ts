@@ -47,12 +47,15 @@ export function changes(session: SessionState): readonly ChangeRecord[] {
   const tabs: Tabs = new Map(prep.book.sheets.flatMap(sheet => (sheet.key === undefined ? [] : [[sheet.key, sheet]])));
   const moves = Map.groupBy(standing(rail.state, 'shift'), ({ id, group }) => group ?? id);
   return listed(rail.state).map(entry => {
-    const moved = moves.get(entry.id)?.flatMap(shift => shift.places ?? [shift]);
+    const moved = moves.get(entry.id)?.flatMap(shift => {
+      const sheet = tabs.get(shift.sheet)?.index ?? -1;
+      return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
+    });
     return {
       id: entry.id,
       kind: entry.kind,
       ...rowOf(session, tabs, entry),
-      ...(moved && { moved: moved.map(({ axis, at, count, insert }) => ({ axis, at, count, insert })) }),
+      ...(moved && { moved }),
       saved: savedIds.has(entry.id),
     };
   });

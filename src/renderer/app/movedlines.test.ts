@@ -4,7 +4,7 @@ import type { ChangeRecord, LinesMoved } from '../../bridge/types.ts';
 import { lineAt, movesOn, placeOf } from './movedlines.ts';
 
 const moved = (id: number, way: '+' | '-', at: number, count: number, axis: LinesMoved['axis'] = 'row') =>
-  ({ id, sheet: 0, moved: [{ axis, at, count, insert: way === '+' }] }) as unknown as ChangeRecord;
+  ({ id, moved: [{ sheet: 0, axis, at, count, insert: way === '+' }] }) as unknown as ChangeRecord;
 
 test('a row is followed through what is put in and taken out, in whichever order that is taken back', () => {
   const [above, gone, among, across] = [

@@ -17,9 +17,8 @@ type Move = LinesMoved & { readonly by: string };
 export const movesOn = (changes: readonly ChangeRecord[], sheet: number): readonly Move[] =>
   changes
     .toReversed()
-    .flatMap(({ id, sheet: on, moved = [] }) =>
-      on === sheet ? moved.map((move, place) => ({ ...move, by: `${id}:${place}` })) : [],
-    );
+    .flatMap(({ id, moved = [] }) => moved.map((move, place) => ({ ...move, by: `${id}:${place}` })))
+    .filter(move => move.sheet === sheet);
 
 /** Which line stands at a place now. */
 export function lineAt(place: number, axis: Move['axis'], moves: readonly Move[]): Line {

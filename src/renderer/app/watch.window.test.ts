@@ -160,7 +160,11 @@ test('a sheet deleted takes its watched cells along, and brings them back', asyn
   await until('__calvora.changes.length === 2');
   await pressCell(1, 1);
   await press('#watch-add');
-  const name = await run<string>('__calvora.book.sheets[__calvora.sheet].name');
+  await press('#sheet-tabs .cv-tab-on', { clicks: 2 });
+  await until(`document.getElementById('tab-rename')`);
+  const name = 'Plans';
+  await write(name);
+  await keys('Enter');
   await watches(`${name}!A15`);
   await menu('sheet-delete');
   await until('__calvora.book.sheets.length === 1');
