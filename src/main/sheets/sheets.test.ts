@@ -27,6 +27,7 @@ import {
   totalsOf,
   traceOf,
   warningsIn,
+  watchedCell,
 } from './index.ts';
 
 const font = (inner: string): string => `<font>${inner}<sz val="11"/><name val="Calibri"/></font>`;
@@ -235,7 +236,9 @@ test('a sheet shown with its formulas keeps hidden ones from sight', () => {
   assert.deepEqual([cellDetail(view, 1, 'A1')?.formula, cellDetail(view, 1, 'A1')?.shown], [null, '']);
   assert.equal(editTextOf(view, 1, 'A1'), '');
   assert.equal(stepsFor(view, 1, 'A1').ok, false);
+  assert.deepEqual(watchedCell(view, 1, 'A1'), { shown: '2', formula: null });
   assert.equal(cellDetail(view, 1, 'B1')?.formula, '=CONCAT("a")');
+  assert.deepEqual(watchedCell(view, 0, 'A7'), { shown: '6', formula: '{=A1:A2*3}' });
 });
 
 test('the bar shows a cell’s formula, whoever holds it', () => {

@@ -637,3 +637,36 @@ test('green triangles are asked for where the cells came to rest, and for those 
   await page.run(`bad = [[2, 2]]; grid.refresh()`);
   assert.equal(await until(1), 1);
 });
+
+test('thousands of arrows are one picture that scrolling moves, each at its own cell', async () => {
+  await page.show(sheet());
+  await grid(`showTraces(Array.from({ length: 10000 }, (_, at) => ({
+    from: { top: 1, left: 1, bottom: 1, right: 1 },
+    to: { row: at * 100 + 2, col: 3 },
+  })))`);
+  await page.drawn();
+  /** Where the head of the arrow to a cell lies from the middle of that cell, and how many parts the picture has. */
+  const headAt = (row: number) =>
+    page.run(`(() => {
+      const line = document.querySelector('.g-main .g-trace-line[data-to="C${row}"]');
+      const { right, bottom } = line.getBoundingClientRect();
+      const cell = grid.cellBox(${row}, 3);
+      const host = document.getElementById('grid').getBoundingClientRect();
+      const off = [right - host.left - cell.left - cell.width / 2, bottom - host.top - cell.top - cell.height / 2];
+      return [off.every(one => Math.abs(one) < 2), document.querySelectorAll('.g-main .g-traces *').length < 500];
+    })()`);
+  assert.deepEqual(await headAt(2), [true, true]);
+  await page.run(`globalThis.picture = document.querySelector('.g-main .g-traces')`);
+  const scroll = async (top: number): Promise<unknown> => {
+    await page.run(`void (document.querySelector('.g-scroll').scrollTop = ${top})`);
+    for (let i = 0; i < 3; i++) await page.drawn();
+    return page.run(`document.querySelector('.g-main .g-traces') === picture`);
+  };
+  assert.equal(await scroll(300), true);
+  assert.deepEqual(await headAt(2), [true, true]);
+  assert.equal(await scroll(6000), false);
+  assert.deepEqual(await headAt(302), [true, true]);
+  await grid('showTraces([])');
+  await page.drawn();
+  assert.equal(await page.run(`document.querySelector('.g-traces')`), null);
+});
