@@ -33,7 +33,7 @@ test('a workbook goes from opening to undone; one that differs, one that is none
   const good = run(folder);
   assert.match(
     good.lineOf('Good.xlsx'),
-    /^Good\.xlsx +1 +1 +0 +0 +0 +value word look paste row delete copy +· +· +· +· +sheet name +· +yes/,
+    /^Good\.xlsx +1 +1 +0 +0 +0 +value word look paste row delete copy +· +· +· +· +sheet name +· +tick +· +yes/,
   );
   assert.match(good.lineOf('Broken.xlsx'), /is refused: .+\.$/);
   assert.match(good.stdout, /1 of 2 workbooks opened\. Of 1 formula, 100\.00% reproduced/);

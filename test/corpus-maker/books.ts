@@ -667,23 +667,20 @@ const charting: Workbook = {
 };
 
 /** A list of sales: 28 in the East, 19 in the North, 13 in the South. */
-const SALES = [
-  ['Region', 'Product', 'Sales'],
-  ['South', 'Kettles', 6],
-  ['East', 'Kettles', 20],
-  ['North', 'Lamps', 19],
-  ['South', 'Lamps', 4],
-  ['East', 'Lamps', 8],
-  ['South', 'Kettles', 3],
-] as const;
 const summarised: Workbook = {
   typeface: 'Aptos Narrow',
   sheets: [
     {
       name: 'Sheet1',
-      cells: Object.fromEntries(
-        SALES.flatMap((line, row) => line.map((value, column) => [`${lettersOf(column + 1)}${row + 1}`, value])),
-      ),
+      cells: table([
+        ['Region', 'Product', 'Sales'],
+        ['South', 'Kettles', 6],
+        ['East', 'Kettles', 20],
+        ['North', 'Lamps', 19],
+        ['South', 'Lamps', 4],
+        ['East', 'Lamps', 8],
+        ['South', 'Kettles', 3],
+      ]),
     },
   ],
 };

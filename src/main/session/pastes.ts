@@ -25,7 +25,7 @@ const PASTES: { readonly [how in PasteHow]: readonly [words: string, reaches: Re
   split: ['Text split', 'cells'],
   books: ['Worked out', 'cells'],
   case: ['Case shown', 'cells'],
-  summary: ['Summary table made', 'cells'],
+  summary: ['Summary table made', 'looks'],
   looks: ['Look changed', 'looks'],
   'clear-looks': ['Looks cleared', 'looks'],
   link: ['Link put in', 'cells'],
