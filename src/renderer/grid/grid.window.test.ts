@@ -613,6 +613,21 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
     return [...shown, size, thing];
   })()`);
   assert.deepEqual(printed, [true, true, false, 0, '11.733px', 77]);
+
+  // The lines of a page fill it, whatever part of a pixel each has over.
+  const foot = await page.run(`(async () => {
+    const host = document.createElement('div');
+    host.style.cssText = 'position: absolute; top: 0; width: 320px; height: 793.6px';
+    document.body.append(host);
+    const loader = (first, last) => bridge.ask('rows', [first, last]);
+    const layout = { ...sheetView.layout, defaultRowPx: 19.84, rows: [], merges: [] };
+    const page = { rows: [1, 40], cols: [1, 5], titleRows: null, titleCols: null, scale: 100 };
+    await QOR_GRID.create(host, { still: true }).showPage({ ...sheetView, layout }, { looks: [], loader }, page);
+    const { bottom } = host.querySelector('.g-main .g-cell[data-ref="A40"]').getBoundingClientRect();
+    host.remove();
+    return Math.abs(bottom - 793.6) < 1;
+  })()`);
+  assert.equal(foot, true);
 });
 
 test('green triangles are asked for where the cells came to rest, and for those in sight alone', async () => {
