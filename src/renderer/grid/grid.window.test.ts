@@ -628,6 +628,33 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
     return Math.abs(bottom - 793.6) < 1;
   })()`);
   assert.equal(foot, true);
+
+  // Nothing more comes once a page is drawn: it may be printed at once.
+  const pictured = await page.run(`(async () => {
+    const host = document.createElement('div');
+    host.style.cssText = 'position: absolute; top: 0; width: 320px; height: 200px';
+    document.body.append(host);
+    const canvas = document.createElement('canvas');
+    const later = answer => new Promise(then => setTimeout(() => then(answer), 60));
+    const corner = { col: 1, colOff: 0, row: 1, rowOff: 0 };
+    const facts = { rid: 'r', crop: [0, 0, 0, 0], rot: 0, flipH: false, flipV: false, line: null };
+    const held = [
+      { kind: 'picture', id: 1, name: 'P', picture: facts, from: corner, size: { w: 50, h: 40 } },
+      { kind: 'chart', id: 2, name: 'C', chart: { rid: 'c' }, from: corner, size: { w: 90, h: 60 } },
+    ];
+    const sources = {
+      looks: [],
+      loader: () => later([]),
+      picture: () => later({ ok: true, url: canvas.toDataURL() }),
+      chart: () => later({ ok: true, width: 60, height: 40, items: [] }),
+    };
+    const one = { rows: [1, 9], cols: [1, 5], titleRows: null, titleCols: null, scale: 100 };
+    await QOR_GRID.create(host, { still: true }).showPage({ ...sheetView, held }, sources, one);
+    const drawn = [host.querySelector('img')?.naturalWidth, host.querySelectorAll('.g-chart svg').length];
+    host.remove();
+    return drawn;
+  })()`);
+  assert.deepEqual(pictured, [300, 1]);
 });
 
 test('green triangles are asked for where the cells came to rest, and for those in sight alone', async () => {

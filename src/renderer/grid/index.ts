@@ -168,9 +168,12 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     for (let drawn = 1; ; drawn++) {
       draw();
       const here = [...state.pending.keys()].every(block => state.rows.has(block * BLOCK + 1));
-      if (here || drawn === PAGE_DRAWS) return;
+      const asked = [...state.pictures.values(), ...state.charts.values()].includes(null);
+      if ((here && !asked) || drawn === PAGE_DRAWS) break;
       await new Promise(resolve => setTimeout(resolve, PAGE_PAUSE));
     }
+    // A picture that its browser has not read yet would be missing on paper; one that cannot be read is left out.
+    await Promise.allSettled(Array.from(host.querySelectorAll('img'), image => image.decode()));
   }
 
   type Corner = { readonly row: number; readonly col: number; readonly dx: number; readonly dy: number };

@@ -281,7 +281,7 @@ export type Grid = {
   readonly setFonts: (byFont?: Typefaces | null) => void;
   readonly setPages: (map: PageMap | null) => void;
   readonly pagesDrawn: () => { readonly labels: readonly string[]; readonly hand: number; readonly auto: number };
-  /** Resolves once the page's rows have come and been drawn. */
+  /** Resolves once the page's rows, charts and pictures have come and been drawn. */
   readonly showPage: (view: GridView, sources: GridSources, page: PrintedPage) => Promise<void>;
   readonly select: (row: number, col: number, how?: SelectHow) => void;
   /** A block, whole lines too, with its active cell anywhere in it; nothing is scrolled. */
