@@ -63,6 +63,8 @@ const tidy = pageWindow<Held>({
     extra.textContent = kind === 'totals' ? 'Take the totals away' : 'Take the rules away';
     const body = $('tidy-body');
     body.replaceChildren(...rowsOf(held));
+    // Of many columns the last is ticked, as a rule.
+    if (kind === 'totals') body.querySelector('.tidy-columns :checked')?.scrollIntoView({ block: 'nearest' });
   },
   closed: () => $('tidy-body').replaceChildren(),
 });

@@ -369,8 +369,10 @@ function outlineAfter(entry: OutlineEntry, change: LineChange): OutlineEntry | n
   const { at, count, insert } = change;
   if (entry.runs.at(-1)!.last < (insert ? at - 1 : at)) return entry;
   const before = neighbour(change);
-  const runs: OutlineRun[] = [];
-  for (const run of entry.runs) {
+  // What lies before it stays: a change may come at a thousand places.
+  const reached = entry.runs.findIndex(({ last }) => last >= at - 1);
+  const runs = entry.runs.slice(0, reached);
+  for (const run of entry.runs.slice(reached)) {
     const { first, last, says } = run;
     if (!insert || first >= at || last < at - 1) {
       const span = moveSpan(first, last, change);

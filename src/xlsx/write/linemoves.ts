@@ -92,6 +92,10 @@ function madeAfter(made: readonly MadeLines[], change: LineChange, before: numbe
   let like = at === 1 ? 0 : before;
   for (const run of made) {
     const last = run.at + run.count - 1;
+    if (last < at - 1) {
+      now.push(run);
+      continue;
+    }
     if (insert && run.at < at && at - 1 <= last) like = run.like;
     // An insertion among lines that were inserted parts them.
     const pieces =
@@ -121,6 +125,12 @@ function runsAfter(runs: readonly Run[], change: LineChange): readonly Run[] {
       continue;
     }
     const size = (runs[i + 1]?.from ?? end + 1) - run.from;
+    // Most runs lie whole on one side of it.
+    const whole = wholeAfter(run, size, change, end);
+    if (whole !== null) {
+      now.push(whole);
+      continue;
+    }
     // Where the run's lines begin to go another way, counted within it.
     const cuts = insert ? [at - run.now, end - count + 1 - run.now] : [at - run.now, at + count - run.now];
     const starts = [0, ...new Set(cuts.filter(cut => cut > 0 && cut < size))].sort((a, b) => a - b);
@@ -138,8 +148,17 @@ function runsAfter(runs: readonly Run[], change: LineChange): readonly Run[] {
   return now;
 }
 
+/** A run that goes one way whole; null for one that the change parts, takes away, or pushes off the sheet. */
+function wholeAfter(run: Run, size: number, { at, count, insert }: LineChange, end: number): Run | null {
+  const { from, now, first, last } = run;
+  if (now + size <= at) return run;
+  if (insert) return now >= at && now + size - 1 + count <= end ? { from, now: now + count, first, last } : null;
+  return now >= at + count ? { from, now: now - count, first, last } : null;
+}
+
 function goneAfter(run: Run, { axis, at, count, insert }: LineChange): Run {
   const { first, last } = run;
+  if (first < at && last < at) return run;
   const end = axisEnd({ axis });
   // What was pushed off the sheet does not come back with a deletion.
   const from =
