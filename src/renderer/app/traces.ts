@@ -26,6 +26,9 @@ function arrowsOf(which: Which, ref: string, { cells, other }: Extract<TraceAnsw
   return [...arrows, ...(other ? [{ sheet: true, out: true, to } as const] : [])];
 }
 
+/** What is drawn, and on which sheet. */
+let shown: { readonly sheet: string | null; readonly arrows: readonly TraceArrow[] } | null = null;
+
 /** Two arrows of the same name are the same. */
 const nameOf = (arrow: TraceArrow): string =>
   'from' in arrow
@@ -58,16 +61,35 @@ async function traceCell(which: Which): Promise<void> {
     return;
   }
   const drawn = new Map([...gridOf().traces(), ...arrows].map(arrow => [nameOf(arrow), arrow]));
-  gridOf().showTraces([...drawn.values()]);
+  shown = { sheet: state.sheetId, arrows: [...drawn.values()] };
+  gridOf().showTraces(shown.arrows);
   note(null);
 }
 
-const takeAway = (): void => gridNow()?.showTraces([]);
+function takeAway(): void {
+  shown = null;
+  gridNow()?.showTraces([]);
+}
 
 /** The rows and columns put in and taken out, as the arrows were drawn over them. */
 const linesMark = (): string =>
   state.changes.flatMap(({ id, moved }) => (moved ? `${id} ${JSON.stringify(moved)}` : [])).join();
 let drawnOver = '';
+
+/** Arrows over cells that went elsewhere would point at others. */
+function leaveMoved(): void {
+  const over = linesMark();
+  if (over !== drawnOver) takeAway();
+  drawnOver = over;
+}
+
+/** A sheet that only got another name keeps its arrows. */
+function keepShown(): void {
+  leaveMoved();
+  if (shown === null) return;
+  if (shown.sheet !== state.sheetId) takeAway();
+  else gridOf().showTraces(shown.arrows);
+}
 
 export const tracesFeature: Feature = {
   actions: {
@@ -80,9 +102,7 @@ export const tracesFeature: Feature = {
     bookShown: () => {
       drawnOver = linesMark();
     },
-    changed: () => {
-      if (linesMark() !== drawnOver) takeAway();
-      drawnOver = linesMark();
-    },
+    changed: leaveMoved,
+    sheetShown: keepShown,
   },
 };

@@ -18,13 +18,17 @@ const MAX_WATCHED = 200;
 
 type Cell = Extract<WatchedCell, { readonly ref: string }>;
 
-/** Where a watched cell is now; null while it is gone. */
-function nowAt({ sheet: id, row, col }: WatchedPlace): { readonly sheet: number; readonly ref: string } | null {
-  const sheet = state.book?.sheets.findIndex(one => one.id === id) ?? -1;
-  if (sheet < 0) return null;
-  const moves = movesOn(state.changes, sheet);
-  const [down, across] = [placeOf(row, 'row', moves), placeOf(col, 'col', moves)];
-  return down === null || across === null ? null : { sheet, ref: `${colName(across)}${down}` };
+/** Where the watched cells are now, each with its place in the list; those that are gone are left out. */
+function placesNow() {
+  // Few changes move lines, however many there are.
+  const moving = state.changes.filter(({ moved }) => moved);
+  const sheets = new Map(state.book?.sheets.map(({ id }, sheet) => [id, { sheet, moves: movesOn(moving, sheet) }]));
+  return state.watches.flatMap(({ sheet: id, row, col }, k) => {
+    const on = sheets.get(id);
+    if (on === undefined) return [];
+    const [down, across] = [placeOf(row, 'row', on.moves), placeOf(col, 'col', on.moves)];
+    return down === null || across === null ? [] : { k, at: { sheet: on.sheet, ref: `${colName(across)}${down}` } };
+  });
 }
 
 // --- Drawing -------------------------------------------------------------------------------------------------------
@@ -72,10 +76,7 @@ async function drawWatch(): Promise<void> {
     again = true;
     return;
   }
-  const places = state.watches.flatMap((watch, k) => {
-    const at = nowAt(watch);
-    return at === null ? [] : [{ k, at }];
-  });
+  const places = placesNow();
   if (places.length === 0) {
     draw([]);
     return;

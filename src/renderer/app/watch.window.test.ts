@@ -64,7 +64,19 @@ test('arrows gather step by step, and only from cells that have any', async () =
   await press('#rb-trace-readby');
   await until(`document.querySelector('.g-trace-other')`);
   assert.equal(await run('__calvora.changes.length'), 0);
-  await press('#rb-trace-clear');
+  // Its sheet named otherwise, they stay; shown again after another, it has none.
+  await press('#sheet-tabs [data-index="0"]', { clicks: 2 });
+  await until(`document.getElementById('tab-rename')`);
+  await write('First');
+  await keys('Enter');
+  await until(`__calvora.sheets[0].name === 'First' && document.querySelector('.g-trace-other')`);
+  await key('z', { ctrl: true });
+  await until(`__calvora.sheets[0].name === 'Sheet1' && document.querySelector('.g-trace-other')`);
+  await press('#sheet-tabs [data-index="1"]');
+  await until('__calvora.sheet === 1 && __calvora.sheetView');
+  await press('#sheet-tabs [data-index="0"]');
+  await until('__calvora.sheet === 0 && __calvora.sheetView');
+  assert.equal(await run('__calvora.grid.traces().length'), 0);
 });
 
 test('a formula is worked out piece by piece, in the words of the formula bar', async () => {
