@@ -6,7 +6,7 @@ import type { Area, ScannedSheet } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { eachCellOf, MAX_COL, MAX_ROW, wholeKind } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
-import { cellOf, scanOf } from './frame.ts';
+import { cellOf, inFrame, scanOf } from './frame.ts';
 import {
   keyOfNeed,
   type LineAlong,
@@ -173,6 +173,13 @@ export class Laying {
     if (laid) return laid;
     const { cell } = cellOf(this.#rail, looks.part, row, col);
     return cell ? this.ofFile(cell.s) : this.emptyAt(looks, row, col);
+  }
+
+  /** The same where something was typed, which says what the file has there: its row is not read for it. */
+  under(looks: PartLooks, { part, row, col, exists, originalS }: ValueEntry): Laid {
+    // Rows and columns may have given the cell another format than it was typed into with.
+    if (!exists || originalS === null || inFrame(this.#rail, part)) return this.at(looks, row, col);
+    return looks.cells.get(cellAt(row, col)) ?? this.ofFile(originalS);
   }
 
   #change(looks: PartLooks, row: number, col: number, step: Step): void {

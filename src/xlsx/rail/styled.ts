@@ -255,7 +255,7 @@ export function cellsOfFormats(formats: Styled): FormattedCells {
 function typedNow({ laying, settle }: Formatted, entry: ValueEntry): StyledCell {
   const { sheet, part, row, col } = entry;
   const looks = laying.parts.get(part) ?? { sheet, part, cells: new Map(), cols: [], rows: [] };
-  return cellNow(looks, row, col, laying.typed(laying.at(looks, row, col), entry), settle, entry);
+  return cellNow(looks, row, col, laying.typed(laying.under(looks, entry), entry), settle, entry);
 }
 
 // ---- What a place shows now ---------------------------------------------------------------------------------------------------
