@@ -79,7 +79,7 @@ const isMarked = ({ text }: ReaderSheet, row: RowEntry): boolean =>
 
 /** Rows that neither Excel nor this app gave a height: also those written here into a workbook of Excel's, once saved. */
 function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
-  const { rows, text, format, data } = sheet;
+  const { rows, text, format, around } = sheet;
   // The next mark of the text is looked for once, not for each of a hundred thousand rows.
   let mark = -1;
   const markedInText = ({ tag, start }: RowEntry): boolean => {
@@ -95,8 +95,7 @@ function neverFitted(sheet: ReaderSheet): readonly RowEntry[] {
       !(row.own === null ? markedInText(row) : isMarked(sheet, row)),
   );
   // A usual height that was set by hand holds for every row without another.
-  const fixed =
-    found.length > 0 && format.present && flagAttr(findTag(text, 'sheetFormatPr', 0, data.start), 'customHeight');
+  const fixed = found.length > 0 && format.present && flagAttr(findTag(around, 'sheetFormatPr'), 'customHeight');
   return fixed ? [] : found;
 }
 

@@ -205,7 +205,7 @@ export function linksOf({ book }: PreparedView, { info, hyperlinks }: ReaderShee
   });
 }
 
-const rulesNotDrawn = ({ text, data, held }: ReaderSheet): number =>
+const rulesNotDrawn = ({ around, held }: ReaderSheet): number =>
   held.conditionalFormatting === 0
     ? 0
-    : findTags(text, 'cfRule', data.end).filter(tag => !DRAWN_RULES.has(attr(tag, 'type'))).length;
+    : findTags(around, 'cfRule').filter(tag => !DRAWN_RULES.has(attr(tag, 'type'))).length;
