@@ -13,12 +13,16 @@ const BLOCK = 'A1:J10000';
 const COLUMN = 'C1:C1048576';
 const plain = Array.from({ length: 10_000 }, (_, row) => Array(10).fill(row).join('\t')).join('\n');
 
-const within = (what: string, change: () => SessionAnswer): Measure => ({
+/** `prepare` puts in what the change is made on, and is not measured. */
+const within = (what: string, change: () => SessionAnswer, prepare: () => void = () => {}): Measure => ({
   what,
   beside: 'walking the text once',
   promised: { ms: 1000 },
   measure: compared(3, {
-    before: () => session.changes().length > 0 && must(session.undoAll()),
+    before: () => {
+      if (session.changes().length > 0) must(session.undoAll());
+      prepare();
+    },
     work: () => answered(session, change),
     unavoidable: () => scanSheet(text),
   }),
@@ -49,10 +53,11 @@ export const measures: readonly Measure[] = [
     return session.paste(0, 'A60001', { text: copied.text });
   }),
   within('100,000 cells of text pasted', () => session.paste(0, 'A60001', { text: plain })),
-  within('10,000 rows by 10 columns sorted', () => {
-    must(session.paste(0, 'A2', { text: shuffled }));
-    return session.sort(0, LIST, sortedBy) as SessionAnswer;
-  }),
+  within(
+    '10,000 rows by 10 columns sorted',
+    () => session.sort(0, LIST, sortedBy) as SessionAnswer,
+    () => answered(session, () => session.paste(0, 'A2', { text: shuffled })),
+  ),
   within('every third of 10,000 rows kept in sight, and coloured', () => {
     must(session.paste(0, 'A2', { text: shuffled.replaceAll(/\tName \d+/g, (_, at: number) => `\t${at % 3}`) }));
     must(session.siftButtons(0, LIST));
