@@ -144,6 +144,15 @@ test('a list that cannot be totalled is left as it was, and a sentence says why'
     ['This list is sifted. Clear what is sifted first, then total it.', { after: sift }, put],
     ['Choose at least one column to total.', {}, rail => put(rail, AREA, { cols: [] })],
     [
+      'That is 3,001 groups. This app totals up to 3,000 at a time. Sort the list by the column grouped by first, or choose another.',
+      {},
+      rail => {
+        const keys = Array.from({ length: 3001 }, (_, at) => [at + 2, { kind: 'number', shown: String(at) }] as const);
+        const asked = { by: 1, cols: [2], fn: 'sum', replace: true, below: true, pageBreaks: false };
+        return rail.subtotals(0, { ...AREA, bottom: 3002 }, { ...asked, keys: new Map(keys) });
+      },
+    ],
+    [
       'Rows of this list are in groups already. Unbundle them first, then put the totals in.',
       { attrs: ' outlineLevel="1"' },
       put,

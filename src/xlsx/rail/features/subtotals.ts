@@ -45,6 +45,7 @@ import type {
   SheetKey,
   SubtotalsEntry,
 } from '../types.ts';
+import { counted } from '../words.ts';
 import { linesOutline, noRowHeight, runsOf, runsProblem, summariesOf } from './outline.ts';
 import { siftNow, tablesOn } from './sifts.ts';
 
@@ -202,6 +203,9 @@ function whole<T>(rail: RailState, change: () => T): T | Refusal {
   }
 }
 
+/** Every total is a place at which rows go in, and each is held against all the others: more would take minutes. */
+const MOST_GROUPS = 3000;
+
 const notHere = (why: string): string => `This list cannot be totalled here: ${why}.`;
 
 const insist = (problem: string | null): void => {
@@ -231,6 +235,11 @@ export function subtotals(rail: RailState, sheet: SheetKey, asked: Area, wanted:
   // Asked before any row goes: a sentence names the rows by the numbers that a person sees.
   const groups = groupsOf(shown, agreed);
   if ('why' in groups) return refuse(notHere(groups.why));
+  if (groups.length > MOST_GROUPS) {
+    return refuse(
+      `That is ${counted(groups.length)} groups. This app totals up to ${counted(MOST_GROUPS)} at a time. Sort the list by the column grouped by first, or choose another.`,
+    );
+  }
   return whole(rail, () => {
     const id = nextId(rail);
     const taken = there.size > 0 && replace ? takeTotals(rail, sheet, asked, there, id) : null;
