@@ -1,7 +1,7 @@
 /** What the page asks about formulas: the warnings of Excel's error checks, what reads what, and a formula stepped through. */
 import type { ErrorCheck, StepsAnswer, TraceAnswer } from '../../bridge/types.ts';
 import { type CheckedCell, type CheckKit, checksOf } from '../../xlsx/calc/errorchecks.ts';
-import { stepsOf } from '../../xlsx/calc/stepthrough.ts';
+import { stepsOf, valueText } from '../../xlsx/calc/stepthrough.ts';
 import { reaches, readsOf, type TraceReads } from '../../xlsx/calc/traces.ts';
 import type { TypedValue } from '../../xlsx/numbers/types.ts';
 import { interpret } from '../../xlsx/numbers/typing.ts';
@@ -266,6 +266,9 @@ function readerOfNames({ book }: PreparedView): (formula: string, sheet: number,
 
 // ---- Steps ----------------------------------------------------------------------------------------------------------------
 
+/** What the bar shows in a cell of a what-if table; no function has that name. */
+const OF_TABLE = /^TABLE\(/;
+
 export function stepsFor(prep: PreparedView, index: number, ref: string): StepsAnswer {
   const cells = cellsAt(prep, index);
   const place = parseRef(ref);
@@ -277,5 +280,12 @@ export function stepsFor(prep: PreparedView, index: number, ref: string): StepsA
   if (isHidden(prep, cells, place)) {
     return { ok: false, why: formulaHidden(ref) };
   }
-  return stepsOf(formula, piece => calcOf(prep).workPiece(index, row, col, piece));
+  if (OF_TABLE.test(formula)) {
+    return { ok: false, why: `${ref} is worked out by a what-if table, all of it together, and has no steps.` };
+  }
+  const answer = stepsOf(formula, piece => calcOf(prep).workPiece(index, row, col, piece));
+  // The day may be another since, the answers may wait to be worked out, and another program may have its own.
+  if (!answer.ok || cell === null || valueText(heldValue(prep, cells, cell)) === answer.value) return answer;
+  const why = `${ref} shows another answer than this one: its own was worked out before, or by another program.`;
+  return { ok: false, why, steps: answer.steps };
 }

@@ -321,6 +321,9 @@ test('formulas are traced and stepped through', () => {
   const steps = stepsFor(view, 0, 'B3');
   assert.ok(steps.ok);
   assert.equal(steps.value, '0.5');
+  // The file's answer is another: the steps come to their own, and say so.
+  const other = stepsFor(view, 1, 'B1');
+  assert.match(other.ok ? '' : other.why, /^B1 shows another answer than this one/);
   const none = stepsFor(view, 0, 'A1');
   assert.equal(none.ok ? '' : none.why, 'A1 holds no formula to step through.');
 });

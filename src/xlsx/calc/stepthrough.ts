@@ -360,7 +360,7 @@ function write(
         text += (prefixes.get(node) ?? sheetPrefix(node.sheet)) + cellsText(node);
         return;
       case 'name':
-        text += (prefixes.get(node) ?? sheetPrefix(node.sheet)) + node.name;
+        text += (prefixes.get(node) ?? sheetPrefix(node.sheet)) + hand.named(node.name);
         return;
       case 'struct':
         text += (node.table ?? '') + node.spec;

@@ -201,7 +201,7 @@ test('a General cell takes the format its formula brings', () => {
 });
 
 /** What the writer refuses to take yet, in words of its sentences. */
-const NOT_YET = /^A table's columns|^A spill is named|^There is no name "_xleta\./;
+const NOT_YET = /^A table's columns|^A spill is named|^\S+ named on its own, /;
 
 spreadTest('every formula shown as the bar has it and typed again is the text of the file', files => {
   let same = 0;

@@ -410,7 +410,7 @@ function sheetPrefix(typed: string, context: FormulaContext): string {
 
 /** Either a piece that the bar leaves out or writes otherwise, or a spill's cell. */
 const HIDDEN = new RegExp(
-  '_xlfn\\.|_xlws\\.|_xlpm\\.' +
+  '_xlfn\\.|_xlws\\.|_xlpm\\.|_xleta\\.' +
     '|_xlop\\.([\\p{L}_\\\\][\\p{L}\\p{N}_.\\\\?]*)' +
     "|(?<![\\p{L}\\p{N}_\\\\])ANCHORARRAY\\((\\s*(?:'(?:[^']|'')*'!|[\\p{L}\\p{N}_.]+!)?\\$?[A-Z]{1,3}\\$?\\d+)\\)",
   'gu',
