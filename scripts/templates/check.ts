@@ -1,0 +1,133 @@
+/**
+ * What is wrong with a kind, in sentences: everything that can be told without looking at it.
+ *
+ *   node scripts/run.js scripts/templates/check.ts [KIND …]
+ */
+import { wholeWidth } from '../../src/xlsx/display/textwidth.ts';
+import { fileName } from '../../src/xlsx/formula/excelnames.ts';
+import { cellRef } from '../../src/xlsx/read/view.ts';
+import { answers, type Filling, typedIn } from './answers.ts';
+import { LISTED } from './catalogue.ts';
+import { DESIGNS } from './designs.ts';
+import { kinds, proveResults, type Written } from './index.ts';
+import { laidOut } from './shapes.ts';
+import type { Kind, Laid, LaidCell } from './types.ts';
+
+/** How much wider the widest heading typeface is than Calibri, its stand-in included. */
+const WIDER = 1.16;
+/** A digit of Calibri 11 in pixels, in which columns are counted. */
+const DIGIT = 7;
+
+/** How wide a text is at the most, in any design, in the characters that columns are counted in. */
+function widest(text: string, { role }: LaidCell): number {
+  return Math.max(
+    ...DESIGNS.map(({ looks }) => {
+      const { name = 'Calibri', size = 11, bold = false } = looks[role].font ?? {};
+      const width =
+        wholeWidth(text, { name: 'Calibri', size: 11, bold, italic: false, vertAlign: null }, { dpr: 1 }) ??
+        text.length * 8;
+      return ((width / DIGIT) * (name === 'Calibri' ? 1 : WIDER) * size) / 11;
+    }),
+  );
+}
+
+/** Texts that end at the next filled cell. */
+function cutTexts(laid: Laid, kind: Kind): string[] {
+  const faults: string[] = [];
+  for (const filling of ['example', 'handed out'] as const) {
+    const found = answers(laid, kind, filling);
+    const shown = new Map(
+      laid.cells.map(cell => {
+        const ref = cellRef(cell.row, cell.col);
+        return [ref, cell.formula === null ? typedIn(cell, kind, filling) : (found.get(ref) ?? null)] as const;
+      }),
+    );
+    const joined = new Map(laid.joined.map(area => area.split(':') as [string, string]));
+    for (const cell of laid.cells) {
+      const text = shown.get(cellRef(cell.row, cell.col));
+      if (typeof text !== 'string' || text === '' || cell.format === 'words') continue;
+      const end = joined.get(cellRef(cell.row, cell.col));
+      let [from, to] = [cell.col, cell.col];
+      while (end !== undefined && cellRef(cell.row, to) !== end) to += 1;
+      const isFree = (col: number): boolean => {
+        const ref = cellRef(cell.row, col);
+        const formula = laid.cells.some(
+          ({ row, col: own, formula }) => row === cell.row && own === col && formula !== null,
+        );
+        return end === undefined && !formula && (shown.get(ref) ?? null) === null;
+      };
+      // A formula's text and a plain one both run on over empty cells.
+      if (cell.align !== 'right') while (to < laid.widths.length && isFree(to + 1)) to += 1;
+      if (cell.align === 'right' || cell.align === 'center') while (from > 1 && isFree(from - 1)) from -= 1;
+      const room = laid.widths.slice(from - 1, to).reduce((sum, width) => sum + width, 0);
+      const needed = widest(text, cell);
+      if (needed > room) {
+        faults.push(`${cellRef(cell.row, cell.col)}: “${text}” needs ${needed.toFixed(1)} characters and has ${room}`);
+      }
+    }
+  }
+  return [...new Set(faults)];
+}
+
+/** Errors, and totals that are left when the example has gone. */
+function leftOvers(laid: Laid, kind: Kind): string[] {
+  const faults: string[] = [];
+  const whole = answers(laid, kind, 'example');
+  for (const filling of ['example', 'handed out', 'emptied'] as const satisfies readonly Filling[]) {
+    for (const [ref, answer] of answers(laid, kind, filling)) {
+      if (typeof answer === 'object') faults.push(`${ref} is ${JSON.stringify(answer)} with the workbook ${filling}`);
+      else if (filling === 'emptied' && typeof answer === 'number' && answer !== 0 && answer !== whole.get(ref)) {
+        faults.push(`${ref} still says ${answer} with the example taken out`);
+      }
+    }
+  }
+  return faults;
+}
+
+const FUNCTION = /([A-Z][A-Z0-9.]*)\(/g;
+
+function formulaFaults({ cells, colourRules }: Laid): string[] {
+  const faults = new Set<string>();
+  for (const { formula } of cells) {
+    for (const [, name = ''] of (formula ?? '').replace(/"[^"]*"/g, '').matchAll(FUNCTION)) {
+      if (name === 'TODAY' || name === 'NOW') faults.add(`${name}() in a cell: ${formula}`);
+      if (fileName(name) !== name) faults.add(`${name} is not known to every Excel since 2010: ${formula}`);
+    }
+  }
+  for (const { formula } of colourRules) {
+    if (/\bNOW\(/.test(formula)) faults.add(`NOW() in a colour rule: ${formula}`);
+  }
+  return [...faults];
+}
+
+/** The gallery's search looks inside words, and what it finds for these two is settled. */
+function searchFaults(id: string, { what }: Kind): string[] {
+  const { name, category } = LISTED.find(listed => listed.id === id)!;
+  const text = `${name} ${what}`.toLowerCase();
+  const faults: string[] = [];
+  const isOwed = id === 'aged-debtors';
+  if (category !== 'sales' && text.includes('invoice') !== isOwed)
+    faults.push(`“invoice” ${isOwed ? 'does not find' : 'finds'} it`);
+  const hasBoth = text.includes('due') && (category === 'sales' || isOwed);
+  if (hasBoth !== (id === 'invoice')) faults.push(`“invoice due” ${hasBoth ? 'finds' : 'does not find'} it`);
+  return faults;
+}
+
+export function faultsOf({ id, title, kind }: Written): readonly string[] {
+  const laid = laidOut(title, kind);
+  try {
+    proveResults(id, kind, laid);
+  } catch (error) {
+    return [String(error)];
+  }
+  return [...searchFaults(id, kind), ...formulaFaults(laid), ...leftOvers(laid, kind), ...cutTexts(laid, kind)];
+}
+
+if (import.meta.main) {
+  for (const written of await kinds(process.argv.slice(2))) {
+    const faults = faultsOf(written);
+    console.log(`${faults.length === 0 ? '✔' : '✖'} ${written.id}`);
+    for (const fault of faults) console.log(`    ${fault}`);
+    if (faults.length > 0) process.exitCode = 1;
+  }
+}

@@ -1,0 +1,80 @@
+/**
+ * Formulas that name cells by their words.
+ *
+ *   {VAT rate}        the cell of that name; {Money in.Actual} the total under a column of a list
+ *   [Price]           the cell of that column in the same line
+ *   [Price:]          the whole column, from its heading to the thin line that closes the list: what is put in anywhere counts
+ *   [Price..]         from the heading down to the same line
+ *   [Price-]          the cell above
+ *   [Monday>Sunday]   from one column to another in the same line
+ *   [:]               the whole of the column in which the formula stands
+ *   [Money in.Price:] the column of another list
+ */
+import { cellRef, colName } from '../../src/xlsx/read/view.ts';
+import type { Place } from './types.ts';
+
+export type LaidList = {
+  readonly name: string;
+  /** The rows of its headings, of its first line and of the thin one that closes it. */
+  readonly head: number;
+  readonly first: number;
+  readonly close: number;
+  readonly left: number;
+  readonly columns: ReadonlyMap<string, number>;
+};
+
+/** Where a formula stands; `list` is the one whose columns it names, `line` whether it stands in one of its lines. */
+export type Standing = Place & { readonly list: LaidList | null; readonly line: boolean };
+
+const NAMED = /"(?:[^"]|"")*"|\{([^{}]+)\}|\[([^[\]]*)\]/g;
+
+export const absolute = ({ row, col }: Place): string => `$${colName(col)}$${row}`;
+
+export function resolved(
+  formula: string,
+  at: Standing,
+  named: ReadonlyMap<string, Place>,
+  lists: readonly LaidList[],
+): string {
+  return formula.replace(NAMED, (written: string, name: string | undefined, column: string | undefined) => {
+    if (name !== undefined) {
+      const place = named.get(name);
+      if (place !== undefined) return absolute(place);
+      // A list of values, {1,2}.
+      if (/^["\d-]/.test(name)) return written;
+      throw new Error(`templates: ${formula} names {${name}}, which is no cell of the sheet`);
+    }
+    if (column !== undefined) return columnReference(column, formula, at, lists);
+    return written;
+  });
+}
+
+function columnReference(written: string, formula: string, at: Standing, lists: readonly LaidList[]): string {
+  const found = (name: string): { readonly list: LaidList; readonly col: number } | null => {
+    const own = at.list?.columns.get(name);
+    if (at.list !== null && own !== undefined) return { list: at.list, col: own };
+    for (const list of lists) {
+      const col = name.startsWith(`${list.name}.`) ? list.columns.get(name.slice(list.name.length + 1)) : undefined;
+      if (col !== undefined) return { list, col };
+    }
+    return null;
+  };
+  const fixed = at.line ? '$' : '';
+  const whole = (col: number, { head, close }: LaidList): string =>
+    `${colName(col)}${fixed}${head}:${colName(col)}${fixed}${close}`;
+
+  if (written === ':' && at.list !== null) return whole(at.col, at.list);
+  const same = found(written);
+  if (same !== null) return cellRef(at.row, same.col);
+  const [, name = '', ending = ''] = /^(.*?)(:|\.\.|-)$/.exec(written) ?? [];
+  const column = found(name);
+  if (column !== null) {
+    const { list, col } = column;
+    if (ending === ':') return whole(col, list);
+    if (ending === '-') return cellRef(at.row - 1, col);
+    return `${colName(col)}$${list.head}:${cellRef(at.row, col)}`;
+  }
+  const [from, to] = written.split('>').map(found);
+  if (from && to) return `${cellRef(at.row, from.col)}:${cellRef(at.row, to.col)}`;
+  throw new Error(`templates: ${formula} names [${written}], which is no column of the list`);
+}

@@ -1,0 +1,84 @@
+/** The five shapes: each lays out its kinds on one sheet, in the order in which a person fills it in. */
+import { DAYS, Plan } from './plan.ts';
+import type { Column, Form, Kind, Laid, Ledger, Part, Planner, Summary, Tracker } from './types.ts';
+
+const listsOf = (parts: readonly Part[] = []): readonly (readonly Column[])[] =>
+  parts.flatMap(part => ('columns' in part ? [part.columns] : []));
+
+/** A list that grows: its headings stay in sight. */
+function listed(title: string, kind: Ledger | Tracker): Laid {
+  const { list, beside } = kind;
+  const plan = new Plan([list.columns, ...listsOf(kind.after)], beside?.columns);
+  plan.banner(title, kind.how);
+  plan.strip(kind.top ?? [], beside === undefined ? plan.last : plan.right - 2);
+  const pinned = plan.row;
+  if (beside !== undefined) plan.list(beside, { left: plan.right });
+  plan.row = pinned;
+  plan.list(list);
+  for (const part of kind.after ?? []) {
+    if ('columns' in part) plan.gap();
+    plan.part(part);
+  }
+  plan.notes(kind.notes);
+  return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages === 'one', pinned });
+}
+
+function parts(plan: Plan, each: readonly Part[]): void {
+  each.forEach((part, at) => {
+    if (at > 0 && 'columns' in part) plan.gap();
+    plan.part(part);
+  });
+}
+
+function summary(title: string, kind: Summary): Laid {
+  const plan = new Plan(listsOf(kind.parts));
+  plan.banner(title, kind.how);
+  plan.strip(kind.top ?? []);
+  parts(plan, kind.parts);
+  plan.notes(kind.notes);
+  return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages !== 'many', pinned: 0 });
+}
+
+function form(title: string, kind: Form): Laid {
+  const plan = new Plan(listsOf(kind.parts));
+  plan.banner(title, kind.how);
+  const top = plan.row;
+  plan.parties(kind.parties ?? []);
+  plan.row = Math.max(plan.row, plan.beside(kind.details ?? [], kind.parties ? top + 1 : top));
+  if (plan.row > top) plan.gap();
+  parts(plan, kind.parts);
+  if (kind.sums) plan.row = plan.beside(kind.sums);
+  plan.notes(kind.notes);
+  plan.signed(kind.signed);
+  return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages !== 'many', pinned: 0 });
+}
+
+function planner(title: string, kind: Planner): Laid {
+  const { before, day, after = [], ...list } = kind.list;
+  const columns = [
+    ...before,
+    ...DAYS.map((head): Column => ({ format: 'words', width: 15, align: 'center', ...day, head })),
+    ...after,
+  ];
+  const plan = new Plan([columns, ...listsOf(kind.after)]);
+  plan.banner(title, kind.how);
+  plan.strip(kind.top);
+  plan.list({ ...list, columns }, { dates: kind.top[0]!.name });
+  parts(plan, kind.after ?? []);
+  plan.notes(kind.notes);
+  return plan.laid(kind.sheet, { landscape: kind.turned ?? true, onePage: kind.pages !== 'many', pinned: 0 });
+}
+
+export function laidOut(title: string, kind: Kind): Laid {
+  switch (kind.shape) {
+    case 'ledger':
+    case 'tracker':
+      return listed(title, kind);
+    case 'summary':
+      return summary(title, kind);
+    case 'form':
+      return form(title, kind);
+    case 'planner':
+      return planner(title, kind);
+  }
+}
