@@ -37,6 +37,7 @@ export const TONES: { readonly [Each in Tone]: { readonly colour: string; readon
 type Palette = {
   /** The banner's three stripes and the words on the first two. */
   readonly banner: readonly [string, string, string];
+  /** A stripe down its left side. */
   readonly margin?: string;
   readonly onBanner: readonly [string, string];
   readonly titleSize: number;
@@ -64,7 +65,9 @@ function looksOf(heading: string, palette: Palette): Design['looks'] {
     title: { fill: banner[0], font: { name: heading, size: titleSize, colour: onBanner[0], ...bold } },
     how: { fill: banner[1], font: { colour: onBanner[1] } },
     edge: { fill: banner[2] },
-    margin: { fill: margin ?? banner[0] },
+    'title-margin': { fill: margin ?? banner[0] },
+    'how-margin': { fill: margin ?? banner[1] },
+    'edge-margin': { fill: margin ?? banner[2] },
     label: { font: quiet },
     field: {
       font: { colour: '1F2937' },
@@ -163,7 +166,6 @@ export const DESIGNS: readonly Design[] = [
   }),
   design('skyline', 'Skyline', 'Royal blue fading to sky', 'Calibri', ['#2563EB', '#1E3A8A'], {
     banner: ['1E3A8A', '2563EB', '93C5FD'],
-    margin: '1E3A8A',
     onBanner: ['FFFFFF', 'FFFFFF'],
     titleSize: 22,
     boldTitle: true,

@@ -105,7 +105,7 @@ export class Plan {
       ['edge', 4.5, null],
     ] as const;
     for (const [role, height, words] of rows) {
-      this.words(this.row, 1, role === 'edge' ? 'edge' : 'margin', null);
+      this.words(this.row, 1, `${role}-margin`, null);
       for (let col = LEFT; col <= this.last; col++) this.words(this.row, col, role, col === LEFT ? words : null);
       this.heights.set(this.row++, height);
     }

@@ -195,8 +195,10 @@ export type Role =
   | 'title'
   | 'how'
   | 'edge'
-  /** The narrow column before the banner's words. */
-  | 'margin'
+  /** The same three in the narrow column before the banner's words. */
+  | 'title-margin'
+  | 'how-margin'
+  | 'edge-margin'
   /** The words above or before a named cell. */
   | 'label'
   /** A named cell to fill in, a result, and the result that counts. */

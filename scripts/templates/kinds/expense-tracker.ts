@@ -13,7 +13,7 @@ export const kind: Ledger = {
     {
       name: 'Left',
       format: 'money',
-      formula: 'IF({Can be spent}="","",{Can be spent}-{Spent})',
+      formula: 'IF(AND({Can be spent}="",{Spent}>0),"",{Can be spent}-{Spent})',
       main: true,
       marks: [{ when: 'AND(ISNUMBER({Left}),{Left}<0)', tone: 'bad' }],
     },

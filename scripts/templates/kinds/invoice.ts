@@ -13,7 +13,7 @@ export const kind: Form = {
     { title: 'To', lines: ['Customer’s name', 'Street and number', 'Town and postcode'] },
   ],
   details: [
-    { name: 'Invoice number', value: '1001' },
+    { name: 'Invoice number', value: 1001 },
     { name: 'Invoice date', format: 'date', value: '2026-03-02' },
     { name: 'Days to pay', format: 'whole', value: 30, given: true },
     { name: 'Due', format: 'date', formula: 'IF({Invoice date}="","",{Invoice date}+{Days to pay})' },
