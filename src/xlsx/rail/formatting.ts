@@ -35,14 +35,7 @@ import { scenariosFeature, scenariosMembers } from './features/scenarios.ts';
 import { type SiftWanted, sift } from './features/sifting.ts';
 import { shownPieces, siftNow, tablesOn } from './features/sifts.ts';
 import { type SortWanted, sort } from './features/sort.ts';
-import {
-  removeSubtotals,
-  type SubtotalsAsked,
-  subtotals,
-  subtotalsHere,
-  totalRows,
-  totalsProblem,
-} from './features/subtotals.ts';
+import { removeSubtotals, type SubtotalsAsked, subtotals } from './features/subtotals.ts';
 import { putSummary, type SummaryAsked, type SummaryMaking, summariesFeature } from './features/summaries.ts';
 import {
   fileChartOf,
@@ -62,6 +55,7 @@ import {
 import { fileThreads, personsNow, setThread, threadsFeature, threadsNow, threadsProblem } from './features/threads.ts';
 import { ticks, ticksFeature } from './features/ticks.ts';
 import { tidyFeature } from './features/tidy.ts';
+import { subtotalsHere, totalRows, totalsProblem } from './features/totalled.ts';
 import { viewChange, viewed, viewFeature, viewNow, viewPlaced } from './features/view.ts';
 import { figureFor, makeWhatIf, type WhatIfInputs } from './features/whatif.ts';
 import { type FormatValue, format, formatMany } from './format.ts';

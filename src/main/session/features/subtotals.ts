@@ -6,7 +6,7 @@
  * since: the list of changes then says nothing of them, and Redo brings them back.
  */
 import type { ListInfo, SubtotalOptions } from '../../../bridge/types.ts';
-import { foldsGroupOf } from '../../../xlsx/rail/features/subtotals.ts';
+import { foldsGroupOf } from '../../../xlsx/rail/features/totalled.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { listed } from '../../../xlsx/rail/state.ts';
 import type { Area } from '../../../xlsx/read/types.ts';

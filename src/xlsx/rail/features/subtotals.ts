@@ -10,44 +10,33 @@ import { agreed } from '../../formula/textorder.ts';
 import { cellsOf } from '../../read/sheet.ts';
 import type { Area } from '../../read/types.ts';
 import type { LineState } from '../../tools/outline.ts';
-import { keepsBack } from '../../tools/sift.ts';
 import {
   FUNCTIONS,
   type GroupKey,
   groupsOf,
-  isTotal,
   type ListRow,
   plan,
   type SubtotalPlan,
   type TotalRow,
 } from '../../tools/subtotals.ts';
 import { rowAt } from '../../write/place.ts';
-import { areaRef, inArea, meets, oneCell } from '../areas.ts';
+import { areaRef, oneCell } from '../areas.ts';
 import { CellChecks } from '../cellchecks.ts';
-import { contentAt, formulasOf, lookOf, sharedFormulas } from '../contents.ts';
+import { lookOf } from '../contents.ts';
 import { stylesProblem } from '../formatchecks.ts';
 import { base, scanOf } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { shiftApply, shiftCheck } from '../lines.ts';
-import { Members, sheetOfCellsProblem } from '../paste.ts';
+import { Members } from '../paste.ts';
 import { recalculation } from '../recalc.ts';
 import { heightsProblem } from '../rowfit.ts';
 import { rowNow } from '../rowsnow.ts';
-import { drop, inOrder, keep, nextId, put, putBack, refuse, standing } from '../state.ts';
-import type {
-  EntryKey,
-  EntryValue,
-  LineChange,
-  RailEntry,
-  RailState,
-  Refusal,
-  SheetKey,
-  SubtotalsEntry,
-} from '../types.ts';
+import { drop, inOrder, keep, nextId, put, putBack, refuse } from '../state.ts';
+import type { EntryKey, EntryValue, RailEntry, RailState, Refusal, SheetKey, SubtotalsEntry } from '../types.ts';
 import { counted } from '../words.ts';
-import { linesOutline, noRowHeight, runsOf, runsProblem, summariesOf } from './outline.ts';
-import { siftNow, tablesOn } from './sifts.ts';
+import { linesOutline, runsOf, runsProblem, summariesOf } from './outline.ts';
+import { foldsGroupOf, rowsAt, subtotalsHere, subtotalsProblem, totalRows } from './totalled.ts';
 
 export type SubtotalsAsked = {
   /** The column grouped by, and those totalled. */
@@ -65,82 +54,6 @@ export type SubtotalsAsked = {
 type Made = { readonly ok: true; readonly entry: SubtotalsEntry; readonly area: Area; readonly recalculated: number };
 export type Totalled = Made & { readonly groups: number };
 export type TotalsRemoved = Made & { readonly removed: number };
-
-// ---- The totals there ---------------------------------------------------------------------------------------------------------
-
-/** The rows of a list, under its headings, that hold a total. */
-export function totalRows(rail: RailState, sheet: SheetKey, list: Area): ReadonlySet<number> {
-  const part = partOfSheet(rail, sheet);
-  const rows = new Set<number>();
-  if (part === null) return rows;
-  const data = { ...list, top: list.top + 1 };
-  for (const { value, row, col, part: on } of inOrder(rail, 'value')) {
-    if (on === part && value.kind === 'f' && isTotal(value.text) && inArea({ row, col }, data)) rows.add(row);
-  }
-  const shared = sharedFormulas(rail, part);
-  for (const { row, col, text, si } of formulasOf(rail, part)) {
-    if (rows.has(row) || !inArea({ row, col }, data)) continue;
-    if (!isTotal(text || shared.get(String(si))?.text)) continue;
-    // Something else may have been typed there since.
-    const held = contentAt(rail, sheet, row, col, shared);
-    if (held.why === undefined && held.value.kind === 'f' && isTotal(held.value.text)) rows.add(row);
-  }
-  return rows;
-}
-
-/** The changes that put totals into a list here, the newest first. */
-export const subtotalsHere = (rail: RailState, sheet: SheetKey, block: Area): readonly SubtotalsEntry[] =>
-  standing(rail, 'subtotals')
-    .filter(one => one.sheet === sheet && one.group === undefined && one.how === 'add' && meets(one.made, block))
-    .reverse();
-
-/** Whether a change folded or opened groups that totals put in here: with these it says nothing any more. */
-export const foldsGroupOf = ({ id, part, made }: SubtotalsEntry, entry: RailEntry): boolean =>
-  entry.kind === 'outline' &&
-  entry.id > id &&
-  entry.part === part &&
-  entry.group === undefined &&
-  entry.axis === 'row' &&
-  ['close', 'open', 'levels'].includes(entry.how) &&
-  entry.area.top >= made.top &&
-  entry.area.bottom <= made.bottom;
-
-// ---- Whether it can be done ------------------------------------------------------------------------------------------------------
-
-/** Why a list cannot have totals put in or taken away, or null. */
-export function subtotalsProblem(
-  rail: RailState,
-  sheet: SheetKey,
-  list: Area,
-  by: number | null = null,
-): string | null {
-  const problem =
-    sheetOfCellsProblem(rail, sheet, 'it has no list to total') ?? rail.ask.lockStops(rail, sheet, 'subtotals', null);
-  if (problem) return problem;
-  const part = sheetInfo(rail, sheet)?.part as string;
-  const height = noRowHeight(rail, part, 'Total it');
-  if (height) return height;
-  if (list.bottom <= list.top) return 'A list needs a row of headings and rows under it.';
-  if (by !== null && !(by >= list.left && by <= list.right)) return 'The column to group by must be in the list.';
-  const table = tablesOn(rail, part).find(({ area }) => meets(area, list));
-  if (table) {
-    return `This list is part of the table "${table.name}", and Excel does not total a table's groups. Make it a plain block of cells in Excel first.`;
-  }
-  const joined = rail.ask.mergesNow(rail, part).find(area => meets(area, list));
-  if (joined) return `${areaRef(joined)} is a merged area. Totalling a list with one is not built yet.`;
-  const sift = siftNow(rail, part, null);
-  return sift && !sift.off && meets(sift.area, list) && keepsBack(sift)
-    ? 'This list is sifted. Clear what is sifted first, then total it.'
-    : null;
-}
-
-const rowsAt = (at: number, count: number, insert: boolean): LineChange => ({ axis: 'row', at, count, insert });
-
-/** The same, and why no rows can be put into the list: what a person is told before choosing how to total it. */
-export const totalsProblem = (rail: RailState, sheet: SheetKey, list: Area): string | null =>
-  subtotalsProblem(rail, sheet, list) ??
-  stylesProblem(rail) ??
-  shiftCheck(rail, sheet, [rowsAt(list.bottom + 1, 1, true), rowsAt(list.top + 1, 1, true)]);
 
 function askedProblem(list: Area, { by, cols, fn, pageBreaks }: SubtotalsAsked): string | null {
   if (pageBreaks) {

@@ -1,0 +1,90 @@
+/** The totals that stand in a list, and whether it can have any: what is asked before some are put in or taken away. */
+import type { Area } from '../../read/types.ts';
+import { keepsBack } from '../../tools/sift.ts';
+import { isTotal } from '../../tools/subtotals.ts';
+import { areaRef, inArea, meets } from '../areas.ts';
+import { contentAt, formulasOf, sharedFormulas } from '../contents.ts';
+import { stylesProblem } from '../formatchecks.ts';
+import { partOfSheet, sheetInfo } from '../identity.ts';
+import { shiftCheck } from '../lines.ts';
+import { sheetOfCellsProblem } from '../paste.ts';
+import { inOrder, standing } from '../state.ts';
+import type { LineChange, RailEntry, RailState, SheetKey, SubtotalsEntry } from '../types.ts';
+import { noRowHeight } from './outline.ts';
+import { siftNow, tablesOn } from './sifts.ts';
+
+// ---- The totals there ---------------------------------------------------------------------------------------------------------
+
+/** The rows of a list, under its headings, that hold a total. */
+export function totalRows(rail: RailState, sheet: SheetKey, list: Area): ReadonlySet<number> {
+  const part = partOfSheet(rail, sheet);
+  const rows = new Set<number>();
+  if (part === null) return rows;
+  const data = { ...list, top: list.top + 1 };
+  for (const { value, row, col, part: on } of inOrder(rail, 'value')) {
+    if (on === part && value.kind === 'f' && isTotal(value.text) && inArea({ row, col }, data)) rows.add(row);
+  }
+  const shared = sharedFormulas(rail, part);
+  for (const { row, col, text, si } of formulasOf(rail, part)) {
+    if (rows.has(row) || !inArea({ row, col }, data)) continue;
+    if (!isTotal(text || shared.get(String(si))?.text)) continue;
+    // Something else may have been typed there since.
+    const held = contentAt(rail, sheet, row, col, shared);
+    if (held.why === undefined && held.value.kind === 'f' && isTotal(held.value.text)) rows.add(row);
+  }
+  return rows;
+}
+
+/** The changes that put totals into a list here, the newest first. */
+export const subtotalsHere = (rail: RailState, sheet: SheetKey, block: Area): readonly SubtotalsEntry[] =>
+  standing(rail, 'subtotals')
+    .filter(one => one.sheet === sheet && one.group === undefined && one.how === 'add' && meets(one.made, block))
+    .reverse();
+
+/** Whether a change folded or opened groups that totals put in here: with these it says nothing any more. */
+export const foldsGroupOf = ({ id, part, made }: SubtotalsEntry, entry: RailEntry): boolean =>
+  entry.kind === 'outline' &&
+  entry.id > id &&
+  entry.part === part &&
+  entry.group === undefined &&
+  entry.axis === 'row' &&
+  ['close', 'open', 'levels'].includes(entry.how) &&
+  entry.area.top >= made.top &&
+  entry.area.bottom <= made.bottom;
+
+// ---- Whether it can be done ------------------------------------------------------------------------------------------------------
+
+/** Why a list cannot have totals put in or taken away, or null. */
+export function subtotalsProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  list: Area,
+  by: number | null = null,
+): string | null {
+  const problem =
+    sheetOfCellsProblem(rail, sheet, 'it has no list to total') ?? rail.ask.lockStops(rail, sheet, 'subtotals', null);
+  if (problem) return problem;
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const height = noRowHeight(rail, part, 'Total it');
+  if (height) return height;
+  if (list.bottom <= list.top) return 'A list needs a row of headings and rows under it.';
+  if (by !== null && !(by >= list.left && by <= list.right)) return 'The column to group by must be in the list.';
+  const table = tablesOn(rail, part).find(({ area }) => meets(area, list));
+  if (table) {
+    return `This list is part of the table "${table.name}", and Excel does not total a table's groups. Make it a plain block of cells in Excel first.`;
+  }
+  const joined = rail.ask.mergesNow(rail, part).find(area => meets(area, list));
+  if (joined) return `${areaRef(joined)} is a merged area. Totalling a list with one is not built yet.`;
+  const sift = siftNow(rail, part, null);
+  return sift && !sift.off && meets(sift.area, list) && keepsBack(sift)
+    ? 'This list is sifted. Clear what is sifted first, then total it.'
+    : null;
+}
+
+export const rowsAt = (at: number, count: number, insert: boolean): LineChange => ({ axis: 'row', at, count, insert });
+
+/** The same, and why no rows can be put into the list: what a person is told before choosing how to total it. */
+export const totalsProblem = (rail: RailState, sheet: SheetKey, list: Area): string | null =>
+  subtotalsProblem(rail, sheet, list) ??
+  stylesProblem(rail) ??
+  shiftCheck(rail, sheet, [rowsAt(list.bottom + 1, 1, true), rowsAt(list.top + 1, 1, true)]);
