@@ -10,6 +10,7 @@ import { clear, clearedCells } from './clear.ts';
 import { copiedAt, lookOf, type SharedFormulas, sharedFormulas } from './contents.ts';
 import { decimals } from './decimals.ts';
 import { calcModeChanged, calcModeFeature, calcModeNow, setCalcMode } from './features/calcmode.ts';
+import { codeFeature, codeMembers } from './features/code.ts';
 import { detailsFeature, setDetail } from './features/details.ts';
 import { rulesNow } from './features/entryrules.ts';
 import { linksFeature, linksMembers } from './features/links.ts';
@@ -84,6 +85,7 @@ export const formattingFeatures: readonly RailFeature[] = [
   outlineFeature,
   namesFeature,
   detailsFeature,
+  codeFeature,
   linksFeature,
   notesFeature,
   threadsFeature,
@@ -189,6 +191,7 @@ export const formattingMembers = (rail: RailState) => ({
   ...namesMembers(rail),
   ...linksMembers(rail),
   ...scenariosMembers(rail),
+  ...codeMembers(rail),
   makeWhatIf: (sheet: SheetKey, block: Area, inputs: WhatIfInputs) => makeWhatIf(rail, sheet, block, inputs),
   figureFor: (cell: SheetCell, at: SheetCell, search: Parameters<typeof figureFor>[3]) =>
     figureFor(rail, cell, at, search),

@@ -1,6 +1,7 @@
 /** Everything that reads a change back from the file to be saved. A kind of entry that none of them names is refused. */
 import { calcModeReadBack, chainReadBack, detailsReadBack } from './bookparts.ts';
 import { sheetsReadBack } from './booksheets.ts';
+import { codeReadBack } from './features/code.ts';
 import { linksReadBack } from './features/links.ts';
 import { bookLockReadBack, sheetLockReadBack } from './features/locks.ts';
 import { namesListedReadBack, namesReadBack } from './features/names.ts';
@@ -50,6 +51,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   richReadBack,
   chainReadBack,
   detailsReadBack,
+  codeReadBack,
   calcModeReadBack,
   namesReadBack,
   paperReadBack,
