@@ -19,6 +19,7 @@ import { detailsMembers } from './features/details.ts';
 import { ruleMembers } from './features/entryrules.ts';
 import { linkMembers } from './features/links.ts';
 import { lockMembers } from './features/locks.ts';
+import { macroMembers } from './features/macros/index.ts';
 import { namesMembers } from './features/names.ts';
 import { noteMembers } from './features/notes.ts';
 import { outlineMembers } from './features/outline.ts';
@@ -87,6 +88,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...booksMembers(session),
   ...scenarioMembers(session),
   ...detailsMembers(session),
+  ...macroMembers(session),
   ...namesMembers(session),
   ...linkMembers(session),
   ...tickMembers(session),
@@ -146,6 +148,8 @@ function stateOf(options: SessionOptions): SessionState {
     copied: null,
     redoStack: [],
     redoing: false,
+    macroMemory: null,
+    recording: null,
     offer: null,
     shownSheet: null,
     call: () => {

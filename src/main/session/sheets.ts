@@ -4,11 +4,11 @@
  */
 import type { SheetTab } from '../../bridge/types.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { readTag } from '../../xlsx/read/tags.ts';
 import { readRels } from '../../xlsx/read/workbook.ts';
 import { tabColourOf } from '../sheets/index.ts';
 import { handShows, shownOn } from './byhand.ts';
 import { fromOutside } from './calls.ts';
+import { codeNameOf } from './codenames.ts';
 import { done, type Ending, keyAt, NO_SHEET, positionOf, type Refused, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
@@ -36,16 +36,9 @@ const after = (session: SessionState, position: number): SheetKey | null | undef
   position === -1 ? null : (keyAt(session, position) ?? undefined);
 
 /** A workbook with macros keeps code for each sheet that has a code name. */
-function hasCode({ book, prep }: SessionState, index: number): boolean {
-  const rels = [...readRels(book.pkg, book.workbookPart).values()];
-  if (!rels.some(({ type }) => type.endsWith('/vbaProject'))) return false;
-  const { part = null, key } = prep.book.sheets[index] ?? {};
-  // A sheet added here has no code yet, whatever macros will know it by.
-  if (part === null || typeof key !== 'number') return false;
-  const head = new TextDecoder().decode(prep.book.pkg.read(part).subarray(0, 4096));
-  const at = head.search(/<(?:[\w.-]+:)?sheetPr[\s/>]/);
-  return at >= 0 && (readTag(head, at)?.attrs.get('codeName') ?? '') !== '';
-}
+const hasCode = ({ book, prep }: SessionState, index: number): boolean =>
+  [...readRels(book.pkg, book.workbookPart).values()].some(({ type }) => type.endsWith('/vbaProject')) &&
+  codeNameOf(prep.book, index) !== null;
 
 /** What is shown once a sheet is hidden: the next that shows, else the nearest before it. */
 function besides({ prep }: SessionState, index: number): SheetKey | null {

@@ -8,6 +8,7 @@
  */
 import type { Copying, Refusal, SaveAnswer, TextKindKey } from '../../bridge/types.ts';
 import type { CalcMode } from '../../xlsx/calc/calcmode.ts';
+import type { MacroRecording } from '../../xlsx/macro/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import type { AnswerValue, CellKey, KeptEntries, LineChange, RailOptions } from '../../xlsx/rail/types.ts';
@@ -129,6 +130,10 @@ export type SessionState = {
   /** What Undo took back, the newest last. */
   readonly redoStack: (RememberedCall | TakenSheet)[];
   redoing: boolean;
+  /** What the variables of the workbook's macros keep from run to run, and the project they are of; null for nothing. */
+  macroMemory: { readonly project: string; readonly text: string } | null;
+  /** The macro being recorded. */
+  recording: Recording | null;
   /** What a refused save built and offers to keep as a copy. Good only while the same changes stand. */
   offer: Offer | null;
   /** The tab last shown, which the save of a text file writes. */
@@ -151,6 +156,18 @@ export type Standing = {
   readonly sheets: string;
   /** They came to the very file that was opened. */
   readonly asOpened: boolean;
+};
+
+/** A macro under way, written as the person works. */
+export type Recording = {
+  readonly name: string;
+  /** The module it goes into. */
+  readonly module: string;
+  /** The sheet it was begun on. */
+  readonly sheet: SheetKey;
+  readonly steps: MacroRecording;
+  /** Why it records no more; it is kept until the person stops it. */
+  stopped: string | null;
 };
 
 export type Offer = {

@@ -119,7 +119,7 @@ class Earlier extends XlObject {
   readonly kind = 'object kept from an earlier run';
 }
 
-const EARLIER = new Earlier();
+export const EARLIER = new Earlier();
 
 export type Variables = Map<string, Slot>;
 

@@ -77,21 +77,34 @@ export class CellChecks {
 
   /** Why the formulas that the cells asked about reach cannot be worked out again, by the first such cell. */
   reached(): string | null {
-    const cells = this.#reaching;
-    if (cells.length === 0) return null;
-    const asked = (count: number) => reachedProblem(this.#rail, cells.slice(0, count));
-    const whole = asked(cells.length);
-    if (whole === null) return null;
-    if (whole === TOO_MUCH.why) return `${whole}. So nothing is changed.`;
-    let [fine, not] = [0, cells.length];
-    while (not - fine > 1) {
-      const middle = (fine + not) >>> 1;
-      if (asked(middle) === null) fine = middle;
-      else not = middle;
-    }
-    const { row, col } = cells[not - 1] as SheetCell;
-    const why = asked(not);
-    const ref = refOf(row, col);
-    return why === null ? null : `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
+    return firstReached(this.#rail, this.#reaching)?.why ?? null;
   }
+}
+
+/** The first of some cells to reach a formula that cannot be worked out again, by its place among them, and why. */
+export function firstReached(
+  rail: RailState,
+  cells: readonly SheetCell[],
+): { readonly at: number; readonly why: string } | null {
+  if (cells.length === 0) return null;
+  const asked = (count: number) => reachedProblem(rail, cells.slice(0, count));
+  const whole = asked(cells.length);
+  if (whole === null) return null;
+  if (whole === TOO_MUCH.why) return { at: cells.length - 1, why: `${whole}. So nothing is changed.` };
+  const count = firstCount(cells.length, count => asked(count) !== null);
+  const { row, col } = cells[count - 1] as SheetCell;
+  const why = asked(count);
+  const ref = refOf(row, col);
+  return why === null ? null : { at: count - 1, why: `${why}. It depends on ${ref}, so ${ref} is left as it is.` };
+}
+
+/** How many of some things it takes until something fails that fails with all of them. */
+export function firstCount(length: number, fails: (count: number) => boolean): number {
+  let [fine, not] = [0, length];
+  while (not - fine > 1) {
+    const middle = (fine + not) >>> 1;
+    if (fails(middle)) not = middle;
+    else fine = middle;
+  }
+  return not;
 }

@@ -253,6 +253,14 @@ function ownFormula(rail: RailState, part: string, row: number, col: number): At
   return { formula: at.get(refOf(row, col)) ?? null, area };
 }
 
+/** Whether a cell shows what a formula comes to: its own, or one that fills it. */
+export function isAnswer(rail: RailState, sheet: SheetKey, part: string, row: number, col: number): boolean {
+  const typed = entryAt(rail, 'value', placeKey(part, row, col));
+  if (typed) return typed.value.kind === 'f';
+  const own = typeof sheet === 'number' ? readsIndex(rail).asked(sheet, row, col) : ownFormula(rail, part, row, col);
+  return own.formula !== null || own.area !== null;
+}
+
 // ---- What stands over the cell, and who reads it ------------------------------------------------------------------------------
 
 function objectProblem(ref: string, { pivot, table }: ReadsAnswer): string | null {

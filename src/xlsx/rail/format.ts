@@ -229,7 +229,7 @@ export function codeFormat(
 export const unspelledMoney = (rail: RailState, id: number): boolean =>
   id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
 
-function blockDiffers(
+export function blockDiffers(
   rail: RailState,
   state: Styled,
   part: string,

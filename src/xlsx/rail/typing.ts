@@ -108,6 +108,8 @@ export type EntryOptions = Omit<TypeOptions, 'array'> & {
   readonly cse?: Area | null;
   /** False for one of many cells of a change, which no list shows by itself. */
   readonly listed?: boolean;
+  /** What the cell's number format is by now, where a caller has given it one that the rail does not know yet. */
+  readonly format?: NumberFormat | null;
 };
 
 export type MadeEntry = {
@@ -117,6 +119,8 @@ export type MadeEntry = {
   readonly prev: ValueEntry | null;
   /** Without its id; null when nothing needs to stand. */
   readonly entry: Omit<ValueEntry, 'id'> | null;
+  /** What the cell holds then. */
+  readonly value: EntryValue;
 };
 
 /** A value entry with every check that typing makes. Nothing is put on the rail. */
@@ -184,7 +188,7 @@ export function typedEntry(
       ? sameFormula(rail, sheet, cell, value)
       : sameValue(value, was) && cell?.f == null && (exists || value.kind === 'blank');
   if (back && !styleChanges && !keep && !copies && (!cleared || value.kind === 'blank'))
-    return { ok: true, key, prev, entry: null };
+    return { ok: true, key, prev, entry: null, value };
 
   const entry: Omit<ValueEntry, 'id'> = {
     kind: 'value',
@@ -204,7 +208,7 @@ export function typedEntry(
     hadFormula: cell?.f != null,
     ...(copies ? { copies } : {}),
   };
-  return { ok: true, key, prev, entry };
+  return { ok: true, key, prev, entry, value };
 }
 
 const isFormula = (input: string): boolean => input.length > 1 && input.startsWith('=');
@@ -241,9 +245,9 @@ function readTyped(
   row: number,
   col: number,
   input: string,
-  { today, locale, cse }: EntryOptions,
+  { today, locale, cse, format: given }: EntryOptions,
 ): ReadInput | Refusal {
-  const format = rail.ask.numberFormatNow(rail, sheet, row, col);
+  const format = given ?? rail.ask.numberFormatNow(rail, sheet, row, col);
   // What is typed into a cell of the text format stays text, a formula too.
   if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
     const written = fileFormula(input, formulaContext(rail));

@@ -7,13 +7,15 @@
  * A change of many entries (a paste, an emptying, a macro's run) is one change: a leader, and members that carry the
  * leader's id as `group`.
  */
-import type { Area, CellPlace } from '../read/types.ts';
+import type { Area } from '../read/types.ts';
 import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
 import { orderMoved, orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { backKey, factsOf, keyOfEntry, slotOf } from './kinds.ts';
+import { showsNeed } from './looks.ts';
 import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
+import type { Run } from './runs.ts';
 import { readsDeleted, runChanged } from './sheetsindex.ts';
 import {
   drop,
@@ -31,6 +33,7 @@ import {
   stillStanding,
   trial,
 } from './state.ts';
+import { columnNeeds, needAt, rowNeeds } from './styled.ts';
 import type {
   EntryKey,
   EntryOf,
@@ -43,6 +46,7 @@ import type {
   RailState,
   SheetAddEntry,
   SheetKey,
+  StyleNeed,
   TogetherEntry,
 } from './types.ts';
 
@@ -236,16 +240,21 @@ export function together(
   const before = keep(rail);
   const seq = rail.seq;
   const shifts = inOrder(rail, 'shift').length;
+  const codes = new Set(rail.codesMade.keys());
+  const takenBack = (): void => {
+    putBack(rail, before);
+    for (const code of rail.codesMade.keys()) if (!codes.has(code)) rail.codesMade.delete(code);
+  };
   let answer: { readonly ok: boolean; readonly why?: string } | undefined;
   try {
     answer = operation();
   } catch (fault) {
-    putBack(rail, before);
+    takenBack();
     throw fault;
   }
   const moved = inOrder(rail, 'shift').length !== shifts;
   if (moved || !answer?.ok) {
-    putBack(rail, before);
+    takenBack();
     return refuse(
       moved
         ? 'Rows and columns put in or taken away by a macro are not run by this app yet.'
@@ -278,16 +287,41 @@ export function together(
 }
 
 /** Whether every cell of a block shows a format property already: a macro's assignment then changes nothing. */
-export function showsAll(
+export const showsAll = (
   rail: RailState,
   sheet: SheetKey,
   block: Area,
   attr: FormatAttribute,
   to: string | number | boolean,
-): boolean {
+): boolean => looksAll(rail, sheet, block, need => showsNeed(rail, need, attr, to));
+
+/** Whether every look in a block is such, those of its rows and columns among them. */
+export function looksAll(rail: RailState, sheet: SheetKey, block: Area, isSuch: (need: StyleNeed) => boolean): boolean {
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) return false;
-  const shows = ({ row, col }: CellPlace): boolean => rail.ask.showsFormat(rail, part, row, col, attr, to);
-  const styled = [...rail.ask.styled(rail).cells.values()].filter(cell => cell.part === part && inArea(cell, block));
-  return existingIn(rail, part, block).every(shows) && styled.every(shows);
+  const state = rail.ask.styled(rail);
+  const { top, left, bottom, right } = block;
+  const known = new Map<StyleNeed, boolean>();
+  const such = (need: StyleNeed): boolean => {
+    const had = known.get(need) ?? isSuch(need);
+    known.set(need, had);
+    return had;
+  };
+  const within = (runs: readonly Run<StyleNeed>[], first: number, last: number): boolean =>
+    runs.every(run => run.last < first || run.first > last || such(run.value));
+  const places = new Set<string>();
+  for (const { row, col } of existingIn(rail, part, block)) {
+    if (!such(needAt(rail, state, part, row, col))) return false;
+    places.add(`${row}:${col}`);
+  }
+  for (const cell of state.cells.values()) {
+    if (cell.part !== part || !inArea(cell, block)) continue;
+    if (!such(cell.need)) return false;
+    places.add(`${cell.row}:${cell.col}`);
+  }
+  // Where no cell stands, the row's look shows, or the column's.
+  return (
+    places.size === (bottom - top + 1) * (right - left + 1) ||
+    (within(columnNeeds(rail, state, part), left, right) && within(rowNeeds(rail, state, part), top, bottom))
+  );
 }

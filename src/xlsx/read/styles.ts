@@ -177,6 +177,10 @@ export function readXf(text: string, element: Region): CellFormat {
             indent: numberAttr(alignment, 'indent') ?? 0,
             rotation: numberAttr(alignment, 'textRotation') ?? 0,
             shrink: attr(alignment, 'shrinkToFit') === '1',
+            ...(attr(alignment, 'readingOrder') === null
+              ? {}
+              : { readingOrder: numberAttr(alignment, 'readingOrder') ?? 0 }),
+            ...(flagAttr(alignment, 'justifyLastLine') ? { justifyLastLine: true } : {}),
           },
   };
 }

@@ -424,6 +424,10 @@ export type AlignmentFacts = {
   readonly indent: number;
   readonly rotation: number;
   readonly shrink: boolean;
+  /** 0 for the context's, 1 for left to right, 2 for right to left. */
+  readonly readingOrder?: number;
+  /** The last line of distributed text is spread too. */
+  readonly justifyLastLine?: boolean;
 };
 
 /** One cell format (`xf`). */

@@ -1,0 +1,342 @@
+/**
+ * The open workbook as a running macro reaches it. What the macro reads is what the rail says the cells hold now; what it
+ * changes is asked as typing, formatting, emptying or a width would be, and gathered until a formula could show it.
+ */
+
+import { r1c1ToA1 } from '../../../../xlsx/macro/r1c1.ts';
+import { shownAs } from '../../../../xlsx/macro/shown.ts';
+import type {
+  Direction,
+  HostFormat,
+  HostSheet,
+  HostState,
+  MacroHost,
+  MacroPlace,
+  MacroValue,
+} from '../../../../xlsx/macro/types.ts';
+import { cellNumberText, EMPTY, HostRefusal, isNum, num } from '../../../../xlsx/macro/values.ts';
+import { builtinCode, EN_US } from '../../../../xlsx/numbers/numfmt.ts';
+import { excelCode } from '../../../../xlsx/numbers/typedformat.ts';
+import { cellsIn, meets, refOf, wholeKind } from '../../../../xlsx/rail/areas.ts';
+import { isAnswer } from '../../../../xlsx/rail/checks.ts';
+import { contentAt } from '../../../../xlsx/rail/contents.ts';
+import { Gathered, type GatheredProblem, type GivenLook, type GivenValue } from '../../../../xlsx/rail/gathered.ts';
+import type { Rail } from '../../../../xlsx/rail/index.ts';
+import { withMerges } from '../../../../xlsx/rail/joins.ts';
+import { cellKey } from '../../../../xlsx/rail/kinds.ts';
+import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/numfmt.ts';
+import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
+import { looksAll } from '../../../../xlsx/rail/undo.ts';
+import type { Area, CellPlace, FileColour } from '../../../../xlsx/read/types.ts';
+import { cellsAt } from '../../../sheets/cells.ts';
+import { shownAnswer } from '../../byhand.ts';
+import { sameValue } from '../../calls.ts';
+import { bookCodeName, codeNameOf } from '../../codenames.ts';
+import { areaWords, railOf } from '../../steps.ts';
+import type { SessionState, SheetKey } from '../../types.ts';
+import { Jumps } from './jumps.ts';
+
+type Place = MacroPlace | undefined;
+type On = { readonly key: SheetKey; readonly part: string };
+
+const NO_SHEET = 'That sheet is not in this workbook.';
+
+/** How words are read that a macro or a recording puts into cells: as an American Excel reads them. */
+export const usTyping = ({ options }: Pick<SessionState, 'options'>) =>
+  ({ ...options.typing, currency: '$', order: 'mdy' }) as const;
+
+/**
+ * What the workbook itself may cost a run, besides what the run counts: formulas worked out, and changes that are made one
+ * by one. Counted, never timed, so that a run made again comes to the same end.
+ */
+const MOST_WORKED = 2_000_000;
+const ONE_SETTLED = 200;
+
+export class SessionHost implements MacroHost {
+  readonly #session: SessionState;
+  readonly #rail: Rail;
+  readonly #gathered: Gathered<MacroPlace>;
+  readonly #sheets: readonly HostSheet[];
+  readonly #jumps = new Map<number, Jumps>();
+  #settled = 0;
+
+  constructor(session: SessionState) {
+    this.#session = session;
+    this.#rail = railOf(session);
+    this.#gathered = new Gathered(this.#rail.state, { today: session.today, locale: usTyping(session) });
+    const { book } = session.prep;
+    this.#sheets = book.sheets.map(({ name, type, state }, index) => ({
+      index,
+      name,
+      codeName: codeNameOf(book, index),
+      hasCells: type === 'worksheet',
+      hidden: state !== 'visible',
+    }));
+  }
+
+  sheets(): readonly HostSheet[] {
+    return this.#sheets;
+  }
+
+  bookCodeName(): string | null {
+    return bookCodeName(this.#session.prep.book);
+  }
+
+  decimal(): string {
+    return this.#session.options.locale.decimal;
+  }
+
+  #on(sheet: number, place?: Place): On {
+    const { key, part = null } = this.#session.prep.book.sheets[sheet] ?? {};
+    if (key === undefined || part === null) throw new HostRefusal(NO_SHEET, place);
+    return { key, part };
+  }
+
+  // ---- Reading ----------------------------------------------------------------------------------------------------------
+
+  read(sheet: number, row: number, col: number): MacroValue {
+    const { key, part } = this.#on(sheet);
+    const given = this.#gathered.valueAt(part, row, col);
+    if (given !== null && given.kind !== 'f') return heldValue(given, refOf(row, col));
+    const rail = this.#rail.state;
+    const shows = given !== null || isAnswer(rail, key, part, row, col) || this.#fills(key, row, col);
+    if (shows && !this.#gathered.isWorked) this.#settle();
+    const content = contentAt(rail, key, row, col);
+    if (content.why !== undefined) {
+      throw new HostRefusal(content.why.replace(/Copying[^.]*\.$/, 'A macro reading it is not run by this app yet.'));
+    }
+    if (shows) this.#asked(key, row, col, content.shown);
+    return heldValue(content.shown, refOf(row, col));
+  }
+
+  /** Whether a formula typed here fills the cell. */
+  #fills(key: SheetKey, row: number, col: number): boolean {
+    const cell = { top: row, left: col, bottom: row, right: col };
+    return this.#gathered.isWorked
+      ? false
+      : this.#rail.spillsNow().some(({ sheet, area }) => sheet === key && meets(area, cell));
+  }
+
+  /** By hand, a formula goes on showing what it showed, which is what Excel's macro would read. */
+  #asked(key: SheetKey, row: number, col: number, now: AnswerValue): void {
+    const session = this.#session;
+    if (session.hand === null) return;
+    const shown = shownAnswer(session, this.#rail, key, row, col);
+    if (shown !== null && sameValue(plainly(shown), plainly(now))) return;
+    throw new HostRefusal(
+      `${refOf(row, col)} waits to be worked out, and a macro reading it is not run by this app yet. Have formulas worked out first (F9).`,
+    );
+  }
+
+  shows(sheet: number, row: number, col: number): 'number' | 'date' | 'money' {
+    const { key, part } = this.#on(sheet);
+    if (this.#gathered.givesFormat(part, row, col)) this.#settle();
+    return shownAs(this.#rail.numberFormatAt(key, row, col).code, this.#session.options.typing?.currency ?? '$');
+  }
+
+  jump(sheet: number, from: CellPlace, direction: Direction): CellPlace {
+    this.#on(sheet);
+    return this.#jumpsOn(sheet)?.from(from, direction) ?? from;
+  }
+
+  #jumpsOn(sheet: number): Jumps | null {
+    const known = this.#jumps.get(sheet);
+    if (known) return known;
+    const cells = cellsAt(this.#session.prep, sheet);
+    if (cells === null) return null;
+    const made = new Jumps(() => cells.jumps);
+    this.#jumps.set(sheet, made);
+    return made;
+  }
+
+  joined(sheet: number, area: Area): Area {
+    return withMerges(this.#rail.state, this.#on(sheet).part, area);
+  }
+
+  // ---- Changing ---------------------------------------------------------------------------------------------------------
+
+  write(sheet: number, row: number, col: number, value: MacroValue, how: 'value' | 'r1c1', place: MacroPlace): void {
+    const { key } = this.#on(sheet, place);
+    const given = givenFor(value, row, col, how, place);
+    if (given.input?.startsWith('=')) this.#session.handNote?.entered.add(cellKey(key, row, col));
+    this.#stands(this.#gathered.value(key, row, col, given, place));
+    this.#jumpsOn(sheet)?.note(row, col, given.input !== '');
+  }
+
+  format(sheet: number, area: Area, change: HostFormat, place: MacroPlace): void {
+    const { key } = this.#on(sheet, place);
+    const look = this.#lookOf(change, place);
+    if (wholeKind(area) === null) {
+      this.#stands(this.#gathered.look(key, area, look, place));
+      return;
+    }
+    this.#alone(place, () => this.#rail.format(key, area, look.attr, look.to));
+  }
+
+  #lookOf({ property, value }: HostFormat, place: MacroPlace): GivenLook {
+    if (property !== 'numFmtCode') return { attr: property, to: value };
+    const format = this.#numberFormat(value, place);
+    return { attr: 'numFmt', to: format.id, format };
+  }
+
+  /** An American code, whatever the computer's settings. */
+  #numberFormat(asked: string, place: MacroPlace): NumberFormat {
+    const read = excelCode(asked, { builtins: EN_US.builtins, currency: '$' });
+    if (!read.ok) throw new HostRefusal(read.why, place);
+    const isMoney = /\$/.test(asked.replace(/"[^"]*"|\[[^\]]*\]|\\./g, ''));
+    if (isMoney && (this.#session.options.typing?.currency ?? '$') !== '$') {
+      throw new HostRefusal(
+        "A macro giving cells an amount of dollars, where this computer's money is another, is not run by this app yet.",
+        place,
+      );
+    }
+    const { code, builtin } = read;
+    if (builtin === null) return { id: customIdFor(this.#rail.state, code), code };
+    if (!NUMBER_FORMATS.has(builtin)) {
+      throw new HostRefusal(
+        "That code is one of Excel's own accounting formats, which this app does not write yet.",
+        place,
+      );
+    }
+    return { id: builtin, code: builtinCode(builtin, this.#session.options.locale) };
+  }
+
+  clear(sheet: number, area: Area, place: MacroPlace): void {
+    const { key, part } = this.#on(sheet, place);
+    if (this.#rail.linksNow(key).some(link => link.area !== null && meets(link.area, area))) {
+      throw new HostRefusal('A macro emptying cells that have a link is not run by this app yet.', place);
+    }
+    const whole = withMerges(this.#rail.state, part, area);
+    if (cellsIn(whole) === 1) {
+      this.write(sheet, area.top, area.left, EMPTY, 'value', place);
+      return;
+    }
+    this.#alone(place, () => this.#rail.clear(key, area));
+    this.#jumpsOn(sheet)?.emptied(whole);
+  }
+
+  width(sheet: number, col: number, chars: number, place: MacroPlace): void {
+    const { key } = this.#on(sheet, place);
+    this.#alone(place, () => this.#rail.width(key, col, chars));
+  }
+
+  unless(sheet: number, area: Area, { property }: HostState): void {
+    const { key, part } = this.#on(sheet);
+    if (property === 'merged') {
+      const merged = this.#rail.mergesOf(part).find(one => meets(one, area));
+      if (merged === undefined) return;
+      throw new HostRefusal(
+        `${areaWords(merged)} is a merged area, and a macro separating it is not run by this app yet.`,
+      );
+    }
+    this.#settle();
+    if (looksAll(this.#rail.state, key, area, need => isPlain(this.#rail, need, property))) return;
+    throw new HostRefusal(
+      property === 'rotation' || property === 'indent' || property === 'addIndent' || property === 'readingOrder'
+        ? `A macro changing how text is turned or set in (${property}) is not run by this app yet.`
+        : 'A macro changing a colour that is lightened, darkened or part of a pattern is not run by this app yet.',
+    );
+  }
+
+  settle(): void {
+    this.#settle();
+  }
+
+  // ---- Putting in -------------------------------------------------------------------------------------------------------
+
+  #settle(): void {
+    if (this.#gathered.isEmpty) return;
+    this.#spend(ONE_SETTLED);
+    this.#stands(this.#gathered.settle());
+  }
+
+  /** A change that is not gathered. */
+  #alone(place: MacroPlace, change: () => { readonly ok: boolean; readonly why?: string }): void {
+    this.#settle();
+    this.#spend(ONE_SETTLED);
+    const answer = change();
+    if (!answer.ok) throw new HostRefusal(answer.why ?? 'That could not be done.', place);
+  }
+
+  #spend(count: number): void {
+    this.#settled += count;
+    if (this.#settled + this.#gathered.worked > MOST_WORKED) {
+      throw new HostRefusal('It has more formulas worked out again and again than this app lets one run work out.');
+    }
+  }
+
+  #stands(problem: GatheredProblem<MacroPlace> | null): void {
+    if (problem !== null) throw new HostRefusal(problem.why || 'That could not be done.', problem.mark);
+  }
+}
+
+// ---- Values -------------------------------------------------------------------------------------------------------------
+
+/** A cell's value as a macro has it. */
+function heldValue(value: AnswerValue, ref: string): MacroValue {
+  switch (value.kind) {
+    case 'blank':
+      return EMPTY;
+    case 'n':
+      return num(value.v, 'Double', true);
+    case 'e':
+      throw new HostRefusal(
+        `${ref} holds the error ${value.v}. A macro reading an error value is not run by this app yet.`,
+      );
+    default:
+      return value.v;
+  }
+}
+
+const plainly = ({ kind, v }: AnswerValue): unknown => ({ kind, v });
+
+function givenFor(value: MacroValue, row: number, col: number, how: 'value' | 'r1c1', place: MacroPlace): GivenValue {
+  if (value === EMPTY || value === '') return { input: '' };
+  if (typeof value === 'boolean') return { copied: { kind: 'b', v: value } };
+  if (typeof value === 'string') {
+    if (how !== 'r1c1' || !value.startsWith('=') || value.length === 1) return { input: value };
+    const formula = r1c1ToA1(value, row, col);
+    if (formula !== null) return { input: formula };
+    throw new HostRefusal(`The formula ${value} names cells in a way this app does not read yet.`, place);
+  }
+  if (!isNum(value)) throw new HostRefusal('A value of that kind cannot go in a cell yet.', place);
+  const { v } = value;
+  if (!Number.isFinite(v)) throw new HostRefusal('A number that is not a number cannot go in a cell.', place);
+  const spelt = cellNumberText(v);
+  return { copied: { kind: 'n', v: v === 0 ? 0 : v, ...(spelt === null || v === 0 ? {} : { spelt }) } };
+}
+
+// ---- Looks --------------------------------------------------------------------------------------------------------------
+
+const isTinted = (colour: FileColour | null | undefined): boolean => (colour?.tint ?? 0) !== 0;
+
+/** Whether a look is as recorded macros say it of cells that nobody did anything to. */
+function isPlain({ reader }: Rail, need: StyleNeed, property: HostState['property']): boolean {
+  const { xfs, fonts, fills } = reader.styles;
+  const format = xfs[need.base] ?? xfs[0]!;
+  const { alignment } = format;
+  const fill = fills[format.fillId] ?? null;
+  // A colour given here is plain.
+  const ownFill = need.fill ?? null;
+  switch (property) {
+    case 'rotation':
+    case 'indent':
+      return (need.align?.[property] ?? alignment?.[property] ?? 0) === 0;
+    case 'addIndent':
+      return alignment?.justifyLastLine !== true;
+    case 'readingOrder':
+      return (alignment?.readingOrder ?? 0) === 0;
+    case 'fontTint':
+      return need.font?.color != null || !isTinted(fonts[format.fontId]?.color);
+    case 'fillTint':
+      return ownFill !== null || !isTinted(fill?.fg);
+    case 'patternTint':
+      return ownFill !== null || !isTinted(fill?.bg);
+    case 'fillPattern':
+      return ownFill === null ? fill?.type === 'solid' : ownFill !== 'none';
+    case 'patternColor':
+      return ownFill !== null || fill?.bg == null || fill.bg.indexed === 64 || fill.bg.auto === 1;
+    default:
+      return true;
+  }
+}
