@@ -401,7 +401,13 @@ export const OPERATIONS = {
   recordStop: asks<[id: BookId], Changed<{ recorded: string | null; says: string | null }>>('record-stop', id),
   runMacro: asks<
     [id: BookId, label: string, start: MacroPlace],
-    Changed<{ ran: string | null; chosen: MacroPlace | null }> | { ok: false; declined: true; why: null }
+    | Changed<{
+        ran: string | null;
+        chosen: MacroPlace | null;
+        /** The line that a refusal names, from 1. */
+        at: { readonly module: string; readonly line: number } | null;
+      }>
+    | { ok: false; declined: true; why: null }
   >('run-macro', id, textKept0, flat),
   names: asks<[id: BookId], NamesView | Refusal>('names', id),
   /** A null key makes a new name. */

@@ -20,6 +20,7 @@ import { sameFile } from './disk.ts';
 import { createDoor, freeName, type Settings } from './door.ts';
 import { Handles } from './handles.ts';
 import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
+import { isTrusted, trust, trustedOf } from './macrotrust.ts';
 import { installMenu } from './menu.ts';
 import { operationsOf, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
@@ -84,10 +85,17 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   /** Unsaved work is never dropped in silence, and a save that does not happen leaves it on the screen. */
   async function mayLeave(): Promise<boolean> {
     for (const session of books.values()) {
-      if (!session.dirty()) continue;
+      const isRecording = session.recording !== null && session.recording.steps.steps > 0;
+      if (!session.dirty() && !isRecording) continue;
       const answer = await dialogs.confirmUnsaved(session);
       if (answer === 'cancel') return false;
       if (answer === 'discard') continue;
+      // What was recorded is part of the work.
+      const kept = isRecording ? session.stopRecording() : null;
+      if (kept?.ok === false) {
+        window?.send('qor:notice', { says: kept.why });
+        return false;
+      }
       const { saved, saveAs, says } = await dialogs.saveSession(session);
       // A save with nothing left to write has settled it too.
       if (saved || !session.dirty()) continue;
@@ -206,6 +214,8 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     workWaiting,
     putBack: putBackWork,
     letGo: id => data !== null && isWaiting(data, id) && forgetJournal(data, id),
+    isTrusted: (path, project) => isTrusted(store, path, project),
+    trust: (path, project) => trust(store, path, project),
     askFile: picker =>
       queue.meanwhile(async () => {
         const asked = { ...picker, buttonLabel: 'Open', folder: door.folderForNew() };
@@ -253,6 +263,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     check: {
       shell,
       replaceFacts,
+      trustedMacros: () => trustedOf(store),
       /** From now on these questions are answered so, and not shown. */
       answer: (answers: Partial<Questions>) => void Object.assign(instead, answers),
       /** Takes a turn among the page's requests. */

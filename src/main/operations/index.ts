@@ -9,6 +9,7 @@ import { fileHandlers } from './files.ts';
 import { linkHandlers } from './links.ts';
 import { listHandlers } from './lists.ts';
 import { lockHandlers } from './locks.ts';
+import { macroHandlers } from './macros.ts';
 import { nameHandlers } from './names.ts';
 import { noteHandlers } from './notes.ts';
 import { paperHandlers } from './paper.ts';
@@ -29,6 +30,7 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...clipboardHandlers(shell),
   ...lockHandlers(shell),
   ...listHandlers(shell),
+  ...macroHandlers(shell),
   ...nameHandlers(shell),
   ...linkHandlers(shell),
   ...noteHandlers(shell),

@@ -32,6 +32,7 @@ export function viewOf({ books, locale, codeFor }: Pick<Shell, 'books' | 'locale
     fontCandidates: candidatesFor(fontNames),
     formats: menus(locale, codeFor),
     calc: session.calcMode(),
+    recording: session.recording?.name ?? null,
   };
 }
 
@@ -58,7 +59,7 @@ export function afterChange(session: Session, result: Result): ChangeAnswer {
     // A refused change leaves the moving border as it is.
     ...(made !== null && 'copying' in made ? { copying: made.copying ?? null } : {}),
     calc: session.calcMode(),
-    recording: null,
+    recording: session.recording?.name ?? null,
     recordingStopped: made?.recordingStopped ?? null,
   };
 }

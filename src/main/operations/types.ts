@@ -89,6 +89,9 @@ export type Shell = Slices & {
   readonly confirmTextSave: (session: Session, sheet: string) => Promise<'sheet' | 'workbook' | 'cancel'>;
   readonly confirmDropMacros: (session: Session, target: string) => Promise<boolean>;
   readonly confirmMacros: (session: Session, label: string) => Promise<boolean>;
+  /** Whether the person has let macros of this project run before, in the workbook at a path. */
+  readonly isTrusted: (path: string, project: string) => boolean;
+  readonly trust: (path: string, project: string) => void;
   /** The password of a locked workbook; null when the person stops. `problem` says why the last one did not do. */
   readonly askPassword: (label: string, problem: string | null) => Promise<string | null>;
   /** What a workbook's password is to be, null for none; answers null when the person stops. */

@@ -77,6 +77,7 @@ export function createContext(): SmokeContext {
     setConfirmDropMacros: answer => check().answer({ confirmDropMacros: answer }),
     setConfirmMacros: answer => check().answer({ confirmMacros: answer }),
     setPrinter: paper => check().replaceFacts({ ...FACTS, printer: { printer: null, ...(paper ?? FACTS.printer) } }),
+    trustedMacros: () => check().trustedMacros(),
     get books() {
       return check().shell.books;
     },

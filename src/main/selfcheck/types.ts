@@ -3,6 +3,7 @@ import type { BookView, OpenAnswer, StartRow, WaitingRow } from '../../bridge/ty
 import type { DesktopWindow } from '../../desktop/types.ts';
 import type { SmokeRun } from '../../hearthkit/smoke.ts';
 import type { Questions } from '../dialogs.ts';
+import type { Trusted } from '../macrotrust.ts';
 import type { Session } from '../session/index.ts';
 
 /**
@@ -32,6 +33,8 @@ export type SmokeContext = {
   readonly setPrinter: (
     paper: { readonly paperSize: number; readonly orientation: 'portrait' | 'landscape' } | null,
   ) => void;
+  /** The workbooks whose macros may run, the newest first. */
+  readonly trustedMacros: () => readonly Trusted[];
   readonly books: ReadonlyMap<number, Session>;
   /** The data folder, where the journals are. */
   readonly journalsIn: string;

@@ -3,7 +3,8 @@
  * shown is read from exactly the parts a save would write.
  *
  * `membersOf` lists what makes up a session. A change among them is put on the list by its name (`CHANGE_CALLS`), and
- * passes, outermost first, the journal, Redo's memory and the working by hand before it reaches its member.
+ * passes, outermost first, the journal, the recording of a macro, Redo's memory and the working by hand before it reaches
+ * its member.
  */
 import { basename } from 'node:path';
 import { fingerprintOf } from '../disk.ts';
@@ -42,6 +43,7 @@ import { historyMembers, remembered } from './history.ts';
 import { journalled, journalMembers } from './journalling.ts';
 import { lookMembers } from './looks.ts';
 import { queryMembers } from './queries.ts';
+import { recorded, recordingMembers } from './recording.ts';
 import { packageOver } from './refresh.ts';
 import { savingMembers } from './saving.ts';
 import { sheetMembers } from './sheets.ts';
@@ -96,6 +98,7 @@ const membersOf = (session: SessionState, memory: ReadonlyMap<number, Remembered
   ...historyMembers(session, memory),
   ...changeMembers(session),
   ...queryMembers(session),
+  ...recordingMembers(session),
   ...savingMembers(session),
   ...journalMembers(session),
 });
@@ -168,7 +171,7 @@ type Member = (...given: readonly unknown[]) => Made | Refusal;
 
 /**
  * Puts round each change what every change needs. Members that call another member do so through `session.call`, so that
- * it passes the same way; each of the three knows an inner call from an outer one.
+ * it passes the same way; each of the four knows an inner call from an outer one.
  */
 function wrap(session: Session, memory: Map<number, RememberedCall>): void {
   const members = session as unknown as Record<string, Member | undefined>;
@@ -183,6 +186,7 @@ function wrap(session: Session, memory: Map<number, RememberedCall>): void {
   };
   put([...CHANGE_CALLS, 'undo', 'undoAll'], (name, given, inner) => withHand(session, name, given, inner));
   put(CHANGE_CALLS, (name, given, inner) => remembered(session, memory, name, given, inner));
+  put([...CHANGE_CALLS, 'undo', 'undoAll', 'redo'], (name, given, inner) => recorded(session, name, given, inner));
   put(RECORDED_CALLS, (name, given, inner) => journalled(session, name, given, inner));
   session.call = (name, ...given) => {
     const member = members[name];

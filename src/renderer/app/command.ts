@@ -72,7 +72,7 @@ async function answered<Answer extends Answered>(
   if (!still()) return null;
   if (answer?.ok) return answer as Given<Answer>;
   // Nothing is said when the person answered a question of the main process with Cancel.
-  const declined = answer && ('canceled' in answer || 'cancelled' in answer);
+  const declined = answer && ['canceled', 'cancelled', 'declined'].some(name => name in answer);
   if (!declined) refused(answer?.why ?? null);
   return null;
 }

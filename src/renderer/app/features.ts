@@ -11,6 +11,7 @@ import { galleryFeature } from '../windows/gallery.ts';
 import { linkFeature } from '../windows/links.ts';
 import { lockerFeature } from '../windows/locker.ts';
 import { looksFeature } from '../windows/looks.ts';
+import { macrosFeature } from '../windows/macros.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
 import { paperFeature } from '../windows/paper.ts';
@@ -36,6 +37,7 @@ import { pageMapFeature } from './pagemap.ts';
 import { passwordsFeature } from './passwords.ts';
 import { pickFeature } from './picklist.ts';
 import { totalFeature } from './quicktotal.ts';
+import { recordingFeature } from './recording.ts';
 import { regionsFeature } from './regions.ts';
 import { ribbonFeature } from './ribbon.ts';
 import { savingFeature } from './saving.ts';
@@ -83,6 +85,7 @@ export const FEATURES: readonly Feature[] = [
   barFeature,
   totalFeature,
   savingFeature,
+  recordingFeature,
   undoFeature,
   findFeature,
   linksFeature,
@@ -92,6 +95,7 @@ export const FEATURES: readonly Feature[] = [
   checksFeature,
   detailsFeature,
   linkFeature,
+  macrosFeature,
   namesFeature,
   notesFeature,
   threadsFeature,

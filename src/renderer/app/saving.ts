@@ -7,6 +7,7 @@ import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
 import { note } from './note.ts';
 import { opened, relabel } from './opening.ts';
+import { keepRecording } from './recording.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature, ShownBook } from './types.ts';
 import { placeNow } from './view.ts';
@@ -35,6 +36,8 @@ async function saved(ask: (book: ShownBook) => Promise<SaveAnswer>): Promise<[Sa
   if (book === null) return null;
   await placeNow();
   if (!(await readyForCommand()) || state.book !== book) return null;
+  // What is being recorded is part of the work.
+  if (!(await keepRecording())) return null;
   const answer = await ask(book);
   return answer && state.book === book ? [answer, book] : null;
 }

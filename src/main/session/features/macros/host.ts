@@ -42,8 +42,7 @@ type On = { readonly key: SheetKey; readonly part: string };
 const NO_SHEET = 'That sheet is not in this workbook.';
 
 /** How words are read that a macro or a recording puts into cells: as an American Excel reads them. */
-export const usTyping = ({ options }: Pick<SessionState, 'options'>) =>
-  ({ ...options.typing, currency: '$', order: 'mdy' }) as const;
+export const US_TYPING = { currency: '$', order: 'mdy' } as const;
 
 /**
  * What the workbook itself may cost a run, besides what the run counts: formulas worked out, and changes that are made one
@@ -63,7 +62,7 @@ export class SessionHost implements MacroHost {
   constructor(session: SessionState) {
     this.#session = session;
     this.#rail = railOf(session);
-    this.#gathered = new Gathered(this.#rail.state, { today: session.today, locale: usTyping(session) });
+    this.#gathered = new Gathered(this.#rail.state, { today: session.today, locale: US_TYPING });
     const { book } = session.prep;
     this.#sheets = book.sheets.map(({ name, type, state }, index) => ({
       index,

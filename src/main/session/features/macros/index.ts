@@ -6,14 +6,14 @@ import type { MacrosView } from '../../../../bridge/types.ts';
 import { memoryFrom, memoryText } from '../../../../xlsx/macro/memory.ts';
 import { readProject } from '../../../../xlsx/macro/project.ts';
 import { runMacro } from '../../../../xlsx/macro/run.ts';
-import type { MacroStart } from '../../../../xlsx/macro/types.ts';
+import type { MacroPlace, MacroStart } from '../../../../xlsx/macro/types.ts';
 import { refOf } from '../../../../xlsx/rail/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import { readRels } from '../../../../xlsx/read/workbook.ts';
 import { fingerprintOf } from '../../../disk.ts';
 import { fromOutside } from '../../calls.ts';
 import { areaWords, cellAt, done, railOf, readOnlyNo, refused } from '../../steps.ts';
-import type { Refusal, SessionAnswer, SessionState } from '../../types.ts';
+import type { Made, Refusal, SessionAnswer, SessionState } from '../../types.ts';
 import { SessionHost } from './host.ts';
 
 /** What variables keep from run to run, as text: it is written down with every run. */
@@ -85,8 +85,10 @@ function startOf({ prep }: SessionState, given: unknown): MacroStart {
 }
 
 type Ran = { readonly ran: string; readonly changed: boolean; readonly chosen: MacroEnd };
+/** With the line that the sentence names. */
+type NotRun = Refusal & { readonly at?: MacroPlace };
 
-function run(session: SessionState, label: unknown, given: unknown): SessionAnswer<Ran> {
+function run(session: SessionState, label: unknown, given: unknown): (Made & Ran) | NotRun {
   if (session.readOnly) return readOnlyNo(session);
   const bytes = projectIn(session);
   if (typeof bytes === 'string') return refused('This workbook has no macros.');
@@ -106,10 +108,14 @@ function run(session: SessionState, label: unknown, given: unknown): SessionAnsw
   // Variables are emptied with every change of the code. A run made again starts from those it started from.
   const memory = memoryFrom(fromOutside(session, () => (macroMemory?.project === mark ? macroMemory.text : '')));
   const start = startOf(session, given);
-  let ended: { readonly chosen: MacroEnd; readonly text: string } | null = null;
+  let ended = null as { readonly chosen: MacroEnd; readonly text: string } | null;
+  let at: MacroPlace | undefined;
   const answer = railOf(session).together(`Ran the macro ${macro.label}`, () => {
     const ran = runMacro(project.modules, macro, new SessionHost(session), start, memory);
-    if (!ran.ok) return ran;
+    if (!ran.ok) {
+      at = ran.place;
+      return ran;
+    }
     const text = memoryText(ran.memory);
     if (text.length > MOST_KEPT) {
       return {
@@ -121,8 +127,10 @@ function run(session: SessionState, label: unknown, given: unknown): SessionAnsw
     ended = { text, chosen: { sheet, ref: areaWords(area), active: refOf(active.row, active.col) } };
     return { ok: true };
   });
-  if (!answer.ok || ended === null) return refused(answer.ok ? 'That macro could not be run.' : answer.why);
-  const { chosen, text } = ended as { chosen: MacroEnd; text: string };
+  if (!answer.ok || ended === null) {
+    return { ...refused(answer.ok ? 'That macro could not be run.' : answer.why), ...(at ? { at } : {}) };
+  }
+  const { chosen, text } = ended;
   session.macroMemory = text === '' ? null : { project: mark, text };
   const changed = answer.entry !== null;
   const extra = { ran: macro.label, changed, chosen, ...(changed ? { relayout: true } : {}) };

@@ -1,0 +1,175 @@
+/**
+ * "Record what I do": each change that works is written as a line of a macro, which joins the workbook when the person
+ * stops. A change that no macro line does the same as ends the recording before it; the change itself stands.
+ */
+
+import { readProject } from '../../xlsx/macro/project.ts';
+import { withModule } from '../../xlsx/macro/projectwriter.ts';
+import { recording } from '../../xlsx/macro/recorder.ts';
+import type { MacroProject, RecordStep } from '../../xlsx/macro/types.ts';
+import { EN_US } from '../../xlsx/numbers/numfmt.ts';
+import { excelCode } from '../../xlsx/numbers/typedformat.ts';
+import { interpret, meantInPercent } from '../../xlsx/numbers/typing.ts';
+import { codesHere, FIRST_OWN } from '../../xlsx/rail/numfmt.ts';
+import { parseRange } from '../../xlsx/read/sheet.ts';
+import { US_TYPING } from './features/macros/host.ts';
+import { projectIn } from './features/macros/index.ts';
+import { outOfSight } from './shownrows.ts';
+import { areaWords, cellAt, keyAt, NO_SHEET, railOf, readOnlyNo, refused } from './steps.ts';
+import type { Made, Refusal, SessionAnswer, SessionState } from './types.ts';
+
+// ---- Beginning ----------------------------------------------------------------------------------------------------------
+
+/** The first number at which no module and no procedure has the name. */
+function unused(word: string, { modules }: MacroProject): string {
+  const names = modules.flatMap(({ name, procedures }) => [name, ...procedures.map(one => one.name)]);
+  const taken = new Set(names.map(name => name.toLowerCase()));
+  for (let n = 1; ; n++) if (!taken.has(`${word.toLowerCase()}${n}`)) return `${word}${n}`;
+}
+
+function start(
+  session: SessionState,
+  index: number,
+): { readonly ok: true; readonly recording: { readonly name: string } } | Refusal {
+  if (session.readOnly) return readOnlyNo(session);
+  if (session.recording !== null) return refused(`${session.recording.name} is being recorded already.`);
+  const sheet = keyAt(session, index);
+  if (sheet === null) return NO_SHEET;
+  const bytes = projectIn(session);
+  if (typeof bytes === 'string') {
+    return refused(
+      'A workbook without macros (.xlsx) cannot keep one. Save it as a workbook with macros (.xlsm), then record.',
+    );
+  }
+  const project = readProject(bytes);
+  if (!project.ok) return refused(project.why);
+  const [name, module] = [unused('Macro', project), unused('Module', project)];
+  // Asked now, not after the work.
+  const problem = railOf(session).codeProblem();
+  const trial = withModule(bytes, { name: module, code: `Sub ${name}()\r\nEnd Sub` });
+  if (problem !== null || !trial.ok) return refused(problem ?? (trial as Refusal).why);
+  session.recording = { name, module, sheet, steps: recording(name, project.codePage), stopped: null };
+  return { ok: true, recording: { name } };
+}
+
+// ---- Ending -------------------------------------------------------------------------------------------------------------
+
+type Recorded = { readonly recorded: string | null; readonly says: string };
+
+function stop(session: SessionState): SessionAnswer<Recorded> | ({ readonly ok: true } & Recorded) {
+  const { recording: under } = session;
+  if (under === null) return refused('Nothing is being recorded.');
+  session.recording = null;
+  const { name, module, steps } = under;
+  if (steps.steps === 0) {
+    return { ok: true, recorded: null, says: 'Nothing was done while recording, so no macro was made.' };
+  }
+  const answer = session.call('changeCode', { name: module, code: steps.code() }, `Recorded the macro ${name}`);
+  if (!answer.ok) return answer;
+  return { ...answer, recorded: name, says: `${name} recorded. Run it from Its macros…` };
+}
+
+export const recordingMembers = (session: SessionState) => ({
+  startRecording: (index: number) => start(session, index),
+  stopRecording: () => stop(session),
+});
+
+// ---- Each change ----------------------------------------------------------------------------------------------------------
+
+const NOT_YET = 'That is not recorded yet';
+
+/** Whether a text typed into a plain cell is read by an American Excel as it was read here. */
+function sameInAmerica(session: SessionState, text: string): boolean {
+  const read = (locale: SessionState['options']['typing']): string => {
+    const { today, book } = session;
+    return JSON.stringify(
+      interpret(text, { numFmtId: 0, code: 'General' }, { locale, today, date1904: book.date1904 }),
+    );
+  };
+  return read(session.options.typing) === read(US_TYPING);
+}
+
+/** The American code of a number format just given. */
+function codeOf(session: SessionState, attribute: unknown, to: unknown): string | null {
+  const { state, codeMadeFor } = railOf(session);
+  let id = Number(to);
+  if (attribute === 'numFmtCode') {
+    const read = excelCode(String(to), codesHere(state));
+    if (!read.ok) return null;
+    if (read.builtin === null) return read.code;
+    id = read.builtin;
+  } else if (attribute !== 'numFmt') return null;
+  return id < FIRST_OWN ? (EN_US.builtins.get(id) ?? 'General') : codeMadeFor(id);
+}
+
+/** Records a change that worked; answers why it is not recorded, or null. */
+function note(session: SessionState, name: string, given: readonly unknown[]): string | null {
+  const { recording: under } = session;
+  const [index, ref, third, fourth] = given;
+  const key = keyAt(session, index);
+  if (under === null || !['type', 'format', 'clear', 'width'].includes(name)) return NOT_YET;
+  if (key !== under.sheet) return 'What is done on another sheet is not recorded yet';
+  const step = name === 'width' ? widthStep(given) : stepOn(session, name, String(ref), third, fourth);
+  return typeof step === 'string' ? step : under.steps.add(step);
+}
+
+const widthStep = ([, from, to, chars]: readonly unknown[]): RecordStep => ({
+  kind: 'width',
+  from: Number(from),
+  to: Number(to),
+  chars: Number(chars),
+});
+
+function stepOn(
+  session: SessionState,
+  name: string,
+  words: string,
+  third: unknown,
+  fourth: unknown,
+): RecordStep | string {
+  const area = parseRange(words);
+  const sheet = session.recording?.sheet;
+  if (area === null || sheet === undefined) return NOT_YET;
+  const ref = areaWords(area);
+  if (name === 'type') {
+    if ((fourth as { readonly array?: unknown } | undefined)?.array != null) {
+      return 'An array formula over a block is not recorded yet';
+    }
+    const cell = cellAt(words);
+    if (cell === null) return NOT_YET;
+    const { code } = railOf(session).numberFormatAt(sheet, cell.row, cell.col);
+    const text = meantInPercent(String(third), code, session.options.typing);
+    return { kind: 'type', ref, ...cell, text, sameInAmerica: sameInAmerica(session, text) };
+  }
+  // Of a list with a filter only the rows that show were changed: a macro would change them all.
+  if (outOfSight(session, sheet, area, '') !== null) return 'What is done to a list with a filter is not recorded yet';
+  if (name === 'clear') return { kind: 'clear', ref };
+  return { kind: 'format', ref, attr: String(third), to: fourth, code: codeOf(session, third, fourth) };
+}
+
+/** Stands round every change: writes it down, or says that the recording ended before it. */
+export function recorded<Answer extends Made | Refusal>(
+  session: SessionState,
+  name: string,
+  given: readonly unknown[],
+  change: () => Answer,
+): Answer {
+  const under = session.recording;
+  const answer = change();
+  // A change made inside another is no step of its own.
+  const isOwn = session.calling === name;
+  if (under === null || under.stopped !== null || !answer.ok || !isOwn || session.recording !== under) return answer;
+  const reason =
+    name === 'redo'
+      ? 'Redo is not recorded yet'
+      : name === 'undo' || name === 'undoAll'
+        ? 'Undo is not recorded (Excel’s recorder keeps what was undone)'
+        : note(session, name, given);
+  if (reason === null) return answer;
+  under.stopped = reason;
+  const said = reason[0]!.toUpperCase() + reason.slice(1);
+  return {
+    ...answer,
+    recordingStopped: `${said}, so the recording of ${under.name} stopped before it. Stop recording keeps what was done until then.`,
+  };
+}

@@ -1,0 +1,243 @@
+/** The workbook's macros and their code, read only; the one chosen runs when its button is pressed, and only then. */
+import type { BookId, MacrosView } from '../../bridge/types.ts';
+import { arrowKeys } from '../app/arrows.ts';
+import { qor } from '../app/bridge.ts';
+import { readBook } from '../app/command.ts';
+import { $, button, el } from '../app/elements.ts';
+import { cellOf } from '../app/links.ts';
+import { focusGrid, gridOf } from '../app/sheetgrid.ts';
+import { showSheet } from '../app/sheets.ts';
+import { state } from '../app/state.ts';
+import type { Feature } from '../app/types.ts';
+import { press } from './parts.ts';
+import { pageWindow } from './window.ts';
+
+type Line = { readonly module: string; readonly line: number };
+/** A macro by its label, or a module by its name. */
+type Pick = { readonly macro: string } | { readonly module: string };
+type Held = {
+  readonly book: BookId;
+  readonly view: MacrosView;
+  pick: Pick | null;
+  /** The line that a run was refused for, from 1. */
+  stopped: Line | null;
+  runs: boolean;
+};
+
+const KINDS: ReadonlyMap<string, string> = new Map([
+  ['document', 'its own'],
+  ['class', 'a class'],
+  ['form', 'a form'],
+]);
+
+/** A workbook can name any number of them; no person looks through more. */
+const MOST_ROWS = 2000;
+const MOST_LINES = 20_000;
+const MOST_LETTERS = 2000;
+
+const macros = pageWindow<Held>({
+  id: 'macros',
+  heading: ['macros-head', 'Its macros'],
+  about: 'workbook',
+  width: 'whole',
+  why: 'macros-why',
+  said: 'macros-said',
+  enter: false,
+  first: () => $('macros-list').querySelector<HTMLElement>('[aria-selected="true"]'),
+  make: () => {
+    const both = el('div', 'cv-macros');
+    const list = el('div', 'cv-macros-list');
+    list.id = 'macros-list';
+    list.role = 'listbox';
+    list.ariaLabel = 'Its macros, and its code';
+    arrowKeys(list, { press: true });
+    const code = el('pre', 'cv-macros-code');
+    code.id = 'macros-code';
+    code.tabIndex = 0;
+    code.role = 'region';
+    code.ariaLabel = 'The code, read only';
+    both.append(list, code);
+    return { body: [both], close: press('Close', 'macros-close'), main: press('Run', 'macros-run') };
+  },
+  draw: held => {
+    drawRun(held);
+    for (const row of $('macros-list').querySelectorAll<HTMLElement>('.cv-macros-row')) {
+      row.ariaSelected = String(isPicked(held, row));
+    }
+  },
+  closed: () => {
+    $('macros-list').replaceChildren();
+    $('macros-code').replaceChildren();
+  },
+});
+
+// ---- The list ---------------------------------------------------------------------------------------------------------
+
+const isPicked = ({ pick }: Held, { dataset }: HTMLElement): boolean =>
+  pick !== null && ('macro' in pick ? dataset['macro'] === pick.macro : dataset['module'] === pick.module);
+
+function group(label: string, rows: readonly HTMLElement[]): readonly HTMLElement[] {
+  if (rows.length === 0) return [];
+  const made = el('div', 'cv-macros-group');
+  made.role = 'group';
+  made.ariaLabel = label;
+  const left = rows.length - MOST_ROWS;
+  const more = left > 0 ? [el('p', 'cv-macros-more', `and ${left.toLocaleString('en')} more`)] : [];
+  made.append(el('h3', null, label), ...rows.slice(0, MOST_ROWS), ...more);
+  return [made];
+}
+
+function row(data: Record<string, string>, words: string): HTMLElement {
+  const made = button(words, 'macros-pick', data, 'cv-macros-row');
+  made.role = 'option';
+  return made;
+}
+
+function drawList({ macros: all, modules }: MacrosView): void {
+  const list = $('macros-list');
+  list.hidden = all.length + modules.length === 0;
+  const code = modules.map(({ name, kind }) => {
+    const words = KINDS.get(kind);
+    return row({ module: name }, words === undefined ? name : `${name} — ${words}`);
+  });
+  const runnable = all.map(({ label }) => row({ macro: label }, label));
+  list.replaceChildren(...group('Macros', runnable), ...group('All its code', code));
+}
+
+// ---- The code ---------------------------------------------------------------------------------------------------------
+
+const pickedMacro = ({ view, pick }: Held) =>
+  pick !== null && 'macro' in pick ? view.macros.find(({ label }) => label === pick.macro) : undefined;
+
+/** Shows the chosen module, the macro's own lines marked, with the line in sight that matters. */
+function drawCode(held: Held): void {
+  const { view, pick, stopped } = held;
+  const macro = pickedMacro(held);
+  const name = stopped?.module ?? macro?.module ?? (pick !== null && 'module' in pick ? pick.module : null);
+  const code = view.modules.find(module => module.name === name)?.code ?? null;
+  const room = $('macros-code');
+  room.replaceChildren();
+  room.hidden = code === null;
+  if (code === null) return;
+  const lines = code.split(/\r\n|\n|\r/);
+  const isMacro = macro?.at !== undefined && macro.end !== undefined && macro.module === name;
+  const [at, end] = isMacro ? [macro.at!, macro.end!] : [-1, -2];
+  const wanted = stopped === null ? at : stopped.line - 1;
+  // Of code that goes on for ever, what stands round the line.
+  const first = lines.length > MOST_LINES ? Math.max(0, wanted - MOST_LINES / 2) : 0;
+  const made = document.createDocumentFragment();
+  for (const [place, text] of lines.slice(first, first + MOST_LINES).entries()) {
+    const line = el('div', 'cv-macro-line', text.slice(0, MOST_LETTERS));
+    if (first + place >= at && first + place <= end) line.dataset['mark'] = 'true';
+    if (stopped !== null && first + place === wanted) line.dataset['stopped'] = 'true';
+    made.append(line);
+  }
+  room.append(made);
+  const line = room.children[wanted - first];
+  room.scrollTop = line instanceof HTMLElement ? Math.max(0, line.offsetTop - (stopped === null ? 8 : 80)) : 0;
+}
+
+function drawRun(held: Held): void {
+  const run = $<HTMLButtonElement>('macros-run');
+  const macro = pickedMacro(held);
+  run.hidden = macro === undefined || held.view.locked || state.book?.readOnly === true;
+  run.textContent = macro === undefined ? 'Run' : `Run ${macro.label}`;
+  run.disabled = held.runs;
+}
+
+function pick(which: Pick): void {
+  const held = macros.held();
+  if (held === null || held.runs) return;
+  held.pick = which;
+  held.stopped = null;
+  macros.say(null);
+  macros.redraw();
+  drawCode(held);
+}
+
+// ---- Opening ------------------------------------------------------------------------------------------------------------
+
+const NOTHING: MacrosView = { ok: true, none: true, locked: false, macros: [], modules: [] };
+const LOCKED =
+  'Its code is locked with a password, so it is not shown here — Excel asks for the password first. Its macros are listed.';
+
+async function open(): Promise<void> {
+  let why: string | null = null;
+  const found = await readBook(async book => {
+    const answer = await qor.macros(book);
+    if (answer.ok) return answer;
+    // The window opens all the same, to say why.
+    why = answer.why;
+    return NOTHING;
+  });
+  if (found === null) return;
+  const { book, ...view } = found;
+  const [macro] = view.macros;
+  const [module] = view.modules;
+  const first = macro ? { macro: macro.label } : module ? { module: module.name } : null;
+  drawList(view);
+  const says = why ?? (view.none ? 'This workbook has no macros.' : view.locked ? LOCKED : null);
+  const held: Held = { book, view, pick: first, stopped: null, runs: false };
+  macros.open(held, says);
+  drawCode(held);
+}
+
+// ---- Running ------------------------------------------------------------------------------------------------------------
+
+async function run(): Promise<void> {
+  const held = macros.held();
+  const macro = held && pickedMacro(held);
+  const { sheet, sheetView } = state;
+  if (!held || !macro || held.runs || sheet === null) return;
+  const start =
+    sheetView === null
+      ? { sheet, ref: 'A1', active: 'A1' }
+      : { sheet, ref: gridOf().range().ref, active: gridOf().selected().ref };
+  held.runs = true;
+  held.stopped = null;
+  macros.redraw();
+  macros.say(`${macro.label} is running…`);
+  let stopped: Line | null = null;
+  let declined = false;
+  const made = await macros.change(async () => {
+    const answer = await qor.runMacro(held.book, macro.label, start);
+    declined = 'declined' in answer;
+    stopped = ('at' in answer ? answer.at : null) ?? null;
+    return answer;
+  }, 'That macro could not be run.');
+  held.runs = false;
+  if (macros.held() !== held) return;
+  if (made === null) {
+    if (declined) macros.say(null);
+    held.stopped = stopped;
+    macros.redraw();
+    drawCode(held);
+    return;
+  }
+  macros.close();
+  if (made.chosen) await choose(made.chosen);
+}
+
+/** Chooses what the macro left chosen, and brings it into sight. */
+async function choose({ sheet, ref, active }: { sheet: number; ref: string; active: string | null }): Promise<void> {
+  const { book } = state;
+  if (state.sheet !== sheet && book?.sheets[sheet] !== undefined) await showSheet(sheet);
+  const [first, last] = ref.split(':').map(cellOf);
+  if (!first || state.book !== book || state.sheet !== sheet || state.sheetView === null) return;
+  const far = last ?? first;
+  const corner = cellOf(active ?? ref) ?? first;
+  gridOf().chooseBlock({ top: first.row, left: first.col, bottom: far.row, right: far.col }, corner);
+  gridOf().reveal(corner.row, corner.col);
+  focusGrid();
+}
+
+export const macrosFeature: Feature = {
+  windows: [macros],
+  actions: {
+    'macros-open': open,
+    'macros-pick': ({ macro, module }) =>
+      pick(macro === undefined ? { module: String(module) } : { macro: String(macro) }),
+    'macros-run': run,
+    'macros-close': macros.close,
+  },
+};
