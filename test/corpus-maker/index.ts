@@ -9,6 +9,7 @@ import { BOOKS, MOVES, PASSWORDS, textsFor } from './books.ts';
 import { CASES, chartFacts, pictureFacts } from './drawn.ts';
 import { png } from './image.ts';
 import { locked } from './lock.ts';
+import { MACRO_BOOKS } from './macrobooks.ts';
 import { SEEN, SEEN_BOOKS } from './seenbooks.ts';
 import { workbookBytes } from './workbook.ts';
 
@@ -21,7 +22,7 @@ const TEXTS = new Set(['editing', 'sheets', 'layout', 'numbers'].map(name => `fi
 export function corpus(): ReadonlyMap<string, Uint8Array> {
   const files = new Map<string, Uint8Array>();
   const json = (value: unknown): Uint8Array => Buffer.from(JSON.stringify(value, null, 1));
-  for (const [file, book] of Object.entries({ ...BOOKS, ...SEEN_BOOKS })) {
+  for (const [file, book] of Object.entries({ ...BOOKS, ...SEEN_BOOKS, ...MACRO_BOOKS })) {
     const bytes = workbookBytes(book);
     const { password } = book as (typeof BOOKS)[string];
     files.set(file, password === undefined ? bytes : locked(bytes, password));

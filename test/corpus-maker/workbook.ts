@@ -5,6 +5,7 @@
  */
 import { archive } from './archive.ts';
 import { type Drawn, drawingMarkup } from './drawn.ts';
+import { type Macros, macroProject } from './macros.ts';
 import { type Protection, prefixed, sheetProtection, workbookProtection } from './protection.ts';
 
 export type Look = {
@@ -103,6 +104,8 @@ export type Workbook = {
   readonly prefixed?: true;
   /** The typeface of its cells; Calibri where it names none. */
   readonly typeface?: string;
+  /** The modules of the workbook and of its sheets are named as they are. */
+  readonly macros?: Macros;
 };
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -189,6 +192,10 @@ class Parts {
   plain(name: string, markup: string): void {
     this.#texts.set(name, markup);
   }
+  bytes(name: string, type: string, bytes: Uint8Array): void {
+    this.#images.set(name, bytes);
+    this.#types.push(`<Override PartName="/${name}" ContentType="${type}"/>`);
+  }
   image(name: string, bytes: Uint8Array): void {
     this.#images.set(name, bytes);
   }
@@ -207,7 +214,7 @@ class Parts {
       ['rels', 'application/vnd.openxmlformats-package.relationships+xml'],
       ['xml', 'application/xml'],
       ['vml', `${TYPE}.vmlDrawing`],
-      ...(this.#images.size > 0 ? [['png', 'image/png']] : []),
+      ...([...this.#images.keys()].some(name => name.endsWith('.png')) ? [['png', 'image/png']] : []),
     ].map(([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`);
     const types = `${DECLARED}<Types xmlns="${PACKAGE}/content-types">${defaults.join('')}${this.#types.join('')}</Types>`;
     const all = new Map([['[Content_Types].xml', types]]);
@@ -243,20 +250,29 @@ export function workbookBytes({ sheets, template = false, front = 0, ...rest }: 
     const id = parts.relate(book, sheet.chartAlone ? 'chartsheet' : 'worksheet', `${folder}/sheet${at + 1}.xml`);
     if (sheet.chartAlone) chartSheet(parts, part, sheet, at + 1);
     else {
-      const markup = worksheet(parts, part, sheet, { at: at + 1, isInFront: at === front }, styles, text);
+      const own = rest.macros?.modules.filter(({ base }) => base === 'sheet')[at]?.name;
+      const made = worksheet(parts, part, sheet, { at: at + 1, isInFront: at === front }, styles, text);
+      const markup = own === undefined ? made : made.replace('>', `><sheetPr codeName="${own}"/>`);
       parts.add(part, `${TYPE}.spreadsheetml.worksheet+xml`, sheet.prefixed ? prefixed(markup) : markup);
     }
     const state = sheet.state === undefined ? '' : ` state="${sheet.state}"`;
     return `<sheet name="${escaped(sheet.name)}" sheetId="${at + 1}"${state} r:id="${id}"/>`;
   });
-  const kind = template ? 'template' : 'sheet';
+  const plainKind = `${TYPE}.spreadsheetml.${template ? 'template' : 'sheet'}.main+xml`;
+  const kind = rest.macros === undefined ? plainKind : 'application/vnd.ms-excel.sheet.macroEnabled.main+xml';
+  const module = rest.macros?.modules.find(({ base }) => base === 'workbook')?.name;
+  const own = module === undefined ? '' : ` codeName="${module}"`;
   const lock = rest.locked === undefined ? '' : workbookProtection(rest.locked);
-  const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"${front > 0 ? ` activeTab="${front}"` : ''}/></bookViews><sheets>${listed.join('')}</sheets>${rest.names === undefined ? '' : `<definedNames>${rest.names}</definedNames>`}<calcPr calcId="191029"/></workbook>`;
-  parts.add(book, `${TYPE}.spreadsheetml.${kind}.main+xml`, rest.prefixed ? prefixed(markup) : markup);
+  const markup = `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><fileVersion appName="xl" lastEdited="7" lowestEdited="7" rupBuild="29127"/><workbookPr${own} defaultThemeVersion="166925"/>${lock}<bookViews><workbookView xWindow="0" yWindow="0" windowWidth="28800" windowHeight="15000"${front > 0 ? ` activeTab="${front}"` : ''}/></bookViews><sheets>${listed.join('')}</sheets>${rest.names === undefined ? '' : `<definedNames>${rest.names}</definedNames>`}<calcPr calcId="191029"/></workbook>`;
+  parts.add(book, kind, rest.prefixed ? prefixed(markup) : markup);
   parts.relate(book, 'theme', 'theme/theme1.xml');
   const colours = theme(rest.newColours ? NEW_COLOURS : COLOURS);
   parts.add('xl/theme/theme1.xml', `${TYPE}.theme+xml`, inTypeface(colours));
   parts.relate(book, 'styles', 'styles.xml');
+  if (rest.macros !== undefined) {
+    parts.relate(book, 'http://schemas.microsoft.com/office/2006/relationships/vbaProject', 'vbaProject.bin');
+    parts.bytes('xl/vbaProject.bin', 'application/vnd.ms-office.vbaProject', macroProject(rest.macros));
+  }
   parts.add('xl/styles.xml', `${TYPE}.spreadsheetml.styles+xml`, inTypeface(styles.markup().slice(DECLARED.length)));
   if (strings.texts.length > 0) {
     const items = strings.texts.map(

@@ -14,6 +14,7 @@ import { linesLive } from './lines.ts';
 import { linksLive } from './links.ts';
 import { lockingLive } from './locking.ts';
 import { looksLive } from './looks.ts';
+import { macrosLive } from './macros.ts';
 import { moneyLive } from './money.ts';
 import { notesLive } from './notes.ts';
 import { numbersLive } from './numbers.ts';
@@ -51,6 +52,7 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['links', linksLive],
   ['notes', notesLive],
   ['comments', commentsLive],
+  ['macros', macrosLive],
   ['charts', chartsLive],
   ['adding', addingLive],
   ['charting', chartingLive],
