@@ -45,11 +45,15 @@ const NO_SHEET = 'That sheet is not in this workbook.';
 export const US_TYPING = { currency: '$', order: 'mdy' } as const;
 
 /**
- * What the workbook itself may cost a run, besides what the run counts: formulas worked out, and changes that are made one
- * by one. Counted, never timed, so that a run made again comes to the same end.
+ * What a run may ask of the workbook besides what the run itself counts, in pieces of work that take some two millionths of
+ * a second each: a formula worked out, a cell given a look. Counted, never timed, so that a run made again comes to the
+ * same end.
  */
-const MOST_WORKED = 2_000_000;
-const ONE_SETTLED = 200;
+const MOST_WORK = 2_500_000;
+/** Putting in what was gathered; a change that is made by itself. */
+const ONE_SETTLED = 500;
+/** Rows that a look of whole rows or columns is laid over with one piece of work. */
+const ROWS_AT_ONCE = 6;
 
 export class SessionHost implements MacroHost {
   readonly #session: SessionState;
@@ -57,7 +61,9 @@ export class SessionHost implements MacroHost {
   readonly #gathered: Gathered<MacroPlace>;
   readonly #sheets: readonly HostSheet[];
   readonly #jumps = new Map<number, Jumps>();
-  #settled = 0;
+  #spent = 0;
+  /** Blocks emptied, and whole rows and columns given a look: each is laid over all those before it. */
+  #laid = 0;
 
   constructor(session: SessionState) {
     this.#session = session;
@@ -166,9 +172,12 @@ export class SessionHost implements MacroHost {
     const { key } = this.#on(sheet, place);
     const look = this.#lookOf(change, place);
     if (wholeKind(area) === null) {
+      this.#spend(cellsIn(area));
       this.#stands(this.#gathered.look(key, area, look, place));
       return;
     }
+    const { rows } = this.#session.prep.reader.sheet(sheet) ?? { rows: [] };
+    this.#spend((++this.#laid * rows.length) / ROWS_AT_ONCE);
     this.#alone(place, () => this.#rail.format(key, area, look.attr, look.to));
   }
 
@@ -210,7 +219,11 @@ export class SessionHost implements MacroHost {
       this.write(sheet, area.top, area.left, EMPTY, 'value', place);
       return;
     }
-    this.#alone(place, () => this.#rail.clear(key, area));
+    this.#alone(place, () => {
+      const answer = this.#rail.clear(key, area);
+      if (answer.ok && answer.changed) this.#spend(++this.#laid);
+      return answer;
+    });
     this.#jumpsOn(sheet)?.emptied(whole);
   }
 
@@ -258,9 +271,9 @@ export class SessionHost implements MacroHost {
   }
 
   #spend(count: number): void {
-    this.#settled += count;
-    if (this.#settled + this.#gathered.worked > MOST_WORKED) {
-      throw new HostRefusal('It has more formulas worked out again and again than this app lets one run work out.');
+    this.#spent += count;
+    if (this.#spent + this.#gathered.worked > MOST_WORK) {
+      throw new HostRefusal('It asks more of this workbook than this app lets one run ask.');
     }
   }
 

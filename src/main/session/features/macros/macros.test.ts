@@ -1,0 +1,170 @@
+/** Macros run over an open workbook: what they leave in its cells, what is taken back, what is refused. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { macroSession, moduleOf } from '../../../../../test/macrobook.ts';
+import { shown } from '../../../../../test/session.ts';
+import type { Session } from '../../index.ts';
+
+const START = { sheet: 0, ref: 'A1', active: 'A1' };
+
+function ran(session: Session, macro = 'Go'): string {
+  const answer = session.runMacro(macro, START);
+  return answer.ok ? `${answer.ran} ${answer.chosen.sheet}!${answer.chosen.ref}` : answer.why;
+}
+
+const texts = (session: Session, ...refs: readonly string[]): readonly string[] => refs.map(ref => shown(session, ref));
+
+test('a run leaves what its lines say, as one change that one Undo takes back', t => {
+  const session = macroSession(
+    t,
+    `Sub Go()
+      Range("B1").Value = "1/2/2020"
+      Range("D2").Value = 7
+      Range("D3").FormulaR1C1 = "=R[-1]C"
+      Range("B2").Value = Range("D3").Value + 1
+      Range("B3").Value = 0.1 + 0.2
+      Range("B4").Value = True
+      Range("A1:A2").ClearContents
+      Range("A3").Font.Bold = True
+      Range("B5").NumberFormat = "@"
+      Range("B5").Value = "007"
+      Columns("C").ColumnWidth = 20
+      Worksheets("Two").Select
+      Range("C3:D4").Select
+    End Sub`,
+    { One: { A1: 1, A2: 2, A3: 3, E1: ['SUM(A1:B2)', 3] }, Two: {} },
+  );
+  assert.equal(ran(session, 'go'), 'Go 1!C3:D4');
+  assert.deepEqual(texts(session, 'A1', 'B1', 'B2', 'B3', 'B4', 'B5', 'D3', 'E1'), [
+    ...['', '1/2/2020', '8', '0.3', 'TRUE', '007', '7', '43840'],
+  ]);
+  assert.match(session.rail!.parts().get('xl/worksheets/sheet1.xml')!.text(), /<v>0\.30000000000000004<\/v>/);
+  assert.deepEqual(
+    session.changes().map(({ what }) => what),
+    ['Ran the macro Go'],
+  );
+  assert.equal(session.save().saved, true);
+  assert.ok(session.undo(session.changes()[0]!.id).ok);
+  assert.deepEqual([texts(session, 'A1', 'B1', 'E1'), [...session.rail!.parts()]], [['1', '', '3'], []]);
+});
+
+/** Each code with what its sentence has to say; nothing may have changed then. */
+const REFUSED: readonly (readonly [code: string, why: RegExp])[] = [
+  [
+    'Range("A2").Value = 1\nx = Range("A4").Value',
+    /^At line 3 of Module1: A4 holds the error #DIV\/0!\. A macro reading/,
+  ],
+  ['Range("A2").Value = 1\nRange("B9").Value = 1', /^At line 3 of Module1: B9 is covered by the merged cell B8/],
+  ['Range("A2").Value = 1\nRange("B8").MergeCells = False', /^At line 3 of Module1: B8:C9 is a merged area/],
+  [
+    'Range("D1").Formula = "=A1:A3*2"\nRange("A2").Value = 1',
+    /^At line 2 of Module1: The formula for D1 works on many/,
+  ],
+  ['Range("D1").Formula = "=NOSUCH(1"\nRange("A2").Value = 1', /^At line 2 of Module1/],
+  [
+    'Range("A5").Value = 2\nRange("A2").Value = 1',
+    /^At line 2 of Module1: .*(?:RAND|INFO|CELL).* So the macro is stopped/,
+  ],
+  ['Range("A2").Value = 1\nRange("C1").Orientation = 0', /^At line 3 of Module1: A macro changing how text is turned/],
+  ['Range("A2").Value = 1\nx = Range("C2").Value', /reading a date \(C2\)/],
+  ['Range("A2").Value = 1\nMsgBox "x"', /^Line 3 of Module1 uses MsgBox/],
+  ['Range("A2").Value = 1\nx = 1 / 0', /Division by zero/],
+];
+
+test('what a macro cannot do here stops it at its line, with all it did taken back', t => {
+  for (const [code, why] of REFUSED) {
+    const session = macroSession(
+      t,
+      `Sub Go()\n${code}\nEnd Sub`,
+      {
+        Sheet1: {
+          A1: 1,
+          A4: { xml: '<c r="A4" t="e"><f>1/0</f><v>#DIV/0!</v></c>' },
+          B5: ['INFO("x")+A5', 4],
+          C1: { xml: '<c r="C1" s="2"><v>1</v></c>' },
+          C2: { xml: '<c r="C2" s="1"><v>43831</v></c>' },
+        },
+      },
+      {
+        parts: {
+          'xl/styles.xml':
+            '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="3"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/><xf numFmtId="14" fontId="0" fillId="0" borderId="0"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0"><alignment textRotation="45"/></xf></cellXfs></styleSheet>',
+        },
+      },
+    );
+    session.join(0, 'B8:C9');
+    const before = session.changes().length;
+    const said = ran(session);
+    assert.match(said, why, code);
+    assert.deepEqual([texts(session, 'A2'), session.changes().length], [[''], before], code);
+  }
+});
+
+test('its variables last from run to run, and a run made again starts from those it started from', t => {
+  const session = macroSession(
+    t,
+    `Dim total
+    Sub Go()
+      Static n As Integer
+      n = n + 1
+      total = total & "x"
+      Range("A1").Value = n
+      Range("A2").Value = total
+    End Sub
+    Sub Bad()
+      total = "lost"
+      Range("A1").Value = Range("XFD1048576").Offset(1, 0).Value
+    End Sub`,
+  );
+  for (const count of [1, 2, 3]) {
+    ran(session);
+    assert.match(ran(session, 'Bad'), /error 1004/);
+    assert.deepEqual(texts(session, 'A1', 'A2'), [String(count), 'x'.repeat(count)]);
+  }
+  const ids = session.changes().map(({ id }) => id);
+  for (const id of ids) assert.ok(session.undo(id).ok);
+  for (const count of [1, 2, 3]) {
+    assert.ok(session.redo().ok);
+    assert.deepEqual(texts(session, 'A1', 'A2'), [String(count), 'x'.repeat(count)]);
+  }
+  // Another project begins anew.
+  assert.ok(session.changeCode({ name: 'Module2', code: 'Sub Other()\r\nEnd Sub' }).ok);
+  ran(session);
+  assert.deepEqual(texts(session, 'A1'), ['1']);
+});
+
+test('a run that only reads is no change, and leaves what can be done again', t => {
+  const session = macroSession(t, 'Sub Go()\nx = Range("A1").Value\nRange("A1").Font.Bold = False\nEnd Sub', {
+    Sheet1: { A1: 1 },
+  });
+  session.type(0, 'B1', '5');
+  session.undo(session.changes()[0]!.id);
+  assert.equal(ran(session), 'Go 0!A1');
+  assert.equal(session.changes().length, 0);
+  assert.ok(session.redo().ok);
+});
+
+test('by hand, an answer that waits is not read', t => {
+  const code = 'Sub Go()\nRange("C1").Value = Range("B1").Value\nEnd Sub\nSub Fresh()\nRange("A1").Value = 5\nEnd Sub';
+  const session = macroSession(t, code, { Sheet1: { A1: 1, B1: ['A1*2', 2] } });
+  assert.ok(session.setCalcMode(true).ok);
+  assert.equal(ran(session), 'Go 0!A1');
+  ran(session, 'Fresh');
+  assert.equal(shown(session, 'B1'), '2');
+  assert.match(ran(session), /B1 waits to be worked out/);
+  session.workOutNow();
+  assert.equal(ran(session), 'Go 0!A1');
+  assert.equal(shown(session, 'C1'), '10');
+});
+
+test('no project, a locked one and no such macro are said', t => {
+  const session = macroSession(t, [moduleOf('Sub Go()\nEnd Sub')], undefined, { project: { view: 0 } });
+  assert.match(ran(session), /^Its code is locked with a password/);
+  assert.deepEqual(
+    (({ locked, modules }) => [locked, modules[0]?.code])(
+      session.macros() as Extract<ReturnType<Session['macros']>, { ok: true }>,
+    ),
+    [true, null],
+  );
+  assert.equal(ran(macroSession(t, 'Sub Go()\nEnd Sub'), 'Gone'), 'There is no macro Gone in this workbook.');
+});
