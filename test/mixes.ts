@@ -16,6 +16,7 @@ import { without } from '../src/xlsx/tools/scenarios.ts';
 import type { GroupKey } from '../src/xlsx/tools/subtotals.ts';
 import type { SiftColumn } from '../src/xlsx/tools/types.ts';
 import { translateFormula } from '../src/xlsx/write/refshift.ts';
+import { codePut, macroRun } from './macrosteps.ts';
 import { paperStep } from './paper.ts';
 import { thingStep } from './things.ts';
 
@@ -340,6 +341,8 @@ const totalled = onBlock((rail, { key }, block, random) => {
 });
 
 const MIX_STEPS: readonly MixStep[] = [
+  { name: 'macro run', weight: 4, make: macroRun },
+  { name: 'macro code', weight: 2, make: codePut },
   {
     name: 'type',
     weight: 10,
