@@ -38,7 +38,7 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
   const cell = (): string => `${'ABCDEFGH'[random(8)]}${1 + random(30)}`;
   const { redoStack } = session;
   const changes = session.changes();
-  switch (random(16)) {
+  switch (random(18)) {
     case 0:
       return session.format(sheet, `${cell()}:${cell()}`, 'bold', true);
     case 1:
@@ -62,6 +62,13 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
       return session.copySheet(sheet);
     case 11:
       return session.deleteSheet(sheet);
+    case 12:
+      return session.recording === null ? session.startRecording(sheet) : session.stopRecording();
+    case 13: {
+      const view = session.macros();
+      const macros = view.ok ? view.macros : [];
+      return macros.length === 0 ? view : session.runMacro(macros[random(macros.length)]!.label, { sheet, ref: cell() });
+    }
     default:
       return session.type(sheet, cell(), INPUTS[random(INPUTS.length)] as string);
   }
