@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type Connection, connect } from './connection.ts';
+import { type Connection, connect, type Session } from './connection.ts';
 import { forgetBoxes, readyProfile } from './profile.ts';
 import type { WindowOptions, WindowPlace } from './types.ts';
 
@@ -17,6 +17,12 @@ export interface Browser {
   readonly ended: Promise<void>;
   /** Ends the process at once. */
   kill(): void;
+}
+
+export interface BrowserOptions
+  extends Pick<WindowOptions, 'title' | 'profile' | 'background' | 'headless' | 'scale' | 'browser'> {
+  /** What it prints goes through the system's own print window, not through the browser's. */
+  readonly systemPrint?: boolean;
 }
 
 const LINUX_NAMES = [
@@ -64,7 +70,7 @@ const PROFILE_IN_USE: readonly (number | null)[] = [0, 21];
 const PATIENCE = 10_000;
 
 /** Starts the browser with one blank window; throws, in a sentence, when there is none or it does not answer. */
-export async function startBrowser(options: WindowOptions, place: WindowPlace): Promise<Browser> {
+export async function startBrowser(options: BrowserOptions, place: WindowPlace): Promise<Browser> {
   const program = options.browser ?? findBrowser();
   if (!program) throw new Error('Calvora needs Chromium, Google Chrome or Microsoft Edge. Please install one of them.');
   if (!options.headless && !hasScreen()) throw new Error('There is no screen here to show the window on.');
@@ -132,8 +138,30 @@ function launch(program: string, args: readonly string[]): Attempt {
   };
 }
 
+/** Finds the first window's document; every further window is closed before it loads anything. */
+export function firstDocument(connection: Connection) {
+  return new Promise<{ document: Session; targetId: string }>((resolve, reject) => {
+    let first = true;
+    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'page' && first) {
+        first = false;
+        resolve({ document: connection.session(sessionId), targetId: targetInfo.targetId });
+      } else if (targetInfo.type === 'page') {
+        connection.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+      } else
+        connection
+          .session(sessionId)
+          .send('Runtime.runIfWaitingForDebugger')
+          .catch(() => {});
+    });
+    connection
+      .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+      .catch(reject);
+  });
+}
+
 export function browserArguments(
-  options: Pick<WindowOptions, 'title' | 'profile' | 'background' | 'headless' | 'scale'>,
+  options: Omit<BrowserOptions, 'browser'>,
   place: WindowPlace,
   root: boolean = process.getuid?.() === 0,
 ): string[] {
@@ -151,6 +179,7 @@ export function browserArguments(
     ...(place.maximized ? ['--start-maximized'] : []),
     ...(options.headless ? ['--headless=new'] : []),
     ...(options.scale === undefined ? [] : [`--force-device-scale-factor=${options.scale}`]),
+    ...(options.systemPrint ? ['--disable-print-preview'] : []),
     // The page and the browser have no network: every connection, the loopback's too, goes to a proxy that is not there.
     '--proxy-server=http://127.0.0.1:9',
     '--proxy-bypass-list=<-loopback>',

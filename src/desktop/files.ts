@@ -2,6 +2,7 @@
 
 import { readFile, realpath } from 'node:fs/promises';
 import { extname, join, sep } from 'node:path';
+import type { Session } from './connection.ts';
 
 /** No such host exists anywhere (the ending is reserved for that), so no answer can ever come from outside. */
 export const ORIGIN = 'https://program.invalid';
@@ -56,6 +57,16 @@ export function answerCover(title: string, background: string): PageAnswer {
     ],
     body: Buffer.from(`<!doctype html><title>${words}</title><body style="background: ${background}">`),
   };
+}
+
+/** Hands an answer to the request that a page waits with. */
+export async function fulfill(session: Session, requestId: string, answer: PageAnswer): Promise<void> {
+  await session.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: answer.status,
+    responseHeaders: answer.headers,
+    body: answer.body.toString('base64'),
+  });
 }
 
 async function fileAt(folder: string, address: string): Promise<Buffer | null> {

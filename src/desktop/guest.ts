@@ -1,16 +1,13 @@
 // The page as the window holds it: in a frame of the program's own document, in a process of its own. Whatever runs in it is
-// taken for a stranger: a message that is none is passed over, an address leaves only after a person's press.
+// taken for a stranger: an address leaves only after a person's press.
 
 import { type Command, makeCommand } from './commands.ts';
 import type { Answer, Connection, Session } from './connection.ts';
-import { answerPage, COVER, ORIGIN, type PageAnswer } from './files.ts';
-import { HANDOVER, readMessage } from './page/channel.ts';
+import { answerPage, COVER, fulfill, ORIGIN } from './files.ts';
 import type { GroundCommands, GroundMessage } from './page/messages.ts';
 import { channelScript, GROUND_BINDING, GROUND_WORLD, groundScript, PAGE_BINDING } from './page/source.ts';
+import { type Talk, talkWith } from './talk.ts';
 import type { WindowOptions } from './types.ts';
-
-/** The browser takes a long text in pieces of this many letters three times faster than whole. */
-const PIECE = 65_536;
 
 export interface GuestOptions
   extends Pick<WindowOptions, 'files' | 'policy' | 'preload' | 'onRequest' | 'onAddress' | 'onFault'> {
@@ -39,9 +36,7 @@ export async function makeGuest(connection: Connection, cover: Session, options:
   /** The protocol's names of what the page now shown has. */
   let page: Session | null = null;
   let groundContext = '';
-  let mainContext = 0;
-  /** The page's function that takes answers and events. */
-  let receiver: string | null = null;
+  let talk: Talk | null = null;
   /** The address the layer itself is loading; every other navigation is refused. */
   let loading: string | null = null;
   /** What the page asks for while somebody listens. */
@@ -76,89 +71,25 @@ export async function makeGuest(connection: Connection, cover: Session, options:
     }
   };
 
-  // --- Requests and events ---
-
-  const deliver = (
-    objectId: string | null,
-    kind: 'answer' | 'refusal' | 'event',
-    to: number | string,
-    value: unknown,
-  ) => {
-    // A page that has gone since it asked needs no answer.
-    if (!objectId || !page) return;
-    const functionDeclaration = 'function (...message) { this(...message); }';
-    const json = JSON.stringify(value ?? null);
-    for (let start = 0, end = 0; start < json.length; start = end) {
-      end = Math.min(start + PIECE, json.length);
-      // The two halves of a letter must travel together.
-      if (end < json.length && /[\ud800-\udbff]/.test(json[end - 1]!)) end--;
-      const message = [kind, to, json.slice(start, end), end === json.length];
-      const call = { objectId, functionDeclaration, arguments: message.map(one => ({ value: one })) };
-      page.send('Runtime.callFunctionOn', call).catch(() => {});
-    }
-  };
-
-  const answer = async (id: number, channel: string, args: readonly unknown[]): Promise<unknown> => {
-    const asker = receiver;
-    try {
-      const value = await options.onRequest(channel, args);
-      if (id) deliver(asker, 'answer', id, value);
-      return value;
-    } catch (error) {
-      if (id) deliver(asker, 'refusal', id, error instanceof Error ? error.message : String(error));
-      return null;
-    }
-  };
-
-  const hear = ({ name, payload, executionContextId }: Answer) => {
-    if (name === GROUND_BINDING) {
-      const message: GroundMessage = JSON.parse(payload);
-      if (message.kind === 'address') options.onAddress(message.address);
-      else options.onMenu(message.path);
-      return;
-    }
-    const message = executionContextId === mainContext ? readMessage(payload) : null;
-    if (!message) return;
-    if ('open' in message) return void handOut(message.open);
-    const answered = answer(message.id, message.channel, message.args);
-    heard?.push(answered);
-  };
-
-  // --- The page's faults ---
-
-  const onConsole = (message: string, source = '', line = 0) =>
-    options.onFault({ kind: 'console', message, source, line });
-
-  const hearConsole = ({ type, args, stackTrace, executionContextId }: Answer) => {
-    const isHandover = type === 'debug' && args[0]?.value === HANDOVER && executionContextId === mainContext;
-    // The layer's own script is the first to run in a page.
-    if (isHandover) receiver ??= args[1]?.objectId ?? null;
-    else if (type === 'warning' || type === 'error' || type === 'assert') {
-      const words = args.map((arg: Answer) => arg.value ?? arg.description ?? arg.type).join(' ');
-      const at = stackTrace?.callFrames[0];
-      onConsole(words, at?.url, at ? at.lineNumber + 1 : 0);
-    }
-  };
-
   // --- A page that was put into the program's document ---
 
   const take = async (next: Session, frameId: string) => {
     page = next;
     next.on('Fetch.requestPaused', paused => serve(next, paused));
-    next.on('Runtime.bindingCalled', hear);
-    next.on('Runtime.consoleAPICalled', hearConsole);
+    talk = talkWith(next, {
+      ...options,
+      frameId,
+      onOpen: address => void handOut(address),
+      onAnswer: answer => void heard?.push(answer),
+    });
+    next.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== GROUND_BINDING) return;
+      const message: GroundMessage = JSON.parse(payload);
+      if (message.kind === 'address') options.onAddress(message.address);
+      else options.onMenu(message.path);
+    });
     next.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.auxData.frameId !== frameId) return;
-      if (context.name === GROUND_WORLD) groundContext = context.uniqueId;
-      if (!context.auxData.isDefault) return;
-      mainContext = context.id;
-      receiver = null;
-    });
-    next.on('Runtime.exceptionThrown', ({ exceptionDetails: thrown }) => {
-      onConsole(thrown.exception?.description ?? thrown.text, thrown.url, thrown.lineNumber + 1);
-    });
-    next.on('Log.entryAdded', ({ entry }) => {
-      if (entry.level === 'warning' || entry.level === 'error') onConsole(entry.text, entry.url, entry.lineNumber);
+      if (context.auxData.frameId === frameId && context.name === GROUND_WORLD) groundContext = context.uniqueId;
     });
     // Opening the document anew takes away all that keeps the page in its place. Ours never does.
     next.on('Page.documentOpened', () => void next.send('Page.crash').catch(() => {}));
@@ -201,7 +132,7 @@ export async function makeGuest(connection: Connection, cover: Session, options:
       loading = `${ORIGIN}/${path}`;
       await options.show(loading);
     },
-    send: (channel, payload) => deliver(receiver, 'event', channel, payload),
+    send: (channel, payload) => talk?.send(channel, payload),
     overhear: () => {
       const answers: Promise<unknown>[] = [];
       heard = answers;
@@ -213,13 +144,4 @@ export async function makeGuest(connection: Connection, cover: Session, options:
       };
     },
   };
-}
-
-export async function fulfill(session: Session, requestId: string, answer: PageAnswer): Promise<void> {
-  await session.send('Fetch.fulfillRequest', {
-    requestId,
-    responseCode: answer.status,
-    responseHeaders: answer.headers,
-    body: answer.body.toString('base64'),
-  });
 }

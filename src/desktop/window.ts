@@ -5,13 +5,13 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { startBrowser } from './browser.ts';
+import { firstDocument, startBrowser } from './browser.ts';
 import { makeCommand, quietly } from './commands.ts';
-import type { Connection, Session } from './connection.ts';
+import type { Session } from './connection.ts';
 import { makeDriver, pressKey } from './driver.ts';
-import { answerCover, COVER } from './files.ts';
+import { answerCover, COVER, fulfill } from './files.ts';
 import { makeFrame } from './frame.ts';
-import { fulfill, makeGuest } from './guest.ts';
+import { makeGuest } from './guest.ts';
 import { type CoverCommands, type CoverMessage, menuView } from './page/messages.ts';
 import { COVER_BINDING, coverScript } from './page/source.ts';
 import { type Keyboard, makeQuestions } from './questions.ts';
@@ -41,34 +41,12 @@ const RELOADS = 3;
 export async function openWindow(options: WindowOptions): Promise<DesktopWindow> {
   const browser = await startBrowser(options, options.place(null));
   try {
-    const { cover, targetId } = await attach(browser.connection);
-    return await furnish(options, browser, cover, targetId);
+    const { document, targetId } = await firstDocument(browser.connection);
+    return await furnish(options, browser, document, targetId);
   } catch (error) {
     browser.kill();
     throw error;
   }
-}
-
-/** Finds the first window's document; every further window is closed before it loads anything. */
-function attach(connection: Connection) {
-  return new Promise<{ cover: Session; targetId: string }>((resolve, reject) => {
-    let first = true;
-    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (targetInfo.type === 'page' && first) {
-        first = false;
-        resolve({ cover: connection.session(sessionId), targetId: targetInfo.targetId });
-      } else if (targetInfo.type === 'page') {
-        connection.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
-      } else
-        connection
-          .session(sessionId)
-          .send('Runtime.runIfWaitingForDebugger')
-          .catch(() => {});
-    });
-    connection
-      .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
-      .catch(reject);
-  });
 }
 
 async function furnish(
