@@ -9,7 +9,7 @@ import type { GridState, VisibleCells } from './types.ts';
 /** How many columns left of the first on screen are drawn too, for texts that run in from there. */
 const BEFORE = 4;
 
-/** The most cells that get a box of their own; past them, plain cells are drawn a row at a time. */
+/** The most cells that get a box of their own; past them, and on paper, plain cells are drawn a row at a time. */
 const MOST_BOXES = 2_900;
 /** Below this zoom texts cannot be read, and more than so many of them are drawn as strokes. */
 const UNREADABLE = 0.3;
@@ -99,7 +99,8 @@ export function makeDraw(state: GridState, tools: DrawTools) {
       if (part === null) continue;
       shown += geometry.rowsShown(part.r0, part.r1).length * (geometry.colsShown(part.c0, part.c1).length + BEFORE);
     }
-    cells.drawPlainly(shown > MOST_BOXES, shown > MOST_BOXES && tiny(main));
+    const isMuch = shown > MOST_BOXES;
+    cells.drawPlainly(isMuch || state.page !== null, isMuch && state.page === null && tiny(main));
     const pane = (name: keyof Parts, floor: number): void => {
       const part: Part | null = parts[name];
       if (part === null) {

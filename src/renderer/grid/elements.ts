@@ -139,7 +139,12 @@ export type ScrollPart = {
   readonly resize: (length: number, visible: number) => void;
 };
 
-function scrollPart(box: HTMLElement, spacer: HTMLElement, way: 'x' | 'y', sharp: (length: number) => number) {
+function scrollPart(
+  box: { scrollLeft: number; scrollTop: number },
+  spacer: HTMLElement,
+  way: 'x' | 'y',
+  sharp: (length: number) => number,
+) {
   const axis = scrollAxis(sharp);
   const offset = way === 'x' ? 'scrollLeft' : 'scrollTop';
   const settle = (): void => {
@@ -169,18 +174,24 @@ export type GridScreen = Screen & {
   readonly resize: (w: number, h: number) => void;
 };
 
-/** What the geometry knows of the elements, kept so that drawing never has to measure. */
-export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Elements): GridScreen {
+/**
+ * What the geometry knows of the elements, kept so that drawing never has to measure. On paper nothing is measured at all:
+ * hundreds of pages would each be laid out again and again.
+ */
+export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Elements, still = false): GridScreen {
   const dpr = (): number => window.devicePixelRatio || 1;
-  const sharp = (length: number): number => Math.round(length * dpr()) / dpr();
-  const across = scrollPart(scroller, spacer, 'x', sharp);
-  const down = scrollPart(scroller, spacer, 'y', sharp);
+  const sharp = (length: number): number => (still ? length : Math.round(length * dpr()) / dpr());
+  const scrolled = still ? { scrollLeft: 0, scrollTop: 0 } : scroller;
+  const across = scrollPart(scrolled, spacer, 'x', sharp);
+  const down = scrollPart(scrolled, spacer, 'y', sharp);
+  const widthOf = (box: HTMLElement): number => (still ? Number.parseFloat(box.style.width) : box.clientWidth);
+  const heightOf = (box: HTMLElement): number => (still ? Number.parseFloat(box.style.height) : box.clientHeight);
   let width = 0;
   let height = 0;
   return {
     dpr,
-    hostWidth: () => host.clientWidth,
-    hostHeight: () => host.clientHeight,
+    hostWidth: () => widthOf(host),
+    hostHeight: () => heightOf(host),
     width: () => width,
     height: () => height,
     scrollX: across.position,
@@ -194,8 +205,8 @@ export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Ele
     leadAcross: scrollPart(leadAcross.box, leadAcross.spacer, 'x', sharp),
     leadDown: scrollPart(leadDown.box, leadDown.spacer, 'y', sharp),
     resize(w, h) {
-      width = scroller.clientWidth;
-      height = scroller.clientHeight;
+      width = widthOf(scroller);
+      height = heightOf(scroller);
       across.resize(w, width);
       down.resize(h, height);
     },

@@ -101,22 +101,16 @@ export function makeGeometry(state: GridState, screen: Screen) {
   const z = (v: number): number => v * state.zoom;
   /** A length of what stands in cells or on the sheet: on a printed page these shrink with its scale, as lines did. */
   const scaled = (v: number): number => z(v) * state.textScale;
-  const atZoom = (v: number): number => lineAtZoom(Math.round(v * dpr()), Math.round(state.zoom * 1e4) / 100) / dpr();
-  /** On paper a line has the very size that its page was laid out with. */
-  const zl = (v: number): number => (state.page === null ? atZoom(v) : v);
+  const zl = (v: number): number => lineAtZoom(Math.round(v * dpr()), Math.round(state.zoom * 1e4) / 100) / dpr();
 
-  /**
-   * Where lines 1 to n + 1 start; on whole device pixels, so that a million lines add up exactly. On paper those are of the
-   * places alone: rounded one by one, the lines of a page would outgrow it.
-   */
+  /** Where lines 1 to n + 1 start; kept on whole device pixels, so that a million lines add up exactly. */
   function prefix(n: number, sizeOf: (line: number) => number): Float64Array {
     const scale = dpr();
-    const whole = state.page === null ? Math.round : (size: number): number => size;
     const starts = new Float64Array(n + 2);
     let sum = 0;
     for (let line = 1; line <= n; line++) {
-      sum += whole(sizeOf(line) * scale);
-      starts[line + 1] = Math.round(sum) / scale;
+      sum += Math.round(sizeOf(line) * scale);
+      starts[line + 1] = sum / scale;
     }
     return starts;
   }

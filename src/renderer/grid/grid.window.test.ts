@@ -601,11 +601,11 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
     const host = document.createElement('div');
     host.style.cssText = 'position: absolute; width: 320px; height: 120px';
     document.body.append(host);
-    const loader = (first, last) => bridge.ask('rows', [first, last]);
+    const loader = async () => [2, 39, 40].map(row => [row, [[1, 0, 'text', 'text', null, -1, '', false]]]);
     const page = { rows: [40, 43], cols: [1, 5], titleRows: [1, 2], titleCols: null, scale: 80 };
     const sheet = QOR_GRID.create(host);
     await sheet.showPage(sheetView, { looks: [], loader }, page);
-    const refs = [...host.querySelectorAll('.g-top .g-cell, .g-main .g-cell')].map(cell => cell.dataset.ref);
+    const refs = [...host.querySelectorAll('.g-top .g-txt, .g-main .g-txt')].map(cell => cell.dataset.ref);
     const size = getComputedStyle(host.querySelector('.g-txt')).fontSize;
     const thing = host.querySelector('.g-thing').offsetWidth;
     const shown = [refs.includes('A2'), refs.includes('A40'), refs.includes('A39'), host.querySelectorAll('.g-sel').length];
@@ -619,11 +619,11 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
     const host = document.createElement('div');
     host.style.cssText = 'position: absolute; top: 0; width: 320px; height: 793.6px';
     document.body.append(host);
-    const loader = (first, last) => bridge.ask('rows', [first, last]);
+    const loader = async () => [[40, [[1, 0, 'text', 'text', null, -1, '', false]]]];
     const layout = { ...sheetView.layout, defaultRowPx: 19.84, rows: [], merges: [] };
     const page = { rows: [1, 40], cols: [1, 5], titleRows: null, titleCols: null, scale: 100 };
     await QOR_GRID.create(host, { still: true }).showPage({ ...sheetView, layout }, { looks: [], loader }, page);
-    const { bottom } = host.querySelector('.g-main .g-cell[data-ref="A40"]').getBoundingClientRect();
+    const { bottom } = host.querySelector('[data-ref="A40"]').closest('.g-strip').getBoundingClientRect();
     host.remove();
     return Math.abs(bottom - 793.6) < 1;
   })()`);

@@ -41,14 +41,14 @@ import { makeWarnings } from './warnings.ts';
 
 export { colName };
 
-/** A printed page whose rows never come is drawn with what came after so many draws, this far apart. */
-const PAGE_DRAWS = 201;
+/** A printed page whose rows never come is drawn with what came after so many looks for them, this far apart. */
+const PAGE_LOOKS = 201;
 const PAGE_PAUSE = 15;
 
 export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   const state = newState();
   const elements = makeElements(host);
-  const screen = makeScreen(elements);
+  const screen = makeScreen(elements, options.still);
   const geometry = makeGeometry(state, screen);
   const { X, Y } = geometry;
   const rows = makeCellBlocks(state, schedule);
@@ -164,16 +164,21 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     };
     show({ ...view, layout }, sources);
     screen.scrollTo(X(cols[0]) - geometry.mainX0(), Y(own[0]) - geometry.mainY0());
-    await new Promise(resolve => setTimeout(resolve));
-    for (let drawn = 1; ; drawn++) {
-      draw();
+    // Asked for before anything is drawn: a page is to be drawn once.
+    rows.need(own[0], own[1] + 1);
+    if (titleRows !== null) rows.need(titleRows[0], titleRows[1]);
+    for (let looked = 1; ; looked++) {
+      await new Promise(resolve => setTimeout(resolve, looked === 1 ? 0 : PAGE_PAUSE));
+      if (looked === 1 || state.raf !== 0) draw();
       const here = [...state.pending.keys()].every(block => state.rows.has(block * BLOCK + 1));
-      const asked = [...state.pictures.values(), ...state.charts.values()].includes(null);
-      if ((here && !asked) || drawn === PAGE_DRAWS) break;
-      await new Promise(resolve => setTimeout(resolve, PAGE_PAUSE));
+      if ((here || looked >= PAGE_LOOKS) && !things.waiting()) break;
+      // It was closed, and its last pictures may never come.
+      if (!host.isConnected) return;
     }
     // A picture that its browser has not read yet would be missing on paper; one that cannot be read is left out.
     await Promise.allSettled(Array.from(host.querySelectorAll('img'), image => image.decode()));
+    cancelAnimationFrame(state.raf);
+    state.raf = 0;
   }
 
   type Corner = { readonly row: number; readonly col: number; readonly dx: number; readonly dy: number };
@@ -439,9 +444,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     });
     listenToKeys(host, pressKey);
   }
-  parting.listen();
+  if (!options.still) parting.listen();
   let scale = screen.dpr();
-  new ResizeObserver(() => {
+  const resized = new ResizeObserver(() => {
     if (state.view === null) return;
     // On a screen of another scale every line is rounded anew.
     if (scale !== screen.dpr()) geometry.sums();
@@ -451,7 +456,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     geometry.fillFrom(row, col);
     layoutPanes();
     schedule();
-  }).observe(host, { box: 'device-pixel-content-box' });
+  });
+  // Paper has one size.
+  if (!options.still) resized.observe(host, { box: 'device-pixel-content-box' });
 
   /** A change to how cells look: every strip is drawn again. */
   const redrawn = (): void => {

@@ -429,5 +429,9 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     state.chartWhy = new Map();
   }
 
-  return { heldBoxes, boxNow, chooseThing, forgetGone, freshCharts };
+  /** Pictures or charts were asked for that have not come. */
+  const waiting = (): boolean =>
+    [state.pictures, state.charts].some(answers => [...answers.values()].some(answer => answer === null));
+
+  return { heldBoxes, boxNow, chooseThing, forgetGone, freshCharts, waiting };
 }
