@@ -305,10 +305,10 @@ export const ACTIONS = {
   'preview-back': stands(...preview),
   'preview-next': stands(...preview),
   'preview-close': stands(...preview),
-  'preview-pdf': waits('savePdf'),
-  'save-pdf': waits('savePdf'),
-  'preview-print': waits('print'),
-  print: waits('print'),
+  'preview-pdf': stands('savePdf'),
+  'save-pdf': stands('savePdf'),
+  'preview-print': stands('print'),
+  print: stands('print'),
 
   // Names, macros and saved cases
   'names-open': stands(...names),

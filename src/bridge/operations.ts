@@ -497,9 +497,18 @@ export const OPERATIONS = {
   find: asks<[id: BookId, query: string], { hits: readonly FindHit[]; more: boolean }>('find', id, cut(text, 255)),
 } as const;
 
+/** The job's rows cross as all rows do. */
+const withRows =
+  (turn: (rows: RowCells) => RowCells) =>
+  (job: PrintWindowJob | Refusal): PrintWindowJob | Refusal =>
+    job.ok ? { ...job, rows: turn(job.rows) } : job;
+
 /** What the window that draws pages for printing may ask: all of it about the one job it was opened for. */
 export const PRINT_OPERATIONS = {
-  job: asks<[], PrintWindowJob | Refusal>('print-window-job'),
+  job: {
+    ...asks<[], PrintWindowJob | Refusal>('print-window-job'),
+    short: { packed: withRows(packedRows), opened: withRows(openedRows) },
+  },
   picture: asks<[n: number], PictureAnswer>('print-window-picture', numberOr0),
   chart: asks<[n: number, w: number, h: number], ChartAnswer>('print-window-chart', numberOr0, numberOr0, numberOr0),
 } as const;

@@ -2,7 +2,7 @@
  * The record of a program checking itself from the command line: one line a check on the console, pictures for a person to
  * look at, and an exit code. Also the brand table that the makers' programs share.
  */
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
@@ -33,6 +33,15 @@ export class SmokeRun {
     const path = resolve(join(this.#shots, `${name}.png`));
     writeFileSync(path, picture);
     console.log(`  ${path}`);
+  }
+
+  /** Where a file of that name goes beside the pictures, an older one taken away; null where none are kept. */
+  placeFor(name: string): string | null {
+    if (this.#shots === null) return null;
+    mkdirSync(this.#shots, { recursive: true });
+    const path = resolve(join(this.#shots, name));
+    rmSync(path, { force: true });
+    return path;
   }
 
   /** An error ended the run early. */

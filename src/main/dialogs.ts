@@ -191,6 +191,17 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
         'Its macros have not been run here before. A macro run here changes only this workbook — what would reach anything else on this computer is refused before it starts — and Undo takes each run back. Run them only if you trust where this workbook came from.',
     });
 
+  /** The usual printer comes first. */
+  async function choosePrinter(pages: number, printers: readonly [string, ...string[]]): Promise<string | null> {
+    const chosen = await ask({
+      kind: 'question',
+      buttons: [...printers, 'Cancel'],
+      message: pages === 1 ? 'Print 1 page?' : `Print ${pages} pages?`,
+      detail: 'Choose the printer they go to.',
+    });
+    return printers[chosen] ?? null;
+  }
+
   // ---- Passwords ------------------------------------------------------------------------------------------------------------
 
   const askPassword = async (label: string, problem: string | null): Promise<string | null> => {
@@ -331,7 +342,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return chosen === 'cancel' ? { saved: false, says: null, canceled: true } : save(chosen);
   }
 
-  return { ...questions, askPassword, askNewPassword, askWhere, askWhereAs, saveSession, withLetters };
+  return { ...questions, choosePrinter, askPassword, askNewPassword, askWhere, askWhereAs, saveSession, withLetters };
 }
 
 /** Undoing what was saved, or a new password, is unsaved work without a row in the list of changes. */

@@ -12,6 +12,7 @@ import type { BookId, JournalId, OpenAnswer, WaitingRow } from '../bridge/types.
 import { holdFacts } from '../desktop/facts.ts';
 import { moveToBin } from '../desktop/outside.ts';
 import { interfaceLocale } from '../desktop/places.ts';
+import { systemPrinters } from '../desktop/printers.ts';
 import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
 import { makeLocale } from '../xlsx/numbers/numfmt.ts';
 import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
@@ -26,6 +27,7 @@ import { operationsOf, viewOf } from './operations/index.ts';
 import { createQueue } from './operations/queue.ts';
 import type { Shell } from './operations/types.ts';
 import { intentFromArgv, signingName, systemDateFormats, systemPaper, withLanguageDefaults } from './os.ts';
+import { createPress } from './press.ts';
 import { createQuiet } from './quiet.ts';
 import { forget, setPinned } from './recents.ts';
 import { readAhead } from './session/ahead.ts';
@@ -58,6 +60,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   const handles = new Handles();
   const queue = createQueue();
   const slices = createSlices(queue);
+  const press = createPress(places.temporary);
   let window: DesktopWindow | null = null;
   /** The person has agreed to close the window. */
   let ending = false;
@@ -196,6 +199,9 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     },
     ...dialogs,
     ...slices,
+    press,
+    outlets: { pdfTarget: null, printStop: null, printers: systemPrinters() },
+    apart: queue.apart,
     openPath: door.openPath,
     openListed: door.openListed,
     closeBook,
@@ -317,13 +323,15 @@ export function createProgram({ places, version, report }: ProgramOptions) {
      * The end of the run, once the window has gone. When nobody was asked about unsaved work (the browser was ended from
      * outside), the journals and the mark of a run stay, and the next start offers the work.
      */
-    quit(agreed: boolean): void {
+    async quit(agreed: boolean): Promise<void> {
       quiet.end();
+      const printed = press.end();
       if (agreed) {
         for (const session of books.values()) letGo(session);
         if (data !== null) stoppedCleanly(data);
       }
       store.close();
+      await printed;
     },
   };
 }

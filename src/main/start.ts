@@ -8,9 +8,7 @@ import { preloadText } from '../bridge/preload.ts';
 import { holdInstance } from '../desktop/instance.ts';
 import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
 import type { Program } from './program.ts';
-import { createWindow, type MainWindowOptions } from './window.ts';
-
-const BRIDGE = join(import.meta.dirname, '..', '..', 'build', 'bridge.js');
+import { BRIDGE, createWindow, type MainWindowOptions } from './window.ts';
 
 export type StartOptions = {
   readonly launch: Launch;
@@ -55,13 +53,14 @@ export async function start({
 
   const profile = profileIn(places);
   let isOver = false;
-  const end = (agreed: boolean): void => {
+  const end = async (agreed: boolean): Promise<void> => {
     // A window that goes while its page loads is told of twice.
     if (isOver) return;
     isOver = true;
-    program?.quit(agreed);
+    const over = program?.quit(agreed);
     profile.leave();
     instance.release();
+    await over;
   };
 
   try {
@@ -84,8 +83,7 @@ export async function start({
     const window = await opening;
     const ended = new Promise<void>(resolve => {
       window.on('closed', agreed => {
-        end(agreed);
-        resolve();
+        void end(agreed).finally(resolve);
       });
     });
     program.attach(window);
@@ -94,7 +92,7 @@ export async function start({
     void program.openFromArgv(launch);
     return { window, ended };
   } catch (error) {
-    end(true);
+    await end(true);
     throw error;
   }
 }

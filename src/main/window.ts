@@ -3,6 +3,7 @@
 
 import { join } from 'node:path';
 import { COVER } from '../desktop/files.ts';
+import { type HiddenOptions, type HiddenPage, openHidden } from '../desktop/hidden.ts';
 import { openOutside } from '../desktop/outside.ts';
 import type { DesktopWindow, PageFault, WindowOptions } from '../desktop/types.ts';
 import { openWindow } from '../desktop/window.ts';
@@ -24,8 +25,10 @@ export const CSP = [
 
 const BACKGROUND = '#f6f8fa';
 
-/** The folder the pages are built into. */
-const PAGES = join(import.meta.dirname, '..', '..', 'build', 'page');
+/** What scripts/build.ts makes: the folder of the pages, and their end of the bridge. */
+const BUILD = join(import.meta.dirname, '..', '..', 'build');
+const PAGES = join(BUILD, 'page');
+export const BRIDGE = join(BUILD, 'bridge.js');
 
 /** The page's end of the bridge and what answers it, handed in by the start-up. */
 export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRequest'> {
@@ -69,6 +72,18 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
   return window;
 }
 
+/** Makes the window that a sheet's pages are printed from, under the same lock. The caller loads the page into it. */
+export const createPrintWindow = (
+  options: Pick<HiddenOptions, 'preload' | 'onRequest' | 'temporary' | 'seen'>,
+): Promise<HiddenPage> =>
+  openHidden({
+    title: TITLE,
+    files: PAGES,
+    policy: CSP,
+    onFault: fault => console.error(faultInWords(fault, 'print')),
+    ...options,
+  });
+
 /** The only way an address leaves the program, whether the page or a cell's link asks for it. Answers whether it did. */
 export function openExternally(address: string, open: (address: string) => unknown = openOutside): boolean {
   const { protocol, href } = URL.parse(address) ?? {};
@@ -82,7 +97,7 @@ export function appIcon(): string | null {
   return windowIcon();
 }
 
-export function faultInWords(fault: PageFault): string {
-  if (fault.kind === 'gone') return `[renderer] process gone: ${fault.reason}`;
-  return `[renderer] ${fault.message} (${fault.source}:${fault.line})`;
+export function faultInWords(fault: PageFault, page: 'renderer' | 'print' = 'renderer'): string {
+  if (fault.kind === 'gone') return `[${page}] process gone: ${fault.reason}`;
+  return `[${page}] ${fault.message} (${fault.source}:${fault.line})`;
 }

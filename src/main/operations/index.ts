@@ -13,6 +13,7 @@ import { macroHandlers } from './macros.ts';
 import { nameHandlers } from './names.ts';
 import { noteHandlers } from './notes.ts';
 import { paperHandlers } from './paper.ts';
+import { printingHandlers } from './printing.ts';
 import { sheetHandlers } from './sheets.ts';
 import { summaryHandlers } from './summaries.ts';
 import { thingHandlers } from './things.ts';
@@ -37,5 +38,6 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...thingHandlers(shell),
   ...summaryHandlers(shell),
   ...paperHandlers(shell),
+  ...printingHandlers(shell),
   ...toolHandlers(shell),
 });

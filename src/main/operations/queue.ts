@@ -9,6 +9,8 @@ export type Queue = {
   readonly run: <Answer>(task: () => Answer | Promise<Answer>) => Promise<Answer>;
   /** Called from inside a task: waits with the turn given up, and takes it again before it answers. */
   readonly meanwhile: <Answer>(wait: () => Promise<Answer>) => Promise<Answer>;
+  /** The same for who has nothing more to do with what is open: nobody waits for that. */
+  readonly apart: <Answer>(wait: () => Promise<Answer>) => Promise<Answer>;
   /** Runs a task in its turn, once nobody is waiting for a picker or the like: what they do afterwards comes first. */
   readonly alone: <Answer>(task: () => Answer | Promise<Answer>) => Promise<Answer>;
 };
@@ -39,7 +41,17 @@ export function createQueue(): Queue {
     }
   };
 
+  const apart: Queue['apart'] = async wait => {
+    leave();
+    try {
+      return await wait();
+    } finally {
+      await enter();
+    }
+  };
+
   return {
+    apart,
     async run(task) {
       await enter();
       return inTurn(task);
@@ -56,11 +68,9 @@ export function createQueue(): Queue {
     },
     async meanwhile(wait) {
       away++;
-      leave();
       try {
-        return await wait();
+        return await apart(wait);
       } finally {
-        await enter();
         away--;
         if (away === 0) {
           for (const tell of comeBack) tell();

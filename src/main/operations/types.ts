@@ -6,16 +6,20 @@ import type {
   BookId,
   JournalId,
   OpenAnswer,
+  PrintAnswer,
   SaveAnswer,
   StartRow,
   TemplateCatalogue,
   Token,
   WaitingRow,
 } from '../../bridge/types.ts';
+import type { Printers } from '../../desktop/printers.ts';
 import type { ClipboardContents, EditCommand, OpenPicker } from '../../desktop/types.ts';
 import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
+import type { Press } from '../press.ts';
 import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
 import type { Slices } from '../slices.ts';
+import type { Queue } from './queue.ts';
 
 /** Why a place is not written to, as a box says it. */
 export type RefusedPlace = { readonly message: string; readonly detail: string };
@@ -26,6 +30,15 @@ export type WhereOptions = {
   readonly defaultPath: string;
   readonly refuse: (target: string) => RefusedPlace | null;
   readonly nextFree: (target: string) => string;
+};
+
+/** Where pages go. The self-check sets the first two in the person's stead, and null for what the program does by itself. */
+export type Outlets = {
+  /** The file for a PDF copy; nothing for a person who stops. */
+  pdfTarget: ((book: Session, sheet: number) => string | null | undefined) | null;
+  /** Answers for the printer, which then gets nothing. */
+  printStop: ((pages: number) => PrintAnswer) | null;
+  printers: Printers;
 };
 
 export type Shell = Slices & {
@@ -96,6 +109,13 @@ export type Shell = Slices & {
   readonly askPassword: (label: string, problem: string | null) => Promise<string | null>;
   /** What a workbook's password is to be, null for none; answers null when the person stops. */
   readonly askNewPassword: (isLocked: boolean, problem: string | null) => Promise<{ to: string | null } | null>;
+
+  // Pages handed on.
+  readonly press: Press;
+  readonly outlets: Outlets;
+  readonly apart: Queue['apart'];
+  /** Which printer so many pages go to; null when the person stops. */
+  readonly choosePrinter: (pages: number, printers: readonly [string, ...string[]]) => Promise<string | null>;
 
   // The computer and the window.
   readonly readClipboard: () => Promise<ClipboardContents>;

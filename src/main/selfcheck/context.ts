@@ -76,6 +76,12 @@ export function createContext(): SmokeContext {
     setConfirmTextSave: answer => check().answer({ confirmTextSave: answer }),
     setConfirmDropMacros: answer => check().answer({ confirmDropMacros: answer }),
     setConfirmMacros: answer => check().answer({ confirmMacros: answer }),
+    setPdfTarget: target => {
+      check().shell.outlets.pdfTarget = target;
+    },
+    setPrintStop: stop => {
+      check().shell.outlets.printStop = stop;
+    },
     setPrinter: paper => check().replaceFacts({ ...FACTS, printer: { printer: null, ...(paper ?? FACTS.printer) } }),
     trustedMacros: () => check().trustedMacros(),
     get books() {

@@ -4,6 +4,7 @@ import type { DesktopWindow } from '../../desktop/types.ts';
 import type { SmokeRun } from '../../hearthkit/smoke.ts';
 import type { Questions } from '../dialogs.ts';
 import type { Trusted } from '../macrotrust.ts';
+import type { Outlets } from '../operations/types.ts';
 import type { Session } from '../session/index.ts';
 
 /**
@@ -29,6 +30,10 @@ export type SmokeContext = {
   readonly setConfirmTextSave: (answer: Questions['confirmTextSave']) => void;
   readonly setConfirmDropMacros: (answer: Questions['confirmDropMacros']) => void;
   readonly setConfirmMacros: (answer: Questions['confirmMacros']) => void;
+  /** Where a PDF copy goes, in place of the picker; null asks again. */
+  readonly setPdfTarget: (target: Outlets['pdfTarget']) => void;
+  /** What printing answers once the pages are drawn: none reaches a printer. Null asks for one again. */
+  readonly setPrintStop: (stop: Outlets['printStop']) => void;
   /** The paper of this computer's printer; null for the A4 that the run has. */
   readonly setPrinter: (
     paper: { readonly paperSize: number; readonly orientation: 'portrait' | 'landscape' } | null,

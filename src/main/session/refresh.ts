@@ -9,6 +9,7 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import type { KeptEntries } from '../../xlsx/rail/types.ts';
 import type { ChangedPart, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
 import { prepare } from '../sheets/index.ts';
+import type { PreparedView } from '../sheets/types.ts';
 import { settleHand } from './byhand.ts';
 import type { SessionState } from './types.ts';
 
@@ -61,6 +62,13 @@ export function refresh(session: SessionState): Refreshed {
   const sheets = stampOf(now) !== stampOf(prep.book.sheets);
   session.prep = prepare(sheets ? { ...prep.book, sheets: now } : prep.book, session.options.locale, prep);
   return { styles: session.prep.looks !== prep.looks, sheets };
+}
+
+/** The view as it stands now, for who goes on reading while the workbook is changed: it answers the same for good. */
+export function frozenView({ prep, book, overlay: { parts }, options }: SessionState): PreparedView {
+  const pkg = packageOver(book.pkg, () => parts);
+  const own = { cells: new Map(), rooms: new Map(prep.rooms), tabs: new Map() };
+  return prepare({ ...prep.book, pkg }, options.locale, { ...prep, ...own });
 }
 
 /** What stood before, standing again, and the view with it. */

@@ -14,6 +14,7 @@ import { looksFeature } from '../windows/looks.ts';
 import { macrosFeature } from '../windows/macros.ts';
 import { namesFeature } from '../windows/names.ts';
 import { notesFeature } from '../windows/notes.ts';
+import { pagesOutFeature } from '../windows/pagesout.ts';
 import { paperFeature } from '../windows/paper.ts';
 import { previewFeature } from '../windows/preview.ts';
 import { stepperFeature } from '../windows/stepper.ts';
@@ -111,4 +112,5 @@ export const FEATURES: readonly Feature[] = [
   watchFeature,
   paperFeature,
   previewFeature,
+  pagesOutFeature,
 ];

@@ -174,13 +174,16 @@ export type GridScreen = Screen & {
   readonly resize: (w: number, h: number) => void;
 };
 
+/** Lines on paper are whole dots of the printer, of which so many make a CSS pixel: 300 an inch. */
+const PRINTER_DOTS = 300 / 96;
+
 /**
  * What the geometry knows of the elements, kept so that drawing never has to measure. On paper nothing is measured at all:
  * hundreds of pages would each be laid out again and again.
  */
 export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Elements, still = false): GridScreen {
-  const dpr = (): number => window.devicePixelRatio || 1;
-  const sharp = (length: number): number => (still ? length : Math.round(length * dpr()) / dpr());
+  const dpr = (): number => (still ? PRINTER_DOTS : window.devicePixelRatio || 1);
+  const sharp = (length: number): number => Math.round(length * dpr()) / dpr();
   const scrolled = still ? { scrollLeft: 0, scrollTop: 0 } : scroller;
   const across = scrollPart(scrolled, spacer, 'x', sharp);
   const down = scrollPart(scrolled, spacer, 'y', sharp);

@@ -1,6 +1,5 @@
 /** The sheet's pages one at a time, each as the sheet of paper it will be. */
 import type { PrintJob } from '../../bridge/types.ts';
-import { offered } from '../app/actions.ts';
 import { qor } from '../app/bridge.ts';
 import { type Chosen, read } from '../app/command.ts';
 import { $, el, say } from '../app/elements.ts';
@@ -38,13 +37,9 @@ const preview = pageWindow<Held>({
     back.ariaLabel = 'The page before';
     const next = press('After', 'preview-next');
     next.ariaLabel = 'The page after';
-    // Offered once pages can be handed on.
-    const out = [press('Save a PDF copy…', 'preview-pdf'), press('Print…', 'preview-print')].filter(({ id }) =>
-      offered(id),
-    );
     return {
       body: [count, stage, words('', 'preview-note')],
-      aside: [back, next, ...out],
+      aside: [back, next, press('Save a PDF copy…', 'preview-pdf'), press('Print…', 'preview-print')],
       close: press('Close', 'preview-close'),
     };
   },
@@ -88,6 +83,12 @@ function place(): void {
   sheet.style.transform = `scale(${fit})`;
   sheet.style.left = `${(across - width * fit) / 2}px`;
   sheet.style.top = `${(down - height * fit) / 2}px`;
+}
+
+/** Says how it goes with pages that are handed on from here; null says again what there is to say of them. */
+export function sayInPreview(words: string | null): void {
+  const held = preview.held();
+  if (held !== null) say('preview-note', words ?? held.job.note);
 }
 
 function step(dir: 1 | -1): () => void {

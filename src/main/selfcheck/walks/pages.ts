@@ -1,7 +1,9 @@
 /**
  * A sheet's pages as Excel lays them out: drawn over the sheet, saved with it, and seen one at a time, with what repeats on
- * each of them; and the sheets whose pages are not laid out here.
+ * each of them; as a PDF and on their way to the printer; and the sheets whose pages are not laid out here.
  */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
 import { type PagesReading, READ_PAGES } from '../paperprobes.ts';
@@ -11,9 +13,11 @@ import type { FamilyKit } from '../types.ts';
 const GREY = /^rgba?\(120, 120, 120(?:, [\d.]+)?\)$/;
 /** A Letter page standing upright, 612 by 792 points. */
 const LETTER = 0.773;
+/** How long the pages may take to be drawn, in milliseconds: a busy machine is slow to start a second engine. */
+const PRINTING = 30_000;
 
 export async function pagesLive(kit: FamilyKit): Promise<void> {
-  const { js, say, smoke, shoot, win, step } = kit;
+  const { ctx, js, say, scratch, smoke, shoot, win, step } = kit;
   const { seen, menu, key, press } = handsOn(kit);
   const reads = seen<PagesReading>(READ_PAGES);
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
@@ -137,6 +141,35 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
     await press('#preview-close');
     await reads(({ preview }) => preview === null);
   });
+  await step(8, async () => {
+    await toSheet('manual');
+    const target = smoke.placeFor('manual.pdf') ?? join(scratch, 'manual.pdf');
+    ctx.setPdfTarget(() => target);
+    await menu('save-pdf');
+    now = await reads(({ note }) => note.includes('pages are in manual.pdf'), PRINTING);
+    say(now.note.includes('The 24 pages are in manual.pdf'), '⭐ a PDF copy says how many pages it has', now.note);
+    const pdf = existsSync(target) ? readFileSync(target, 'latin1') : '';
+    const pages = pdf.match(/\/Type\s*\/Page[^s]/g)?.length ?? 0;
+    say(pdf.startsWith('%PDF-') && pages === 24, "the file has as many pages as Excel's", pages);
+    const box = /\/MediaBox\s*\[\s*0\s+0\s+([\d.]+)\s+([\d.]+)/.exec(pdf)?.slice(1).map(Number).map(Math.round);
+    say(box?.join() === '612,792', 'its pages are Letter pages', box);
+    say(now.dirty === false, 'the workbook is not changed by it', now.dirty);
+  });
+  await step(9, async () => {
+    let handed = 0;
+    ctx.setPrintStop(pages => {
+      handed = pages;
+      return { ok: true, pages };
+    });
+    await menu('print');
+    now = await reads(({ note }) => note.includes('went to the printer'), PRINTING);
+    say(handed === 24 && now.note.includes('24 pages went to the printer'), '⭐ the printer is handed every page', {
+      handed,
+      note: now.note,
+    });
+    ctx.setPrintStop(null);
+    ctx.setPdfTarget(null);
+  });
   await step(10, async () => {
     await toSheet('headings');
     await menu('preview-open');
@@ -144,6 +177,14 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
     say(
       now.note.includes('row numbers and column letters') && now.preview === null,
       '⛔ a sheet that prints its row numbers is not laid out, and nothing opens',
+      now.note,
+    );
+    await toSheet('fit-2x3');
+    await menu('save-pdf');
+    now = await reads(({ note }) => note.includes('more than one page across or down'));
+    say(
+      now.note.includes('more than one page across or down'),
+      '⛔ a sheet fitted to several pages is refused before a place for its PDF is asked for',
       now.note,
     );
   });

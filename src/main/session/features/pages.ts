@@ -12,6 +12,7 @@ import { sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
 import { type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import { frozenView } from '../refresh.ts';
 import type { Refusal, SessionState } from '../types.ts';
 import { paperAt } from './paper.ts';
 
@@ -170,4 +171,6 @@ export const pagesMembers = (session: SessionState) => ({
   pagesOf: (index: number) => pagesOf(session, index),
   /** `now` is the moment that headers show. */
   printJob: (index: number, given?: { readonly now?: Date }) => printJob(session, index, given),
+  /** What the cells, pictures and charts of a job are read from. */
+  frozen: () => frozenView(session),
 });

@@ -1,0 +1,124 @@
+/** A sheet's pages handed on: as a PDF, and to the printer. */
+import { basename, dirname, extname } from 'node:path';
+import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
+import type { Canceled, PdfAnswer, PrintAnswer, Refusal } from '../../bridge/types.ts';
+import { saveCopy } from '../disk.ts';
+import type { DrawnPages } from '../press.ts';
+import type { Session } from '../session/index.ts';
+import { bookIn, NO_SHEET, NOT_OPEN, numberIn, refusal } from './checks.ts';
+import type { Shell } from './types.ts';
+
+const CANCELED: Canceled = { ok: false, canceled: true };
+const NO_PRINTING = refusal('This computer has no way to print from here. Save a PDF copy, and print that.');
+const NO_PRINTER = refusal('No printer is set up on this computer. Save a PDF copy, and print that elsewhere.');
+
+const stemOf = (path: string): string => basename(path, extname(path));
+
+/** A sheet's name as part of a file's. */
+export const fileNameOf = (sheet: string): string => sheet.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'Sheet';
+
+export function printingHandlers(shell: Shell) {
+  /** The sheet, once it is known that its pages can be laid out. */
+  const laidOut = (id: unknown, index: unknown): Refusal | { ok: true; book: Session; i: number; pages: number } => {
+    const book = bookIn(shell, id);
+    if (book === null) return NOT_OPEN;
+    const i = numberIn(index);
+    if (!Number.isInteger(i) || i < 0 || i >= book.sheetCount()) return NO_SHEET;
+    const laid = book.pagesOf(i);
+    return laid.ok ? { ok: true, book, i, pages: laid.pages.length } : laid;
+  };
+
+  const whereTo = (book: Session, i: number): Promise<string | null> => {
+    if (shell.outlets.pdfTarget !== null) return Promise.resolve(shell.outlets.pdfTarget(book, i) ?? null);
+    const name = `${stemOf(book.path)} - ${fileNameOf(book.prep.book.sheets[i]?.name ?? '')}`;
+    return shell.askWhere({
+      title: 'Save a PDF copy',
+      buttonLabel: 'Save',
+      extension: '.pdf',
+      typeName: 'PDF',
+      defaultPath: shell.freeName(dirname(book.path), name, '.pdf'),
+      refuse: target => shell.refusedPlace(target),
+      nextFree: target => shell.freeName(dirname(target), stemOf(target), '.pdf'),
+    });
+  };
+
+  const savePdf = async (id: unknown, index: unknown): Promise<PdfAnswer> => {
+    const on = laidOut(id, index);
+    if (!on.ok) return on;
+    const { book, i } = on;
+    const { key } = book.prep.book.sheets[i]!;
+    const printing = shell.press.begin();
+    if (printing === null) return CANCELED;
+    try {
+      const target = await whereTo(book, i);
+      if (target === null) return CANCELED;
+      // Another workbook may have been opened meanwhile, and tabs moved.
+      const now = book.prep.book.sheets.findIndex(sheet => sheet.key === key);
+      if (bookIn(shell, id) !== book) return NOT_OPEN;
+      if (now < 0) return NO_SHEET;
+      const drawn = await shell.apart(() => printing.draw(book, now));
+      return drawn.ok ? written(drawn, target) : drawn;
+    } finally {
+      await printing.end();
+    }
+  };
+
+  /** Through the system's `lp`, which has no window of its own to choose a printer in. */
+  const throughSystem = async (book: Session, i: number, pages: number): Promise<PrintAnswer> => {
+    const stop = shell.outlets.printStop;
+    const printers = stop === null ? await shell.outlets.printers.list() : [''];
+    if (printers === null) return NO_PRINTING;
+    const [usual, ...others] = printers;
+    if (usual === undefined) return NO_PRINTER;
+    const printing = shell.press.begin();
+    if (printing === null) return CANCELED;
+    try {
+      // They are drawn while the person chooses.
+      const drawing = printing.draw(book, i);
+      const printer = stop === null ? await shell.choosePrinter(pages, [usual, ...others]) : usual;
+      if (printer === null) return CANCELED;
+      const drawn = await shell.apart(() => drawing);
+      if (!drawn.ok) return drawn;
+      await printing.end();
+      if (stop !== null) return stop(drawn.count);
+      const { job, count, pdf } = drawn;
+      const sent = { printer, title: `${book.label} - ${job.name}`, pdf: pdf!, paper: job.paper.points };
+      const why = await shell.apart(() => shell.outlets.printers.print(sent));
+      return why === null
+        ? { ok: true, pages: count }
+        : refusal(`The pages were not printed (${why || 'the printer said no'}).`);
+    } finally {
+      await printing.end();
+    }
+  };
+
+  /** Windows asks for the printer in a window of its own, and tells nobody what was chosen there. */
+  const throughWindow = async (book: Session, i: number): Promise<PrintAnswer> => {
+    const printing = shell.press.begin({ seen: true });
+    if (printing === null) return CANCELED;
+    try {
+      const drawn = await shell.apart(() => printing.draw(book, i));
+      return drawn.ok ? CANCELED : drawn;
+    } finally {
+      await printing.end();
+    }
+  };
+
+  return {
+    savePdf,
+    print: async (id, index) => {
+      const on = laidOut(id, index);
+      if (!on.ok) return on;
+      const isWindows = process.platform === 'win32' && shell.outlets.printStop === null;
+      return isWindows ? throughWindow(on.book, on.i) : throughSystem(on.book, on.i, on.pages);
+    },
+  } satisfies Handlers<typeof OPERATIONS>;
+}
+
+function written({ count, pdf }: DrawnPages, target: string): PdfAnswer {
+  const { saved, refused } = saveCopy({ bytes: pdf!, into: target });
+  if (!saved) return refusal(refused?.says ?? 'The PDF could not be written.');
+  const name = basename(target);
+  const says = count === 1 ? `The page is in ${name}.` : `The ${count} pages are in ${name}.`;
+  return { ok: true, saved: name, pages: count, says };
+}

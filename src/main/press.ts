@@ -1,0 +1,163 @@
+/**
+ * A sheet's pages drawn out of sight, for a PDF copy or the printer: in a browser engine of their own, from the workbook as
+ * it stood when they were asked for, so that a person works on meanwhile. One sheet at a time.
+ */
+import { readFileSync } from 'node:fs';
+import { printAnswersOf } from '../bridge/handlers.ts';
+import { preloadText } from '../bridge/preload.ts';
+import type { PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
+import type { HiddenPage } from '../desktop/hidden.ts';
+import type { Session } from './session/index.ts';
+import { chartAt, pictureAt, sheetRows } from './sheets/index.ts';
+import type { PreparedView } from './sheets/types.ts';
+import { BRIDGE, createPrintWindow } from './window.ts';
+
+export type DrawnPages = {
+  readonly ok: true;
+  readonly count: number;
+  readonly job: PrintJob;
+  /** Null for pages that went to the system's own print window. */
+  readonly pdf: Uint8Array | null;
+};
+
+/** One sheet on its way to paper. */
+export type Printing = {
+  /** Takes the sheet as it stands at this moment; what comes later changes nothing of it. */
+  readonly draw: (session: Session, index: number) => Promise<DrawnPages | Refusal>;
+  /** Resolves when the engine is up. */
+  readonly ready: () => Promise<unknown>;
+  /** Ends the engine, at work or not. */
+  readonly end: () => Promise<void>;
+};
+
+export type Press = {
+  /**
+   * Starts the engine, so that it is up by the time a person has answered what is asked first. `seen`: for the system's own
+   * print window, where the pages are handed to it. Null while another sheet is being printed.
+   */
+  readonly begin: (how?: { readonly seen?: boolean }) => Printing | null;
+  readonly end: () => Promise<void>;
+};
+
+const refusal = (why: string): Refusal => ({ ok: false, why });
+const NOT_DRAWN = 'The pages could not be drawn.';
+const TOO_LONG = 'The pages took too long to draw, so nothing was made.';
+
+/** Milliseconds, for drawing the pages and making the PDF. */
+const PATIENCE = 180_000;
+
+export function createPress(temporary: string, patience: number = PATIENCE): Press {
+  let now: Printing | null = null;
+  return {
+    begin({ seen = false } = {}) {
+      if (now !== null) return null;
+      const made = printingIn(temporary, seen, patience);
+      const own: Printing = {
+        ...made,
+        end: async () => {
+          await made.end();
+          if (now === own) now = null;
+        },
+      };
+      now = own;
+      return own;
+    },
+    end: async () => now?.end(),
+  };
+}
+
+type Report = { readonly count: number; readonly why: string };
+
+function printingIn(temporary: string, seen: boolean, patience: number): Printing {
+  let job: PrintWindowJob | null = null;
+  let view: PreparedView | null = null;
+  let at = -1;
+  const drawn = Promise.withResolvers<Report>();
+  const { standing, answer } = printAnswersOf({
+    job: () => job ?? refusal('There is no print job for this window.'),
+    picture: n => (view && isPlace(n) ? pictureAt(view, at, n) : refusal('There is no picture there.')),
+    chart: (n, w, h) =>
+      view && isPlace(n) ? chartAt(view, at, n, Number(w), Number(h)) : refusal('There is no chart there.'),
+    drawn: (count, why) => drawn.resolve({ count: Number(count) || 0, why: typeof why === 'string' ? why : '' }),
+  });
+  const opening = createPrintWindow({
+    temporary,
+    seen,
+    preload: preloadText(readFileSync(BRIDGE, 'utf8'), 'qorPrint', standing),
+    onRequest: answer,
+  });
+  opening.catch(() => {});
+
+  const make = async (laid: PrintJob, page: HiddenPage): Promise<DrawnPages | Refusal> => {
+    await page.load('print.html');
+    const { count, why } = await drawn.promise;
+    if (count === 0) return refusal(why || NOT_DRAWN);
+    if (seen) await page.toPrinter();
+    return { ok: true, count, job: laid, pdf: seen ? null : await page.toPdf(laid.paper.points) };
+  };
+
+  return {
+    ready: () => opening,
+    async draw(session, index) {
+      const laid = session.printJob(index);
+      if (!laid.ok) return laid;
+      const frozen = session.frozen();
+      const timer = Promise.withResolvers<Refusal>();
+      const clock = setTimeout(() => timer.resolve(refusal(TOO_LONG)), patience);
+      const work = async (): Promise<DrawnPages | Refusal> => {
+        const rows = await rowsOf(frozen, index, laid);
+        [job, view, at] = [
+          { ...laid, rows, looks: frozen.looks, fonts: frozen.fontAnswer?.byFont ?? {} },
+          frozen,
+          index,
+        ];
+        const page = await opening;
+        const gone = page.ended.then(() => refusal(NOT_DRAWN));
+        return Promise.race([make(laid, page).catch(() => gone), gone]);
+      };
+      try {
+        return await Promise.race([work(), timer.promise]);
+      } catch (error) {
+        return refusal(error instanceof Error ? error.message : NOT_DRAWN);
+      } finally {
+        clearTimeout(clock);
+      }
+    },
+    end: async () => (await opening.catch(() => null))?.end(),
+  };
+}
+
+const isPlace = (n: unknown): n is number => Number.isInteger(n) && (n as number) >= 0;
+
+/** So many rows are read at a time, and for so long in a row, in milliseconds: a person types meanwhile. */
+const BLOCK = 100;
+const SLICE = 12;
+
+/** Every row that the pages show, their titles included. */
+async function rowsOf(view: PreparedView, index: number, { pages }: PrintJob): Promise<RowCells> {
+  const rows: RowCells[number][] = [];
+  let until = performance.now() + SLICE;
+  for (const [first, last] of runsOf(pages.flatMap(page => [page.rows, page.titleRows ?? []]))) {
+    for (let row = first; row <= last; row += BLOCK) {
+      rows.push(...sheetRows(view, index, row, Math.min(last, row + BLOCK - 1)));
+      if (performance.now() < until) continue;
+      await new Promise(resolve => setTimeout(resolve));
+      until = performance.now() + SLICE;
+    }
+  }
+  return rows;
+}
+
+type Run = readonly [first: number, last: number];
+
+/** Rows as ranges that neither touch nor overlap, in order. */
+export function runsOf(ranges: readonly (Run | readonly [])[]): readonly Run[] {
+  const runs: [number, number][] = [];
+  const wanted = ranges.filter((range): range is Run => range.length === 2).toSorted((a, b) => a[0] - b[0]);
+  for (const [first, last] of wanted) {
+    const before = runs.at(-1);
+    if (before !== undefined && first <= before[1] + 1) before[1] = Math.max(before[1], last);
+    else runs.push([first, last]);
+  }
+  return runs;
+}
