@@ -8,6 +8,7 @@ import { WALKS } from '../src/main/selfcheck/walks/index.ts';
 import { makeCorpus } from '../test/corpus-maker/index.ts';
 import { buildPages } from './build.ts';
 import { equip } from './system.ts';
+import { prepareTemplates } from './templates/current.ts';
 
 const names = process.argv.slice(2);
 if (names.length === 0 || !names.every(name => WALKS.has(name))) {
@@ -17,4 +18,5 @@ if (names.length === 0 || !names.every(name => WALKS.has(name))) {
 if (!equip('test')) process.exit(1);
 makeCorpus();
 await buildPages();
+await prepareTemplates();
 process.exit(await checkItself(['--ui-smoke', `--only=${names.join()}`]));

@@ -54,11 +54,17 @@ export type Questions = {
   | 'confirmMacros'
 >;
 
+/** What is answered in a person's stead. */
+export type Instead = Partial<Questions> & {
+  /** Where a workbook made from a template goes; null for the picker again. */
+  readonly templateTarget?: ((template: string) => Promise<string | null>) | null;
+};
+
 /**
  * `window` is asked for at each question; without one every question counts as dismissed. A question that `instead` has an
  * answer to when it comes up is not shown: the self-check answers so in the person's stead.
  */
-export function createDialogs(window: () => DesktopWindow | null, queue: Queue, instead: Partial<Questions> = {}) {
+export function createDialogs(window: () => DesktopWindow | null, queue: Queue, instead: Instead = {}) {
   /** The index of the button chosen. */
   async function ask({ kind, title, message, detail, buttons, careful = false }: Question): Promise<number> {
     const cancelButton = buttons.length - 1;
@@ -268,13 +274,16 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     defaultPath,
     refuse,
     nextFree,
+    template,
   }: Place & {
     /** With its point. */
     readonly extension: string;
     readonly typeName: string;
     readonly refuse: (target: string) => RefusedPlace | null;
     readonly nextFree: (target: string) => string;
+    readonly template?: string;
   }): Promise<string | null> {
+    if (template !== undefined && instead.templateTarget) return instead.templateTarget(template);
     const filters = [{ label: typeName, extensions: [extension.slice(1)] }];
     let suggested = defaultPath;
     for (let tried = 0; tried < TRIES; tried++) {

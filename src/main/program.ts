@@ -16,7 +16,7 @@ import { systemPrinters } from '../desktop/printers.ts';
 import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
 import { makeLocale } from '../xlsx/numbers/numfmt.ts';
 import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
-import { createDialogs, type Questions } from './dialogs.ts';
+import { createDialogs, type Instead } from './dialogs.ts';
 import { sameFile } from './disk.ts';
 import { createDoor, freeName, type Settings } from './door.ts';
 import { Handles } from './handles.ts';
@@ -35,6 +35,7 @@ import type { Session } from './session/index.ts';
 import { keepJournal, putBack } from './session/putback.ts';
 import { createSlices } from './slices.ts';
 import { openStore } from './store.ts';
+import { openTemplates } from './templates.ts';
 import { openExternally } from './window.ts';
 
 /** The local database's name in the data folder. */
@@ -82,7 +83,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
 
   // ---- Putting work away --------------------------------------------------------------------------------------------------------
 
-  const instead: Partial<Questions> = {};
+  const instead: Instead = {};
   const dialogs = createDialogs(() => window, queue, instead);
 
   /** Unsaved work is never dropped in silence, and a save that does not happen leaves it on the screen. */
@@ -232,6 +233,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     edit: async command => window?.edit(command),
     fullScreen: async on => (await window?.setFullScreen(on ?? !window.fullScreen)) ?? false,
     openExternally: async address => ((await window?.takePress()) ?? false) && openExternally(address),
+    templates: openTemplates(),
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
   const { standing, answer } = answersOf(operationsOf(shell));
@@ -271,7 +273,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
       replaceFacts,
       trustedMacros: () => trustedOf(store),
       /** From now on these questions are answered so, and not shown. */
-      answer: (answers: Partial<Questions>) => void Object.assign(instead, answers),
+      answer: (answers: Instead) => void Object.assign(instead, answers),
       /** Takes a turn among the page's requests. */
       turn: queue.run,
     },

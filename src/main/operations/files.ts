@@ -60,7 +60,11 @@ export function fileHandlers(shell: Shell) {
     ).join(';');
 
   /** Asks where, then about unsaved work, and only then touches the disk. */
-  const made = async (title: string, stem: string, bytes: (() => Uint8Array) | null): Promise<OpenAnswer> => {
+  const made = async (
+    title: string,
+    stem: string,
+    from: { readonly template: string; readonly bytes: Uint8Array } | null = null,
+  ): Promise<OpenAnswer> => {
     const target = await shell.askWhere({
       title,
       buttonLabel: 'Make it',
@@ -69,6 +73,7 @@ export function fileHandlers(shell: Shell) {
       defaultPath: shell.freeName(shell.folderForNew(), stem, '.xlsx'),
       refuse: place => shell.refusedPlace(place, { kind: 'new' }),
       nextFree,
+      ...(from && { template: from.template }),
     });
     if (target === null || !(await shell.mayLeave())) return NOTHING_OPENED;
     const name = basename(target);
@@ -86,7 +91,7 @@ export function fileHandlers(shell: Shell) {
     if (standing() !== before && !(await shell.mayLeave())) {
       return { opened: false, label: name, reason: `The new workbook was not made. ${old}` };
     }
-    const answer = await shell.createWorkbookAt(target, bytes?.() ?? null);
+    const answer = await shell.createWorkbookAt(target, from?.bytes ?? null);
     if (!replaces) return answer;
     if (answer.opened) return { ...answer, says: old };
     // The file that was there is gone from its place, whatever became of the new one.
@@ -185,7 +190,6 @@ export function fileHandlers(shell: Shell) {
     return shell.withLetters(letters => book.saveTextCopy(target, kind, index, letters));
   };
 
-  const { templates } = shell;
   return {
     recentWorkbooks: () => shell.startScreen(),
     openWorkbook: async () => {
@@ -213,7 +217,7 @@ export function fileHandlers(shell: Shell) {
     workWaiting: () => shell.workWaiting(),
     putBack: id => shell.putBack(textIn(id)),
     letGo: id => ({ forgotten: shell.letGo(textIn(id)) }),
-    newWorkbook: () => made('Save the new workbook', 'New workbook', null),
+    newWorkbook: () => made('Save the new workbook', 'New workbook'),
     unlock: async handle => {
       const path = shell.pathOf(textIn(handle));
       if (path === null) return NOT_LISTED;
@@ -264,14 +268,22 @@ export function fileHandlers(shell: Shell) {
       return { ok: true };
     },
 
-    ...(templates && {
-      templateCatalogue: () => templates.catalogue(),
-      newFromTemplate: async (name: unknown): Promise<OpenAnswer> => {
-        const template = textIn(name);
-        const title = templates.titleOf(template);
-        if (title === null) return { opened: false, reason: 'That is not one of the templates.' };
-        return made(`Save the new ${title.toLowerCase()}`, title, () => templates.bytesOf(template));
-      },
-    }),
+    templateCatalogue: () => shell.templates.catalogue(),
+    newFromTemplate: async name => {
+      const template = textIn(name);
+      const title = shell.templates.titleOf(template);
+      if (title === null) return { opened: false, reason: 'That is not one of the templates.' };
+      let bytes: Uint8Array;
+      // Read before anything is asked or put into the Recycle Bin.
+      try {
+        bytes = shell.templates.bytesOf(template);
+      } catch {
+        return {
+          opened: false,
+          reason: `The template “${title}” is missing from this copy of the program, so no workbook was made.`,
+        };
+      }
+      return made(`Save the new ${title.toLowerCase()}`, title, { template, bytes });
+    },
   } satisfies Handlers<typeof OPERATIONS>;
 }

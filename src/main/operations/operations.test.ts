@@ -39,7 +39,6 @@ function shellOf(
     get(target, name: string) {
       const member = target[name as keyof Shell];
       if (member === undefined) {
-        if (name === 'templates') return undefined;
         throw new Error(`the program was asked for ${name}`);
       }
       if (typeof member !== 'function') return member;
@@ -325,6 +324,47 @@ test('a file that was replaced is named, even where the new one fails', async t 
     reason: `The new workbook was not made. ${old}`,
   });
   assert.equal(typing.asked.includes('createWorkbookAt'), false);
+});
+
+test('a workbook is made from a template that is there, and nothing is replaced for one that is not', async t => {
+  const folder = folderFor(t);
+  const target = join(folder, 'Invoice.xlsx');
+  writeFileSync(target, 'old');
+  const bytes = new Uint8Array([1, 2, 3]);
+  const made: unknown[] = [];
+  const around: Partial<Shell> = {
+    folderForNew: () => folder,
+    askWhere: async ({ title, template }) => {
+      made.push(title, template);
+      return target;
+    },
+    mayLeave: async () => true,
+    recycle: async () => true,
+    createWorkbookAt: async (...given) => {
+      made.push(...given);
+      return { opened: false, canceled: true };
+    },
+    templates: {
+      catalogue: () => ({ designs: [], categories: [], kinds: [] }),
+      titleOf: name => (name === 'none' ? null : 'Invoice'),
+      bytesOf: name => {
+        if (name === 'gone') throw new Error('ENOENT');
+        return bytes;
+      },
+    },
+  };
+  const ask = asking(null, around);
+  assert.deepEqual(await ask('newFromTemplate', 'none'), {
+    opened: false,
+    reason: 'That is not one of the templates.',
+  });
+  assert.deepEqual(await ask('newFromTemplate', 'gone'), {
+    opened: false,
+    reason: 'The template “Invoice” is missing from this copy of the program, so no workbook was made.',
+  });
+  assert.deepEqual([made, ask.asked.includes('recycle')], [[], false]);
+  await ask('newFromTemplate', 'invoice--harbour');
+  assert.deepEqual(made, ['Save the new invoice', 'invoice--harbour', target, bytes]);
 });
 
 test('the first view says all the page needs and no path', t => {

@@ -9,7 +9,6 @@ import type {
   PrintAnswer,
   SaveAnswer,
   StartRow,
-  TemplateCatalogue,
   Token,
   WaitingRow,
 } from '../../bridge/types.ts';
@@ -19,6 +18,7 @@ import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
 import type { Press } from '../press.ts';
 import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
 import type { Slices } from '../slices.ts';
+import type { Templates } from '../templates.ts';
 import type { Queue } from './queue.ts';
 
 /** Why a place is not written to, as a box says it. */
@@ -84,7 +84,12 @@ export type Shell = Slices & {
   // Pickers. Each answers null when the person stops.
   readonly askFile: (picker: Omit<OpenPicker, 'folder' | 'buttonLabel'>) => Promise<string | null>;
   readonly askWhere: (
-    options: WhereOptions & { readonly extension: string; readonly typeName: string },
+    options: WhereOptions & {
+      readonly extension: string;
+      readonly typeName: string;
+      /** The template that the new workbook is made from. */
+      readonly template?: string;
+    },
   ) => Promise<string | null>;
   readonly askWhereAs: (
     options: Omit<WhereOptions, 'nextFree'> & {
@@ -128,11 +133,5 @@ export type Shell = Slices & {
   readonly openExternally: (address: string) => Promise<boolean>;
   readonly about: () => { readonly version: string; readonly shell: string; readonly engine: string };
 
-  /** The template gallery, once there is one. */
-  readonly templates?: {
-    readonly catalogue: () => TemplateCatalogue;
-    /** The name of a template's kind; null for a name that is no template. */
-    readonly titleOf: (name: string) => string | null;
-    readonly bytesOf: (name: string) => Uint8Array;
-  };
+  readonly templates: Pick<Templates, 'catalogue' | 'titleOf' | 'bytesOf'>;
 };

@@ -82,6 +82,7 @@ export function createContext(): SmokeContext {
     setPrintStop: stop => {
       check().shell.outlets.printStop = stop;
     },
+    setTemplateTarget: answer => check().answer({ templateTarget: answer ?? null }),
     setPrinter: paper => check().replaceFacts({ ...FACTS, printer: { printer: null, ...(paper ?? FACTS.printer) } }),
     trustedMacros: () => check().trustedMacros(),
     get books() {

@@ -7,4 +7,8 @@ export const LATER: { readonly [walk: string]: { readonly [step: number]: string
     6: "the sister program's tables, named where updates are built",
     16: 'updates',
   },
+  templates: {
+    2: 'the kinds of templates still to be written',
+    4: 'the kinds of templates still to be written',
+  },
 };

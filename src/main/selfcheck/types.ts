@@ -2,7 +2,7 @@
 import type { BookView, OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
 import type { DesktopWindow } from '../../desktop/types.ts';
 import type { SmokeRun } from '../../hearthkit/smoke.ts';
-import type { Questions } from '../dialogs.ts';
+import type { Instead, Questions } from '../dialogs.ts';
 import type { Trusted } from '../macrotrust.ts';
 import type { Outlets } from '../operations/types.ts';
 import type { Session } from '../session/index.ts';
@@ -34,6 +34,7 @@ export type SmokeContext = {
   readonly setPdfTarget: (target: Outlets['pdfTarget']) => void;
   /** What printing answers once the pages are drawn: none reaches a printer. Null asks for one again. */
   readonly setPrintStop: (stop: Outlets['printStop']) => void;
+  readonly setTemplateTarget: (answer: Instead['templateTarget']) => void;
   /** The paper of this computer's printer; null for the A4 that the run has. */
   readonly setPrinter: (
     paper: { readonly paperSize: number; readonly orientation: 'portrait' | 'landscape' } | null,

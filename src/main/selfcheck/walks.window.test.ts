@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { before, describe, test } from 'node:test';
 import { buildPages } from '../../../scripts/build.ts';
+import { prepareTemplates } from '../../../scripts/templates/current.ts';
 import { makeCorpus } from '../../../test/corpus-maker/index.ts';
 import { WALKS } from './walks/index.ts';
 
@@ -34,6 +35,7 @@ describe('the program checks itself in its window', { concurrency: SIDE_BY_SIDE,
   before(async () => {
     makeCorpus();
     await buildPages();
+    await prepareTemplates();
   });
 
   for (let lane = 0; lane < SIDE_BY_SIDE; lane++) {

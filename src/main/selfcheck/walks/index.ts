@@ -27,6 +27,7 @@ import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
 import { summaryLive } from './summary.ts';
 import { tabsLive } from './tabs.ts';
+import { templatesLive } from './templates.ts';
 import { tidyLive } from './tidy.ts';
 import { typing } from './typing.ts';
 import { viewLive } from './view.ts';
@@ -62,4 +63,5 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['books', booksLive],
   ['numbers', numbersLive],
   ['money', moneyLive],
+  ['templates', templatesLive],
 ]);
