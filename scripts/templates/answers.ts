@@ -26,6 +26,10 @@ export function kept(value: Value, format: Format): Value {
   return value;
 }
 
+/** To a millionth: what is worked out by hand has no more decimals. */
+export const agree = (answer: unknown, wanted: Value): boolean =>
+  typeof answer === 'number' && typeof wanted === 'number' ? Math.abs(answer - wanted) < 1e-6 : answer === wanted;
+
 const comesFilled = ({ comes, shape }: Kind): boolean =>
   comes === undefined ? shape === 'form' || shape === 'summary' : comes === 'filled';
 

@@ -12,6 +12,8 @@ import { DESIGNS } from './designs.ts';
 import { kinds, proveResults, type Written } from './index.ts';
 import { laidOut } from './shapes.ts';
 import type { Kind, Laid, LaidCell } from './types.ts';
+import { faultsAtWork } from './work.ts';
+import { workbook } from './workbook.ts';
 
 /** How much wider the widest heading typeface is than Calibri, its stand-in included. */
 const WIDER = 1.16;
@@ -120,7 +122,9 @@ export function faultsOf({ id, title, kind }: Written): readonly string[] {
   } catch (error) {
     return [String(error)];
   }
-  return [...searchFaults(id, kind), ...formulaFaults(laid), ...leftOvers(laid, kind), ...cutTexts(laid, kind)];
+  const faults = [...searchFaults(id, kind), ...formulaFaults(laid), ...leftOvers(laid, kind), ...cutTexts(laid, kind)];
+  if (faults.length > 0) return faults;
+  return faultsAtWork(workbook(laid, kind, DESIGNS[0]!, answers(laid, kind, 'handed out')), laid, kind);
 }
 
 if (import.meta.main) {

@@ -5,9 +5,8 @@
  */
 import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { PlainValue } from '../../src/xlsx/formula/types.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
-import { answers, kept } from './answers.ts';
+import { agree, answers, kept } from './answers.ts';
 import { CATEGORIES, LISTED } from './catalogue.ts';
 import { TEMPLATES } from './current.ts';
 import { DESIGNS } from './designs.ts';
@@ -47,10 +46,6 @@ export function proveResults(id: string, kind: Kind, laid: Laid): void {
     }
   }
 }
-
-/** To a millionth: what is worked out by hand has no more decimals. */
-const agree = (answer: PlainValue | undefined, wanted: string | number): boolean =>
-  typeof answer === 'number' && typeof wanted === 'number' ? Math.abs(answer - wanted) < 1e-6 : answer === wanted;
 
 /** Every workbook of a kind, by the name of its file. */
 export function workbooks({ id, title, kind }: Written): ReadonlyMap<string, Uint8Array> {

@@ -255,8 +255,12 @@ export class Plan {
       const block = { top: first, bottom: close, left: col, right: col };
       const standing: Standing = { row: first, col, list, line: true };
       if (column.formula === undefined) this.#entryRule(column, column.format ?? 'text', areaText(block), standing);
+      // A line put in has no formula yet: its empty cell turns red until the one above is copied down.
+      const missed = column.needs?.map(head => `[${head}]<>""`).join(',');
+      const marks: Mark[] =
+        missed === undefined ? [] : [{ when: `AND(${missed},ISBLANK([${column.head}]))`, tone: 'bad' }];
       const line = { ...block, left, right: left + columns.length - 1 };
-      this.#marks(column, areaText(block), areaText(line), standing);
+      this.#marks({ ...column, marks: [...(column.marks ?? []), ...marks] }, areaText(block), areaText(line), standing);
     });
   }
 
@@ -435,6 +439,7 @@ export class Plan {
       landscape: landscape ?? wide > 100,
       onePage,
       repeated: onePage ? null : (this.lists.at(-1)?.head ?? null),
+      lists: this.lists,
       named: this.named,
     };
   }

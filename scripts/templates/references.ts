@@ -6,7 +6,7 @@
  *   [Price:]          the whole column, from its heading to the thin line that closes the list: what is put in anywhere counts
  *   [Price..]         from the heading down to the same line
  *   [Price-]          the cell above
- *   [Monday>Sunday]   from one column to another in the same line
+ *   [Monday>Sunday]   from one column to another in the same line, [Monday:Sunday] in the whole list
  *   [:]               the whole of the column in which the formula stands
  *   [Money in.Price:] the column of another list
  */
@@ -74,7 +74,11 @@ function columnReference(written: string, formula: string, at: Standing, lists: 
     if (ending === '-') return cellRef(at.row - 1, col);
     return `${colName(col)}$${list.head}:${cellRef(at.row, col)}`;
   }
-  const [from, to] = written.split('>').map(found);
-  if (from && to) return `${cellRef(at.row, from.col)}:${cellRef(at.row, to.col)}`;
+  const [from, to] = written.split(/[>:]/).map(found);
+  if (from && to) {
+    if (written.includes('>')) return `${cellRef(at.row, from.col)}:${cellRef(at.row, to.col)}`;
+    const { head, close } = from.list;
+    return `${colName(from.col)}${fixed}${head}:${colName(to.col)}${fixed}${close}`;
+  }
   throw new Error(`templates: ${formula} names [${written}], which is no column of the list`);
 }

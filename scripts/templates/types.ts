@@ -5,6 +5,8 @@
  * a **design** dresses it (`designs`). Formulas name cells by their words (`references`), so that nobody counts rows.
  */
 
+import type { LaidList } from './references.ts';
+
 /** A number, or a text. A date is written "2026-03-31", a time "08:30": each as its cell's format says. */
 export type Value = string | number;
 
@@ -263,6 +265,7 @@ export type Laid = {
   readonly onePage: boolean;
   /** The row of headings that every page repeats. */
   readonly repeated: number | null;
+  readonly lists: readonly LaidList[];
   /** Cells by the names of `Kind.results`. */
   readonly named: ReadonlyMap<string, Place>;
 };

@@ -181,7 +181,7 @@ function sheetMarkup(laid: Laid, rows: string, design: Design, styles: Styles): 
       ? ''
       : `<mergeCells count="${joined.length}">${joined.map(ref => `<mergeCell ref="${ref}"/>`).join('')}</mergeCells>`;
   return [
-    `${DECLARED}<worksheet xmlns="${MAIN}">`,
+    `${DECLARED}<worksheet xmlns="${MAIN}" xmlns:r="${OFFICE}">`,
     `<sheetPr><tabColor rgb="FF${design.swatch.band.slice(1)}"/><pageSetUpPr fitToPage="1"/></sheetPr>`,
     `<dimension ref="A1:${colName(widths.length)}${last.row}"/>`,
     `<sheetViews><sheetView showGridLines="0" tabSelected="1" workbookViewId="0">${pane}${selection}</sheetView></sheetViews>`,

@@ -1,4 +1,4 @@
-/** VAT is charged on the subtotal at one rate; an invoice without VAT has the rate 0%. */
+/** VAT is charged on the subtotal at one rate, and pennies are rounded once, there; without VAT the rate is 0%. */
 import type { Form } from '../types.ts';
 
 export const kind: Form = {
@@ -29,7 +29,7 @@ export const kind: Form = {
           format: 'money',
           width: 14,
           needs: ['Quantity', 'Price'],
-          formula: 'ROUND([Quantity]*[Price],2)',
+          formula: '[Quantity]*[Price]',
         },
       ],
       example: [
@@ -41,7 +41,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Subtotal', format: 'money', formula: 'SUM([Lines.Amount:])' },
+    { name: 'Subtotal', format: 'money', formula: 'ROUND(SUMPRODUCT([Lines.Quantity:],[Lines.Price:]),2)' },
     { name: 'VAT rate', format: 'rate', value: 0.2, given: true },
     { name: 'VAT', format: 'money', formula: 'ROUND({Subtotal}*{VAT rate},2)' },
     { name: 'Amount due', format: 'money', formula: '{Subtotal}+{VAT}', main: true },

@@ -31,7 +31,8 @@ export const kind: Planner = {
         needs: ['Name'],
         formula:
           'COUNTIF([Monday>Sunday],"Early")*{Hours of an early}+COUNTIF([Monday>Sunday],"Late")*{Hours of a late}+COUNTIF([Monday>Sunday],"Night")*{Hours of a night}',
-        total: 'sum',
+        total:
+          'COUNTIF([Monday:Sunday],"Early")*{Hours of an early}+COUNTIF([Monday:Sunday],"Late")*{Hours of a late}+COUNTIF([Monday:Sunday],"Night")*{Hours of a night}',
       },
     ],
     example: [
