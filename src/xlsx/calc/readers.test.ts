@@ -21,7 +21,9 @@ test('what a formula reads is enough, and no more than it must be', () => {
   const cases: readonly (readonly [formula: string, reads: string])[] = [
     ['A1*2+$B$2', '0!A1 0!B2'],
     ['SUM(Other!A:A,3:4)', '1!A1:A1048576 0!A3:XFD4'],
-    ['SUM(A1:INDEX(C1:C10,5))', '0!A1 0!C1:C10 0!A1:C10'],
+    ['SUM(A1:INDEX(C1:C10,5))', '0!A1:C10 0!A1 0!C1:C10'],
+    // What else the formula reads has no part in its range.
+    ['E1+SUM(INDEX(C1:C10,1):C5)', '0!E1 0!C1:C10 0!C1:C10 0!C5'],
     ['SUM(Main:Other!B2)', '0!B2 1!B2'],
     ['OFFSET(Other!A1,1,1)', `1!${WHOLE} 1!A1`],
     ['OFFSET(Fixed,1,1)', `${EVERY} 1!A1:A3`],

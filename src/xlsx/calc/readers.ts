@@ -10,6 +10,7 @@ import { specItems, structuredArea } from '../formula/reads.ts';
 import type {
   FormulaNode,
   NameNode,
+  PairNode,
   RefNode,
   SheetArea,
   SheetKey,
@@ -111,6 +112,9 @@ export function readsTextOnly(state: CalcState, reader: CalcFormula, { sheet, ro
 
 const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 
+/** What an end of a range may be made of for its cells to be told from it alone. */
+const ENDS: ReadonlySet<FormulaNode['t']> = new Set(['ref', 'fn', 'num', 'bool', 'missing']);
+
 class Reads {
   readonly #state: CalcState;
   readonly #formula: CalcFormula;
@@ -152,8 +156,8 @@ class Reads {
     walk(tree, node => {
       switch (node.t) {
         case 'range':
-          this.#ranged = true;
           this.#picks = true;
+          this.#range(node, context);
           break;
         case 'isect':
           this.#picks = true;
@@ -177,6 +181,18 @@ class Reads {
           break;
       }
     });
+  }
+
+  /** All between the two ends; where an end is more than references and functions of them, between all cells it names. */
+  #range({ a, b }: PairNode, context: Context): void {
+    let plain = true;
+    for (const end of [a, b]) {
+      walk(end, node => {
+        if (!ENDS.has(node.t)) plain = false;
+      });
+    }
+    if (plain) this.#found.push(...boxes([...this.#inside(a, context), ...this.#inside(b, context)]));
+    else this.#ranged = true;
   }
 
   #everything(): void {
