@@ -28,6 +28,7 @@ export const LEFT = 2;
 
 const WIDTHS: Readonly<Record<Format, number>> = {
   text: 20,
+  digits: 16,
   words: 32,
   money: 12,
   whole: 9,
@@ -163,7 +164,8 @@ export class Plan {
       this.words(row, this.last - 1, 'label', item.name, { align: 'right' });
       const role = item.formula === undefined ? 'field' : item.main ? 'main' : 'worked';
       this.value(item, row, this.last, { align: 'right', role });
-      if (item.main) this.heights.set(row, 21);
+      // It may stand beside the gap after a party.
+      this.heights.set(row, item.main ? 21 : 15);
     });
     return from + items.length;
   }
@@ -350,7 +352,8 @@ export class Plan {
     if (notes.length === 0) return;
     this.gap();
     // Broken here and not by the cell, whose row would have to be as high as its text on every screen.
-    const room = this.widths.slice(1).reduce((sum, width) => sum + width, 0) * 1.02;
+    // Its letters are smaller than the digits that columns are counted in.
+    const room = this.widths.slice(1).reduce((sum, width) => sum + width, 0) * 1.25;
     for (const note of notes) {
       let line = '';
       for (const word of `${note} `.split(' ')) {

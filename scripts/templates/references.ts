@@ -4,10 +4,12 @@
  *   {VAT rate}        the cell of that name; {Money in.Actual} the total under a column of a list
  *   [Price]           the cell of that column in the same line
  *   [Price:]          the whole column, from its heading to the thin line that closes the list: what is put in anywhere counts
+ *   [Price*]          its lines without the heading: for what is worked out line by line, as a sum of rounded products is
  *   [Price..]         from the heading down to the same line
  *   [Price-]          the cell above
  *   [Monday>Sunday]   from one column to another in the same line, [Monday:Sunday] in the whole list
  *   [:]               the whole of the column in which the formula stands
+ *   [.]               the very cell of a colour rule or an entry rule
  *   [Money in.Price:] the column of another list
  */
 import { cellRef, colName } from '../../src/xlsx/read/view.ts';
@@ -63,14 +65,17 @@ function columnReference(written: string, formula: string, at: Standing, lists: 
   const whole = (col: number, { head, close }: LaidList): string =>
     `${colName(col)}${fixed}${head}:${colName(col)}${fixed}${close}`;
 
+  if (written === '.') return cellRef(at.row, at.col);
   if (written === ':' && at.list !== null) return whole(at.col, at.list);
   const same = found(written);
   if (same !== null) return cellRef(at.row, same.col);
-  const [, name = '', ending = ''] = /^(.*?)(:|\.\.|-)$/.exec(written) ?? [];
+  const [, name = '', ending = ''] = /^(.*?)(:|\*|\.\.|-)$/.exec(written) ?? [];
   const column = found(name);
   if (column !== null) {
     const { list, col } = column;
     if (ending === ':') return whole(col, list);
+    // It begins at the heading, so that a line put in below that is one of them.
+    if (ending === '*') return `INDEX(${whole(col, list)},2):${colName(col)}${fixed}${list.close}`;
     if (ending === '-') return cellRef(at.row - 1, col);
     return `${colName(col)}$${list.head}:${cellRef(at.row, col)}`;
   }

@@ -13,6 +13,8 @@ export type Value = string | number;
 /** What a cell holds, and with it how it is shown, aligned and what may be typed into it. */
 export type Format =
   | 'text'
+  /** Digits that are no number, with their zeros: a phone number, a serial number. */
+  | 'digits'
   /** A text of several lines. */
   | 'words'
   | 'money'

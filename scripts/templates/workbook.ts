@@ -14,6 +14,7 @@ const DECLARED = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 /** The numbers of formats; dates and times are the built-in ones, which each computer shows in its own way. */
 const FORMATS: { readonly [Each in Format]: number } = {
   text: 0,
+  digits: 49,
   words: 0,
   money: 4,
   whole: 3,
@@ -89,7 +90,8 @@ class Styles {
     ].join(' ');
     const across = align === undefined || align === 'left' ? '' : ` horizontal="${align}"`;
     const lines = format === 'words' ? 'vertical="top" wrapText="1"' : 'vertical="center"';
-    const left0 = align === 'left' && format !== 'text' && format !== 'words' ? ' horizontal="left"' : '';
+    // An order's number stands at the left too, in a column of texts.
+    const left0 = align === 'left' && format !== 'words' ? ' horizontal="left"' : '';
     return this.#looks.of(`<xf ${attributes} applyAlignment="1"><alignment${across}${left0} ${lines}/></xf>`);
   }
 
