@@ -57,6 +57,9 @@ function widthOf(column: Column): number {
   return width ?? Math.max(usual, Math.ceil(head.length * 1.1) + 2);
 }
 
+/** Shown in place of a result while a line that was put in lacks its formulas. */
+export const INCOMPLETE = 'incomplete';
+
 type Waiting = { readonly at: Standing; readonly formula: string; readonly take: (resolved: string) => void };
 
 export class Plan {
@@ -218,6 +221,7 @@ export class Plan {
       close: head + room + (aside ? 0 : 1),
       left,
       columns: new Map(columns.map((column, at) => [column.head, left + at])),
+      needs: new Map(columns.flatMap(({ head, needs: [first] = [] }) => (first === undefined ? [] : [[head, first]]))),
     };
     this.lists.push(laid);
     this.heights.set(head, 21);
@@ -286,7 +290,7 @@ export class Plan {
         return;
       }
       this.named.set(`${list.name}.${column.head}`, { row, col });
-      const formula = column.total === 'sum' ? 'SUM([:])' : column.total;
+      const formula = column.total === 'sum' ? summed(column) : column.total;
       const cell = {
         row,
         col,
@@ -449,6 +453,10 @@ export class Plan {
 }
 
 export const DAYS: readonly string[] = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
+
+/** What is worked out is summed once every line has its formula. */
+const summed = ({ head, needs = [] }: Column): string =>
+  needs.length === 0 ? 'SUM([:])' : `IF([${head}?],"${INCOMPLETE}",SUM([:]))`;
 
 const roleOf = ({ formula, main }: Named): Role => (formula === undefined ? 'field' : main ? 'main' : 'figure');
 

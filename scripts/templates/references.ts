@@ -8,6 +8,7 @@
  *   [Price..]         from the heading down to the same line
  *   [Price-]          the cell above
  *   [Monday>Sunday]   from one column to another in the same line, [Monday:Sunday] in the whole list
+ *   [Months left?]    whether a line that is filled in lacks this column's formula, as one put in does
  *   [:]               the whole of the column in which the formula stands
  *   [.]               the very cell of a colour rule or an entry rule
  *   [Money in.Price:] the column of another list
@@ -23,6 +24,8 @@ export type LaidList = {
   readonly close: number;
   readonly left: number;
   readonly columns: ReadonlyMap<string, number>;
+  /** Of a column that is worked out, one that must be filled in before. */
+  readonly needs: ReadonlyMap<string, string>;
 };
 
 /** Where a formula stands; `list` is the one whose columns it names, `line` whether it stands in one of its lines. */
@@ -69,21 +72,36 @@ function columnReference(written: string, formula: string, at: Standing, lists: 
   if (written === ':' && at.list !== null) return whole(at.col, at.list);
   const same = found(written);
   if (same !== null) return cellRef(at.row, same.col);
-  const [, name = '', ending = ''] = /^(.*?)(:|\*|\.\.|-)$/.exec(written) ?? [];
+  const [, name = '', ending = ''] = /^(.*?)(:|\*|\.\.|-|\?)$/.exec(written) ?? [];
   const column = found(name);
   if (column !== null) {
     const { list, col } = column;
+    if (ending === '?') return lacksFormula(list, col, whole, formula);
     if (ending === ':') return whole(col, list);
     // It begins at the heading, so that a line put in below that is one of them.
     if (ending === '*') return `INDEX(${whole(col, list)},2):${colName(col)}${fixed}${list.close}`;
     if (ending === '-') return cellRef(at.row - 1, col);
-    return `${colName(col)}$${list.head}:${cellRef(at.row, col)}`;
+    // Written so that Excel does not take the figures below for forgotten ones.
+    return `INDEX(${whole(col, list)},1):${cellRef(at.row, col)}`;
   }
-  const [from, to] = written.split(/[>:]/).map(found);
+  const [start = '', end = ''] = written.split(/[>:]/);
+  const from = found(start);
+  const to = found(end) ?? found(`${from?.list.name}.${end}`);
   if (from && to) {
     if (written.includes('>')) return `${cellRef(at.row, from.col)}:${cellRef(at.row, to.col)}`;
     const { head, close } = from.list;
     return `${colName(from.col)}${fixed}${head}:${colName(to.col)}${fixed}${close}`;
   }
   throw new Error(`templates: ${formula} names [${written}], which is no column of the list`);
+}
+
+function lacksFormula(
+  list: LaidList,
+  col: number,
+  whole: (col: number, list: LaidList) => string,
+  formula: string,
+): string {
+  const needed = list.columns.get(list.needs.get([...list.columns].find(([, own]) => own === col)?.[0] ?? '') ?? '');
+  if (needed === undefined) throw new Error(`templates: ${formula} asks of a column that needs no other`);
+  return `SUMPRODUCT((${whole(needed, list)}<>"")*ISBLANK(${whole(col, list)}))>0`;
 }

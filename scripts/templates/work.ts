@@ -11,6 +11,7 @@ import { EN_US } from '../../src/xlsx/numbers/numfmt.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
 import { openWorkbook } from '../../src/xlsx/read/workbook.ts';
 import { agree, kept } from './answers.ts';
+import { INCOMPLETE } from './plan.ts';
 import type { LaidList } from './references.ts';
 import type { Kind, Laid, LaidCell, Place, Value } from './types.ts';
 
@@ -66,7 +67,7 @@ function worked(session: Session, laid: Laid, kind: Kind): readonly string[] {
   };
 
   /** Held to the results worked out by hand; those of a single line only while no line has moved. */
-  const holds = (when: string, put: number | null = null): void => {
+  const holds = (when: string, put: number | null = null, copied = false): void => {
     const key = session.prep.book.sheets[0]!.key!;
     for (const [name, result] of Object.entries(kind.results)) {
       if (put !== null && name.includes('@')) continue;
@@ -75,6 +76,8 @@ function worked(session: Session, laid: Laid, kind: Kind): readonly string[] {
       const at = put !== null && row >= put ? row + 1 : row;
       const held = railOf(session).contentAt(key, at, col);
       const value = held && held.why === undefined ? held.shown.v : null;
+      // A result that waits for formulas to be copied down says so.
+      if (put !== null && !copied && value === INCOMPLETE) continue;
       if (!agree(value, kept(result, format))) faults.push(`${name} is ${value} instead of ${result} ${when}`);
     }
   };
@@ -105,7 +108,7 @@ function worked(session: Session, laid: Laid, kind: Kind): readonly string[] {
   holds('with the example typed in');
 
   /** The first line's words and figures go to a line put in at `put`: the totals are what they were. */
-  const lineMoved = ({ first }: LaidList, put: number): void => {
+  const lineMoved = ({ first, left, columns }: LaidList, put: number): void => {
     const answer = session.shiftLines(0, 'row', put, 1, true);
     if (!answer.ok) {
       faults.push(`no row goes in at ${put}: ${answer.why}`);
@@ -118,6 +121,13 @@ function worked(session: Session, laid: Laid, kind: Kind): readonly string[] {
       type({ row: put, col: cell.col }, typedAs(cell.value, cell.format));
     }
     holds(`with the first line moved to a row put in at ${put}`, put);
+    const other = put <= first ? first + 1 : put - 1;
+    for (const { row, col, formula } of laid.cells) {
+      if (row !== first || formula === null || col < left || col >= left + columns.size) continue;
+      const taken = session.copy(0, cellRef(other, col));
+      if (taken.ok) session.paste(0, cellRef(put, col), { text: taken.text });
+    }
+    holds(`with the formulas copied to a row put in at ${put}`, put, true);
   };
   for (const list of laid.lists.filter(({ left }) => left === 2)) {
     const filled = laid.cells.some(
