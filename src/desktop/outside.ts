@@ -19,6 +19,9 @@ function linuxTool(names: readonly string[], exists: (path: string) => boolean):
 
 const windowsTool = (...names: string[]) => win32.join(process.env['SystemRoot'] ?? 'C:\\Windows', ...names);
 
+/** Windows' own interpreter, whatever else of that name a search would find first. */
+export const powershell = (): string => windowsTool('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+
 /** How an address or a folder is opened with the program the person has chosen for it; null when there is no way. */
 export function opener(
   target: string,
@@ -44,7 +47,7 @@ export function binner(
       'Add-Type -AssemblyName Microsoft.VisualBasic; ' +
       "[Microsoft.VisualBasic.FileIO.FileSystem]::DeleteFile($env:CALVORA_BIN, 'OnlyErrorDialogs', 'SendToRecycleBin', 'ThrowException')";
     return {
-      program: windowsTool('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+      program: powershell(),
       args: ['-NoProfile', '-NonInteractive', '-Command', script],
       environment: { CALVORA_BIN: path },
     };
@@ -54,26 +57,28 @@ export function binner(
   return program ? { program, args: ['trash', '--', path] } : null;
 }
 
-/** Runs it to its end; answers whether it ended well. */
-function run(outside: OutsideProcess | null): Promise<boolean> {
+/** Runs it to its end, in no window; answers its exit code, or null when it did not start or was ended. */
+export function runOutside(outside: OutsideProcess): Promise<number | null> {
   return new Promise(resolve => {
-    if (!outside) return resolve(false);
     const child = spawn(outside.program, outside.args, {
       stdio: 'ignore',
       windowsHide: true,
       env: { ...process.env, ...outside.environment },
     });
-    child.once('error', () => resolve(false));
-    child.once('exit', code => resolve(code === 0));
+    child.once('error', () => resolve(null));
+    child.once('exit', resolve);
   });
 }
 
+const endsWell = async (outside: OutsideProcess | null): Promise<boolean> =>
+  outside !== null && (await runOutside(outside)) === 0;
+
 /** Opens an address or a folder outside the program. The caller has decided that it may be opened. */
 export function openOutside(target: string): Promise<boolean> {
-  return run(opener(target));
+  return endsWell(opener(target));
 }
 
 /** Moves a file to the Recycle Bin; false when it is still where it was. */
 export async function moveToBin(path: string): Promise<boolean> {
-  return (await run(binner(path))) && !existsSync(path);
+  return (await endsWell(binner(path))) && !existsSync(path);
 }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type QueryProcess, queryRegistry, registryBytes, registryText } from './registry.ts';
+import { askRegistry, type QueryProcess, queryRegistry, registryBytes, registryText } from './registry.ts';
 
-test('the registry is asked through tools named in full, and only on Windows', () => {
+test('the registry is asked through tools named in full, and only on Windows', async () => {
   const asked: QueryProcess[] = [];
   const run = (query: QueryProcess) => {
     asked.push(query);
@@ -23,5 +23,9 @@ test('the registry is asked through tools named in full, and only on Windows', (
   assert.equal(queryRegistry(key, 'a" & calc', 'win32', run), null);
   assert.equal(queryRegistry(key, null, 'linux', run), null);
   assert.equal(asked.length, 1);
+  // Without waiting, and in the view where what is installed for everybody stands.
+  assert.equal(await askRegistry(key, 'sList', 'win32', async query => run(query)), output);
+  assert.match(asked[1]!.args[3]!, / \/v "sList" \/reg:64"$/);
+  assert.equal(await askRegistry(key, null, 'win32', () => Promise.reject(new Error('too late'))), null);
   assert.deepEqual([...(registryBytes('\r\n    Default DevMode    REG_BINARY    00FF10\r\n') ?? [])], [0, 255, 16]);
 });
