@@ -1033,7 +1033,8 @@ export type UpdateCheck = { readonly at: number | null; readonly state: string; 
 
 export type UpdateState = UpdateCheck & {
   readonly currentVersion: string;
-  readonly platform: string;
+  /** "win32", "linux", or null for a system that there are no builds for. */
+  readonly platform: string | null;
   readonly enabled: boolean;
   readonly found: string | null;
   readonly justUpdated: boolean;
