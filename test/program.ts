@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { buildPages } from '../scripts/build.ts';
 import type { DesktopWindow, MessageBox, ShownDialog } from '../src/desktop/types.ts';
 import { TITLE } from '../src/main/assets.ts';
-import { type Running, start } from '../src/main/start.ts';
+import { type Running, type StartOptions, start } from '../src/main/start.ts';
 import { type Hands, handsOn } from './hands.ts';
 
 export type Folders = {
@@ -45,13 +45,19 @@ export type DrivenProgram = {
 
 export async function startProgram(
   { data, documents }: Folders,
-  { args = [], folder = documents }: { readonly args?: readonly string[]; readonly folder?: string } = {},
+  {
+    args = [],
+    folder = documents,
+    version = '1.0.0',
+    installation,
+  }: { readonly args?: readonly string[]; readonly folder?: string } & Partial<StartOptions> = {},
 ): Promise<DrivenProgram> {
   await buildPages();
   const running = await start({
     launch: { argv: ['node', 'calvora', ...args], folder },
     places: { data, documents, temporary: tmpdir() },
-    version: '1.0.0',
+    version,
+    installation,
     report: error => console.error(error),
     headless: true,
   });

@@ -5,6 +5,7 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { findPlaces, programFacts } from '../desktop/places.ts';
+import type { Launch } from '../desktop/types.ts';
 import { TITLE } from './assets.ts';
 
 if (process.argv.some(argument => argument === '--smoke' || argument === '--ui-smoke')) {
@@ -23,13 +24,11 @@ const reporter = places.data === null ? null : initCrashReporter(join(places.dat
 if (reporter !== null) watchProcess(reporter);
 
 try {
-  const running = await start({
-    launch: { argv: process.argv, folder: process.cwd() },
-    places,
-    version,
-    report: error => reporter?.record(error, { where: 'main' }),
-  });
-  await running?.ended;
+  for (let launch: Launch | null = { argv: process.argv, folder: process.cwd() }; launch !== null; ) {
+    const report = (error: unknown): void => reporter?.record(error, { where: 'main' });
+    const running = await start({ launch, places, version, report });
+    launch = running && (await running.ended);
+  }
   process.exit();
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);

@@ -16,10 +16,12 @@ import { systemPrinters } from '../desktop/printers.ts';
 import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
 import { makeLocale } from '../xlsx/numbers/numfmt.ts';
 import { currencyCodes, typingLocale } from '../xlsx/numbers/typing.ts';
+import { createDefaults } from './defaults.ts';
 import { createDialogs, type Instead } from './dialogs.ts';
 import { sameFile } from './disk.ts';
 import { createDoor, freeName, type Settings } from './door.ts';
 import { Handles } from './handles.ts';
+import { type Installation, thisInstallation } from './installation.ts';
 import { forget as forgetJournal, isWaiting, settle, startedRunning, stoppedCleanly, waiting } from './journal.ts';
 import { isTrusted, trust, trustedOf } from './macrotrust.ts';
 import { installMenu } from './menu.ts';
@@ -34,23 +36,31 @@ import { readAhead } from './session/ahead.ts';
 import type { Session } from './session/index.ts';
 import { keepJournal, putBack } from './session/putback.ts';
 import { createSlices } from './slices.ts';
-import { openStore } from './store.ts';
+import { keepValue, keptValue, openStore, putSetting } from './store.ts';
 import { openTemplates } from './templates.ts';
+import { createUpdates } from './updater/index.ts';
 import { openExternally } from './window.ts';
 
 /** The local database's name in the data folder. */
 const STORE = 'calvora.db';
 
+/** The setting with the workbook that somebody wanted while a new version was being installed. */
+const OPEN_NEXT = 'open-next';
+
 export type ProgramOptions = {
   readonly places: Places;
   readonly version: string;
+  /** What the run was started with. */
+  readonly launch: Launch;
+  /** What a check puts in the place of this copy's own. */
+  readonly installation?: Partial<Installation>;
   /** Writes an error down that nobody is shown. */
   readonly report: (error: unknown) => void;
 };
 
 export type Program = ReturnType<typeof createProgram>;
 
-export function createProgram({ places, version, report }: ProgramOptions) {
+export function createProgram({ places, version, launch, installation, report }: ProgramOptions) {
   const { data } = places;
 
   // Before any workbook can open: whether the last run ended, and what it left.
@@ -65,6 +75,10 @@ export function createProgram({ places, version, report }: ProgramOptions) {
   let window: DesktopWindow | null = null;
   /** The person has agreed to close the window. */
   let ending = false;
+  /** A new version is being installed, for which this run has to end: it can open nothing any more. */
+  let givesWay = false;
+  /** What was launched since. */
+  let late: Launch | null = null;
 
   // ---- The computer -----------------------------------------------------------------------------------------------------------
 
@@ -80,6 +94,22 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     made ??= { locale: makeLocale(regional), typing: typingLocale(regional), codeFor: currencyCodes(regional) };
     return made;
   };
+
+  // ---- New versions, and the program for spreadsheets -----------------------------------------------------------------------------
+
+  const copy = { ...thisInstallation(), ...installation };
+  const updates = createUpdates({
+    version,
+    installation: copy,
+    temporary: places.temporary,
+    store,
+    reopened: launch.argv.includes('--updated'),
+    unsaved: () => [...books.values()].filter(session => session.dirty()).length,
+    tell: (channel, payload) => window?.send(channel, payload),
+    leave: () => void window?.close(),
+  });
+  const defaults = createDefaults(store, copy);
+  let isListed = false;
 
   // ---- Putting work away --------------------------------------------------------------------------------------------------------
 
@@ -234,6 +264,20 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     fullScreen: async on => (await window?.setFullScreen(on ?? !window.fullScreen)) ?? false,
     openExternally: async address => ((await window?.takePress()) ?? false) && openExternally(address),
     templates: openTemplates(),
+    updates: {
+      ...updates,
+      check: () => queue.apart(updates.check),
+      get: () => queue.apart(updates.get),
+      run: async () => {
+        const answer = await updates.run();
+        givesWay = answer.ok;
+        return answer;
+      },
+    },
+    defaults: {
+      shouldAsk: () => queue.apart(defaults.shouldAsk),
+      answer: how => queue.apart(() => defaults.answer(how)),
+    },
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
   const { standing, answer } = answersOf(operationsOf(shell));
@@ -244,6 +288,7 @@ export function createProgram({ places, version, report }: ProgramOptions) {
     installMenu(page, {
       command: action => page.send('qor:menu-action', { action }),
       hasWorkbook: () => books.size > 0,
+      canBeChosen: () => isListed,
       isOffered: (action: ActionName) => isOffered(action, operation => standing.includes(operation)),
     });
   };
@@ -254,12 +299,17 @@ export function createProgram({ places, version, report }: ProgramOptions) {
 
   // ---- A launch -------------------------------------------------------------------------------------------------------------------
 
-  /** Opens what a launch asks for and tells the page. `folder` is where a relative path counts from. */
-  async function openFromArgv({ argv, folder }: Launch): Promise<void> {
+  /** The workbook that a launch asks for; a relative path counts from the launch's folder. */
+  function pathIn({ argv, folder }: Launch): string | null {
     const wish = intentFromArgv(argv);
-    if (wish === null) return;
+    return wish && resolve(folder, wish.open);
+  }
+
+  /** Opens what a launch asks for and tells the page. */
+  async function openAsked(path: string | null): Promise<void> {
+    if (path === null) return;
     // What a picker that is open was asked for is done first: a Save as is of the workbook on the screen.
-    const answered = await queue.alone(() => door.openPath(resolve(folder, wish.open)));
+    const answered = await queue.alone(() => door.openPath(path));
     window?.send('qor:workbook-opened', answered);
   }
 
@@ -272,6 +322,8 @@ export function createProgram({ places, version, report }: ProgramOptions) {
       shell,
       replaceFacts,
       trustedMacros: () => trustedOf(store),
+      updater: updates.updater,
+      defaults,
       /** From now on these questions are answered so, and not shown. */
       answer: (answers: Instead) => void Object.assign(instead, answers),
       /** Takes a turn among the page's requests. */
@@ -305,35 +357,61 @@ export function createProgram({ places, version, report }: ProgramOptions) {
         });
       });
       refreshMenu();
+      void defaults.isListed().then(listed => {
+        isListed = listed;
+        if (listed) refreshMenu();
+      });
+      updates.start();
     },
 
-    openFromArgv,
+    /** Once the page has loaded: opens what the run was started for. */
+    async begin(): Promise<void> {
+      const left = keptValue(store, OPEN_NEXT);
+      if (left !== null) keepValue(store, OPEN_NEXT, '');
+      await openAsked(pathIn(launch) ?? left);
+    },
 
     /** A start from now on is not this run's to answer. */
     isEnding: () => ending,
 
+    /** Keeps a later launch while nothing can be opened; false when it can, or when this run has ended. */
+    keeps(later: Launch): boolean {
+      if (givesWay) late = later;
+      return givesWay;
+    },
+
     /** A later start of the program handed over what it was started with. */
-    async launched(launch: Launch): Promise<void> {
+    async launched(later: Launch): Promise<void> {
       if (window === null || window.destroyed) return;
       await window.focus();
       // What is being typed belongs to the workbook on the screen, which a refused text keeps there.
-      if (intentFromArgv(launch.argv) !== null && !(await window.leaveBox())) return;
-      await openFromArgv(launch);
+      const path = pathIn(later);
+      if (path !== null && (await window.leaveBox())) await openAsked(path);
     },
 
     /**
      * The end of the run, once the window has gone. When nobody was asked about unsaved work (the browser was ended from
-     * outside), the journals and the mark of a run stay, and the next start offers the work.
+     * outside), the journals and the mark of a run stay, and the next start offers the work. Then a new version may be
+     * installed, for which Windows asks the person. Answers a launch that came meanwhile, for the program to start again.
      */
-    async quit(agreed: boolean): Promise<void> {
+    async quit(agreed: boolean): Promise<Launch | null> {
       quiet.end();
       const printed = press.end();
+      ending = true;
       if (agreed) {
         for (const session of books.values()) letGo(session);
         if (data !== null) stoppedCleanly(data);
       }
+      givesWay = true;
+      await updates.installAsTheyLeave(!agreed);
+      givesWay = false;
+      const path = late && pathIn(late);
+      // The new version opens it.
+      if (path && updates.isInstalling()) putSetting(store, OPEN_NEXT, path);
+      updates.end();
       store.close();
       await printed;
+      return updates.isInstalling() ? null : late;
     },
   };
 }

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { preloadText } from '../bridge/preload.ts';
 import { holdInstance } from '../desktop/instance.ts';
 import type { DesktopWindow, Launch, Places } from '../desktop/types.ts';
-import type { Program } from './program.ts';
+import type { Program, ProgramOptions } from './program.ts';
 import { BRIDGE, createWindow, type MainWindowOptions } from './window.ts';
 
 export type StartOptions = {
@@ -19,12 +19,16 @@ export type StartOptions = {
   readonly headless?: boolean;
   /** For the self-check: called once the program is made, before its page loads. */
   readonly prepare?: (program: Program) => void;
-} & Pick<MainWindowOptions, 'scale' | 'onFault'>;
+} & Pick<MainWindowOptions, 'scale' | 'onFault'> &
+  Pick<ProgramOptions, 'installation'>;
 
 export type Running = {
   readonly window: DesktopWindow;
-  /** Resolves when the window has gone and everything is put away. */
-  readonly ended: Promise<void>;
+  /**
+   * Resolves when the window has gone and everything is put away. Answers what a later launch wanted when this run could open
+   * nothing any more: the program is to start again with it.
+   */
+  readonly ended: Promise<Launch | null>;
 };
 
 /** Null when the program runs already: it has been told what this launch asks for. Throws when there is no window to be had. */
@@ -32,6 +36,7 @@ export async function start({
   launch,
   places,
   version,
+  installation,
   report = () => {},
   headless = false,
   prepare = () => {},
@@ -45,6 +50,7 @@ export async function start({
     data === null
       ? { release: () => {} }
       : await holdInstance(data, launch, later => {
+          if (program?.keeps(later)) return true;
           if (program?.isEnding()) return false;
           void ready.promise.then(started => started.launched(later));
           return true;
@@ -52,15 +58,16 @@ export async function start({
   if (instance === null) return null;
 
   const profile = profileIn(places);
-  let isOver = false;
-  const end = async (agreed: boolean): Promise<void> => {
-    // A window that goes while its page loads is told of twice.
-    if (isOver) return;
-    isOver = true;
-    const over = program?.quit(agreed);
-    profile.leave();
-    instance.release();
-    await over;
+  let over: Promise<Launch | null> | null = null;
+  // A window that goes while its page loads is told of twice.
+  const end = (agreed: boolean): Promise<Launch | null> => {
+    over ??= (async () => {
+      const late = (await program?.quit(agreed)) ?? null;
+      profile.leave();
+      instance.release();
+      return late;
+    })();
+    return over;
   };
 
   try {
@@ -76,20 +83,18 @@ export async function start({
     });
     opening.catch(() => {});
     const { createProgram } = await import('./program.ts');
-    program = createProgram({ places, version, report });
+    program = createProgram({ places, version, launch, installation, report });
     prepare(program);
     bridge.resolve(preloadText(readFileSync(BRIDGE, 'utf8'), 'qor', program.standing));
 
     const window = await opening;
-    const ended = new Promise<void>(resolve => {
-      window.on('closed', agreed => {
-        void end(agreed).finally(resolve);
-      });
+    const ended = new Promise<Launch | null>(resolve => {
+      window.on('closed', agreed => resolve(end(agreed)));
     });
     program.attach(window);
     await window.load('index.html');
     ready.resolve(program);
-    void program.openFromArgv(launch);
+    void program.begin();
     return { window, ended };
   } catch (error) {
     await end(true);

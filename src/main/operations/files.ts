@@ -259,7 +259,7 @@ export function fileHandlers(shell: Shell) {
       ...shell.about(),
       runtime: process.versions.node,
       platform: process.platform,
-      updates: null,
+      updates: shell.updates.state(),
     }),
     fullScreen: on => shell.fullScreen(typeof on === 'boolean' ? on : null),
     clipRole: async role => {

@@ -19,6 +19,7 @@ import { summaryHandlers } from './summaries.ts';
 import { thingHandlers } from './things.ts';
 import { toolHandlers } from './tools.ts';
 import type { Shell } from './types.ts';
+import { updateHandlers } from './updates.ts';
 
 export { createQueue, type Queue } from './queue.ts';
 export { afterChange, viewOf } from './replies.ts';
@@ -40,4 +41,5 @@ export const operationsOf = (shell: Shell): Handlers<typeof OPERATIONS> => ({
   ...paperHandlers(shell),
   ...printingHandlers(shell),
   ...toolHandlers(shell),
+  ...updateHandlers(shell),
 });

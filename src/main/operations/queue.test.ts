@@ -19,3 +19,12 @@ test('what a picker was asked for is done before a launch opens another workbook
   await alone(() => done.push('opened again'));
   assert.equal(done.length, 4);
 });
+
+test('nobody waits for what is fetched apart', async () => {
+  const { run, alone, apart } = createQueue();
+  let arrive = (): void => {};
+  const fetching = run(() => apart(() => new Promise<void>(resolve => (arrive = resolve))));
+  assert.equal(await alone(() => 'opened'), 'opened');
+  arrive();
+  await fetching;
+});

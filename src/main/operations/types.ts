@@ -15,10 +15,12 @@ import type {
 import type { Printers } from '../../desktop/printers.ts';
 import type { ClipboardContents, EditCommand, OpenPicker } from '../../desktop/types.ts';
 import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
+import type { Defaults } from '../defaults.ts';
 import type { Press } from '../press.ts';
 import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
 import type { Slices } from '../slices.ts';
 import type { Templates } from '../templates.ts';
+import type { Updates } from '../updater/index.ts';
 import type { Queue } from './queue.ts';
 
 /** Why a place is not written to, as a box says it. */
@@ -132,6 +134,10 @@ export type Shell = Slices & {
   /** Opens a web or mail address with the person's own program; false for another kind, and when nobody pressed anything. */
   readonly openExternally: (address: string) => Promise<boolean>;
   readonly about: () => { readonly version: string; readonly shell: string; readonly engine: string };
+
+  readonly updates: Pick<Updates, 'state' | 'check' | 'setOnClose' | 'get' | 'run'>;
+  /** Whether Windows should open spreadsheets with this program. */
+  readonly defaults: Pick<Defaults, 'shouldAsk' | 'answer'>;
 
   readonly templates: Pick<Templates, 'catalogue' | 'titleOf' | 'bytesOf'>;
 };

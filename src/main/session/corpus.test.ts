@@ -67,7 +67,9 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
     case 13: {
       const view = session.macros();
       const macros = view.ok ? view.macros : [];
-      return macros.length === 0 ? view : session.runMacro(macros[random(macros.length)]!.label, { sheet, ref: cell() });
+      return macros.length === 0
+        ? view
+        : session.runMacro(macros[random(macros.length)]!.label, { sheet, ref: cell() });
     }
     default:
       return session.type(sheet, cell(), INPUTS[random(INPUTS.length)] as string);

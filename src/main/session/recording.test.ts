@@ -46,7 +46,10 @@ test('a recorded macro does again what was done', t => {
 
 /** A change that no macro line does the same as, and why the recording ends before it. */
 const ENDS: readonly (readonly [change: (session: Session) => unknown, why: RegExp])[] = [
-  [session => session.type(1, 'A1', 'x'), /^What is done on another sheet is not recorded yet, so the recording of Macro2/],
+  [
+    session => session.type(1, 'A1', 'x'),
+    /^What is done on another sheet is not recorded yet, so the recording of Macro2/,
+  ],
   [session => session.addSheet(0), /^That is not recorded yet/],
   [session => session.type(0, 'A1', 'Ж'), /a letter this workbook's macros cannot hold/],
   [session => session.format(0, 'A1', 'underline', true), /^That change of look is not recorded yet/],

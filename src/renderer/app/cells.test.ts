@@ -85,7 +85,13 @@ test('zoom goes by tens, and colours know their text', () => {
 });
 
 test('the update line says how the next version comes', () => {
-  const known = { enabled: true, onClose: true, state: 'up-to-date', found: null } as unknown as UpdateState;
+  const known = {
+    enabled: true,
+    platform: 'win32',
+    onClose: true,
+    state: 'up-to-date',
+    found: null,
+  } as unknown as UpdateState;
   const cases: readonly (readonly [Partial<UpdateState> | null, RegExp])[] = [
     [null, /^No updates are published/],
     [{ enabled: false, detail: 'no release key pinned in this build' }, /does not check/],
@@ -96,6 +102,9 @@ test('the update line says how the next version comes', () => {
     [{ found: '2.0.1', declined: '2.0.1' }, /not given permission/],
     [{ found: '2.0.1', fetched: '2.0.1' }, /or install it now\.$/],
     [{ found: '2.0.1' }, /is on its way/],
+    [{ platform: 'linux' }, /^This is the newest version\. Updates are checked every few hours\.$/],
+    [{ platform: 'linux', state: 'check-failed', onClose: false }, /^Updates are checked every few hours\.$/],
+    [{ platform: 'linux', found: '2.0.1', fetched: '2.0.1' }, /^Version 2\.0\.1 is ready\. On this system .* website/],
   ];
   for (const [changes, words] of cases) assert.match(updateWords(changes && { ...known, ...changes }), words);
 });

@@ -1,5 +1,6 @@
 import { chosenBox } from './cellarea.ts';
 import { $ } from './elements.ts';
+import { state } from './state.ts';
 
 /** Whether the line lies over the cell it is mostly about, or over what is being typed there. */
 function coversCell(line: HTMLElement): boolean {
@@ -16,17 +17,19 @@ function coversCell(line: HTMLElement): boolean {
 
 /**
  * The page's one line for sentences, over the grid's foot, or its head where the chosen cell is at the foot. No text hides
- * it. `offerCopy` puts "Save a copy…" beside the sentence.
+ * it. On the start screen it stands at the window's foot. `offerCopy` puts "Save a copy…" beside the sentence.
  */
 export function note(
   text?: string | null,
   { tone = 'info', offerCopy = false }: { readonly tone?: 'info' | 'refused'; readonly offerCopy?: boolean } = {},
 ): void {
   const line = $('edit-note');
+  const home = state.book === null ? document.body : $('book-body');
+  if (text && line.parentElement !== home) home.append(line);
   $('edit-note-text').textContent = text ?? '';
   $('note-save-copy').hidden = !text || !offerCopy;
   line.dataset['tone'] = tone;
   line.hidden = !text;
   line.classList.remove('edit-note-head');
-  if (text) line.classList.toggle('edit-note-head', coversCell(line));
+  if (text && state.book) line.classList.toggle('edit-note-head', coversCell(line));
 }

@@ -5,7 +5,7 @@ import { qor } from '../app/bridge.ts';
 import { $, button, el } from '../app/elements.ts';
 import { readyForCommand } from '../app/followers.ts';
 import type { Feature } from '../app/types.ts';
-import { redrawUpdate } from '../app/updates.ts';
+import { notFromHere, redrawUpdate } from '../app/updates.ts';
 import { press, tickRow, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
@@ -28,8 +28,10 @@ export function updateWords(updates: UpdateState | null): string {
       : 'No updates are published for this system.';
   }
   const { found, onClose, declined, fetched, state } = updates;
-  const closing = onClose !== false;
+  const elsewhere = notFromHere(updates);
+  const closing = onClose !== false && elsewhere === null;
   if (found) {
+    if (elsewhere !== null) return `Version ${found} is ready. ${elsewhere}`;
     const how = !closing
       ? 'is ready. Installing it closes Calvora and opens it again.'
       : declined === found
@@ -44,15 +46,16 @@ export function updateWords(updates: UpdateState | null): string {
   }
   const checked = `Updates are checked every few hours${closing ? ' and installed when you close Calvora' : ''}.`;
   if (state === 'up-to-date') return `This is the newest version. ${checked}`;
-  return closing ? checked : `${checked} You choose when to install.`;
+  return closing || elsewhere !== null ? checked : `${checked} You choose when to install.`;
 }
 
 function renderUpdate(updates: UpdateState | null): void {
-  $('update-on-close-row').hidden = !updates?.enabled;
+  const isHere = updates !== null && notFromHere(updates) === null;
+  $('update-on-close-row').hidden = !(updates?.enabled && isHere);
   $<HTMLInputElement>('update-on-close').checked = updates?.onClose !== false;
   $('update-line').textContent = updateWords(updates);
   const may = [
-    ['Install it', 'install-update', updates?.found],
+    ['Install it', 'install-update', isHere && updates.found],
     ['Check now', 'check-update', true],
   ] as const;
   const buttons = may.flatMap(([words, action, shows]) =>
@@ -76,7 +79,7 @@ const about = pageWindow<AboutInfo>({
       await qor.setInstallOnClose($<HTMLInputElement>('update-on-close').checked);
       await redrawUpdate();
     });
-    return { body: [rows, words('', 'update-line'), actions, onClose], close: press('Close', 'close-about') };
+    return { body: [rows, words('', 'update-line'), onClose, actions], close: press('Close', 'close-about') };
   },
   first: () => $('close-about'),
   draw: info => {

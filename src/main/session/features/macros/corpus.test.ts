@@ -153,7 +153,8 @@ corpusTest(
       assert.ok(session.runMacro(macro, START).ok, name);
       const saved = session.save();
       assert.equal(saved.saved, true, `${name}: ${saved.says}`);
-      if (checker !== null && (process.env['CALVORA_EVERY'] || CHECKED.has(name))) execFileSync(checker, [session.path]);
+      if (checker !== null && (process.env['CALVORA_EVERY'] || CHECKED.has(name)))
+        execFileSync(checker, [session.path]);
 
       const again = sessionOver(session.path, readFileSync(session.path));
       const streams = streamsOf(again);
