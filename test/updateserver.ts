@@ -39,7 +39,7 @@ export async function startUpdateServer(t: Pick<TestContext, 'after'>) {
     publish(version: string, installer: Uint8Array, facts: Partial<ReleaseFacts> = {}, key = privateKey) {
       const place = `updates/calvora/${version}/setup.exe`;
       const release = { program: 'calvora', platform: 'win32', version, place, ...facts };
-      const manifest = '/updates/calvora/win32.json';
+      const manifest = `/updates/calvora/${release.platform}.json`;
       files.set(manifest, signedManifest(release, installer, key));
       files.set(`/${place}`, installer);
       return { manifest, installer: `/${place}` };

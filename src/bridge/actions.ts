@@ -11,9 +11,6 @@ export type Action = { readonly stands: boolean; readonly needs: readonly Operat
 /** The page carries it out. */
 const stands = (...needs: readonly OperationName[]): Action => ({ stands: true, needs });
 
-/** The page does not carry it out yet. */
-const waits = (...needs: readonly OperationName[]): Action => ({ stands: false, needs });
-
 const details = ['details', 'setDetails'] as const;
 const names = ['names', 'setName', 'removeName'] as const;
 const macros = ['macros', 'runMacro'] as const;

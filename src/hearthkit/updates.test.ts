@@ -49,7 +49,7 @@ test('nothing but what the maker signed for this program is believed', async t =
   publish('1.0.0', INSTALLER, {}, newKey().privateKey);
   await assert.rejects(asking(server), refused);
   for (const facts of [{ program: 'postrel' }, { platform: 'linux' }, { version: '1.0' }, { place: '../setup.exe' }]) {
-    publish('1.0.0', INSTALLER, facts);
+    files.set(manifest, files.get(publish('1.0.0', INSTALLER, facts).manifest)!);
     await assert.rejects(asking(server), refused, JSON.stringify(facts));
   }
   files.set(manifest, ' '.repeat(65_537));

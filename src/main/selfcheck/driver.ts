@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import type { DesktopWindow } from '../../desktop/types.ts';
 import { SmokeRun } from '../../hearthkit/smoke.ts';
 import { APPLICATION, corpusPath, openAndDraw } from './corpus.ts';
+import { resize } from './hands.ts';
 import { LATER } from './later.ts';
 import type { FamilyKit, SmokeContext, Walk } from './types.ts';
 import { WALKS } from './walks/index.ts';
@@ -63,8 +64,8 @@ export async function run(ctx: SmokeContext, argv: readonly string[] = process.a
   try {
     const win = await started(ctx);
     await win.restore();
-    await win.setSize(WIDTH, HEIGHT);
     const js = <Value>(script: string) => win.driver.run(script) as Promise<Value>;
+    await resize({ win, js }, WIDTH, HEIGHT);
     const say: FamilyKit['say'] = (ok, label, detail) => smoke.say(ok, label, detail);
     const kit = { ctx, win, js, say, smoke, shoot, scratch };
     const walked = (key: string, walk: Walk): Promise<void> =>

@@ -25,6 +25,15 @@ export async function until<Reading>(
   }
 }
 
+/** Gives the window that size, and waits until the page has it. */
+export async function resize({ win, js }: Pick<FamilyKit, 'win' | 'js'>, width: number, height: number): Promise<void> {
+  await win.setSize(width, height);
+  await until(
+    () => js<string>('innerWidth + " " + innerHeight'),
+    size => size === `${width} ${height}`,
+  );
+}
+
 export type Held = Pick<KeyPress, 'ctrl' | 'shift' | 'alt'>;
 
 export type Hands = ReturnType<typeof handsOn>;

@@ -3,10 +3,6 @@
  * and printed at the end of a run; no step is ever changed to pass. Whoever builds the feature takes its lines away.
  */
 export const LATER: { readonly [walk: string]: { readonly [step: number]: string } } = {
-  smoke: {
-    6: "the sister program's tables, named where updates are built",
-    16: 'updates',
-  },
   templates: {
     2: 'the kinds of templates still to be written',
     4: 'the kinds of templates still to be written',

@@ -7,11 +7,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { APPS, SmokeRun } from '../../hearthkit/smoke.ts';
 import { type BaseStore, versionOf } from '../../hearthkit/store.ts';
+import * as client from '../../hearthkit/updates.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { initCrashReporter } from '../crashlog.ts';
 import { forget, list, remember, setPinned } from '../recents.ts';
-import { MIGRATIONS, MODULE, TABLES } from '../schema.ts';
+import { MIGRATIONS, MODULE, POSTREL_TABLES, TABLES } from '../schema.ts';
 import { openStore } from '../store.ts';
+import { Updater } from '../updater/policy.ts';
 import { corpusFile } from './corpus.ts';
 import { type LeftOut, sayLeftOut, stepsOf } from './driver.ts';
 
@@ -53,7 +55,10 @@ export async function run(version: string): Promise<number> {
       const missing = TABLES.filter(name => !found.includes(name));
       say(missing.length === 0, 'the calvora tables exist', missing.join(', '));
     });
-    await step(6, async () => {});
+    await step(6, async () => {
+      const strangers = POSTREL_TABLES.filter(name => found.includes(name));
+      say(strangers.length === 0, '⛔ and NO postrel tables came with them', strangers.join(', '));
+    });
     await step(7, async () => say(list(first).length === 0, 'the recents list is empty and readable'));
 
     const budget = join(scratch, 'Budget.xlsx');
@@ -115,7 +120,20 @@ export async function run(version: string): Promise<number> {
         '⛔ and discarding really deletes the FILE, not just the queue',
       );
     });
-    await step(16, async () => {});
+    await step(16, async () => {
+      const stateWith = (publicKey: string): string => {
+        const updater = new Updater({ currentVersion: version, client, publicKey, host: 'https://127.0.0.1' });
+        updater.start();
+        updater.stop();
+        return updater.status().state;
+      };
+      const [pinned, none] = [stateWith('a release key'), stateWith('')];
+      say(
+        pinned !== 'disabled' && none === 'disabled',
+        'updates are on when a release key is pinned, and off without one',
+        `${pinned}, ${none}`,
+      );
+    });
     await step(17, async () => {
       const brand = APPS.calvora;
       say(

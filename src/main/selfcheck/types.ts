@@ -2,10 +2,12 @@
 import type { BookView, OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
 import type { DesktopWindow } from '../../desktop/types.ts';
 import type { SmokeRun } from '../../hearthkit/smoke.ts';
+import type { Answered, Instead as DefaultsInstead } from '../defaults.ts';
 import type { Instead, Questions } from '../dialogs.ts';
 import type { Trusted } from '../macrotrust.ts';
 import type { Outlets } from '../operations/types.ts';
 import type { Session } from '../session/index.ts';
+import type { Updater } from '../updater/policy.ts';
 
 /**
  * The program from a check's side: its own operations, and the answers given in a person's stead. An answer stands until
@@ -41,6 +43,14 @@ export type SmokeContext = {
   ) => void;
   /** The workbooks whose macros may run, the newest first. */
   readonly trustedMacros: () => readonly Trusted[];
+  /** Takes the computer for one with Windows, and fetches nothing by itself. */
+  readonly updater: () => Updater;
+  /** Whether to ask to be the program for spreadsheets; null asks the system again, whose registry is empty here. */
+  readonly setDefaultAsk: (answer: DefaultsInstead['ask']) => void;
+  /** Takes the address of Windows' own page, in place of opening it. */
+  readonly setDefaultPageOpener: (open: DefaultsInstead['open']) => void;
+  /** What the person answered that question. */
+  readonly defaultAnswer: () => Answered | null;
   readonly books: ReadonlyMap<number, Session>;
   /** The data folder, where the journals are. */
   readonly journalsIn: string;

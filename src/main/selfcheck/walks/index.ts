@@ -8,6 +8,7 @@ import { chartsLive } from './charts.ts';
 import { checksLive } from './checks.ts';
 import { choosingLive } from './choosing.ts';
 import { commentsLive } from './comments.ts';
+import { defaultsLive } from './defaults.ts';
 import { formatting } from './formatting.ts';
 import { formulasLive } from './formulas.ts';
 import { linesLive } from './lines.ts';
@@ -30,6 +31,7 @@ import { tabsLive } from './tabs.ts';
 import { templatesLive } from './templates.ts';
 import { tidyLive } from './tidy.ts';
 import { typing } from './typing.ts';
+import { updatesLive } from './updates.ts';
 import { viewLive } from './view.ts';
 
 export const WALKS: ReadonlyMap<string, Walk> = new Map([
@@ -64,4 +66,6 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['numbers', numbersLive],
   ['money', moneyLive],
   ['templates', templatesLive],
+  ['defaults', defaultsLive],
+  ['updates', updatesLive],
 ]);
