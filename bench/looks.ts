@@ -84,6 +84,16 @@ export const measures: readonly Measure[] = [
     }),
   },
   {
+    what: 'a value typed beside 100,000 cells that one formula fills',
+    beside: 'walking the text once',
+    promised: { ms: 50 },
+    measure: () => {
+      must(session.undoAll());
+      answered(session, () => session.type(0, 'L1', '=SEQUENCE(100000)'));
+      return typing();
+    },
+  },
+  {
     what: 'a value typed after 10,000 formulas pasted',
     beside: 'walking the text once',
     promised: null,

@@ -233,16 +233,14 @@ function spillCheck(state: CalcState, formula: CalcFormula, outcome: Outcome): s
   }
   if (spill === null) return null;
   const values = sheetOf(state, formula.sheet)?.values;
-  const { top, left } = spill.area;
-  for (const [i, line] of spill.values.entries()) {
-    for (const [j, value] of line.entries()) {
-      if (i === 0 && j === 0) continue;
-      const stored = values?.at(top + i, left + j) ?? BLANK;
-      if (sameAnswer(value, stored)) continue;
-      const cell = colName(left + j) + (top + i);
-      const { here, filed } = comparison(value, stored);
-      return `${dynamic ? 'spills' : 'fills'} ${here} into ${cell} here, but the file says ${filed}`;
-    }
+  const { top, left, right } = spill.area;
+  const width = right - left + 1;
+  for (const [at, value] of spill.values.entries()) {
+    const [row, col] = [top + Math.floor(at / width), left + (at % width)];
+    const stored = values?.at(row, col) ?? BLANK;
+    if (at === 0 || sameAnswer(value, stored)) continue;
+    const { here, filed } = comparison(value, stored);
+    return `${dynamic ? 'spills' : 'fills'} ${here} into ${colName(col)}${row} here, but the file says ${filed}`;
   }
   return null;
 }

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { calculatorOptions } from '../../../test/calculator.ts';
 import { spreadTest } from '../../../test/shared.ts';
-import type { CalcModel, PlainValue } from '../formula/types.ts';
+import type { CalcModel, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, isBlank } from '../formula/values.ts';
 import { holds } from '../read/areas.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
@@ -14,7 +14,7 @@ import { buildCalc, stateOver } from './index.ts';
 import { fileFormulas } from './readers.ts';
 import { refusalOf } from './state.ts';
 import { sameValue, show } from './stored.ts';
-import type { CalcFormula, CalcState, Calculator, SheetCell, ValueInput } from './types.ts';
+import type { CalcFormula, CalcState, Calculator, FilledCells, SheetCell, ValueInput } from './types.ts';
 
 const WHOLE = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 
@@ -58,14 +58,21 @@ spreadTest('typing what a cell already holds changes nothing anywhere', files =>
       asked++;
       // A spill's other cells are always answered.
       const changed = answer.results.find(
-        ({ sheet, ref, value, was, spilled }) =>
-          !(spilled && sameValue(value, was)) && !outdated.has(`${sheet}!${ref}`),
+        ({ sheet, ref, filled }) => !(filled && asFiled(calc, sheet, filled)) && !outdated.has(`${sheet}!${ref}`),
       );
       assert.equal(changed, undefined, `${file.name} ${input.sheet}:${input.row}:${input.col}`);
     }
   }
   assert.ok(asked > files.length * 1.7, `${asked} cells of ${files.length} workbooks`);
 });
+
+const asFiled = (calc: Calculator, sheet: SheetKey, { area, values }: FilledCells): boolean => {
+  const width = area.right - area.left + 1;
+  const filed = calc.sheetOf(sheet)?.values;
+  return values.every((value, at) =>
+    sameValue(value, filed?.at(area.top + Math.floor(at / width), area.left + (at % width)) ?? BLANK),
+  );
+};
 
 spreadTest('formulas are kept as arrays, were they typed here, as Excel keeps them in the file', files => {
   let arrays = 0;

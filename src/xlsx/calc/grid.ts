@@ -89,14 +89,7 @@ export class CellGrid<T> {
   }
 
   put(row: number, col: number, value: T): void {
-    let column = this.#columns[col];
-    if (column === undefined) {
-      column = [];
-      this.#columns[col] = column;
-      const used = this.#used;
-      used.push(col);
-      if (used.length > 1 && used[used.length - 2]! > col) used.sort((a, b) => a - b);
-    }
+    const column = this.#columnAt(col);
     let band = column[row >> BITS];
     if (band === undefined) {
       band = new Array<T | undefined>(HEIGHT);
@@ -111,6 +104,46 @@ export class CellGrid<T> {
     if (band?.[row & MASK] === undefined) return;
     band[row & MASK] = undefined;
     this.#size--;
+  }
+
+  /**
+   * Lays a block of values, given row by row, over what stands there, and answers how to put that back while nothing else
+   * has changed since. A band is copied before it is written into, so that a million values cost a fraction of as many put
+   * in one by one.
+   */
+  lay({ top, left, bottom, right }: Area, values: readonly T[]): () => void {
+    const width = right - left + 1;
+    const [first, last] = [top >> BITS, bottom >> BITS];
+    const size = this.#size;
+    const before: (readonly [column: Column<T>, bands: Column<T>])[] = [];
+    for (let col = left; col <= right; col++) {
+      const column = this.#columnAt(col);
+      before.push([column, column.slice(first, last + 1)]);
+      for (let place = first; place <= last; place++) {
+        const band = column[place]?.slice() ?? new Array<T | undefined>(HEIGHT);
+        const to = Math.min(bottom, (place << BITS) + MASK);
+        for (let row = Math.max(top, place << BITS); row <= to; row++) {
+          if (band[row & MASK] === undefined) this.#size++;
+          band[row & MASK] = values[(row - top) * width + col - left];
+        }
+        column[place] = band;
+      }
+    }
+    return () => {
+      for (const [column, bands] of before) for (let at = first; at <= last; at++) column[at] = bands[at - first];
+      this.#size = size;
+    };
+  }
+
+  #columnAt(col: number): Column<T> {
+    const known = this.#columns[col];
+    if (known !== undefined) return known;
+    const column: Column<T> = [];
+    this.#columns[col] = column;
+    const used = this.#used;
+    used.push(col);
+    if (used.length > 1 && used[used.length - 2]! > col) used.sort((a, b) => a - b);
+    return column;
   }
 
   /** Takes every cell of a row away. */
@@ -205,12 +238,15 @@ function union(a: readonly number[], b: readonly number[]): readonly number[] {
   return [...new Set([...a, ...b])].sort((x, y) => x - y);
 }
 
-type Before<T> = {
-  readonly grid: CellGrid<T>;
-  readonly row: number;
-  readonly col: number;
-  readonly was: T | undefined;
-};
+type Before<T> =
+  | {
+      readonly grid: CellGrid<T>;
+      readonly row: number;
+      readonly col: number;
+      readonly was: T | undefined;
+    }
+  /** Of a whole block: how to put it back. */
+  | (() => void);
 
 /** Cells of several sheets. */
 export class SheetGrids<T> {
@@ -239,14 +275,24 @@ export class SheetGrids<T> {
   }
 
   set(sheet: SheetKey, row: number, col: number, value: T): void {
-    let grid = this.on(sheet);
-    if (grid === undefined) {
-      grid = new CellGrid<T>();
-      this.#sheets.set(sheet, grid);
-      this.#last = grid;
-    }
+    const grid = this.#gridOf(sheet);
     this.#before?.push({ grid, row, col, was: grid.at(row, col) });
     grid.put(row, col, value);
+  }
+
+  /** A block of values, given row by row. */
+  lay(sheet: SheetKey, area: Area, values: readonly T[]): void {
+    const back = this.#gridOf(sheet).lay(area, values);
+    this.#before?.push(back);
+  }
+
+  #gridOf(sheet: SheetKey): CellGrid<T> {
+    const known = this.on(sheet);
+    if (known !== undefined) return known;
+    const grid = new CellGrid<T>();
+    this.#sheets.set(sheet, grid);
+    this.#last = grid;
+    return grid;
   }
 
   /** Takes a cell out again. */
@@ -266,7 +312,12 @@ export class SheetGrids<T> {
 
   /** Everything as it was when `remember` was last called. */
   putBack(): void {
-    for (const { grid, row, col, was } of (this.#before ?? []).reverse()) {
+    for (const before of (this.#before ?? []).reverse()) {
+      if (typeof before === 'function') {
+        before();
+        continue;
+      }
+      const { grid, row, col, was } = before;
       if (was === undefined) grid.take(row, col);
       else grid.put(row, col, was);
     }
@@ -289,6 +340,11 @@ export class LaidValues extends SheetGrids<PlainValue> {
   override set(sheet: SheetKey, row: number, col: number, value: PlainValue): void {
     super.set(sheet, row, col, value);
     this.#stampOn(sheet, col);
+  }
+
+  override lay(sheet: SheetKey, area: Area, values: readonly PlainValue[]): void {
+    super.lay(sheet, area, values);
+    for (let col = area.left; col <= area.right; col++) this.#stampOn(sheet, col);
   }
 
   override take(sheet: SheetKey, row: number, col: number): void {

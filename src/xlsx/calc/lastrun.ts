@@ -3,9 +3,9 @@
  * after another, and each recalculation is given everything typed so far: without this the hundredth value would cost a
  * hundred times the first.
  *
- * An answer is taken over only where it is a value in its own cell and nothing it reads can have changed. What fills
- * other cells (spills, array formulas over a block, what-if tables), and whatever reads those cells, is always worked out
- * again.
+ * An answer is taken over only where nothing it reads can have changed, and where it is a value in its own cell, or what a
+ * typed formula fills several with and these still have room for it. The file's own spills and blocks, and whatever reads
+ * a cell that any answer fills, are always worked out again.
  */
 
 import type { PlainValue } from '../formula/types.ts';
@@ -96,5 +96,9 @@ const sameCell = (cell: SheetCell | undefined, sheet: SheetCell['sheet'], row: n
 /** Whether an answer is a value in its own cell and nothing more: what surrounds the cell then has no part in it. */
 export const isPlain = ({ value, spill, blocked, rich, readsSpill }: Outcome): boolean =>
   !readsSpill && spill === null && blocked === null && rich === null && !unusual(value);
+
+/** Whether an answer fills several cells, none of them in a way that hangs on what surrounds it. */
+export const fillsOnly = ({ value, spill, rich, readsSpill }: Outcome): boolean =>
+  spill !== null && !readsSpill && rich === null && !unusual(value);
 
 const unusual = (value: PlainValue): boolean => isError(value) && value.argument !== undefined;

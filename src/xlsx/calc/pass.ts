@@ -11,10 +11,10 @@ import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
-import { changedSince, inputsOf, isPlain } from './lastrun.ts';
+import { changedSince, fillsOnly, inputsOf, isPlain } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
 import { sheetOf } from './scan.ts';
-import { isRichError, richless } from './spills.ts';
+import { isRichError, richless, wayOf } from './spills.ts';
 import { placeOf, WholeRefusal } from './state.ts';
 import { sameAnswer, sameValue } from './stored.ts';
 import { computeTyped, EVERY_TIME } from './typed.ts';
@@ -55,6 +55,7 @@ export type Under =
   | { readonly kind: 'values'; readonly inputs: ValueInputs; readonly readers: readonly CalcFormula[] }
   | { readonly kind: 'file' };
 
+const NONE_LEFT: ReadonlySet<number> = new Set();
 const NO_INPUTS: ValueInputs = [];
 const NOTHING = { inputs: NO_INPUTS, forced: null };
 
@@ -140,8 +141,8 @@ export class Pass {
       }
       const before = changed && last ? last.outcomes.get(formula.memo) : undefined;
       const outcome = this.#formula(formula, stale.has(place) ? undefined : before);
-      if (isPlain(outcome)) outcomes.set(formula.memo, outcome);
-      else {
+      if (isPlain(outcome) || (formula.typed && fillsOnly(outcome))) outcomes.set(formula.memo, outcome);
+      if (!isPlain(outcome)) {
         for (const area of [outcome.spill?.area, filedSpill(state, formula)]) {
           if (area) filled.push({ ...area, sheet: formula.sheet });
         }
@@ -247,7 +248,8 @@ export class Pass {
     const { sheet, row, col, typed } = formula;
     const spilt = formula.t === 'array' && !typed ? state.laid.under?.get(formula)?.spill : null;
     if (spilt) this.#takeSpill(formula, spilt.area);
-    const outcome = known ?? (typed ? computeTyped(state, formula) : compute(state, formula));
+    const outcome =
+      (known && this.#stillFits(formula, known)) ?? (typed ? computeTyped(state, formula) : compute(state, formula));
     const { value } = outcome;
     state.laid.values.set(sheet, row, col, value);
     if (typed || formula.t === 'array') state.laid.outcomes.set(formula, outcome);
@@ -270,6 +272,12 @@ export class Pass {
     if (dynamic || (typed && formula.cse === null)) this.#settle(formula, outcome);
     if (outcome.spill !== null) this.#fill(formula, outcome);
     return outcome;
+  }
+
+  /** The answer where it still has the room that it needs. */
+  #stillFits(formula: CalcFormula, known: Outcome): Outcome | undefined {
+    const { spill } = known;
+    return spill === null || spill.block || wayOf(this.#state, formula, spill.area) === null ? known : undefined;
   }
 
   /** What a file formula is written with beside its value: its rich value, its mark, its block. */
@@ -328,24 +336,30 @@ export class Pass {
   }
 
   #fill(formula: CalcFormula, outcome: Outcome): void {
-    const { sheet, typed, ref } = formula;
+    const { sheet, row, col, ref, typed } = formula;
+    const { area, values } = outcome.spill!;
+    this.#state.laid.values.lay(sheet, area, values);
+    // The pass will be done again, and nobody reads what this one answers.
+    if (this.moved) return;
+    const left = typed ? NONE_LEFT : this.#leftOf(formula, outcome);
+    const filled = { area, values, left };
+    this.results.push({ sheet, row, col, ref, value: values[0]!, was: BLANK, typed: true, filled });
+  }
+
+  /** The cells that an answer of the file's fills with what the file has there. */
+  #leftOf(formula: CalcFormula, outcome: Outcome): ReadonlySet<number> {
     const { area, values, block } = outcome.spill!;
-    const laid = this.#state.laid.values;
-    for (const [i, line] of values.entries()) {
-      for (const [j, value] of line.entries()) {
-        if (i === 0 && j === 0) continue;
-        const row = area.top + i;
-        const col = area.left + j;
-        laid.set(sheet, row, col, value);
-        // The pass will be done again, and nobody reads what this one answers.
-        if (this.moved) continue;
-        const was = this.#stored(sheet, row, col);
-        if (!typed && (block || isRichError(value)) && sameValue(value, was)) continue;
-        // The cell would need a rich value of its own; what the file has there stays as it is.
-        if (isRichError(value)) richless(this.#state, formula, outcome);
-        this.results.push({ sheet, row, col, ref: refOf(row, col), value, was, typed: true, spilled: ref });
-      }
-    }
+    const left = new Set<number>();
+    let at = 0;
+    eachCell(area, (row, col) => {
+      const [place, value] = [at, values[at]!];
+      at++;
+      if (place === 0 || !(block || isRichError(value))) return;
+      if (sameValue(value, this.#stored(formula.sheet, row, col))) left.add(place);
+      // The cell would need a rich value of its own; what the file has there stays as it is.
+      else if (isRichError(value)) richless(this.#state, formula, outcome);
+    });
+    return left;
   }
 
   #stored(sheet: SheetKey, row: number, col: number): StoredValue {

@@ -5,10 +5,11 @@ import { type CalculatorOptions, cell, type MadeSheets, madeCalc, madeState } fr
 import type { PlainValue } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { textOf } from '../read/parts.ts';
+import { refOf } from './pass.ts';
 import { recalculateOnce } from './recalculate.ts';
 import { FILE_ALONE } from './state.ts';
 import { show } from './stored.ts';
-import type { CalcResult, Calculator, RecalcAnswer, TypedInput } from './types.ts';
+import type { CalcResult, Calculator, FilledCells, RecalcAnswer, TypedInput } from './types.ts';
 
 const value = (ref: string, typed: PlainValue): TypedInput => ({ ...cell(ref), value: typed });
 const formula = (ref: string, text: string): TypedInput => ({ ...cell(ref), formula: text });
@@ -16,13 +17,22 @@ const formula = (ref: string, text: string): TypedInput => ({ ...cell(ref), form
 /** Each result as "B3=7", with what it carries besides. */
 const told = (answer: RecalcAnswer): string => {
   if (!answer.ok) return answer.why;
-  return answer.results.map(tellOne).join(' ');
+  return answer.results
+    .flatMap(result => (result.filled ? tellFilled(result, result.filled) : tellOne(result)))
+    .join(' ');
+};
+
+const tellFilled = ({ ref }: CalcResult, { area, values, left }: FilledCells): string[] => {
+  const width = area.right - area.left + 1;
+  return values.flatMap((each, at) => {
+    const place = refOf(area.top + Math.floor(at / width), area.left + (at % width));
+    return at === 0 || left.has(at) ? [] : `${place}=${show(each)}(from ${ref})`;
+  });
 };
 
 const tellOne = (result: CalcResult): string => {
   const marks = [
     result.spill && `over ${result.spill.ref}`,
-    result.spilled && `from ${result.spilled}`,
     result.unspilled && 'unspilled',
     result.block && `block ${result.block}`,
     result.stopped && 'stopped',

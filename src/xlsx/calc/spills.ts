@@ -12,7 +12,7 @@ import { holds, meets, severalCells } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { areaText, filedSpill, olderBlock } from './formulas.ts';
-import { formulaAt } from './model.ts';
+import { positionOf } from './grid.ts';
 import { leftBySpill } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { placeOf, WholeRefusal } from './state.ts';
@@ -50,13 +50,14 @@ export function spilled(state: CalcState, formula: CalcFormula, answer: ArrayVal
     );
   }
   if (blocked !== null) return { value: SPILL_ERROR, spill: null, blocked, dynamic: true };
-  const values = answer.rows.map(each => each.map(spilledValue));
+  const values: PlainValue[] = [];
+  for (const line of answer.rows) for (const value of line) values.push(spilledValue(value));
   const spill: Spill = { area, ref: areaText(area), values, block: false };
-  return { value: values[0]![0]!, spill, blocked: null, dynamic: true };
+  return { value: values[0]!, spill, blocked: null, dynamic: true };
 }
 
-/** The most cells that one formula fills: each is worked out, held and written anew at every change that reaches it. */
-const MOST_FILLED = 100_000;
+/** The most cells that one formula fills, as many as a column has. */
+const MOST_FILLED = 1_048_576;
 
 /** Refuses an answer over more cells, before any is looked at. */
 function fillable(state: CalcState, formula: CalcFormula, { top, left, bottom, right }: Area): void {
@@ -91,30 +92,48 @@ export function wayOf(state: CalcState, formula: CalcFormula, area: Area): Stop 
   const { sheet } = formula;
   if (state.model.tableAt(sheet, formula.row, formula.col) !== null) return { sub: 5, rows, cols };
 
-  const joined = joinsOn(state, formula).filter(join => meets(join, area));
-  const tables = state.tables
-    .filter(table => table.sheet === sheet && meets(table.area, area))
-    .map(table => table.area);
-  const laid = state.laid.values.on(sheet);
-  const stored = sheetOf(state, sheet)?.values;
-  const own = filedSpill(state, formula);
-  for (let row = area.top; row <= area.bottom; row++) {
-    for (let col = area.left; col <= area.right; col++) {
-      if (joined.some(join => holds(join, row, col))) return { sub: 6, rows, cols };
-      if (row === formula.row && col === formula.col) continue;
-      const over = laid?.at(row, col);
-      const filled =
-        over !== undefined
-          ? over !== BLANK
-          : stored?.at(row, col) !== undefined &&
-            !(own !== null && holds(own, row, col)) &&
-            !leftBySpill(state, sheet, row, col);
-      if (filled || formulaAt(state, sheet, row, col) !== null || tables.some(table => holds(table, row, col))) {
-        return { sub: 1, rows, cols };
-      }
-    }
+  const joined = firstOf(area, joinsOn(state, formula));
+  const filled = Math.min(
+    firstOf(
+      area,
+      state.tables.filter(table => table.sheet === sheet).map(table => table.area),
+    ),
+    firstFilled(state, formula, area),
+  );
+  if (joined === filled) return joined === NOWHERE ? null : { sub: 6, rows, cols };
+  return { sub: joined < filled ? 6 : 1, rows, cols };
+}
+
+const NOWHERE = Number.POSITIVE_INFINITY;
+
+/** The first place of an area, row by row, that one of the others covers. */
+function firstOf(area: Area, others: readonly Area[]): number {
+  let first = NOWHERE;
+  for (const { top, left, bottom, right } of others) {
+    if (!meets({ top, left, bottom, right }, area)) continue;
+    first = Math.min(first, positionOf(Math.max(top, area.top), Math.max(left, area.left)));
   }
-  return null;
+  return first;
+}
+
+/** The first cell of an area that holds something or has a formula, the formula's own apart. Empty cells cost nothing. */
+function firstFilled(state: CalcState, formula: CalcFormula, area: Area): number {
+  const { sheet } = formula;
+  const { values, formulas, gone } = state.laid;
+  const laid = values.on(sheet);
+  const filed = sheetOf(state, sheet);
+  const own = filedSpill(state, formula);
+  const at = (row: number, col: number, stops: boolean): number | null =>
+    stops && (row !== formula.row || col !== formula.col) ? positionOf(row, col) : null;
+  const stored = (row: number, col: number): boolean =>
+    laid?.at(row, col) === undefined && !(own !== null && holds(own, row, col)) && !leftBySpill(state, sheet, row, col);
+  const found = [
+    laid?.each(area, (row, col, value) => at(row, col, value !== BLANK)),
+    filed?.values.each(area, (row, col) => at(row, col, stored(row, col))),
+    formulas.on(sheet)?.each(area, (row, col) => at(row, col, true)),
+    filed?.formulas.each(area, (row, col) => at(row, col, gone.get(sheet, row, col) !== true)),
+  ];
+  return Math.min(...found.map(place => place ?? NOWHERE));
 }
 
 function joinsOn(state: CalcState, formula: CalcFormula): readonly Area[] {
@@ -132,10 +151,9 @@ export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue
   const refuse = (typed: string, filed: string): Error =>
     formula.typed ? new WholeRefusal(`${placeOf(state, formula)} ${typed}`) : new Unsupported(filed);
 
-  const values: PlainValue[][] = [];
+  const values: PlainValue[] = [];
   for (let i = 0; i <= area.bottom - area.top; i++) {
     const from = rowAt(height === 1 ? 0 : i);
-    const line: PlainValue[] = [];
     for (let j = 0; j <= area.right - area.left; j++) {
       const value = from === undefined ? NA : (from[last.length === 1 ? 0 : j] ?? NA);
       if (isLambda(value)) {
@@ -144,9 +162,8 @@ export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue
           'an array formula filling its block with a LAMBDA',
         );
       }
-      line.push(inCell(value));
+      values.push(inCell(value));
     }
-    values.push(line);
   }
   const rich = firstRich(values);
   if (rich !== null) {
@@ -163,19 +180,14 @@ export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue
     );
   }
   const spill = several ? { area, ref: areaText(area), values, block: true } : null;
-  return { value: values[0]![0]!, spill, blocked: null, dynamic: false };
+  return { value: values[0]!, spill, blocked: null, dynamic: false };
 }
 
 /** Whether a value is an error that Excel keeps only as a rich value. */
 export const isRichError = (value: PlainValue): value is ErrorValue =>
   isError(value) && (RICH.has(value.code) || value.argument !== undefined);
 
-function firstRich(values: readonly (readonly PlainValue[])[]): ErrorValue | null {
-  for (const line of values) {
-    for (const value of line) if (isRichError(value)) return value;
-  }
-  return null;
-}
+const firstRich = (values: readonly PlainValue[]): ErrorValue | null => values.find(isRichError) ?? null;
 
 /** Refuses a spill that holds an error Excel keeps only as a rich value. */
 export function richless<T extends Pick<LaidOut, 'spill'>>(state: CalcState, formula: CalcFormula, laidOut: T): T {

@@ -37,7 +37,7 @@ test('a typed formula that Excel would not take, or this app cannot answer, says
     ['TODAY()', '46095'],
     ['Twice(4)', '8'],
     ['SUM(A1:A3*2)', '12'],
-    ['SEQUENCE(200000)', 'S!C1 would fill 200,000 cells, and this app fills up to 100,000 from one formula'],
+    ['SEQUENCE(600000,2)', 'a formula uses a list of more than a million values'],
     ['SUM(SEQUENCE(200000)^0)', '200000'],
   ];
   for (const [text, answer] of cases) assert.equal(typed(text), answer, text);

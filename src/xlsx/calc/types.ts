@@ -257,8 +257,21 @@ export type CalcResult = SheetCell & {
   readonly table?: true;
   /** A cell that a spill of the file fills no longer. */
   readonly unspilled?: true;
-  /** The formula ("B2") whose spill or block fills this cell. */
-  readonly spilled?: string;
+  /** Not a cell of its own: all that the formula fills besides its cell, by a spill or over its block. */
+  readonly filled?: FilledCells;
+};
+
+/**
+ * What an answer of several values puts into cells. For as long as the answer stands as it was, the list of values is the
+ * very same: it may be a million.
+ */
+export type FilledCells = {
+  /** The formula's own cell first. */
+  readonly area: Area;
+  /** Row by row. */
+  readonly values: readonly PlainValue[];
+  /** The places among them whose cells stay as the file has them. */
+  readonly left: ReadonlySet<number>;
 };
 
 export type RecalcAnswer =
@@ -406,7 +419,8 @@ export type Spill = {
   /** The answer's cells, the formula's own first. */
   readonly area: Area;
   readonly ref: string;
-  readonly values: readonly (readonly PlainValue[])[];
+  /** Row by row. */
+  readonly values: readonly PlainValue[];
   /** An older array formula's block rather than a spill. */
   readonly block: boolean;
 };
@@ -454,7 +468,7 @@ export type LastRun = {
   readonly inputs: Inputs;
   readonly forced: readonly SheetCell[];
   readonly rows: RowsOverlay | null;
-  /** The answers that are a value and nothing more. */
+  /** The answers that are a value and nothing more, and those of typed formulas that fill several cells. */
   readonly outcomes: ReadonlyMap<FormulaMemo, Outcome>;
   /** The blocks that other answers filled. */
   readonly filled: readonly SheetArea[];

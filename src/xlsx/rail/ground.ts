@@ -1,5 +1,5 @@
 /**
- * The rows of a sheet written ahead, with the formats, emptied cells and values that stand for long, so that everything
+ * The rows of a sheet written ahead, with the formats, emptied cells, values and large spills that stand for long, so that everything
  * else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written once, and a value
  * typed into it then costs what it costs on a sheet without them.
  *
@@ -7,10 +7,12 @@
  * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
  */
 
+import type { FilledCells } from '../calc/types.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { alike, rowsWritten } from '../write/sheet.ts';
 import type { ReplayEdit, WrittenRows, WrittenValue } from '../write/types.ts';
 import { areaRef, inArea } from './areas.ts';
+import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from './filledcells.ts';
 import { base, rowsMemo, scanOf } from './frame.ts';
 import { placeKey } from './kinds.ts';
 import { emptyFormat } from './replaylines.ts';
@@ -18,6 +20,7 @@ import { kept, stands } from './state.ts';
 import { formatsNow, type TypedCells } from './styled.ts';
 import type {
   ClearedCell,
+  FilledAhead,
   FormulaText,
   PlaceKey,
   RailState,
@@ -97,6 +100,7 @@ const plainlyEmptied = ({ row, col, s }: ClearedCell): ReplayEdit => ({ row, col
 export type KeptGround = WrittenRows & {
   readonly base: string;
   readonly written: Written;
+  readonly filled: FilledAhead;
   /** What it was last held to. */
   seen: Seen;
 };
@@ -133,6 +137,10 @@ export type CellsHere = {
   readonly since: readonly StyledCell[];
   /** The areas joined here: every cell in one keeps a cell element. */
   readonly joined: readonly Area[];
+  /** What answers fill here. */
+  readonly filled: readonly FilledCells[];
+  /** The format of a cell as it now looks. */
+  readonly formatAt: (row: number, col: number) => number;
   /** A typed formula with its answer. */
   readonly formula: (cell: StyledCell, formula: FormulaText) => WrittenValue;
 };
@@ -208,10 +216,12 @@ const groundsKept = kept([], () => new Map<string, KeptGround>());
 
 /** A part's ground; null where the cells are few, or something finds its way by the text in the frame. */
 export function groundOf(rail: RailState, replay: Replay, part: string, here: CellsHere): KeptGround | null {
-  if (countOf(here) < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge')) return null;
+  if (countOf(here) + countAhead(here.filled) < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge'))
+    return null;
   const grounds = groundsKept(rail);
   const known = grounds.get(part);
-  if (known && stillGround(rail, replay, part, known, here)) return known;
+  const same = known && stillAhead(replay, part, known.filled, here.filled, MANY_CELLS);
+  if (same && stillGround(rail, replay, part, known, here)) return known;
 
   const text = base(rail, part);
   const numbers = new Map<StyleNeed, number>();
@@ -222,9 +232,14 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const clears = new WrittenCells(rail.ask.emptied(rail), plainlyEmptied);
   const typed = new WrittenCells(here.values, plainlyTyped);
   const edits: ReplayEdit[] = [];
+  const filled = aheadOf(replay, part, here.filled);
+  const fills = fillers(filled.blocks);
+  /** Rows in which something else stands than what answers fill. */
+  const busy = new Set<number>();
   const write = <C>(into: WrittenCells<C>, cell: StyledCell | ClearedCell, edit: ReplayEdit | null): void => {
     into.add(placeOf(cell), edit);
-    if (edit) edits.push(edit);
+    busy.add(cell.row);
+    if (edit && fills(cell) === null) edits.push(edit);
   };
   for (const cell of typedOf(here)) {
     note(cell);
@@ -238,7 +253,9 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     const place = placeOf(cell);
     if (!typed.has(place) && !clears.has(place)) write(formats, cell, formatEdit(rail, replay, cell));
   }
-  const ground = rowsWritten(text, scanOf(rail, part), edits, rowsMemo(rail, part));
+  const ahead = filledAhead(rail, replay, part, filled.blocks, busy, here.formatAt);
+  for (const edit of ahead.edits) edits.push(edit);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, rowsMemo(rail, part), ahead.runs);
   if (!ground) return null;
   const rest = [
     ...standingOf(
@@ -248,7 +265,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   ];
   const since = here.since.filter(cell => typed.has(placeOf(cell)));
   const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
-  const made = { ...ground, base: text, written: { formats, clears, typed }, seen };
+  const made = { ...ground, base: text, written: { formats, clears, typed }, filled, seen };
   grounds.set(part, made);
   return made;
 }

@@ -9,6 +9,7 @@ import type {
   CalcFormula,
   CalcResult,
   Calculator,
+  FilledCells,
   SheetCell,
   TypedInput,
   ValueInput,
@@ -20,6 +21,7 @@ import { isError } from '../formula/values.ts';
 import { ERROR_TYPE } from '../read/rich.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { inArea, refOf } from './areas.ts';
+import { FilledByRef } from './filledcells.ts';
 import { calcNow, calculator, cellOf, frame } from './frame.ts';
 import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
@@ -294,7 +296,7 @@ export const typedAnswers = kept<ReadonlyMap<CellKey, AnswerValue>>(
   rail =>
     new Map(
       results(rail)
-        .filter(result => result.typed && result.spilled === undefined && !result.unspilled)
+        .filter(result => result.typed && !result.filled && !result.unspilled)
         .map(result => [keyOf(result), answerOf(result)]),
     ),
 );
@@ -327,16 +329,27 @@ export const spillsNow = kept<readonly StandingSpill[]>(['values', 'frame'], rai
   ),
 );
 
-/** The cells of a part that typed formulas spill into, and what they show. */
-export const spilledCells: (rail: RailState, part: string) => ReadonlyMap<string, AnswerValue> = keptFor(
+/** The cells of a part that answers fill besides their formulas' own, and what they show. */
+export const spilledCells: (rail: RailState, part: string) => FilledByRef = keptFor(
   ['values', 'frame'],
-  (rail, part) =>
-    new Map(
-      resultsOr(rail)
-        .filter(result => result.spilled !== undefined && partOfSheet(rail, result.sheet) === part)
-        .map(result => [result.ref, answerOf(result)]),
-    ),
+  (rail, part) => new FilledByRef(filledBlocks(resultsOr(rail), sheet => partOfSheet(rail, sheet)).get(part) ?? []),
 );
+
+/** What answers fill, by part. */
+export function filledBlocks(
+  worked: readonly CalcResult[],
+  partOf: (sheet: SheetKey) => string | null | undefined,
+): ReadonlyMap<string, readonly FilledCells[]> {
+  const parts = new Map<string, FilledCells[]>();
+  for (const { sheet, filled } of worked) {
+    const part = filled && partOf(sheet);
+    if (!part) continue;
+    const blocks = parts.get(part) ?? [];
+    parts.set(part, blocks);
+    blocks.push(filled);
+  }
+  return parts;
+}
 
 /** The cells of a part that the file's own spills fill no longer. */
 export const unspilledCells: (rail: RailState, part: string) => ReadonlyMap<string, true> = keptFor(

@@ -1,11 +1,12 @@
 /** Every cell that a replay writes: typed, emptied, formatted, spilled into, or worked out again. */
-import type { CalcResult } from '../calc/types.ts';
+import type { CalcResult, FilledCells } from '../calc/types.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { signature } from '../write/splice.ts';
 import { cellXfsOf } from '../write/stylelists.ts';
 import type { FormulaAnswer, NewAnswer, ReplayEdit, WrittenValue } from '../write/types.ts';
 import { areaRef, eachCellOf, inArea, meets, refOf, sameArea } from './areas.ts';
 import { eachFileCell } from './cellindex.ts';
+import { eachFilled, fillers } from './filledcells.ts';
 import { arraysOfFile, calcNow, cellOf, holds } from './frame.ts';
 import {
   at,
@@ -23,6 +24,7 @@ import {
 import { isAdded, sheetInfo } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import {
+  filledBlocks,
   formulaTyped,
   recalculated,
   recalculation,
@@ -45,7 +47,6 @@ import type {
   StyledCell,
   ValueEntry,
 } from './types.ts';
-import { fromCalc } from './words.ts';
 
 export function writeCells(rail: RailState, replay: Replay): void {
   const joined = joinedHere(rail);
@@ -97,6 +98,8 @@ class CellEdits {
   readonly #rail: RailState;
   readonly #replay: Replay;
   readonly #joined: ReadonlyMap<string, readonly Area[]>;
+  /** What answers fill besides their formulas' cells, by part. */
+  readonly #filled: ReadonlyMap<string, readonly FilledCells[]>;
   /** What formulas typed here, and what-if tables made here, come to. */
   readonly #answers: ReadonlyMap<CellKey, AnswerValue> | null;
 
@@ -104,6 +107,8 @@ class CellEdits {
     this.#rail = rail;
     this.#replay = replay;
     this.#joined = joined;
+    const worked = recalculation(rail);
+    this.#filled = filledBlocks(worked.ok ? worked.results : [], sheet => sheetInfo(rail, sheet)?.part);
     this.#answers = stands(rail, 'whatif') || formulaTyped(rail) ? typedAnswers(rail) : null;
   }
 
@@ -115,7 +120,8 @@ class CellEdits {
     const [below, since] = [partsOf(values), partsOf(typed.upper)];
     const formatted = cellsOfFormats(formatsNow(rail)).byPart;
     const emptied = partsOf(rail.ask.emptied(rail));
-    for (const part of new Set([...formatted.keys(), ...emptied.keys(), ...below.keys(), ...since.keys()])) {
+    const parts = [formatted, emptied, below, since, this.#filled].flatMap(map => [...map.keys()]);
+    for (const part of new Set(parts)) {
       const here: CellsHere = {
         formatted: formatted.get(part) ?? [],
         cleared: emptied.get(part) ?? [],
@@ -124,6 +130,8 @@ class CellEdits {
         below: below.get(part) ?? [],
         since: since.get(part) ?? [],
         joined: this.#joined.get(part) ?? [],
+        filled: this.#filled.get(part) ?? [],
+        formatAt: (row, col) => this.#formatNow(part, row, col),
         formula: (cell, formula) => this.#formula(cell, formula),
       };
       const ground = groundOf(rail, this.#replay, part, here);
@@ -201,13 +209,19 @@ class CellEdits {
         }
       },
     );
-    each(
-      result => result.spilled !== undefined,
-      ({ row, col, value }, part) => {
-        const result = fromCalc(value) as FormulaAnswer;
+    for (const [part, blocks] of this.#filled) {
+      const fill = (row: number, col: number, result: FormulaAnswer): void =>
         this.#put(part, { row, col, s: this.#formatNow(part, row, col), value: { kind: 'spilled', result } });
-      },
-    );
+      const ahead = this.#replay.grounds.get(part)?.filled.blocks ?? [];
+      const written = new Set(ahead.map(({ values }) => values));
+      for (const block of blocks) if (!written.has(block.values)) eachFilled(block, fill);
+      // What else is said of a cell that was filled ahead goes under its answer.
+      const answerAt = fillers(ahead);
+      for (const edit of ahead.length === 0 ? [] : [...this.#editsOf(part).values()]) {
+        const answer = answerAt(edit);
+        if (answer !== null) fill(edit.row, edit.col, answer);
+      }
+    }
   }
 
   joined(): void {

@@ -7,7 +7,7 @@
  */
 
 import type { CalcMode } from '../calc/calcmode.ts';
-import type { CalcResult, Calculator, CellKey, RowsOverlay, SheetCell } from '../calc/types.ts';
+import type { CalcResult, Calculator, CellKey, FilledCells, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
 import type {
@@ -1018,6 +1018,9 @@ export type TypesDraft = {
   readonly gone: string[];
 };
 
+/** What answers fill that is written ahead, and all that the formats of those cells hang on besides the frame. */
+export type FilledAhead = { readonly blocks: readonly FilledCells[]; readonly lines: string };
+
 /** One replay under way: what its steps hand on. */
 export type Replay = {
   /** Cells showing an answer that is not theirs now; only for what the screen is drawn from. */
@@ -1028,7 +1031,7 @@ export type Replay = {
   indexOf: (need: StyleNeed) => number;
   readonly lines: Map<string, LinesDraft>;
   /** By part: rows that have many formats and values in them already. */
-  readonly grounds: Map<string, WrittenRows>;
+  readonly grounds: Map<string, WrittenRows & { readonly filled: FilledAhead }>;
   /** Part to its edits by `col + row * 16385`; a later edit for a cell takes the earlier one's place. */
   readonly edits: Map<string, Map<number, ReplayEdit>>;
   /** Part to column to width. */

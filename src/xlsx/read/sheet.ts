@@ -325,6 +325,23 @@ function scanRows(
   return rows;
 }
 
+/** A row as it was just written, with nothing of its own but its number. */
+export const writtenRow = (r: number, tag: number, start: number, end: number, own: string): RowEntry => ({
+  r,
+  tag,
+  empty: false,
+  explicit: true,
+  start,
+  end,
+  height: null,
+  customHeight: false,
+  hidden: false,
+  style: null,
+  outlineLevel: 0,
+  collapsed: false,
+  own,
+});
+
 /** What a row says of itself in its start tag. */
 export function rowHead(tag: string): RowHead {
   const prefix = /^<(?:(.+):)?row/.exec(tag)?.[1] ?? '';
@@ -477,7 +494,7 @@ const readAgain = (own: string, prefix: string, before = 0): RowEntry[] =>
   scanRows(own, prefix, 0, own.length, before, own);
 
 /** So many rows stand in one span at most: one more value among them has all of them read again. */
-const ROWS_TOGETHER = 128;
+export const ROWS_TOGETHER = 128;
 
 /** Splices among a sheet's rows as spans of whole rows that are read already. */
 export function wholeRows(sheet: ScannedSheet, text: string, splices: readonly Splice[]): Splice[] {
@@ -496,6 +513,12 @@ export function wholeRows(sheet: ScannedSheet, text: string, splices: readonly S
     group = [];
   };
   for (const stretch of stretchesOf(sheet, splices)) {
+    const [only, other] = stretch.splices;
+    if (only?.rows && !other) {
+      finish();
+      spans.push(only);
+      continue;
+    }
     if (group.length === ROWS_TOGETHER || group.at(-1)?.to !== stretch.from) finish();
     group.push(stretch);
   }

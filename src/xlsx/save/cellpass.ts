@@ -24,6 +24,7 @@ import {
 } from './cells.ts';
 import { lookProblem, plainLook } from './looks.ts';
 import { orderProblems, rowProblems } from './rows.ts';
+import { spiltRow } from './spiltrows.ts';
 import { refOfArea, refParts } from './text.ts';
 import type {
   CellReading,
@@ -53,7 +54,7 @@ export function cellProblems(context: CellsContext): string[] {
   const rows = rowsToRead(context);
   const before = cellMap(was, vmKeys(rich.before), rows.before);
   const after = cellMap(now, vmKeys(rich.after), rows.after);
-  const pass = new CellPass(context, before, after);
+  const pass = new CellPass(context, before, after, rows.spilt);
   return [...pass.cells(), ...rowProblems(context, before, after), ...orderProblems(context.name, nowScan.rows, after)];
 }
 
@@ -64,20 +65,29 @@ export function cellProblems(context: CellsContext): string[] {
 function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsContext): {
   readonly before: readonly RowEntry[];
   readonly after: readonly RowEntry[];
+  /** Rows read and found right already. */
+  readonly spilt: ReadonlySet<number>;
 } {
-  const all = { before: wasScan.rows, after: nowScan.rows };
+  const spilt = new Set<number>();
+  const all = { before: wasScan.rows, after: nowScan.rows, spilt };
   if (map.size > 0 || !rising(wasScan.rows) || !rising(nowScan.rows)) return all;
-  const stands = rowsNamed(wants);
+  const { stands, filled } = rowsNamed(wants);
+  const isSpilt = spiltRow(now, nowScan.cols, wants);
   const before: RowEntry[] = [];
   const after: RowEntry[] = [];
   let at = 0;
   for (const row of nowScan.rows) {
     for (let old = wasScan.rows[at]; old !== undefined && old.r < row.r; old = wasScan.rows[++at]) before.push(old);
     const old = wasScan.rows[at]?.r === row.r ? wasScan.rows[at++] : undefined;
+    if (old === undefined && filled(row.r) && !stands(row.r) && isSpilt(row)) {
+      spilt.add(row.r);
+      continue;
+    }
     const text = now.slice(row.tag, row.end);
     if (
       old !== undefined &&
       !stands(row.r) &&
+      !filled(row.r) &&
       was.slice(old.tag, old.end) === text &&
       !(rich.touched && text.includes(' vm='))
     ) {
@@ -86,21 +96,29 @@ function rowsToRead({ was, now, wasScan, nowScan, wants, map, rich }: CellsConte
     if (old !== undefined) before.push(old);
     after.push(row);
   }
-  return { before: [...before, ...wasScan.rows.slice(at)], after };
+  return { before: [...before, ...wasScan.rows.slice(at)], after, spilt };
 }
 
 const rising = (rows: readonly RowEntry[]): boolean => rows.every((row, at) => at === 0 || row.r > rows[at - 1]!.r);
 
-function rowsNamed(wants: SheetWants): (row: number) => boolean {
+/** Whether something stands on a row, what large answers fill it with apart. */
+function rowsNamed(wants: SheetWants): {
+  readonly stands: (row: number) => boolean;
+  readonly filled: (row: number) => boolean;
+} {
   const named = new Set<number>([...wants.rows.keys(), ...wants.fitted.keys()]);
   for (const map of [wants.values, wants.looks, wants.emptied, wants.recalculated]) {
     for (const { row } of map.values()) named.add(row);
   }
-  for (const map of [wants.spilled, wants.whatIf])
+  for (const map of [wants.spilled.others, wants.whatIf])
     for (const ref of map.keys()) named.add(Number(/\d+$/.exec(ref)?.[0]));
   const runs = wants.rowLooks.map(({ first, last }) => ({ top: first, bottom: last }));
   const blocks = [...wants.joined, ...wants.separated, ...runs];
-  return row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom);
+  const filled = wants.spilled.large.map(({ area }) => area);
+  return {
+    stands: row => named.has(row) || blocks.some(({ top, bottom }) => top <= row && row <= bottom),
+    filled: row => filled.some(({ top, bottom }) => top <= row && row <= bottom),
+  };
 }
 
 const inside = ({ row, col }: { readonly row: number; readonly col: number }, areas: readonly Area[]): boolean =>
@@ -143,13 +161,15 @@ class CellPass {
   readonly #context: CellsContext;
   readonly #before: SheetReading;
   readonly #after: SheetReading;
+  readonly #spilt: ReadonlySet<number>;
   readonly #columns: readonly ColumnEntry[];
   #rowStyles: ReadonlyMap<number, number> | null = null;
 
-  constructor(context: CellsContext, before: SheetReading, after: SheetReading) {
+  constructor(context: CellsContext, before: SheetReading, after: SheetReading, spilt: ReadonlySet<number>) {
     this.#context = context;
     this.#before = before;
     this.#after = after;
+    this.#spilt = spilt;
     this.#columns = context.nowScan.cols;
   }
 
@@ -167,7 +187,8 @@ class CellPass {
     for (const [ref, got] of this.#after.cells) if (!this.#before.cells.has(ref)) add(ref, this.#cell(ref, null, got));
     // Cells that are on neither side, and that something standing asks for.
     const known = (ref: string): boolean => this.#before.cells.has(ref) || this.#after.cells.has(ref);
-    for (const asked of [wants.looks, wants.spilled, wants.whatIf]) {
+    const spilled = new Map(wants.spilled.outside(this.#spilt));
+    for (const asked of [wants.looks, spilled, wants.whatIf]) {
       for (const ref of asked.keys()) if (!known(ref)) add(ref, this.#cell(ref, null, null));
     }
     for (const [ref, { value }] of wants.values) {

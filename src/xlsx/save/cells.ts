@@ -139,7 +139,7 @@ export const sameCell = (was: Maybe, now: Maybe, map: RenameMap = NO_RENAMES): b
   sameButFormat(was, now, map) && was!.s === now!.s;
 
 /** Whether a cell holds a value as a formula's stored answer. */
-export function resultOf(value: AnswerValue): (cell: CellReading) => boolean {
+export function resultOf(value: AnswerValue): (cell: Pick<CellReading, 't' | 'v' | 'vm' | 'twice'>) => boolean {
   return cell => {
     if (cell.twice) return false;
     if (value.rich) return cell.t === 'e' && cell.v === '#VALUE!' && cell.vm === keyOf(value.rich);

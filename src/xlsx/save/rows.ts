@@ -46,6 +46,10 @@ export function rowProblems(
     const state = wants.rows.get(row);
     const fitted = wants.fitted.get(row);
     const look = lineAt(wants.rowLooks, row);
+    if (!state && !fitted && !look) {
+      if (text !== (old ?? JSON.stringify([['r', String(row)]]))) problems.push(`${name}: row ${row} changed`);
+      continue;
+    }
     const now = attrsOf(text)!;
     const was = attrsOf(old);
     const say = (phrase: string): void => void problems.push(`${name}: row ${row} ${phrase}`);
@@ -79,12 +83,12 @@ export function rowProblems(
       if (restOf(now, row, own, fitted !== undefined) !== restOf(was, row, own, fitted !== undefined)) {
         say('changed in more than its height, its format, its group and whether it shows');
       }
-    } else if (look) {
+    } else {
       if (isTrue(now.get('customFormat') ?? null)) format();
       else say('was given a format and does not say it has one');
       const own = ['s', 'customFormat'];
       if (restOf(now, row, own, false) !== restOf(was, row, own, false)) say('changed in more than its format');
-    } else if (text !== (old ?? JSON.stringify([['r', String(row)]]))) say('changed');
+    }
   }
   for (const [row, state] of wants.rows) {
     if (after.rows.has(row)) continue;

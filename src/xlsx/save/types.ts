@@ -5,6 +5,7 @@
  * A problem is a phrase in lower case without a full stop that names the part, sheet or cell first. Problems are
  * gathered in the order found; nothing here throws for a difference.
  */
+import type { FilledByRef } from '../rail/filledcells.ts';
 import type {
   AnswerValue,
   PartTexts,
@@ -253,7 +254,7 @@ export type SheetWants = {
   /** What each formula typed here comes to. */
   readonly answers: ReadonlyMap<string, AnswerValue>;
   /** The cells that typed formulas spill into. */
-  readonly spilled: ReadonlyMap<string, AnswerValue>;
+  readonly spilled: FilledByRef;
   /** The cells of what-if tables made here. */
   readonly whatIf: ReadonlyMap<string, WhatIfCell>;
 

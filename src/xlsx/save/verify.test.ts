@@ -362,6 +362,26 @@ test("a workbook's first dynamic array brings its metadata part, named and decla
   ]);
 });
 
+test('each of thousands of cells that a formula fills is held to its answer', () => {
+  const changed = changedBy([[4, 4, '=SEQUENCE(500,2)']]);
+  assert.deepEqual(problemsOf(changed, changed.parts), []);
+  const row = '<row r="300"><c r="D300"><v>593</v></c><c r="E300"><v>594</v></c></row>';
+  const wrong = ' does not hold the answer spilled into it';
+  assertFaults(changed, [
+    [SHEET, row, row.replace('593', '592'), `One!D300${wrong}`],
+    [SHEET, row, row.replace('<c r="E300"><v>594</v></c>', ''), 'One!E300 is not the answer spilled into it'],
+    [SHEET, row, '', 'One!D300 is not the answer spilled into it'],
+    [SHEET, row, row.replace('r="E300"', 'r="E300" s="1"'), 'One!E300 has a different cell format from the one it had'],
+    [
+      SHEET,
+      row,
+      row.replace('</row>', '<c r="F300"><v>1</v></c></row>'),
+      'One!F300 changed although nothing changed it',
+    ],
+    [SHEET, row, row.replace('r="300">', 'r="300" hidden="1">'), 'One: row 300 changed'],
+  ]);
+});
+
 test('a change that nothing reads back is refused', () => {
   const changed = typed();
   const { original, rail, book, parts } = changed;

@@ -13,6 +13,7 @@ import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/
 import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withStyle } from './cell.ts';
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
+import { filledSpans } from './filledrows.ts';
 import { around, boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
 import { tagWith, topLevelFrom } from './sheetxml.ts';
 import {
@@ -33,6 +34,7 @@ import {
 } from './splice.ts';
 import type {
   Attribute,
+  FilledRun,
   NewAnswer,
   ReplayEdit,
   ReplayLines,
@@ -66,10 +68,11 @@ export function rowsWritten(
   scanned: ScannedSheet,
   edits: readonly ReplayEdit[],
   read: RowMemo | null = null,
+  filled: readonly FilledRun[] = [],
 ): WrittenRows | null {
   const { text, scan } = withTable(opened, scanned);
   const bare = new Set<number>();
-  const { splices, added } = rowSplices(text, scan, { kept: null, bare, read }, edits, NONE, NONE);
+  const { splices, added } = rowSplices(text, scan, { kept: null, bare, read, filled }, edits, NONE, NONE);
   const spans = wholeRows(scan, text, inOrder(splices));
   const now = rescanSheet(scan, text, spans);
   return now && { text, scan, spans, now, added: boxOf(added), bare };
@@ -178,15 +181,29 @@ function rowSplices(
       if (markup === '') continue;
       if (next && next.own !== null)
         (ahead as ChangesAhead).at(next).push({ at: next.tag, end: next.tag, insert: markup });
-      else newRows.push({ index, markup });
+      else newRows.push({ index, markup, number });
     }
   }
+  for (const run of rows.filled ?? []) {
+    for (const { first, insert, rows } of filledSpans(run)) {
+      newRows.push({ index: rowAt(scan, first).index, markup: insert, number: first, rows });
+    }
+    const [left, right] = [run.columns[0]!.col, run.columns.at(-1)!.col];
+    added.push({ row: run.top, col: left }, { row: run.bottom, col: right });
+  }
+  if (rows.filled) newRows.sort((a, b) => a.number - b.number);
   // One by one: a call takes only so many arguments.
   for (const splice of newRowSplices(text, scan, newRows)) splices.push(splice);
   return { splices: ahead ? [...ahead.spans(), ...splices] : splices, added };
 }
 
-type NewRow = { readonly index: number; readonly markup: string };
+/** A row put in, or several that are read already, by the first one's number. */
+type NewRow = {
+  readonly index: number;
+  readonly markup: string;
+  readonly number: number;
+  readonly rows?: readonly RowEntry[];
+};
 
 /** By the span of rows written ahead: what it last came to, and the changes in it. */
 const changedSpans = new WeakMap<Splice, { readonly inside: readonly Splice[]; readonly now: Splice }>();
@@ -263,9 +280,9 @@ function newRowSplices(text: string, scan: ScannedSheet, rows: readonly NewRow[]
     const insert = `${tag}${rows.map(row => row.markup).join('')}</${table.name}>`;
     return [{ at: table.start, end: table.end, insert }];
   }
-  return rows.map(({ index, markup }) => {
+  return rows.map(({ index, markup, rows }) => {
     const at = scan.rows[index]?.tag ?? scan.data.end;
-    return { at, end: at, insert: markup };
+    return { at, end: at, insert: markup, ...(rows && { rows }) };
   });
 }
 
@@ -358,6 +375,8 @@ type RowsDone = {
   readonly bare: Set<number> | null;
   /** Cells of rows that were read before. */
   readonly read?: RowMemo | null;
+  /** Other rows that are put in: nothing else stands in them, and none of the sheet's lies between them. */
+  readonly filled?: readonly FilledRun[];
 };
 
 /**

@@ -110,6 +110,16 @@ export type ReplayEdit = {
   readonly used?: true | 'alone';
 };
 
+/** Rows in which nothing stands but what answers fill them with. */
+export type FilledRun = { readonly top: number; readonly bottom: number; readonly columns: readonly FilledColumn[] };
+
+/** One column of such rows: its cells' format, and what each shows. */
+export type FilledColumn = {
+  readonly col: number;
+  readonly s: number;
+  readonly answer: (row: number) => FormulaAnswer;
+};
+
 /** A column hidden or shown: the width it is written at, and whether that width is its own. */
 export type ShownColumn = { readonly width: number; readonly hidden: boolean; readonly custom: boolean };
 

@@ -1,0 +1,47 @@
+/** A formula that fills thousands of cells, among all that a person does to a sheet beside it, in it and over it. */
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { bytesOf, folderFor, sessionOver } from '../../../test/session.ts';
+import { openWorkbook } from '../../xlsx/read/workbook.ts';
+import { prepare, sheetRows } from '../sheets/index.ts';
+import type { Session } from './index.ts';
+
+const newest = (session: Session): number => session.changes()[0]?.id ?? 0;
+
+const STEPS: readonly (readonly [what: string, step: (session: Session) => unknown])[] = [
+  ['a spill of 6,000 cells', s => s.type(0, 'B2', '=SEQUENCE(3000,2)*F1')],
+  ['a value beside it', s => s.type(0, 'D900', '7')],
+  ['a look in it', s => s.format(0, 'C4:C8', 'bold', true)],
+  ['a look of its columns', s => s.format(0, 'B1:B1048576', 'italic', true)],
+  ['a look of one of its rows', s => s.format(0, 'A50:XFD50', 'fill', 'FFFF00')],
+  ['cells emptied in it', s => s.clear(0, 'B10:C12')],
+  ['other values in it', s => s.type(0, 'F1', '3')],
+  ['a second one beside it, as text', s => s.type(0, 'H1', '="a"&SEQUENCE(1000)')],
+  ['something in its way', s => s.type(0, 'C2000', 'here')],
+  ['which goes again', s => s.undo(newest(s))],
+  ['a row put in above', s => s.shiftLines(0, 'row', 1, 1, true)],
+  ['both taken away', s => s.clear(0, 'B3:H3')],
+];
+
+test('a large spill is shown, saved and opened again as it stands, whatever is done around it', async t => {
+  const path = join(folderFor(t), 'a.xlsx');
+  const session = sessionOver(path, bytesOf({ One: { A1: 'Day', E40: 5, F1: 1, A3001: 'last' } }));
+  for (const [what, step] of STEPS) {
+    assert.partialDeepStrictEqual(step(session), { ok: true }, what);
+    // A save holds what was written to what stands, by rules of its own.
+    assert.match((await session.save()).says ?? '', /^Saved |^Nothing has changed/, what);
+    const opened = openWorkbook(readFileSync(path));
+    assert.ok(opened.ok);
+    const again = prepare(opened, session.options.locale);
+    for (const [first, last] of [
+      [1, 60],
+      [890, 910],
+      [1990, 2010],
+      [2990, 3010],
+    ] as const) {
+      assert.deepEqual(sheetRows(session.prep, 0, first, last), sheetRows(again, 0, first, last), what);
+    }
+  }
+});
