@@ -7,6 +7,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { basename, dirname, join } from 'node:path';
 import { BOOKS, MOVES, PASSWORDS, textsFor } from './books.ts';
 import { CASES, chartFacts, pictureFacts } from './drawn.ts';
+import { FORMULA_BOOKS } from './formulabooks.ts';
 import { png } from './image.ts';
 import { locked } from './lock.ts';
 import { MACRO_BOOKS } from './macrobooks.ts';
@@ -22,7 +23,7 @@ const TEXTS = new Set(['editing', 'sheets', 'layout', 'numbers'].map(name => `fi
 export function corpus(): ReadonlyMap<string, Uint8Array> {
   const files = new Map<string, Uint8Array>();
   const json = (value: unknown): Uint8Array => Buffer.from(JSON.stringify(value, null, 1));
-  for (const [file, book] of Object.entries({ ...BOOKS, ...SEEN_BOOKS, ...MACRO_BOOKS })) {
+  for (const [file, book] of Object.entries({ ...BOOKS, ...SEEN_BOOKS, ...MACRO_BOOKS, ...FORMULA_BOOKS })) {
     const bytes = workbookBytes(book);
     const { password } = book as (typeof BOOKS)[string];
     files.set(file, password === undefined ? bytes : locked(bytes, password));

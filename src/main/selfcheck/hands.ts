@@ -86,6 +86,41 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     return box && { x: Math.round((box.left + box.right) / 2), y: Math.round((box.top + box.bottom) / 2) };
   }
 
+  async function key(name: string, held: Held = {}): Promise<void> {
+    await driver.press({ key: name, ...held });
+    await settle(PAUSE);
+  }
+
+  /** Text put in at once, as an input method does. */
+  async function insert(text: string): Promise<void> {
+    await driver.type(text);
+    await settle(PAUSE);
+  }
+
+  /** Chooses a cell, or a block from one cell to another, and gives the grid the keyboard. */
+  async function choose(ref: string, to?: string): Promise<void> {
+    const extend = to === undefined ? '' : `grid.select(${rowOf(to)}, ${columnOf(to)}, { extend: true });`;
+    await js(`(() => {
+      const { grid } = __calvora;
+      grid.select(${rowOf(ref)}, ${columnOf(ref)});
+      ${extend}
+      document.getElementById('grid').focus();
+    })()`);
+    // Whether the cell may be typed into is asked as it is chosen.
+    await until(
+      () => js<boolean>(`__calvora.check?.ref === ${JSON.stringify(ref)}`),
+      asked => asked,
+      2000,
+    );
+  }
+
+  /** A text typed over what a cell holds, up to the Enter that keeps it. */
+  async function type(ref: string, text: string): Promise<void> {
+    await choose(ref);
+    await key(text[0]!);
+    if (text.length > 1) await insert(text.slice(1));
+  }
+
   return {
     seen,
     mouse,
@@ -93,35 +128,19 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     press,
     boxOf,
     spotOf,
-    key: async (key: string, held: Held = {}): Promise<void> => {
-      await driver.press({ key, ...held });
-      await settle(PAUSE);
-    },
-    /** Text put in at once, as an input method does. */
-    insert: async (text: string): Promise<void> => {
-      await driver.type(text);
-      await settle(PAUSE);
+    key,
+    insert,
+    choose,
+    type,
+    /** The same, and kept. */
+    write: async (ref: string, text: string): Promise<void> => {
+      await type(ref, text);
+      await key('Enter');
     },
     /** A command of the application's menu. */
     menu: async (action: string): Promise<void> => {
       win.send('qor:menu-action', { action });
       await settle(PAUSE);
-    },
-    /** Chooses a cell, or a block from one cell to another, and gives the grid the keyboard. */
-    choose: async (ref: string, to?: string): Promise<void> => {
-      const extend = to === undefined ? '' : `grid.select(${rowOf(to)}, ${columnOf(to)}, { extend: true });`;
-      await js(`(() => {
-        const { grid } = __calvora;
-        grid.select(${rowOf(ref)}, ${columnOf(ref)});
-        ${extend}
-        document.getElementById('grid').focus();
-      })()`);
-      // Whether the cell may be typed into is asked as it is chosen.
-      await until(
-        () => js<boolean>(`__calvora.check?.ref === ${JSON.stringify(ref)}`),
-        asked => asked,
-        2000,
-      );
     },
     pressCell: async (ref: string): Promise<void> => pressAt(await spotOf(ref)),
     /** The button goes down at the first place and up at the last. */

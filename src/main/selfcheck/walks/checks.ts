@@ -20,19 +20,13 @@ const BUTTONS = [
 
 export async function checksLive(kit: FamilyKit): Promise<void> {
   const { ctx, win, js, say, smoke, shoot, step } = kit;
-  const { seen, menu, key, insert, press, choose } = handsOn(kit);
+  const { seen, menu, key, press, choose, write } = handsOn(kit);
   const reads = seen<ChecksReading>(READ_CHECKS);
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const set = (id: string, value: string): Promise<void> =>
     js(`void (document.getElementById('${id}').value = ${JSON.stringify(value)})`);
   const shows = ({ drawn }: ChecksReading, ...texts: readonly string[]): boolean =>
     texts.every(text => Object.values(drawn).includes(text));
-  const type = async (ref: string, text: string): Promise<void> => {
-    await choose(ref);
-    await key(text[0]!);
-    await insert(text.slice(1));
-    await key('Enter');
-  };
   const away = async (id: string): Promise<void> => {
     await key('Escape');
     await until(
@@ -194,7 +188,7 @@ export async function checksLive(kit: FamilyKit): Promise<void> {
     await press('#watch-add');
     now = await watches('Sheet1!B4180=B2+B3');
     say(now.watched.join() === 'Sheet1!B4180=B2+B3', 'B4 watched: what it shows, and its formula', now.watched.join());
-    await type('B2', '200');
+    await write('B2', '200');
     now = await watches('Sheet1!B4240=B2+B3');
     say(now.watched.join() === 'Sheet1!B4240=B2+B3', 'and it follows a change', now.watched.join());
     await shot('checks-watch');
@@ -210,7 +204,7 @@ export async function checksLive(kit: FamilyKit): Promise<void> {
       'worked out by hand: the foot says so quietly',
       `${JSON.stringify(now.foot)}; ${newest()}`,
     );
-    await type('B2', '300');
+    await write('B2', '300');
     now = await reads(reading => reading.foot.words === 'Answers wait — F9' && shows(reading, '300'));
     say(
       now.foot.words === 'Answers wait — F9' &&

@@ -1,6 +1,9 @@
 /** The walks of a full run, in its order, each with the key that `--only=` runs it alone by. It grows with the features. */
 import type { Walk } from '../types.ts';
+import { addedLive } from './added.ts';
 import { addingLive } from './adding.ts';
+import { arraysLive } from './arrays.ts';
+import { blocksLive } from './blocks.ts';
 import { booksLive } from './books.ts';
 import { bundlesLive } from './bundles.ts';
 import { chartingLive } from './charting.ts';
@@ -11,12 +14,14 @@ import { commentsLive } from './comments.ts';
 import { defaultsLive } from './defaults.ts';
 import { formatting } from './formatting.ts';
 import { formulasLive } from './formulas.ts';
+import { lambdasLive } from './lambdas.ts';
 import { linesLive } from './lines.ts';
 import { linksLive } from './links.ts';
 import { lockingLive } from './locking.ts';
 import { looksLive } from './looks.ts';
 import { macrosLive } from './macros.ts';
 import { moneyLive } from './money.ts';
+import { newFunctionsLive } from './newfns.ts';
 import { notesLive } from './notes.ts';
 import { numbersLive } from './numbers.ts';
 import { pagesLive } from './pages.ts';
@@ -26,6 +31,7 @@ import { ribbonLive } from './ribbon.ts';
 import { rulesLive } from './rules.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
+import { spillsLive } from './spills.ts';
 import { summaryLive } from './summary.ts';
 import { tabsLive } from './tabs.ts';
 import { templatesLive } from './templates.ts';
@@ -45,27 +51,33 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['paste', pasteLive],
   ['looks', looksLive],
   ['rules', rulesLive],
-  ['view', viewLive],
-  ['tabs', tabsLive],
-  ['ribbon', ribbonLive],
-  ['checks', checksLive],
-  ['locking', lockingLive],
+  ['charts', chartsLive],
   ['tidy', tidyLive],
   ['bundles', bundlesLive],
+  ['tabs', tabsLive],
+  ['view', viewLive],
+  ['paper', paperLive],
+  ['pages', pagesLive],
+  ['templates', templatesLive],
+  ['defaults', defaultsLive],
+  ['ribbon', ribbonLive],
+  ['books', booksLive],
+  ['money', moneyLive],
+  ['numbers', numbersLive],
+  ['checks', checksLive],
   ['links', linksLive],
   ['notes', notesLive],
   ['comments', commentsLive],
-  ['macros', macrosLive],
-  ['charts', chartsLive],
   ['adding', addingLive],
   ['charting', chartingLive],
   ['summary', summaryLive],
-  ['pages', pagesLive],
-  ['paper', paperLive],
-  ['books', booksLive],
-  ['numbers', numbersLive],
-  ['money', moneyLive],
-  ['templates', templatesLive],
-  ['defaults', defaultsLive],
+  ['locking', lockingLive],
+  ['arrays', arraysLive],
+  ['spills', spillsLive],
+  ['blocks', blocksLive],
+  ['lambdas', lambdasLive],
+  ['macros', macrosLive],
   ['updates', updatesLive],
+  ['added', addedLive],
+  ['newfns', newFunctionsLive],
 ]);

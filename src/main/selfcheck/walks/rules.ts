@@ -22,7 +22,7 @@ const isBold = ({ weight }: LookReading): boolean => Number(weight) >= 600;
 
 export async function rulesLive(kit: FamilyKit): Promise<void> {
   const { ctx, win, js, say, smoke, shoot, step } = kit;
-  const { seen, menu, key, press, choose, boxOf, insert } = handsOn(kit);
+  const { seen, menu, key, press, choose, boxOf, write } = handsOn(kit);
   const reads = seen<RoundReading>(READ_ROUND);
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const look = (ref: string): Promise<LookReading> => js(readLook(ref));
@@ -37,12 +37,6 @@ export async function rulesLive(kit: FamilyKit): Promise<void> {
         texts => (texts[ref] ?? '') === want,
       )
     )[ref] ?? '';
-  const type = async (ref: string, text: string): Promise<void> => {
-    await choose(ref);
-    await key(text[0]!);
-    if (text.length > 1) await insert(text.slice(1));
-    await key('Enter');
-  };
   ctx.setConfirm(async () => 'discard');
 
   // ---- A formula in words ----
@@ -176,7 +170,7 @@ export async function rulesLive(kit: FamilyKit): Promise<void> {
   });
   await step(15, async () => {
     await key('Escape');
-    await type('B1', 'Purple');
+    await write('B1', 'Purple');
     now = await reads(({ note }) => note !== '');
     say(
       now.note.includes('Red, Green, Blue') && now.changes.length === 0,
@@ -218,7 +212,7 @@ export async function rulesLive(kit: FamilyKit): Promise<void> {
     say(isPlain(other.fill), 'and one it does not hold for is plain', other.fill);
   });
   await step(20, async () => {
-    await type(`${col}2`, '50');
+    await write(`${col}2`, '50');
     await drawn(`${col}2`, '50');
     const typed = await lookUntil(`${col}2`, reading => reading.fill === rgb(fill));
     say(
@@ -284,7 +278,7 @@ export async function rulesLive(kit: FamilyKit): Promise<void> {
     );
   });
   await step(25, async () => {
-    await type('C4', '99');
+    await write('C4', '99');
     await drawn('C4', '99');
     const found = await look('C4');
     say(isAs(excel(4, 3), found), "typing into a table keeps the cell in the table's look", found.fill);
