@@ -7,7 +7,7 @@
  */
 import { basename, extname } from 'node:path';
 import type { SaveAnswer } from '../bridge/types.ts';
-import type { DesktopWindow, MessageBox } from '../desktop/types.ts';
+import type { DesktopWindow, MessageBox, SavePicker } from '../desktop/types.ts';
 import { KINDS } from '../xlsx/tools/textfile.ts';
 import { TITLE } from './assets.ts';
 import type { Queue } from './operations/queue.ts';
@@ -43,6 +43,8 @@ export type Questions = {
   readonly confirmLetters: (fileName: string) => Promise<'utf8' | 'excel' | 'cancel'>;
   readonly confirmLostLetters: (letter: string) => Promise<'utf8' | 'lose' | 'cancel'>;
   readonly confirmPutBack: (fileName: string, steps: number) => Promise<'putBack' | 'open' | 'cancel'>;
+  /** Where to write, chosen in the picker. */
+  readonly choosePlace: (picker: SavePicker) => Promise<string | null>;
 } & Pick<
   Shell,
   | 'confirmList'
@@ -257,6 +259,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     confirmTextSave: answered('confirmTextSave', confirmTextSave),
     confirmDropMacros: answered('confirmDropMacros', confirmDropMacros),
     confirmMacros: answered('confirmMacros', confirmMacros),
+    choosePlace: answered('choosePlace', async picker => (await window()?.showSavePicker(picker)) ?? null),
   };
 
   // ---- The two pickers ------------------------------------------------------------------------------------------------------
@@ -288,7 +291,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     let suggested = defaultPath;
     for (let tried = 0; tried < TRIES; tried++) {
       const picker = { title, buttonLabel, defaultPath: suggested, filters };
-      const chosen = await queue.meanwhile(async () => (await window()?.showSavePicker(picker)) ?? null);
+      const chosen = await queue.meanwhile(() => questions.choosePlace(picker));
       if (!chosen) return null;
       const target = chosen.toLowerCase().endsWith(extension) ? chosen : `${chosen}${extension}`;
       const refusal = refuse(target);
@@ -318,7 +321,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     let suggested = defaultPath;
     for (let tried = 0; tried < TRIES; tried++) {
       const picker = { title, buttonLabel, defaultPath: suggested, filters };
-      const target = await queue.meanwhile(async () => (await window()?.showSavePicker(picker)) ?? null);
+      const target = await queue.meanwhile(() => questions.choosePlace(picker));
       if (!target) return null;
       const ext = extname(target).toLowerCase();
       const format = formats.find(kind => kind.ext === ext);

@@ -8,7 +8,7 @@
 
 import { cellCharts, chartsOn, pictures } from './drawn.ts';
 import { LAST, lettersOf, type Moves, movesFrom } from './moves.ts';
-import { type Cell, cellOf, columnNumber, type Sheet, type Value, type Workbook } from './workbook.ts';
+import { type Cell, columnNumber, type Sheet, shownOf, type Value, type Workbook } from './workbook.ts';
 
 type Cells = { [ref: string]: Cell | Value };
 
@@ -340,7 +340,7 @@ const protectedBook: Workbook = { sheets: [{ name: 'Secret', cells: { A1: 'Opene
 
 const template: Workbook = {
   template: true,
-  sheets: [{ name: 'Form', cells: { A1: 'Name', B1: 'Amount', B2: 1 } }],
+  sheets: [{ name: 'Form', cells: { A1: 'Name', B1: 'Amount', B2: 1, A4: 'Saved as a template' } }],
 };
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------------------------
@@ -698,7 +698,7 @@ export const BOOKS: { readonly [file: string]: Workbook & { readonly password?: 
   'files/big.xlsx': big,
   'files/plain.xlsx': plain,
   'files/links.xlsx': linked,
-  'files/protected.xlsx': { ...protectedBook, password: 'open sesame' },
+  'files/protected.xlsx': { ...protectedBook, password: PASSWORDS.password },
   'files/template.xltx': template,
   'moves/moves.xlsx': moves,
   'locking/before.xlsx': locking,
@@ -731,11 +731,6 @@ type SheetTexts = {
   readonly atWidth: { readonly [ref: string]: string };
   readonly columns: readonly (readonly [letters: string, width: number, points: number, hidden: boolean])[];
   readonly rowHeights: readonly (readonly [row: number, points: number, hidden: boolean])[];
-};
-
-const shownOf = (given: Cell | Value): string => {
-  const { value = '', shown } = cellOf(given);
-  return shown ?? (typeof value === 'boolean' ? String(value).toUpperCase() : String(value));
 };
 
 const WIDTH = 8.7265625;

@@ -12,6 +12,7 @@ import { png } from './image.ts';
 import { locked } from './lock.ts';
 import { MACRO_BOOKS } from './macrobooks.ts';
 import { SEEN, SEEN_BOOKS } from './seenbooks.ts';
+import { TEXT_BOOKS, TEXT_FILES } from './textfiles.ts';
 import { workbookBytes } from './workbook.ts';
 
 export const CORPUS = join(import.meta.dirname, '..', 'corpus');
@@ -23,12 +24,19 @@ const TEXTS = new Set(['editing', 'sheets', 'layout', 'numbers'].map(name => `fi
 export function corpus(): ReadonlyMap<string, Uint8Array> {
   const files = new Map<string, Uint8Array>();
   const json = (value: unknown): Uint8Array => Buffer.from(JSON.stringify(value, null, 1));
-  for (const [file, book] of Object.entries({ ...BOOKS, ...SEEN_BOOKS, ...MACRO_BOOKS, ...FORMULA_BOOKS })) {
+  for (const [file, book] of Object.entries({
+    ...BOOKS,
+    ...SEEN_BOOKS,
+    ...MACRO_BOOKS,
+    ...FORMULA_BOOKS,
+    ...TEXT_BOOKS,
+  })) {
     const bytes = workbookBytes(book);
     const { password } = book as (typeof BOOKS)[string];
     files.set(file, password === undefined ? bytes : locked(bytes, password));
     if (TEXTS.has(file)) files.set(`texts/${basename(file).replace(/\.\w+$/, '')}.json`, json(textsFor(book)));
   }
+  for (const [file, bytes] of Object.entries(TEXT_FILES)) files.set(file, bytes);
   for (const [file, shown] of Object.entries(SEEN)) files.set(file, json(shown));
   files.set('moves.json', json({ source: "computed: Excel's rules, one cell at a time", ...MOVES }));
   files.set('locking/passwords.json', json(PASSWORDS));

@@ -128,6 +128,12 @@ export function placeOf(ref: string): { readonly row: number; readonly column: n
 
 export const cellOf = (cell: Cell | Value): Cell => (typeof cell === 'object' ? cell : { value: cell });
 
+/** What Excel shows of a cell in a column wide enough. */
+export const shownOf = (given: Cell | Value): string => {
+  const { value = '', shown } = cellOf(given);
+  return shown ?? (typeof value === 'boolean' ? String(value).toUpperCase() : String(value));
+};
+
 /** Each text once, by its place in the list. */
 class Kept {
   readonly texts: string[];
@@ -292,7 +298,7 @@ export function workbookBytes({ sheets, template = false, front = 0, ...rest }: 
   parts.add(
     'docProps/core.xml',
     'application/vnd.openxmlformats-package.core-properties+xml',
-    `<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><dc:creator>Calvora</dc:creator><dcterms:created xsi:type="dcterms:W3CDTF">2026-01-05T09:00:00Z</dcterms:created></cp:coreProperties>`,
+    `<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><dc:creator>Calvora</dc:creator><cp:lastModifiedBy>Ada Lovelace</cp:lastModifiedBy><dcterms:created xsi:type="dcterms:W3CDTF">2026-01-05T09:00:00Z</dcterms:created><dcterms:modified xsi:type="dcterms:W3CDTF">2026-02-03T16:30:00Z</dcterms:modified></cp:coreProperties>`,
   );
   parts.add(
     'docProps/app.xml',

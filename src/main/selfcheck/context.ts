@@ -88,6 +88,7 @@ export function createContext(): SmokeContext {
     setConfirmTextNumbers: answer => check().answer({ confirmTextNumbers: answer }),
     setConfirmReplace: answer => check().answer({ confirmReplace: answer }),
     setConfirmLetters: answer => check().answer({ confirmLetters: answer }),
+    setConfirmLostLetters: answer => check().answer({ confirmLostLetters: answer }),
     setConfirmTextSave: answer => check().answer({ confirmTextSave: answer }),
     setConfirmDropMacros: answer => check().answer({ confirmDropMacros: answer }),
     setConfirmMacros: answer => check().answer({ confirmMacros: answer }),
@@ -98,6 +99,10 @@ export function createContext(): SmokeContext {
       check().shell.outlets.printStop = stop;
     },
     setTemplateTarget: answer => check().answer({ templateTarget: answer ?? null }),
+    setSavePicker: answer =>
+      check().answer({
+        choosePlace: answer ?? (async picker => (await running?.window.showSavePicker(picker)) ?? null),
+      }),
     setPrinter: paper => check().replaceFacts({ ...FACTS, printer: { printer: null, ...(paper ?? FACTS.printer) } }),
     trustedMacros: () => check().trustedMacros(),
     updater: () => check().updater,

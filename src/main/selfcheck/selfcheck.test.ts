@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
+import { PASSWORDS } from '../../../test/corpus-maker/books.ts';
 import { makeCorpus } from '../../../test/corpus-maker/index.ts';
 import { unlock } from '../../xlsx/files/locked.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
@@ -73,7 +74,7 @@ test('the pieces of a start pass their own check', async () => {
 test('a workbook locked by the published rules opens with its password alone', () => {
   makeCorpus();
   const locked = new Uint8Array(readFileSync(corpusPath('protected.xlsx')));
-  const book = openWorkbook(unlock(locked, 'open sesame').bytes!);
+  const book = openWorkbook(unlock(locked, PASSWORDS.password).bytes!);
   assert.equal(book.ok && book.sheets[0]?.name, 'Secret');
-  assert.equal(unlock(locked, 'Open sesame').refused?.reason, 'wrongPassword');
+  assert.equal(unlock(locked, PASSWORDS.near).refused?.reason, 'wrongPassword');
 });

@@ -29,6 +29,7 @@ export type SmokeContext = {
   readonly setConfirmTextNumbers: (answer: Questions['confirmTextNumbers']) => void;
   readonly setConfirmReplace: (answer: Questions['confirmReplace']) => void;
   readonly setConfirmLetters: (answer: Questions['confirmLetters']) => void;
+  readonly setConfirmLostLetters: (answer: Questions['confirmLostLetters']) => void;
   readonly setConfirmTextSave: (answer: Questions['confirmTextSave']) => void;
   readonly setConfirmDropMacros: (answer: Questions['confirmDropMacros']) => void;
   readonly setConfirmMacros: (answer: Questions['confirmMacros']) => void;
@@ -37,6 +38,8 @@ export type SmokeContext = {
   /** What printing answers once the pages are drawn: none reaches a printer. Null asks for one again. */
   readonly setPrintStop: (stop: Outlets['printStop']) => void;
   readonly setTemplateTarget: (answer: Instead['templateTarget']) => void;
+  /** Where files are written; null for the window's own picker again. */
+  readonly setSavePicker: (answer: Questions['choosePlace'] | null) => void;
   /** The paper of this computer's printer; null for the A4 that the run has. */
   readonly setPrinter: (
     paper: { readonly paperSize: number; readonly orientation: 'portrait' | 'landscape' } | null,

@@ -12,6 +12,7 @@ import { checksLive } from './checks.ts';
 import { choosingLive } from './choosing.ts';
 import { commentsLive } from './comments.ts';
 import { defaultsLive } from './defaults.ts';
+import { filesLive } from './files.ts';
 import { formatting } from './formatting.ts';
 import { formulasLive } from './formulas.ts';
 import { lambdasLive } from './lambdas.ts';
@@ -56,6 +57,7 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['bundles', bundlesLive],
   ['tabs', tabsLive],
   ['view', viewLive],
+  ['files', filesLive],
   ['paper', paperLive],
   ['pages', pagesLive],
   ['templates', templatesLive],

@@ -1,0 +1,106 @@
+/** What the walk over files uses: a folder of its own, the picker answered in a person's stead, and what it reads. */
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SavePicker } from '../../desktop/types.ts';
+import { OpcPackage } from '../../hearthkit/package.ts';
+import { openAndDraw, savedPart } from './corpus.ts';
+import { type Hands, handsOn, until } from './hands.ts';
+import { type BookReading, type DrawnTexts, probe, READ_BOOK } from './probes.ts';
+import type { FamilyKit } from './types.ts';
+
+export type FileReading = {
+  readonly drawn: DrawnTexts;
+  readonly changes: readonly string[];
+  readonly dirty: boolean;
+  readonly editing: boolean;
+  readonly note: string;
+  readonly state: string;
+  readonly refusal: string;
+  readonly startShown: boolean;
+};
+
+const READ_FILE = probe(`
+  return {
+    drawn: drawn(),
+    changes: formatLines(),
+    dirty: hook?.dirty === true,
+    editing: Boolean(hook?.editing),
+    note: note(),
+    state: text('book-state'),
+    refusal: shown('refusal') ? text('refusal') : '',
+    startShown: shown('start'),
+  };
+`);
+
+export type FileHands = Hands & {
+  readonly reads: (passes: (reading: FileReading) => boolean, patience?: number) => Promise<FileReading>;
+  readonly book: (passes: (reading: BookReading) => boolean) => Promise<BookReading>;
+  /** The pickers shown, in order; each takes the next of `picks`, and with none left it is cancelled. */
+  readonly asked: readonly SavePicker[];
+  readonly picks: string[];
+  /** A file's place in the walk's own folder. */
+  readonly place: (name: string) => string;
+  /** Copies a file of the corpus there, and answers where. */
+  readonly copyIn: (from: string, name: string) => string;
+  readonly openHere: (path: string) => Promise<void>;
+  /** Types a text into a cell and waits until it is one change more. */
+  readonly change: (ref: string, text: string) => Promise<void>;
+  readonly saveNow: () => Promise<FileReading>;
+  readonly shot: (name: string) => Promise<void>;
+};
+
+export function filesOn(kit: FamilyKit): FileHands {
+  const hands = handsOn(kit);
+  const folder = mkdtempSync(join(kit.scratch, 'files-'));
+  const reads = hands.seen<FileReading>(READ_FILE);
+  const [asked, picks]: [SavePicker[], string[]] = [[], []];
+  const place = (name: string): string => join(folder, name);
+  kit.ctx.setConfirm(async () => 'discard');
+  kit.ctx.setSavePicker(async picker => {
+    asked.push(picker);
+    return picks.shift() ?? null;
+  });
+  return {
+    ...hands,
+    reads,
+    book: hands.seen<BookReading>(READ_BOOK),
+    asked,
+    picks,
+    place,
+    copyIn: (from, name) => {
+      mkdirSync(folder, { recursive: true });
+      copyFileSync(from, place(name));
+      return place(name);
+    },
+    openHere: async path => void (await openAndDraw(kit, path)),
+    change: async (ref, text) => {
+      const { changes } = await reads(() => true);
+      await hands.write(ref, text);
+      await reads(now => !now.editing && now.changes.length > changes.length);
+    },
+    saveNow: async () => {
+      await hands.menu('save');
+      return reads(({ dirty, note }) => !dirty && note.startsWith('Saved'));
+    },
+    shot: name => kit.smoke.shot(name, kit.shoot(kit.win)),
+  };
+}
+
+/** Waits for a file that is being written. */
+export const written = (path: string): Promise<boolean> =>
+  until(
+    async () => existsSync(path),
+    there => there,
+  );
+
+/** A part of a workbook's package, which may be none that opens here. */
+export function partOf(path: string, part: string): Uint8Array | null {
+  const pkg = existsSync(path) ? OpcPackage.open(readFileSync(path)) : null;
+  return pkg?.has(part) ? pkg.read(part) : null;
+}
+
+export const firstSheet = (path: string): string =>
+  existsSync(path) ? savedPart(path, 'xl/worksheets/sheet1.xml') : '';
+
+export const sameBytes = (path: string, bytes: Uint8Array): boolean =>
+  existsSync(path) && readFileSync(path).equals(bytes);
