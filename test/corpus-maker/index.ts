@@ -6,6 +6,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { BOOKS, MOVES, PASSWORDS, textsFor } from './books.ts';
+import { compoundFile } from './compound.ts';
 import { CASES, chartFacts, pictureFacts } from './drawn.ts';
 import { FORMULA_BOOKS } from './formulabooks.ts';
 import { png } from './image.ts';
@@ -43,6 +44,8 @@ export function corpus(): ReadonlyMap<string, Uint8Array> {
   files.set('cellcharts/cellcharts.json', json(CASES));
   files.set('pictures/pictures.json', json(pictureFacts));
   for (const folder of ['charts', 'charts-modern']) files.set(`${folder}/charts.json`, json(chartFacts));
+  // As far as it is read: an old workbook is known by what its one stream is called.
+  files.set('files/legacy.xls', compoundFile([{ name: 'Workbook', bytes: Buffer.alloc(4096) }]));
   files.set(
     'adding/picture96.png',
     png(40, 30, () => [0x15, 0x60, 0x82]),

@@ -93,9 +93,24 @@ const refused: Workbook = {
   },
 };
 
+/** Its one sheet has code of its own, and A10 is empty. */
+const coded: Workbook = {
+  sheets: [{ name: 'Sheet1', cells: { A1: 'Code behind a sheet' } }],
+  macros: {
+    modules: [
+      book(),
+      sheet('Private Sub Worksheet_Activate()', '    Range("A2").Value = "Shown"', 'End Sub'),
+      module('Module1', 'Sub Mark()', '    Range("A3").Value = "Marked"', 'End Sub'),
+    ],
+  },
+};
+
 export const MACRO_BOOKS: { readonly [file: string]: Workbook } = {
   'macros/many.xlsm': many,
   'macros/locked.xlsm': locked,
   'macros/run.xlsm': run,
   'macros/refused.xlsm': refused,
+  'macros/macros-code.xlsm': coded,
+  'details/macros-as-xltm.xltm': { ...coded, template: true },
+  'files/macros.xlsm': coded,
 };

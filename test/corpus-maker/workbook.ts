@@ -264,8 +264,11 @@ export function workbookBytes({ sheets, template = false, front = 0, ...rest }: 
     const state = sheet.state === undefined ? '' : ` state="${sheet.state}"`;
     return `<sheet name="${escaped(sheet.name)}" sheetId="${at + 1}"${state} r:id="${id}"/>`;
   });
-  const plainKind = `${TYPE}.spreadsheetml.${template ? 'template' : 'sheet'}.main+xml`;
-  const kind = rest.macros === undefined ? plainKind : 'application/vnd.ms-excel.sheet.macroEnabled.main+xml';
+  const named = template ? 'template' : 'sheet';
+  const kind =
+    rest.macros === undefined
+      ? `${TYPE}.spreadsheetml.${named}.main+xml`
+      : `application/vnd.ms-excel.${named}.macroEnabled.main+xml`;
   const module = rest.macros?.modules.find(({ base }) => base === 'workbook')?.name;
   const own = module === undefined ? '' : ` codeName="${module}"`;
   const lock = rest.locked === undefined ? '' : workbookProtection(rest.locked);

@@ -6,9 +6,10 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import { corpusPath, savedPart } from '../corpus.ts';
-import { filesOn, firstSheet, sameBytes, written } from '../filehands.ts';
+import { filesOn, firstSheet, partOf, sameBytes, written } from '../filehands.ts';
 import { probe } from '../probes.ts';
 import type { FamilyKit } from '../types.ts';
+import { type FormatReading, READ_FORMAT } from '../walkprobes.ts';
 import { keptFiles } from './keptfiles.ts';
 
 type Card = {
@@ -290,6 +291,95 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
       title === 'values.xlsx' && note.includes(unchanged),
       'and the workbook open is still the workbook, unchanged',
       note,
+    );
+  });
+
+  // ---- Macros -----------------------------------------------------------------------------------------------------------
+
+  const PROJECT = 'xl/vbaProject.bin';
+  const projectOf = (path: string): Buffer => Buffer.from(partOf(path, PROJECT) ?? []);
+  const coded = place('macros.xlsm');
+  await step(8, async () => {
+    copyIn(corpusPath('macros-code.xlsm', 'macros'), 'macros.xlsm');
+    const project = projectOf(coded);
+    await openHere(coded);
+    const { whyShown } = await book(() => true);
+    const { barShown } = await js<FormatReading>(READ_FORMAT);
+    say(!whyShown && barShown, '⭐ a workbook with macros opens to be changed, the format bar there (measured)');
+    await change('A10', '42');
+    await saveNow();
+    say(
+      project.length > 0 && projectOf(coded).equals(project),
+      '⭐⭐ typed into and saved, its macro project is the one it opened with, byte for byte',
+      `${project.length} bytes`,
+    );
+    await menu('sheet-add');
+    await book(({ tabs }) => tabs.length === 2);
+    await press('#sheet-tabs [data-index="0"]');
+    await reads(({ drawn }) => drawn['A10'] === '42');
+    await menu('sheet-delete');
+    const { note } = await reads(now => now.note.includes('macro code of its own'));
+    const { tabs } = await book(() => true);
+    say(
+      note.includes('macro code of its own') && tabs.length === 2,
+      '⛔ a sheet with macro code of its own is not deleted — said in a sentence',
+      note,
+    );
+  });
+  await step(9, async () => {
+    const project = projectOf(coded);
+    const path = place('macros as plain.xlsx');
+    const names: string[] = [];
+    let agrees = false;
+    ctx.setConfirmDropMacros(async (_session, target) => {
+      names.push(basename(target));
+      return agrees;
+    });
+    picks.push(path);
+    await menu('save-as');
+    const { title } = await book(() => names.length === 1);
+    say(
+      names.length === 1 && !existsSync(path) && title === 'macros.xlsm',
+      '⭐ Save as a plain workbook asks first, as Excel does — and told no, writes nothing',
+      names,
+    );
+    agrees = true;
+    picks.push(path);
+    await menu('save-as');
+    await book(now => now.title === 'macros as plain.xlsx');
+    const types = Buffer.from(partOf(path, '[Content_Types].xml') ?? []).toString();
+    say(
+      partOf(path, PROJECT) === null &&
+        types.includes('spreadsheetml.sheet.main+xml') &&
+        !types.includes('macroEnabled'),
+      "⭐⭐ …told yes: the new .xlsx opens, with no macro project and a plain workbook's type",
+      existsSync(path) ? '' : 'not written',
+    );
+    say(projectOf(coded).equals(project), 'and the .xlsm keeps its macros, as they were');
+    say(firstSheet(path).includes('>42<'), 'the change made before is in the new file');
+  });
+  await step(10, async () => {
+    const template = copyIn(corpusPath('macros-as-xltm.xltm', 'details'), 'with macros.xltm');
+    await openHere(template);
+    const { whyShown, whyText } = await book(() => true);
+    say(
+      whyShown && whyText.includes('its macros kept'),
+      'a template with macros opens to read only, and says Save as makes a workbook from it',
+      whyText,
+    );
+    const path = place('from xltm.xlsm');
+    picks.push(path);
+    await menu('save-as');
+    const made = await book(now => now.title === 'from xltm.xlsm');
+    const opened = existsSync(path) ? openWorkbook(readFileSync(path)) : null;
+    say(
+      !made.whyShown &&
+        opened?.ok === true &&
+        opened.kind === 'xlsm' &&
+        !opened.readOnly &&
+        projectOf(path).equals(projectOf(template)),
+      "⭐ …and it does: a workbook with macros, to be changed, its macro project the template's byte for byte",
+      made.title,
     );
   });
 

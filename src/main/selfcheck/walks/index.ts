@@ -25,6 +25,7 @@ import { moneyLive } from './money.ts';
 import { newFunctionsLive } from './newfns.ts';
 import { notesLive } from './notes.ts';
 import { numbersLive } from './numbers.ts';
+import { openingLive } from './opening.ts';
 import { pagesLive } from './pages.ts';
 import { paperLive } from './paper.ts';
 import { pasteLive } from './paste.ts';
@@ -51,6 +52,7 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['formulas', formulasLive],
   ['paste', pasteLive],
   ['looks', looksLive],
+  ['opening', openingLive],
   ['rules', rulesLive],
   ['charts', chartsLive],
   ['tidy', tidyLive],
