@@ -1,15 +1,15 @@
 /**
  * The one table of everything a person can ask for: buttons, keys and the application menu all carry these names, and the
- * page carries each out in one place. A row says whether the page's side stands, and which operations the action and the
- * window it opens need of the main process. Page and menu show an item only when all of that is there (`isOffered`), and
- * drop a menu or a row of controls that has become empty.
+ * page carries each out in one place. A row names the operations that the action and the window it opens ask of the main
+ * process. Page and menu show an item only when all of them are answered (`isOffered`), and drop a menu or a row of
+ * controls that has become empty.
  */
 import type { OperationName } from './operations.ts';
 
-export type Action = { readonly stands: boolean; readonly needs: readonly OperationName[] };
+export type Action = readonly OperationName[];
 
-/** The page carries it out. */
-const stands = (...needs: readonly OperationName[]): Action => ({ stands: true, needs });
+/** What the action stands on. */
+const stands = (...needs: readonly OperationName[]): Action => needs;
 
 const details = ['details', 'setDetails'] as const;
 const names = ['names', 'setName', 'removeName'] as const;
@@ -399,8 +399,6 @@ export const ACTIONS = {
 
 export type ActionName = keyof typeof ACTIONS;
 
-/** Whether a person is offered the action: the page carries it out and the main process answers all it asks. */
-export function isOffered(name: ActionName, answered: (operation: OperationName) => boolean): boolean {
-  const action: Action = ACTIONS[name];
-  return action.stands && action.needs.every(answered);
-}
+/** Whether a person is offered the action: the main process answers all it asks. */
+export const isOffered = (name: ActionName, answered: (operation: OperationName) => boolean): boolean =>
+  ACTIONS[name].every(answered);
