@@ -191,7 +191,7 @@ function wrap(session: Session, memory: Map<number, RememberedCall>): void {
   session.call = (name, ...given) => {
     const member = members[name];
     return member === undefined || !RECORDED_CALLS.includes(name)
-      ? { ok: false, why: 'This version of the app does not make that change.' }
+      ? { ok: false, why: `There is no change called “${name}”.` }
       : member(...given);
   };
 }

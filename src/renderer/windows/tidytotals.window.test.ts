@@ -34,7 +34,7 @@ test('the list found is chosen on the sheet, and what it was totalled by is told
   await press('#tidy-pages');
   await keys('Enter');
   await until(`document.getElementById('tidy-said').textContent !== ''`);
-  assert.match(await said(), /^Page breaks between groups are for printing/);
+  assert.match(await said(), /^Page breaks between groups are not put in with the totals/);
   assert.equal(await run(`document.getElementById('tidy-pages').checked`), true, 'the form stays as it was');
   await keys('Escape');
 

@@ -57,7 +57,7 @@ export type TotalsRemoved = Made & { readonly removed: number };
 
 function askedProblem(list: Area, { by, cols, fn, pageBreaks }: SubtotalsAsked): string | null {
   if (pageBreaks) {
-    return 'Page breaks between groups are for printing, which is not built yet. Untick them to put the totals in.';
+    return 'Page breaks between groups are not put in with the totals. Untick them, and put the breaks in by hand afterwards (Paper).';
   }
   if (!FUNCTIONS.has(fn)) return 'That is not a way of totalling.';
   if (cols.length === 0) return 'Choose at least one column to total.';
