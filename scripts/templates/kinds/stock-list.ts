@@ -1,0 +1,64 @@
+import type { Tracker } from '../types.ts';
+
+export const kind: Tracker = {
+  shape: 'tracker',
+  what: 'What is on the shelves, what it is worth, and what has to be ordered again',
+  sheet: 'Stock',
+  how: 'One item a line. Say at how many to order, and up to how many: the sheet tells you when, and how much.',
+  top: [
+    { name: 'Items', format: 'whole', formula: 'COUNTA([Lines.Item:])-1' },
+    {
+      name: 'Items to order',
+      format: 'whole',
+      formula: 'SUMPRODUCT(([Lines.Item*]<>"")*([Lines.In stock*]<>"")*([Lines.In stock*]<=[Lines.Order at*]))',
+    },
+    {
+      name: 'Worth in all',
+      format: 'money',
+      formula: 'SUMPRODUCT([Lines.In stock:],[Lines.Cost each:])',
+      main: true,
+    },
+  ],
+  list: {
+    columns: [
+      { head: 'Code', width: 10 },
+      { head: 'Item', width: 32 },
+      { head: 'Where', width: 13 },
+      { head: 'Supplier', width: 20 },
+      { head: 'In stock', format: 'number' },
+      { head: 'Order at', format: 'number' },
+      { head: 'Fill up to', format: 'number', width: 11 },
+      { head: 'Cost each', format: 'money' },
+      { head: 'Worth', format: 'money', needs: ['In stock', 'Cost each'], formula: '[In stock]*[Cost each]' },
+      {
+        head: 'To order',
+        format: 'number',
+        needs: ['Item', 'In stock'],
+        formula: 'IF([In stock]<=[Order at],MAX([Fill up to]-[In stock],0),"")',
+      },
+      {
+        head: 'State',
+        align: 'center',
+        states: { Enough: 'good', 'Order now': 'warn', 'None left': 'bad' },
+        needs: ['Item', 'In stock'],
+        formula: 'IF([In stock]<=0,"None left",IF([In stock]<=[Order at],"Order now","Enough"))',
+      },
+    ],
+    example: [
+      ['P-10', 'Potting compost, 40 litres', 'Yard', 'Green Lane Peat', 35, 20, 60, 4.2],
+      ['P-21', 'Clay pots, 20 cm', 'Shelf 3', 'Harlow Pottery', 12, 15, 40, 2.5],
+      ['T-04', 'Watering can, 9 litres', 'Shelf 1', 'Dunn Hardware', 0, 3, 8, 9.75],
+      ['T-09', 'Garden twine, 50 m', 'Shelf 1', 'Dunn Hardware', 26, 10, 30, 1.8],
+    ],
+    room: 100,
+  },
+  // 35 × 4.20 + 12 × 2.50 + 26 × 1.80.
+  results: {
+    Items: 4,
+    'Items to order': 2,
+    'Worth in all': 223.8,
+    'Lines.To order@2': 28,
+    'Lines.To order@4': '',
+    'Lines.State@3': 'None left',
+  },
+};
