@@ -28,8 +28,8 @@ export const kind: Ledger = {
       { head: 'Notes', width: 30 },
     ],
     example: [
-      ['Harlow Pottery', 'Pots and saucers', 'Jean', '01632 960 114', 'orders@harlow.example', '00417', 30, 2400, null],
-      ['Dunn Hardware', 'Tools, twine, wire', 'Mr Dunn', '01632 960 172', 'shop@dunn.example', '5520', 14, 1100, null],
+      ['Harlow Pottery', 'Pots and saucers', 'Jean', '01632 960 114', 'orders@harlow.example', 'HP-0417', 30, 2400, null],
+      ['Dunn Hardware', 'Tools, twine, wire', 'Mr Dunn', '01632 960 172', 'shop@dunn.example', '5520/B', 14, 1100, null],
       ['Green Lane Peat', 'Compost', 'Aled', '01632 960 150', null, null, 30, 4500, 'Cheaper by the pallet'],
     ],
     room: 60,
