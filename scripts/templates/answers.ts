@@ -50,6 +50,16 @@ const calculator = buildCalc(blank, {
   translate: translateFormula,
 });
 
+/** What every cell of a sheet holds, by its reference: nothing where it is empty. */
+export function contents(laid: Laid, kind: Kind, filling: Filling): ReadonlyMap<string, PlainValue> {
+  const held = new Map(answers(laid, kind, filling));
+  for (const cell of laid.cells) {
+    const value = cell.formula === null ? typedIn(cell, kind, filling) : null;
+    if (value !== null) held.set(cellRef(cell.row, cell.col), value);
+  }
+  return held;
+}
+
 /** The answer of every formula of a sheet by its cell. */
 export function answers(laid: Laid, kind: Kind, filling: Filling): ReadonlyMap<string, PlainValue> {
   const typed: TypedInput[] = [];

@@ -6,7 +6,7 @@
 import { wholeWidth } from '../../src/xlsx/display/textwidth.ts';
 import { fileName } from '../../src/xlsx/formula/excelnames.ts';
 import { cellRef } from '../../src/xlsx/read/view.ts';
-import { answers, type Filling, typedIn } from './answers.ts';
+import { answers, contents, type Filling } from './answers.ts';
 import { LISTED } from './catalogue.ts';
 import { DESIGNS } from './designs.ts';
 import { kinds, proveResults, type Written } from './index.ts';
@@ -37,13 +37,7 @@ function widest(text: string, { role }: LaidCell): number {
 function cutTexts(laid: Laid, kind: Kind): string[] {
   const faults: string[] = [];
   for (const filling of ['example', 'handed out'] as const) {
-    const found = answers(laid, kind, filling);
-    const shown = new Map(
-      laid.cells.map(cell => {
-        const ref = cellRef(cell.row, cell.col);
-        return [ref, cell.formula === null ? typedIn(cell, kind, filling) : (found.get(ref) ?? null)] as const;
-      }),
-    );
+    const shown = contents(laid, kind, filling);
     const joined = new Map(laid.joined.map(area => area.split(':') as [string, string]));
     for (const cell of laid.cells) {
       const text = shown.get(cellRef(cell.row, cell.col));
@@ -56,7 +50,7 @@ function cutTexts(laid: Laid, kind: Kind): string[] {
         const formula = laid.cells.some(
           ({ row, col: own, formula }) => row === cell.row && own === col && formula !== null,
         );
-        return end === undefined && !formula && (shown.get(ref) ?? null) === null;
+        return end === undefined && !formula && !shown.has(ref);
       };
       // A formula's text and a plain one both run on over empty cells.
       if (cell.align !== 'right') while (to < laid.widths.length && isFree(to + 1)) to += 1;
@@ -124,7 +118,7 @@ export function faultsOf({ id, title, kind }: Written): readonly string[] {
   }
   const faults = [...searchFaults(id, kind), ...formulaFaults(laid), ...leftOvers(laid, kind), ...cutTexts(laid, kind)];
   if (faults.length > 0) return faults;
-  return faultsAtWork(workbook(laid, kind, DESIGNS[0]!, answers(laid, kind, 'handed out')), laid, kind);
+  return faultsAtWork(workbook(laid, contents(laid, kind, 'handed out'), DESIGNS[0]!), laid, kind);
 }
 
 if (import.meta.main) {

@@ -6,7 +6,7 @@
 import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { cellRef } from '../../src/xlsx/read/view.ts';
-import { agree, answers, kept } from './answers.ts';
+import { agree, answers, contents, kept } from './answers.ts';
 import { CATEGORIES, LISTED } from './catalogue.ts';
 import { TEMPLATES } from './current.ts';
 import { DESIGNS } from './designs.ts';
@@ -51,8 +51,8 @@ export function proveResults(id: string, kind: Kind, laid: Laid): void {
 export function workbooks({ id, title, kind }: Written): ReadonlyMap<string, Uint8Array> {
   const laid = laidOut(title, kind);
   proveResults(id, kind, laid);
-  const found = answers(laid, kind, 'handed out');
-  return new Map(DESIGNS.map(design => [`${id}--${design.id}.xlsx`, workbook(laid, kind, design, found)]));
+  const held = contents(laid, kind, 'handed out');
+  return new Map(DESIGNS.map(design => [`${id}--${design.id}.xlsx`, workbook(laid, held, design)]));
 }
 
 export function catalogue(written: readonly Written[]): string {

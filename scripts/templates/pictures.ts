@@ -1,37 +1,51 @@
 /**
  * Opens templates in the program's own window and keeps a picture of each in `.smoke-shots/templates`:
  *
- *   node scripts/run.js scripts/templates/pictures.ts invoice [invoice--studio …]     a kind alone is shown in Harbour
+ *   node scripts/run.js scripts/templates/pictures.ts [--filled] [invoice invoice--studio …]
+ *
+ * A kind alone is shown in Harbour, and without a name all are. With `--filled` the whole example stands in them.
  */
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createContext } from '../../src/main/selfcheck/context.ts';
 import { openAndDraw } from '../../src/main/selfcheck/corpus.ts';
 import { shoot } from '../../src/main/selfcheck/driver.ts';
 import { buildPages } from '../build.ts';
 import { equip } from '../system.ts';
-import { prepareTemplates, TEMPLATES } from './current.ts';
+import { contents } from './answers.ts';
+import { DESIGNS } from './designs.ts';
 import { kinds } from './index.ts';
+import { laidOut } from './shapes.ts';
+import { workbook } from './workbook.ts';
 
 const SHOTS = join(import.meta.dirname, '..', '..', '.smoke-shots', 'templates');
 
 if (!equip('test')) process.exit(1);
 await buildPages();
-await prepareTemplates();
-const asked = process.argv.slice(2);
-const names = asked.length > 0 ? asked : (await kinds()).map(({ id }) => id);
+const asked = process.argv.slice(2).filter(word => word !== '--filled');
+const filled = process.argv.includes('--filled');
+const names = (asked.length > 0 ? asked : (await kinds()).map(({ id }) => id)).map(name => name.split('--'));
+const written = await kinds([...new Set(names.map(([id]) => id!))]);
 mkdirSync(SHOTS, { recursive: true });
+const folder = mkdtempSync(join(tmpdir(), 'calvora-templates-'));
 const ctx = createContext();
 try {
   const win = await ctx.boot();
   await win.setSize(1400, 1100);
   const js = <Value>(script: string) => win.driver.run(script) as Promise<Value>;
-  for (const name of names) {
-    const file = name.includes('--') ? name : `${name}--harbour`;
-    await openAndDraw({ ctx, win, js }, join(TEMPLATES, `${file}.xlsx`));
-    writeFileSync(join(SHOTS, `${file}.png`), await shoot(win)());
+  for (const [id, look = 'harbour'] of names) {
+    const { title, kind } = written.find(one => one.id === id)!;
+    const laid = laidOut(title, kind);
+    const design = DESIGNS.find(one => one.id === look)!;
+    const name = `${id}--${look}${filled ? ' filled' : ''}`;
+    const path = join(folder, `${name}.xlsx`);
+    writeFileSync(path, workbook(laid, contents(laid, kind, filled ? 'example' : 'handed out'), design));
+    await openAndDraw({ ctx, win, js }, path);
+    writeFileSync(join(SHOTS, `${name}.png`), await shoot(win)());
   }
 } finally {
   await ctx.end();
+  rmSync(folder, { recursive: true, force: true });
 }
 for (const fault of ctx.faults) console.error(fault);

@@ -3,9 +3,8 @@ import { blankParts, packed, type TextPart } from '../../src/xlsx/files/blank.ts
 import type { PlainValue } from '../../src/xlsx/formula/types.ts';
 import { cellRef, colName } from '../../src/xlsx/read/view.ts';
 import { escapeAttr, escapeText, numberText, preserves } from '../../src/xlsx/write/splice.ts';
-import { typedIn } from './answers.ts';
 import { type Design, type Line, type Look, TONES } from './designs.ts';
-import type { Format, Kind, Laid, LaidCell, Tone } from './types.ts';
+import type { Format, Laid, LaidCell, Tone } from './types.ts';
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -106,35 +105,32 @@ class Styles {
   }
 }
 
-function cellMarkup(cell: LaidCell, look: number, kind: Kind, texts: Places, answer: PlainValue | undefined): string {
-  const opened = `<c r="${cellRef(cell.row, cell.col)}" s="${look}"`;
-  if (cell.formula !== null) {
-    const formula = `<f>${escapeText(cell.formula)}</f>`;
-    if (typeof answer === 'number') return `${opened}>${formula}<v>${numberText(answer)}</v></c>`;
-    if (typeof answer === 'boolean') return `${opened} t="b">${formula}<v>${answer ? 1 : 0}</v></c>`;
-    if (typeof answer === 'string') return `${opened} t="str">${formula}<v>${escapeText(answer)}</v></c>`;
-    throw new Error(`templates: ${kind.sheet}: ${cell.formula} comes to ${JSON.stringify(answer)}`);
-  }
-  const value = typedIn(cell, kind, 'handed out');
-  if (value === null) return `${opened}/>`;
-  if (typeof value === 'number') return `${opened}><v>${numberText(value)}</v></c>`;
-  const spaces = preserves(value) ? ' xml:space="preserve"' : '';
-  return `${opened} t="s"><v>${texts.of(`<si><t${spaces}>${escapeText(value)}</t></si>`)}</v></c>`;
+/** `held` is a value, a formula's answer, or undefined for an empty cell. */
+function cellMarkup(
+  { row, col, formula }: LaidCell,
+  look: number,
+  held: PlainValue | undefined,
+  texts: Places,
+): string {
+  const opened = `<c r="${cellRef(row, col)}" s="${look}"`;
+  if (held === undefined) return `${opened}/>`;
+  const worked = formula === null ? '' : `<f>${escapeText(formula)}</f>`;
+  if (typeof held === 'number') return `${opened}>${worked}<v>${numberText(held)}</v></c>`;
+  if (typeof held === 'boolean') return `${opened} t="b">${worked}<v>${held ? 1 : 0}</v></c>`;
+  if (typeof held !== 'string') throw new Error(`templates: ${formula} comes to ${JSON.stringify(held)}`);
+  if (formula !== null) return `${opened} t="str">${worked}<v>${escapeText(held)}</v></c>`;
+  const spaces = preserves(held) ? ' xml:space="preserve"' : '';
+  return `${opened} t="s"><v>${texts.of(`<si><t${spaces}>${escapeText(held)}</t></si>`)}</v></c>`;
 }
 
-function rowsMarkup(
-  laid: Laid,
-  kind: Kind,
-  design: Design,
-  styles: Styles,
-  texts: Places,
-  found: ReadonlyMap<string, PlainValue>,
-): string {
+type Contents = ReadonlyMap<string, PlainValue>;
+
+function rowsMarkup(laid: Laid, held: Contents, design: Design, styles: Styles, texts: Places): string {
   const rows = new Map<number, string>();
   const last = Math.max(...laid.cells.map(({ row }) => row), ...laid.heights.keys());
   for (const cell of laid.cells) {
     const look = styles.look(design.looks[cell.role], cell.format, cell.align);
-    const markup = cellMarkup(cell, look, kind, texts, found.get(cellRef(cell.row, cell.col)));
+    const markup = cellMarkup(cell, look, held.get(cellRef(cell.row, cell.col)), texts);
     rows.set(cell.row, (rows.get(cell.row) ?? '') + markup);
   }
   return Array.from({ length: last }, (_, at) => {
@@ -207,9 +203,9 @@ function themed(theme: string, { swatch, heading }: Design): string {
     .replace(/(<a:minorFont><a:latin typeface=")[^"]*"[^/]*/, '$1Calibri"');
 }
 
-export function workbook(laid: Laid, kind: Kind, design: Design, found: ReadonlyMap<string, PlainValue>): Uint8Array {
+export function workbook(laid: Laid, held: Contents, design: Design): Uint8Array {
   const [styles, texts] = [new Styles(), new Places()];
-  const sheet = sheetMarkup(laid, rowsMarkup(laid, kind, design, styles, texts, found), design, styles);
+  const sheet = sheetMarkup(laid, rowsMarkup(laid, held, design, styles, texts), design, styles);
   const name = escapeAttr(laid.name);
   const quoted = `'${laid.name.replaceAll("'", "''")}'`;
   const titles =
