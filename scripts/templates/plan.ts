@@ -226,7 +226,9 @@ export class Plan {
     this.lists.push(laid);
     this.heights.set(head, 21);
     columns.forEach((column, at) => {
-      this.words(head, left + at, 'head', column.head, { align: alignOf(column) });
+      // The days of a month are numbers, not texts that look like them.
+      const words = /^\d+$/.test(column.head) ? Number(column.head) : column.head;
+      this.words(head, left + at, 'head', words, { align: alignOf(column) });
     });
     const typed = columns.filter(column => column.formula === undefined);
     for (let line = 0; line < room; line++) {

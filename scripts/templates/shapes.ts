@@ -19,6 +19,10 @@ function listed(title: string, kind: Ledger | Tracker): Laid {
     if ('columns' in part) plan.gap();
     plan.part(part);
   }
+  // Where a longer one stands beside, no line of it is squeezed.
+  for (let row = pinned + 1; row <= pinned + (beside?.room ?? 0); row++) {
+    if ((plan.heights.get(row) ?? 15) < 15) plan.heights.delete(row);
+  }
   plan.notes(kind.notes);
   return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages === 'one', pinned });
 }
