@@ -1,0 +1,83 @@
+import type { Tracker } from '../types.ts';
+
+const TASKS: readonly (readonly [daysBefore: number, task: string])[] = [
+  [56, 'Give notice, or agree the day with the buyer'],
+  [56, 'Ask three removal firms for a price'],
+  [49, 'Go through each room: keep, give away, sell, throw out'],
+  [42, 'Book the removal firm or the van'],
+  [42, 'Measure the new rooms, doors and stairs'],
+  [42, 'Ask for the day off work'],
+  [35, 'Tell the schools, and register at the new ones'],
+  [35, 'Insure the new home from the moving day'],
+  [28, 'Order the internet for the new home'],
+  [28, 'Get boxes, tape and paper'],
+  [28, 'Have the post sent on'],
+  [21, 'Pack what is not needed: books, cellar, loft'],
+  [21, 'Find someone for children and pets on the day'],
+  [14, 'Tell gas, electricity and water'],
+  [14, 'Tell the council, for both homes'],
+  [14, 'Tell bank, employer, doctor and dentist'],
+  [14, 'Change the address on licence, car and insurance'],
+  [14, 'Keep a parking place free for the van, at both ends'],
+  [7, 'Eat up what is in the freezer'],
+  [7, 'Pack, with the room on every box'],
+  [3, 'Put papers, keys and medicines where you find them'],
+  [2, 'Defrost fridge and freezer'],
+  [1, 'Pack a bag for the first night'],
+  [0, 'Read all meters in the old home, with a photo'],
+  [0, 'Clean, close the windows, hand over the keys'],
+  [0, 'Read all meters in the new home, with a photo'],
+  [0, 'Find the water tap, the fuses and the smoke alarms'],
+  [-3, 'Look for damage, and tell the removal firm'],
+  [-7, 'Change the locks if others may have keys'],
+  [-14, 'Register to vote at the new address'],
+  [-28, 'Check that the old bills are closed and the deposit is back'],
+];
+
+export const kind: Tracker = {
+  shape: 'tracker',
+  what: 'Everything to do before, on and after the moving day, each with its date',
+  sheet: 'Moving house',
+  how: 'Type the moving day, and every task has its date: 7 is a week before, -7 a week after. What is late turns red.',
+  top: [
+    { name: 'Moving day', format: 'date', value: '2026-06-26' },
+    { name: 'Tasks', format: 'whole', formula: 'COUNTA([Lines.Task:])-1' },
+    { name: 'Done', format: 'whole', formula: 'COUNTIF([Lines.State:],"Done")' },
+    { name: 'Not for us', format: 'whole', formula: 'COUNTIF([Lines.State:],"Not for us")' },
+    {
+      name: 'Off the list',
+      format: 'percent',
+      formula: 'IF({Tasks}=0,0,({Done}+{Not for us})/{Tasks})',
+      main: true,
+    },
+  ],
+  list: {
+    columns: [
+      { head: 'Days before', format: 'number', width: 14, given: true },
+      {
+        head: 'Do by',
+        format: 'date',
+        width: 13,
+        needs: ['Days before'],
+        formula: 'IF({Moving day}="","",{Moving day}-[Days before])',
+        marks: [
+          { when: 'AND(ISNUMBER([Do by]),[Do by]<TODAY(),[State]<>"Done",[State]<>"Not for us")', tone: 'bad' },
+          { when: 'AND(ISNUMBER([Do by]),[Do by]<TODAY()+7,[State]<>"Done",[State]<>"Not for us")', tone: 'warn' },
+        ],
+      },
+      { head: 'Task', width: 56, given: true },
+      { head: 'Who', width: 14 },
+      { head: 'State', states: { 'Under way': 'warn', Done: 'good', 'Not for us': 'quiet' } },
+      { head: 'Notes', width: 30 },
+    ],
+    example: TASKS.map((task, at) => [
+      ...task,
+      at < 2 ? 'Priya' : null,
+      ['Done', 'Done', null, 'Not for us'][at] ?? null,
+      null,
+    ]),
+    room: 45,
+  },
+  // The first task is eight weeks before 26 June.
+  results: { Tasks: 31, Done: 2, 'Off the list': 3 / 31, 'Lines.Do by@1': '2026-05-01' },
+};
