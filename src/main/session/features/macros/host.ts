@@ -27,6 +27,8 @@ import { cellKey } from '../../../../xlsx/rail/kinds.ts';
 import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/numfmt.ts';
 import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { looksAll } from '../../../../xlsx/rail/undo.ts';
+import { EVERY_CELL } from '../../../../xlsx/read/areas.ts';
+import { firstFrom } from '../../../../xlsx/read/ordered.ts';
 import type { Area, CellPlace, FileColour } from '../../../../xlsx/read/types.ts';
 import { cellsAt } from '../../../sheets/cells.ts';
 import { shownAnswer } from '../../byhand.ts';
@@ -61,6 +63,8 @@ export class SessionHost implements MacroHost {
   readonly #gathered: Gathered<MacroPlace>;
   readonly #sheets: readonly HostSheet[];
   readonly #jumps = new Map<number, Jumps>();
+  /** The stretches of rows that show on a sheet with a filter, as their first rows and their last. */
+  readonly #inSight = new Map<SheetKey, { readonly tops: readonly number[]; readonly bottoms: readonly number[] }>();
   #spent = 0;
   /** Blocks emptied, and whole rows and columns given a look: each is laid over all those before it. */
   #laid = 0;
@@ -160,8 +164,23 @@ export class SessionHost implements MacroHost {
 
   // ---- Changing ---------------------------------------------------------------------------------------------------------
 
+  /** Excel changes only what shows of a list with a filter, though not in every way. */
+  #shown({ key }: On, { top, bottom }: Pick<Area, 'top' | 'bottom'>, place: MacroPlace): void {
+    let seen = this.#inSight.get(key);
+    if (seen === undefined) {
+      const pieces = this.#rail.shownPieces(key, EVERY_CELL);
+      seen = { tops: pieces.map(piece => piece.top), bottoms: pieces.map(piece => piece.bottom) };
+      this.#inSight.set(key, seen);
+    }
+    const last = seen.bottoms[firstFrom(seen.tops, top + 1) - 1] ?? 0;
+    if (bottom <= last) return;
+    throw new HostRefusal('A macro changing rows that a filter keeps out of sight is not run by this app yet.', place);
+  }
+
   write(sheet: number, row: number, col: number, value: MacroValue, how: 'value' | 'r1c1', place: MacroPlace): void {
-    const { key } = this.#on(sheet, place);
+    const on = this.#on(sheet, place);
+    const { key } = on;
+    this.#shown(on, { top: row, bottom: row }, place);
     const given = givenFor(value, row, col, how, place);
     if (given.input?.startsWith('=')) this.#session.handNote?.entered.add(cellKey(key, row, col));
     this.#stands(this.#gathered.value(key, row, col, given, place));
@@ -169,8 +188,11 @@ export class SessionHost implements MacroHost {
   }
 
   format(sheet: number, area: Area, change: HostFormat, place: MacroPlace): void {
-    const { key } = this.#on(sheet, place);
+    const on = this.#on(sheet, place);
+    const { key } = on;
     const look = this.#lookOf(change, place);
+    // Whole columns are formatted as columns, whatever a filter shows of them.
+    if (wholeKind(area) !== 'cols') this.#shown(on, area, place);
     if (wholeKind(area) === null) {
       this.#spend(cellsIn(area));
       this.#stands(this.#gathered.look(key, area, look, place));
@@ -210,7 +232,9 @@ export class SessionHost implements MacroHost {
   }
 
   clear(sheet: number, area: Area, place: MacroPlace): void {
-    const { key, part } = this.#on(sheet, place);
+    const on = this.#on(sheet, place);
+    const { key, part } = on;
+    this.#shown(on, area, place);
     if (this.#rail.linksNow(key).some(link => link.area !== null && meets(link.area, area))) {
       throw new HostRefusal('A macro emptying cells that have a link is not run by this app yet.', place);
     }
