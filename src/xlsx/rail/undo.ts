@@ -295,6 +295,9 @@ export const showsAll = (
   to: string | number | boolean,
 ): boolean => looksAll(rail, sheet, block, need => showsNeed(rail, need, attr, to));
 
+/** A block this small is asked cell by cell. */
+const FEW_CELLS = 1000;
+
 /** Whether every look in a block is such, those of its rows and columns among them. */
 export function looksAll(rail: RailState, sheet: SheetKey, block: Area, isSuch: (need: StyleNeed) => boolean): boolean {
   const part = sheetInfo(rail, sheet)?.part;
@@ -307,6 +310,12 @@ export function looksAll(rail: RailState, sheet: SheetKey, block: Area, isSuch: 
     known.set(need, had);
     return had;
   };
+  if ((bottom - top + 1) * (right - left + 1) <= FEW_CELLS) {
+    for (let row = top; row <= bottom; row++) {
+      for (let col = left; col <= right; col++) if (!such(needAt(rail, state, part, row, col))) return false;
+    }
+    return true;
+  }
   const within = (runs: readonly Run<StyleNeed>[], first: number, last: number): boolean =>
     runs.every(run => run.last < first || run.first > last || such(run.value));
   const places = new Set<string>();
