@@ -3,10 +3,18 @@
  * stands as it is, and the looks they come to.
  */
 import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
-import { CONSTANT, makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
+import { CONSTANT, makeRules, readDxfs, readRules } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
-import type { ColourRule, ColourRules, CustomStyles, LaidFont, RuleLook, TableLook } from '../../xlsx/display/types.ts';
+import type {
+  ColourRule,
+  ColourRules,
+  CustomStyles,
+  LaidFont,
+  RuleContext,
+  RuleLook,
+  TableLook,
+} from '../../xlsx/display/types.ts';
 import { orNull } from '../../xlsx/formula/values.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
@@ -46,14 +54,21 @@ const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolea
   formulas.every(text => CONSTANT.test(text)) &&
   [scale, bar, icons].every(points => points?.points.every(({ type }) => type !== 'formula') ?? true);
 
+/** The rules as the sheet has them: a value that others are coloured by changes none of them. */
+const rulesRead = keptFor<readonly ColourRule[]>(
+  (prep, index) => [prep.reader.sheet(index)?.around],
+  (prep, index) => readRules(prep.reader.sheet(index)?.around ?? ''),
+);
+
 function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): ColourRules | null {
   const calc = calcOf(prep);
-  return makeRules(sheet.around, prep.lookTexts.styles, {
+  const context: RuleContext = {
     ...coloursOf(prep),
     sheet: index,
     model: calc.model,
     evaluateRule: (text, row, col, anchor) => calc.evaluateRule(index, row, col, text, anchor),
-  });
+  };
+  return makeRules(sheet.around, prep.lookTexts.styles, context, rulesRead(prep, index));
 }
 
 /** The sheet's tables that have a style to draw. */

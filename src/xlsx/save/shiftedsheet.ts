@@ -133,7 +133,8 @@ function elementProblems(old: ReadSheet, got: ReadSheet, placesOf: (child: Child
   for (const child of before.children) {
     const places = placesOf(child);
     if (places === null) continue;
-    const to = after.children.findIndex(({ tag }, n) => n >= at && tag.name === child.tag.name);
+    let to = at;
+    while (to < after.children.length && after.children[to]?.tag.name !== child.tag.name) to++;
     const other = after.children[to];
     // Columns are compared apart, and their list goes with the last that is sized.
     const columns = child.tag.local === 'cols';

@@ -6,6 +6,8 @@ import { together } from '../../formula/budget.ts';
 import { compare } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError, orNull } from '../../formula/values.ts';
+import { covers } from '../../read/areas.ts';
+import type { Area } from '../../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../read/view.ts';
 import type { ColourRule, ColourRules, DxfLook, LaidBorder, LaidFont, RuleContext, RuleLook } from '../types.ts';
 import { barFor, iconFor, scaleColour } from './draw.ts';
@@ -28,9 +30,17 @@ const MOST_READ = 20_000_000;
 /** The kinds that draw something of their own and need no format. */
 const DRAWN: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar', 'iconSet']);
 
-/** Null for a sheet without rules. */
-export function makeRules(sheetText: string, stylesText: string, context: RuleContext): ColourRules | null {
-  const rules = readRules(sheetText).toSorted((a, b) => a.priority - b.priority);
+/** Those that give every number of their range the same kind of mark, and leave nothing for a lower one of their kind. */
+const LEAVES_NOTHING: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar']);
+
+/** Null for a sheet without rules. `read` is what `readRules` answered for the sheet, where that is known. */
+export function makeRules(
+  sheetText: string,
+  stylesText: string,
+  context: RuleContext,
+  read: readonly ColourRule[] = readRules(sheetText),
+): ColourRules | null {
+  const rules = read.toSorted((a, b) => a.priority - b.priority);
   if (rules.length === 0) return null;
   const formats = readDxfs(stylesText, context);
   const room = { left: MOST_READ };
@@ -51,6 +61,8 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
     const values = new Map<number, PlainValue | null>();
     let left = MOST_ASKED;
     const stopped = new Set<number>();
+    /** Blocks in which all numbers have a mark of a kind. */
+    const marked: { readonly type: string | null; readonly area: Area }[] = [];
     for (const [place, rule] of rules.entries()) {
       const format = formats[rule.dxfId ?? -1];
       const test = tests[place]!;
@@ -58,16 +70,24 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
       for (const area of rule.areas) {
         const bottom = Math.min(last, area.bottom, MAX_ROW);
         const right = Math.min(area.right, lastCol);
-        left -= Math.max(0, bottom - Math.max(first, area.top) + 1) * Math.max(0, right - area.left + 1);
+        const here = { top: Math.max(first, area.top), left: area.left, bottom, right };
+        if (here.top > bottom || here.left > right) continue;
+        const marks = LEAVES_NOTHING.has(rule.type) && !rule.stopIfTrue;
+        if (marks && marked.some(({ type, area: over }) => type === rule.type && covers(over, here))) continue;
+        let whole = marks;
+        left -= (bottom - here.top + 1) * (right - here.left + 1);
         if (left < 0) return;
-        for (let row = Math.max(first, area.top); row <= bottom; row++) {
+        for (let row = here.top; row <= bottom; row++) {
           for (let col = area.left; col <= right; col++) {
             const cell = row * MAX_COL + col;
             if (stopped.has(cell)) continue;
             let value = values.get(cell);
             if (value === undefined) values.set(cell, (value = valueAt(context, row, col)));
             const answer = value === null ? false : test(value, row, col);
-            if (answer === false) continue;
+            if (answer === false) {
+              if (typeof value === 'number') whole = false;
+              continue;
+            }
             const key = `${row}:${col}`;
             const over = looks.get(key);
             if (answer === true) looks.set(key, over === undefined ? own[place]! : laid(over, own[place]!));
@@ -75,6 +95,7 @@ export function makeRules(sheetText: string, stylesText: string, context: RuleCo
             if (rule.stopIfTrue) stopped.add(cell);
           }
         }
+        if (whole) marked.push({ type: rule.type, area: here });
       }
     }
   }

@@ -15,7 +15,8 @@ export function readRules(sheetText: string): readonly ColourRule[] {
   const blocks = items(sheetText, 'conditionalFormatting', from).filter(
     ({ tag, end }) => !tag.empty && end < sheetText.length,
   );
-  const rules = blocks.flatMap(block => earlierRules(sheetText, block));
+  const known = new Map<string, RuleContent>();
+  const rules = blocks.flatMap(block => earlierRules(sheetText, block, known));
   return withLater(sheetText, blocks, rules);
 }
 
@@ -25,13 +26,32 @@ const areasIn = (list: string | null): readonly Area[] =>
 
 const NOWHERE: Stretch = { start: 0, end: 0 };
 
-function earlierRules(text: string, block: Region): ColourRule[] {
+/** What stands inside a rule. Copying cells about leaves a sheet with the same rule thousands of times: it is read once. */
+type RuleContent = Pick<ColourRule, 'formulas' | 'scale' | 'bar' | 'icons' | 'extId'>;
+
+function contentAt(text: string, type: string | null, inside: Stretch): RuleContent {
+  return {
+    formulas: findTags(text, 'formula', inside.start, inside.end).map(formula => {
+      const { start, end } = contentOf(text, formula, inside.end) ?? NOWHERE;
+      return decodeText(text.slice(start, end));
+    }),
+    scale: scaleOf(text, inside),
+    bar: type === 'dataBar' ? barOf(text, inside) : null,
+    icons: type === 'iconSet' ? iconsOf(text, inside) : null,
+    extId: textIn(text, 'id', inside)?.trim() || null,
+  };
+}
+
+function earlierRules(text: string, block: Region, known: Map<string, RuleContent>): ColourRule[] {
   const areas = areasIn(attr(block.tag, 'sqref'));
   const first = areas[0];
   if (first === undefined) return [];
   return findTags(text, 'cfRule', block.start, block.end).map(tag => {
     const inside = contentOf(text, tag, block.end) ?? NOWHERE;
     const type = attr(tag, 'type');
+    const key = `${type} ${text.slice(inside.start, inside.end)}`;
+    const content = known.get(key) ?? contentAt(text, type, inside);
+    known.set(key, content);
     return {
       areas,
       anchor: { row: first.top, col: first.left },
@@ -47,14 +67,7 @@ function earlierRules(text: string, block: Region): ColourRule[] {
       aboveAverage: isOn(attr(tag, 'aboveAverage')),
       equalAverage: flagAttr(tag, 'equalAverage'),
       stdDev: numberAttr(tag, 'stdDev'),
-      formulas: findTags(text, 'formula', inside.start, inside.end).map(formula => {
-        const { start, end } = contentOf(text, formula, inside.end) ?? NOWHERE;
-        return decodeText(text.slice(start, end));
-      }),
-      scale: scaleOf(text, inside),
-      bar: type === 'dataBar' ? barOf(text, inside) : null,
-      icons: type === 'iconSet' ? iconsOf(text, inside) : null,
-      extId: textIn(text, 'id', inside)?.trim() || null,
+      ...content,
     };
   });
 }

@@ -173,6 +173,20 @@ test('a colour scale gives each number its place between two colours', () => {
   assert.deepEqual(fills('auto="1"'), []);
 });
 
+test('of the scales over one another the first that draws has the cell', () => {
+  const scale = (priority: number, low: string, sqref = 'A1:A9'): string =>
+    block(
+      sqref,
+      `<cfRule type="colorScale" priority="${priority}"><colorScale><cfvo type="min"/><cfvo type="max"/><color ${low}/><color rgb="FF00FF00"/></colorScale></cfRule>`,
+    );
+  const firstOf = (...scales: string[]): unknown =>
+    Array.from(drawnOver(column(1, 2), sheet(scales.join(''))).forRows(1, 9), ([at, { fill }]) => `${at} ${fill}`);
+  const [red, blue, none] = ['rgb="FFFF0000"', 'rgb="FF0000FF"', 'auto="1"'];
+  assert.deepEqual(firstOf(scale(2, blue), scale(1, red)), ['1:1 #FF0000', '2:1 #00FF00']);
+  assert.deepEqual(firstOf(scale(2, blue), scale(1, red, 'A2')), ['2:1 #00FF00', '1:1 #0000FF']);
+  assert.deepEqual(firstOf(scale(2, blue), scale(1, none)), ['1:1 #0000FF', '2:1 #00FF00']);
+});
+
 // ---- Bars and icons -------------------------------------------------------------------------------------------------
 
 const BAR =
