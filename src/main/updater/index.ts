@@ -39,7 +39,7 @@ export function createUpdates({
   unsaved,
   tell,
   leave,
-  log = line => console.log(`[update] ${line}`),
+  log = line => console.error(`[update] ${line}`),
 }: UpdatesOptions) {
   /** An update is being fetched or started: one at a time. */
   let busy = false;
