@@ -23,7 +23,14 @@ export const kind: Ledger = {
   list: {
     columns: [
       { head: 'What', width: 30 },
-      { head: 'Bought on', format: 'date', marks: [{ when: 'AND([Cost]<>"",[Bought on]="")', tone: 'warn' }] },
+      {
+        head: 'Bought on',
+        format: 'date',
+        marks: [
+          { when: 'AND([Cost]<>"",[Bought on]="")', tone: 'warn' },
+          { when: 'AND({Year ends on}<>"",[Bought on]>{Year ends on})', tone: 'warn' },
+        ],
+      },
       { head: 'Cost', format: 'money', width: 13, total: 'sum' },
       { head: 'Worth at the end', format: 'money', width: 18 },
       {
@@ -74,7 +81,7 @@ export const kind: Ledger = {
   },
   notes: [
     'The month of buying counts whole. In a new year, type in its last day: everything is worked out again.',
-    'Take out what was sold or scrapped. What it fetched, less its book value, is a profit or loss of the year.',
+    'Yellow marks a date that is missing, or after the end of the year. Take out what was sold or scrapped. What it fetched, less its book value, is a profit or loss of the year.',
   ],
   // Van: 200 a month, 22 months, 12 of them this year. Computer: written off whole since 2024. Saw: 50 a month, 4 months.
   results: {
