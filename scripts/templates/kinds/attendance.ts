@@ -29,10 +29,15 @@ export const kind: Tracker = {
           width: 3.3,
           align: 'center',
           states: { P: 'plain', L: 'warn', A: 'bad', E: 'quiet' },
+          // A list to choose from would refuse a small p.
+          rule: {
+            holds: `OR(${['P', 'L', 'A', 'E'].map(mark => `[${head}]="${mark}"`).join(',')})`,
+            says: 'Type P, L, A or E.',
+          },
         }),
       ),
-      { head: 'There', format: 'whole', width: 8, needs: ['Name'], formula: THERE },
-      { head: 'Late', format: 'whole', width: 8, needs: ['Name'], formula: 'COUNTIF([1>31],"L")' },
+      { head: 'There', format: 'whole', width: 7, needs: ['Name'], formula: THERE },
+      { head: 'Late', format: 'whole', width: 6, needs: ['Name'], formula: 'COUNTIF([1>31],"L")' },
       { head: 'Absent', format: 'whole', width: 8, needs: ['Name'], formula: 'COUNTIF([1>31],"A")' },
       {
         head: 'Share',

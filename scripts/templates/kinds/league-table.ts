@@ -4,6 +4,8 @@
  */
 import type { Column, Ledger } from '../types.ts';
 
+/** The heading of the teams that are typed. */
+const NAME = 'Teams, in any order';
 const TEAMS = ['Ashby Rovers', 'Mill Lane', 'Welby Town', 'Park Rangers'];
 const ROOM = 14;
 
@@ -13,7 +15,7 @@ const figure = (head: string, formula: string): Column => ({
   head,
   format: 'number',
   width: widthOf(head),
-  needs: ['Team'],
+  needs: [NAME],
   formula,
 });
 
@@ -22,11 +24,11 @@ const PLAYED = 'ISNUMBER([Results.H:])*ISNUMBER([Results.A:])';
 /** Matches of this team that were played and ended so, at home and away. */
 const ended = (sign: string): string => {
   const matches = (team: string, own: string, other: string): string =>
-    `SUMPRODUCT(([Results.${team}:]=[Team])*${PLAYED}*([Results.${own}:]${sign}[Results.${other}:]))`;
+    `SUMPRODUCT(([Results.${team}:]=[${NAME}])*${PLAYED}*([Results.${own}:]${sign}[Results.${other}:]))`;
   return `${matches('Home', 'H', 'A')}+${matches('Away', 'A', 'H')}`;
 };
 const goals = (home: string, away: string): string =>
-  `SUMIF([Results.Home:],[Team],[Results.${home}:])+SUMIF([Results.Away:],[Team],[Results.${away}:])`;
+  `SUMIF([Results.Home:],[${NAME}],[Results.${home}:])+SUMIF([Results.Away:],[${NAME}],[Results.${away}:])`;
 
 const FIGURES = ['Played', 'Won', 'Drawn', 'Lost', 'For', 'Against', 'Difference', 'Points'];
 const ordered = (head: string): string => `IFERROR(INDEX([Teams.${head}:],MATCH([Place],[Teams.Place:],0)),"")`;
@@ -34,11 +36,11 @@ const ordered = (head: string): string => `IFERROR(INDEX([Teams.${head}:],MATCH(
 /** Which teams stand before this one. */
 const BEFORE = ['Points', 'Difference', 'For'].reduceRight(
   (level, head) => `(([${head}:]>[${head}])+([${head}:]=[${head}])*${level})`,
-  '([Team:]<[Team])',
+  `([${NAME}:]<[${NAME}])`,
 );
 
 const unknown = (head: string) => ({
-  when: `AND([${head}]<>"",COUNTIF([Teams.Team:],[${head}])=0)`,
+  when: `AND([${head}]<>"",COUNTIF([Teams.${NAME}:],[${head}])=0)`,
   tone: 'bad' as const,
 });
 
@@ -57,7 +59,7 @@ export const kind: Ledger = {
     name: 'Table',
     columns: [
       { head: 'Place', format: 'whole', width: 9, align: 'center', given: true },
-      { head: 'Team', width: 22, formula: ordered('Team') },
+      { head: 'Team', width: 22, formula: ordered(NAME) },
       ...FIGURES.map((head): Column => ({ head, format: 'number', width: widthOf(head), formula: ordered(head) })),
     ],
     example: Array.from({ length: ROOM }, (_, at) => [at + 1]),
@@ -72,10 +74,10 @@ export const kind: Ledger = {
           format: 'whole',
           width: 9,
           align: 'center',
-          needs: ['Team'],
+          needs: [NAME],
           formula: `1+SUMPRODUCT(ISNUMBER([Points:])*${BEFORE})`,
         },
-        { head: 'Team', width: 22 },
+        { head: NAME, width: 22 },
         figure('Played', '[Won]+[Drawn]+[Lost]'),
         figure('Won', ended('>')),
         figure('Drawn', ended('=')),
