@@ -7,6 +7,7 @@ import { printAnswersOf } from '../bridge/handlers.ts';
 import { preloadText } from '../bridge/preload.ts';
 import type { PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
 import type { HiddenPage } from '../desktop/hidden.ts';
+import { inWords } from './door.ts';
 import type { Session } from './session/index.ts';
 import { chartAt, pictureAt, sheetRows } from './sheets/index.ts';
 import type { PreparedView } from './sheets/types.ts';
@@ -118,7 +119,9 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
       try {
         return await Promise.race([work(), timer.promise]);
       } catch (error) {
-        return refusal(error instanceof Error ? error.message : NOT_DRAWN);
+        // What the browser has to say is a sentence; of the disk only its reason is known.
+        const isDisk = (error as NodeJS.ErrnoException).code !== undefined;
+        return refusal(isDisk ? `The pages could not be drawn — ${inWords(error)}.` : (error as Error).message);
       } finally {
         clearTimeout(clock);
       }

@@ -176,7 +176,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       if (!host.isConnected) return;
     }
     // A picture that its browser has not read yet would be missing on paper; one that cannot be read is left out.
-    await Promise.allSettled(Array.from(host.querySelectorAll('img'), image => image.decode()));
+    const images = Array.from(host.querySelectorAll('img'));
+    await Promise.all(images.map(image => image.decode().catch(() => image.remove())));
     cancelAnimationFrame(state.raf);
     state.raf = 0;
   }
