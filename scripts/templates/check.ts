@@ -56,7 +56,7 @@ function cutTexts(laid: Laid, kind: Kind): string[] {
       if (cell.align !== 'right') while (to < laid.widths.length && isFree(to + 1)) to += 1;
       if (cell.align === 'right' || cell.align === 'center') while (from > 1 && isFree(from - 1)) from -= 1;
       const room = laid.widths.slice(from - 1, to).reduce((sum, width) => sum + width, 0);
-      const needed = widest(text, cell);
+      const needed = widest(text, cell) + (cell.align === 'inset' ? 1.3 : 0);
       if (needed > room) {
         faults.push(`${cellRef(cell.row, cell.col)}: “${text}” needs ${needed.toFixed(1)} characters and has ${room}`);
       }

@@ -23,6 +23,9 @@ import type {
   Value,
 } from './types.ts';
 
+/** How wide a line to sign on is, in characters. */
+const SIGNATURE = 32;
+
 /** The first column is a margin. */
 export const LEFT = 2;
 
@@ -225,10 +228,14 @@ export class Plan {
     };
     this.lists.push(laid);
     this.heights.set(head, 21);
+    const aligned = columns.map((column, at): NonNullable<LaidCell['align']> => {
+      const [own, before] = [alignOf(column), columns[at - 1]];
+      return own === 'left' && before !== undefined && alignOf(before) === 'right' ? 'inset' : own;
+    });
     columns.forEach((column, at) => {
       // The days of a month are numbers, not texts that look like them.
       const words = /^\d+$/.test(column.head) ? Number(column.head) : column.head;
-      this.words(head, left + at, 'head', words, { align: alignOf(column) });
+      this.words(head, left + at, 'head', words, { align: aligned[at]! });
     });
     const typed = columns.filter(column => column.formula === undefined);
     for (let line = 0; line < room; line++) {
@@ -245,7 +252,7 @@ export class Plan {
         const value = filled?.[typed.indexOf(column)] ?? null;
         const worked = column.formula !== undefined;
         const cell = {
-          ...{ row, col, format, align: alignOf(column), value, given },
+          ...{ row, col, format, align: aligned[at]!, value, given },
           ...({ role: worked ? 'worked' : 'cell', typed: !worked } as const),
         };
         this.#put(cell, guarded(column), { row, col, list: laid, line: true });
@@ -322,7 +329,7 @@ export class Plan {
         col,
         role: 'over',
         format: 'date',
-        align: 'center',
+        align: alignOf(column),
         value: null,
         typed: false,
         given: true,
@@ -375,7 +382,12 @@ export class Plan {
   signed(names: readonly string[] = []): void {
     for (const name of names) {
       this.gap(24);
-      this.words(this.row++, LEFT, 'sign', name);
+      let width = 0;
+      for (let col = LEFT; col <= this.last && width < SIGNATURE; col++) {
+        this.words(this.row, col, 'sign', col === LEFT ? name : null);
+        width += this.widths[col - 1]!;
+      }
+      this.row++;
     }
   }
 
@@ -399,15 +411,18 @@ export class Plan {
     const here = cellRef(at.row, at.col);
     for (const mark of marks) {
       const area = mark.line ? line : own;
+      // The first of two rules that hold counts, so each keeps its place while its formula waits.
+      const place = this.#colourRules.length;
+      this.#colourRules.push({ area, formula: '', tone: mark.tone, alone: mark.line === true });
       // A rule over a whole line holds its columns.
       const take = (formula: string): void => {
         const held = mark.line ? formula.replace(/(?<![\w$:])([A-Z]{1,2})(?=\d+\b(?!\())/g, '$$$1') : formula;
-        this.#colourRules.push({ area, formula: held, tone: mark.tone });
+        this.#colourRules[place] = { ...this.#colourRules[place]!, formula: held };
       };
       this.#waiting.push({ at, formula: mark.when, take });
     }
     for (const [word, tone] of Object.entries(states)) {
-      if (tone !== 'plain') this.#colourRules.push({ area: own, formula: `${here}="${word}"`, tone });
+      if (tone !== 'plain') this.#colourRules.push({ area: own, formula: `${here}="${word}"`, tone, alone: false });
     }
   }
 

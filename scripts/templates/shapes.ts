@@ -60,7 +60,7 @@ function form(title: string, kind: Form): Laid {
 function planner(title: string, kind: Planner): Laid {
   const { before, day, after = [], ...list } = kind.list;
   const columns = [
-    ...before,
+    ...before.map((column): Column => ({ format: day.format ?? 'words', width: 20, ...column })),
     ...DAYS.map((head): Column => ({ format: 'words', width: 15, align: 'center', ...day, head })),
     ...after,
   ];

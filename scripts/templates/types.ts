@@ -41,7 +41,7 @@ export type Tone = 'good' | 'warn' | 'bad' | 'quiet';
 export type Mark = {
   readonly when: string;
   readonly tone: Tone;
-  /** The whole line takes it. */
+  /** The whole line takes it, and no other. */
   readonly line?: true;
 };
 
@@ -229,7 +229,8 @@ export type Place = { readonly row: number; readonly col: number };
 export type LaidCell = Place & {
   readonly role: Role;
   readonly format: Format;
-  readonly align?: 'left' | 'center' | 'right';
+  /** `inset` is left, and a little away from the figures before it. */
+  readonly align?: 'left' | 'center' | 'right' | 'inset';
   /** What the example has here, or the words of the sheet itself. */
   readonly value: Value | null;
   /** As a file keeps it, without "=". */
@@ -249,7 +250,13 @@ export type EntryRule = {
   readonly says: string;
 };
 
-export type ColourRule = { readonly area: string; readonly formula: string; readonly tone: Tone };
+export type ColourRule = {
+  readonly area: string;
+  readonly formula: string;
+  readonly tone: Tone;
+  /** Where it holds, no rule after it counts. */
+  readonly alone: boolean;
+};
 
 export type Laid = {
   readonly name: string;

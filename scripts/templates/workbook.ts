@@ -87,11 +87,11 @@ class Styles {
       'xfId="0"',
       ...applied.map(name => `apply${name}="1"`),
     ].join(' ');
-    const across = align === undefined || align === 'left' ? '' : ` horizontal="${align}"`;
+    const isPlain = align === undefined || (align === 'left' && (format === 'text' || format === 'words'));
+    const across = isPlain ? '' : align === 'inset' ? ' horizontal="left" indent="1"' : ` horizontal="${align}"`;
     const lines = format === 'words' ? 'vertical="top" wrapText="1"' : 'vertical="center"';
     // An order's number stands at the left too, in a column of texts.
-    const left0 = align === 'left' && format !== 'words' ? ' horizontal="left"' : '';
-    return this.#looks.of(`<xf ${attributes} applyAlignment="1"><alignment${across}${left0} ${lines}/></xf>`);
+    return this.#looks.of(`<xf ${attributes} applyAlignment="1"><alignment${across} ${lines}/></xf>`);
   }
 
   tone(tone: Tone): number {
@@ -150,8 +150,8 @@ export function firstToFill({ cells }: Laid): string {
 
 function rulesMarkup({ entryRules, colourRules }: Laid, styles: Styles): string {
   const colours = colourRules.map(
-    ({ area, formula, tone }, at) =>
-      `<conditionalFormatting sqref="${area}"><cfRule type="expression" dxfId="${styles.tone(tone)}" priority="${at + 1}"><formula>${escapeText(formula)}</formula></cfRule></conditionalFormatting>`,
+    ({ area, formula, tone, alone }, at) =>
+      `<conditionalFormatting sqref="${area}"><cfRule type="expression" dxfId="${styles.tone(tone)}" priority="${at + 1}"${alone ? ' stopIfTrue="1"' : ''}><formula>${escapeText(formula)}</formula></cfRule></conditionalFormatting>`,
   );
   const entries = entryRules.map(({ area, type, from, to, says }) => {
     const upper = to === undefined ? '' : `<formula2>${to}</formula2>`;

@@ -47,7 +47,7 @@ export const kind: Planner = {
       example: [
         ['Oats', '1 kg', 'Market', 1.9, 'Yes'],
         ['Red lentils', '500 g', 'Market', 1.45, null],
-        ['Chicken', '1', 'Butcher', 7.25, null],
+        ['Chicken', 'one', 'Butcher', 7.25, null],
       ],
       room: 18,
     },

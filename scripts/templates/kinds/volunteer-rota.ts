@@ -30,7 +30,7 @@ export const kind: Planner = {
       { head: 'Job', width: 22 },
       { head: 'Time', width: 14 },
     ],
-    day: { width: 14, format: 'text', marks: [{ when: 'AND([Job]<>"",ISBLANK([Monday]))', tone: 'warn' }] },
+    day: { width: 14, format: 'text', marks: [{ when: 'AND([Job]<>"",ISBLANK([.]))', tone: 'warn' }] },
     example: [
       ['Open up', '9:00 – 9:30', 'Joan', 'Joan', 'Ravi', 'Joan', 'Ravi', '-', '-'],
       ['Kitchen', '9:30 – 13:00', 'Ravi', 'Sam', null, 'Sam', null, '-', '-'],
