@@ -1,36 +1,23 @@
-/**
- * The main process's end of the bridge: the handlers of one table, found by the channel a request arrives on. An
- * operation without a handler does not exist in this version, so the page is not given it and the menu does not show it.
- */
+/** The main process's end of the bridge: the handlers of one table, found by the channel a request arrives on. */
 import { type Handlers, OPERATIONS, type Operation, PRINT_MESSAGES, PRINT_OPERATIONS } from './operations.ts';
 
-export type Answerer = {
-  /** The names of the operations answered: what the page's end is made with. */
-  readonly standing: readonly string[];
-  /** Answers one request. Throws for a channel that has no handler, which the page's end never asks. */
-  readonly answer: (channel: string, sent: readonly unknown[]) => unknown;
-};
+/** Answers one request. Throws for a channel that the table does not have, which the page's end never asks. */
+export type Answerer = (channel: string, sent: readonly unknown[]) => unknown;
 
 type Handler = (...sent: readonly unknown[]) => unknown;
 
 function answererOver(rows: Readonly<Record<string, Operation<never>>>, handlers: object): Answerer {
-  const byChannel = new Map<string, { readonly handler: Handler; readonly row: Operation<never> }>();
-  const standing: string[] = [];
-  for (const [name, row] of Object.entries(rows)) {
-    const handler = (handlers as Readonly<Record<string, Handler | undefined>>)[name];
-    if (handler === undefined) continue;
-    standing.push(name);
-    byChannel.set(row.channel, { handler, row });
-  }
-  return {
-    standing,
-    answer(channel, sent) {
-      const found = byChannel.get(channel);
-      if (found === undefined) throw new Error(`bridge: nothing answers ${channel}`);
-      const { handler, row } = found;
-      const answer = handler(...sent.slice(0, row.rules.length));
-      return row.short === undefined ? answer : row.short.packed(answer);
-    },
+  const byChannel = new Map(
+    Object.entries(rows).map(([name, row]) => {
+      return [row.channel, { handler: (handlers as Readonly<Record<string, Handler>>)[name]!, row }] as const;
+    }),
+  );
+  return (channel, sent) => {
+    const found = byChannel.get(channel);
+    if (found === undefined) throw new Error(`bridge: nothing answers ${channel}`);
+    const { handler, row } = found;
+    const answer = handler(...sent.slice(0, row.rules.length));
+    return row.short === undefined ? answer : row.short.packed(answer);
   };
 }
 

@@ -535,7 +535,7 @@ type Untrusted<Given> = Given extends readonly unknown[] ? { [Place in keyof Giv
  * handler has looked at it.
  */
 export type Handlers<Rows> = {
-  readonly [Name in keyof Rows]?: (
+  readonly [Name in keyof Rows]: (
     ...sent: Untrusted<GivenOf<Rows[Name]>>
   ) => AnswerOf<Rows[Name]> | Promise<AnswerOf<Rows[Name]>>;
 };

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { buildSync } from 'esbuild';
-import { answersOf, printAnswersOf } from './handlers.ts';
+import { answersBeside } from '../../test/answers.ts';
+import { EVENTS } from './events.ts';
+import { answersOf } from './handlers.ts';
 import { OPERATIONS } from './operations.ts';
 import { type PageChannel, type Qor, qorOver, qorPrintOver } from './page.ts';
 import { preloadText } from './preload.ts';
@@ -110,7 +112,7 @@ const CASES: readonly (readonly [name: string, given: readonly unknown[], crosse
 
 test('every argument is coerced to a plain value before it crosses', async () => {
   const { channel, sent } = fakeChannel();
-  const qor = qorOver(channel, ALL) as unknown as Anything;
+  const qor = qorOver(channel) as unknown as Anything;
   for (const [name, given, crossed] of CASES) {
     await qor[name]!(...given);
     assert.deepEqual(sent.at(-1)?.args, crossed, `${name}(${given.map(value => typeof value).join(', ')})`);
@@ -119,7 +121,7 @@ test('every argument is coerced to a plain value before it crosses', async () =>
 
 test('no value of a page makes a coercion fail', async () => {
   const { channel } = fakeChannel();
-  const qor = qorOver(channel, ALL) as unknown as Anything;
+  const qor = qorOver(channel) as unknown as Anything;
   const trap = new Proxy({}, { get: () => assert.fail('read'), ownKeys: () => ['a'] });
   const clever = [Symbol('x'), 10n, cyclic, throwing, trap, Object.create(null), [throwing], () => 1, Number.NaN];
   for (const name of ALL) {
@@ -127,17 +129,16 @@ test('no value of a page makes a coercion fail', async () => {
   }
 });
 
-test('the page is given the operations that are answered, frozen, and nothing else', () => {
+test('the page is given every operation and event, frozen, and nothing else', () => {
   const { channel } = fakeChannel();
-  const qor = qorOver(channel, ['about', 'type', 'constructor']);
-  const events = ['onUpdateReady', 'onUpdateFetched', 'onNotice', 'onWorkbookOpened', 'onMenuAction'];
-  assert.deepEqual(Object.keys(qor), ['about', 'type', ...events, 'onFullScreenChanged']);
+  const qor = qorOver(channel);
+  assert.deepEqual(Object.keys(qor).sort(), [...ALL, ...Object.keys(EVENTS)].sort());
   assert.ok(Object.isFrozen(qor));
 });
 
 test('an event reaches every callback with its payload, or an empty record', () => {
   const { channel, send } = fakeChannel();
-  const qor = qorOver(channel, []);
+  const qor = qorOver(channel);
   const heard: unknown[] = [];
   qor.onMenuAction(payload => heard.push(['first', payload]));
   qor.onMenuAction(payload => heard.push(['second', payload]));
@@ -151,7 +152,7 @@ test('an event reaches every callback with its payload, or an empty record', () 
 
 test("the print window's bridge has its four operations", async () => {
   const { channel, sent } = fakeChannel();
-  const print = qorPrintOver(channel, ['job', 'picture', 'chart']) as unknown as Anything;
+  const print = qorPrintOver(channel) as unknown as Anything;
   assert.deepEqual(Object.keys(print).sort(), ['chart', 'drawn', 'job', 'picture']);
   await print['chart']!('2', null, 30);
   assert.equal(print['drawn']!('3'), undefined);
@@ -161,12 +162,10 @@ test("the print window's bridge has its four operations", async () => {
   ]);
 });
 
-test('what has a handler is answered on its channel, with no more arguments than the table names', () => {
-  const answers = answersOf({ find: (...sent) => ({ hits: [], more: sent.length > 2 }), endCopy: () => assert.fail() });
-  assert.deepEqual(answers.standing, ['endCopy', 'find']);
-  assert.deepEqual(answers.answer('qor:find', [1, 'x', 'smuggled']), { hits: [], more: false });
-  assert.throws(() => answers.answer('qor:type', []), /nothing answers qor:type/);
-  assert.deepEqual(printAnswersOf({ drawn: () => {} }).standing, ['drawn']);
+test('a request is answered by the handler of its channel, with no more arguments than the table names', () => {
+  const answer = answersOf(answersBeside({ find: (...sent) => ({ hits: [], more: sent.length > 2 }) }));
+  assert.deepEqual(answer('qor:find', [1, 'x', 'smuggled']), { hits: [], more: false });
+  assert.throws(() => answer('qor:nothing', []), /nothing answers qor:nothing/);
 });
 
 test('the built text installs the object in a page that has nothing but a channel', async () => {
@@ -179,7 +178,7 @@ test('the built text installs the object in a page that has nothing but a channe
   });
   const { channel, sent } = fakeChannel();
   const page: { qor?: Qor } = {};
-  runInNewContext(`(${preloadText(built.outputFiles[0]!.text, 'qor', ['undo'])})`, page)(channel);
+  runInNewContext(`(${preloadText(built.outputFiles[0]!.text, 'qor')})`, page)(channel);
   await page.qor!.undo(4, 17);
   assert.deepEqual(sent, [{ channel: 'qor:undo', args: [4, 17] }]);
   assert.equal(Object.getOwnPropertyDescriptor(page, 'qor')?.writable, false);

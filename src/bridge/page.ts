@@ -23,11 +23,10 @@ type Rows = Readonly<Record<string, Operation<never>>>;
 const coerced = (row: Operation<never>, given: readonly unknown[]): readonly unknown[] =>
   row.rules.map((rule, place) => rule(given[place]));
 
-/** One function an operation; those the main process does not answer in this version are not there at all. */
-function askers(rows: Rows, standing: readonly string[], channel: PageChannel): Record<string, unknown> {
+/** One function an operation. */
+function askers(rows: Rows, channel: PageChannel): Record<string, unknown> {
   const object: Record<string, unknown> = {};
   for (const [name, row] of Object.entries(rows)) {
-    if (!standing.includes(name)) continue;
     const { short } = row;
     const ask = (...given: unknown[]) => channel.ask(row.channel, coerced(row, given));
     object[name] = short === undefined ? ask : async (...given: unknown[]) => short.opened(await ask(...given));
@@ -35,8 +34,8 @@ function askers(rows: Rows, standing: readonly string[], channel: PageChannel): 
   return object;
 }
 
-export function qorOver(channel: PageChannel, standing: readonly string[]): Qor {
-  const object = askers(OPERATIONS, standing, channel);
+export function qorOver(channel: PageChannel): Qor {
+  const object = askers(OPERATIONS, channel);
   for (const [name, { channel: heard, hands }] of Object.entries(EVENTS)) {
     object[name] = (callback: (payload: unknown) => void) => {
       channel.hear(heard, payload => callback(hands(payload)));
@@ -45,8 +44,8 @@ export function qorOver(channel: PageChannel, standing: readonly string[]): Qor 
   return Object.freeze(object) as unknown as Qor;
 }
 
-export function qorPrintOver(channel: PageChannel, standing: readonly string[]): QorPrint {
-  const object = askers(PRINT_OPERATIONS, standing, channel);
+export function qorPrintOver(channel: PageChannel): QorPrint {
+  const object = askers(PRINT_OPERATIONS, channel);
   for (const [name, row] of Object.entries(PRINT_MESSAGES)) {
     object[name] = (...given: unknown[]) => channel.tell(row.channel, coerced(row, given));
   }
@@ -56,6 +55,6 @@ export function qorPrintOver(channel: PageChannel, standing: readonly string[]):
 const MAKERS = { qor: qorOver, qorPrint: qorPrintOver };
 
 /** Puts the object into the page under its name, where no script can replace it. */
-export function install(name: keyof typeof MAKERS, channel: PageChannel, standing: readonly string[]): void {
-  Object.defineProperty(globalThis, name, { value: MAKERS[name](channel, standing), enumerable: true });
+export function install(name: keyof typeof MAKERS, channel: PageChannel): void {
+  Object.defineProperty(globalThis, name, { value: MAKERS[name](channel), enumerable: true });
 }

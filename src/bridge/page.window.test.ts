@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { buildPages } from '../../scripts/build.ts';
+import { answersBeside } from '../../test/answers.ts';
 import { createWindow } from '../main/window.ts';
 import { answersOf } from './handlers.ts';
 import { preloadText } from './preload.ts';
@@ -12,24 +13,22 @@ test('the page in a real window asks, is answered, and hears', async t => {
   await buildPages();
   const profile = mkdtempSync(join(tmpdir(), 'bridge-test-'));
   const asked: unknown[] = [];
-  const { standing, answer } = answersOf({
-    closeWorkbook: id => {
-      asked.push(id);
-      return { closed: true };
-    },
-    calcMode: () => {
-      throw new Error('session: no such book');
-    },
-  });
+  const answer = answersOf(
+    answersBeside({
+      closeWorkbook: id => {
+        asked.push(id);
+        return { closed: true };
+      },
+      calcMode: () => {
+        throw new Error('session: no such book');
+      },
+    }),
+  );
   const window = await createWindow({
     stateDir: null,
     profile,
     headless: true,
-    preload: preloadText(
-      readFileSync(join(import.meta.dirname, '..', '..', 'build', 'bridge.js'), 'utf8'),
-      'qor',
-      standing,
-    ),
+    preload: preloadText(readFileSync(join(import.meta.dirname, '..', '..', 'build', 'bridge.js'), 'utf8'), 'qor'),
     onRequest: answer,
   });
   t.after(async () => {
@@ -49,6 +48,6 @@ test('the page in a real window asks, is answered, and hears', async t => {
   assert.equal(await page('window.heard'), 'save');
 
   // Nothing but the operations is left in the page, and no script can put another object in their place.
-  assert.equal(await page(`'undo' in qor || typeof calvoraBridge !== 'undefined'`), false);
+  assert.equal(await page(`typeof calvoraBridge !== 'undefined'`), false);
   assert.equal(await page(`try { qor = {}; qor.closeWorkbook = null; } catch {} typeof qor.closeWorkbook`), 'function');
 });

@@ -6,9 +6,7 @@
 /** What scripts/build.js calls the bundle of page.ts inside this text. */
 const BUNDLE = 'calvoraBridge';
 
-/**
- * `bundle` is the built page.ts; `standing` names the operations the main process answers, all that the page is given.
- */
-export function preloadText(bundle: string, object: 'qor' | 'qorPrint', standing: readonly string[]): string {
-  return `channel => {\n${bundle}\n${BUNDLE}.install(${JSON.stringify(object)}, channel, ${JSON.stringify(standing)});\n}`;
+/** `bundle` is the built page.ts. */
+export function preloadText(bundle: string, object: 'qor' | 'qorPrint'): string {
+  return `channel => {\n${bundle}\n${BUNDLE}.install(${JSON.stringify(object)}, channel);\n}`;
 }

@@ -96,7 +96,7 @@ export async function makeGuest(connection: Connection, cover: Session, options:
     next.on('Inspector.targetCrashed', () => {
       if (page === next) options.onGone();
     });
-    const source = channelScript(await options.preload);
+    const source = channelScript(options.preload);
     // Answered in their order, so the page begins once all of them hold.
     await Promise.all([
       next.send('Page.enable'),

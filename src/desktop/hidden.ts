@@ -85,7 +85,7 @@ export async function openHidden(options: HiddenOptions): Promise<HiddenPage> {
       page.send('Inspector.enable'),
       page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       page.send('Runtime.addBinding', { name: PAGE_BINDING }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: channelScript(await options.preload) }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: channelScript(options.preload) }),
       page.send('Runtime.runIfWaitingForDebugger'),
     ]);
 

@@ -57,9 +57,8 @@ export interface WindowOptions {
   /**
    * The page's end of the bridge, or null: the text of a JavaScript function expression that takes one `PageHost`. It is
    * called in the page before any of the page's own scripts run, and is the only thing that ever holds the `PageHost`.
-   * A promise is waited for once the browser is up, so that what it takes to make the text runs beside the browser's start.
    */
-  readonly preload: string | null | Promise<string | null>;
+  readonly preload: string | null;
   /**
    * Answers one request of the page. The answer crosses as JSON; a thrown error rejects the page's promise with the
    * error's message. Several requests may be under way: whoever needs them in turn queues them.

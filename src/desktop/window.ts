@@ -287,7 +287,7 @@ async function furnish(
     cover.send('Page.addScriptToEvaluateOnNewDocument', { source: coverScript(iconAddress(options.icon)) }),
     cover.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
   ]);
-  const covered = Promise.all([showCover(), options.preload]);
+  const covered = showCover();
   covered.catch(() => {});
   frame = await makeFrame(connection, cover, targetId, {
     leastWidth: options.leastWidth,

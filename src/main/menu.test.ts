@@ -39,13 +39,13 @@ test('a key stands for one item, and none reloads the page or opens its tools', 
   }
 });
 
-test('what does not work in this version is not there, nor a menu or a line left over by it', () => {
-  const works = new Set<ActionName>(['open-workbook', 'save', 'close-workbook', 'fmt-left', 'fmt-turn-up']);
-  const shown = menu({ isOffered: action => works.has(action), canBeChosen: () => true });
-  assert.deepEqual(labels(shown), ['File', 'Edit', 'Format']);
-  assert.deepEqual(labels(submenu(shown, 'File')), ['Open…', 'Save', '—', 'Close workbook', '—', 'Quit']);
-  assert.deepEqual(labels(submenu(shown, 'Edit')), ['Cut', 'Copy', 'Paste']);
-  assert.deepEqual(labels(submenu(shown, 'Format')), ['Place in cell']);
-  assert.deepEqual(labels(submenu(shown, 'Place in cell')), ['Along the left', '—', 'Turn up']);
-  assert.deepEqual(labels(submenu(menu(), 'File')).slice(-2), ['Close workbook', 'Quit']);
+test('becoming the program for spreadsheets is offered only where Windows lists this copy', () => {
+  const ends = (options: Partial<MenuOptions>) => labels(submenu(menu(options), 'File')).slice(-4);
+  assert.deepEqual(ends({}), ['Print…', '—', 'Close workbook', 'Quit']);
+  assert.deepEqual(ends({ canBeChosen: () => true }), [
+    'Close workbook',
+    '—',
+    'Open spreadsheets with Calvora…',
+    'Quit',
+  ]);
 });

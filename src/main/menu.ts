@@ -1,6 +1,6 @@
 /**
  * The application menu. An item has no doing of its own: it sends the page the same action that a button on the page
- * carries. An item is there only when its action works in this version, and a menu only when it holds one.
+ * carries.
  */
 import type { ActionName } from '../bridge/actions.ts';
 import type { DesktopWindow, Menu, MenuEntry } from '../desktop/types.ts';
@@ -12,43 +12,26 @@ export type MenuOptions = {
   readonly hasWorkbook?: () => boolean;
   /** This copy is one that Windows lists among its default apps. */
   readonly canBeChosen?: () => boolean;
-  /** The action works in this version; every one when not given. */
-  readonly isOffered?: (action: ActionName) => boolean;
 };
 
 const LINE: MenuEntry = { kind: 'separator' };
 
-/** Without lines at an end, or two together, once what stood between them is not there. */
-const tidied = (entries: Menu): Menu =>
-  entries.filter((entry, at) => {
-    if (entry.kind !== 'separator') return true;
-    const before = entries.slice(0, at).findLast(({ kind }) => kind !== 'separator');
-    return before !== undefined && entries[at + 1] !== undefined && entries[at + 1]?.kind !== 'separator';
-  });
-
-/** Whether an entry leads to anything of the program's own or of the browser's. */
-const isThere = (entry: MenuEntry | null): entry is MenuEntry =>
-  entry !== null && (entry.kind !== 'submenu' || entry.entries.length > 0);
-
-export function template({
-  command,
-  hasWorkbook = () => false,
-  canBeChosen = () => false,
-  isOffered = () => true,
-}: MenuOptions): Menu {
+export function template({ command, hasWorkbook = () => false, canBeChosen = () => false }: MenuOptions): Menu {
   const open = hasWorkbook();
-  const entry = (label: string, action: ActionName, key: string | null, enabled: boolean): MenuEntry | null =>
-    isOffered(action) ? { kind: 'item', label, key, enabled, choose: () => command(action) } : null;
+  const entry = (label: string, action: ActionName, key: string | null, enabled: boolean): MenuEntry => ({
+    kind: 'item',
+    label,
+    key,
+    enabled,
+    choose: () => command(action),
+  });
   const always = (label: string, action: ActionName, key: string | null = null) => entry(label, action, key, true);
   const item = (label: string, action: ActionName, key: string | null = null) => entry(label, action, key, open);
-  const submenu = (label: string, enabled: boolean, entries: readonly (MenuEntry | null)[]): MenuEntry => ({
-    kind: 'submenu',
-    label,
-    enabled,
-    entries: tidied(entries.filter(isThere)),
-  });
-  const menu = (label: string, entries: readonly (MenuEntry | null)[]) => submenu(label, true, entries);
-  const group = (label: string, entries: readonly (MenuEntry | null)[]) => submenu(label, open, entries);
+  const submenu = (label: string, enabled: boolean, entries: Menu): MenuEntry => {
+    return { kind: 'submenu', label, enabled, entries };
+  };
+  const menu = (label: string, entries: Menu) => submenu(label, true, entries);
+  const group = (label: string, entries: Menu) => submenu(label, open, entries);
 
   return [
     menu('File', [
@@ -268,7 +251,7 @@ export function template({
       always('Full screen', 'full-screen', 'F11'),
     ]),
     menu('Help', [always('About this build', 'about')]),
-  ].filter(isThere);
+  ];
 }
 
 /** Replaces the window's menu. */

@@ -74,7 +74,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
   let view: PreparedView | null = null;
   let at = -1;
   const drawn = Promise.withResolvers<Report>();
-  const { standing, answer } = printAnswersOf({
+  const answer = printAnswersOf({
     job: () => job ?? refusal('There is no print job for this window.'),
     picture: n => (view && isPlace(n) ? pictureAt(view, at, n) : refusal('There is no picture there.')),
     chart: (n, w, h) =>
@@ -84,7 +84,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
   const opening = createPrintWindow({
     temporary,
     seen,
-    preload: preloadText(readFileSync(BRIDGE, 'utf8'), 'qorPrint', standing),
+    preload: preloadText(readFileSync(BRIDGE, 'utf8'), 'qorPrint'),
     onRequest: answer,
   });
   opening.catch(() => {});

@@ -6,7 +6,6 @@
  * of the window.
  */
 import { basename, dirname, join, resolve } from 'node:path';
-import { type ActionName, isOffered } from '../bridge/actions.ts';
 import { answersOf } from '../bridge/handlers.ts';
 import type { BookId, JournalId, OpenAnswer, WaitingRow } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
@@ -280,7 +279,7 @@ export function createProgram({ places, version, launch, installation, report }:
     },
     about: () => ({ version, shell: `Calvora ${version}`, engine: window?.engine ?? '' }),
   };
-  const { standing, answer } = answersOf(operationsOf(shell));
+  const answer = answersOf(operationsOf(shell));
 
   const refreshMenu = (): void => {
     if (window === null) return;
@@ -289,7 +288,6 @@ export function createProgram({ places, version, launch, installation, report }:
       command: action => page.send('qor:menu-action', { action }),
       hasWorkbook: () => books.size > 0,
       canBeChosen: () => isListed,
-      isOffered: (action: ActionName) => isOffered(action, operation => standing.includes(operation)),
     });
   };
 
@@ -314,9 +312,6 @@ export function createProgram({ places, version, launch, installation, report }:
   }
 
   return {
-    /** The operations the page is given. */
-    standing,
-
     /** What the self-check reaches the program by, besides its window. */
     check: {
       shell,

@@ -71,11 +71,10 @@ export async function start({
   };
 
   try {
-    const bridge = Promise.withResolvers<string>();
     const opening = createWindow({
       stateDir: data,
       profile: profile.folder,
-      preload: bridge.promise,
+      preload: preloadText(readFileSync(BRIDGE, 'utf8'), 'qor'),
       onRequest: (channel, args) => program?.answer(channel, args),
       headless,
       scale,
@@ -85,7 +84,6 @@ export async function start({
     const { createProgram } = await import('./program.ts');
     program = createProgram({ places, version, launch, installation, report });
     prepare(program);
-    bridge.resolve(preloadText(readFileSync(BRIDGE, 'utf8'), 'qor', program.standing));
 
     const window = await opening;
     const ended = new Promise<Launch | null>(resolve => {

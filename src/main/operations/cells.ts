@@ -179,5 +179,5 @@ export function cellHandlers(shell: Shell) {
     calcMode: id => bookIn(shell, id)?.calcMode() ?? NOT_OPEN,
     setCalcMode: (id, byHand) => onBook(id, book => book.setCalcMode(byHand === true)),
     workOutNow: id => onBook(id, book => book.workOutNow()),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -62,5 +62,5 @@ export function clipboardHandlers(shell: Shell) {
     },
     clearLooks: (id, index, range) =>
       onBlocks(id, index, [range], (book, i, [block = '']) => book.clearLooks(i, block)),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -285,5 +285,5 @@ export function fileHandlers(shell: Shell) {
       }
       return made(`Save the new ${title.toLowerCase()}`, title, { template, bytes });
     },
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

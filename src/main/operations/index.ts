@@ -1,7 +1,4 @@
-/**
- * What answers each operation of the bridge. An operation without a handler here does not exist for the page, and what
- * would call it is not shown.
- */
+/** What answers each operation of the bridge. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import { cellHandlers } from './cells.ts';
 import { clipboardHandlers } from './clipboard.ts';

@@ -30,5 +30,5 @@ export function linkHandlers(shell: Shell) {
       return texts === null ? TOO_LONG : afterChange(on.book, on.book.link(on.i, block, texts));
     },
     unlink: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => afterChange(book, book.unlink(i, cell))),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -111,5 +111,5 @@ export function lockHandlers(shell: Shell) {
       const lock = (): BookLock => book.lockHashes(0).book;
       return (await closedTo(passwordIn(password), lock, OF_TABS)) ?? change(() => book.unlockBook());
     },
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -40,5 +40,5 @@ export function macroHandlers(shell: Shell) {
       const at = answer.ok ? null : (answer.at ?? null);
       return { ...afterChange(book, answer), ran, chosen, at };
     },
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

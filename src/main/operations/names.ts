@@ -36,5 +36,5 @@ export function nameHandlers(shell: Shell) {
         return { ...afterChange(book, result), named: result.ok ? result.named : '' };
       }),
     removeName: (id, key) => read(id, book => afterChange(book, book.removeName(textIn(key)))),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -68,5 +68,5 @@ export function noteHandlers(shell: Shell) {
     commentResolve: (id, index, ref, resolved) =>
       change(id, index, ref, (book, i, cell) => book.commentResolve(i, cell, resolved === true)),
     unnote: (id, index, ref) => change(id, index, ref, (book, i, cell) => book.unnote(i, cell)),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -43,5 +43,5 @@ export function paperHandlers(shell: Shell) {
       const on = at(id, index);
       return on === null ? NOT_OPEN : on.book.printJob(on.i);
     },
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -112,7 +112,7 @@ export function printingHandlers(shell: Shell) {
       const isWindows = process.platform === 'win32' && shell.outlets.printStop === null;
       return isWindows ? throughWindow(on.book, on.i) : throughSystem(on.book, on.i, on.pages);
     },
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }
 
 function written({ count, pdf }: DrawnPages, target: string): PdfAnswer {

@@ -217,5 +217,5 @@ export function sheetHandlers(shell: Shell) {
       state === 'hidden' || state === 'visible'
         ? changed(id, index, (book, i) => book.sheetState(i, state))
         : refusal('A sheet is hidden or shown, nothing else.'),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -37,5 +37,5 @@ export function summaryHandlers(shell: Shell) {
         return afterChange(book, book.makeSummary(i, block, asked));
       }),
     ticks: (id, index, range) => onBlock(id, index, range, (book, i, block) => afterChange(book, book.ticks(i, block))),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

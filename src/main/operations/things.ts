@@ -118,5 +118,5 @@ export function thingHandlers(shell: Shell) {
         return known ? book.thingFill(i, thing, colour as string | null) : NOT_A_THING;
       }),
     thingRemove: (id, index, sent) => change(id, index, sent, (book, i, thing) => book.thingRemove(i, thing)),
-  } satisfies Handlers<typeof OPERATIONS>;
+  } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

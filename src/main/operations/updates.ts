@@ -18,4 +18,4 @@ export const updateHandlers = (shell: Shell) =>
       }
     },
     defaultAnswer: how => shell.defaults.answer(textIn(how)),
-  }) satisfies Handlers<typeof OPERATIONS>;
+  }) satisfies Partial<Handlers<typeof OPERATIONS>>;

@@ -2,8 +2,6 @@
  * The one door. Buttons, keys and the application menu all name an action and come through `act`; each action is carried
  * out in one place, by the module that gives it in its `actions`.
  */
-import { ACTIONS, type ActionName, isOffered } from '../../bridge/actions.ts';
-import { answers } from './bridge.ts';
 import { say } from './elements.ts';
 import { note } from './note.ts';
 import { state } from './state.ts';
@@ -23,10 +21,6 @@ export function carryOut(features: readonly Feature[], closesList: () => void): 
   }
 }
 
-/** Whether the page has the action and the main process answers what it needs; else no control shows it. */
-export const offered = (name: string): boolean =>
-  name in ACTIONS && carried.has(name) && isOffered(name as ActionName, answers);
-
 const FAULT = 'This app went wrong while doing that. Look whether it was done before you go on.';
 
 /** Resolves when the action's work is done. A name nobody carries out does nothing. */
@@ -39,16 +33,5 @@ export async function act(action: string, data: ActionData = {}): Promise<void> 
     if (state.book === null) say('refusal', FAULT);
     else note(FAULT, { tone: 'refused' });
     throw error;
-  }
-}
-
-/**
- * Takes the controls of a part of the page away that nobody could answer. They are marked, not hidden: what shows and hides
- * a control for its own reasons knows nothing of it.
- */
-export function leaveOut(part: ParentNode): void {
-  for (const control of part.querySelectorAll<HTMLElement>('[data-action]')) {
-    const { action, list } = control.dataset;
-    if (list === undefined && !offered(action!)) control.dataset['absent'] = '';
   }
 }

@@ -3,7 +3,7 @@
  * at the ends; letters go to the next whose words begin with them.
  */
 
-const CONTROLS = 'button:not(:disabled):not([data-absent]):not([hidden])';
+const CONTROLS = 'button:not(:disabled):not([hidden])';
 
 /** The control one visual line up or down that lies nearest; from the last line round to the first. */
 function acrossLines(controls: readonly HTMLElement[], from: HTMLElement, way: 1 | -1): HTMLElement {

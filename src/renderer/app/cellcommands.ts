@@ -5,7 +5,7 @@
 import type { Area, Copying, PasteWay, RowsChange } from '../../bridge/types.ts';
 import { colName } from '../grid/geometry.ts';
 import type { FillRequest, MoveRequest } from '../grid/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { applied, change, formattable } from './command.ts';
 import { shownNow } from './current.ts';
 import { $ } from './elements.ts';
@@ -64,7 +64,7 @@ function listenToClipboard(): void {
     const take = (event: Event): void => {
       if (!has()) return;
       event.preventDefault();
-      if (answers(name === 'paste' ? 'paste' : 'copy')) void run();
+      void run();
     };
     document.addEventListener(name, take);
     // Asked first whether anybody wants it, where no text is chosen.
@@ -239,20 +239,13 @@ export const cellsFeature: Feature = {
     'cols-hide': hideCols(true),
     'cols-show': hideCols(false),
   },
-  // The grid offers no gesture that nobody answers.
-  get grid() {
-    return {
-      ...(answers('drag') ? { onMove: (request: MoveRequest) => void dragCells(request) } : {}),
-      ...(answers('autofill') ? { onFill: (request: FillRequest) => void fillOut(request) } : {}),
-      ...(answers('fitCols') ? { onFit: fitEdge } : {}),
-      ...(answers('width') ? { onResize: resizeColumn } : {}),
-      ...(answers('rowsChange')
-        ? {
-            onResizeRow: (row: number, height: number) => changeEdgeRows(row, { height }),
-            onFitRow: (row: number) => changeEdgeRows(row, { fit: true }),
-          }
-        : {}),
-    };
+  grid: {
+    onMove: (request: MoveRequest) => void dragCells(request),
+    onFill: (request: FillRequest) => void fillOut(request),
+    onFit: fitEdge,
+    onResize: resizeColumn,
+    onResizeRow: (row: number, height: number) => changeEdgeRows(row, { height }),
+    onFitRow: (row: number) => changeEdgeRows(row, { fit: true }),
   },
   follows: {
     answered: (answer: ChangeMade) => {

@@ -5,7 +5,7 @@
  */
 import type { CellDetail, FormulaWords, Totals } from '../../bridge/types.ts';
 import type { GridSelection } from '../grid/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { chosenBox, inWindow, placeUnder } from './cellarea.ts';
 import { shownNow } from './current.ts';
 import { $, el } from './elements.ts';
@@ -151,7 +151,7 @@ export function describe(chosen: GridSelection): void {
   });
   showTotals(null);
   stopAdding();
-  if (chosen.cells > 1 && answers('totals')) {
+  if (chosen.cells > 1) {
     const stop = (): void => void qor.totals(bookId, sheet, ref);
     adding = stop;
     void qor.totals(bookId, sheet, chosen.blockRef).then(totals => {

@@ -1,6 +1,6 @@
 /** The functions whose names begin with the word being typed, and the arguments of the function the caret is in. */
 import type { FunctionHelp } from '../../bridge/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { placeUnder } from './cellarea.ts';
 import { $, el } from './elements.ts';
 import { argAt, hintParts, wordAt } from './formula.ts';
@@ -103,11 +103,9 @@ export function listKey(key: string): boolean {
 }
 
 export function listenToList(): void {
-  if (answers('functionHelp')) {
-    void qor.functionHelp().then(list => {
-      known = new Map(list.map(help => [help.name, help]));
-    });
-  }
+  void qor.functionHelp().then(list => {
+    known = new Map(list.map(help => [help.name, help]));
+  });
   // The box keeps the keyboard, and its list.
   $('fn-pop').addEventListener('mousedown', event => event.preventDefault());
   $('fn-list').addEventListener('click', event => {

@@ -3,7 +3,7 @@
 import type { ActionName } from '../../bridge/actions.ts';
 import type { ElementId } from '../../bridge/names.ts';
 import type { CellDetail, CellFormat, FormatProperty, FormatValue } from '../../bridge/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { applied, type Chosen, chosenForChange } from './command.ts';
 import { $ } from './elements.ts';
 import { closeMenu } from './menus.ts';
@@ -99,7 +99,7 @@ type Wanted = FormatValue | ((format: CellFormat) => FormatValue);
 
 /** What the active cell has now; the record may still hold the cell chosen before, or this one before its last change. */
 async function formatOf({ book, sheet, active }: Chosen): Promise<CellFormat | null> {
-  const detail = answers('cell') ? await qor.cell(book, sheet, active) : state.detail;
+  const detail = await qor.cell(book, sheet, active);
   return detail?.format ?? null;
 }
 

@@ -1,7 +1,6 @@
 /** Rows and columns inserted and deleted, and the menu a right-click opens over cells and headings. */
 import type { Axis } from '../../bridge/types.ts';
 import type { ContextRequest, KeyRequest } from '../grid/types.ts';
-import { offered } from './actions.ts';
 import { arrowKeys } from './arrows.ts';
 import { qor } from './bridge.ts';
 import { chosenBox, inWindow } from './cellarea.ts';
@@ -101,10 +100,7 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
   closeMenu();
   closeTabMenu();
   closeLinesMenu();
-  const groups = linesItems(request)
-    .map(group => group.filter(([, action]) => offered(action)))
-    .filter(group => group.length > 0);
-  const drawn = groups.flatMap((group, at) => [
+  const drawn = linesItems(request).flatMap((group, at) => [
     ...(at > 0 ? [el('div', 'cv-menu-sep')] : []),
     ...group.map(([words, action, drawing, data]) => {
       const item = button(words, action, data, 'cv-tab-menu-item');
@@ -113,7 +109,6 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
       return item;
     }),
   ]);
-  if (drawn.length === 0) return;
   const menu = $('lines-menu');
   menu.replaceChildren(...drawn);
   menu.hidden = false;

@@ -1,5 +1,5 @@
 /** Following the chosen cell's link: the main process opens an address, the page goes to a place in the workbook. */
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
 import { note } from './note.ts';
@@ -27,7 +27,7 @@ async function goToPlace(book: ShownBook, linked: string): Promise<void> {
   }
   if (!linked.includes('!')) {
     const still = shownNow('book');
-    const named = answers('placeNamed') ? await qor.placeNamed(book.bookId, state.sheet ?? 0, linked) : null;
+    const named = await qor.placeNamed(book.bookId, state.sheet ?? 0, linked);
     if (!still()) return;
     if (named?.ok) await goTo(named.sheet, named.area.top, named.area.left);
     else if (named?.hidden) refuse(named.why);

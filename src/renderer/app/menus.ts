@@ -1,7 +1,7 @@
 /** The one menu under the tab rows' buttons: lists, colours, boxes for a figure and the tools' forms. */
 import type { ElementId } from '../../bridge/names.ts';
 import type { NamedColour } from '../../bridge/types.ts';
-import { act, offered } from './actions.ts';
+import { act } from './actions.ts';
 import { arrowKeys } from './arrows.ts';
 import { chip, swatches } from './colours.ts';
 import { changeable, formattable } from './command.ts';
@@ -138,8 +138,7 @@ const firstAnswer = (): string | undefined =>
 function contentsOf(which: string): readonly Node[] {
   if (which.startsWith('list:')) {
     const found = Object.hasOwn(LISTS, which.slice(5)) ? LISTS[which.slice(5) as ListKey] : null;
-    const items = found?.items.filter(([, action]) => offered(action)) ?? [];
-    const drawn = items.map(([words, action]) => {
+    const drawn = (found?.items ?? []).map(([words, action]) => {
       const made = item(words, action, { fromList: '' });
       const hex = /^thing-fill-([0-9a-f]{6})$/.exec(action)?.[1];
       if (hex) made.prepend(chip(hex));

@@ -2,7 +2,7 @@
  * The Name Box: it says what is chosen, and goes where a person types. Enter goes there, Escape gives the keys back to the
  * cells, and whatever leaves the box shows again what is chosen.
  */
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { $ } from './elements.ts';
 import { readyForCommand } from './followers.ts';
@@ -51,7 +51,6 @@ async function goThere(): Promise<void> {
 export const nameBoxFeature: Feature = {
   starts: () => {
     const box = nameBox();
-    box.readOnly = !answers('placeNamed');
     box.addEventListener('focus', () => box.select());
     // The press that brought the caret must not take away what it chose.
     box.addEventListener('mouseup', event => {

@@ -1,6 +1,6 @@
 /** What an open came to: a question for the password, a refusal, or the workbook on screen. */
 import type { BookView, OpenAnswer } from '../../bridge/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { renderChanges, showCalc, showTitle } from './changes.ts';
 import { $, say } from './elements.ts';
 import { tell } from './followers.ts';
@@ -53,9 +53,7 @@ export function probeFonts(names: readonly string[]): Record<string, boolean> {
 }
 
 async function chooseFonts(book: ShownBook): Promise<void> {
-  const answer = answers('resolveFonts')
-    ? await qor.resolveFonts(book.bookId, probeFonts(book.fontCandidates ?? []))
-    : null;
+  const answer = await qor.resolveFonts(book.bookId, probeFonts(book.fontCandidates ?? []));
   if (state.book !== book) return;
   state.fonts = answer?.byFont ?? {};
   say('book-fonts', answer?.summary);

@@ -4,7 +4,7 @@
  */
 import type { Axis, OutlineChange } from '../../bridge/types.ts';
 import { act } from './actions.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { applied, change, chosenForChange } from './command.ts';
 import { shownNow } from './current.ts';
 import { note } from './note.ts';
@@ -15,7 +15,7 @@ import type { ActionData, Carried, Feature } from './types.ts';
 async function refreshOutline(): Promise<void> {
   const { book, sheet, sheetView } = state;
   const grid = gridNow();
-  if (!answers('outlineOf') || book === null || sheet === null || sheetView === null || grid === null) return;
+  if (book === null || sheet === null || sheetView === null || grid === null) return;
   const still = shownNow('sheet');
   const outline = await qor.outlineOf(book.bookId, sheet);
   if (still()) grid.setOutline(outline ?? null);

@@ -55,8 +55,6 @@ test('the start screen opens, refuses, asks for a password and offers the workbo
   await page.until(`document.querySelectorAll('#recent .cv-row').length === 3`);
   assert.equal(await page.run(`document.querySelectorAll('.cv-row-open')[2].disabled`), true);
   assert.match(await page.text('.is-missing'), /The file is not there\./);
-  // What the main process does not answer is not offered.
-  assert.deepEqual(await page.run(names('.start-card')), []);
 
   await page.press('[data-handle="old"].cv-row-open');
   await page.until(`!document.getElementById('refusal').hidden`);

@@ -1,6 +1,6 @@
 /** The page map: the sheet with its pages drawn over it, while its view is Excel's page break view. */
 import type { Grid } from '../grid/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { note } from './note.ts';
 import { gridNow } from './sheetgrid.ts';
@@ -12,7 +12,7 @@ let waits: 'no' | 'asked' | 'again' = 'no';
 
 export async function refreshPageMap(): Promise<void> {
   const grid = gridNow();
-  if (!answers('pagesOf') || state.book === null || state.sheetView === null || grid === null) return;
+  if (state.book === null || state.sheetView === null || grid === null) return;
   if (state.sheetView.layout.mode !== 'pageBreakPreview') {
     grid.setPages(null);
     return;

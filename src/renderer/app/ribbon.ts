@@ -1,8 +1,7 @@
 /** The line of tabs over the sheet and the row of controls of the tab chosen. */
 import type { ElementId } from '../../bridge/names.ts';
-import { act, offered } from './actions.ts';
+import { act } from './actions.ts';
 import { $, el, icon } from './elements.ts';
-import { LISTS } from './lists.ts';
 import { closeMenu } from './menus.ts';
 import { remember, remembered } from './remembered.ts';
 import { type Control, type RowItem, TABS, type TabKey } from './rows.ts';
@@ -20,33 +19,18 @@ const ribbon: { chosen: TabKey; editable: boolean; tucked: boolean } = {
 
 export const panelOf = (key: TabKey): ElementId => (key === 'cells' ? 'format-bar' : `ribbon-${key}`);
 
-/** A list is offered for any one of its items, a select for the format it sets. */
-const stands = (item: RowItem): boolean =>
-  item === '|'
-    ? false
-    : 'select' in item
-      ? offered('fmt-bold')
-      : item.list
-        ? LISTS[item.list].items.some(([, action]) => offered(action))
-        : offered(item.action);
-
-const usable = new Set<TabKey>();
-
 /** A tab whose every control could only refuse is not there. */
-const isThere = (key: TabKey, edits: boolean): boolean => usable.has(key) && (ribbon.editable || !edits);
+const isThere = (edits: boolean): boolean => ribbon.editable || !edits;
 
 /** The chosen tab comes back when its row can be used again. */
-export function shownTab(): TabKey {
-  const chosen = TABS.find(({ key }) => key === ribbon.chosen)!;
-  if (isThere(chosen.key, chosen.edits)) return chosen.key;
-  return usable.has('screen') ? 'screen' : (TABS.find(({ key, edits }) => isThere(key, edits))?.key ?? 'screen');
-}
+export const shownTab = (): TabKey =>
+  isThere(TABS.find(({ key }) => key === ribbon.chosen)!.edits) ? ribbon.chosen : 'screen';
 
 export function drawRibbon(): void {
   const shown = shownTab();
   for (const { key, edits } of TABS) {
     const tab = $(`tab-${key}`);
-    tab.hidden = !isThere(key, edits);
+    tab.hidden = !isThere(edits);
     tab.classList.toggle('on', key === shown);
     tab.ariaSelected = String(key === shown);
     tab.tabIndex = key === shown ? 0 : -1;
@@ -131,22 +115,7 @@ function rowOf(key: TabKey, items: readonly RowItem[]): HTMLElement {
   row.setAttribute('role', key === 'cells' ? 'toolbar' : 'tabpanel');
   if (key === 'cells') row.ariaLabel = 'Format the selected cells';
   else row.setAttribute('aria-labelledby', `tab-${key}`);
-  // What is not there yet is out of the row, but found by its id.
-  const aside = el('span');
-  aside.dataset['absent'] = '';
-  let group = false;
-  for (const item of items) {
-    const made = itemOf(item);
-    // A divider stands between controls that are there.
-    const absent = item === '|' ? !group : !stands(item);
-    if (absent) made.dataset['absent'] = '';
-    else group = item !== '|';
-    (absent ? aside : row).append(made);
-  }
-  row.append(aside);
-  const last = [...row.children].findLast(child => !child.hasAttribute('data-absent'));
-  if (last?.classList.contains('cv-tool-sep')) last.setAttribute('data-absent', '');
-  if (last) usable.add(key);
+  row.append(...items.map(itemOf));
   row.addEventListener('scroll', () => showEnds(row), { passive: true });
   // There is no bar to scroll a long row by: an ordinary mouse wheel does.
   row.addEventListener('wheel', event => row.scrollBy({ left: event.deltaY }), { passive: true });
@@ -204,7 +173,7 @@ function rowKeys(event: KeyboardEvent): void {
   const from = event.target as HTMLElement;
   if (way === undefined || from.tagName === 'SELECT' || !from.matches('.cv-tool')) return;
   const row = from.closest('.cv-format')!;
-  const controls = [...row.querySelectorAll<HTMLElement>(':is(button, select):not([data-absent], :disabled)')];
+  const controls = [...row.querySelectorAll<HTMLElement>(':is(button, select):not(:disabled)')];
   const next = controls[controls.indexOf(from) + way];
   if (!next) return;
   event.preventDefault();

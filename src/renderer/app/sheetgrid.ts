@@ -1,7 +1,7 @@
 /** The window's one grid: made when the first sheet is shown, kept for the page's life. */
 import { create } from '../grid/index.ts';
 import type { Grid, GridOptions, GridQuestions } from '../grid/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { $ } from './elements.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
@@ -15,11 +15,9 @@ export const gridNow = (): Grid | null => grid;
 
 /** What the keyboard's jumps ask, each of the sheet shown at that moment. */
 const QUESTIONS: GridQuestions = {
-  jump: async (row, col, dir) =>
-    state.book && answers('jump') ? qor.jump(state.book.bookId, state.sheet ?? 0, row, col, dir) : null,
-  region: async (row, col) =>
-    state.book && answers('region') ? qor.region(state.book.bookId, state.sheet ?? 0, row, col) : null,
-  lastCell: async () => (state.book && answers('lastCell') ? qor.lastCell(state.book.bookId, state.sheet ?? 0) : null),
+  jump: async (row, col, dir) => (state.book ? qor.jump(state.book.bookId, state.sheet ?? 0, row, col, dir) : null),
+  region: async (row, col) => (state.book ? qor.region(state.book.bookId, state.sheet ?? 0, row, col) : null),
+  lastCell: async () => (state.book ? qor.lastCell(state.book.bookId, state.sheet ?? 0) : null),
 };
 
 export function answerGrid(features: readonly Feature[]): void {

@@ -3,7 +3,7 @@ import type { ElementId } from '../../bridge/names.ts';
 import type { BookId, SheetLayout, SheetTab } from '../../bridge/types.ts';
 import { blockRef } from '../grid/selection.ts';
 import type { GridSources, Place } from '../grid/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { shownNow } from './current.ts';
 import { $, say } from './elements.ts';
 import { tell, tellInTurn } from './followers.ts';
@@ -16,17 +16,15 @@ import { plural } from './words.ts';
 /** Counts the sheets asked for: of two asked for quickly the later one is shown, whatever comes back first. */
 let asked = 0;
 
-const notDrawn = async () => ({ ok: false, why: 'This version does not draw charts yet.' }) as const;
-
 function sourcesOf(book: ShownBook, index: number): GridSources {
   const { bookId } = book;
   return {
     looks: book.looks,
     fonts: state.fonts,
     loader: (first, last) => qor.rows(bookId, index, first, last),
-    warnings: answers('warnings') ? area => qor.warnings(bookId, index, blockRef(area)) : null,
-    picture: answers('picture') ? n => qor.picture(bookId, index, n) : null,
-    chart: answers('chart') ? (n, w, h) => qor.chart(bookId, index, n, w, h) : notDrawn,
+    warnings: area => qor.warnings(bookId, index, blockRef(area)),
+    picture: n => qor.picture(bookId, index, n),
+    chart: (n, w, h) => qor.chart(bookId, index, n, w, h),
   };
 }
 

@@ -7,7 +7,7 @@ import { colName } from '../grid/geometry.ts';
 import { tabRound } from '../windows/keyboard.ts';
 import { type RowList, rowList } from '../windows/list.ts';
 import { buttonRow } from '../windows/parts.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { inWindow, placeUnder } from './cellarea.ts';
 import { applied, change, formattable } from './command.ts';
 import { shownNow } from './current.ts';
@@ -28,7 +28,7 @@ const refuse = (why: string): void => note(why, { tone: 'refused' });
 export async function refreshSifts(): Promise<void> {
   const { book, sheet, sheetView } = state;
   const still = shownNow('sheet');
-  const isAsked = answers('siftsOn') && book !== null && sheet !== null && sheetView !== null;
+  const isAsked = book !== null && sheet !== null && sheetView !== null;
   const sifts: readonly SheetSift[] = isAsked ? await qor.siftsOn(book.bookId, sheet) : [];
   if (!still()) return;
   state.sifts = Array.isArray(sifts) ? sifts : [];

@@ -1,5 +1,5 @@
 /** The page starts: its modules are put together, its listeners and the main process's events wired, the start screen shown. */
-import { act, carryOut, leaveOut } from './actions.ts';
+import { act, carryOut } from './actions.ts';
 import { qor } from './bridge.ts';
 import { FEATURES } from './features.ts';
 import { followWith, readyForCommand } from './followers.ts';
@@ -18,8 +18,6 @@ export function startPage(more: readonly Feature[] = []): void {
   followWith(features);
   answerGrid(features);
   for (const feature of features) feature.starts?.();
-  leaveOut(document);
-  // A window opens only where everything it asks is answered: nothing in it is left out.
   for (const window of features.flatMap(({ windows = [] }) => windows)) window.build();
   listenToPage(features);
   qor.onMenuAction(({ action }) => void act(action ?? ''));

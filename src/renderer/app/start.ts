@@ -1,8 +1,7 @@
 /** The start screen: open a workbook, begin a new one, put back what a stopped run held, open a recent one again. */
 import type { OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
 import { gallery } from '../windows/gallery.ts';
-import { offered } from './actions.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { showTitle } from './changes.ts';
 import { applied } from './command.ts';
 import { $, button, el, icon, say } from './elements.ts';
@@ -107,12 +106,11 @@ export function renderRecents(rows: readonly StartRow[]): void {
 }
 
 const readWaiting = async () => {
-  if (answers('workWaiting')) renderWaiting((await qor.workWaiting()) ?? []);
+  renderWaiting((await qor.workWaiting()) ?? []);
 };
 
 const readRecents = async () => {
-  $('start-recent').hidden = !answers('recentWorkbooks');
-  if (answers('recentWorkbooks')) renderRecents((await qor.recentWorkbooks()) ?? []);
+  renderRecents((await qor.recentWorkbooks()) ?? []);
 };
 
 export async function showStart(): Promise<void> {
@@ -133,7 +131,7 @@ export async function showStart(): Promise<void> {
  * workbook comes back with it.
  */
 export async function noticed(says: string | undefined): Promise<void> {
-  if (state.book === null && answers('recentWorkbooks')) {
+  if (state.book === null) {
     const left = (await qor.recentWorkbooks())?.find(({ open }) => open);
     if (left) await opened(await qor.openRecent(left.handle));
   }
@@ -142,7 +140,7 @@ export async function noticed(says: string | undefined): Promise<void> {
 
 /** Whether Windows should open spreadsheets with Calvora: shown when the main process says to ask. */
 export async function askDefault(): Promise<{ readonly ask: boolean }> {
-  const answer = answers('defaultAsk') ? await qor.defaultAsk().catch(() => null) : null;
+  const answer = await qor.defaultAsk().catch(() => null);
   const asks = answer?.ask === true;
   $('default-ask').hidden = !asks;
   return answer ?? { ask: false };
@@ -208,7 +206,6 @@ function cardOf(action: string, { name, what, icon: drawing, which }: Card, ids:
   const line = el('span', 'start-card-what', what);
   if (ids.what) line.id = ids.what;
   card.append(icon(drawing), el('span', 'start-card-name', name), line);
-  if (!offered(action)) card.dataset['absent'] = '';
   return card;
 }
 

@@ -1,6 +1,5 @@
 /** A sheet tab's own menu, and the palette its tab is painted from. One of them at a time stands in the same place. */
 import type { TabPaint } from '../../bridge/types.ts';
-import { offered } from './actions.ts';
 import { arrowKeys } from './arrows.ts';
 import { qor } from './bridge.ts';
 import { palette } from './colours.ts';
@@ -59,7 +58,6 @@ export function openTabMenu(index: number, anchor: Element): void {
   const drawn = items.flatMap((item): Node[] => {
     if (item === null) return [el('div', 'cv-menu-sep')];
     const [words, action, drawing, may] = item;
-    if (!offered(action)) return [];
     const made = button(words, action, { index }, 'cv-tab-menu-item');
     made.role = 'menuitem';
     made.disabled = !may;

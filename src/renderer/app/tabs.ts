@@ -1,5 +1,4 @@
 /** The sheet tabs at the foot: one line that scrolls sideways, each tab renamed where it stands. */
-import { offered } from './actions.ts';
 import { applyChange } from './apply.ts';
 import { arrowKeys } from './arrows.ts';
 import { qor } from './bridge.ts';
@@ -118,7 +117,7 @@ function drawTabs(): void {
   line.replaceChildren(...tabs);
   drawing = false;
   $('sheet-tabs').querySelector('#sheet-add')?.remove();
-  if (book !== null && !book.readOnly && offered('sheet-add')) {
+  if (book !== null && !book.readOnly) {
     const add = button('', 'sheet-add', {}, 'cv-tab-add');
     add.id = 'sheet-add';
     add.title = 'Add a sheet';

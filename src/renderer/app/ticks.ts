@@ -1,7 +1,7 @@
 /** Tick boxes: put on the chosen cells, and pressed. A press types TRUE or FALSE into its cell, as a person would. */
 import type { BookId } from '../../bridge/types.ts';
 import { colName } from '../grid/geometry.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { applied, change } from './command.ts';
 import { shownNow } from './current.ts';
 import { note } from './note.ts';
@@ -36,7 +36,5 @@ function pressed({ row, col }: { readonly row: number; readonly col: number }): 
 
 export const ticksFeature: Feature = {
   actions: { 'ticks-on': putTicks },
-  get grid() {
-    return answers('type') && answers('cell') ? { onTick: pressed } : {};
-  },
+  grid: { onTick: pressed },
 };

@@ -3,7 +3,7 @@
  * is pressed next belongs to a cell that is not there yet: it waits here and is then pressed in its order, so that nobody
  * has to type slower than the workbook is worked out.
  */
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { $ } from './elements.ts';
 import { gridFocused } from './sheetgrid.ts';
 import { state } from './state.ts';
@@ -73,7 +73,7 @@ export function holdKeys(): Hold {
 function waitForMenu(event: KeyboardEvent): void {
   const { book } = state;
   const isMenuKey = isCommand(event) ? !MODIFIER.test(event.key) : /^F\d+$/.test(event.key);
-  if (!isMenuKey || event.defaultPrevented || book === null || !gridFocused() || !answers('calcMode')) return;
+  if (!isMenuKey || event.defaultPrevented || book === null || !gridFocused()) return;
   const hold = holdKeys();
   // The menu hears of the key after every listener of the page.
   setTimeout(() => qor.calcMode(book.bookId).then(hold.replay, hold.replay));

@@ -1,6 +1,6 @@
 /** New versions: what the page says when one is found, fetched or just installed, and the switch that installs on close. */
 import type { UpdateState } from '../../bridge/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { $ } from './elements.ts';
 import { tell } from './followers.ts';
 import { note } from './note.ts';
@@ -21,14 +21,12 @@ function sayNews(says: string): void {
 
 /** Draws the updates' lines of the About window again; `why` then takes the place of its sentence. */
 export async function redrawUpdate(why?: string | null): Promise<void> {
-  if (!answers('about')) return;
   const { updates } = await qor.about();
   tell('updatesKnown', updates);
   if (why) $('update-line').textContent = why;
 }
 
 async function updateReady(version: string): Promise<void> {
-  if (!answers('about')) return;
   const { updates } = await qor.about();
   const onClose = updates?.onClose !== false;
   const how =
@@ -38,7 +36,6 @@ async function updateReady(version: string): Promise<void> {
 }
 
 async function sayUpdated(): Promise<void> {
-  if (!answers('about')) return;
   const { version, updates } = await qor.about();
   if (updates?.justUpdated) sayNews(`Updated to version ${version}.`);
 }

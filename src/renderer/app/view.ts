@@ -4,7 +4,7 @@
  */
 import type { ViewChange } from '../../bridge/types.ts';
 import type { SplitMove } from '../grid/types.ts';
-import { answers, qor } from './bridge.ts';
+import { qor } from './bridge.ts';
 import { applied, changeable } from './command.ts';
 import { shownNow } from './current.ts';
 import { $ } from './elements.ts';
@@ -127,7 +127,7 @@ export async function placeNow(): Promise<void> {
   clearTimeout(state.placeTimer);
   state.placeTimer = 0;
   const { book, sheet, sheetView } = state;
-  if (book === null || book.readOnly || sheet === null || sheetView === null || !answers('viewPlace')) return;
+  if (book === null || book.readOnly || sheet === null || sheetView === null) return;
   const place = gridNow()?.place();
   if (!place || !(place.pinned || place.split)) return;
   const { main, lead, part } = place;

@@ -1,6 +1,5 @@
 /** The About window: what this build is made of, and its line about new versions with the two steps of an install. */
 import type { AboutInfo, UpdateState } from '../../bridge/types.ts';
-import { offered } from '../app/actions.ts';
 import { qor } from '../app/bridge.ts';
 import { $, button, el } from '../app/elements.ts';
 import { readyForCommand } from '../app/followers.ts';
@@ -59,7 +58,7 @@ function renderUpdate(updates: UpdateState | null): void {
     ['Check now', 'check-update', true],
   ] as const;
   const buttons = may.flatMap(([words, action, shows]) =>
-    updates?.enabled && shows && offered(action) ? [button(words, action, {}, 'btn btn-sm')] : [],
+    updates?.enabled && shows ? [button(words, action, {}, 'btn btn-sm')] : [],
   );
   $('update-actions').replaceChildren(...buttons);
 }

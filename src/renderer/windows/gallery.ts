@@ -1,7 +1,7 @@
 /** The template gallery: every kind of workbook in every design, found by category, design and words. */
 import type { TemplateCatalogue } from '../../bridge/types.ts';
 import { arrowKeys } from '../app/arrows.ts';
-import { answers, qor } from '../app/bridge.ts';
+import { qor } from '../app/bridge.ts';
 import { $, button, el } from '../app/elements.ts';
 import { textBox } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
@@ -158,7 +158,6 @@ export const gallery = pageWindow<TemplateCatalogue>({
 });
 
 async function drawTeaser(): Promise<void> {
-  if (!answers('templateCatalogue')) return;
   const { designs, kinds, categories } = await galleryLoaded();
   const more = designs.length * kinds.length;
   if (more > 0) $('gallery-teaser').textContent = `${more} more, in ${categories.length} categories`;

@@ -1,7 +1,6 @@
 /** Where the keyboard is and goes inside a window. */
 
-const CONTROLS =
-  ':is(button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [hidden], [data-absent])';
+const CONTROLS = ':is(button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [hidden])';
 
 const isThere = (control: HTMLElement): boolean => control.getClientRects().length > 0;
 

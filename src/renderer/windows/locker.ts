@@ -4,7 +4,7 @@
  * for elsewhere. What is typed here leaves the boxes as it is read, and nothing on the page keeps it.
  */
 import type { LocksView } from '../../bridge/types.ts';
-import { answers, qor } from '../app/bridge.ts';
+import { qor } from '../app/bridge.ts';
 import { type Chosen, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
@@ -174,7 +174,7 @@ const BUTTONS = {
 
 async function refreshLocks(): Promise<void> {
   const { book, sheet, sheetView } = state;
-  if (!answers('locksOf') || book === null || sheet === null || sheetView === null) return;
+  if (book === null || sheet === null || sheetView === null) return;
   const still = shownNow('sheet');
   const locks = await qor.locksOf(book.bookId, sheet);
   if (!still() || !locks.ok) return;

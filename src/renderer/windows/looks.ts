@@ -5,7 +5,7 @@
 import { FORMAT_PAIRS } from '../../bridge/coerce.ts';
 import type { ElementId } from '../../bridge/names.ts';
 import type { CellFormat, FormatPair, FormatProperty } from '../../bridge/types.ts';
-import { answers, qor } from '../app/bridge.ts';
+import { qor } from '../app/bridge.ts';
 import { swatches } from '../app/colours.ts';
 import { type Chosen, chosenForChange } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
@@ -328,7 +328,7 @@ async function open(): Promise<void> {
   const { book, sheet, active } = chosen;
   const still = shownNow('sheet');
   // The page may still hold the look of the cell chosen before.
-  const detail = answers('cell') ? await qor.cell(book, sheet, active) : state.detail;
+  const detail = await qor.cell(book, sheet, active);
   if (!still()) return;
   const start: Values = { ...detail?.format, numFmtCode: detail?.format.numFmtCode ?? '' };
   looks.open({
