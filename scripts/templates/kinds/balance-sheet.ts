@@ -99,9 +99,7 @@ export const kind: Summary = {
       marks: [{ when: '[.]<>0', tone: 'bad' }],
     }),
   ],
-  notes: [
-    'Net assets and capital have to be the same. If they are not, a balance is missing, or stands on the wrong side.',
-  ],
+  notes: ['Net assets and capital must be the same. If not, a balance is missing or on the wrong side.'],
   // 21,000 + 32,500 − 15,500 − 8,000, and 10,000 + 12,800 + 19,200 − 12,000. Last year ended with 22,800 = 10,000 + 12,800.
   results: {
     'Current assets less current liabilities.This year': 17000,

@@ -24,8 +24,6 @@ const columns = (head: string, done: string, open: string): readonly Column[] =>
 const costs = (head: string): readonly Column[] => columns(head, 'Paid', 'Still to pay');
 
 const SUMS = ['Planned', 'Will be', 'Paid', 'Still to pay'];
-/** What the same column of the money is called. */
-const OF_MONEY: { readonly [head: string]: string } = { Paid: 'Received', 'Still to pay': 'Still to come' };
 
 export const kind: Summary = {
   shape: 'summary',
@@ -95,7 +93,11 @@ export const kind: Summary = {
     },
     {
       outcome: 'Left over',
-      under: Object.fromEntries(SUMS.map(head => [head, `{Money.${OF_MONEY[head] ?? head}}-{All costs.${head}}`])),
+      under: {
+        Planned: '{Money.Planned}-{All costs.Planned}',
+        'Will be': '{Money.Will be}-{All costs.Will be}',
+        Paid: '{Money.Received}-{All costs.Paid}',
+      },
       main: true,
       marks: [{ when: '[.]<0', tone: 'bad' }],
     },
