@@ -45,8 +45,16 @@ export const kind: Ledger = {
         format: 'money',
         needs: ['Where it went'],
         formula: 'SUMIF([Lines.Cost:],[Where it went],[Lines.Amount:])',
+        total: 'sum',
       },
-      { head: 'Share', format: 'percent', needs: ['Where it went'], formula: 'IF({Spent}=0,"",[Spent]/{Spent})' },
+      {
+        head: 'Share',
+        format: 'percent',
+        needs: ['Where it went'],
+        formula: 'IF({Spent}=0,"",[Spent]/{Spent})',
+        // Less than all of it: a cost has no kind, or its line here went with one at the left.
+        total: 'IF({Spent}=0,"",SUM([By cost.Spent:])/{Spent})',
+      },
     ],
     example: COSTS.map(cost => [cost]),
     room: COSTS.length,

@@ -50,6 +50,7 @@ export const kind: Ledger = {
         format: 'money',
         needs: ['Product'],
         formula: 'SUMPRODUCT(([Lines.Product:]=[Product])*1,[Lines.Quantity:],[Lines.Price:])',
+        total: 'sum',
       },
     ],
     example: [['Honey, 12 jars'], ['Candles, box of 6'], ['Soap, box of 20']],
