@@ -34,6 +34,8 @@ const KINDS: ReadonlyMap<string, string> = new Map([
 const MOST_ROWS = 2000;
 const MOST_LINES = 20_000;
 const MOST_LETTERS = 2000;
+/** Lines laid out together. */
+const TOGETHER = 200;
 
 const macros = pageWindow<Held>({
   id: 'macros',
@@ -90,6 +92,8 @@ function group(label: string, rows: readonly HTMLElement[]): readonly HTMLElemen
 function row(data: Record<string, string>, words: string): HTMLElement {
   const made = button(words, 'macros-pick', data, 'cv-macros-row');
   made.role = 'option';
+  // Long names end in sight only here.
+  made.title = words;
   return made;
 }
 
@@ -125,16 +129,25 @@ function drawCode(held: Held): void {
   const wanted = stopped === null ? at : stopped.line - 1;
   // Of code that goes on for ever, what stands round the line.
   const first = lines.length > MOST_LINES ? Math.max(0, wanted - MOST_LINES / 2) : 0;
-  const made = document.createDocumentFragment();
-  for (const [place, text] of lines.slice(first, first + MOST_LINES).entries()) {
-    const line = el('div', 'cv-macro-line', text.slice(0, MOST_LETTERS));
+  const shown = lines.slice(first, first + MOST_LINES).map(text => text.slice(0, MOST_LETTERS));
+  const made = shown.map((text, place) => {
+    const line = el('div', 'cv-macro-line', text);
     if (first + place >= at && first + place <= end) line.dataset['mark'] = 'true';
     if (stopped !== null && first + place === wanted) line.dataset['stopped'] = 'true';
-    made.append(line);
+    return line;
+  });
+  room.style.setProperty('--longest', String(shown.reduce((most, { length }) => Math.max(most, length), 0)));
+  for (let from = 0; from < made.length; from += TOGETHER) {
+    const stretch = el('div', 'cv-macro-lines');
+    const together = made.slice(from, from + TOGETHER);
+    stretch.style.setProperty('--lines', String(together.length));
+    stretch.append(...together);
+    room.append(stretch);
   }
-  room.append(made);
-  const line = room.children[wanted - first];
-  room.scrollTop = line instanceof HTMLElement ? Math.max(0, line.offsetTop - (stopped === null ? 8 : 80)) : 0;
+  const top = made[wanted - first]?.getBoundingClientRect().top;
+  const above = stopped === null ? 8 : 80;
+  room.scrollTop = 0;
+  if (top !== undefined) room.scrollTop = top - room.getBoundingClientRect().top - above;
 }
 
 function drawRun(held: Held): void {

@@ -32,7 +32,7 @@ const READ = `(() => {
   const marked = all(code, '.cv-macro-line[data-mark="true"]');
   const stopped = code.querySelector('.cv-macro-line[data-stopped="true"]');
   const first = stopped ?? marked[0];
-  const at = first ? first.offsetTop - code.scrollTop : -1;
+  const at = first ? first.getBoundingClientRect().top - code.getBoundingClientRect().top : -1;
   return {
     shown: !one('macros').hidden,
     why: words('macros-why'),
@@ -46,7 +46,7 @@ const READ = `(() => {
     lines: all(code, '.cv-macro-line').map(line => line.textContent),
     marked: marked.map(line => line.textContent),
     stopped: stopped?.textContent ?? null,
-    inSight: at >= -1 && at < code.clientHeight,
+    inSight: at >= 0 && at < code.clientHeight,
     scrolled: code.scrollTop,
     font: getComputedStyle(code).fontFamily,
     behind: marked[0] ? getComputedStyle(marked[0]).backgroundColor : '',
