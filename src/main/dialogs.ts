@@ -180,14 +180,17 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return (['sheet', 'workbook'] as const)[chosen] ?? 'cancel';
   }
 
-  const confirmDropMacros = (session: Session, target: string): Promise<boolean> =>
-    agrees({
+  const confirmDropMacros = (session: Session, target: string): Promise<boolean> => {
+    const recorded = session.changes().some(({ kind, saved }) => kind === 'vba' && !saved);
+    const lost = recorded ? ` What was recorded since ${session.label} was last saved will be in neither.` : '';
+    return agrees({
       kind: 'warning',
       careful: true,
       buttons: ['Save without the macros', 'Cancel'],
       message: `Save ${basename(target)} without its macros?`,
-      detail: `A plain workbook (.xlsx) cannot hold macros, so the new file will have none. ${session.label} keeps them. To keep them in the new file, save it as a workbook with macros (.xlsm).`,
+      detail: `A plain workbook (.xlsx) cannot hold macros, so the new file will have none. ${session.label} keeps them. To keep them in the new file, save it as a workbook with macros (.xlsm).${lost}`,
     });
+  };
 
   const confirmMacros = (session: Session, macro: string): Promise<boolean> =>
     agrees({
