@@ -43,23 +43,33 @@ export type DrivenProgram = {
   readonly close: () => Promise<void>;
 };
 
+export type ProgramOptions = Partial<Pick<StartOptions, 'prepare' | 'version' | 'installation'>> & {
+  readonly args?: readonly string[];
+  /** Where it is started in. */
+  readonly folder?: string;
+  readonly temporary?: string;
+};
+
 export async function startProgram(
   { data, documents }: Folders,
   {
     args = [],
     folder = documents,
+    temporary = tmpdir(),
     version = '1.0.0',
     installation,
-  }: { readonly args?: readonly string[]; readonly folder?: string } & Partial<StartOptions> = {},
+    prepare,
+  }: ProgramOptions = {},
 ): Promise<DrivenProgram> {
   await buildPages();
   const running = await start({
     launch: { argv: ['node', 'calvora', ...args], folder },
-    places: { data, documents, temporary: tmpdir() },
+    places: { data, documents, temporary },
     version,
     installation,
     report: error => console.error(error),
     headless: true,
+    prepare,
   });
   if (running === null) throw new Error('program: another one runs on these folders');
   const { window, ended } = running;
@@ -106,10 +116,10 @@ export type AtWork = {
 };
 
 /** The whole program with a person's hands on it, on the start screen. */
-export async function startAtWork(): Promise<AtWork> {
+export async function startAtWork(how: ProgramOptions = {}): Promise<AtWork> {
   const folders = makeFolders();
   const { documents } = folders;
-  const program = await startProgram(folders);
+  const program = await startProgram(folders, how);
   const hands = handsOn(program.window.driver);
   await hands.until('window.__calvora');
   return {

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { buildPages } from '../../scripts/build.ts';
 import { type MadeSheet, sheetXml } from '../../test/book.ts';
 import { png } from '../../test/corpus-maker/image.ts';
+import { enginesOn } from '../../test/engines.ts';
 import { readPdf } from '../../test/pdf.ts';
 import { folderFor, madeSession } from '../../test/session.ts';
 import { pngBytes } from '../../test/things.ts';
@@ -101,19 +102,6 @@ function expected(session: Session, { errors }: PrintJob, page: PrintJob['pages'
 }
 
 const inOrder = (texts: readonly string[]): readonly string[] => texts.filter(text => text !== '').toSorted();
-
-/** The browsers that run on files in a folder. */
-const enginesOn = (folder: string): readonly number[] =>
-  readdirSync('/proc')
-    .filter(name => /^\d+$/.test(name))
-    .filter(pid => {
-      try {
-        return readFileSync(join('/proc', pid, 'cmdline'), 'utf8').includes(folder);
-      } catch {
-        return false;
-      }
-    })
-    .map(Number);
 
 async function pdfOf(t: TestContext, session: Session, patience?: number) {
   await buildPages();

@@ -58,7 +58,11 @@ export const STYLE = `
   }
   dialog::backdrop { background: rgb(28 37 48 / .22); }
   .title { padding: 10px 16px 0; color: var(--soft); font-size: 12px; }
-  .buttons { display: flex; gap: 8px; justify-content: flex-end; padding: 12px 16px; background: var(--ground); border-top: 1px solid #e6eaee; }
+  .buttons {
+    display: flex; flex-wrap: wrap; gap: 8px; justify-content: flex-end; max-height: 50vh; overflow-y: auto; padding: 12px 16px;
+    background: var(--ground); border-top: 1px solid #e6eaee;
+  }
+  .buttons button { max-width: 100%; overflow-wrap: anywhere; }
   button {
     font: inherit; color: inherit; min-width: 84px; padding: 5px 14px; border: 1px solid #c3ccd5; border-radius: 6px;
     background: #fff; cursor: default;
