@@ -3,9 +3,12 @@ import type { Column, Summary, Value } from '../types.ts';
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
+/** Shown whole, but pennies and what is paid back go in as well. */
+const ANY = { holds: 'ISNUMBER([.])', says: 'Type a number here, without words.' };
+
 const columns = (head: string): readonly Column[] => [
   { head, width: 29, given: true },
-  ...MONTHS.map((month): Column => ({ head: month, format: 'whole', total: 'sum' })),
+  ...MONTHS.map((month): Column => ({ head: month, format: 'whole', rule: ANY, total: 'sum' })),
   {
     head: 'Year',
     format: 'whole',

@@ -64,6 +64,7 @@ export const kind: Ledger = {
         format: 'money',
         needs: ['Category'],
         formula: 'SUMIF([Lines.Category:],[Category],[Lines.Out:])',
+        total: 'sum',
       },
     ],
     example: CATEGORIES.map(category => [category]),

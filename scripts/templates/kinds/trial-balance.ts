@@ -74,8 +74,20 @@ export const kind: Ledger = {
     name: 'By kind',
     columns: [
       { head: 'Kind', given: true, width: 13 },
-      { head: 'Debit', format: 'money', needs: ['Kind'], formula: 'SUMIF([Lines.Kind:],[Kind],[Lines.Debit:])' },
-      { head: 'Credit', format: 'money', needs: ['Kind'], formula: 'SUMIF([Lines.Kind:],[Kind],[Lines.Credit:])' },
+      {
+        head: 'Debit',
+        format: 'money',
+        needs: ['Kind'],
+        formula: 'SUMIF([Lines.Kind:],[Kind],[Lines.Debit:])',
+        total: 'sum',
+      },
+      {
+        head: 'Credit',
+        format: 'money',
+        needs: ['Kind'],
+        formula: 'SUMIF([Lines.Kind:],[Kind],[Lines.Credit:])',
+        total: 'sum',
+      },
     ],
     example: KINDS.map(of => [of]),
     room: KINDS.length,
