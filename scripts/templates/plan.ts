@@ -63,6 +63,9 @@ function widthOf(column: Column): number {
 /** Shown in place of a result while a line that was put in lacks its formulas. */
 export const INCOMPLETE = 'incomplete';
 
+/** In points: the sides of an A4 page within its margins, and what a character of a column's width takes on paper. */
+const [SHORT, LONG, POINTS] = [523, 755, 5.9];
+
 type Waiting = { readonly at: Standing; readonly formula: string; readonly take: (resolved: string) => void };
 
 export class Plan {
@@ -445,12 +448,21 @@ export class Plan {
     if (rule !== undefined) this.#entryRules.push({ area, ...rule });
   }
 
+  /** Whether the sheet is printed larger on a page that lies; one of several pages has only its width to fit in. */
+  #lies(onePage: boolean): boolean {
+    const wide = this.widths.reduce((sum, width) => sum + width, 0);
+    if (!onePage || wide <= 100) return wide > 100;
+    const last = Math.max(...this.cells.map(({ row }) => row));
+    const tall = Array.from({ length: last }, (_, at) => this.heights.get(at + 1) ?? 15).reduce((a, b) => a + b, 0);
+    const scale = (across: number, down: number): number => Math.min(across / (wide * POINTS), down / tall);
+    return scale(LONG, SHORT) > scale(SHORT, LONG);
+  }
+
   laid(
     name: string,
     { landscape, onePage, pinned }: Pick<Laid, 'onePage' | 'pinned'> & { landscape: boolean | undefined },
   ): Laid {
     for (const { at, formula, take } of this.#waiting) take(resolved(formula, at, this.named, this.lists));
-    const wide = this.widths.reduce((sum, width) => sum + width, 0);
     return {
       name,
       cells: this.cells.sort((a, b) => a.row - b.row || a.col - b.col),
@@ -460,9 +472,9 @@ export class Plan {
       entryRules: this.#entryRules,
       colourRules: this.#colourRules,
       pinned,
-      landscape: landscape ?? wide > 100,
+      landscape: landscape ?? this.#lies(onePage),
       onePage,
-      repeated: onePage ? null : (this.lists.at(-1)?.head ?? null),
+      repeated: onePage ? null : pinned || (this.lists.at(-1)?.head ?? null),
       lists: this.lists,
       named: this.named,
     };

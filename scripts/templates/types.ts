@@ -126,7 +126,8 @@ type Common = {
   readonly notes?: readonly string[];
   /** The sheet is longer than a page: as many pages down as it needs, headings repeated. A form and a summary are one page. */
   readonly pages?: 'many' | 'one';
-  readonly turned?: true;
+  /** The page lies, or stands; without this it does as what is on it comes out larger. */
+  readonly turned?: boolean;
   /**
    * The main results of the example, worked out by hand. "Subtotal" is a named cell, "Lines.Amount" the total under a
    * column, "Lines.Amount@2" its cell in the second line.
