@@ -65,10 +65,10 @@ export const kind: Tracker = {
           { when: 'AND(ISNUMBER([Do by]),[Do by]<TODAY()+7,[State]<>"Done",[State]<>"Not for us")', tone: 'warn' },
         ],
       },
-      { head: 'Task', width: 56, given: true },
-      { head: 'Who', width: 14 },
+      { head: 'Task', width: 52, given: true },
+      { head: 'Who', width: 12 },
       { head: 'State', states: { 'Under way': 'warn', Done: 'good', 'Not for us': 'quiet' } },
-      { head: 'Notes', width: 30 },
+      { head: 'Notes', width: 24 },
     ],
     example: TASKS.map((task, at) => [
       ...task,
@@ -76,8 +76,9 @@ export const kind: Tracker = {
       ['Done', 'Done', null, 'Not for us'][at] ?? null,
       null,
     ]),
-    room: 45,
+    room: 36,
   },
+  pages: 'one',
   // The first task is eight weeks before 26 June.
   results: { Tasks: 31, Done: 2, 'Off the list': 3 / 31, 'Lines.Do by@1': '2026-05-01' },
 };

@@ -34,8 +34,9 @@ export const kind: Ledger = {
       ['F05', 'Brass screws, 200', 'Box', 6.95],
       ['S01', 'Cutting to size', 'Hour', 32],
     ],
-    room: 100,
+    room: 45,
   },
+  turned: false,
   // 38.50 × 1.2; 38.50 × 0.9 = 34.65, × 1.2 = 41.58. 14.25 × 0.9 = 12.825, a 12.83, × 1.2 = 15.396.
   results: {
     Products: 4,

@@ -48,10 +48,8 @@ export const kind: Form = {
     { name: 'VAT', format: 'money', formula: 'ROUND(({Subtotal}-{Less discount})*{VAT rate},2)' },
     { name: 'Total', format: 'money', formula: '{Subtotal}-{Less discount}+{VAT}', main: true },
   ],
-  notes: [
-    'The price holds until the date above. Work beyond these lines is agreed first. To accept, sign and send back.',
-  ],
-  signed: ['Accepted by: name, signature and date'],
+  notes: ['The price holds until the date above. Work beyond these lines is agreed first.'],
+  signed: ['To accept, sign here and send back: name, signature and date'],
   // 18 × 9.50 + 18 × 62 + 240 + 85 = 171 + 1116 + 325; less 62 it is 1550, and a fifth of it on top.
   results: { 'Holds until': '2026-04-01', Subtotal: 1612, VAT: 310, Total: 1860 },
 };
