@@ -25,12 +25,12 @@ export async function until<Reading>(
   }
 }
 
-/** Gives the window that size, and waits until the page has it. */
+/** Gives the window that size, and waits until the page has it, but for a pixel begun at its edge. */
 export async function resize({ win, js }: Pick<FamilyKit, 'win' | 'js'>, width: number, height: number): Promise<void> {
   await win.setSize(width, height);
   await until(
-    () => js<string>('innerWidth + " " + innerHeight'),
-    size => size === `${width} ${height}`,
+    () => js<number>(`Math.max(Math.abs(innerWidth - ${width}), Math.abs(innerHeight - ${height}))`),
+    off => off <= 1,
   );
 }
 

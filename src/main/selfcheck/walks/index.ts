@@ -33,6 +33,7 @@ import { ribbonLive } from './ribbon.ts';
 import { rulesLive } from './rules.ts';
 import { screen } from './screen.ts';
 import { sheetsLive } from './sheets.ts';
+import { siteLive } from './site.ts';
 import { spillsLive } from './spills.ts';
 import { summaryLive } from './summary.ts';
 import { tabsLive } from './tabs.ts';
@@ -82,6 +83,7 @@ export const WALKS: ReadonlyMap<string, Walk> = new Map([
   ['lambdas', lambdasLive],
   ['macros', macrosLive],
   ['updates', updatesLive],
+  ['site', siteLive],
   ['added', addedLive],
   ['newfns', newFunctionsLive],
 ]);

@@ -50,7 +50,7 @@ export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: Fam
   const fetchesNothing = (): boolean => updater.ready === null && updater.fetching === null;
   const kept = (): Promise<boolean> => js('qor.about().then(({ updates }) => updates.onClose)');
   const open = async (): Promise<UpdateReading> => {
-    await press('#show-about');
+    await press('#open-about');
     return reads(({ shown, line }) => shown && line !== '');
   };
   const close = async (): Promise<void> => {
@@ -58,10 +58,12 @@ export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: Fam
     await reads(({ shown }) => !shown);
   };
 
+  await press('#note-close');
   let now = await open();
   await step(1, async () => {
     say(
-      now.line === 'Updates are checked every few hours and installed when you close Calvora.' &&
+      now.shown &&
+        now.line === 'Updates are checked every few hours and installed when you close Calvora.' &&
         now.buttons.join() === 'Check now',
       '⭐ with nothing found, the line says when updates come',
       `${now.line} ${now.buttons}`,
@@ -101,7 +103,7 @@ export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: Fam
   await step(4, async () => {
     now = await open();
     say(
-      now.line === ON_ITS_WAY && now.buttons.join() === 'Install it,Check now',
+      now.shown && now.line === ON_ITS_WAY && now.buttons.join() === 'Install it,Check now',
       '⭐ About says it first, with the button that installs it',
       `${now.line} ${now.buttons}`,
     );
