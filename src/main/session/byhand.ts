@@ -255,6 +255,7 @@ const LOOK_KINDS: ReadonlySet<string> = new Set([
   'note',
   'thread',
   'thing',
+  'vba',
 ]);
 
 /** A change of look leaves nothing waiting. */

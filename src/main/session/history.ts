@@ -59,7 +59,7 @@ function put(value: unknown, [first, ...rest]: Path, to: unknown): unknown {
 
 /** Changes of the sheets themselves: where rows and columns stand is nothing to them. */
 const NO_CELLS: ReadonlySet<string> = new Set(
-  'addSheet copySheet moveSheet renameSheet deleteSheet sheetState setCalcMode setDetails lockSheet unlockSheet lockBook unlockBook'.split(
+  'addSheet copySheet moveSheet renameSheet deleteSheet sheetState setCalcMode setDetails lockSheet unlockSheet lockBook unlockBook changeCode'.split(
     ' ',
   ),
 );

@@ -87,3 +87,16 @@ test('dates typed the other way round are not recorded, and nothing done makes n
   const signed = macroSession(t, CODE, undefined, { project: { form: true } });
   assert.match((signed.startRecording(0) as { why: string }).why, /^Its macros have forms/);
 });
+
+test('a recording taken back is done again wherever rows stand: its code is in no cell', t => {
+  const session = macroSession(t, CODE);
+  session.shiftLines(0, 'row', 1, 1, true);
+  session.startRecording(0);
+  session.type(0, 'B1', '5');
+  assert.ok(session.stopRecording().ok);
+  const [code, typed, rows] = session.changes();
+  for (const { id } of [typed!, rows!, code!]) assert.ok(session.undo(id).ok);
+  assert.equal(codeOf(session, 'Module3'), null);
+  assert.ok(session.redo().ok);
+  assert.match(codeOf(session, 'Module3') ?? '', /Range\("B1"\)/);
+});
