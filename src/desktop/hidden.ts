@@ -40,7 +40,8 @@ export async function openHidden(options: HiddenOptions): Promise<HiddenPage> {
   const { title, files, policy, seen = false } = options;
   const profile = await mkdtemp(join(options.temporary, 'calvora-pages-'));
   const forget = () => rm(profile, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
-  const size = { width: 200, height: 200, maximized: false };
+  // Nobody looks at it: a small one costs less to show.
+  const size = { width: seen ? 640 : 200, height: seen ? 480 : 200, maximized: false };
   const browser = await startBrowser(
     { title, profile, background: '#ffffff', headless: !seen, scale: 1, browser: null, systemPrint: seen },
     size,

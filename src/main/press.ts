@@ -3,6 +3,7 @@
  * it stood when they were asked for, so that a person works on meanwhile. One sheet at a time.
  */
 import { readFileSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
 import { printAnswersOf } from '../bridge/handlers.ts';
 import { preloadText } from '../bridge/preload.ts';
 import type { PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
@@ -17,7 +18,7 @@ export type DrawnPages = {
   readonly ok: true;
   readonly count: number;
   readonly job: PrintJob;
-  /** Null for pages that went to the system's own print window. */
+  /** Null for pages that go to the system's own print window. */
   readonly pdf: Uint8Array | null;
 };
 
@@ -27,6 +28,8 @@ export type Printing = {
   readonly draw: (session: Session, index: number) => Promise<DrawnPages | Refusal>;
   /** Resolves when the engine is up. */
   readonly ready: () => Promise<unknown>;
+  /** Opens the system's own print window over the pages drawn, and resolves when it has closed. */
+  readonly toPrinter: () => Promise<void>;
   /** Ends the engine, at work or not. */
   readonly end: () => Promise<void>;
 };
@@ -93,7 +96,6 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
     await page.load('print.html');
     const { count, why } = await drawn.promise;
     if (count === 0) return refusal(why || NOT_DRAWN);
-    if (seen) await page.toPrinter();
     return { ok: true, count, job: laid, pdf: seen ? null : await page.toPdf(laid.paper.points) };
   };
 
@@ -114,7 +116,10 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
         ];
         const page = await opening;
         const gone = page.ended.then(() => refusal(NOT_DRAWN));
-        return Promise.race([make(laid, page).catch(() => gone), gone]);
+        // A browser that has ended is heard of in a moment; any other fault is the PDF's.
+        const failed = (error: Error): Promise<Refusal> =>
+          Promise.race([gone, pause(100, refusal(`The PDF could not be made: ${error.message}.`), { ref: false })]);
+        return Promise.race([make(laid, page).catch(failed), gone]);
       };
       try {
         return await Promise.race([work(), timer.promise]);
@@ -125,6 +130,10 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
       } finally {
         clearTimeout(clock);
       }
+    },
+    toPrinter: async () => {
+      const page = await opening;
+      await Promise.race([page.toPrinter(), page.ended]);
     },
     end: async () => (await opening.catch(() => null))?.end(),
   };
@@ -144,7 +153,7 @@ async function rowsOf(view: PreparedView, index: number, { pages }: PrintJob): P
     for (let row = first; row <= last; row += BLOCK) {
       rows.push(...sheetRows(view, index, row, Math.min(last, row + BLOCK - 1)));
       if (performance.now() < until) continue;
-      await new Promise(resolve => setTimeout(resolve));
+      await pause(0);
       until = performance.now() + SLICE;
     }
   }

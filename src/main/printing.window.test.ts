@@ -23,7 +23,7 @@ async function atPrinter(t: TestContext): Promise<AtPrinter> {
     chmodSync(join(tools, name), 0o755);
   };
   put('lpstat', 'case $1 in -e) echo Office; echo Attic;; -d) echo "system default destination: Attic";; esac');
-  put('lp', `cat > '${join(tools, 'paper.pdf')}'`);
+  put('lp', `cat > '${join(tools, 'paper.pdf')}'\nsleep 1`);
   const work = await startAtWork({
     temporary,
     prepare: ({ check }) => {
@@ -45,6 +45,7 @@ test('pages go to the printer that is chosen, and the sheet is worked on meanwhi
   await hands.write('after');
   await hands.keys('Enter');
   await hands.until(`__calvora.dirty`);
+  await hands.until(noted('Drawing the pages for the printer…'));
   await hands.key('p', { ctrl: true });
   await hands.until(noted('The page went to the printer.'));
   const [page] = readPdf(readFileSync(join(tools, 'paper.pdf')));

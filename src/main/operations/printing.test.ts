@@ -30,6 +30,7 @@ function handlersOver(
   const press: Press = {
     begin: () => ({
       ready: async () => {},
+      toPrinter: async () => {},
       draw: async (book, index) => {
         const job = book.printJob(index);
         log.push('drawn');

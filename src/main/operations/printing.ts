@@ -9,6 +9,7 @@ import { bookIn, NO_SHEET, NOT_OPEN, numberIn, refusal } from './checks.ts';
 import type { Shell } from './types.ts';
 
 const CANCELED: Canceled = { ok: false, canceled: true };
+const BUSY = refusal('Other pages are still being made. Try again when they are done.');
 const NO_PRINTING = refusal('This computer has no way to print from here. Save a PDF copy, and print that.');
 const NO_PRINTER = refusal('No printer is set up on this computer. Save a PDF copy, and print that elsewhere.');
 
@@ -48,7 +49,7 @@ export function printingHandlers(shell: Shell) {
     const { book, i } = on;
     const { key } = book.prep.book.sheets[i]!;
     const printing = shell.press.begin();
-    if (printing === null) return CANCELED;
+    if (printing === null) return BUSY;
     try {
       const target = await whereTo(book, i);
       if (target === null) return CANCELED;
@@ -59,7 +60,7 @@ export function printingHandlers(shell: Shell) {
       const drawn = await shell.apart(() => printing.draw(book, now));
       return drawn.ok ? written(drawn, target) : drawn;
     } finally {
-      await printing.end();
+      await shell.apart(printing.end);
     }
   };
 
@@ -71,15 +72,17 @@ export function printingHandlers(shell: Shell) {
     const [usual, ...others] = printers;
     if (usual === undefined) return NO_PRINTER;
     const printing = shell.press.begin();
-    if (printing === null) return CANCELED;
+    if (printing === null) return BUSY;
     try {
       // They are drawn while the person chooses.
       const drawing = printing.draw(book, i);
+      // Nobody waits for it any more once the person has stopped.
+      drawing.catch(() => {});
       const printer = stop === null ? await shell.choosePrinter(pages, [usual, ...others]) : usual;
       if (printer === null) return CANCELED;
       const drawn = await shell.apart(() => drawing);
       if (!drawn.ok) return drawn;
-      await printing.end();
+      await shell.apart(printing.end);
       if (stop !== null) return stop(drawn.count);
       const { job, count, pdf } = drawn;
       const sent = { printer, title: `${book.label} - ${job.name}`, pdf: pdf!, paper: job.paper.points };
@@ -88,19 +91,23 @@ export function printingHandlers(shell: Shell) {
         ? { ok: true, pages: count }
         : refusal(`The pages were not printed (${why || 'the printer said no'}).`);
     } finally {
-      await printing.end();
+      await shell.apart(printing.end);
     }
   };
 
   /** Windows asks for the printer in a window of its own, and tells nobody what was chosen there. */
   const throughWindow = async (book: Session, i: number): Promise<PrintAnswer> => {
     const printing = shell.press.begin({ seen: true });
-    if (printing === null) return CANCELED;
+    if (printing === null) return BUSY;
     try {
-      const drawn = await shell.apart(() => printing.draw(book, i));
-      return drawn.ok ? CANCELED : drawn;
+      return await shell.apart(async () => {
+        const drawn = await printing.draw(book, i);
+        if (!drawn.ok) return drawn;
+        await printing.toPrinter();
+        return CANCELED;
+      });
     } finally {
-      await printing.end();
+      await shell.apart(printing.end);
     }
   };
 

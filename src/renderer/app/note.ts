@@ -15,6 +15,14 @@ function coversCell(line: HTMLElement): boolean {
   );
 }
 
+/** What goes on beside the work, and is said whenever there is nothing else to say. */
+let goingOn: string | null = null;
+
+export function noteGoingOn(words: string | null): void {
+  goingOn = words;
+  note(null);
+}
+
 /**
  * The page's one line for sentences, over the grid's foot, or its head where the chosen cell is at the foot. No text hides
  * it. On the start screen it stands at the window's foot. `offerCopy` puts "Save a copy…" beside the sentence.
@@ -24,12 +32,13 @@ export function note(
   { tone = 'info', offerCopy = false }: { readonly tone?: 'info' | 'refused'; readonly offerCopy?: boolean } = {},
 ): void {
   const line = $('edit-note');
+  const words = text || goingOn;
   const home = state.book === null ? document.body : $('book-body');
-  if (text && line.parentElement !== home) home.append(line);
-  $('edit-note-text').textContent = text ?? '';
+  if (words && line.parentElement !== home) home.append(line);
+  $('edit-note-text').textContent = words ?? '';
   $('note-save-copy').hidden = !text || !offerCopy;
   line.dataset['tone'] = tone;
-  line.hidden = !text;
+  line.hidden = !words;
   line.classList.remove('edit-note-head');
-  if (text && state.book) line.classList.toggle('edit-note-head', coversCell(line));
+  if (words && state.book) line.classList.toggle('edit-note-head', coversCell(line));
 }

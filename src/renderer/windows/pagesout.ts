@@ -2,15 +2,17 @@
 import type { PdfAnswer, PrintAnswer } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { type Chosen, read } from '../app/command.ts';
-import { note } from '../app/note.ts';
+import { note, noteGoingOn } from '../app/note.ts';
 import type { Feature } from '../app/types.ts';
 import { sayInPreview } from './preview.ts';
+
+type Given<Answer> = Extract<Answer, { readonly ok: true }>;
 
 type Way<Answer> = {
   readonly going: string;
   readonly failed: string;
   readonly ask: (chosen: Chosen) => Promise<Answer>;
-  readonly done: (answer: Extract<Answer, { readonly ok: true }>) => string;
+  readonly done: (answer: Given<Answer>) => string;
 };
 
 const PDF: Way<PdfAnswer> = {
@@ -27,31 +29,31 @@ const PRINT: Way<PrintAnswer> = {
   done: ({ pages }) => (pages === 1 ? 'The page went to the printer.' : `${pages} pages went to the printer.`),
 };
 
-/** What the line says now; a second press meanwhile starts nothing. */
-let going: string | null = null;
-
-/** In the preview too, which lies over the line. */
-function say(words: string | null): void {
-  note(words);
-  sayInPreview(words);
-}
+/** A second press meanwhile starts nothing. */
+let isGoing = false;
 
 function handOn<Answer extends PdfAnswer | PrintAnswer>(way: Way<Answer>): () => Promise<void> {
+  const said = (answer: Answer | null): string | null => {
+    if (answer === null) return way.failed;
+    if ('canceled' in answer) return null;
+    return answer.ok ? way.done(answer as Given<Answer>) : answer.why;
+  };
   return async () => {
-    if (going !== null) return;
-    going = way.going;
+    if (isGoing) return;
+    isGoing = true;
     try {
       const answer = await read(async chosen => {
-        say(way.going);
+        noteGoingOn(way.going);
+        // The preview lies over the line.
+        sayInPreview(way.going);
         const answered = await way.ask(chosen).catch(() => null);
-        going = null;
-        if (answered === null || 'canceled' in answered) say(null);
-        else if (!answered.ok) sayInPreview(answered.why);
+        noteGoingOn(null);
+        sayInPreview(said(answered));
         return answered;
       }, way.failed);
-      if (answer !== null) say(way.done(answer as unknown as Extract<Answer, { readonly ok: true }>));
+      if (answer !== null) note(said(answer as unknown as Answer));
     } finally {
-      going = null;
+      isGoing = false;
     }
   };
 }
@@ -60,10 +62,4 @@ const [pdf, print] = [handOn(PDF), handOn(PRINT)];
 
 export const pagesOutFeature: Feature = {
   actions: { 'save-pdf': pdf, 'preview-pdf': pdf, print, 'preview-print': print },
-  follows: {
-    // A change puts the line away.
-    changed: () => {
-      if (going !== null) note(going);
-    },
-  },
 };
