@@ -1,6 +1,6 @@
 /**
  * What Calvora needs of the computer besides its own packages: a browser engine for its window, and for the checks a
- * display to draw on, a validator and fonts as wide as Excel's. On Debian, as root, what is missing is installed.
+ * display to draw on, a validator and fonts as wide as Excel's and of many scripts. On Debian, as root, what is missing is installed.
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -23,7 +23,7 @@ function apt(...args: readonly string[]): boolean {
 
 /** Answers whether there is a browser to show the window in; says in one sentence what has to be installed by hand. */
 export function equip(purpose: 'start' | 'test'): boolean {
-  const wanted = purpose === 'test' ? [...FONTS, 'xvfb', 'libxml2-utils'] : FONTS;
+  const wanted = purpose === 'test' ? [...FONTS, 'fonts-dejavu-core', 'xvfb', 'libxml2-utils'] : FONTS;
   if (isDebian()) {
     const missing = wanted.filter(name => !isInstalled(name));
     if (findBrowser() === null) missing.push('chromium');

@@ -59,8 +59,15 @@ export function readPdf(bytes: Uint8Array): readonly PdfPage[] {
     .map(page => {
       const box = /\/MediaBox \[([^\]]*)\]/.exec(page.head)![1]!.trim().split(/\s+/).map(Number);
       const content = /\/Contents (\d+) 0 R/.exec(page.head)?.[1];
-      return { size: [box[2]!, box[3]!], ...written(page, at(content).stream()) };
+      const { text, pictures } = written(page, at(content).stream());
+      return { size: [box[2]!, box[3]!], text: text.split('\n').map(asRead).join('\n'), pictures };
     });
+}
+
+/** Joined letters one by one; those of scripts written from the right are drawn from the left. */
+function asRead(line: string): string {
+  const letters = line.normalize('NFKC');
+  return /[\u0590-\u08ff]/.test(letters) ? [...letters].reverse().join('') : letters;
 }
 
 /** By number. */

@@ -77,7 +77,7 @@ const SHEETS: { readonly [what: string]: Sheet } = {
     pages: 1,
     pictures: 1,
   },
-  'letters of other scripts': { cells: { A1: 'Ελλάδα', A2: 'Київ', B2: 'żółć' }, pages: 1 },
+  'letters of other scripts': { cells: { A1: 'Ελλάδα', A2: 'Київ', B2: 'żółć', A3: 'مرحبا', A4: 'שלום' }, pages: 1 },
   'black and white with errors': {
     cells: { A1: 'kept', A2: ['=1/0', '#DIV/0!'] },
     set: session => session.setPaper(0, { page: { blackAndWhite: true, errors: 'dash' } }),
