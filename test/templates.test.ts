@@ -1,11 +1,19 @@
 /** Every kind of template, checked and worked in as a person would; see `scripts/templates`. */
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import { LISTED } from '../scripts/templates/catalogue.ts';
 import { faultsOf } from '../scripts/templates/check.ts';
 import { DESIGNS, type Look, TONES } from '../scripts/templates/designs.ts';
 import { kinds, workbooks } from '../scripts/templates/index.ts';
 
 const written = await kinds();
+
+test('every kind of the catalogue is written', () => {
+  assert.deepEqual(
+    written.map(({ id }) => id),
+    LISTED.map(({ id }) => id),
+  );
+});
 
 describe('every kind does its job', () => {
   for (const kind of written) {
