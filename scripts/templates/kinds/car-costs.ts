@@ -60,7 +60,7 @@ export const kind: Ledger = {
     room: COSTS.length,
   },
   notes: [
-    '“Each 100” are miles or kilometres, as your clock counts them; fuel is in what your pump sells, litres or gallons.',
+    'Per 100 miles or kilometres, as your odometer counts them. Fuel is in litres or gallons, as your pump sells it.',
   ],
   // 1000 driven; 44.73 + 168 + 55.44 + 6.50 spent; 31.5 + 38.5 filled in.
   results: {

@@ -24,7 +24,9 @@ export const kind: Ledger = {
         width: 14,
         needs: ['Sold', 'Target'],
         formula: 'IF([Target]=0,"",([Sold]-[Sent back])/[Target])',
-        total: 'IF([Target]=0,"",([Sold]-[Sent back])/[Target])',
+        // Of those who have one.
+        total:
+          'IF([Target]=0,"",(SUMIF([Lines.Target:],">0",[Lines.Sold:])-SUMIF([Lines.Target:],">0",[Lines.Sent back:]))/[Target])',
         marks: [{ when: 'AND(ISNUMBER([Of the target]),[Of the target]>=1)', tone: 'good' }],
       },
       {

@@ -24,7 +24,7 @@ const columns = (head: string, difference: string): readonly Column[] => [
     needs: ['Actual'],
     formula: difference.replace('[Planned]', 'N([Planned])'),
     marks: [{ when: 'AND(ISNUMBER([Difference]),[Difference]<0)', tone: 'bad' }],
-    total: difference,
+    total: 'sum',
   },
 ];
 
@@ -78,7 +78,7 @@ export const kind: Summary = {
     },
   ],
   // In: 540 + 180 + 180 + 300 + 375 + 200 planned, 1775.50 came. Out: 180 + 114 + 210 + 150 + 86 + 45 + 80 + 60 + 30 planned,
-  // 917.40 went.
+  // 917.40 went; what is not paid yet makes no difference: − 16.80 + 6.40 + 18.
   results: {
     'In.Planned': 1775,
     'In.Actual': 1775.5,
@@ -87,5 +87,7 @@ export const kind: Summary = {
     'Cost a head': 6.37,
     'Plan leaves': 820,
     'Left so far': 858.1,
+    'In.Difference': 0.5,
+    'Out.Difference': 7.6,
   },
 };
