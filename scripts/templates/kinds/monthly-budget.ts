@@ -46,10 +46,10 @@ export const kind: Summary = {
         ['Rent or mortgage', 1150, 1150],
         ['Council tax', 148, 148],
         ['Gas, electricity and water', 195, 212.4],
-        ['Phone and internet', 58, 58],
         ['Food and household', 620, 655.3],
-        ['Car, fuel and fares', 240, 219.5],
+        ['Phone and internet', 58, 58],
         ['Insurance', 86, 86],
+        ['Car, fuel and fares', 240, 219.5],
         ['Children and school', 130, 148],
         ['Clothes', 80, 45],
         ['Going out and hobbies', 180, 206.8],
@@ -61,7 +61,7 @@ export const kind: Summary = {
       total: 'All money out',
     },
   ],
-  // In: 2450 + 1215 + 102 + 40. Out: 1150 + 148 + 212.40 + 58 + 655.30 + 219.50 + 86 + 148 + 45 + 206.80 + 25 + 350 + 62.
+  // In: 2450 + 1215 + 102 + 40. Out: 1150 + 148 + 212.40 + 655.30 + 58 + 86 + 219.50 + 148 + 45 + 206.80 + 25 + 350 + 62.
   results: {
     'Money in': 3807,
     'Money out': 3366,
