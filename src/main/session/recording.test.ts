@@ -83,6 +83,10 @@ test('dates typed the other way round are not recorded, and nothing done makes n
   session.startRecording(0);
   const typed = session.type(0, 'A1', '1/2/2020') as { recordingStopped?: string };
   assert.match(typed.recordingStopped ?? '', /^1\/2\/2020 reads differently to an American Excel/);
+  session.stopRecording();
+  session.startRecording(0);
+  const figures = session.format(0, 'A1', 'numFmtCode', '0.00') as { recordingStopped?: string };
+  assert.equal(figures.recordingStopped, undefined);
   assert.match((madeSession(t, { One: {} }).startRecording(0) as { why: string }).why, /^A workbook without macros/);
   const signed = macroSession(t, CODE, undefined, { project: { form: true } });
   assert.match((signed.startRecording(0) as { why: string }).why, /^Its macros have forms/);

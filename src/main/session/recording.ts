@@ -12,7 +12,7 @@ import { excelCode } from '../../xlsx/numbers/typedformat.ts';
 import { interpret, meantInPercent } from '../../xlsx/numbers/typing.ts';
 import { codesHere, FIRST_OWN } from '../../xlsx/rail/numfmt.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
-import { US_TYPING } from './features/macros/host.ts';
+import { asOwnMoney, US_TYPING } from './features/macros/host.ts';
 import { projectIn } from './features/macros/index.ts';
 import { outOfSight } from './shownrows.ts';
 import { areaWords, cellAt, keyAt, NO_SHEET, railOf, readOnlyNo, refused } from './steps.ts';
@@ -99,7 +99,10 @@ function codeOf(session: SessionState, attribute: unknown, to: unknown): string 
     if (read.builtin === null) return read.code;
     id = read.builtin;
   } else if (attribute !== 'numFmt') return null;
-  return id < FIRST_OWN ? (EN_US.builtins.get(id) ?? 'General') : codeMadeFor(id);
+  if (id >= FIRST_OWN) return codeMadeFor(id);
+  const code = EN_US.builtins.get(id) ?? 'General';
+  // It would not run back here.
+  return asOwnMoney(code, session) ? null : code;
 }
 
 /** Records a change that worked; answers why it is not recorded, or null. */

@@ -46,6 +46,10 @@ const NO_SHEET = 'That sheet is not in this workbook.';
 /** How words are read that a macro or a recording puts into cells: as an American Excel reads them. */
 export const US_TYPING = { currency: '$', order: 'mdy' } as const;
 
+/** Whether a number format's American code has dollars in it that this computer would make its own money. */
+export const asOwnMoney = (code: string, { options }: Pick<SessionState, 'options'>): boolean =>
+  /\$/.test(code.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '')) && (options.typing?.currency ?? '$') !== '$';
+
 /**
  * What a run may ask of the workbook besides what the run itself counts, in pieces of work that take some two millionths of
  * a second each: a formula worked out, a cell given a look. Counted, never timed, so that a run made again comes to the
@@ -213,8 +217,7 @@ export class SessionHost implements MacroHost {
   #numberFormat(asked: string, place: MacroPlace): NumberFormat {
     const read = excelCode(asked, { builtins: EN_US.builtins, currency: '$' });
     if (!read.ok) throw new HostRefusal(read.why, place);
-    const isMoney = /\$/.test(asked.replace(/"[^"]*"|\[[^\]]*\]|\\./g, ''));
-    if (isMoney && (this.#session.options.typing?.currency ?? '$') !== '$') {
+    if (asOwnMoney(asked, this.#session)) {
       throw new HostRefusal(
         "A macro giving cells an amount of dollars, where this computer's money is another, is not run by this app yet.",
         place,

@@ -156,6 +156,61 @@ test('a run that only reads is no change, and leaves what can be done again', t 
   assert.ok(session.redo().ok);
 });
 
+/** What the open workbook answers a macro, beside Excel's reference: each leaves its outcome in Z1 of the first sheet. */
+const ANSWERS: readonly (readonly [code: string, z1: string | RegExp])[] = [
+  // Ctrl+arrow's way: over hidden rows, past what was emptied, up to what was filled meanwhile.
+  ['x = Range("A1").End(xlDown).Row', '4'],
+  ['Range("A5").Value = 1\nx = Range("A1").End(xlDown).Row', '5'],
+  ['Range("A2").Value = Empty\nx = Range("A1").End(xlDown).Row', '4'],
+  ['Range("A3:A4").ClearContents\nx = Range("A1").End(xlDown).Row', '2'],
+  // Words and codes are American ones on a British computer.
+  ['Range("B1").Value = "1/2/2020"\nx = Range("B1").Value2', '43832'],
+  ['Range("B1").NumberFormat = "m/d/yyyy"\nRange("B1").Value = "5"\nx = Range("B1").Value2', '5'],
+  ['Range("B1").NumberFormat = "$0.00"', /^At line 3 of Module1: A macro giving cells an amount of dollars/],
+  ['Range("B1").NumberFormat = """£""0.00"\nRange("B1").Value = 5\nx = Range("B1").Value', /an amount of money/],
+  // Chosen cells take joined ones in whole.
+  ['Range("D2").Select\nx = Selection.Count', '4'],
+  // What formulas come to is what they would after every line before.
+  ['Range("A1").Value = 10\nRange("A2").Value = 20\nx = Range("C1").Value', '37'],
+  ['Range("C2").Formula = "=C1*2"\nRange("A1").Value = 2\nx = Range("C2").Value', '22'],
+  ['Worksheets("Other").Select', /Select method of Worksheet class failed/],
+  ['Worksheets(2).Range("A1").Value = 3\nx = Worksheets("Other").Range("A1").Value + Sheets.Count', '5'],
+];
+
+test('an open workbook answers a macro as Excel does', t => {
+  const rows = [1, 2, 3, 4].map(r => `<row r="${r}"${r === 3 ? ' hidden="1"' : ''}><c r="A${r}"><v>${r}</v></c></row>`);
+  const first = rows[0]!.replace('</row>', '<c r="C1"><f>SUM(A1:A4)</f><v>10</v></c></row>');
+  const sheet = `<worksheet><sheetData>${[first, ...rows.slice(1)].join('')}</sheetData><mergeCells count="1"><mergeCell ref="D1:E2"/></mergeCells></worksheet>`;
+  for (const [code, z1] of ANSWERS) {
+    const options = { typing: { currency: '£', order: 'dmy' } } as const;
+    const session = macroSession(
+      t,
+      `Sub Go()\nDim x\n${code}\nRange("Z1").Value = x\nEnd Sub`,
+      { One: sheet, Other: {} },
+      { options },
+    );
+    assert.ok(session.sheetState(1, 'hidden').ok);
+    const said = ran(session);
+    if (typeof z1 === 'string')
+      assert.deepEqual([said.slice(0, 4), ...texts(session, 'Z1')], ['Go 0', z1], `${code}: ${said}`);
+    else assert.match(said, z1, code);
+  }
+});
+
+test("a sheet's own module means that sheet, and code that waits for a change stops a run", t => {
+  const own = '<worksheet><sheetPr codeName="Own"/><sheetData/></worksheet>';
+  const modules = [
+    moduleOf('Sub Here()\nRange("A1").Value = "own"\nEnd Sub', 'Own', 'document'),
+    moduleOf('Sub Go()\nRange("A2").Value = 1\nEnd Sub'),
+  ];
+  const session = macroSession(t, modules, { One: {}, Two: own });
+  assert.equal(ran(session, 'Own.Here'), 'Own.Here 0!A1');
+  assert.deepEqual([shown(session, 'A1', 0), shown(session, 'A1', 1)], ['', 'own']);
+  const waits = moduleOf('Private Sub Worksheet_Change(ByVal Target As Range)\nx = 1\nEnd Sub', 'Own', 'document');
+  const waiting = macroSession(t, [waits, modules[1]!], { One: own });
+  assert.match(ran(waiting), /^At line 2 of Module1.*Excel would now run Worksheet_Change of Own/);
+});
+
 test('by hand, an answer that waits is not read', t => {
   const code = 'Sub Go()\nRange("C1").Value = Range("B1").Value\nEnd Sub\nSub Fresh()\nRange("A1").Value = 5\nEnd Sub';
   const session = macroSession(t, code, { Sheet1: { A1: 1, B1: ['A1*2', 2] } });
