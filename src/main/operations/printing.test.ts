@@ -1,14 +1,15 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { madeSession } from '../../../test/session.ts';
+import { onFaultyDisk } from '../../../test/faultydisk.ts';
+import { folderFor, madeSession } from '../../../test/session.ts';
 import type { PdfAnswer, PrintAnswer } from '../../bridge/types.ts';
 import type { PrinterJob } from '../../desktop/printers.ts';
 import type { Press } from '../press.ts';
 import type { Session } from '../session/index.ts';
 import type { Shell, WhereOptions } from './index.ts';
-import { printingHandlers } from './printing.ts';
+import { printingHandlers, written } from './printing.ts';
 import type { Outlets } from './types.ts';
 
 const PDF = Buffer.from('%PDF-1.4 pages');
@@ -105,8 +106,27 @@ test('a PDF that is given up, or has no place to go, leaves nothing', async t =>
   assert.deepEqual(stopped.log, ['ended']);
   const target = join(dirname(session.path), 'gone', 'Mine.pdf');
   const answer = await handlersOver(session, { target }).savePdf(0);
-  assert.ok('why' in answer && answer.why !== '');
+  assert.deepEqual(answer, {
+    ok: false,
+    why: 'The PDF could not be written — that folder is not there any more. Nothing was changed there.',
+  });
   assert.equal(existsSync(dirname(target)), false);
+});
+
+test('a PDF that the disk refuses leaves the older one whole, and says why', t => {
+  const target = join(folderFor(t), 'Mine.pdf');
+  for (const [code, reason] of [
+    ['ENOSPC', 'the disk is full'],
+    ['EBUSY', 'the file is open in another program'],
+  ]) {
+    writeFileSync(target, 'older');
+    const why = `The PDF could not be written — ${reason}. Nothing was changed there.`;
+    const { operations } = onFaultyDisk(null, () => written({ count: 1, pdf: Buffer.from('older') }, target));
+    const at = operations.indexOf('writeSync');
+    const { result } = onFaultyDisk({ at, kind: 'fails', code: code! }, () => written({ count: 1, pdf: PDF }, target));
+    assert.deepEqual(result, { ok: false, why });
+    assert.deepEqual([readFileSync(target, 'utf8'), readdirSync(dirname(target))], ['older', ['Mine.pdf']]);
+  }
 });
 
 const onLinux = { skip: process.platform === 'win32' };

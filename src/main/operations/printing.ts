@@ -2,7 +2,7 @@
 import { basename, dirname, extname } from 'node:path';
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Canceled, PdfAnswer, PrintAnswer, Refusal } from '../../bridge/types.ts';
-import { saveCopy } from '../disk.ts';
+import { type DiskRefusal, saveCopy } from '../disk.ts';
 import type { DrawnPages } from '../press.ts';
 import type { Session } from '../session/index.ts';
 import { bookIn, NO_SHEET, NOT_OPEN, numberIn, refusal } from './checks.ts';
@@ -122,9 +122,21 @@ export function printingHandlers(shell: Shell) {
   } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }
 
-function written({ count, pdf }: DrawnPages, target: string): PdfAnswer {
+/** The disk's own sentences speak of a workbook. */
+const REASONS: Partial<Record<DiskRefusal['reason'], string>> = {
+  missing: 'that folder is not there any more',
+  lockedByAnotherProgram: 'the file is open in another program',
+  fileReadOnly: 'the file there may not be changed',
+  folderReadOnly: 'the folder will not let this app write into it',
+  noSpace: 'the disk is full',
+};
+
+/** Puts the PDF where it was wanted. One that cannot be written leaves what is there. */
+export function written({ count, pdf }: Pick<DrawnPages, 'count' | 'pdf'>, target: string): PdfAnswer {
   const { saved, refused } = saveCopy({ bytes: pdf!, into: target });
-  if (!saved) return refusal(refused?.says ?? 'The PDF could not be written.');
+  if (refused?.reason === 'readBack') return refusal(refused.says);
+  const reason = refused === null ? undefined : REASONS[refused.reason];
+  if (!saved) return refusal(`The PDF could not be written${reason ? ` — ${reason}` : ''}. Nothing was changed there.`);
   const name = basename(target);
   const says = count === 1 ? `The page is in ${name}.` : `The ${count} pages are in ${name}.`;
   return { ok: true, saved: name, pages: count, says };
