@@ -9,7 +9,6 @@ import type { DesktopWindow } from '../../desktop/types.ts';
 import { SmokeRun } from '../../hearthkit/smoke.ts';
 import { APPLICATION, corpusPath, openAndDraw } from './corpus.ts';
 import { resize } from './hands.ts';
-import { LATER } from './later.ts';
 import type { FamilyKit, SmokeContext, Walk } from './types.ts';
 import { WALKS } from './walks/index.ts';
 
@@ -26,23 +25,16 @@ export function askedFor(argv: readonly string[]): readonly string[] {
   return only ? only.split(',') : [...WALKS.keys()];
 }
 
-/** Steps left out of a run, in words. */
-export type LeftOut = string[];
-
-/** Numbered steps of one walk, those left out that wait for a feature. */
+/** Numbered steps of one walk: an error says in which of them it was. */
 export const stepsOf =
-  (walk: string, leftOut: LeftOut): FamilyKit['step'] =>
+  (walk: string): FamilyKit['step'] =>
   async (number, act) => {
-    const waits = LATER[walk]?.[number];
-    if (waits === undefined) await act();
-    else leftOut.push(`${walk}, step ${number}: waits for ${waits}`);
+    try {
+      await act();
+    } catch (cause) {
+      throw new Error(`${walk}, step ${number}`, { cause });
+    }
   };
-
-export function sayLeftOut(leftOut: LeftOut): void {
-  if (leftOut.length === 0) return;
-  console.log(`Left out: ${leftOut.length} steps`);
-  for (const words of leftOut) console.log(`  ${words}`);
-}
 
 /**
  * A picture of the window. The first frame asked for runs before the change is painted and the second after it; a window
@@ -60,7 +52,6 @@ export const shoot = (window: DesktopWindow) => async (): Promise<Uint8Array> =>
 export async function run(ctx: SmokeContext, argv: readonly string[] = process.argv): Promise<number> {
   const smoke = new SmokeRun({ shots: process.env['QOR_SMOKE_SHOTS'] || join(APPLICATION, '.smoke-shots', 'ui') });
   const scratch = mkdtempSync(join(tmpdir(), 'qor-calvora-ui-'));
-  const leftOut: LeftOut = [];
   try {
     const win = await started(ctx);
     await win.restore();
@@ -71,7 +62,7 @@ export async function run(ctx: SmokeContext, argv: readonly string[] = process.a
     const walked = (key: string, walk: Walk): Promise<void> =>
       walk({
         ...kit,
-        step: stepsOf(key, leftOut),
+        step: stepsOf(key),
         openAndDraw: name => openAndDraw(kit, corpusPath(name)),
       });
 
@@ -93,7 +84,6 @@ export async function run(ctx: SmokeContext, argv: readonly string[] = process.a
   } catch (error) {
     console.error('The workbooks of this run could not be removed:', error);
   }
-  sayLeftOut(leftOut);
   return smoke.finish();
 }
 

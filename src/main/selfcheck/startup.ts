@@ -15,7 +15,7 @@ import { MIGRATIONS, MODULE, POSTREL_TABLES, TABLES } from '../schema.ts';
 import { openStore } from '../store.ts';
 import { Updater } from '../updater/policy.ts';
 import { corpusFile } from './corpus.ts';
-import { type LeftOut, sayLeftOut, stepsOf } from './driver.ts';
+import { stepsOf } from './driver.ts';
 
 const LOCKED = 'protected.xlsx';
 
@@ -33,8 +33,7 @@ function removeDatabase(file: string): void {
 export async function run(version: string): Promise<number> {
   const smoke = new SmokeRun();
   const say = smoke.say.bind(smoke);
-  const leftOut: LeftOut = [];
-  const step = stepsOf('smoke', leftOut);
+  const step = stepsOf('smoke');
   const scratch = mkdtempSync(join(tmpdir(), 'qor-calvora-smoke-'));
   const file = join(scratch, 'calvora.db');
   let store: BaseStore | null = null;
@@ -197,6 +196,5 @@ export async function run(version: string): Promise<number> {
   } catch (error) {
     console.error('The folder of this check could not be removed:', error);
   }
-  sayLeftOut(leftOut);
   return smoke.finish();
 }

@@ -79,10 +79,7 @@ export type FamilyKit = {
   /** The run's own folder: a workbook that a walk changes is copied here first. */
   readonly scratch: string;
   readonly openAndDraw: (name: string) => Promise<OpenAnswer>;
-  /**
-   * One numbered step of the walk: what is done and what is checked. A step that needs a feature still to come (later.ts)
-   * is left out and named at the end of the run.
-   */
+  /** One numbered step of the walk: what is done and what is checked. */
   readonly step: (number: number, act: () => Promise<void>) => Promise<void>;
 };
 

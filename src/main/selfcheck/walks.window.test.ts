@@ -43,7 +43,6 @@ describe('the program checks itself in its window', { concurrency: SIDE_BY_SIDE,
     test(walks, { timeout: LIMIT }, async context => {
       const { code, lines } = await checked(walks, context.signal);
       assert.equal(code, 0, lines.filter(line => !/^(✔| {2}\/)/.test(line)).join('\n'));
-      for (const line of lines.filter(line => line.includes('waits for'))) context.diagnostic(line.trim());
     });
   }
 });

@@ -103,6 +103,8 @@ export async function templatesLive(kit: FamilyKit): Promise<void> {
     readFileSync(path).equals(Buffer.from(templates.bytesOf(name)));
 
   ctx.setConfirm(async () => 'discard');
+  // The cards are on the start screen, which a walk before this one has left.
+  await menu('go-home');
 
   await step(2, async () => {
     const cards = await until(
