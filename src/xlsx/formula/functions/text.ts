@@ -352,10 +352,10 @@ function substitute(value: string, old: string, by: string, which: number): Plai
   if (old === '') return value;
   if (which < 1) return VALUE;
   if (Number.isNaN(which)) {
-    let count = 0;
-    for (let at = value.indexOf(old); at >= 0; at = value.indexOf(old, at + old.length)) count++;
-    fitsCell(value.length + count * (by.length - old.length));
-    return value.replaceAll(old, () => by);
+    const pieces = value.split(old);
+    spend(pieces.length >> 1);
+    fitsCell(value.length + (pieces.length - 1) * (by.length - old.length));
+    return pieces.join(by);
   }
   let at = value.indexOf(old);
   // A later occurrence may begin inside the one before it.
