@@ -108,6 +108,11 @@ export class Gathered<Mark> {
     return brought !== null || this.#formatGiven(part, row, col) !== null;
   }
 
+  /** A cell's number format as looks left it; what a value brings is not looked at. */
+  numberFormatAt(sheet: SheetKey, part: string, row: number, col: number): NumberFormat {
+    return this.#formatGiven(part, row, col) ?? this.#rail.ask.numberFormatNow(this.#rail, sheet, row, col);
+  }
+
   #formatGiven(part: string, row: number, col: number): NumberFormat | null {
     const own = this.#formats.get(placeKey(part, row, col));
     const over = this.#blocks.findLast(look => look.part === part && inArea({ row, col }, look.area));

@@ -17,6 +17,7 @@ import type {
 import { cellNumberText, EMPTY, HostRefusal, isNum, num } from '../../../../xlsx/macro/values.ts';
 import { builtinCode, EN_US } from '../../../../xlsx/numbers/numfmt.ts';
 import { excelCode } from '../../../../xlsx/numbers/typedformat.ts';
+import { categoryOf, meantInPercent } from '../../../../xlsx/numbers/typing.ts';
 import { cellsIn, meets, refOf, wholeKind } from '../../../../xlsx/rail/areas.ts';
 import { isAnswer } from '../../../../xlsx/rail/checks.ts';
 import { contentAt } from '../../../../xlsx/rail/contents.ts';
@@ -183,9 +184,12 @@ export class SessionHost implements MacroHost {
 
   write(sheet: number, row: number, col: number, value: MacroValue, how: 'value' | 'r1c1', place: MacroPlace): void {
     const on = this.#on(sheet, place);
-    const { key } = on;
+    const { key, part } = on;
     this.#shown(on, { top: row, bottom: row }, place);
     const given = givenFor(value, row, col, how, place);
+    const why = unsure(given, this.#gathered.numberFormatAt(key, part, row, col).code);
+    if (why !== null)
+      throw new HostRefusal(`A macro giving ${refOf(row, col)} ${why} is not run by this app yet.`, place);
     if (given.input?.startsWith('=')) this.#session.handNote?.entered.add(cellKey(key, row, col));
     this.#stands(this.#gathered.value(key, row, col, given, place));
     this.#jumpsOn(sheet)?.note(row, col, given.input !== '');
@@ -343,6 +347,16 @@ function givenFor(value: MacroValue, row: number, col: number, how: 'value' | 'r
   if (!Number.isFinite(v)) throw new HostRefusal('A number that is not a number cannot go in a cell.', place);
   const spelt = cellNumberText(v);
   return { copied: { kind: 'n', v: v === 0 ? 0 : v, ...(spelt === null || v === 0 ? {} : { spelt }) } };
+}
+
+/** What Excel makes of a value by the cell's number format, where that is not known for a macro's. */
+function unsure({ input, copied }: GivenValue, code: string): string | null {
+  if (copied !== undefined) {
+    return categoryOf(code) === 'text' ? 'a number or a truth value, while it keeps all as text,' : null;
+  }
+  return input !== undefined && meantInPercent(input, code) !== input
+    ? 'a number in words, while it shows per cents,'
+    : null;
 }
 
 // ---- Looks --------------------------------------------------------------------------------------------------------------

@@ -168,6 +168,9 @@ const ANSWERS: readonly (readonly [code: string, z1: string | RegExp])[] = [
   ['Range("B1").NumberFormat = "m/d/yyyy"\nRange("B1").Value = "5"\nx = Range("B1").Value2', '5'],
   ['Range("B1").NumberFormat = "$0.00"', /^At line 3 of Module1: A macro giving cells an amount of dollars/],
   ['Range("B1").NumberFormat = """£""0.00"\nRange("B1").Value = 5\nx = Range("B1").Value', /an amount of money/],
+  ['Range("B1").NumberFormat = "@"\nRange("B1").Value = 5', /B1 a number or a truth value, while it keeps all as text/],
+  ['Range("B1").NumberFormat = "0%"\nRange("B1").Value = "5"', /B1 a number in words, while it shows per cents/],
+  ['Range("B1").NumberFormat = "0%"\nRange("B1").Value = "5%"\nx = Range("B1").Value', '0.05'],
   // Chosen cells take joined ones in whole.
   ['Range("D2").Select\nx = Selection.Count', '4'],
   // What formulas come to is what they would after every line before.
