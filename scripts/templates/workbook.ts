@@ -87,7 +87,7 @@ class Styles {
       'xfId="0"',
       ...applied.map(name => `apply${name}="1"`),
     ].join(' ');
-    const isPlain = align === undefined || (align === 'left' && (format === 'text' || format === 'words'));
+    const isPlain = align === undefined || (align === 'left' && format === 'words');
     const across = isPlain ? '' : align === 'inset' ? ' horizontal="left" indent="1"' : ` horizontal="${align}"`;
     const lines = format === 'words' ? 'vertical="top" wrapText="1"' : 'vertical="center"';
     // An order's number stands at the left too, in a column of texts.
