@@ -127,6 +127,21 @@ test('Enter and Tab go round inside a block', () => {
   }
 });
 
+test('Enter begins the next row where Tab set out, until another cell is chosen', () => {
+  const { selecting, state } = selectionOver(viewOf());
+  selecting.select(2, 2);
+  const typed = (...steps: readonly (readonly [number, number])[]) => {
+    for (const step of steps) selecting.advance(...step);
+    return Object.values(state.sel).join();
+  };
+  assert.equal(typed([0, 1], [0, 1], [0, 1], [1, 0]), '3,2');
+  assert.equal(typed([0, 1], [0, 1], [0, -1], [1, 0]), '4,2');
+  assert.equal(typed([1, 0]), '5,2');
+  typed([0, 1]);
+  selecting.select(7, 4);
+  assert.equal(typed([1, 0]), '8,4');
+});
+
 test('a merged area is one stop of Enter and Tab, and leaves the arrows their column', () => {
   const { selecting, state } = selectionOver(viewOf({ merges: [[3, 1, 4, 3]] }));
   selecting.select(2, 2);

@@ -289,10 +289,17 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     revealSelection(now);
   }
 
+  /** The column that Tab set out from, for as long as nothing else chose a cell. */
+  let tabbed: { readonly from: number; readonly to: Place } | null = null;
+
   function advance(dr: number, dc: number): void {
     const block = range();
     if (isLone(block)) {
+      const from = tabbed?.to === state.sel ? Math.min(tabbed.from, state.sel.col) : state.sel.col;
+      // Enter ends a row typed with Tab: the next one begins under its first cell.
+      if (dr > 0) state.sel = { row: state.sel.row, col: from };
       move(dr, dc);
+      tabbed = dc === 0 ? null : { from, to: state.sel };
       return;
     }
     let next = within(block, activeCell(), dr, dc);
