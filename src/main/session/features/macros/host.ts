@@ -53,12 +53,14 @@ export const asOwnMoney = (code: string, { options }: Pick<SessionState, 'option
 
 /**
  * What a run may ask of the workbook besides what the run itself counts, in pieces of work that take some two millionths of
- * a second each: a formula worked out, a cell given a look. Counted, never timed, so that a run made again comes to the
+ * a second each: a cell given a look, half a formula worked out. Counted, never timed, so that a run made again comes to the
  * same end.
  */
 const MOST_WORK = 2_500_000;
 /** Putting in what was gathered; a change that is made by itself. */
 const ONE_SETTLED = 500;
+/** A formula read and put in. */
+const ONE_FORMULA = 16;
 /** Rows that a look of whole rows or columns is laid over with one piece of work. */
 const ROWS_AT_ONCE = 6;
 
@@ -190,7 +192,10 @@ export class SessionHost implements MacroHost {
     const why = unsure(given, this.#gathered.numberFormatAt(key, part, row, col).code);
     if (why !== null)
       throw new HostRefusal(`A macro giving ${refOf(row, col)} ${why} is not run by this app yet.`, place);
-    if (given.input?.startsWith('=')) this.#session.handNote?.entered.add(cellKey(key, row, col));
+    if (given.input?.startsWith('=')) {
+      this.#spend(ONE_FORMULA);
+      this.#session.handNote?.entered.add(cellKey(key, row, col));
+    }
     this.#stands(this.#gathered.value(key, row, col, given, place));
     this.#jumpsOn(sheet)?.note(row, col, given.input !== '');
   }
@@ -303,7 +308,7 @@ export class SessionHost implements MacroHost {
 
   #spend(count: number): void {
     this.#spent += count;
-    if (this.#spent + this.#gathered.worked > MOST_WORK) {
+    if (this.#spent + 2 * this.#gathered.worked > MOST_WORK) {
       throw new HostRefusal('It asks more of this workbook than this app lets one run ask.');
     }
   }
