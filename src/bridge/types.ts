@@ -648,6 +648,8 @@ export type PrintWindowJob = PrintJob & {
   readonly rows: RowCells;
   readonly looks: readonly Look[];
   readonly fonts: FontAnswer['byFont'];
+  /** How many times as large as they are the pages are drawn, to be printed so much smaller. */
+  readonly enlarged: number;
 };
 
 export type PdfAnswer =

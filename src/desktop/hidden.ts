@@ -23,8 +23,8 @@ export interface HiddenPage {
   readonly ended: Promise<void>;
   /** Shows a page, named relative to `files`. Resolves when it has begun to load; rejects when it does not. */
   load(page: string): Promise<void>;
-  /** The page as a PDF, on paper of so many points, across and down. */
-  toPdf(paper: readonly [number, number]): Promise<Uint8Array>;
+  /** The page as a PDF, on paper of so many points, across and down. One drawn larger is made so many times smaller. */
+  toPdf(paper: readonly [number, number], enlarged?: number): Promise<Uint8Array>;
   /** Opens the system's print window, and resolves when it has closed: nobody is told what was chosen there. */
   toPrinter(): Promise<void>;
   /** Ends the browser, whatever it is doing, and removes its folder. */
@@ -97,10 +97,11 @@ export async function openHidden(options: HiddenOptions): Promise<HiddenPage> {
         const { errorText } = await page.send('Page.navigate', { url: loading });
         if (errorText) throw new Error(`desktop: the hidden page did not load: ${errorText}`);
       },
-      async toPdf([across, down]) {
+      async toPdf([across, down], enlarged = 1) {
         const { stream: handle } = await page.send('Page.printToPDF', {
           printBackground: true,
           preferCSSPageSize: true,
+          scale: 1 / enlarged,
           paperWidth: across / INCH,
           paperHeight: down / INCH,
           marginTop: 0,

@@ -47,6 +47,12 @@ const refusal = (why: string): Refusal => ({ ok: false, why });
 const NOT_DRAWN = 'The pages could not be drawn.';
 const TOO_LONG = 'The pages took too long to draw, so nothing was made.';
 
+/**
+ * A browser puts boxes on whole pixels. Drawn so many times larger these are whole dots of the printer, 300 an inch, and
+ * the lines of two rows meet.
+ */
+const ENLARGED = 300 / 96;
+
 /** Milliseconds, for drawing the pages and making the PDF. */
 const PATIENCE = 180_000;
 
@@ -96,7 +102,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
     await page.load('print.html');
     const { count, why } = await drawn.promise;
     if (count === 0) return refusal(why || NOT_DRAWN);
-    return { ok: true, count, job: laid, pdf: seen ? null : await page.toPdf(laid.paper.points) };
+    return { ok: true, count, job: laid, pdf: seen ? null : await page.toPdf(laid.paper.points, ENLARGED) };
   };
 
   return {
@@ -110,7 +116,14 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
       const work = async (): Promise<DrawnPages | Refusal> => {
         const rows = await rowsOf(frozen, index, laid);
         [job, view, at] = [
-          { ...laid, rows, looks: frozen.looks, fonts: frozen.fontAnswer?.byFont ?? {} },
+          {
+            ...laid,
+            rows,
+            looks: frozen.looks,
+            fonts: frozen.fontAnswer?.byFont ?? {},
+            // The system's print window prints a page as large as it is.
+            enlarged: seen ? 1 : ENLARGED,
+          },
           frozen,
           index,
         ];

@@ -21,6 +21,7 @@ async function drawAll(): Promise<void> {
     const sources = sourcesOf(job);
     // Laid out once, when all of it is there.
     host.hidden = true;
+    host.style.zoom = String(job.enlarged);
     for (let n = 0; n < job.pages.length; n++) await drawPage(host, job, n, sources);
     host.hidden = false;
     qorPrint.drawn(job.pages.length);

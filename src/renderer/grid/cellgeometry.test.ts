@@ -88,6 +88,7 @@ test('two cells share one border, a merged area has none inside', () => {
     columns: [1, 2, 3, 4],
     hasLead: false,
     isFirst: false,
+    firstCol: 1,
     borders: [1, 2, 3, 4].map(col => borders.get(col) ?? null),
     under: [null, null, null, null],
     mergeAt: (row, col) => (row === 1 && col > 1 && col < 4 ? merged : null),
@@ -102,6 +103,23 @@ test('two cells share one border, a merged area has none inside', () => {
     [-1, 19, 101, false, 1],
   ]);
   assert.equal(pathsOf(edges).size, 2, 'one drawing a colour');
+});
+
+test('the first column of a page draws its left border, which the one before it would', () => {
+  const thin = { width: 1, line: 'solid', color: '#000000' } as const;
+  const none = { left: null, right: null, top: null, bottom: null };
+  const linesFrom = (firstCol: number) =>
+    edgesOf({
+      ...{ row: 1, next: 2, columns: [1, 2, 3, 4], hasLead: false, isFirst: false, firstCol },
+      borders: [null, null, { ...none, left: thin }, null],
+      under: [null, null, null, null],
+      mergeAt: () => null,
+      left: col => (col - 1) * 50,
+      height: 20,
+      dpr: 1,
+    }).map(({ left }) => left);
+  assert.deepEqual(linesFrom(1), [99]);
+  assert.deepEqual(linesFrom(3), [99, 100]);
 });
 
 test('borders of any thickness that meet leave no corner open', () => {
@@ -123,6 +141,7 @@ test('borders of any thickness that meet leave no corner open', () => {
         columns: [1, 2, 3],
         hasLead: false,
         isFirst: false,
+        firstCol: 1,
         borders: rows[at]!,
         under: rows[at + 1]!,
         mergeAt: () => null,

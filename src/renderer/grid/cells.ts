@@ -74,6 +74,8 @@ export type PaneView = {
   drawn: number;
   c0: number;
   c1: number;
+  /** The sheet's first column, or the paper's. */
+  firstCol: number;
 };
 
 export function paneView(node: HTMLElement): PaneView {
@@ -98,6 +100,7 @@ export function paneView(node: HTMLElement): PaneView {
     drawn: -1,
     c0: 0,
     c1: 0,
+    firstCol: 1,
   };
 }
 
@@ -446,6 +449,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       columns,
       hasLead: columns[0]! <= at * TOGETHER,
       isFirst,
+      firstCol: pane.firstCol,
       borders: bordersIn(row),
       under: bordersIn(next),
       mergeAt: state.mergeAt,
@@ -611,6 +615,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     }
     pane.c0 = c0;
     pane.c1 = c1;
+    pane.firstCol = state.page === null ? 1 : geometry.colAt(ox);
     pane.parts = [...new Set(geometry.colsShown(c0, c1).map(col => Math.floor((col - 1) / TOGETHER)))].reverse();
     scale = dpr();
 

@@ -31,6 +31,8 @@ export type EdgeRow = {
   readonly hasLead: boolean;
   /** No row above it draws its upper edge. */
   readonly isFirst: boolean;
+  /** The column whose left edge none before it draws. */
+  readonly firstCol: number;
   /** The borders in these columns, of the row and of the next. */
   readonly borders: readonly Border[];
   readonly under: readonly Border[];
@@ -53,7 +55,7 @@ const same = (a: Line | null, b: Line | null): boolean =>
   a === b || (a !== null && b !== null && a.width === b.width && a.line === b.line && a.color === b.color);
 
 export function edgesOf(given: EdgeRow): readonly Edge[] {
-  const { row, next, columns, hasLead, isFirst, borders, under, mergeAt, left, height, dpr } = given;
+  const { row, next, columns, hasLead, isFirst, firstCol, borders, under, mergeAt, left, height, dpr } = given;
   const has = (border: Border): boolean =>
     border !== null && (border.left ?? border.right ?? border.top ?? border.bottom) !== null;
   const start = hasLead ? 1 : 0;
@@ -104,9 +106,9 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
     const place = left(columns[i]! + 1) - thick(line) + past(line);
     edges.push({ left: place, top: 0, length: height, down: true, thick: thick(line), line });
   }
-  const first = borders[0]?.left;
-  if (columns[0] === 1 && first) {
-    edges.push({ left: left(1), top: 0, length: height, down: true, thick: thick(first), line: first });
+  const first = borders[columns.indexOf(firstCol)]?.left;
+  if (first) {
+    edges.push({ left: left(firstCol), top: 0, length: height, down: true, thick: thick(first), line: first });
   }
 
   if (isFirst)
