@@ -63,6 +63,10 @@ try {
     const path = join(folder, `${name}.xlsx`);
     writeFileSync(path, workbook(laid, contents(laid, kind, filled ? 'example' : 'handed out'), design));
     await openAndDraw({ ctx, win, js }, path);
+    await until(
+      () => js<number>('Object.keys(__calvora.grid.drawnText()).length'),
+      texts => texts > 0,
+    );
     writeFileSync(join(SHOTS, `${name}.png`), pages ? await firstPage() : await shoot(win)());
   }
 } finally {

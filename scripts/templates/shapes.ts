@@ -54,7 +54,7 @@ function form(title: string, kind: Form): Laid {
   if (kind.sums) plan.row = plan.beside(kind.sums);
   plan.notes(kind.notes);
   plan.signed(kind.signed);
-  return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages !== 'many', pinned: 0 });
+  return plan.laid(kind.sheet, { landscape: kind.turned ?? false, onePage: kind.pages !== 'many', pinned: 0 });
 }
 
 function planner(title: string, kind: Planner): Laid {

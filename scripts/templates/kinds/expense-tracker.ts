@@ -43,6 +43,8 @@ export const kind: Ledger = {
         format: 'money',
         needs: ['Where it went'],
         formula: 'SUMIF([Lines.Category:],[Where it went],[Lines.Amount:])',
+        // A category that went with a line taken out at the left is missed here.
+        total: 'sum',
       },
       { head: 'Share', format: 'percent', needs: ['Where it went'], formula: 'IF({Spent}=0,"",[Spent]/{Spent})' },
     ],

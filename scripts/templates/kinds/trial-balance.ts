@@ -93,6 +93,7 @@ export const kind: Ledger = {
     room: KINDS.length,
   },
   pages: 'one',
+  turned: false,
   // Assets 51,100, taken out 12,000, costs 97,200; debts 23,000, put in and kept 17,300, sales 120,000.
   results: {
     'Lines.Debit': 160300,

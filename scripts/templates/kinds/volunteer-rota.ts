@@ -35,7 +35,7 @@ export const kind: Planner = {
       ['Open up', '9:00 – 9:30', 'Joan', 'Joan', 'Ravi', 'Joan', 'Ravi', '-', '-'],
       ['Kitchen', '9:30 – 13:00', 'Ravi', 'Sam', null, 'Sam', null, '-', '-'],
     ],
-    room: 14,
+    room: 10,
     tall: 24,
   },
   after: [
@@ -59,7 +59,7 @@ export const kind: Planner = {
         ['Ravi', null, null],
         ['Sam', null, 'Hygiene course'],
       ],
-      room: 16,
+      room: 12,
     },
   ],
   // 14 places: 8 names, 4 dashes, 2 empty.
