@@ -132,6 +132,16 @@ test('whole rows go in whole, with their heights', t => {
   );
 });
 
+test("a column's answers go in over the column they were worked out from", t => {
+  const session = madeSession(t, {
+    One: { A1: 'ann', A2: 'ben', B1: ['=UPPER(A1)', 'ANN'], B2: ['=UPPER(A2)', 'BEN'] },
+  });
+  const whole = (how: string) => copied(session, 'B1:B1048576', 'A1:A1048576', how);
+  assert.partialDeepStrictEqual(whole('values'), { ok: true, pasted: 'A1:A2' });
+  assert.deepEqual(texts(session, 'A1 A2 A3'), ['ANN', 'BEN', '']);
+  assert.match(why(whole('transposed')) ?? '', /^Whole columns are pasted whole\./);
+});
+
 test('a link does not go along with a part of its cells, and says so', t => {
   const links = '<hyperlinks><hyperlink ref="A1:B1" location="One!A9"/></hyperlinks>';
   const sheet = `<worksheet><sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>${links}</worksheet>`;

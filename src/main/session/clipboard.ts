@@ -165,7 +165,8 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   const { whole } = copied;
   const lines = wholeLinesProblem(whole, chosen);
   if (lines) return refused(lines);
-  if (whole !== null && way !== 'all') {
+  // A whole line's look reaches past its used cells, and swapped round it has no end.
+  if (whole !== null && (way === 'formats' || way === 'transposed')) {
     return refused(`Whole ${linesWord(whole)} are pasted whole. To paste a part of them, copy their cells instead.`);
   }
   const rail = railOf(session);
