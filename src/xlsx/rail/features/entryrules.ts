@@ -23,7 +23,7 @@ import { base, calcNow, scanOf } from '../frame.ts';
 import { cellKey } from '../kinds.ts';
 import { overStanding } from '../recalc.ts';
 import { entryAt, inOrder, keptFor } from '../state.ts';
-import type { CellValue, EntryValue, RailState, RuleAnswer, SheetKey } from '../types.ts';
+import type { CellValue, EntryValue, FormulaText, RailState, RuleAnswer, SheetKey } from '../types.ts';
 import { fromCalc, toCalc } from '../words.ts';
 
 // ---- The rules now ----------------------------------------------------------------------------------------------------------
@@ -47,8 +47,8 @@ class Cannot extends Error {}
 
 type Typed = ValueInput | FormulaInput;
 
-/** Everything typed and emptied, with one cell held at another value. */
-export function standingTyped(rail: RailState, extra: ValueInput): readonly Typed[] {
+/** Everything typed and emptied, with one cell held at something else. */
+export function standingTyped(rail: RailState, extra: Typed): readonly Typed[] {
   const held = cellKey(extra.sheet, extra.row, extra.col);
   const typed: Typed[] = [];
   for (const { sheet, row, col, value } of inOrder(rail, 'value')) {
@@ -82,6 +82,19 @@ function ruleValue(
   const answer = calc.evaluateRuleWith(typed, sheet, row, col, text.replace(/^=/, ''), anchor);
   if (!answer.ok) throw new Cannot(answer.why);
   return answer.value;
+}
+
+/** What a typed formula comes to in its cell; null where it does not work out, which typing itself refuses. */
+function answerOf(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  { text, block }: FormulaText,
+): CellValue | null {
+  const typed = standingTyped(rail, { sheet, row, col, formula: text, block });
+  const answer = calcNow(rail).calc.evaluateRuleWith(typed, sheet, row, col, refOf(row, col), { row, col });
+  return answer.ok ? fromCalc(answer.value) : null;
 }
 
 function ruleBounds(
@@ -151,12 +164,13 @@ export function ruleProblem(
   row: number,
   col: number,
   rule: CellRule,
-  value: EntryValue,
+  entry: EntryValue,
   keep: boolean,
 ): RuleAnswer {
   if (!rule.showError || rule.type === 'none') return null;
   const ref = refOf(row, col);
-  if (value.kind === 'f') return `${ref} has an entry rule. A formula there is not checked against the rule yet.`;
+  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
+  if (value === null) return null;
   let bounds: Bounds | null = null;
   let custom: number | boolean | string | null = null;
   try {
@@ -217,22 +231,22 @@ export function listProblem(
   row: number,
   col: number,
   rule: CellRule,
-  value: EntryValue,
+  entry: EntryValue,
   input: string,
   keep: boolean,
 ): RuleAnswer {
   if (!rule.showError) return null;
   const ref = refOf(row, col);
-  if (value.kind === 'f') {
-    return `${ref} takes an entry from its list. A formula there is not checked against the list yet.`;
-  }
+  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
+  if (value === null) return null;
   if (value.kind === 'blank') {
     const sentence = `${ref} takes an entry from its list, and may not be left empty.`;
     return rule.allowBlank ? null : alerted(ref, rule, sentence, keep);
   }
   const list = listItems(rail, sheet, row, col, rule);
   if (!list) return `${ref} takes an entry from its list, and this app could not read the list.`;
-  if (inList(value, input, list)) return null;
+  const said = entry.kind === 'f' ? String(value.v) : input;
+  if (inList(value, said, list)) return null;
   // A column of a table may say the same many times over.
   const items = [...new Set('literal' in list ? list.literal : list.cells.map(cell => String(cell.v)))].filter(Boolean);
   const shown = items.slice(0, SHOWN_ITEMS).join(', ') + (items.length > SHOWN_ITEMS ? ', …' : '');
