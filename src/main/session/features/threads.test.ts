@@ -60,7 +60,8 @@ test('replies go back one at a time, and come again as they were', context => {
   for (const words of ['Hello', 'One', 'Two', 'Three']) session.comment(0, 'B2', words);
   const all = messages(session);
   for (const left of [3, 2, 1, 0]) {
-    session.undo(session.changes()[0]!.id);
+    // What is said of a cell stands in the sheet's layout.
+    assert.partialDeepStrictEqual(session.undo(session.changes()[0]!.id), { ok: true, relayout: true });
     assert.equal(messages(session).length, left);
   }
   for (let at = 0; at < 4; at++) assert.equal(session.redo().ok, true);
