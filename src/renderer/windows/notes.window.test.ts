@@ -93,3 +93,20 @@ test('a long conversation opens at its newest reply', async () => {
   await until(`document.querySelectorAll('.cv-thread-row').length === 13`);
   assert.equal(await run(toEnd), true);
 });
+
+test('a reply begun outlasts other changes, and goes in as its conversation is resolved', async () => {
+  await write('Paid in June');
+  await press('.cv-thread-row:nth-child(13) [data-action="comment-delete"]');
+  await until(`document.querySelectorAll('.cv-thread-row').length === 12`);
+  assert.equal(await value('threader-words'), 'Paid in June');
+  await press('.cv-thread-row:nth-child(2) [data-action="comment-change"]');
+  await write('Changed');
+  await press('#threader-resolve');
+  await until(`document.getElementById('threader-resolve').textContent === 'Open it again'`);
+  const said = await run<string[]>(`[...document.querySelectorAll('.cv-thread-words')].map(one => one.textContent)`);
+  assert.deepEqual([said[1], said[12]], ['Comment 2Changed', 'Paid in June']);
+  await key('Escape');
+  await until(`document.getElementById('cellbar-extra').textContent.endsWith('resolved')`);
+  await key('z', { ctrl: true });
+  await until(`document.getElementById('cellbar-extra').textContent.endsWith('(12 replies)')`);
+});

@@ -17,10 +17,15 @@ type Held = Pick<ThreadView, 'thread' | 'author' | 'why'> & {
   readonly cell: string;
   /** The message whose words are being changed. */
   readonly editing: string | null;
+  /** The reply begun, kept while another message is changed or taken away. */
+  readonly reply: string;
 };
 
 const editedIn = ({ thread, editing }: Held): Message | null =>
   thread?.messages.find(({ id }) => id === editing) ?? null;
+
+const written = (): string => $<HTMLTextAreaElement>('threader-words').value;
+const replyIn = (held: Held): string => (editedIn(held) ? held.reply : written());
 
 function messageRow({ id, author, when, words: said }: Message, isFirst: boolean, changes: boolean): HTMLElement {
   const [row, head] = [el('div', 'cv-thread-row'), el('div', 'cv-thread-head')];
@@ -60,7 +65,7 @@ const threader = pageWindow<Held>({
     };
   },
   draw: held => {
-    const { cell, thread, author, why } = held;
+    const { cell, thread, author, why, reply } = held;
     const edited = editedIn(held);
     $('threader-cell').textContent = thread
       ? `The conversation on ${cell}${thread.done ? ', resolved' : ''}.`
@@ -76,7 +81,7 @@ const threader = pageWindow<Held>({
     $('threader-label').textContent = label;
     $('threader-post').textContent = action;
     const box = $<HTMLTextAreaElement>('threader-words');
-    box.value = edited?.words ?? '';
+    box.value = edited?.words ?? reply;
     const isOver = thread?.done === true && edited === null;
     box.disabled = isOver;
     $<HTMLButtonElement>('threader-post').disabled = isOver;
@@ -99,51 +104,71 @@ async function open(): Promise<void> {
   const found = await read(chosen => qor.threadAt(chosen.book, chosen.sheet, firstCell(chosen)));
   if (!found) return;
   const { chosen, thread, author, why } = found;
-  show({ chosen, cell: firstCell(chosen), thread, author, why, editing: null });
+  show({ chosen, cell: firstCell(chosen), thread, author, why, editing: null, reply: '' });
 }
 
 type Asked = (book: Chosen['book'], sheet: number, cell: string, held: Held) => ReturnType<typeof qor.comment>;
 
-/** Makes a change and shows the conversation as it is now; `closes` where nothing is left of it. */
-async function change(ask: Asked, closes = false): Promise<void> {
+type Left = {
+  /** Nothing is left of the conversation. */
+  readonly closes?: boolean;
+  /** The reply that was begun is the one just made. */
+  readonly replied?: boolean;
+};
+
+/** Makes a change and shows the conversation as it is now; false when the window has to stay as it was. */
+async function change(ask: Asked, { closes = false, replied = false }: Left = {}): Promise<boolean> {
   const held = threader.held();
-  if (held === null) return;
+  if (held === null) return false;
   const { chosen, cell } = held;
   const { book, sheet } = chosen;
-  if (!(await threader.change(() => ask(book, sheet, cell, held)))) return;
+  if (!(await threader.change(() => ask(book, sheet, cell, held)))) return false;
   if (closes) {
     threader.close();
-    return;
+    return true;
   }
   const now = await threader.once(() => qor.threadAt(book, sheet, cell).catch(() => null));
-  if (threader.held() !== held) return;
-  if (now?.ok) show({ ...held, thread: now.thread, author: now.author, why: now.why, editing: null });
-  else threader.close();
+  if (threader.held() !== held) return false;
+  if (now?.ok) {
+    const reply = replied ? '' : replyIn(held);
+    show({ ...held, thread: now.thread, author: now.author, why: now.why, editing: null, reply });
+  } else threader.close();
+  return true;
 }
 
-const post = () =>
-  change((book, sheet, cell, held) => {
-    const { value } = $<HTMLTextAreaElement>('threader-words');
-    const edited = editedIn(held);
-    return edited ? qor.commentEdit(book, sheet, cell, edited.id, value) : qor.comment(book, sheet, cell, value);
-  });
+function post(): Promise<boolean> {
+  const held = threader.held();
+  const edited = held && editedIn(held);
+  if (edited) return change((book, sheet, cell) => qor.commentEdit(book, sheet, cell, edited.id, written()));
+  return change((book, sheet, cell) => qor.comment(book, sheet, cell, written()), { replied: true });
+}
+
+/** Resolves the conversation, or opens it again. Words written and not yet posted are part of what is resolved. */
+async function resolve(): Promise<void> {
+  const isUnposted = () => {
+    const held = threader.held();
+    return held !== null && written().trim() !== '' && written() !== editedIn(held)?.words;
+  };
+  while (isUnposted()) if (!(await post())) return;
+  await change((book, sheet, cell, { thread }) => qor.commentResolve(book, sheet, cell, thread?.done !== true));
+}
 
 export const threadsFeature: Feature = {
   windows: [threader],
   actions: {
     'comment-open': open,
-    'comment-post': post,
+    'comment-post': async () => {
+      await post();
+    },
     'comment-change': ({ id }) => {
       const held = threader.held();
-      if (held) show({ ...held, editing: String(id) });
+      if (held) show({ ...held, editing: String(id), reply: replyIn(held) });
     },
-    'comment-delete': ({ id }) =>
-      change(
-        (book, sheet, cell) => qor.commentDelete(book, sheet, cell, String(id)),
-        threader.held()?.thread?.messages[0]?.id === id,
-      ),
-    'comment-resolve': () =>
-      change((book, sheet, cell, { thread }) => qor.commentResolve(book, sheet, cell, thread?.done !== true)),
+    'comment-delete': async ({ id }) => {
+      const closes = threader.held()?.thread?.messages[0]?.id === id;
+      await change((book, sheet, cell) => qor.commentDelete(book, sheet, cell, String(id)), { closes });
+    },
+    'comment-resolve': resolve,
     'comment-close': threader.close,
   },
 };
