@@ -30,6 +30,7 @@ test('a formula that does not come to what the file stores is refused with its r
     B12: ['=A2#', 1],
     B13: ['=SUM(_xlfn.ANCHORARRAY(B2))', 41.99],
     B14: ['=SUM(_xlfn.ANCHORARRAY(A2))', '#REF!'],
+    B15: ['=SUM(_xlfn.ANCHORARRAY(H1))', 3],
     // A dynamic array recorded one cell longer than it comes out, and one whose second cell holds something else.
     D1: xml('D1', 'cm="1"', array('D1:D4', 'A2:A4'), '1'),
     F1: xml('F1', 'cm="1"', array('F1:F3', 'A2:A4'), '1'),
@@ -57,7 +58,8 @@ test('a formula that does not come to what the file stores is refused with its r
     ['C1', null],
     ['B11', 'comes to 1 here, but the file says "1/1/2020"'],
     ['B12', 'refers to a spilled range'],
-    ['B13', 'uses a spill (#) of a formula that fills no other cell, which Excel was not asked about'],
+    ['B13', null],
+    ['B15', 'uses a spill (#) of cells entered as one block, which Excel was not asked about'],
     ['B14', null],
     ['D1', 'spills over D1:D3 here, but the file says D1:D4'],
     ['F1', 'spills 3 into F3 here, but the file says 9'],

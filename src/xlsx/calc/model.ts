@@ -100,9 +100,8 @@ export function modelOver(state: CalcState): CalcModel {
       if (formula === null) return null;
       cell(sheet, row, col);
       const block = spillOf(state, formula);
-      // Excel is said to answer #REF!, and was seen to answer the cell.
       if (block === null) {
-        throw new Unsupported('a spill (#) of a formula that fills no other cell, which Excel was not asked about');
+        throw new Unsupported('a spill (#) of cells entered as one block, which Excel was not asked about');
       }
       return block;
     },
@@ -128,15 +127,13 @@ function sifted(state: CalcState, sheet: SheetKey): boolean {
   return filed;
 }
 
-/** The block a dynamic array covers now: its own cell when it does not spill, null when it is no dynamic array. */
+/** The block a formula covers now, its own cell when it does not spill; null for a block that was entered as one. */
 function spillOf(state: CalcState, formula: CalcFormula): Area | null {
   const own = { top: formula.row, left: formula.col, bottom: formula.row, right: formula.col };
   const outcome = state.laid.outcomes.get(formula) ?? state.laid.under?.get(formula);
-  if (formula.typed) {
-    if (outcome === undefined || !outcome.dynamic) return null;
-    return outcome.spill?.area ?? own;
-  }
-  if (!isFileDynamic(state, formula)) return null;
+  const isDynamic = formula.typed ? outcome?.dynamic === true : isFileDynamic(state, formula);
+  // Excel answers a plain formula's cell, though its help speaks of #REF!.
+  if (!isDynamic) return formula.t === 'normal' || formula.t === 'shared' ? own : null;
   if (outcome !== undefined) return outcome.spill?.area ?? own;
   return severalCells(formula.area) && !filedAsStopped(state, formula) ? formula.area : own;
 }
