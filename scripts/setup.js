@@ -64,6 +64,9 @@ export function setUp() {
 export function run(runtime, file, args = [], folder = root) {
   const path = [dirname(runtime), process.env.PATH].join(process.platform === 'win32' ? ';' : ':');
   // What the runtime makes of the sources is kept, so that the next start need not make it again.
-  const env = { ...process.env, PATH: path, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'compiled') };
+  const kept = join(root, 'node_modules', '.cache', 'compiled');
+  // Linux hands out large pieces of memory in small pages, and a large workbook then waits for each: ask for large ones.
+  const { GLIBC_TUNABLES = 'glibc.malloc.hugetlb=1' } = process.env;
+  const env = { ...process.env, PATH: path, NODE_COMPILE_CACHE: kept, GLIBC_TUNABLES };
   return spawnSync(runtime, [resolve(root, file), ...args], { cwd: folder, stdio: 'inherit', env }).status ?? 1;
 }

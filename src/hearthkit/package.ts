@@ -101,6 +101,8 @@ type Entry = OpenedEntry | FreshEntry;
 
 const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
+const NO_TEXTS: ReadonlyMap<string, string> = new Map();
+
 export class OpcPackage {
   readonly #bytes: Uint8Array;
   readonly #opened: readonly Entry[];
@@ -111,13 +113,17 @@ export class OpcPackage {
    * opening is spared a second inflation, and what nobody reads costs no memory.
    */
   readonly #inflated: Map<Entry, WeakRef<Uint8Array>>;
+  /** Contents as texts, which whoever made the package still had. */
+  readonly #texts: ReadonlyMap<string, string>;
 
   private constructor(
     bytes: Uint8Array,
     entries: readonly Entry[],
     tail: Uint8Array,
     inflated: Map<Entry, WeakRef<Uint8Array>>,
+    texts: ReadonlyMap<string, string> = NO_TEXTS,
   ) {
+    this.#texts = texts;
     this.#bytes = bytes;
     this.#opened = entries;
     this.#entries = new Map(entries.map(entry => [entry.name, entry]));
@@ -128,17 +134,17 @@ export class OpcPackage {
   /**
    * Opens a package or throws an `OpcError`. The bytes are kept, not copied, and must not change afterwards. What lies
    * in `known`, an opened package, as the same compressed bytes was checked when that was opened and is not inflated
-   * again.
+   * again, and neither is an entry of a package just made here, of which `texts` has the content.
    */
-  static open(bytes: Uint8Array, known?: OpcPackage): OpcPackage {
+  static open(bytes: Uint8Array, known?: OpcPackage, texts: ReadonlyMap<string, string> = NO_TEXTS): OpcPackage {
     if (known !== undefined && known.#bytes === bytes) {
-      return new OpcPackage(bytes, known.#opened, known.#tail, known.#inflated);
+      return new OpcPackage(bytes, known.#opened, known.#tail, known.#inflated, known.#texts);
     }
     const { entries, comment } = readDirectory(bytes);
     const others = new Map((known === undefined ? [] : known.#opened).map(entry => [entry.name, entry]));
     const isKnown = (entry: OpenedEntry): boolean =>
-      known !== undefined && samePacked(entry, bytes, others.get(entry.name), known.#bytes);
-    return new OpcPackage(bytes, entries, comment, checkContents(bytes, entries, isKnown));
+      texts.has(entry.name) || (known !== undefined && samePacked(entry, bytes, others.get(entry.name), known.#bytes));
+    return new OpcPackage(bytes, entries, comment, checkContents(bytes, entries, isKnown), texts);
   }
 
   has(name: string): boolean {
@@ -152,6 +158,11 @@ export class OpcPackage {
     const kept = this.#inflated.get(entry)?.deref();
     this.#inflated.delete(entry);
     return kept ?? unpack(this.#bytes, entry);
+  }
+
+  /** The entry's content as text, where that was handed over as the package was opened; else null. */
+  text(name: string): string | null {
+    return this.#entry(name).kind === 'opened' ? (this.#texts.get(name) ?? null) : null;
   }
 
   /** Whether an entry has the same content in another package; nothing is inflated where the compressed bytes agree. */
@@ -464,7 +475,9 @@ const copied = (entry: OpenedEntry, opened: Uint8Array): WrittenEntry => ({
 
 function packedNew(entry: FreshEntry, quick: boolean): WrittenEntry {
   const name = new TextEncoder().encode(entry.name);
-  const deflated = deflateRawSync(entry.bytes, quick ? { level: constants.Z_BEST_SPEED } : {});
+  // Markup shrinks to less than a quarter, which then comes in one chunk and is not joined from pieces.
+  const chunkSize = Math.max(constants.Z_DEFAULT_CHUNK, entry.bytes.length >> 2);
+  const deflated = deflateRawSync(entry.bytes, { chunkSize, ...(quick && { level: constants.Z_BEST_SPEED }) });
   const method = deflated.length < entry.bytes.length ? DEFLATED : STORED;
   const content = method === DEFLATED ? deflated : entry.bytes;
 

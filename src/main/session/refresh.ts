@@ -24,6 +24,7 @@ export const packageOver = (opened: PackageView, overlay: () => PartsMap): Packa
     if (part === null) throw new Error(`session: ${name} is not in the workbook now`);
     return part === undefined ? opened.read(name) : part.bytes();
   },
+  text: name => (overlay().has(name) ? null : (opened.text?.(name) ?? null)),
   names: () => {
     const parts = overlay();
     const before = opened.names();

@@ -66,7 +66,7 @@ export function textWorkbook(bytes: Uint8Array, options: TextFileOptions): Opene
   if (!plain.ok) return refused(plain.why);
   const made = withFormulas(plain.bytes, plain.formulas, { ...options, today: day });
   if (!made.ok) return made;
-  const book = openWorkbook(made.bytes);
+  const book = openWorkbook(made.bytes, null, plain.formulas.length === 0 ? plain.texts : undefined);
   if (!book.ok) return refused(book.why);
   const { unlike, unlikeCount } = plain;
   const says = unlikeWords([...unlike, ...made.unlike], unlikeCount + made.unlikeCount);

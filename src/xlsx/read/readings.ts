@@ -57,6 +57,7 @@ function noted<T>(pkg: PackageView, read: (pkg: PackageView) => T): Omit<Reading
     },
     read: part => pkg.read(note(part)),
     names: () => (names ??= pkg.names()),
+    text: part => pkg.text?.(note(part)) ?? null,
     changed: part => pkg.changed?.(note(part)) ?? null,
   });
   return { value, there, parts, names };

@@ -78,6 +78,8 @@ export class SheetScans {
 
   #openedBase(pkg: PackageView, part: string): BaseScan {
     if (!pkg.has(part)) return this.#based(part, '', null);
+    const known = pkg.text?.(part) ?? null;
+    if (known !== null) return this.#based(part, known, { encoding: 'utf-8', exact: true });
     const { text, ...written } = decodePart(pkg.read(part));
     return this.#based(part, text, written);
   }

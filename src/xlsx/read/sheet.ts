@@ -281,6 +281,20 @@ const endsName = (code: number): boolean =>
 
 const prefixed = (prefix: string, name: string): string => (prefix === '' ? name : `${prefix}:${name}`);
 
+const NUMBER_IS = ' r="';
+
+/** The number of a row whose start tag says nothing else, from what follows its name; 0 for any other. */
+function bareNumber(text: string, from: number): number {
+  if (!text.startsWith(NUMBER_IS, from)) return 0;
+  let number = 0;
+  for (let at = from + NUMBER_IS.length; ; at++) {
+    const code = text.charCodeAt(at);
+    if (code === 0x22) return number <= MAX_ROW && text.charCodeAt(at + 1) === 0x3e ? number : 0;
+    if (!(code >= 0x30 && code <= 0x39) || number > MAX_ROW) return 0;
+    number = number * 10 + code - 0x30;
+  }
+}
+
 /** The rows that begin in [from, to); `before` is the number of the row before them. */
 function scanRows(
   text: string,
@@ -296,6 +310,16 @@ function scanRows(
   let last = before;
   // A sheet has no more rows than this, whatever a hostile file lists.
   for (let at = text.indexOf(open, from); at >= 0 && at < to && rows.length < MAX_ROW; at = text.indexOf(open, at)) {
+    const number = bareNumber(text, at + open.length);
+    if (number > 0) {
+      const start = text.indexOf('>', at) + 1;
+      const found = text.indexOf(close, start);
+      const end = found >= 0 && found < to ? found : to;
+      rows.push(writtenRow(number, at, start, end, own));
+      last = number;
+      at = end + close.length;
+      continue;
+    }
     const tag = endsName(text.charCodeAt(at + open.length)) ? readTag(text, at) : null;
     if (tag === null) {
       at += open.length;
@@ -325,8 +349,8 @@ function scanRows(
   return rows;
 }
 
-/** A row as it was just written, with nothing of its own but its number. */
-export const writtenRow = (r: number, tag: number, start: number, end: number, own: string): RowEntry => ({
+/** A row with nothing of its own but its number. */
+export const writtenRow = (r: number, tag: number, start: number, end: number, own: string | null): RowEntry => ({
   r,
   tag,
   empty: false,

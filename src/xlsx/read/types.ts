@@ -72,6 +72,8 @@ export type PackageView = {
   /** A copy of the part's bytes; `has` is asked first. */
   readonly read: (name: string) => Uint8Array;
   readonly names: () => readonly string[];
+  /** An opened part's text, where this view has it: then nobody needs to decode the bytes. `has` is asked first. */
+  readonly text?: (name: string) => string | null;
   /** How a part differs from the opened one, where this view knows: then nobody needs the part's bytes to read it. */
   readonly changed?: (name: string) => ChangedPart | null;
   /**

@@ -99,14 +99,18 @@ const CONTENT_TYPES = '[Content_Types].xml';
 
 // ---- Opening --------------------------------------------------------------------------------------------------------
 
-/** With another opened workbook as `beside`, parts that both keep as the same compressed bytes are not checked again. */
+/**
+ * With another opened workbook as `beside`, parts that both keep as the same compressed bytes are not checked again.
+ * `texts` are those of parts that were made just now.
+ */
 export function openWorkbook(
   bytes: Uint8Array,
   beside: { readonly pkg: PackageView } | null = null,
+  texts?: ReadonlyMap<string, string>,
 ): OpenedBook | OpenRefusal {
   let pkg: OpcPackage;
   try {
-    pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined);
+    pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts);
   } catch (error) {
     if (!(error instanceof OpcError)) return refused('UNREADABLE');
     if (error.code !== 'OLE_COMPOUND_FILE') return { ok: false, why: error.message, code: error.code };

@@ -44,6 +44,8 @@ export type WorkbookOptions = {
 export type TextWorkbook = {
   readonly ok: true;
   readonly bytes: Uint8Array;
+  /** The text of the sheet's part, which is large. */
+  readonly texts: ReadonlyMap<string, string>;
   /** To be typed on the rail; none of them is in the bytes. */
   readonly formulas: readonly TextFormula[];
   /** What Excel would read in another way, each as "A1 holds …"; the first few of them. */
@@ -57,6 +59,8 @@ const OWN_FORMATS = 164;
 const MONEY: ReadonlySet<number | null> = new Set([5, 6, 7, 8]);
 /** Excel cuts a line this long in two. */
 const LONG_LINE = 32_000;
+
+const MOST_KNOWN = 5_000;
 
 const refused = (why: string): TextRefusal => ({ ok: false, why });
 
@@ -78,11 +82,19 @@ export function workbookFrom(
   };
   const context = { sheets: [{ name, opened: name }] };
   const columns: string[] = [];
+  /** Fields lately met: days, amounts and names come again and again. */
+  const known = new Map<string, ReturnType<typeof fieldValue>>();
+  /** What the cells of each column begin with. */
+  const begins: Uint8Array[] = [];
 
   /** A cell's markup, '' for none; a refusal for what no cell can hold. */
   const markupOf = (field: string, row: number, col: number): string | TextRefusal => {
     const ref = `${(columns[col] ??= colName(col))}${row}`;
-    const found = fieldValue(field, ctx);
+    let found = known.get(field);
+    if (found === undefined) {
+      if (known.size >= MOST_KNOWN) known.clear();
+      known.set(field, (found = fieldValue(field, ctx)));
+    }
     if (found === null) return '';
     if ('refused' in found) return refused(`${ref} holds ${found.refused}, so this file is not opened.`);
     if ('formula' in found) {
@@ -104,13 +116,12 @@ export function workbookFrom(
   const hasLetters = /[A-Za-z]/.test(ctx.locale.currency ?? '');
   const problem = eachLine(text, textKind, (line, row) => {
     const { ends } = line;
-    const number = String(row);
     let from = line.start;
     for (let place = 0; place < ends.length; place++) {
       const to = ends[place] as number;
       const kind = from === to ? EMPTY : plainKind(text, from, to);
       if (kind === NUMBER || (kind === WORDS && !hasLetters)) {
-        cells.plain(row, (columns[place + 1] ??= colName(place + 1)), number, text, from, to, kind);
+        cells.plain(row, (begins[place] ??= lettersOf(`<c r="${colName(place + 1)}`)), text, from, to, kind);
         if (place >= right) right = place + 1;
       } else if (kind !== EMPTY) {
         const field = fieldOf(text, line, place);
@@ -136,7 +147,8 @@ export function workbookFrom(
     parts.map(part => (part.name === STYLES ? { ...part, text: looks.styles() } : part)),
     new Map([[CELLS, sheet]]),
   );
-  return { ok: true, bytes, formulas, unlike, unlikeCount };
+  const texts = new Map([[CELLS, sheet.toString(cells.plainLetters ? 'latin1' : 'utf8')]]);
+  return { ok: true, bytes, texts, formulas, unlike, unlikeCount };
 }
 
 // ---- Plain fields ---------------------------------------------------------------------------------------------------------
@@ -246,29 +258,44 @@ const HEAD_ROOM = 4096;
 /** The most that stands round a field in its cell, and round a row's cells. */
 const AROUND = 96;
 
+/** Plain letters as bytes. */
+function lettersOf(text: string): Uint8Array {
+  const letters = new Uint8Array(text.length);
+  for (let at = 0; at < text.length; at++) letters[at] = text.charCodeAt(at);
+  return letters;
+}
+
+/** What stands round a plain field. */
+const OF_NUMBER = ['"><v>', '</v></c>'].map(lettersOf) as [Uint8Array, Uint8Array];
+const OF_WORDS = ['" t="inlineStr"><is><t>', '</t></is></c>'].map(lettersOf) as [Uint8Array, Uint8Array];
+
 /** The rows' markup as bytes, in one piece that grows with what is left to read. */
 class Cells {
   #bytes: Buffer;
   #at = HEAD_ROOM;
   #row = 0;
+  #number = lettersOf('');
+  /** Every byte is a letter of its own. */
+  plainLetters = true;
 
   constructor(letters: number) {
     // Memory that is never written to costs nothing.
     this.#bytes = Buffer.allocUnsafeSlow(HEAD_ROOM + 65_536 + 7 * letters);
   }
 
-  /** A cell that holds a stretch of the text as it stands. */
-  plain(row: number, column: string, number: string, text: string, from: number, to: number, kind: number): void {
+  /** A cell that holds a stretch of the text as it stands. `column` is what its markup begins with, its column included. */
+  plain(row: number, column: Uint8Array, text: string, from: number, to: number, kind: number): void {
     this.#begin(row, to - from + AROUND);
     const bytes = this.#bytes;
-    this.#ascii('<c r="');
-    this.#ascii(column);
-    this.#ascii(number);
-    this.#ascii(kind === NUMBER ? '"><v>' : '" t="inlineStr"><is><t>');
+    const number = this.#number;
+    const [open, close] = kind === NUMBER ? OF_NUMBER : OF_WORDS;
     let at = this.#at;
+    for (let next = 0; next < column.length; next++) bytes[at++] = column[next] as number;
+    for (let next = 0; next < number.length; next++) bytes[at++] = number[next] as number;
+    for (let next = 0; next < open.length; next++) bytes[at++] = open[next] as number;
     for (let next = from; next < to; next++) bytes[at++] = text.charCodeAt(next);
+    for (let next = 0; next < close.length; next++) bytes[at++] = close[next] as number;
     this.#at = at;
-    this.#ascii(kind === NUMBER ? '</v></c>' : '</t></is></c>');
   }
 
   /** A cell's markup. */
@@ -276,7 +303,10 @@ class Cells {
     // No character takes more than three bytes a unit.
     this.#begin(row, 3 * markup.length + AROUND);
     if (/^[\x20-\x7e]*$/.test(markup)) this.#ascii(markup);
-    else this.#at += this.#bytes.write(markup, this.#at);
+    else {
+      this.plainLetters = false;
+      this.#at += this.#bytes.write(markup, this.#at);
+    }
   }
 
   /** Ends the row where one was begun, and answers whether it was. */
@@ -291,8 +321,10 @@ class Cells {
     if (this.#at + room > this.#bytes.length) this.#grow(room);
     if (this.#row === row) return;
     this.#row = row;
+    const number = String(row);
+    this.#number = lettersOf(number);
     this.#ascii('<row r="');
-    this.#ascii(String(row));
+    this.#ascii(number);
     this.#ascii('">');
   }
 
@@ -310,7 +342,7 @@ class Cells {
   }
 
   /** The whole part. */
-  between(before: Uint8Array, after: Uint8Array): Uint8Array {
+  between(before: Uint8Array, after: Uint8Array): Buffer {
     if (before.length > HEAD_ROOM) throw new Error('textfilebook: a blank sheet begins with less than this');
     if (this.#at + after.length > this.#bytes.length) this.#grow(after.length);
     this.#bytes.set(before, HEAD_ROOM - before.length);
