@@ -130,21 +130,35 @@ function drawCode(held: Held): void {
   // Of code that goes on for ever, what stands round the line.
   const first = lines.length > MOST_LINES ? Math.max(0, wanted - MOST_LINES / 2) : 0;
   const shown = lines.slice(first, first + MOST_LINES).map(text => text.slice(0, MOST_LETTERS));
-  const made = shown.map((text, place) => {
-    const line = el('div', 'cv-macro-line', text);
+  const lineAt = (place: number): HTMLElement => {
+    const line = el('div', 'cv-macro-line', shown[place]!);
     if (first + place >= at && first + place <= end) line.dataset['mark'] = 'true';
     if (stopped !== null && first + place === wanted) line.dataset['stopped'] = 'true';
     return line;
-  });
+  };
   room.style.setProperty('--longest', String(shown.reduce((most, { length }) => Math.max(most, length), 0)));
-  for (let from = 0; from < made.length; from += TOGETHER) {
+  const stretches = Array.from({ length: Math.ceil(shown.length / TOGETHER) }, (_, n) => {
     const stretch = el('div', 'cv-macro-lines');
-    const together = made.slice(from, from + TOGETHER);
-    stretch.style.setProperty('--lines', String(together.length));
-    stretch.append(...together);
-    room.append(stretch);
+    stretch.style.setProperty('--lines', String(Math.min(TOGETHER, shown.length - n * TOGETHER)));
+    return stretch;
+  });
+  const fill = (n: number): void => {
+    const places = Array.from({ length: Math.min(TOGETHER, shown.length - n * TOGETHER) }, (_, i) => n * TOGETHER + i);
+    stretches[n]!.replaceChildren(...places.map(lineAt));
+  };
+  room.append(...stretches);
+  const near = Math.floor(Math.max(0, wanted - first) / TOGETHER);
+  const isNear = (n: number): boolean => Math.abs(n - near) <= 1;
+  for (const n of stretches.keys()) if (isNear(n)) fill(n);
+  // What is further away keeps its place and is made once this is on screen.
+  if (stretches.length > 3) {
+    setTimeout(() => {
+      if (stretches[0]!.parentElement !== room) return;
+      for (const n of stretches.keys()) if (!isNear(n)) fill(n);
+    }, 50);
   }
-  const top = made[wanted - first]?.getBoundingClientRect().top;
+  const line = stretches[near]?.children[wanted - first - near * TOGETHER];
+  const top = line?.getBoundingClientRect().top;
   const above = stopped === null ? 8 : 80;
   room.scrollTop = 0;
   if (top !== undefined) room.scrollTop = top - room.getBoundingClientRect().top - above;
