@@ -30,6 +30,7 @@ export const TONES: { readonly [Each in Tone]: { readonly colour: string; readon
   good: { colour: '14532D', fill: 'DCF5E3' },
   warn: { colour: '713F12', fill: 'FDF0C8' },
   bad: { colour: '991B1B', fill: 'FDE2E1' },
+  other: { colour: '1E3A8A', fill: 'DBE7FB' },
   quiet: { colour: '5B6270', fill: null },
 };
 

@@ -34,8 +34,8 @@ export type Format =
   /** A time that goes on past 24 hours, 37:30. */
   | 'hours';
 
-/** How something stands: done or agreed, soon due, late or wrong, no longer of interest. */
-export type Tone = 'good' | 'warn' | 'bad' | 'quiet';
+/** How something stands: done or agreed, soon due, late or wrong, no longer of interest; `other` says none of these. */
+export type Tone = 'good' | 'warn' | 'bad' | 'quiet' | 'other';
 
 /** A colour rule: cells take the tone where the formula holds. `TODAY()` may stand here, and nowhere else. */
 export type Mark = {

@@ -22,7 +22,7 @@ export const kind: Planner = {
     day: {
       width: 13,
       format: 'text',
-      states: { Early: 'good', Late: 'warn', Night: 'bad', Off: 'quiet', Holiday: 'quiet' },
+      states: { Early: 'good', Late: 'warn', Night: 'other', Off: 'quiet', Holiday: 'quiet' },
     },
     after: [
       {
