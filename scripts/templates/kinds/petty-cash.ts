@@ -27,7 +27,12 @@ export const kind: Ledger = {
         { when: 'ISNUMBER([.])', tone: 'good' },
       ],
     },
-    { name: 'To fill up', format: 'money', formula: 'MAX({Float}-{Should be in the tin},0)' },
+    // What was counted is what is there: a shortage is filled up too.
+    {
+      name: 'To fill up',
+      format: 'money',
+      formula: 'MAX({Float}-IF({Counted}="",{Should be in the tin},{Counted}),0)',
+    },
   ],
   list: {
     columns: [
