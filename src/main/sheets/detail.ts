@@ -194,23 +194,27 @@ const NO_TIME = 1e-9;
 const SECONDS = 86_400;
 
 /** A number as it is edited: in full, whatever its format shows of it. */
-export function numberTyped({ reader, book }: PreparedView, cell: CellRecord): string {
+export function numberTyped(prep: PreparedView, cell: CellRecord): string {
+  const { reader, book } = prep;
   const value = numberOf(cell, book.date1904) ?? 0;
-  const { locale } = reader;
-  const code = formatCodeOf(reader.styles, cell.s, locale);
-  const drawn = (part: number, format: string) => formatValue(part, format, { locale, date1904: book.date1904 });
-  // What no date can show, a negative number above all, is edited as the number it is.
-  if (categoryOf(code) === 'date' && !drawn(value, builtinCode(14, locale)).hashes) {
-    // The clock is written to the second: less than half of one before midnight is the next day.
-    const ends = Math.round((value - Math.floor(value)) * SECONDS) === SECONDS;
-    const day = ends ? Math.ceil(value) : Math.floor(value);
-    const time = ends ? 0 : value - day;
-    const clock = drawn(time, 'hh:mm:ss').text;
-    if (day === 0) return clock;
-    const date = drawn(day, builtinCode(14, locale)).text;
-    return time > NO_TIME ? `${date} ${clock}` : date;
-  }
+  const code = formatCodeOf(reader.styles, cell.s, reader.locale);
+  const date = categoryOf(code) === 'date' ? dateTyped(prep, value) : null;
+  if (date !== null) return date;
   return code.replace(/"[^"]*"/g, '').includes('%') ? `${inFull(value * 100)}%` : inFull(value);
+}
+
+/** A number as the date and time that typing makes it of; null for what no date can show, a negative number above all. */
+export function dateTyped({ reader: { locale }, book: { date1904 } }: PreparedView, value: number): string | null {
+  const drawn = (part: number, format: string) => formatValue(part, format, { locale, date1904 });
+  if (drawn(value, builtinCode(14, locale)).hashes) return null;
+  // The clock is written to the second: less than half of one before midnight is the next day.
+  const ends = Math.round((value - Math.floor(value)) * SECONDS) === SECONDS;
+  const day = ends ? Math.ceil(value) : Math.floor(value);
+  const time = ends ? 0 : value - day;
+  const clock = drawn(time, 'hh:mm:ss').text;
+  if (day === 0) return clock;
+  const date = drawn(day, builtinCode(14, locale)).text;
+  return time > NO_TIME ? `${date} ${clock}` : date;
 }
 
 /** A number to fifteen figures in the shortest form that gives it back. */

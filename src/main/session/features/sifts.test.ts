@@ -132,6 +132,33 @@ const withTable = (t: TestContext): Session =>
     },
   );
 
+test('a day or an amount to compare with is typed as in a cell, kept as its number and shown as typed', t => {
+  const session = madeSession(t, { List: {} });
+  const cells = {
+    A: ['Bought', '8/1/2014', '9/18/2018', '9/20/2019'],
+    B: ['Price', '5', '1,250', '20%'],
+    C: ['Code', '1/2', 'x', 'y'],
+  };
+  for (const [col, texts] of Object.entries(cells)) {
+    for (const [at, text] of texts.entries()) session.type(0, `${col}${at + 1}`, col === 'C' ? `'${text}` : text);
+  }
+  session.siftButtons(0, 'A1:C4');
+  const cases: readonly (readonly [string, string, string, readonly number[], RegExp])[] = [
+    ['A1', 'greaterThanOrEqual', '9/18/2018', [2], /val="43361"/],
+    ['A1', 'equal', '9/20/2019', [2, 3], /val="43728"/],
+    ['B1', 'lessThan', '$1,000.00', [3], /val="1000"/],
+    ['C1', 'equal', '1/2', [3, 4], /val="1\/2"/],
+  ];
+  for (const [ref, op, val, hidden, kept] of cases) {
+    const asked = { kind: 'custom', and: true, conditions: [{ op, val }] } as const;
+    assert.partialDeepStrictEqual(session.siftColumn(0, ref, asked), { ok: true });
+    assert.deepEqual(hiddenOf(session), hidden, `${op} ${val}`);
+    assert.match(session.rail?.parts().get('xl/worksheets/sheet1.xml')?.text() ?? '', kept);
+    if (ref === 'A1') assert.partialDeepStrictEqual(session.siftMenu(0, ref), { current: asked });
+    session.siftClear(0, ref);
+  }
+});
+
 test("a table's totals are never sifted away, and its sift is written in the table", t => {
   const session = withTable(t);
   assert.partialDeepStrictEqual(session.siftColumn(0, 'A1', picked(['Spain'])), { ok: true, hidden: 4 });

@@ -19,6 +19,7 @@ import {
   type BlockCell,
   blockCells,
   colourOfDxf,
+  dateTyped,
   type PlacedSift,
   paintedCells,
   siftsOf,
@@ -38,6 +39,7 @@ import {
 } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { listBlock, listOf, lockedFor } from './blocks.ts';
+import { readTyped } from './sorts.ts';
 
 const NO_BUTTON = refused('There is no sift button here.');
 const NO_HEADINGS = 'Sift buttons go on a block with a heading row and rows under it. Choose more than one row.';
@@ -217,6 +219,22 @@ function columnOf(colId: number, choice: SiftChoice): SiftColumn {
   }
 }
 
+/**
+ * A column with what its cells are compared with as the file keeps it: a date, an amount or a percentage typed for a column
+ * of such is its number. A column of words is compared with what was typed.
+ */
+function asKept(session: SessionState, index: number, area: Area, column: SiftColumn): SiftColumn {
+  if (column.kind !== 'custom') return column;
+  const conditions = column.conditions.map(condition => {
+    const typed = readTyped(session, condition.val);
+    const number = typed.refused === undefined && typed.kind === 'n' ? typed.v : null;
+    return number === null ? condition : { ...condition, val: String(Number(number.toPrecision(15))) };
+  });
+  if (conditions.every(({ val }, at) => val === column.conditions[at]?.val)) return column;
+  const { kind } = valuesIn([...columnCells(session, index, area, column.colId, false).values()]);
+  return kind === 'text' ? column : { ...column, conditions };
+}
+
 function siftColumn(session: SessionState, index: number, ref: string, choice: SiftChoice | null): SiftAnswer {
   const on = changing(session, index, ref, 'sift-use');
   if (!on.ok) return on;
@@ -226,7 +244,7 @@ function siftColumn(session: SessionState, index: number, ref: string, choice: S
   if (problem) return refused(problem);
   const colId = on.place.col - found.now.area.left;
   const others = found.now.columns.filter(column => column.colId !== colId);
-  const columns = choice ? [...others, columnOf(colId, choice)] : others;
+  const columns = choice ? [...others, asKept(session, index, found.area, columnOf(colId, choice))] : others;
   return applySift(
     session,
     index,
@@ -316,6 +334,16 @@ function currentOf({ prep }: SessionState, column: SiftColumn | undefined): Sift
   return current;
 }
 
+/** The days that a column is compared with, as a person types them. */
+function withDates({ prep }: SessionState, current: SiftMenuView['current']): SiftMenuView['current'] {
+  if (current?.kind !== 'custom') return current;
+  const conditions = current.conditions.map(({ op, val }) => {
+    const number = /^\d+(?:\.\d+)?$/.test(val) ? Number(val) : null;
+    return { op, val: (number === null ? null : dateTyped(prep, number)) ?? val };
+  });
+  return { ...current, conditions };
+}
+
 const sifted = (columns: readonly SiftColumn[]): readonly number[] =>
   columns.flatMap(({ kind, colId }) => (kind === 'none' ? [] : colId));
 
@@ -332,17 +360,19 @@ function siftMenu(session: SessionState, index: number, ref: string): SiftMenuVi
   const heading = blockCells(session.prep, index, { ...area, bottom: area.top, left: place.col, right: place.col });
   const others = columns.filter(column => column.colId !== colId);
   const unknown = others.some(column => currentOf(session, column)?.kind === 'unknown');
+  const values = valuesIn(rows);
+  const current = currentOf(
+    session,
+    columns.find(column => column.colId === colId),
+  );
   return {
     ok: true,
     target,
     area: areaWords(area),
     colId,
     heading: heading.get(`${area.top}:${place.col}`)?.shown ?? '',
-    ...valuesIn(rows),
-    current: currentOf(
-      session,
-      columns.find(column => column.colId === colId),
-    ),
+    ...values,
+    current: values.kind === 'dates' ? withDates(session, current) : current,
     sifted: sifted(columns),
     cannot: tooMany(area.bottom - area.top, 'rows') ?? (unknown ? CANNOT : null),
   };
