@@ -822,6 +822,8 @@ export type EntryRule = Partial<RuleMessages> & {
   readonly operator?: string;
   readonly formula1: string | null;
   readonly formula2: string | null;
+  /** What it compares dates and times with, as they are typed; null for a bound that is worked out. */
+  readonly days?: readonly [first: string | null, second: string | null];
   /** Its blocks, apart by spaces. */
   readonly cells: string;
 };

@@ -60,8 +60,8 @@ export function readRule(found: EntryRule | null): Rules {
   const rule = {
     type: found?.type ?? 'whole',
     operator: found?.operator ?? 'between',
-    value1: found ? typedAs(found.type, found.formula1) : '',
-    value2: found ? typedAs(found.type, found.formula2) : '',
+    value1: found ? (found.days?.[0] ?? typedAs(found.type, found.formula1)) : '',
+    value2: found ? (found.days?.[1] ?? typedAs(found.type, found.formula2)) : '',
     allowBlank: found?.allowBlank ?? true,
     showDropDown: found?.showDropDown ?? false,
     showInput: found?.showInput ?? true,

@@ -6,6 +6,7 @@ import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { cellsAt } from '../../sheets/cells.ts';
+import { dateTyped } from '../../sheets/index.ts';
 import { areaWords, blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { readTyped } from './sorts.ts';
@@ -28,13 +29,18 @@ function entryRule(
     text === null || literalItems(text)
       ? text
       : translateFormula(text, place.row - first.top, place.col - first.left).text;
-  const { formula1, formula2, errorTitle, error, promptTitle, prompt } = rule;
+  const { type, formula1, formula2, errorTitle, error, promptTitle, prompt } = rule;
+  const day = (text: string | null): string | null => {
+    const number = text === null || text === '' ? Number.NaN : Number(text);
+    return Number.isNaN(number) ? null : dateTyped(session.prep, number);
+  };
   return {
     ok: true,
     rule: {
       ...rule,
       formula1: here(formula1),
       formula2: here(formula2),
+      ...(type === 'date' || type === 'time' ? { days: [day(formula1), day(formula2)] as const } : {}),
       errorTitle: errorTitle ?? '',
       error: error ?? '',
       promptTitle: promptTitle ?? '',

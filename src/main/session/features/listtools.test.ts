@@ -70,7 +70,9 @@ test('what is typed as a rule is refused where Excel would not take it', t => {
   ];
   for (const [changed, says] of cases) assert.equal(why(session.setEntryRule(0, 'A1', { ...RULE, ...changed })), says);
   session.setEntryRule(0, 'A1:A3', { ...RULE, type: 'time', operator: 'lessThan', value1: '17:00' });
-  assert.partialDeepStrictEqual(session.entryRule(0, 'A2'), { rule: { formula1: '0.708333333333333' } });
+  assert.partialDeepStrictEqual(session.entryRule(0, 'A2'), {
+    rule: { formula1: '0.708333333333333', days: ['17:00:00', null] },
+  });
 });
 
 test('rows that repeat go, the rest move up whole, and the bottom of the block is emptied', t => {
