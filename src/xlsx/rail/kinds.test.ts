@@ -52,6 +52,7 @@ const sift = on('sift', {
   rowsHidden: new Map([[4, true]]),
   named: area(2, 2, 9, 4),
 });
+const summary = { ...on('summary', { list: { sheet: 0, ref: 'B2:D9' } }), sheet: 1, ref: 'B2:D9' };
 const sorted = block('paste', {
   how: 'sort',
   sorted: area(2, 2, 3, 3),
@@ -96,6 +97,7 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
   [perCent, rows(4, 2), { row: 3, ref: 'B3', copies: [area(4, 2, 5, 2)] }],
   [{ ...perCent, copies: [area(4, 2, 5, 2)] }, rows(6, 1), { copies: [area(4, 2, 6, 2)] }],
   [{ ...perCent, copies: [area(4, 2, 5, 2)] }, gone(rows(3, 2)), { row: 3, value: { kind: 'blank', v: null } }],
+  [summary, rows(4, 2), { ref: 'B2:D11', list: { sheet: 0, ref: 'B2:D11' } }],
   [block('format'), rows(4, 2), { area: area(2, 2, 5, 3), ref: 'B2:C5' }],
   [block('format'), gone(cols(1, 2)), { area: area(2, 1, 3, 1), ref: 'A2:A3' }],
   [block('format'), gone(rows(2, 2)), null],
@@ -273,10 +275,11 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     rows(3, 1),
     '"A" has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.',
   ],
+  [summary, gone(rows(2, 8)), 'The summary table on "Other" is made of these cells. Take the table back first.'],
   [
-    { ...on('summary', {}), sheet: 1 },
-    rows(3, 1),
-    'This workbook has a PivotTable, which reads cells by where they are. Inserting or deleting rows and columns with one in it is not built yet.',
+    { ...summary, sheet: 0 },
+    rows(30, 1),
+    '"A" holds a summary table, which lays out its own cells. Its rows and columns stay as they are.',
   ],
   [pins, gone(rows(2, 1)), 'Row 2 is part of what is frozen on "A". Unfreeze the panes first.'],
   [

@@ -21,16 +21,26 @@ import {
   noteBoxPushed,
   noteGone,
   notePushed,
-  PIVOT_STAYS,
   panesCut,
   ruleParts,
+  summaryLosesList,
+  summaryStays,
   thingsStay,
   threadsStay,
   whatIfStays,
 } from '../write/shiftwords.ts';
 import { tagWithAttr } from '../write/splice.ts';
 import { areaRef, MAX_COL, MAX_ROW, oneCell, refOf, sameArea } from './areas.ts';
-import { areaOrNext, onCopy, quoted, readAfter, refAfter, refusesNothing, WHOLE_SHEET } from './placedcells.ts';
+import {
+  areaOrNext,
+  onCopy,
+  quoted,
+  readAfter,
+  refAfter,
+  refMoved,
+  refusesNothing,
+  WHOLE_SHEET,
+} from './placedcells.ts';
 import type {
   Block,
   EntryOf,
@@ -276,8 +286,21 @@ export const thing: Placed<EntryOf<'thing'>> = {
   refuses: ({ now }, lines) => (lines.here && now ? thingsStay(quoted(lines)) : null),
 };
 
-/** A PivotTable made here. */
-export const summary: Placed<EntryOf<'summary'>> = { ...apart, areas: () => [WHOLE_SHEET], refuses: () => PIVOT_STAYS };
+/** Follows the list that it is made of, as Excel's does, and keeps the lines of the sheet that it lays out. */
+export const summary: Placed<EntryOf<'summary'>> = {
+  ...apart,
+  areas: () => [WHOLE_SHEET],
+  moved: (entry, { sheet, change }) => {
+    const { list } = entry;
+    const ref = list.sheet === sheet ? refMoved(list.ref, change) : list.ref;
+    return ref === null || ref === list.ref ? entry : { ...entry, ref, list: { ...list, ref } };
+  },
+  refuses: ({ sheet: own, list }, lines) => {
+    const S = `"${lines.nameOf(own)}"`;
+    if (lines.here) return summaryStays(S);
+    return list.sheet === lines.sheet && refMoved(list.ref, lines.change) === null ? summaryLosesList(S) : null;
+  },
+};
 
 // ---- The view -------------------------------------------------------------------------------------------------------------------------
 

@@ -22,6 +22,12 @@ export function changeWords(change: LineChange): string {
 export const PIVOT_STAYS =
   'This workbook has a PivotTable, which reads cells by where they are. Inserting or deleting rows and columns with one in it is not built yet.';
 
+export const summaryStays = (S: string): string =>
+  `${S} holds a summary table, which lays out its own cells. Its rows and columns stay as they are.`;
+
+export const summaryLosesList = (S: string): string =>
+  `The summary table on ${S} is made of these cells. Take the table back first.`;
+
 export const thingsStay = (S: string): string =>
   `${S} has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.`;
 

@@ -190,13 +190,13 @@ export const summaryParts = kept<readonly Named[]>(['sheets'], rail => {
 
 type Texts = { readonly records: ChangedPart; readonly table: ChangedPart };
 
-/** A list may be long, and a table never changes: its parts are written once. */
-const written = new WeakMap<SummaryEntry, Texts>();
+/** A list may be long, and a table never changes, wherever its list goes: its parts are written once. */
+const written = new WeakMap<SummaryTable, Texts>();
 
 function textsOf(entry: SummaryEntry): Texts {
-  const known = written.get(entry);
-  if (known) return known;
   const { list, laid, layout, table, cache } = entry;
+  const known = written.get(laid);
+  if (known) return known;
   const { fields } = list;
   const made = {
     records: textPart(recordsPart(fields, laid.shared)),
@@ -204,7 +204,7 @@ function textsOf(entry: SummaryEntry): Texts {
       tablePart({ name: table.name, uid: table.uid, cacheId: cache.id, fields, layout, laid, corner: CORNER }),
     ),
   };
-  written.set(entry, made);
+  written.set(laid, made);
   return made;
 }
 
