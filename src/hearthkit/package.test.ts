@@ -179,6 +179,20 @@ const partsOf = (bytes: Uint8Array): ReadonlyMap<string, string> => {
   return new Map(opened.names().map(name => [name, Buffer.from(opened.read(name)).toString('latin1')]));
 };
 
+test('a text handed over as a package is opened is its entry’s until that is replaced', () => {
+  const pkg = OpcPackage.open(
+    newArchive([
+      { name: 'a.xml', bytes: bytesOf('<a/>') },
+      { name: 'b.xml', bytes: bytesOf('<b/>') },
+    ]),
+    undefined,
+    new Map([['a.xml', '<a/>']]),
+  );
+  assert.deepEqual([pkg.text('a.xml'), pkg.text('b.xml'), textOf(pkg.read('a.xml'))], ['<a/>', null, '<a/>']);
+  pkg.replace('a.xml', bytesOf('<c/>'));
+  assert.equal(pkg.text('a.xml'), null);
+});
+
 test('no damage to a package gets past the opening', () => {
   const bytes = small();
   const parts = partsOf(bytes);

@@ -136,6 +136,22 @@ test('the workbook holds the fields typed in, and no formula: these are handed b
   }
 });
 
+test('a field that comes again stands as it did before, and the text handed on is what the file holds', () => {
+  const line = '2026-03-01,12%,"a, b",€ 5,#SPILL!,naïve,5e3';
+  const made = workbookFrom(`${line}\n${line}\n,${line}`, 'csv', { name: 'x', ctx });
+  assert.ok(made.ok);
+  assert.equal(made.unlikeCount, 3);
+  const [[part, text] = []] = made.texts;
+  const opened = openWorkbook(made.bytes);
+  assert.ok(opened.ok && part !== undefined && text !== undefined);
+  assert.equal(text, new TextDecoder().decode(opened.pkg.read(part)));
+  const [first, second, third] = text.split('<row r=').slice(1);
+  assert.equal(second, first?.replace(/^"1"/, '"2"').replaceAll(/(r="[A-Z])1"/g, '$12"'));
+  assert.match(third ?? '', /<c r="B3" s="1"><v>46082</);
+  const known = openWorkbook(made.bytes, null, made.texts);
+  assert.deepEqual(known.ok && [...sheetLines(readWorkbook(known), 0)], [...sheetLines(readWorkbook(opened), 0)]);
+});
+
 test('a sheet is written as the texts it shows, from its first used cell to its last', () => {
   const cells =
     '<row r="2"><c r="B2"><v>1234.5</v></c><c r="C2" t="b"><v>1</v></c></row><row r="3"/>' +

@@ -61,6 +61,9 @@ const MONEY: ReadonlySet<number | null> = new Set([5, 6, 7, 8]);
 const LONG_LINE = 32_000;
 
 const MOST_KNOWN = 5_000;
+const OPEN = '<c r="';
+/** Letters that are a byte each. */
+const PLAIN = /^[\x20-\x7e]*$/;
 
 const refused = (why: string): TextRefusal => ({ ok: false, why });
 
@@ -82,19 +85,15 @@ export function workbookFrom(
   };
   const context = { sheets: [{ name, opened: name }] };
   const columns: string[] = [];
-  /** Fields lately met: days, amounts and names come again and again. */
-  const known = new Map<string, ReturnType<typeof fieldValue>>();
+  /** What follows the address of cells with fields lately met: days, amounts and names come again and again. */
+  const known = new Map<string, Uint8Array>();
   /** What the cells of each column begin with. */
   const begins: Uint8Array[] = [];
 
   /** A cell's markup, '' for none; a refusal for what no cell can hold. */
   const markupOf = (field: string, row: number, col: number): string | TextRefusal => {
     const ref = `${(columns[col] ??= colName(col))}${row}`;
-    let found = known.get(field);
-    if (found === undefined) {
-      if (known.size >= MOST_KNOWN) known.clear();
-      known.set(field, (found = fieldValue(field, ctx)));
-    }
+    const found = fieldValue(field, ctx);
     if (found === null) return '';
     if ('refused' in found) return refused(`${ref} holds ${found.refused}, so this file is not opened.`);
     if ('formula' in found) {
@@ -110,6 +109,7 @@ export function workbookFrom(
     return cellMarkup(ref, looks.indexFor(found), found as PlainCellValue);
   };
 
+  const beginOf = (place: number): Uint8Array => (begins[place] ??= lettersOf(OPEN + colName(place + 1)));
   let right = 1;
   let bottom = 1;
   // Money may be written with letters before the number.
@@ -121,16 +121,24 @@ export function workbookFrom(
       const to = ends[place] as number;
       const kind = from === to ? EMPTY : plainKind(text, from, to);
       if (kind === NUMBER || (kind === WORDS && !hasLetters)) {
-        cells.plain(row, (begins[place] ??= lettersOf(`<c r="${colName(place + 1)}`)), text, from, to, kind);
+        cells.plain(row, beginOf(place), text, from, to, kind);
         if (place >= right) right = place + 1;
       } else if (kind !== EMPTY) {
         const field = fieldOf(text, line, place);
-        const cell = field === '' ? '' : markupOf(field, row, place + 1);
+        const rest = known.get(field);
+        const told = unlikeCount;
+        const cell = rest !== undefined || field === '' ? '' : markupOf(field, row, place + 1);
         if (typeof cell !== 'string') return cell;
-        if (cell !== '') {
+        if (rest !== undefined) cells.again(row, beginOf(place), rest);
+        else if (cell !== '') {
           cells.put(row, cell);
-          if (place >= right) right = place + 1;
+          // What is told of a field is told of each.
+          if (unlikeCount === told && PLAIN.test(cell)) {
+            if (known.size >= MOST_KNOWN) known.clear();
+            known.set(field, lettersOf(cell.slice(cell.indexOf('"', OPEN.length))));
+          }
         }
+        if ((rest !== undefined || cell !== '') && place >= right) right = place + 1;
       }
       from = to + 1;
     }
@@ -161,6 +169,8 @@ const ANY = 3;
 /** What names of months begin with: a field that does may be a date. */
 const MONTHS: ReadonlySet<string> = new Set('jan feb mar apr may jun jul aug sep oct nov dec'.split(' '));
 
+const BEGINS_MONTH = 'jfmasondJFMASOND';
+
 const isDigit = (code: number): boolean => code >= 0x30 && code <= 0x39;
 const isLetter = (code: number): boolean => (code | 0x20) >= 0x61 && (code | 0x20) <= 0x7a;
 
@@ -186,7 +196,7 @@ function wordsKind(text: string, from: number, to: number): number {
 }
 
 const monthless = (text: string, from: number): number =>
-  MONTHS.has(text.slice(from, from + 3).toLowerCase()) ? ANY : WORDS;
+  BEGINS_MONTH.includes(text.charAt(from)) && MONTHS.has(text.slice(from, from + 3).toLowerCase()) ? ANY : WORDS;
 
 function numberKind(text: string, start: number, to: number): number {
   const from = text.charCodeAt(start) === 0x2d ? start + 1 : start;
@@ -285,24 +295,39 @@ class Cells {
 
   /** A cell that holds a stretch of the text as it stands. `column` is what its markup begins with, its column included. */
   plain(row: number, column: Uint8Array, text: string, from: number, to: number, kind: number): void {
-    this.#begin(row, to - from + AROUND);
+    let at = this.#address(row, column, to - from);
     const bytes = this.#bytes;
-    const number = this.#number;
     const [open, close] = kind === NUMBER ? OF_NUMBER : OF_WORDS;
-    let at = this.#at;
-    for (let next = 0; next < column.length; next++) bytes[at++] = column[next] as number;
-    for (let next = 0; next < number.length; next++) bytes[at++] = number[next] as number;
     for (let next = 0; next < open.length; next++) bytes[at++] = open[next] as number;
     for (let next = from; next < to; next++) bytes[at++] = text.charCodeAt(next);
     for (let next = 0; next < close.length; next++) bytes[at++] = close[next] as number;
     this.#at = at;
   }
 
+  /** A cell that says the same as one before it: `rest` is what follows its address. */
+  again(row: number, column: Uint8Array, rest: Uint8Array): void {
+    let at = this.#address(row, column, rest.length);
+    const bytes = this.#bytes;
+    for (let next = 0; next < rest.length; next++) bytes[at++] = rest[next] as number;
+    this.#at = at;
+  }
+
+  /** Begins a cell with its address and sees to room for the rest, which goes where this answers. */
+  #address(row: number, column: Uint8Array, room: number): number {
+    this.#begin(row, room + AROUND);
+    const bytes = this.#bytes;
+    const number = this.#number;
+    let at = this.#at;
+    for (let next = 0; next < column.length; next++) bytes[at++] = column[next] as number;
+    for (let next = 0; next < number.length; next++) bytes[at++] = number[next] as number;
+    return at;
+  }
+
   /** A cell's markup. */
   put(row: number, markup: string): void {
     // No character takes more than three bytes a unit.
     this.#begin(row, 3 * markup.length + AROUND);
-    if (/^[\x20-\x7e]*$/.test(markup)) this.#ascii(markup);
+    if (PLAIN.test(markup)) this.#ascii(markup);
     else {
       this.plainLetters = false;
       this.#at += this.#bytes.write(markup, this.#at);
