@@ -3,7 +3,7 @@
  *
  *   node scripts/run.js scripts/templates/index.ts
  */
-import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { cellRef } from '../../src/xlsx/read/view.ts';
 import { agree, answers, contents, kept } from './answers.ts';
@@ -67,17 +67,28 @@ export function catalogue(written: readonly Written[]): string {
   });
 }
 
-/** Makes all of them anew. Made aside and put in place whole: a program that runs meanwhile finds one set or the other. */
+/**
+ * Makes all of them anew. Made aside and put in place file by file, the catalogue last: a program that runs meanwhile, or
+ * another that makes them too, finds whole ones.
+ */
 export async function makeTemplates(folder: string = TEMPLATES): Promise<void> {
+  const started = new Date();
   const written = await kinds();
   const making = `${folder}-${process.pid}`;
   mkdirSync(making, { recursive: true });
-  for (const kind of written) {
-    for (const [name, bytes] of workbooks(kind)) writeFileSync(join(making, name), bytes);
-  }
-  writeFileSync(join(making, 'catalogue.json'), catalogue(written));
-  rmSync(folder, { recursive: true, force: true });
-  renameSync(making, folder);
+  mkdirSync(folder, { recursive: true });
+  const made = new Set<string>();
+  const put = (name: string, content: string | Uint8Array): void => {
+    writeFileSync(join(making, name), content);
+    renameSync(join(making, name), join(folder, name));
+    made.add(name);
+  };
+  for (const kind of written) for (const [name, bytes] of workbooks(kind)) put(name, bytes);
+  put('catalogue.json', catalogue(written));
+  // A source that changed while this ran is newer, and has them made again.
+  utimesSync(join(folder, 'catalogue.json'), started, started);
+  for (const name of readdirSync(folder)) if (!made.has(name)) rmSync(join(folder, name), { force: true });
+  rmSync(making, { recursive: true, force: true });
 }
 
 if (import.meta.main) await makeTemplates();
