@@ -80,6 +80,17 @@ test('work that a stop took is put back as it was, and can be taken back again',
   assert.equal(second.session.rail?.parts().size, 0);
 });
 
+test('work put back shows the sheet that was worked on last', async t => {
+  const dir = folderFor(t);
+  const session = sessionOver(join(dir, 'Work.xlsx'), bytesOf({ One: { A1: 2 }, Two: { A1: 3 }, Three: { A1: 4 } }));
+  keepJournal(session, { ...place(dir), dpr: 1 });
+  session.type(2, 'A2', '7');
+  session.type(1, 'A2', '7');
+  session.setDetails({ title: 'Work' });
+  const { answer } = await putBackFrom(dir);
+  assert.equal(answer.opened && answer.activeTab, 1);
+});
+
 test('a journal that cannot be made again exactly puts nothing back and stays', async t => {
   const dir = folderFor(t);
   const bytes = bytesOf({ One: { A1: 2 } });

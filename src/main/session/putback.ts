@@ -14,7 +14,7 @@ import { fingerprintOf } from '../disk.ts';
 import { forget, isWaiting, type JournalHeader, openJournal, readJournal } from '../journal.ts';
 import { openSession, type Session } from './index.ts';
 import { textWorkbook } from './textfile.ts';
-import type { Refusal, SessionOptions, TextKindKey } from './types.ts';
+import type { Refusal, SessionOptions, SheetKey, TextKindKey } from './types.ts';
 
 type Place = {
   /** The program's data folder; null when it cannot be had. */
@@ -74,6 +74,7 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   const replayed = session.replay(lines);
   if (!replayed.ok) return refused(`${replayed.why} It is still waiting, to let go when you choose.`, label);
 
+  session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
   const again = openJournal(dir, { header: { ...header, at: Date.now() }, base }, replayed.lines);
   session.journal = again;
   let view: BookView;
@@ -86,6 +87,13 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   // Only now, with the work on the screen and written down again, does what waited go.
   if (again.started) forget(dir, id);
   return { ...view, says: saysOf(session, stopped) };
+}
+
+/** The sheet of the newest change, for whoever looks where the work went. */
+function lastWorkedOn(session: Session): SheetKey | null {
+  const { sheets } = session.prep.book;
+  const on = session.changes().map(({ sheet }) => (sheet === null ? undefined : sheets[sheet]));
+  return on.find(sheet => sheet?.state === 'visible')?.key ?? null;
 }
 
 /**
