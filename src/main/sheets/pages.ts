@@ -39,14 +39,17 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): L
 }
 
 /**
- * How far the sheet goes: to its last cell with anything in it or a format on it. Excel's files say so; those of other
- * programs may not, or name A1 whatever there is.
+ * How far the sheet goes: to its last cell with anything in it or a format on it. Excel's files say so, and are believed
+ * while a last row with cells bears them out: rows emptied since leave the saying behind, and other programs' files may say
+ * nothing, or A1 whatever there is.
  */
 function usedOn(sheet: ReaderSheet): Extent {
-  const said = extent(sheet, parseRange);
-  if (severalCells(parseRange(sheet.dimension))) return said;
+  const said = parseRange(sheet.dimension);
+  const last = sheet.rows.at(-1);
+  if (severalCells(said) && last?.empty === false && last.r >= said.bottom) return extent(sheet, parseRange);
   const { row, col } = lastCell(sheet.text, sheet);
-  return { maxRow: Math.max(said.maxRow, row), maxCol: Math.max(said.maxCol, col) };
+  const joined = extent({ dimension: null, rows: [], merges: sheet.merges }, parseRange);
+  return { maxRow: Math.max(joined.maxRow, row), maxCol: Math.max(joined.maxCol, col) };
 }
 
 type Heights = Pick<ReaderSheet, 'rows' | 'format'> & { readonly made: PrintSheet['rows'] };

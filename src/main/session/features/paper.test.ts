@@ -115,6 +115,18 @@ test('pages break over what shows, and a break not marked as put in by hand star
   assert.deepEqual(pages.ok && pages.areas, [{ top: 1, left: 1, bottom: 100, right: 2, kind: 'cols' }]);
 });
 
+test('rows emptied at the end print no blank pages, whatever the file says of its size', t => {
+  const sheet = rowsOf(100).replace('<sheetFormatPr', '<dimension ref="A1:B100"/><sheetFormatPr');
+  const session = madeSession(t, { A: sheet }, { options: LETTER });
+  const pages = (): unknown => {
+    const laid = session.pagesOf(0);
+    return laid.ok ? laid.pages.map(({ rows }) => rows) : laid.why;
+  };
+  assert.equal((pages() as unknown[]).length, 3);
+  session.clear(0, 'A21:A100');
+  assert.deepEqual(pages(), [[1, 20]]);
+});
+
 test('what is drawn past the last cell prints too', t => {
   const session = madeSession(t, { A: rowsOf(3) }, { options: LETTER });
   const last = (): unknown => {
