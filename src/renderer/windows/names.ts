@@ -3,12 +3,9 @@ import type { BookId, NamesView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { readBook } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
-import { sheetPrefix } from '../app/formula.ts';
 import { choiceBox, fillChoices, textBox } from '../app/inputs.ts';
-import { gridOf } from '../app/sheetgrid.ts';
-import { state } from '../app/state.ts';
+import { chosenAsName } from '../app/namebox.ts';
 import type { Feature } from '../app/types.ts';
-import { colName } from '../grid/geometry.ts';
 import { focusOn } from './keyboard.ts';
 import { type RowList, rowList } from './list.ts';
 import { field, press, words } from './parts.ts';
@@ -24,15 +21,6 @@ type Held = {
 };
 
 let list: RowList<Name>;
-
-/** The cells chosen, as a name stands for them. */
-function chosenAsName(): string {
-  const sheet = state.book?.sheets[state.sheet ?? -1];
-  if (!sheet || state.sheetView === null) return '=';
-  const { top, left, bottom, right } = gridOf().range();
-  const [first, last] = [`$${colName(left)}$${top}`, `$${colName(right)}$${bottom}`];
-  return `=${sheetPrefix(sheet.name)}${first === last ? first : `${first}:${last}`}`;
-}
 
 const names = pageWindow<Held>({
   id: 'names',

@@ -62,6 +62,25 @@ test('a name is made for the chosen cells, works in the next formula, and Ctrl+Z
   await until('__calvora.changes.length === 0');
 });
 
+test('a new name typed into the Name Box is given to the chosen cells, and found there from then on', async () => {
+  const go = async (words: string) => {
+    await press('#cellbar-ref');
+    await write(words);
+    await keys('Enter');
+  };
+  await dragCells([1, 1], [1, 2]);
+  await go('First_row');
+  await until(`document.getElementById('edit-note-text').textContent === 'First_row is the name of A1:B1 now.'`);
+  await pressCell(6, 3);
+  await go('first_row');
+  await until(`__calvora.range.name === 'A1:B1'`);
+  await go('two words');
+  await until(`document.getElementById('edit-note-text').textContent.includes('called "two words"')`);
+  await keys('Escape');
+  await key('z', { ctrl: true });
+  await until('__calvora.changes.length === 0');
+});
+
 test('only the details that were changed are sent', async () => {
   await press('#tab-save');
   await press('[data-action="details-open"]');
