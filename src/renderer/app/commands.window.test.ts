@@ -157,6 +157,17 @@ test('Find goes round its places, and Escape gives the keyboard back', async () 
   assert.equal(await run(`document.getElementById('grid').contains(document.activeElement)`), true);
 });
 
+test('the rows to repeat on every page can be typed at once', async () => {
+  const { run, press, write, keys, until } = hands;
+  const count = await run<number>('__calvora.changes.length');
+  await press('#tab-paper');
+  await press('[data-action="paper-repeat"]');
+  await until(`document.activeElement.id === 'paper-rows'`);
+  await write('1:1');
+  await keys('Enter');
+  await changes(count + 1);
+});
+
 test("a window's keys do not reach the workbook under it", async () => {
   const { run, key, keys, until } = hands;
   await run(`document.querySelector('[data-action="about"]').click()`);

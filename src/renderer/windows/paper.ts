@@ -3,11 +3,13 @@
  * process reads it, and sends back only the parts that differ, each a change of its own. What prints is also set from the
  * chosen cells, and pages are broken at the chosen cell.
  */
+import type { ElementId } from '../../bridge/names.ts';
 import type { PaperChanges, PaperView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { type Chosen, change, read } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
 import type { Feature } from '../app/types.ts';
+import { focusOn } from './keyboard.ts';
 import { PAPER_TABS, type PaperHeld, type PaperTab, rowsOf } from './paperrows.ts';
 import { fillTabs, press, room, tabStrip } from './parts.ts';
 import { pageWindow } from './window.ts';
@@ -33,7 +35,7 @@ const paper = pageWindow<Held>({
   closed: () => $('paper-body').replaceChildren(),
 });
 
-const open = (tab: PaperTab) => async (): Promise<void> => {
+const open = (tab: PaperTab, box?: ElementId) => async (): Promise<void> => {
   const found = await read(({ book, sheet }) => qor.paperOf(book, sheet), 'This sheet has no paper of its own.');
   if (!found) return;
   const { chosen, ...view } = found;
@@ -41,6 +43,7 @@ const open = (tab: PaperTab) => async (): Promise<void> => {
   const { page, margins, options, headers, area, titles } = structuredClone(view);
   const now = { page, margins, options, headers, area: area ?? '', titles };
   paper.open({ tab, start, now, focus: null, chosen }, view.editable ? null : view.why);
+  if (box && view.editable) focusOn($(box));
 };
 
 /** The parts that differ from what the window opened with, each whole. */
@@ -89,7 +92,7 @@ export const paperFeature: Feature = {
   windows: [paper],
   actions: {
     'paper-open': open('page'),
-    'paper-repeat': open('printing'),
+    'paper-repeat': open('printing', 'paper-rows'),
     'paper-tab': ({ tab }) => {
       const held = paper.held();
       if (held === null) return;
