@@ -73,6 +73,9 @@ async function drag([x0, y0]: Point, [x1, y1]: Point, held: { ctrl?: boolean } =
   await driver.mouse({ kind: 'up', x: x1, y: y1, ...held });
 }
 
+/** The data that the page is told round a cell. */
+let region: object | null = null;
+
 async function pressTwice([x, y]: Point): Promise<void> {
   const { driver } = page.window;
   for (const clicks of [1, 2]) {
@@ -86,7 +89,7 @@ before(async () => {
   page = await openGridPage({
     width: 1000,
     height: 700,
-    ask: question => (question === 'jump' ? { row: 9, col: 2 } : null),
+    ask: question => (question === 'jump' ? { row: 9, col: 2 } : question === 'region' ? region : null),
   });
 });
 beforeEach(async () => {
@@ -210,6 +213,13 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   await drag([x - 1, y - 1], await at(9, 4));
   assert.deepEqual(await told('onFill'), [
     [{ from: { top: 2, left: 2, bottom: 3, right: 3 }, to: { top: 2, left: 2, bottom: 9, right: 3 } }],
+  ]);
+  region = { top: 1, left: 1, bottom: 7, right: 3 };
+  await pressTwice([x - 1, y - 1]);
+  await page.drawn();
+  region = null;
+  assert.deepEqual(((await told('onFill')) as unknown[]).slice(1), [
+    [{ from: { top: 2, left: 2, bottom: 3, right: 3 }, to: { top: 2, left: 2, bottom: 7, right: 3 } }],
   ]);
   const [edge, middle] = await at(2, 2, 0, 0.5);
   await drag([edge, middle], await at(4, 4), { ctrl: true });

@@ -150,6 +150,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     if (options.onFill && (event.target as Element).closest('.g-fill-handle')) {
       event.preventDefault();
       takeFocus();
+      // The handle is drawn anew between two presses, so no double-click comes of them.
+      if (event.detail > 1) {
+        void fillDown();
+        return;
+      }
       state.dragging = 'fill';
       state.fillTo = selecting.range();
       schedule();
@@ -319,6 +324,13 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       x: event.clientX,
       y: event.clientY,
     });
+  }
+
+  /** Fills a column as far down as the list beside it goes. */
+  async function fillDown(): Promise<void> {
+    const from = selecting.range();
+    const to = await selecting.downBeside();
+    if (to !== null) options.onFill?.({ from, to });
   }
 
   function doublePress(event: MouseEvent): void {

@@ -347,6 +347,14 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     if (last) select(last.row, last.col, { extend });
   }
 
+  /** The chosen block made as long as the data that it stands beside; null where none goes further down. */
+  async function downBeside(): Promise<Area | null> {
+    const block = range();
+    if (!options.ask) return null;
+    const data = (await answerOf(options.ask.region(block.bottom, block.left)))?.answer;
+    return data && data.bottom > block.bottom && sameArea(block, range()) ? { ...block, bottom: data.bottom } : null;
+  }
+
   async function chooseAll(): Promise<void> {
     const before = range();
     if (!options.ask || state.whole === 'all') {
@@ -381,5 +389,6 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     jumpTo,
     lastCell,
     chooseAll,
+    downBeside,
   };
 }
