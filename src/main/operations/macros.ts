@@ -16,7 +16,12 @@ export function macroHandlers(shell: Shell) {
     recordStop: id => {
       const book = bookIn(shell, id);
       if (book === null) return NOT_OPEN;
+      const before = book.macroProjectId();
+      const isTrusted = before !== null && shell.isTrusted(book.path, before);
       const answer = book.stopRecording();
+      // The code a person lets run, and what they did themselves: there is nothing new to ask about.
+      const project = book.macroProjectId();
+      if (isTrusted && project !== null && project !== before) shell.trust(book.path, project);
       const { recorded = null, says = null } = answer.ok ? answer : {};
       return { ...afterChange(book, answer), recorded, says };
     },

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { macroSession } from '../../../test/macrobook.ts';
 import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import { answersOf } from '../../bridge/handlers.ts';
 import { OPERATIONS, type OperationName } from '../../bridge/operations.ts';
@@ -420,4 +421,23 @@ test('one thing at a time, but for those who wait for a picker', async () => {
   assert.ok(order.indexOf('second') > order.indexOf('first is answered'));
   assert.ok(order.indexOf('first ends') > order.indexOf('second ends'));
   assert.equal(await queue.run(() => 'free again'), 'free again');
+});
+
+test('a macro recorded into a project that may run runs without a question; into another it asks', async t => {
+  for (const isKnown of [true, false]) {
+    const session = macroSession(t, 'Sub Go()\n Range("A1").Value = 1\nEnd Sub');
+    const trusted = new Set<string>();
+    const ask = asking(session, {
+      isTrusted: (_, project) => trusted.has(project),
+      trust: (_, project) => void trusted.add(project),
+      confirmMacros: async () => true,
+    });
+    if (isKnown) await ask('runMacro', 1, 'Go', {});
+    await ask('recordStart', 1, 0);
+    await ask('type', 1, 0, 'B1', '2');
+    assert.partialDeepStrictEqual(await ask('recordStop', 1), { ok: true, recorded: 'Macro1' });
+    assert.equal(trusted.size, isKnown ? 2 : 0);
+    assert.partialDeepStrictEqual(await ask('runMacro', 1, 'Macro1', {}), { ok: true, ran: 'Macro1' });
+    assert.equal(ask.asked.filter(name => name === 'confirmMacros').length, 1);
+  }
 });
