@@ -351,7 +351,7 @@ test('a shape is dragged and sized, and has the keys while it is chosen', async 
     [{ how: 'place', id: 4, box: { x: corner.x + 48, y: corner.y, w: 90, h: 90 } }],
     [{ how: 'open', id: 4 }],
     [{ how: 'nudge', id: 4 }],
-    [{ how: 'typed', id: 4 }],
+    [{ how: 'typed', id: 4, text: 'q' }],
     [{ how: 'remove', id: 4 }],
     [{ how: 'chosen', id: null }],
   ]);

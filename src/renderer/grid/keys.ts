@@ -99,8 +99,12 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     else if (key === 'Enter' || key === 'F2') options.onThing({ how: 'open', id });
     else if (key === 'Escape') things.chooseThing(null);
     else if (ARROWS.has(key)) options.onThing({ how: 'nudge', id });
-    else if (key.length === 1 || /^(Page|Home$|End$|Tab$)/.test(key)) options.onThing({ how: 'typed', id });
-    else return false;
+    else if (key.length === 1) options.onThing({ how: 'typed', id, text: key });
+    else {
+      // A key that goes through the cells leaves it.
+      if (/^(Page|Home$|End$|Tab$)/.test(key)) things.chooseThing(null);
+      return false;
+    }
     return true;
   }
 

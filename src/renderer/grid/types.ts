@@ -116,7 +116,9 @@ export type ThingRequest =
       readonly id: number;
       readonly box: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
     }
-  | { readonly how: 'remove' | 'open' | 'nudge' | 'typed'; readonly id: number };
+  /** Words begun on the keys, a character at a time. */
+  | { readonly how: 'typed'; readonly id: number; readonly text: string }
+  | { readonly how: 'remove' | 'open' | 'nudge'; readonly id: number };
 
 /** Where a split bar was let go: the whole lines before it, and device pixels where it ended part way into a line. */
 export type SplitMove = {

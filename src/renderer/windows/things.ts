@@ -94,9 +94,7 @@ function asked(request: ThingRequest): void {
       );
       break;
     case 'typed':
-      refuse(
-        'Typing straight into a shape is not built yet: press Enter for its words, or Escape to choose the cell again.',
-      );
+      void writeIn(request.id, request.text);
   }
 }
 
@@ -163,6 +161,24 @@ async function openWords(id: number | null): Promise<void> {
   const problem = wordsProblem(thing);
   if (problem) refuse(problem);
   else worder.open({ chosen, thing, cell: null }, why);
+}
+
+/** What was typed while the Words window was on its way. */
+let begun = '';
+
+/** Somebody writes with a thing chosen: the keys go on in the Words window, after the words it has. */
+async function writeIn(id: number, text: string): Promise<void> {
+  begun += text;
+  if (begun !== text) return;
+  try {
+    await openWords(id);
+    const box = $<HTMLTextAreaElement>('worder-words');
+    if (worder.held()?.thing?.id !== id || box.readOnly) return;
+    box.value += begun;
+    box.setSelectionRange(box.value.length, box.value.length);
+  } finally {
+    begun = '';
+  }
 }
 
 async function openBox(): Promise<void> {

@@ -155,3 +155,25 @@ test('on a locked sheet a thing stays where it is, and the reason is said', asyn
   await until(`document.getElementById('edit-note-text').textContent.includes('This sheet is locked')`);
   assert.equal(await run(`document.querySelectorAll('.g-thing, .g-thing-frame').length`), 0);
 });
+
+test('what is typed with a shape chosen goes into it, and a key through the cells leaves it', async () => {
+  await open('Words.xlsx', BOOK);
+  for (const [typed, says] of [
+    ['Up by 5', 'Up by 5'],
+    ['!', 'Up by 5!'],
+  ] as const) {
+    if (typed === '!') await pressCell(6, 5);
+    else {
+      await pressCell(5, 5);
+      await withMenu('#rb-shape', 'shape-box');
+      await settled(1);
+    }
+    await hands.write(typed);
+    await until(`document.getElementById('worder-words')?.value === ${JSON.stringify(says)}`);
+    await key('Enter', { ctrl: true });
+    await until(`document.getElementById('worder').hidden`);
+    await until(`document.querySelector('#grid .g-thing').textContent === ${JSON.stringify(says)}`);
+  }
+  await key('Home');
+  await until('__calvora.grid.chosenThing() === null');
+});
