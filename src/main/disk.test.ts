@@ -110,6 +110,12 @@ test('a workbook opened through a link is saved where it lies, with the rights i
   assert.equal(fs.statSync(filePath).mode & 0o777, 0o640);
 });
 
+test('a new file has the rights that the person’s files get', { skip: process.platform === 'win32' }, () => {
+  const into = join(folder, 'new.xlsx');
+  assert.ok(saveCopy({ bytes: ORIGINAL, into }).saved);
+  assert.equal(fs.statSync(into).mode & 0o777, 0o666 & ~process.umask());
+});
+
 test("a team's file saved by another of its members stays the team's, and nobody else gets its rights", {
   skip: process.getuid?.() !== 0 && 'only root can be several people',
 }, () => {

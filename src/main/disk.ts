@@ -214,7 +214,8 @@ export function writeAtomically(
   let file: number | null = null;
   let made = false;
   try {
-    file = fs.openSync(temp, 'wx', 0o600);
+    // What takes another's place gets its rights, and nobody else any before that.
+    file = fs.openSync(temp, 'wx', was === null ? 0o666 : 0o600);
     made = true;
     writeAll(file, bytes);
     if (was !== null) carryRights(file, was);
