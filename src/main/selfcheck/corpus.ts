@@ -57,6 +57,8 @@ export async function openCopy(kit: FamilyKit, from: string, name: string): Prom
   const path = join(kit.scratch, name);
   copyFileSync(from, path);
   kit.ctx.setConfirm(async () => 'discard');
+  // A walk before may have left the list of changes open, which takes room from the cells.
+  await kit.js(`if (!document.getElementById('changes').hidden) document.getElementById('show-changes').click()`);
   await openAndDraw(kit, path);
   return path;
 }

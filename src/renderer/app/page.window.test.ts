@@ -100,10 +100,14 @@ test('a workbook open to read only has no tabs that only change it, and says why
   const tabs = (await page.run(names('.ribbon-tab'))) as string[];
   assert.ok(tabs.includes('Screen') && !tabs.includes('Cells') && !tabs.includes('Numbers'));
   assert.equal(await page.text('#book-why'), why);
-  page.window.send('qor:menu-action', { action: 'fmt-bold' });
-  await page.until(`!document.getElementById('edit-note').hidden`);
-  assert.equal(await page.text('#edit-note-text'), why);
-  assert.ok(!page.asked.some(([name]) => name === 'format'));
+  for (const action of ['fmt-bold', 'lock-open', 'sheet-hide', 'quick-total']) {
+    page.window.send('qor:menu-action', { action });
+    await page.until(`!document.getElementById('edit-note').hidden`);
+    assert.equal(await page.text('#edit-note-text'), why, action);
+    await page.press('#edit-note button');
+    await page.until(`document.getElementById('edit-note').hidden`);
+  }
+  assert.ok(!page.asked.some(([name]) => ['format', 'setLock', 'sheetState'].includes(name)));
 });
 
 test('formats follow the chosen cell, one after another, and a refusal leaves the controls as the cell is', async t => {

@@ -1,6 +1,7 @@
 /** Putting a password on the workbook. It is asked for above the page, which never has it. */
 import { qor } from './bridge.ts';
 import { showState } from './changes.ts';
+import { changeable } from './command.ts';
 import { shownNow } from './current.ts';
 import { note } from './note.ts';
 import { state } from './state.ts';
@@ -8,7 +9,7 @@ import type { Feature } from './types.ts';
 
 async function setLock(): Promise<void> {
   const { book } = state;
-  if (book === null || book.readOnly) return;
+  if (book === null || !changeable()) return;
   const still = shownNow('book');
   const answer = await qor.setLock(book.bookId);
   if (!still()) return;

@@ -1,7 +1,7 @@
 /** Quick total: SUM formulas beside the numbers, offered for one cell and typed for a block. */
 import type { Area, Cell } from '../../bridge/types.ts';
 import { qor } from './bridge.ts';
-import { applied } from './command.ts';
+import { applied, changeable } from './command.ts';
 import { shownNow } from './current.ts';
 import { refText } from './formula.ts';
 import { note } from './note.ts';
@@ -106,7 +106,7 @@ async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<
 
 async function quickTotal(): Promise<void> {
   const { book, sheet, sheetView, editing, selection } = state;
-  if (book === null || book.readOnly || sheet === null || sheetView === null || editing !== null) return;
+  if (book === null || sheet === null || sheetView === null || editing !== null || !changeable()) return;
   const block = gridOf().range();
   if (selection?.cells === 1) await offerTotal(book, sheet);
   else if (block.whole !== null) {

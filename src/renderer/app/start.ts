@@ -3,7 +3,7 @@ import type { OpenAnswer, StartRow, WaitingRow } from '../../bridge/types.ts';
 import { gallery } from '../windows/gallery.ts';
 import { qor } from './bridge.ts';
 import { showTitle } from './changes.ts';
-import { applied } from './command.ts';
+import { applied, changeable } from './command.ts';
 import { $, button, el, icon, say } from './elements.ts';
 import { readyForCommand, tell, tellInTurn } from './followers.ts';
 import { closeMenu, openMenu } from './menus.ts';
@@ -182,7 +182,7 @@ async function closeWorkbook(): Promise<void> {
 /** Hides the sheet at a tab position, or shows it again. */
 async function showOrHide(index: number, to: 'hidden' | 'visible'): Promise<void> {
   const { book } = state;
-  if (book === null || book.readOnly || !(await readyForCommand()) || state.book !== book) return;
+  if (book === null || !changeable() || !(await readyForCommand()) || state.book !== book) return;
   closeMenu();
   await applied(() => qor.sheetState(book.bookId, index, to), 'That sheet could not be changed.');
 }
