@@ -157,6 +157,25 @@ test('Find goes round its places, and Escape gives the keyboard back', async () 
   assert.equal(await run(`document.getElementById('grid').contains(document.activeElement)`), true);
 });
 
+test('Undo and Redo scroll to the cell they change, and leave what is chosen', async () => {
+  const { run, pressCell, write, key, keys, until } = hands;
+  await pressCell(3, 2);
+  await write('5');
+  await keys('Enter');
+  await until('!__calvora.editing');
+  await run('__calvora.grid.select(900, 2)');
+  const top = () => run<number>('__calvora.grid.cellBox(3, 2).top');
+  assert.ok((await top()) < 0);
+  await key('z', { ctrl: true });
+  await until('__calvora.grid.cellBox(3, 2).top >= 0');
+  assert.equal(await run('__calvora.range.name'), 'B900');
+  await run('__calvora.grid.reveal(900, 2)');
+  await key('y', { ctrl: true });
+  await until('__calvora.grid.cellBox(3, 2).top >= 0');
+  await key('z', { ctrl: true });
+  await run('__calvora.grid.select(1, 1)');
+});
+
 test('the rows to repeat on every page can be typed at once', async () => {
   const { run, press, write, keys, until } = hands;
   const count = await run<number>('__calvora.changes.length');

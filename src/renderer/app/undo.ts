@@ -1,5 +1,5 @@
 /** Taking changes back and doing them again; a text box has its own undoing while the keyboard is in it. */
-
+import type { ChangeRecord } from '../../bridge/types.ts';
 import { applyChange } from './apply.ts';
 import { qor } from './bridge.ts';
 import { applied } from './command.ts';
@@ -18,10 +18,19 @@ function boxDoes(what: 'undo' | 'redo'): boolean {
   return true;
 }
 
-async function undoOne(id: number): Promise<void> {
+/**
+ * Scrolls to a cell that Undo or Redo changed, or nobody would see that anything happened. What is chosen stays, and so
+ * does the sheet for a change of more than a cell.
+ */
+function bringIntoSight(change: ChangeRecord | undefined): void {
+  if (!change || change.sheet !== state.sheet || state.sheetView === null) return;
+  if (/^[A-Z]+\d+$/.test(change.ref ?? '')) gridOf().reveal(change.row, change.col);
+}
+
+async function undoOne(id: number): Promise<boolean> {
   const { book } = state;
-  if (book === null || !(await readyForCommand()) || state.book !== book) return;
-  await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.');
+  if (book === null || !(await readyForCommand()) || state.book !== book) return false;
+  return (await applied(() => qor.undo(book.bookId, id), 'That change could not be taken back.')) !== null;
 }
 
 let last: Promise<unknown> = Promise.resolve();
@@ -37,8 +46,8 @@ const oneByOne = (what: 'undo' | 'redo', run: () => Promise<void>) => (): Promis
 async function undo(): Promise<void> {
   if (state.book === null) return;
   const [newest] = state.changes;
-  if (newest) await undoOne(newest.id);
-  else note('There is nothing to undo.');
+  if (!newest) note('There is nothing to undo.');
+  else if (await undoOne(newest.id)) bringIntoSight(newest);
 }
 
 async function undoAll(): Promise<void> {
@@ -56,7 +65,9 @@ async function redo(): Promise<void> {
   const answer = await qor.redo(book.bookId);
   if (!still()) return;
   note(answer.ok ? null : answer.why);
-  if (answer.ok) applyChange(answer as ChangeMade);
+  if (!answer.ok) return;
+  applyChange(answer as ChangeMade);
+  bringIntoSight(state.changes[0]);
 }
 
 /** Shows a cell without giving it the keyboard. */
@@ -76,7 +87,7 @@ export const undoFeature: Feature = {
   actions: {
     undo: oneByOne('undo', undo),
     redo: oneByOne('redo', redo),
-    'undo-one': ({ id }) => undoOne(Number(id)),
+    'undo-one': async ({ id }) => void (await undoOne(Number(id))),
     'undo-all': undoAll,
     'go-change': ({ sheet, row, col }) => goTo(Number(sheet), Number(row) || 1, Number(col) || 1),
   },
