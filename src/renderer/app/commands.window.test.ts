@@ -125,6 +125,24 @@ test("a column's edge sizes that column alone while rows are chosen", async () =
   await says('There is no text in column C to fit it to.');
 });
 
+test('a box that takes cells is filled by pressing them, and its menu stays', async () => {
+  const { press, pressCell, dragCells, run, keys, write } = hands;
+  await pressCell(12, 7);
+  program.window.send('qor:menu-action', { action: 'money-seek' });
+  await hands.until(`document.activeElement.id === 'money-seek-goal'`);
+  await write('7');
+  await keys('Tab');
+  await pressCell(13, 8);
+  const held = () => run(`[...document.querySelectorAll('#fmt-menu input')].map(box => box.value).join(' ')`);
+  assert.equal(await held(), '7 H13');
+  await dragCells([13, 7], [14, 8]);
+  assert.equal(await held(), '7 G13:H14');
+  assert.equal(await run('__calvora.range.ref'), 'G12');
+  await press('#money-seek-goal');
+  await pressCell(13, 8);
+  assert.deepEqual(await run(`[__calvora.range.ref, document.getElementById('fmt-menu').hidden]`), ['H13', true]);
+});
+
 test('Find goes round its places, and Escape gives the keyboard back', async () => {
   const { pressCell, write, keys, key, shown, run } = hands;
   for (const [row, word] of [

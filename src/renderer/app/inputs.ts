@@ -8,6 +8,19 @@ export function textBox(id: ElementId, value = '', placeholder = ''): HTMLInputE
   return box;
 }
 
+/** A box for a cell or a block of them, which a press on the sheet puts in. */
+export function cellsBox(id: ElementId, value = '', placeholder = ''): HTMLInputElement {
+  const box = textBox(id, value, placeholder);
+  box.dataset['cells'] = '';
+  return box;
+}
+
+/** The one that has the keyboard. */
+export const cellsBoxNow = (): HTMLInputElement | null => {
+  const { activeElement: box } = document;
+  return box instanceof HTMLInputElement && box.dataset['cells'] !== undefined ? box : null;
+};
+
 /** A box of several lines. */
 export function linesBox(id: ElementId, rows: number): HTMLTextAreaElement {
   const box = el('textarea');

@@ -132,7 +132,8 @@ export const LISTS: Readonly<Record<ListKey, ItemList>> = {
 export type Field = {
   readonly id: ElementId;
   readonly label: string;
-  readonly kind: 'number' | 'text' | 'select';
+  /** "cells" takes a cell or a block, which may be pointed at on the sheet. */
+  readonly kind: 'number' | 'text' | 'cells' | 'select';
   readonly start: string;
   readonly choices?: readonly (readonly [value: string, words: string])[];
 };
@@ -148,6 +149,8 @@ export type Form = {
 
 const figure = (id: ElementId, label: string, start = ''): Field => ({ id, label, kind: 'number', start });
 const words = (id: ElementId, label: string, start = ''): Field => ({ id, label, kind: 'text', start });
+
+const cells = (id: ElementId, label: string): Field => ({ id, label, kind: 'cells', start: '' });
 
 /** A form's own start value may depend on the day: `TODAY` stands for it. */
 export const TODAY = 'today';
@@ -231,7 +234,7 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
     title: 'What a figure would have to be',
     fields: [
       words('money-seek-goal', 'For the formula chosen to come to'),
-      words('money-seek-changing', 'Change the figure in cell'),
+      cells('money-seek-changing', 'Change the figure in cell'),
     ],
     button: 'Find it',
     action: 'money-seek-run',
@@ -239,8 +242,8 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   whatif: {
     title: 'A what-if table over the cells chosen',
     fields: [
-      words('money-whatif-top', 'The figures along the top go into'),
-      words('money-whatif-side', 'The figures down the side go into'),
+      cells('money-whatif-top', 'The figures along the top go into'),
+      cells('money-whatif-side', 'The figures down the side go into'),
     ],
     button: 'Make the table',
     action: 'money-whatif-run',
@@ -248,7 +251,7 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   lookup: {
     title: 'Look up in another list',
     fields: [
-      words('numbers-look-from', 'The list, what is looked for first'),
+      cells('numbers-look-from', 'The list, what is looked for first'),
       figure('numbers-look-col', 'Bring back its column', '2'),
     ],
     button: 'Look them up',

@@ -6,7 +6,7 @@ import { arrowKeys } from './arrows.ts';
 import { chip, swatches } from './colours.ts';
 import { changeable, formattable } from './command.ts';
 import { $, button, el } from './elements.ts';
-import { choiceBox, numberBox, textBox } from './inputs.ts';
+import { cellsBox, cellsBoxNow, choiceBox, numberBox, textBox } from './inputs.ts';
 import { type Field, FORMS, type Form, type FormKey, LISTS, type ListKey, TODAY } from './lists.ts';
 import { remembered } from './remembered.ts';
 import { focusGrid, gridOf } from './sheetgrid.ts';
@@ -29,6 +29,7 @@ const titled = (title: string, ...rest: readonly Node[]): Node[] => [el('p', 'cv
 
 function boxOf({ id, kind, start, choices }: Pick<Field, 'id' | 'kind' | 'start' | 'choices'>): HTMLElement {
   if (kind === 'select') return choiceBox(id, choices, start);
+  if (kind === 'cells') return cellsBox(id, start);
   const box = textBox(id, start === TODAY ? todayTyped() : start);
   if (kind === 'number') box.inputMode = 'decimal';
   return box;
@@ -86,7 +87,7 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
       answer('Take VAT out', 'books-vat-out'),
     ),
   match: () => {
-    const box = textBox('books-match-in', state.matchIn, 'D2:D60 or Bank!B2:B80');
+    const box = cellsBox('books-match-in', state.matchIn, 'D2:D60 or Bank!B2:B80');
     return asked('Look for the chosen cells in the list at', box, answer('Match', 'books-match-run'));
   },
   rowheight: () => {
@@ -249,7 +250,8 @@ export const menusFeature: Feature = {
     },
   },
   pressed: target => {
-    const own = target.closest('#fmt-menu') || target.closest('.cv-format [data-action]');
+    const pointing = cellsBoxNow() !== null && target.closest('#grid');
+    const own = pointing || target.closest('#fmt-menu') || target.closest('.cv-format [data-action]');
     if (state.menu !== null && !own) closeMenu();
   },
   starts: () => {

@@ -6,6 +6,7 @@ import type { Place } from '../../bridge/types.ts';
 import type { PointRequest } from '../grid/types.ts';
 import { $ } from './elements.ts';
 import { pointable, refText, sheetPrefix } from './formula.ts';
+import { cellsBoxNow } from './inputs.ts';
 import { gridOf } from './sheetgrid.ts';
 import { showSheet } from './sheets.ts';
 import { state } from './state.ts';
@@ -54,10 +55,24 @@ export function blockOf(a: Spot, b: Place): PointedBlock {
   return a.on === 'row' ? { whole: 'rows', top, bottom } : { top, left, bottom, right };
 }
 
+/** Where a drag began whose cells go into a box of a menu. */
+let boxFrom: Spot | null = null;
+
+/** The same for a box that takes cells: they take the place of what it holds. */
+function pointedInBox({ phase, on, row = 0, col = 0 }: PointRequest): boolean {
+  const box = cellsBoxNow();
+  if (phase === 'down') boxFrom = box && { on, row: row || 1, col: col || 1 };
+  if (box === null || boxFrom === null) return false;
+  if (boxFrom.on === 'cell' && on !== 'cell') return true;
+  box.value = refText(blockOf(boxFrom, { row: row || boxFrom.row, col: col || boxFrom.col }));
+  return true;
+}
+
 /** True when the press was taken: the box keeps the keyboard, and what is chosen stays. */
-export function pointedAt({ phase, on, row = 0, col = 0 }: PointRequest): boolean {
+export function pointedAt(request: PointRequest): boolean {
+  const { phase, on, row = 0, col = 0 } = request;
   const { editing } = state;
-  if (editing === null) return false;
+  if (editing === null) return pointedInBox(request);
   const from = editing.pointFrom;
   if (phase === 'down') {
     if (!canPoint()) return false;
