@@ -60,12 +60,18 @@ async function open(): Promise<void> {
   linker.open({ chosen, view, ref: view.link?.ref ?? (name === firstOf(ref) ? name : ref) }, view.why);
 }
 
+/** A web address and an email as they are written on paper, as Excel takes them. */
+function fullAddress(typed: string): string {
+  if (/^www\.[^\s]+$/i.test(typed)) return `http://${typed}`;
+  return /^[^\s@:/]+@[^\s@:/]+\.[^\s@:/]+$/.test(typed) ? `mailto:${typed}` : typed;
+}
+
 async function keep(): Promise<void> {
   const held = linker.held();
   if (held === null) return;
   const value = (part: 'address' | 'place' | 'words' | 'tip'): string => $<HTMLInputElement>(`linker-${part}`).value;
   const wanted = {
-    address: value('address').trim(),
+    address: fullAddress(value('address').trim()),
     place: value('place').trim(),
     words: value('words'),
     tip: value('tip'),

@@ -37,4 +37,22 @@ test('a link is put on with the keyboard, followed, and refused where it cannot 
   await until(`!document.getElementById('open-link').hidden`);
   await press('#open-link');
   await until(`__calvora.range.name === 'B5'`);
+
+  for (const [typed, kept] of [
+    ['www.example.com/a', 'http://www.example.com/a'],
+    ['ana@example.com', 'mailto:ana@example.com'],
+  ]) {
+    await pressCell(9, 2);
+    await key('k', { ctrl: true });
+    await isOpen();
+    await run(`document.getElementById('linker-address').select()`);
+    await write(typed!);
+    await keys('Enter');
+    await isShut();
+    await key('k', { ctrl: true });
+    await isOpen();
+    assert.equal(await value('linker-address'), kept);
+    await keys('Escape');
+    await isShut();
+  }
 });
