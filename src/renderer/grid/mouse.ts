@@ -343,14 +343,10 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
         return;
       }
     }
-    if ((event.target as Element).closest('.g-fill-handle')) {
-      const from = selecting.range();
-      void selecting.downBeside().then(to => to && options.onFill?.({ from, to }));
-      return;
-    }
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot?.on !== 'cell' || onScrollbar(event)) return;
-    // Two quick presses on a tick box are its own.
+    // Two quick presses on a tick box or the fill handle are theirs.
+    if ((event.target as Element).closest('.g-fill-handle')) return;
     if (options.onTick && onTickBox(spot.row, spot.col, event)) return;
     options.onEdit?.({ kind: 'edit' });
   }

@@ -218,26 +218,3 @@ test('Ctrl+A takes the data first, then every cell; jumps land where the sheet s
   await selecting.lastCell(false);
   assert.deepEqual(state.sel, { row: 2, col: 2 }, 'a question that fails changes nothing');
 });
-
-test('two presses on the fill handle reach as far down as the list beside, and over nothing', async () => {
-  const lowest = new Map([
-    [5, 2],
-    [6, 2],
-    [7, 4],
-  ]);
-  const { selecting } = selectionOver(viewOf(), {
-    ask: {
-      region: async (row, col) => (col < 9 ? area(1, 1, 8, 7) : area(row, col, row, col)),
-      jump: async (row, col) => ({ row: row === 9 ? (lowest.get(col) ?? 1) : 1, col }),
-      lastCell: async () => null,
-    },
-  });
-  const down = (left: number, right: number) => {
-    selecting.select(2, left);
-    selecting.select(2, right, { extend: true });
-    return selecting.downBeside();
-  };
-  assert.deepEqual(await down(5, 6), area(2, 5, 8, 6));
-  assert.equal(await down(6, 7), null, 'G4 holds something');
-  assert.equal(await down(9, 9), null, 'there is no list beside');
-});

@@ -371,23 +371,6 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     chooseBlock(region, state.sel);
   }
 
-  /**
-   * The block made as long as the list it stands in or beside; null where it is that long, and where a cell under it holds
-   * something already.
-   */
-  async function downBeside(): Promise<Area | null> {
-    const { ask } = options;
-    const block = range();
-    if (!ask || state.whole !== null) return null;
-    const found = (await answerOf(ask.region(block.bottom, block.left)))?.answer;
-    if (!found || found.bottom <= block.bottom || found.bottom === MAX_ROW) return null;
-    const cols = Array.from({ length: block.right - block.left + 1 }, (_, at) => block.left + at);
-    // From the empty row under the list, the way up ends at the lowest cell that holds something.
-    const lowest = await answerOf(Promise.all(cols.map(col => ask.jump(found.bottom + 1, col, 'up'))));
-    const isFree = lowest?.answer?.every(cell => cell !== null && cell.row <= block.bottom);
-    return isFree && sameArea(range(), block) ? { ...block, bottom: found.bottom } : null;
-  }
-
   return {
     range,
     activeArea,
