@@ -15,7 +15,30 @@ export function tick(id: ElementId, words: string, now: boolean, set: (ticked: b
 export function choice(id: ElementId, choices: Choices, now: string, set: (value: string) => void): HTMLSelectElement {
   const box = choiceBox(id, choices, now);
   box.addEventListener('change', () => set(box.value));
+  box.addEventListener('keydown', event => goOn(box, event));
   return box;
+}
+
+/** The letters typed into a list last. */
+let letters = { id: '', text: '', at: 0 };
+/** In milliseconds, as the browser has it. */
+const PAUSE = 1000;
+
+/**
+ * A list finds its words by the letters typed, and forgets them when the form is drawn anew, as it is after each. From the
+ * second letter on they are looked for here.
+ */
+function goOn(box: HTMLSelectElement, event: KeyboardEvent): void {
+  const { key, ctrlKey, altKey, metaKey, timeStamp: at } = event;
+  if (key.length !== 1 || ctrlKey || altKey || metaKey) return;
+  const before = letters.id === box.id && at - letters.at < PAUSE ? letters.text : '';
+  letters = { id: box.id, text: before + key.toLowerCase(), at };
+  const found = [...box.options].find(({ text }) => text.toLowerCase().startsWith(letters.text));
+  if (before === '' || !found) return;
+  event.preventDefault();
+  if (found.selected) return;
+  box.value = found.value;
+  box.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 export function typed(id: ElementId, now: string, set: (value: string) => void, placeholder = ''): HTMLInputElement {

@@ -81,3 +81,15 @@ test('a bundle made by keys folds under the pointer, and the chosen cell stays',
   await until('__calvora.grid.outlineDrawn().outW === 0');
   assert.deepEqual((await drawn()).buttons, []);
 });
+
+test('a list of a form takes the letters of its words one after another, though the form is drawn anew', async () => {
+  await pressCell(3, 2);
+  await run(`void document.querySelector('[data-action="rules-open"]')?.click()`);
+  await until(`document.activeElement.id === 'rule-type'`);
+  await hands.write('It');
+  assert.equal(await run(`document.getElementById('rule-type').value`), 'list');
+  await keys('Tab');
+  await hands.write('Yes,No');
+  await keys('Enter');
+  await until(`__calvora.changes[0].what === 'Entry rule made'`);
+});
