@@ -13,6 +13,7 @@ import { handAtOpening, withHand } from './byhand.ts';
 import { CHANGE_CALLS, RECORDED_CALLS } from './calls.ts';
 import { changeMembers } from './changes.ts';
 import { clipboardMembers } from './clipboard.ts';
+import { today } from './clock.ts';
 import { blockMembers } from './features/blocks.ts';
 import { booksMembers } from './features/books/index.ts';
 import { calcModeMembers } from './features/calcmode.ts';
@@ -48,12 +49,12 @@ import { packageOver } from './refresh.ts';
 import { savingMembers } from './saving.ts';
 import { sheetMembers } from './sheets.ts';
 import { NOTHING_STANDS } from './standing.ts';
-import { today } from './textfile.ts';
 import type { Made, Refusal, RememberedCall, SessionOptions, SessionState } from './types.ts';
 import { typingMembers } from './typing.ts';
 
+export { today } from './clock.ts';
 export type { SaveFormat } from './saving.ts';
-export { type OpenedText, type TextFileOptions, textWorkbook, today } from './textfile.ts';
+export { type OpenedText, type TextFileOptions, textWorkbook } from './textfile.ts';
 export type { TextSaved } from './textsaving.ts';
 export type { SessionAnswer, SessionOptions } from './types.ts';
 

@@ -13,6 +13,7 @@ import { buildFile } from '../../xlsx/save/build.ts';
 import { verify } from '../../xlsx/save/verify.ts';
 import { type DecodedText, decode, savedKind, sheetNameFor } from '../../xlsx/tools/textfile.ts';
 import { type TextFormula, workbookFrom } from '../../xlsx/tools/textfilebook.ts';
+import { today } from './clock.ts';
 import type { Refusal, TextKindKey } from './types.ts';
 
 export type TextFileOptions = {
@@ -42,10 +43,6 @@ export type OpenedText = {
 };
 
 const refused = (why: string): Refusal => ({ ok: false, why });
-
-export function today(now: Date = new Date()): Today {
-  return { y: now.getFullYear(), m: now.getMonth() + 1, d: now.getDate() };
-}
 
 /** The letters as the file says they are written, or as the person says. */
 const read = (bytes: Uint8Array, { ext, letters }: TextFileOptions): DecodedText | Refusal =>

@@ -15,6 +15,7 @@ import { budgeted, enter, holdList, holdText, keepOnly, leave, listBytes, roomNo
 import {
   compare,
   compareText,
+  holds,
   isMany,
   numberText,
   scalar,
@@ -302,23 +303,6 @@ function binary(op: BinaryOp, a: FormulaValue, b: FormulaValue, last: boolean, c
       const result = arithmetic(op, x, y);
       return last && (op === '+' || op === '-') && typeof result === 'number' ? snapped(x, y, result) : result;
     }
-  }
-}
-
-function holds(op: '=' | '<>' | '<' | '>' | '<=' | '>=', order: number): boolean {
-  switch (op) {
-    case '=':
-      return order === 0;
-    case '<>':
-      return order !== 0;
-    case '<':
-      return order < 0;
-    case '>':
-      return order > 0;
-    case '<=':
-      return order <= 0;
-    default:
-      return order >= 0;
   }
 }
 

@@ -1,4 +1,5 @@
 /** What values, names and calls come to while a macro runs; `run.ts` carries out its statements. */
+import { holds } from '../formula/coerce.ts';
 import { BUILTINS } from './builtins.ts';
 import { calculate, compareSides, logical, negated, turnedOver } from './operators.ts';
 import { type Frame, type Handed, Procedures, type RunOf } from './procedures.ts';
@@ -152,21 +153,7 @@ export abstract class Evaluator extends Procedures {
     const [a, b] = [plain(x.value), plain(y.value)];
     this.budget.read(a);
     this.budget.read(b);
-    const order = compareSides({ value: a, e: x.e }, { value: b, e: y.e }, frame.isVariant);
-    switch (op) {
-      case '=':
-        return order === 0;
-      case '<>':
-        return order !== 0;
-      case '<':
-        return order < 0;
-      case '>':
-        return order > 0;
-      case '<=':
-        return order <= 0;
-      default:
-        return order >= 0;
-    }
+    return holds(op, compareSides({ value: a, e: x.e }, { value: b, e: y.e }, frame.isVariant));
   }
 
   protected truth(e: Expr, frame: Frame): boolean {

@@ -12,6 +12,7 @@ import { sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
 import { type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import { serialAt } from '../clock.ts';
 import { frozenView } from '../refresh.ts';
 import type { Refusal, SessionState } from '../types.ts';
 import { paperAt } from './paper.ts';
@@ -52,13 +53,9 @@ function pagesOf(session: SessionState, index: number): PagesAnswer {
 
 // ---- The print job ----------------------------------------------------------------------------------------------------------
 
-const DAY = 86_400_000;
-/** The days from Excel's first to 1970. */
-const UNIX_EPOCH = 25_569;
-
 /** A moment in this computer's time, as its short date and its time of day. */
 function momentWords(now: Date, { options: { locale } }: SessionState): Pick<HeaderValues, 'date' | 'time'> {
-  const serial = (now.getTime() - now.getTimezoneOffset() * 60_000) / DAY + UNIX_EPOCH;
+  const serial = serialAt(now);
   const shown = (format: number): string => formatValue(serial, builtinCode(format, locale), { locale }).text;
   return { date: shown(14), time: shown(20) };
 }

@@ -16,6 +16,7 @@ import { dateOrTime } from '../../../xlsx/tools/fill.ts';
 import { newId } from '../../../xlsx/tools/threads.ts';
 import { eachHeld, numberFormatOf } from '../../sheets/index.ts';
 import { fromOutside } from '../calls.ts';
+import { serialAt } from '../clock.ts';
 import { authorOf } from '../notebox.ts';
 import { areaWords, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
@@ -156,15 +157,11 @@ function layoutProblem(fields: readonly SummaryField[], { down, across, value }:
     : `"${field.name}" holds words: its entries can be counted, not added up.`;
 }
 
-const DAY_MS = 86_400_000;
-/** The date serial of 1 January 1970. */
-const EPOCH = 25_569;
-
 /** Now as a date serial, in the time that this computer shows. */
-export function refreshedNow(now = new Date()): string {
-  const serial = (now.getTime() - now.getTimezoneOffset() * 60_000) / DAY_MS + EPOCH;
-  return serial.toPrecision(17).replace(/\.?0+$/, '');
-}
+export const refreshedNow = (now = new Date()): string =>
+  serialAt(now)
+    .toPrecision(17)
+    .replace(/\.?0+$/, '');
 
 function makeSummary(session: SessionState, index: number, range: string, layout: SummaryRequest): SessionAnswer {
   if (session.readOnly) return readOnlyNo(session);

@@ -8,6 +8,7 @@ import type { Person, Thread } from '../../../xlsx/read/types.ts';
 import { plainLines } from '../../../xlsx/tools/noteswritten.ts';
 import { newId, timeOf } from '../../../xlsx/tools/threads.ts';
 import { fromOutside } from '../calls.ts';
+import { serialAt } from '../clock.ts';
 import { authorOf, boxesOn } from '../notebox.ts';
 import { done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
@@ -15,18 +16,13 @@ import { cellOfTab, cellToChange, isJoined, MOST_LETTERS, type OnCell } from './
 
 // ---- Reading ----------------------------------------------------------------------------------------------------------------
 
-/** 1 January 1970 in days as a sheet counts them. */
-const EPOCH = 25_569;
-const DAY = 86_400_000;
 const DATE_AND_TIME = 22;
 
 /** A comment's time in this computer's words. */
 function whenWords({ options: { locale } }: SessionState, dT: string): string {
   const date = new Date(`${dT}Z`);
-  const time = date.getTime();
-  if (Number.isNaN(time)) return '';
-  const day = (time - date.getTimezoneOffset() * 60_000) / DAY + EPOCH;
-  return formatValue(day, builtinCode(DATE_AND_TIME, locale), { locale }).text;
+  if (Number.isNaN(date.getTime())) return '';
+  return formatValue(serialAt(date), builtinCode(DATE_AND_TIME, locale), { locale }).text;
 }
 
 const threadOn = (rail: Rail, { key, ref }: OnCell): Thread | null =>

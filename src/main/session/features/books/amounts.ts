@@ -2,9 +2,9 @@
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { colName } from '../../../../xlsx/read/view.ts';
 import { areaWords, refused } from '../../steps.ts';
-import type { Refusal } from '../../types.ts';
 import { readTyped } from '../sorts.ts';
 import {
+  besideProblem,
   cellIn,
   columnsOf,
   Draft,
@@ -248,9 +248,3 @@ export const aged: Tool = job => {
   draft.put(check, right, AGREES(`${ref(total, right)}-SUM(${amounts})`), money);
   return { ok: true, draft, words: `Owed by how late, as at ${asAt}, beside ${areaWords(area)}` };
 };
-
-/** Why a table cannot stand beside the block. */
-export function besideProblem(job: Job, table: Area, where: string): Refusal | null {
-  if (!liesOnSheet(table)) return refused('There is no room beside these to write in.');
-  return taken(job, table, where);
-}

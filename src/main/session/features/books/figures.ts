@@ -2,8 +2,8 @@
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { colName } from '../../../../xlsx/read/view.ts';
 import { areaWords, refused } from '../../steps.ts';
-import { besideProblem } from './amounts.ts';
 import {
+  besideProblem,
   cellIn,
   columnsOf,
   Draft,

@@ -162,6 +162,12 @@ export function taken(
   );
 }
 
+/** Why a table cannot stand beside the block. */
+export function besideProblem(job: Job, table: Area, where: string): Refusal | null {
+  if (!liesOnSheet(table)) return refused('There is no room beside these to write in.');
+  return taken(job, table, where);
+}
+
 // ---- What is written ------------------------------------------------------------------------------------------------------
 
 /** The cells of a block as a tool fills them; a cell it says nothing of stays as it is. */

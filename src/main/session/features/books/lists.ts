@@ -5,9 +5,9 @@ import type { Area } from '../../../../xlsx/read/types.ts';
 import { colName, colNumber } from '../../../../xlsx/read/view.ts';
 import { areaWords, refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
-import { besideProblem } from './amounts.ts';
 import {
   type BlockTest,
+  besideProblem,
   cellIn,
   columnsOf,
   Draft,
