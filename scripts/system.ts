@@ -1,6 +1,7 @@
 /**
  * What Calvora needs of the computer besides its own packages: a browser engine for its window, and for the checks a
- * display to draw on, a validator and fonts as wide as Excel's and of many scripts. On Debian, as root, what is missing is installed.
+ * display to draw on, a validator and fonts as wide as Excel's and of many scripts. On Debian, as root, what is missing is
+ * installed.
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';

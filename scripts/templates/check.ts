@@ -96,7 +96,10 @@ function formulaFaults({ cells, colourRules }: Laid): string[] {
   return [...faults];
 }
 
-/** The gallery's search looks inside words, and what it finds for these two is settled. */
+/**
+ * The gallery's search looks inside words. "invoice" is to find the sales kinds and who owes by how late, and "invoice due"
+ * the invoice alone.
+ */
 function searchFaults(id: string, { what }: Kind): string[] {
   const { name, category } = LISTED.find(listed => listed.id === id)!;
   const text = `${name} ${what}`.toLowerCase();

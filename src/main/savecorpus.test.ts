@@ -1,6 +1,7 @@
 /**
- * Real workbooks changed (values typed, a row put in, a sheet added), saved over their file, opened again and put back:
- * the changes are there, the package holds to the published schemas, and with everything taken back the file is the opened one byte for byte.
+ * Real workbooks changed (values typed, a row put in, a sheet added), saved over their file, opened again and put back: the
+ * changes are there, the package holds to the published schemas, and with everything taken back the file is the opened one
+ * byte for byte.
  *
  * CALVORA_EVERY=1 takes every workbook (the usual run takes a share of them) and prints what was refused, by sentence.
  */

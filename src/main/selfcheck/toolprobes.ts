@@ -1,4 +1,7 @@
-/** What the walks over the Books, Money and Numbers rows read of the page, and how they use a tool's box. The rules are those of probes.ts. */
+/**
+ * What the walks over the Books, Money and Numbers rows read of the page, and how they use a tool's box. The rules are
+ * those of probes.ts.
+ */
 import { corpusPath, openCopy } from './corpus.ts';
 import { type Hands, handsOn } from './hands.ts';
 import { type DrawnTexts, probe } from './probes.ts';

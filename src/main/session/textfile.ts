@@ -86,7 +86,10 @@ type WithFormulas = {
   readonly unlikeCount: number;
 };
 
-/** So many formulas that cannot be worked out are looked for one by one. Where there are more, those beside them stay text too. */
+/**
+ * So many formulas that cannot be worked out are looked for one by one. Where there are more, those beside them stay text
+ * too.
+ */
 const MOST_LOOKED_FOR = 200;
 
 /** The formulas typed in, block by block: each block has everything that stands worked out once. */

@@ -1,4 +1,7 @@
-/** What the page says of the workbook's changes: the list with an Undo on every row, the words beside the title, the calculation. */
+/**
+ * What the page says of the workbook's changes: the list with an Undo on every row, the words beside the title, the
+ * calculation.
+ */
 import type { CalcMode, ChangeRecord, Recalculated } from '../../bridge/types.ts';
 import { $, button, el, say } from './elements.ts';
 import { state } from './state.ts';

@@ -1,7 +1,6 @@
 /**
  * The Name Box: it says what is chosen, and goes where a person types. Enter goes there, or gives the chosen cells a name
- * that is new, Escape gives the keys back to the
- * cells, and whatever leaves the box shows again what is chosen.
+ * that is new, Escape gives the keys back to the cells, and whatever leaves the box shows again what is chosen.
  */
 import { colName } from '../grid/geometry.ts';
 import { applyChange } from './apply.ts';

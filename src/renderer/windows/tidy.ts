@@ -1,6 +1,6 @@
 /**
- * The window of the list tools: Sort, Remove repeats, Split text, Totals for each group and Entry rules, each a form of its own. It is told of the
- * block by the main process, hands it what was chosen, and shows the one change it answers.
+ * The window of the list tools: Sort, Remove repeats, Split text, Totals for each group and Entry rules, each a form of its
+ * own. It is told of the block by the main process, hands it what was chosen, and shows the one change it answers.
  */
 import type { BlockInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';

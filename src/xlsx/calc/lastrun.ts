@@ -42,7 +42,10 @@ const byCell = (values: ValueInputs) =>
 const allOf = ({ ground, typed }: Inputs): InputsByCell =>
   ground.length === 0 ? typed : new Map<string, PlainValue | FormulaMemo>([...byCell(ground), ...typed]);
 
-/** The formulas that read a cell changed, or filled by an answer, since the last run; null when nothing of that run can be taken over. */
+/**
+ * The formulas that read a cell changed, or filled by an answer, since the last run; null when nothing of that run can be
+ * taken over.
+ */
 export function changedSince(
   state: CalcState,
   last: LastRun,

@@ -97,8 +97,8 @@ export type StoredOptions = Pick<CalcOptions, 'strings' | 'richOf'> & { readonly
 export type UnreadValue = {
   readonly kind: 'unread';
   /**
-   * A cell typed as a date that does not read as one, a rich value of a kind not read, a number cell whose text is no number, or a formula that was
-   * saved without its result.
+   * A cell typed as a date that does not read as one, a rich value of a kind not read, a number cell whose text is no
+   * number, or a formula that was saved without its result.
    */
   readonly what: 'date' | 'rich' | 'damaged' | 'resultless';
   /** The cell's value text. */

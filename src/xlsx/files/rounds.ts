@@ -13,7 +13,10 @@ export const MOST_SPIN = 10_000_000;
 /** About a millisecond. */
 const STEP = 500;
 
-/** Each round hashes the one before, the first being a hash of that kind too, with the round's number `before` it, as locked files do, or `after` it, as locked sheets. */
+/**
+ * Each round hashes the one before, the first being a hash of that kind too, with the round's number `before` it, as locked
+ * files do, or `after` it, as locked sheets.
+ */
 export function* spun(
   first: Uint8Array,
   rounds: number,

@@ -222,7 +222,7 @@ function summed(v: number, vt: NumberKind): MacroNumber {
 /** Below 0 when the first is less, above when it is greater; a NaN is neither. */
 const order = <T extends number | string>(a: T, b: T): -1 | 0 | 1 => (a < b ? -1 : a > b ? 1 : 0);
 
-/** How two values compare by what they are; `comparing.ts` has the rules that go by what is a Variant. */
+/** How two values compare by what they are; `operators.ts` has the rules that go by what is a Variant. */
 export function compareValues(x: MacroValue, y: MacroValue): -1 | 0 | 1 {
   const a = plain(x);
   const b = plain(y);

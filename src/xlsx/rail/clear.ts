@@ -64,7 +64,10 @@ type Emptied = {
   readonly cells: ReadonlyMap<PlaceKey, ClearedCell>;
 };
 
-/** What the clears alone empty, by their places. Held to the entries and the frame it was made for, so it is right whatever is tried. */
+/**
+ * What the clears alone empty, by their places. Held to the entries and the frame it was made for, so it is right whatever
+ * is tried.
+ */
 const lastEmptied = kept([], (): { last: Emptied | null } => ({ last: null }));
 
 export function emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell> {

@@ -1,7 +1,7 @@
 /**
- * The rich values of a workbook, read and written: its #SPILL! and #CALC! errors and the #VALUE! of a LAMBDA given the wrong count
- * of values. Older readers see #VALUE! in such a cell; its `vm` names the value. Five lists stand behind that number:
- * value records, future records, values, structures and the structures' keys.
+ * The rich values of a workbook, read and written: its #SPILL! and #CALC! errors and the #VALUE! of a LAMBDA given the
+ * wrong count of values. Older readers see #VALUE! in such a cell; its `vm` names the value. Five lists stand behind that
+ * number: value records, future records, values, structures and the structures' keys.
  */
 import { ARRAY_CELL, ARRAY_RECORD, DECLARATION, MAIN, RICH_DATA, STRICT_REL } from './arrays.ts';
 import { partText } from './parts.ts';

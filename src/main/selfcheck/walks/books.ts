@@ -1,4 +1,4 @@
-/** The Books row: VAT, debits against credits, totals that cross-check, lists matched, what is owed by how late, depreciation. */
+/** The Books row: VAT, debits against credits, totals that cross-check, lists matched, what is owed, depreciation. */
 import { toolsOn } from '../toolprobes.ts';
 import type { FamilyKit } from '../types.ts';
 

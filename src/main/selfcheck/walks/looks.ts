@@ -1,4 +1,4 @@
-/** The rest of a cell's looks and the sheet's lines: joined, hidden, sized and fitted as Excel does, and the Cell look window. */
+/** The rest of a cell's looks and the sheet's lines: joined, hidden, sized and fitted; and the Cell look window. */
 import { fittedPx, wrapLines } from '../../../xlsx/display/textwidth.ts';
 import { corpusPath, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';

@@ -1,4 +1,4 @@
-/** What is said of new versions, in the window: one found in the background, the switch that installs it on close, Install it. */
+/** What the window says of new versions: one found in the background, the switch to install it on close, Install it. */
 import { handsOn } from '../hands.ts';
 import { probe } from '../probes.ts';
 import type { FamilyKit } from '../types.ts';
