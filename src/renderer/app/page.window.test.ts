@@ -104,7 +104,7 @@ test('a workbook open to read only has no tabs that only change it, and says why
     page.window.send('qor:menu-action', { action });
     await page.until(`!document.getElementById('edit-note').hidden`);
     assert.equal(await page.text('#edit-note-text'), why, action);
-    await page.press('#edit-note button');
+    await page.press('#note-close');
     await page.until(`document.getElementById('edit-note').hidden`);
   }
   assert.ok(!page.asked.some(([name]) => ['format', 'setLock', 'sheetState'].includes(name)));
