@@ -12,6 +12,9 @@ const FALLBACK = 'arial';
 /** What Excel takes when the stylesheet names no font. */
 const USUAL: StandardFont = { name: 'Calibri', size: 11 };
 
+/** Whether the widths are the font's own, and not those of another in its place. */
+export const hasDigits = ({ name }: StandardFont): boolean => name !== null && DIGITS.has(name.toLowerCase());
+
 /** The widest digit in CSS pixels, not rounded: on screen it takes whole device pixels. */
 export function digitWidth(font: StandardFont | null | undefined): number {
   const { name, size } = font ?? USUAL;

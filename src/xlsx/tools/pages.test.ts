@@ -112,12 +112,31 @@ test('what was not measured is refused', () => {
     [{ page: { paperSize: 66 } }, /paper size/],
     [{ page: { fitToPage: true, fitToWidth: 2 } }, /more than one page across/],
   ] as const) {
-    const plan = layOut(sheet(9, 9, change));
+    const plan = layOut(sheet(99, 9, change));
     assert.match(plan.ok ? '' : plan.why, why);
   }
-  assert.ok(layOut(sheet(9, 9, { font: { name: 'Times New Roman', size: 12 } }), { printer: PRINTER }).ok);
+  assert.ok(layOut(sheet(99, 9, { font: { name: 'Times New Roman', size: 12 } }), { printer: PRINTER }).ok);
   const endless = layOut(sheet(1_048_576, 16_384));
   assert.match(endless.ok ? '' : endless.why, /32,767 pages/);
+});
+
+test('a font that was not measured is laid out where its pages are the same however its lines come out', () => {
+  const font = { name: 'Courier', size: 10 };
+  const cuts = (rows: number, cols: number, change: Change = {}): string => {
+    const plan = layOut(sheet(rows, cols, { font, ...change }));
+    return plan.ok ? plan.pages.map(({ rows, cols }) => [...rows, ...cols].join(' ')).join(', ') : 'refused';
+  };
+  assert.deepEqual(
+    [
+      cuts(40, 8),
+      cuts(40, 9),
+      cuts(50, 8),
+      cuts(60, 8, { manual: { rows: [31], cols: [] } }),
+      cuts(40, 9, { page: { fitToPage: true } }),
+      cuts(9, 3, { font: { name: 'Never Heard Of', size: 10 } }),
+    ],
+    ['1 40 1 8', 'refused', 'refused', '1 30 1 8, 31 60 1 8', 'refused', 'refused'],
+  );
 });
 
 test("a sheet's own lines are taken as they show", () => {

@@ -7,6 +7,7 @@
  *
  * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
  */
+import { digitWidth, hasDigits } from '../display/digits.ts';
 import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 import { paperOn } from './paper.ts';
@@ -47,11 +48,24 @@ export function printerFor({
   if (printer) return { ok: true, printer };
   const font = `${name ?? 'not named'}${size ? ` ${size}` : ''}`;
   return refused(
-    `This workbook's standard font is ${font}, and where Excel breaks the pages of a sheet in that font has not been measured yet, so its pages are not laid out here.`,
+    `This workbook's standard font is ${font}, and where Excel breaks the pages of a sheet in that font has not been measured yet, so its pages are not laid out here. Choose fewer cells to print, or turn the paper on its side, until all of it fits on one page.`,
   );
 }
 
 const halfUp = (value: number): number => Math.floor(value + 0.5);
+
+/**
+ * The printer in a font that was not measured: as it ought to be, and with lines as small and as large as they could come
+ * out. All that were measured lie well inside. Null where the font's digits are not known either.
+ */
+function printersAround(font: StandardFont): readonly [MeasuredPrinter, ...MeasuredPrinter[]] | null {
+  if (!hasDigits(font)) return null;
+  const digit = halfUp((digitWidth(font) / 96) * PRINTER.dpi);
+  const around = (digits: number, column: number, row: number): MeasuredPrinter => {
+    return { ...PRINTER, digit: digits, defaultColumn: Math.ceil(digits * column), row, screenRow: 72 };
+  };
+  return [around(digit, 8.75, PRINTER.dpi), around(digit - 1, 8.6, 288), around(digit + 1, 8.9, 324)];
+}
 
 /** Guards the floor against what a division loses. */
 const ROUNDING = 0.000000001;
@@ -222,7 +236,7 @@ export function layOut(
   { printer: given }: { readonly printer?: MeasuredPrinter } = {},
 ): PagePlan | Refused {
   const found = given ? { ok: true as const, printer: given } : printerFor(sheet.font);
-  if (!found.ok) return found;
+  if (!found.ok) return surePlan(sheet) ?? found;
   const { printer } = found;
   const { page, margins, manual, titles } = sheet;
   if (sheet.options.headings) {
@@ -298,6 +312,14 @@ export function layOut(
     else for (const one of run.cols) for (const own of run.rows) add(own, one);
   }
   return { ok: true, scale, paper, room, printer, pages, runs };
+}
+
+/** The pages of a sheet in a font that was not measured, where they are the same however its lines come out; else null. */
+function surePlan(sheet: PrintSheet): PagePlan | null {
+  const [plan, ...others] = (printersAround(sheet.font) ?? []).map(printer => layOut(sheet, { printer }));
+  if (!plan?.ok) return null;
+  const cut = ({ scale, runs }: PagePlan): string => JSON.stringify([scale, runs]);
+  return others.every(one => one.ok && cut(one) === cut(plan)) ? plan : null;
 }
 
 type Break = { readonly at: number; readonly manual: boolean };
