@@ -9,12 +9,9 @@ import { bookBytes } from '../../test/package.ts';
 import { openRail, type Rail } from '../xlsx/rail/index.ts';
 import { openWorkbook } from '../xlsx/read/workbook.ts';
 import {
-  causeOf,
-  checkSentence,
   type DiskResult,
   fingerprintOf,
   leftoversBeside,
-  REFUSALS,
   readBackMatches,
   sameFile,
   saveCopy,
@@ -23,6 +20,7 @@ import {
   tempNameFor,
   writability,
 } from './disk.ts';
+import { causeOf, checkSentence, REFUSALS } from './diskwords.ts';
 
 const folder = fs.mkdtempSync(join(tmpdir(), 'calvora-disk-'));
 after(() => fs.rmSync(folder, { recursive: true, force: true }));

@@ -19,6 +19,7 @@ import { looksUtf8, TEXT_EXTENSIONS } from '../xlsx/tools/textfile.ts';
 import { MOST_MEGABYTES } from '../xlsx/tools/textfilelines.ts';
 import type { Dialogs } from './dialogs.ts';
 import { sameFile, writeAll } from './disk.ts';
+import { inWords } from './diskwords.ts';
 import type { Handles } from './handles.ts';
 import type { RefusedPlace } from './operations/types.ts';
 import { availability, isOpenablePath, labelFor, list, remember } from './recents.ts';
@@ -348,21 +349,6 @@ function discard(file: number, path: string): void {
     rmSync(path, { force: true });
   } catch {}
 }
-
-const REASONS: ReadonlyMap<string, string> = new Map([
-  ['ENOENT', 'that folder is not there any more'],
-  ['EACCES', 'the folder will not let this app write into it'],
-  ['EPERM', 'the folder will not let this app write into it'],
-  ['EBUSY', 'the file is open in another program'],
-  ['ETXTBSY', 'the file is open in another program'],
-  ['ENOSPC', 'the disk is full'],
-  ['EROFS', 'the disk is read-only'],
-  ['ENAMETOOLONG', 'the name is too long for this folder'],
-]);
-
-/** Why a file could not be written, as a phrase to stand inside a sentence. */
-export const inWords = (error: unknown): string =>
-  REASONS.get((error as NodeJS.ErrnoException | null)?.code ?? '') ?? 'the reason was not one this app recognises';
 
 // ---- Names --------------------------------------------------------------------------------------------------------------------
 

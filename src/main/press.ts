@@ -8,7 +8,7 @@ import { printAnswersOf } from '../bridge/handlers.ts';
 import { preloadText } from '../bridge/preload.ts';
 import type { PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
 import type { HiddenPage } from '../desktop/hidden.ts';
-import { inWords } from './door.ts';
+import { inWords } from './diskwords.ts';
 import type { Session } from './session/index.ts';
 import { chartAt, pictureAt, sheetRows } from './sheets/index.ts';
 import type { PreparedView } from './sheets/types.ts';

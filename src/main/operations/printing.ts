@@ -2,7 +2,8 @@
 import { basename, dirname, extname } from 'node:path';
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { Canceled, PdfAnswer, PrintAnswer, Refusal } from '../../bridge/types.ts';
-import { type DiskRefusal, saveCopy } from '../disk.ts';
+import { saveCopy } from '../disk.ts';
+import type { DiskRefusal } from '../diskwords.ts';
 import type { DrawnPages } from '../press.ts';
 import type { Session } from '../session/index.ts';
 import { bookIn, NO_SHEET, NOT_OPEN, numberIn, refusal } from './checks.ts';

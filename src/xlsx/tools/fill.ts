@@ -181,8 +181,6 @@ const LISTS: readonly (readonly string[])[] = [
   ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'],
 ];
 
-export type ListPlace = { readonly list: readonly string[]; readonly at: number };
-
 const placeIn = (list: readonly string[], text: string): number => {
   const wanted = text.trim().toLowerCase();
   return list.findIndex(item => item.toLowerCase() === wanted);
