@@ -218,3 +218,28 @@ test('Ctrl+A takes the data first, then every cell; jumps land where the sheet s
   await selecting.lastCell(false);
   assert.deepEqual(state.sel, { row: 2, col: 2 }, 'a question that fails changes nothing');
 });
+
+test('a column filled down beside a list stops short of what it holds already', async () => {
+  const next = new Map([
+    [5, MAX_ROW],
+    [6, 8],
+    [7, 5],
+  ]);
+  const { selecting, state } = selectionOver(viewOf(), {
+    ask: {
+      region: async (row, col) => (col < 9 ? area(1, 1, 8, 7) : area(row, col, row, col)),
+      jump: async (_row, col) => ({ row: next.get(col) ?? MAX_ROW, col }),
+      lastCell: async () => null,
+    },
+  });
+  const down = (left: number, right: number) => {
+    selecting.select(2, left);
+    selecting.select(2, right, { extend: true });
+    return selecting.downBeside();
+  };
+  assert.deepEqual(await down(5, 5), area(2, 5, 8, 5));
+  assert.deepEqual(await down(5, 6), area(2, 5, 7, 6), 'F8 holds the total');
+  assert.equal(await down(9, 9), null, 'there is no list beside');
+  state.rows.set(3, [[7, 0, '4', 'number', null, -1, '', false]]);
+  assert.equal(await down(7, 7), null, 'G3 holds something');
+});

@@ -347,12 +347,26 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     if (last) select(last.row, last.col, { extend });
   }
 
-  /** The chosen block made as long as the data that it stands beside; null where none goes further down. */
+  /**
+   * The chosen block made as long as the data that it stands beside, or as far as the next cell under it that holds
+   * something, such as a total; null where that is no further down.
+   */
   async function downBeside(): Promise<Area | null> {
+    const { ask } = options;
     const block = range();
-    if (!options.ask) return null;
-    const data = (await answerOf(options.ask.region(block.bottom, block.left)))?.answer;
-    return data && data.bottom > block.bottom && sameArea(block, range()) ? { ...block, bottom: data.bottom } : null;
+    const { left, right, bottom } = block;
+    const isTaken = state.rows
+      .get(bottom + 1)
+      ?.some(([col, , , kind]) => col >= left && col <= right && kind !== 'blank');
+    if (!ask || isTaken || state.whole !== null) return null;
+    const data = (await answerOf(ask.region(bottom, left)))?.answer;
+    if (!data || data.bottom <= bottom || !sameArea(block, range())) return null;
+    const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);
+    const next = (await answerOf(Promise.all(cols.map(col => ask.jump(bottom, col, 'down')))))?.answer;
+    if (!next || !sameArea(block, range())) return null;
+    const free = next.map(cell => (cell?.row ?? bottom + 1) - 1);
+    const last = Math.min(data.bottom, ...free);
+    return last > bottom ? { ...block, bottom: last } : null;
   }
 
   async function chooseAll(): Promise<void> {
