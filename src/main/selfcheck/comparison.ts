@@ -1,7 +1,7 @@
 /** The cells on the screen held to what Excel shows in them, both ways: a cell that was not drawn is a fault too. */
 import type { SheetTexts } from './corpus.ts';
 import { columnOf, rowOf } from './places.ts';
-import type { DrawnTexts } from './probes.ts';
+import type { DrawnTexts } from './probes/index.ts';
 
 /** The rows and columns of the main pane on the screen, the last included. */
 export type Visible = { readonly r0: number; readonly r1: number; readonly c0: number; readonly c1: number };

@@ -7,7 +7,7 @@ import { basename, join } from 'node:path';
 import { settle } from '../../hearthkit/smoke.ts';
 import { openWorkbook, textOf } from '../../xlsx/read/workbook.ts';
 import { until } from './hands.ts';
-import { READ_GRID_READY } from './probes.ts';
+import { READ_GRID_READY } from './probes/index.ts';
 import type { FamilyKit, OpenAnswer } from './types.ts';
 
 /** The application's folder: the one that holds `src`. */

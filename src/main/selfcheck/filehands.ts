@@ -5,7 +5,7 @@ import type { SavePicker } from '../../desktop/types.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { openAndDraw, savedPart } from './corpus.ts';
 import { type Hands, handsOn, until } from './hands.ts';
-import { type BookReading, type DrawnTexts, probe, READ_BOOK } from './probes.ts';
+import { type BookReading, type DrawnTexts, probe, READ_BOOK } from './probes/index.ts';
 import type { FamilyKit } from './types.ts';
 
 export type FileReading = {

@@ -2,8 +2,8 @@
 import type { KeyPress, MouseInput } from '../../desktop/types.ts';
 import { settle } from '../../hearthkit/smoke.ts';
 import { columnOf, rowOf } from './places.ts';
+import type { Spot } from './probes/index.ts';
 import type { FamilyKit } from './types.ts';
-import type { Spot } from './walkprobes.ts';
 
 /** Between two looks, in milliseconds. */
 const PAUSE = 40;

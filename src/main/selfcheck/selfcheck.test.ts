@@ -9,7 +9,7 @@ import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { compareTexts, inWords } from './comparison.ts';
 import { corpusPath, type SheetTexts } from './corpus.ts';
 import { askedFor } from './driver.ts';
-import { CONTRAST_HELPERS } from './probes.ts';
+import { CONTRAST_HELPERS } from './probes/index.ts';
 import { run } from './startup.ts';
 import { WALKS } from './walks/index.ts';
 

@@ -1,9 +1,9 @@
 /** A sheet added is one like any other at once: worked in, noted on, read from another, saved; and a copy of one. */
 import { readFileSync } from 'node:fs';
 import { openWorkbook, textOf } from '../../../xlsx/read/workbook.ts';
-import { cellWritten, formulasOn } from '../formulaprobes.ts';
 import { until } from '../hands.ts';
-import { probe } from '../probes.ts';
+import { cellWritten, formulasOn } from '../probes/formulas.ts';
+import { probe } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 type Tabs = { readonly tabs: readonly string[]; readonly on: string; readonly state: string };

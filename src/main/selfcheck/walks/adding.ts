@@ -1,6 +1,7 @@
 /** A shape, a word box and a picture put on a sheet, dragged, sized, coloured, given words and taken away. */
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import type { Spot } from '../probes/index.ts';
 import {
   type CharactersReading,
   READ_CHARACTERS,
@@ -8,9 +9,8 @@ import {
   READ_TICKS,
   type ThingsReading,
   type TickReading,
-} from '../thingprobes.ts';
+} from '../probes/things.ts';
 import type { FamilyKit } from '../types.ts';
-import type { Spot } from '../walkprobes.ts';
 
 export async function addingLive(kit: FamilyKit): Promise<void> {
   const { win, js, say, smoke, shoot, step } = kit;

@@ -1,7 +1,7 @@
 /** A formula that Excel keeps as one of many values though its answer is one, typed with Enter alone. */
 import { savedPart, sheetText } from '../corpus.ts';
-import { cellWritten, formulasOn } from '../formulaprobes.ts';
 import { until } from '../hands.ts';
+import { cellWritten, formulasOn } from '../probes/formulas.ts';
 import type { FamilyKit } from '../types.ts';
 
 const TYPED = '=IFS(A1>3,"big",TRUE,"small")';

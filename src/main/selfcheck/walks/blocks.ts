@@ -1,7 +1,7 @@
 /** An array formula of the older kind, entered over a block with Ctrl+Shift+Enter: it changes only as a whole. */
 import { sheetText } from '../corpus.ts';
-import { cellWritten, formulasOn } from '../formulaprobes.ts';
 import { until } from '../hands.ts';
+import { cellWritten, formulasOn } from '../probes/formulas.ts';
 import type { FamilyKit } from '../types.ts';
 
 const BLOCK = ['E1', 'E2', 'E3'] as const;

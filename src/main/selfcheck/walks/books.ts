@@ -1,5 +1,5 @@
 /** The Books row: VAT, debits against credits, totals that cross-check, lists matched, what is owed, depreciation. */
-import { toolsOn } from '../toolprobes.ts';
+import { toolsOn } from '../probes/tools.ts';
 import type { FamilyKit } from '../types.ts';
 
 const BUTTONS = [

@@ -1,9 +1,9 @@
 /** Bundles of rows and columns, folded away by the buttons in the margins, and the totals of a list's groups. */
 import { openCorpus } from '../corpus.ts';
 import { handsOn } from '../hands.ts';
-import { type DrawnTexts, READ_DRAWN } from '../probes.ts';
+import { type DrawnTexts, READ_DRAWN } from '../probes/index.ts';
+import { type BundlesReading, READ_BUNDLES } from '../probes/lists.ts';
 import type { FamilyKit } from '../types.ts';
-import { type BundlesReading, READ_BUNDLES } from '../walkprobes.ts';
 
 export async function bundlesLive(kit: FamilyKit): Promise<void> {
   const { ctx, win, js, say, smoke, shoot, step } = kit;

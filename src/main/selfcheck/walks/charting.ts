@@ -1,7 +1,7 @@
 /** A chart made of a block: drawn as Excel draws it, given a title, following its cells, taken away and brought back. */
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { type ChartsReading, READ_CHARTS } from '../thingprobes.ts';
+import { type ChartsReading, READ_CHARTS } from '../probes/things.ts';
 import type { FamilyKit } from '../types.ts';
 
 const KINDS = ['Columns', 'Stacked columns', 'Bars', 'Line', 'Line with dots', 'Area', 'Pie', 'Ring'];

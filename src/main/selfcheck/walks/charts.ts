@@ -2,8 +2,8 @@
 import { settle } from '../../../hearthkit/smoke.ts';
 import { corpusJson, openCorpus } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import { READ_OBJECTS, readCellChart } from '../probes/things.ts';
 import type { FamilyKit } from '../types.ts';
-import { READ_OBJECTS, readCellChart } from '../walkprobes.ts';
 
 type CellChart = {
   readonly bar: { readonly left: number; readonly width: number; readonly image: string } | null;

@@ -1,8 +1,8 @@
 /** The Checks row: names, formulas shown, arrows, error checks, steps, the watch list and answers that wait. */
 import { corpusPath, openAndDraw, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import { type ChecksReading, READ_CHECKS } from '../probes/controls.ts';
 import type { FamilyKit } from '../types.ts';
-import { type ChecksReading, READ_CHECKS } from '../walkprobes.ts';
 
 /** The apostrophe keeps 123 as words. */
 const FIGURES = [

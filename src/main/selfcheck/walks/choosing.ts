@@ -5,9 +5,9 @@
 import { corpusJson, corpusPath, openCopy } from '../corpus.ts';
 import { type Held, handsOn, until } from '../hands.ts';
 import { columnOf, rowOf } from '../places.ts';
-import { type LookReading, readLook } from '../probes.ts';
+import { type ChooseReading, headAt, READ_CHOOSE } from '../probes/cells.ts';
+import { type LookReading, readLook } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
-import { type ChooseReading, headAt, READ_CHOOSE } from '../walkprobes.ts';
 
 const WAYS = { up: 'ArrowUp', down: 'ArrowDown', left: 'ArrowLeft', right: 'ArrowRight' } as const;
 

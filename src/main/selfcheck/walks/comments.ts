@@ -1,7 +1,7 @@
 /** A conversation begun on a cell, replied to, resolved, opened again, saved and taken away, through its window. */
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { isInCorner, READ_THREAD, type ThreadReading } from '../noteprobes.ts';
+import { isInCorner, READ_THREAD, type ThreadReading } from '../probes/notes.ts';
 import type { FamilyKit } from '../types.ts';
 
 const STARTED =

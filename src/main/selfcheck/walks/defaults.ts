@@ -1,6 +1,6 @@
 /** The question whether Windows should open spreadsheets with this program, and what becomes of each answer. */
 import { handsOn, until } from '../hands.ts';
-import { probe } from '../probes.ts';
+import { probe } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 type AskReading = {

@@ -7,9 +7,9 @@ import { basename, dirname } from 'node:path';
 import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import { corpusPath, savedPart } from '../corpus.ts';
 import { filesOn, firstSheet, partOf, sameBytes, written } from '../filehands.ts';
-import { probe } from '../probes.ts';
+import { type FormatReading, READ_FORMAT } from '../probes/cells.ts';
+import { probe } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
-import { type FormatReading, READ_FORMAT } from '../walkprobes.ts';
 import { keptFiles } from './keptfiles.ts';
 
 type Card = {

@@ -2,9 +2,9 @@
 import { readFileSync } from 'node:fs';
 import { corpusPath, openCopy, sheetText } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { type LookReading, readLook } from '../probes.ts';
+import { type FormatReading, READ_FORMAT } from '../probes/cells.ts';
+import { type LookReading, readLook, type Spot } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
-import { type FormatReading, READ_FORMAT, type Spot } from '../walkprobes.ts';
 
 /** A column of so many characters, drawn on a screen scaled to 150%: digits 11 pixels wide and 7 pixels of margin. */
 const drawnWidth = (characters: number): number => (characters * 11 + 7) / 1.5;

@@ -1,8 +1,9 @@
 /** Formulas typed by pointing: the mouse, the arrows, F4, the list of functions, the bar, a total and another sheet. */
 import { corpusPath, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import { type FormulaReading, READ_FORMULA } from '../probes/cells.ts';
+import type { Spot } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
-import { type FormulaReading, READ_FORMULA, type Spot } from '../walkprobes.ts';
 
 const SUMS = 'SUM SUMIF SUMIFS SUMPRODUCT SUMSQ SUMX2MY2 SUMX2PY2 SUMXMY2';
 

@@ -11,7 +11,7 @@ import { FOLDER, settle } from '../../journal.ts';
 import { corpusJson, corpusPath, savedPart } from '../corpus.ts';
 import { type FileHands, firstSheet, sameBytes } from '../filehands.ts';
 import { until } from '../hands.ts';
-import { probe, READ_ABOUT } from '../probes.ts';
+import { probe, READ_ABOUT } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 type Details = {

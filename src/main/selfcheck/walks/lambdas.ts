@@ -1,7 +1,7 @@
 /** Formulas with names of their own: a LET, a LAMBDA called where it stands, and one that is never called. */
 import { sheetText } from '../corpus.ts';
-import { cellWritten, formulasOn } from '../formulaprobes.ts';
 import { until } from '../hands.ts';
+import { cellWritten, formulasOn } from '../probes/formulas.ts';
 import type { FamilyKit } from '../types.ts';
 
 const CALLED = '=LAMBDA(x,[y],IF(ISOMITTED(y),x,x+y))(1,2)';

@@ -5,8 +5,8 @@
 import { readFileSync } from 'node:fs';
 import { corpusPath, openCopy, sheetText } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import { headAt, type LinesReading, READ_LINES } from '../probes/cells.ts';
 import type { FamilyKit } from '../types.ts';
-import { headAt, type LinesReading, READ_LINES } from '../walkprobes.ts';
 
 const CELL_ITEMS = [
   'Copy',

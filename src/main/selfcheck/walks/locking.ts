@@ -11,8 +11,8 @@ import { opens, readSheetLock } from '../../../xlsx/tools/locks.ts';
 import { FOLDER } from '../../journal.ts';
 import { corpusJson, corpusPath, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import { type LockingReading, READ_LOCKING } from '../probes/controls.ts';
 import type { FamilyKit } from '../types.ts';
-import { type LockingReading, READ_LOCKING } from '../walkprobes.ts';
 
 const ALLOWANCES = 13;
 

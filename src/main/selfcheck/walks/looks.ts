@@ -2,9 +2,9 @@
 import { fittedPx, wrapLines } from '../../../xlsx/display/textwidth.ts';
 import { corpusPath, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { type DrawnTexts, READ_DRAWN } from '../probes.ts';
+import { type LooksReading, READ_LOOKS } from '../probes/cells.ts';
+import { type DrawnTexts, READ_DRAWN } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
-import { type LooksReading, READ_LOOKS } from '../walkprobes.ts';
 
 const POINT = 4 / 3;
 /** What a line of the workbook's font takes of its row, in points. */

@@ -1,6 +1,6 @@
 /** The Money row: a budget, a loan, break-even, cash flow, best and worst, a figure found, a what-if table, saved cases. */
-import { probe } from '../probes.ts';
-import { toolsOn } from '../toolprobes.ts';
+import { probe } from '../probes/index.ts';
+import { toolsOn } from '../probes/tools.ts';
 import type { FamilyKit } from '../types.ts';
 
 const BUTTONS = [

@@ -1,7 +1,7 @@
 /** Newer functions of Excel's typed into cells: their answers, the list that offers them, and how the file spells them. */
 import { savedPart } from '../corpus.ts';
-import { cellWritten, formulasOn } from '../formulaprobes.ts';
 import { until } from '../hands.ts';
+import { cellWritten, formulasOn } from '../probes/formulas.ts';
 import type { FamilyKit } from '../types.ts';
 
 export async function newFunctionsLive(kit: FamilyKit): Promise<void> {

@@ -1,7 +1,7 @@
 /** A note put on a cell, changed, shown all the time, saved and taken away, through its window. */
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { isInCorner, type NoteReading, READ_NOTE } from '../noteprobes.ts';
+import { isInCorner, type NoteReading, READ_NOTE } from '../probes/notes.ts';
 import type { FamilyKit } from '../types.ts';
 
 const CHECKED = 'Checked: agrees with the bank';

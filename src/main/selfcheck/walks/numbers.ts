@@ -1,5 +1,5 @@
 /** The Numbers row: totals by group, words tidied, a look-up, quick figures, rank and running total, repeats marked. */
-import { toolsOn } from '../toolprobes.ts';
+import { toolsOn } from '../probes/tools.ts';
 import type { FamilyKit } from '../types.ts';
 
 const BUTTONS = [

@@ -6,6 +6,7 @@ import { copyFileSync, existsSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { corpusPath, drawn } from '../corpus.ts';
 import { handsOn } from '../hands.ts';
+import { type FormatReading, READ_FORMAT } from '../probes/cells.ts';
 import {
   type BookReading,
   type GridReading,
@@ -16,9 +17,8 @@ import {
   READ_REFUSAL,
   READ_TYPING,
   type TypingReading,
-} from '../probes.ts';
+} from '../probes/index.ts';
 import type { FamilyKit, OpenAnswer } from '../types.ts';
-import { type FormatReading, READ_FORMAT } from '../walkprobes.ts';
 
 type Recent = { readonly label: string; readonly pin: string; readonly handle: string; readonly hasPath: boolean };
 type Shown = { readonly shown: boolean; readonly text: string };

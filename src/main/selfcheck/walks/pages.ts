@@ -6,8 +6,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { type PagesReading, READ_PAGES } from '../paperprobes.ts';
-import { READ_GRID_READY } from '../probes.ts';
+import { READ_GRID_READY } from '../probes/index.ts';
+import { type PagesReading, READ_PAGES } from '../probes/paper.ts';
 import type { FamilyKit } from '../types.ts';
 
 const GREY = /^rgba?\(120, 120, 120(?:, [\d.]+)?\)$/;

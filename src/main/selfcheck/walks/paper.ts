@@ -5,7 +5,7 @@
 import { inchesOf, pageOf, readPaper } from '../../../xlsx/tools/paper.ts';
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn } from '../hands.ts';
-import { type PaperReading, READ_PAPER } from '../paperprobes.ts';
+import { type PaperReading, READ_PAPER } from '../probes/paper.ts';
 import type { FamilyKit } from '../types.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';

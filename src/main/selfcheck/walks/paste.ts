@@ -1,8 +1,9 @@
 /** Copy, cut and paste with other programs and within the sheet; the fill handle; a block dragged by its edge. */
 import { corpusPath, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import { type PasteReading, READ_PASTE } from '../probes/cells.ts';
+import type { Spot } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
-import { type PasteReading, READ_PASTE, type Spot } from '../walkprobes.ts';
 
 export async function pasteLive(kit: FamilyKit): Promise<void> {
   const { win, js, say, smoke, shoot, step } = kit;

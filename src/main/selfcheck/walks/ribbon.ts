@@ -1,8 +1,8 @@
 /** The twelve tabs over the cells and their rows of controls: what each shows, does, hides and brings back. */
 import { corpusPath, drawn, openAndDraw, openCopy } from '../corpus.ts';
 import { handsOn } from '../hands.ts';
+import { READ_RIBBON, type RibbonReading } from '../probes/controls.ts';
 import type { FamilyKit } from '../types.ts';
-import { READ_RIBBON, type RibbonReading } from '../walkprobes.ts';
 
 const TABS = [
   ['cells', 'Cells'],

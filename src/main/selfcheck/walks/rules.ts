@@ -1,9 +1,9 @@
 /** What a sheet's rules draw, held to what Excel shows: formulas in words, lists to pick from, colour rules and tables. */
 import { corpusJson, openCorpus } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { type DrawnTexts, type LookReading, READ_DRAWN, readLook } from '../probes.ts';
+import { READ_ROUND, type RoundReading } from '../probes/cells.ts';
+import { type DrawnTexts, type LookReading, READ_DRAWN, readLook } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
-import { READ_ROUND, type RoundReading } from '../walkprobes.ts';
 
 /** A colour as Excel numbers it, red in its lowest byte, as a page writes it. */
 const rgb = (number: number): string => `rgb(${number & 255}, ${(number >> 8) & 255}, ${(number >> 16) & 255})`;

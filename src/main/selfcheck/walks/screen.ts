@@ -14,7 +14,7 @@ import {
   READ_GRID,
   READ_START,
   type StartReading,
-} from '../probes.ts';
+} from '../probes/index.ts';
 import type { FamilyKit, OpenAnswer } from '../types.ts';
 
 const FORBIDDEN = /reload|devtools|developer/i;

@@ -3,8 +3,9 @@ import { readFileSync } from 'node:fs';
 import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import { corpusPath, openCopy } from '../corpus.ts';
 import { handsOn } from '../hands.ts';
+import type { Spot } from '../probes/index.ts';
+import { READ_TABS, type TabsReading, tabAt } from '../probes/tabs.ts';
 import type { FamilyKit } from '../types.ts';
-import { READ_TABS, type Spot, type TabsReading, tabAt } from '../walkprobes.ts';
 
 export async function sheetsLive(kit: FamilyKit): Promise<void> {
   const { win, js, say, smoke, shoot, step } = kit;

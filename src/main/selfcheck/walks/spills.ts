@@ -3,8 +3,8 @@
  * one that the opened file has already.
  */
 import { corpusPath, openCopy, savedPart, sheetText } from '../corpus.ts';
-import { cellWritten, formulasOn } from '../formulaprobes.ts';
 import { until } from '../hands.ts';
+import { cellWritten, formulasOn } from '../probes/formulas.ts';
 import type { FamilyKit } from '../types.ts';
 
 export async function spillsLive(kit: FamilyKit): Promise<void> {

@@ -4,7 +4,7 @@
  */
 import { corpusPath, openCopy, savedPart } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { probe } from '../probes.ts';
+import { probe } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 type Reading = {

@@ -2,8 +2,9 @@
 import { MIN_WIDTH } from '../../winstate.ts';
 import { corpusPath, openAndDraw, openCorpus } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
+import type { Spot } from '../probes/index.ts';
+import { READ_TAB_LINE, type TabBox, type TabLineReading } from '../probes/tabs.ts';
 import type { FamilyKit } from '../types.ts';
-import { READ_TAB_LINE, type Spot, type TabBox, type TabLineReading } from '../walkprobes.ts';
 
 /** The tabs need the arrows exactly when they run over their line. */
 const isTrue = ({ steps, scrollWidth, clientWidth }: TabLineReading): boolean =>

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { openTemplates } from '../../templates.ts';
 import { drawn } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { probe } from '../probes.ts';
+import { probe } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 type StartCards = {

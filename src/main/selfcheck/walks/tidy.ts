@@ -1,9 +1,9 @@
 /** The tools for lists: sifting from a heading's button, sorting, an entry rule, repeats removed, text split. */
 import { openCorpus } from '../corpus.ts';
 import { handsOn } from '../hands.ts';
-import { type DrawnTexts, READ_DRAWN } from '../probes.ts';
+import { type DrawnTexts, READ_DRAWN } from '../probes/index.ts';
+import { READ_TIDY, type TidyReading } from '../probes/lists.ts';
 import type { FamilyKit } from '../types.ts';
-import { READ_TIDY, type TidyReading } from '../walkprobes.ts';
 
 type Answer = { readonly ok: boolean; readonly why?: string | null };
 

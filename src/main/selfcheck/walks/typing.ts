@@ -6,7 +6,7 @@ import { readFileSync } from 'node:fs';
 import { openWorkbook } from '../../../xlsx/read/workbook.ts';
 import { corpusJson, corpusPath, type ExcelTexts, openAndDraw, openCopy } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
-import { type DrawnTexts, READ_DRAWN, READ_TYPING, type TypingReading } from '../probes.ts';
+import { type DrawnTexts, READ_DRAWN, READ_TYPING, type TypingReading } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 const HASHES = /^#+$/;

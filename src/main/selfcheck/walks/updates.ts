@@ -1,6 +1,6 @@
 /** What the window says of new versions: one found in the background, the switch to install it on close, Install it. */
 import { handsOn } from '../hands.ts';
-import { probe } from '../probes.ts';
+import { probe } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 type UpdateReading = {

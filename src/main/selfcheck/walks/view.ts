@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { settle } from '../../../hearthkit/smoke.ts';
 import { corpusPath, openAndDraw, openCorpus } from '../corpus.ts';
 import { handsOn } from '../hands.ts';
-import { type GridReading, READ_GRID } from '../probes.ts';
+import { type GridReading, READ_GRID, type Spot } from '../probes/index.ts';
+import { READ_VIEW, type ViewReading } from '../probes/view.ts';
 import type { FamilyKit } from '../types.ts';
-import { READ_VIEW, type Spot, type ViewReading } from '../walkprobes.ts';
 
 const SHEET = 'gridlines-off';
 /** An unchanged column at 100%, in the device pixels of a screen scaled to 150%. */

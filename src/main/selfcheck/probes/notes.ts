@@ -1,5 +1,5 @@
-/** What the walks over notes and comments read of the page. The rules are those of probes.ts. */
-import { probe } from './probes.ts';
+/** What the walks over notes and comments read of the page. The rules are those of index.ts. */
+import { probe } from './index.ts';
 
 /** The mark in the corner of B2: its colour, and how far it is from the corner. */
 export type CornerReading = { readonly colour: string; readonly right: number; readonly top: number } | null;

@@ -1,8 +1,8 @@
-/** What the walks over formulas of many cells read of the page, and what they use. The rules are those of probes.ts. */
-import { corpusPath, openCopy } from './corpus.ts';
-import { type Hands, handsOn } from './hands.ts';
-import { type DrawnTexts, probe } from './probes.ts';
-import type { FamilyKit } from './types.ts';
+/** What the walks over formulas of many cells read of the page, and what they use. The rules are those of index.ts. */
+import { corpusPath, openCopy } from '../corpus.ts';
+import { type Hands, handsOn } from '../hands.ts';
+import type { FamilyKit } from '../types.ts';
+import { type DrawnTexts, probe } from './index.ts';
 
 export type ArrayReading = {
   readonly drawn: DrawnTexts;

@@ -269,3 +269,5 @@ export const readLook = (ref: string): string =>
     fill: cell && style(cell).backgroundColor,
   };
 `);
+
+export type Spot = { readonly x: number; readonly y: number };

@@ -1,5 +1,5 @@
-/** What the walks over pages and paper read of the page. The rules are those of probes.ts. */
-import { probe } from './probes.ts';
+/** What the walks over pages and paper read of the page. The rules are those of index.ts. */
+import { probe } from './index.ts';
 
 export type PagesReading = {
   readonly note: string;

@@ -1,11 +1,11 @@
 /**
  * What the walks over the Books, Money and Numbers rows read of the page, and how they use a tool's box. The rules are
- * those of probes.ts.
+ * those of index.ts.
  */
-import { corpusPath, openCopy } from './corpus.ts';
-import { type Hands, handsOn } from './hands.ts';
-import { type DrawnTexts, probe } from './probes.ts';
-import type { FamilyKit } from './types.ts';
+import { corpusPath, openCopy } from '../corpus.ts';
+import { type Hands, handsOn } from '../hands.ts';
+import type { FamilyKit } from '../types.ts';
+import { type DrawnTexts, probe } from './index.ts';
 
 export type ToolReading = {
   /** The changes' own words, the newest first. */

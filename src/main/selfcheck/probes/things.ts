@@ -1,5 +1,5 @@
-/** What the walks over things on a sheet read of the page. The rules are those of probes.ts. */
-import { probe } from './probes.ts';
+/** What the walks over things on a sheet read of the page. The rules are those of index.ts. */
+import { probe } from './index.ts';
 
 type DrawnBox = { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
 
@@ -154,4 +154,52 @@ export const READ_TICKS = probe(`${COMMON}
     return [ref, { ticked: tick.classList.contains('g-ticked'), width: own.width, off, words: drawn()[ref] ?? '', x, y }];
   });
   return { changes, bar: text('cellbar-text'), boxes: Object.fromEntries(boxes) };
+`);
+
+/** What a cell of the main pane draws besides its text. */
+export const readCellChart = (ref: string): string =>
+  probe(`
+  const at = '[data-ref="' + CSS.escape(${JSON.stringify(ref)}) + '"]';
+  const cell = grid.querySelector('.g-main .g-cell' + at);
+  if (cell === null) return null;
+  const box = cell.getBoundingClientRect();
+  const part = name => cell.querySelector(name)?.getBoundingClientRect() ?? null;
+  const [room, bar, axis, icon] = ['.g-bar-room', '.g-bar', '.g-bar-axis', '.g-icon'].map(part);
+  const within = (inner, outer) => inner && { left: inner.left - outer.left, width: inner.width };
+  const spark = cell.querySelector('.g-spark');
+  const count = tag => all(tag, spark).length;
+  const painted = element => (element.getAttribute('fill') ?? '') + (element.getAttribute('stroke') ?? '');
+  return {
+    cell: { w: box.width, h: box.height },
+    room: within(room, box),
+    bar: bar && { ...within(bar, room), image: style(cell.querySelector('.g-bar')).backgroundImage },
+    axis: within(axis, room),
+    icon: icon && { width: icon.width, colours: all('*', cell.querySelector('.g-icon')).map(painted).join(' ') },
+    spark: spark && { lines: count('polyline'), columns: count('rect'), marks: count('circle'), axis: count('line') },
+    text: grid.querySelector('.g-main .g-txt' + at)?.textContent ?? '',
+  };
+`);
+
+export const READ_OBJECTS = probe(`
+  const corner = grid.querySelector('.g-main .g-cell[data-ref="A1"]')?.getBoundingClientRect().left ?? 0;
+  const placed = element => ({
+    left: element.offsetLeft,
+    top: element.offsetTop,
+    width: element.offsetWidth,
+    height: element.offsetHeight,
+    shownLeft: element.getBoundingClientRect().left - corner,
+  });
+  return {
+    pictures: all('.g-pic', grid).map(picture => {
+      const image = picture.querySelector('img');
+      const loaded = image !== null && image.complete && image.naturalWidth > 0;
+      return { ...placed(picture), transform: picture.style.transform, alt: image?.alt ?? null, loaded };
+    }),
+    charts: all('.g-chart', grid).map(chart => {
+      const drawing = chart.querySelector('svg');
+      const texts = all('text', chart).map(words => words.textContent);
+      return { ...placed(chart), label: chart.getAttribute('aria-label'), parts: drawing?.childNodes.length ?? 0, texts };
+    }),
+    outlines: all('.g-held', grid).map(held => held.textContent),
+  };
 `);
