@@ -364,8 +364,6 @@ export type CellDetail = {
   readonly format: CellFormat;
   /** The column's width in characters, where it can be said as Excel says it. */
   readonly width: number | null;
-  /** The row's height in points. */
-  readonly rowHeight?: number;
 };
 
 /** Which typeface each of the workbook's fonts is drawn with. */

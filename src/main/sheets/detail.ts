@@ -7,7 +7,7 @@ import type { FormulaRecord } from '../../xlsx/formula/types.ts';
 import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
-import { columnChars } from '../../xlsx/read/geometry.ts';
+import { columnChars, defaultChars } from '../../xlsx/read/geometry.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
@@ -31,7 +31,7 @@ export function cellDetail(prep: PreparedView, index: number, ref: string): Cell
     list: listAt(prep, index, rules, place),
     prompt: promptAt(rules, place),
     format: formatOf(prep, cells.formatAt(row, col)),
-    width: columnChars(widthOf(cells, col), scaleOf(prep, cells.sheet), digitWidth(prep.reader.styles.fonts[0])),
+    width: charsAt(prep, cells, col),
   };
   const cell = cells.at(row, col);
   if (cell === null) return { ref, shown: '', formula: null, ...around };
@@ -86,10 +86,12 @@ export function watchedCell(
   return { shown, formula: ghost || isHidden(prep, cells, place) ? null : formula };
 }
 
-const widthOf = ({ sheet }: SheetCells, col: number): number | null => {
+function charsAt(prep: PreparedView, { sheet }: SheetCells, col: number): number | null {
   const column = sheet.cols.find(({ min, max }) => min <= col && col <= max);
-  return column === undefined || column.hidden ? null : column.width;
-};
+  if (column?.hidden) return null;
+  const screen = [scaleOf(prep, sheet), digitWidth(prep.reader.styles.fonts[0])] as const;
+  return columnChars(column?.width ?? null, ...screen) ?? defaultChars(sheet.format, ...screen);
+}
 
 // ---- Formats --------------------------------------------------------------------------------------------------------
 

@@ -78,6 +78,16 @@ const LINES: readonly (readonly [string, string])[] = [
   ['No lines', 'none::'],
 ];
 
+/** The height that all these rows have, in points; nothing where they differ. */
+function heightOf(top: number, bottom: number): string {
+  if (state.sheetView === null) return '';
+  const { rows, defaultRowPx } = state.sheetView.layout;
+  const own = rows.filter(([row]) => row >= top && row <= bottom).map(([, px]) => px);
+  const heights = new Set(own.length > bottom - top ? own : [...own, defaultRowPx]);
+  const [px = 0] = heights;
+  return heights.size === 1 && px > 0 ? String(px * 0.75) : '';
+}
+
 const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
   vat: () =>
     asked(
@@ -92,14 +102,9 @@ const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
   },
   rowheight: () => {
     const { top, bottom } = gridOf().range();
-    const height = state.detail?.rowHeight;
     return asked(
       `Height of ${linesWords('row', top, bottom - top + 1)}, in points (up to 409)`,
-      numberBox('fmt-height-input', typeof height === 'number' ? String(height) : '', {
-        min: 0.5,
-        max: 409,
-        step: 0.5,
-      }),
+      numberBox('fmt-height-input', heightOf(top, bottom), { min: 0.5, max: 409, step: 0.5 }),
       answer('Set height', 'rows-height-apply'),
     );
   },

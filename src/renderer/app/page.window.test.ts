@@ -232,6 +232,10 @@ test('the boxes of the tools send what was typed', async t => {
   assert.match(await page.text('#edit-note-text'), /^A column is from 1 to 255 characters wide/);
   assert.ok(!page.asked.some(([name]) => name === 'width'));
   await page.key('Escape');
+  page.window.send('qor:menu-action', { action: 'rows-height' });
+  await page.until(`document.activeElement.id === 'fmt-height-input'`);
+  assert.equal(await page.run(`document.activeElement.value`), '15');
+  await page.key('Escape');
 
   await page.press('#tab-books');
   await page.press('#rb-vat');

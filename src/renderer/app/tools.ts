@@ -9,7 +9,7 @@ import { applied, change, chosenForChange } from './command.ts';
 import { closeMenu, openMenu, VAT_RATE, vatRate } from './menus.ts';
 import { note } from './note.ts';
 import { remember } from './remembered.ts';
-import { focusGrid } from './sheetgrid.ts';
+import { focusGrid, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Carried, Feature } from './types.ts';
 
@@ -53,6 +53,13 @@ async function setWidth(): Promise<void> {
   const box = document.getElementById('fmt-width-input') as HTMLInputElement | null;
   if (box === null) return;
   const chars = Number(box.value);
+  const { left, right } = gridOf().range();
+  // A width that stands already is left alone: few are whole characters.
+  if (left === right && chars === state.detail?.width) {
+    closeMenu();
+    focusGrid();
+    return;
+  }
   if (box.value.trim() === '' || !Number.isInteger(chars) || chars < 1 || chars > 255) {
     note('A column is from 1 to 255 characters wide, in whole characters.', { tone: 'refused' });
     box.focus();

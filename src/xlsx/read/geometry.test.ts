@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import {
   colPx,
   columnChars,
+  defaultChars,
   defaultColPx,
   defaultStoredWidth,
   extent,
@@ -30,6 +31,8 @@ test('stored widths and pixels, at the scales that were measured', () => {
   );
   assert.equal(storedWidth(8, calibri, 2), 8.59765625);
   assert.equal(columnChars(12.6328125, 1.5), 12);
+  const usual = { defaultColWidth: null, baseColWidth: 8 };
+  assert.deepEqual([defaultChars(usual), defaultChars({ ...usual, defaultColWidth: 12.7109375 })], [8.43, 12]);
   assert.equal(rowPx(15), 20);
 });
 

@@ -8,7 +8,7 @@
  */
 
 import type { parseRange as ParseRange } from './sheet.ts';
-import type { LayoutFacts, RowEntry, ScannedSheet, StandardFont } from './types.ts';
+import type { LayoutFacts, RowEntry, ScannedSheet, SheetFormat, StandardFont } from './types.ts';
 import { cellOf, headings, MAX_COL } from './view.ts';
 
 /** The widest digit of the 11-point fonts Excel defaults to, at 96 dots an inch: on screen it takes whole pixels. */
@@ -72,8 +72,22 @@ export function defaultStoredWidth(baseColWidth: number | null, font: StandardFo
 export function columnChars(width: number | null, scale = 1, standardDigit = MDW_96): number | null {
   if (width === null || !WIDTH_SCALES.has(scale)) return null;
   const digit = deviceDigit(scale, standardDigit);
+  return charsOf(devicePx(width, digit), digit);
+}
+
+/** The width of a sheet's usual columns as the same box shows it. */
+export function defaultChars(
+  { defaultColWidth, baseColWidth }: Pick<SheetFormat, 'defaultColWidth' | 'baseColWidth'>,
+  scale = 1,
+  standardDigit = MDW_96,
+): number | null {
+  if (defaultColWidth !== null || !WIDTH_SCALES.has(scale)) return columnChars(defaultColWidth, scale, standardDigit);
+  const digit = deviceDigit(scale, standardDigit);
+  return charsOf(defaultDevicePx(baseColWidth || 8, digit), digit);
+}
+
+function charsOf(device: number, digit: number): number {
   const padding = paddingFor(digit);
-  const device = devicePx(width, digit);
   const chars = device < digit + padding ? device / (digit + padding) : (device - padding) / digit;
   return halfUp(chars * 100) / 100;
 }
