@@ -323,6 +323,8 @@ test('rows at many places are one change, and are what they are put in one by on
       assert.ok(one.type(0, 6 + at, 2, text).ok);
     assert.ok(one.format(0, { top: 6, left: 2, bottom: 9, right: 2 }, 'numFmt', 10).ok);
     assert.ok(one.type(2, 1, 1, '=A!B7+A!B5').ok);
+    const pasted = [1, 2, 3].map(v => [{ value: { kind: 'n', v } as const }]);
+    assert.ok(one.paste(0, 2, 4, pasted).ok && one.paste(0, 9, 4, pasted.slice(0, 1)).ok);
   };
   const cases: readonly (readonly LineChange[])[] = [
     [rows(3, 1), rows(7, 2), rows(9, 1), rows(7, 1)],

@@ -22,6 +22,7 @@ import { type LeftBeside, leftBeside, settleBeside } from './leftbeside.ts';
 import { entryBefore, type Found, type Meets, meeting, movedEntry, noteMoved, nothingFound } from './linesmoved.ts';
 import { MovedEntries } from './movedentries.ts';
 import { areaOrNext } from './placedcells.ts';
+import { isReached, Reaches, reachOf } from './reaches.ts';
 import { recalculation } from './recalc.ts';
 import { formulasMoved, whereOf } from './sheetsindex.ts';
 import {
@@ -182,10 +183,12 @@ function lockProblem(rail: RailState, key: SheetKey, change: LineChange): string
  * that its formula is read once.
  */
 function standingProblem(rail: RailState, key: SheetKey, places: readonly LineChange[]): string | null {
-  const ways = places.map(place => meeting(rail, key, place));
+  const ways = places.map(place => ({ place, meets: meeting(rail, key, place) }));
+  const [any, ...more] = ways;
   for (const entry of rail.entries.values()) {
     const { refuses } = factsOf(entry);
-    const problem = first(ways, meets => refuses(entry, meets(entry)));
+    const reach = any && more.length > 0 ? reachOf(entry, any.meets) : Number.POSITIVE_INFINITY;
+    const problem = first(ways, ({ place, meets }) => (isReached(reach, place) ? refuses(entry, meets(entry)) : null));
     if (problem) return problem;
   }
   return null;
@@ -247,10 +250,12 @@ export function shiftApply(
   // An earlier place may have moved what goes at a later one: it is kept as it was before all of them.
   const before = <E extends RailEntry>(one: E): E => entryBefore(one, moved) as E;
   let beside: readonly LeftBeside[] = [];
+  // At a single place it costs less to ask every entry.
+  const reaches = places.length === 1 ? null : new Reaches(rail, meeting(rail, key, change));
   for (const place of places) {
     const found = nothingFound();
     const meets = meeting(rail, key, place);
-    const changed = afterLines(rail, meets, place, found);
+    const changed = afterLines(reaches?.near(place) ?? rail.entries, reaches?.beyond(place) ?? [], meets, place, found);
     const left: LeftBeside[] = beside.map(
       one => ({ ...one, now: movedEntry(one.now, meets) ?? one.now }) as LeftBeside,
     );
@@ -268,6 +273,7 @@ export function shiftApply(
       else gone.set(keyOfEntry(before(was)), before(was));
     }
     replaced(rail, changed);
+    reaches?.changed(changed);
     beside = left;
   }
   put(rail, entry);
@@ -284,13 +290,19 @@ export function shiftApply(
 
 type Changed = Map<EntryKey, { readonly was: RailEntry; readonly now: RailEntry | null }>;
 
-/** Every standing entry that the lines change, by its key. */
-function afterLines(rail: RailState, meets: Meets, change: LineChange, found: Found): Changed {
+type Entries = Iterable<readonly [EntryKey, RailEntry]>;
+
+/** Every standing entry that the lines change, by its key. They are nothing to those that are `beyond` them. */
+function afterLines(near: Entries, beyond: Entries, meets: Meets, change: LineChange, found: Found): Changed {
   const changed: Changed = new Map();
-  for (const [at, was] of rail.entries) {
+  let leaderGoes = false;
+  for (const [at, was] of near) {
     const now = movedEntry(was, meets, found);
     if (now !== was) changed.set(at, { was, now });
+    leaderGoes ||= now === null && was.kind === 'paste';
   }
+  // Any of the others may be a member.
+  if (leaderGoes) for (const [, entry] of beyond) movedEntry(entry, meets, found);
   // A change of several entries stays on the list for as long as anything of it is left.
   for (const [at, { was, now }] of changed) {
     if (now !== null || was.kind !== 'paste' || !found.leaders.has(was.id)) continue;

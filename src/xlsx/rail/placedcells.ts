@@ -10,7 +10,9 @@ import {
   axisEnd,
   cutsThrough,
   growArea,
+  isUnread,
   lastLine,
+  lastNamed,
   linesOf,
   moveArea,
   moveIndex,
@@ -103,6 +105,10 @@ function inOneArea<E extends RailEntry & { readonly area: Block }>(move: Mover):
   };
 }
 
+/** The last line of blocks that stand on the sheet whose lines change; 0 on any other. */
+const lastOf = (areas: readonly Area[], { here, change }: LinesMoved): number =>
+  here ? areas.reduce((last, area) => Math.max(last, linesOf(area, change)[1]), 0) : 0;
+
 /** Whether an insertion would push off the sheet what a saved file holds there as cells or rows. */
 function pushes(area: Block, { here, change }: LinesMoved): boolean {
   if (!here || !change.insert || linesOf(area, change)[1] <= axisEnd(change) - change.count) return false;
@@ -140,13 +146,22 @@ export const value: Placed<ValueEntry> = {
     const read = now === entry.value ? entry : { ...entry, value: now };
     return lines.here ? cellAfter(read, lines.change) : read;
   },
+  reach: (entry, lines) => {
+    const { value: held } = entry;
+    const read = held.kind === 'f' ? lastNamed(held.text, lines.change, lines.onSheet) : 0;
+    return Math.max(read, lastOf(value.areas(entry), lines));
+  },
   refuses: (entry, lines) => {
     const { here, change, nameOf } = lines;
     const line = change.axis === 'row' ? entry.row : entry.col;
     if (here && change.insert && line > axisEnd(change) - change.count) return cellsPushed(quoted(lines));
     if (entry.value.kind !== 'f') return null;
-    const { bad, lost } = shiftFormula(entry.value.text, change, lines.onSheet);
-    if (bad && (here || entry.value.text.includes('!'))) {
+    const { text } = entry.value;
+    // Only lines put in push anything off the sheet.
+    const { bad, lost } = change.insert
+      ? shiftFormula(text, change, lines.onSheet)
+      : { bad: isUnread(text), lost: false };
+    if (bad && (here || text.includes('!'))) {
       return formulaUnread(quoted(lines), `${sheetRef(nameOf(entry.sheet))}!${entry.ref}`);
     }
     if (lost && change.insert) return readingPushed(quoted(lines));
@@ -234,6 +249,7 @@ function looksLeft(entry: ValueEntry, change: LineChange): ValueEntry | null {
 
 export const format: Placed<EntryOf<'format'>> = {
   ...inOneArea(growArea),
+  reach: (entry, lines) => lastOf([entry.area], lines),
   refuses: (entry, lines) => (pushes(entry.area, lines) ? cellsPushed(quoted(lines)) : null),
   copied: onCopy,
 };

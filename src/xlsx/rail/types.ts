@@ -650,6 +650,11 @@ export type Placed<E extends RailEntry> = {
    * the caller.
    */
   readonly moved: (entry: E, lines: LinesMoved) => E | null;
+  /**
+   * The last line that it stands on or reads: lines that come or go beyond the next one are nothing to it, on their way to
+   * the sheet's end. Absent where every change has to be asked about.
+   */
+  readonly reach?: (entry: E, lines: LinesMoved) => number;
   /** Why they cannot be inserted or deleted with it standing: the sentence that the file's own of its kind gives. */
   readonly refuses: (entry: E, lines: LinesMoved) => string | null;
   /** What it is on a copy of its sheet; null for one that does not go onto a copy. It belongs to no change there yet. */

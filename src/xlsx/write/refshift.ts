@@ -204,6 +204,24 @@ export function shiftFormula(text: string, change: LineChange, onSheet: OnSheet)
   });
 }
 
+/** Whether a formula cannot be read, so that nothing can be said of where its references go. */
+export const isUnread = (text: string): boolean => scanned(text).bad;
+
+/**
+ * The last line that a formula names on the sheet that `onSheet` accepts; 0 for none. What comes or goes further on moves
+ * no reference of it.
+ */
+export function lastNamed(text: string, change: Pick<LineChange, 'axis'>, onSheet: OnSheet): number {
+  const { bad, refs } = scanned(text);
+  if (bad) return axisEnd(change);
+  let last = 0;
+  for (const ref of refs) {
+    if (ref.external || isRun(ref.sheet) || !onSheet(ref.sheet) || spansAxis(ref, change)) continue;
+    last = Math.max(last, ...linesOf(ref, change));
+  }
+  return last;
+}
+
 /**
  * The formula of cells that have all lines of the axis, as the first of the inserted ones reads it: what is written
  * without "$" is as far from it as it was from the first cell before.
