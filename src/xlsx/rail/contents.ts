@@ -12,7 +12,7 @@ import { base, calcNow, cellOf, formulasOf as formulasOfText, holds, olderBlockA
 import { partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { PLAIN } from './looks.ts';
-import { recalculated, spilledCells, typedAnswers, unspilledCells } from './recalc.ts';
+import { recalculated, spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
 import { entryAt, kept, keptFor } from './state.ts';
 import { needAt } from './styled.ts';
 import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
@@ -97,6 +97,11 @@ export function contentAt(
     const { value } = typed;
     return { value, shown: value.kind === 'f' ? (typedAnswers(rail).get(key) ?? BLANK) : value };
   }
+  const table = whatIfMadeAt(rail, sheet, row, col);
+  if (table) {
+    const shown = typedAnswers(rail).get(key) ?? BLANK;
+    return table.anchor.row === row && table.anchor.col === col ? { why: inWhatIf(ref) } : { value: shown, shown };
+  }
   if (rail.ask.clearedNow(rail).has(placeKey(part, row, col))) return EMPTY;
   if (rail.entries.size > 0 && unspilledCells(rail, part).has(ref)) return EMPTY;
   const { cell } = cellOf(rail, part, row, col);
@@ -112,6 +117,10 @@ export function contentAt(
   return formulaOf(rail, sheet, part, cell, shown, shared);
 }
 
+/** Said of a table's first cell, which holds it; the others are copied as the values they show. */
+const inWhatIf = (ref: string): string =>
+  `${ref} is part of a what-if data table, which Excel works out. It cannot be copied here.`;
+
 function formulaOf(
   rail: RailState,
   sheet: SheetKey,
@@ -126,7 +135,7 @@ function formulaOf(
   if (formula === null && f === '') return { value: shown, shown };
   if (formula?.t === 'array') return { why: `${ref} holds an array formula. Copying array formulas is not built yet.` };
   if (formula?.t === 'dataTable') {
-    return { why: `${ref} is part of a what-if data table, which Excel works out. It cannot be copied here.` };
+    return { why: inWhatIf(ref) };
   }
   if (formula?.t !== 'shared' || f) return { value: { kind: 'f', text: f ?? '' }, shown };
   const first = (shared ?? sharedFormulas(rail, part)).get(String(formula.si));

@@ -80,6 +80,21 @@ test('a saved table is worked out again when it is opened', context => {
   assert.equal(showing(again, BOTH), '140 4000 210 6000');
 });
 
+test('the cells of a table are copied as the values they show, whether it was made here or is in the file', context => {
+  const session = madeSession(context, { Plan: CELLS });
+  session.whatIfTable(0, 'D1:F3', { rowInput: 'B2', colInput: 'B1' });
+  assert.ok(session.save().saved);
+  for (const one of [session, sessionOver(session.path, readFileSync(session.path))]) {
+    const copied = (range: string): string => {
+      const { text } = one.copy(0, range) as { readonly text: string };
+      return why(one.paste(0, 'M1', { text }));
+    };
+    assert.equal(copied('F2:F3'), 'done');
+    assert.equal(showing(one, 'M1 M2'), '4000 6000');
+    assert.match(copied('E2:E3'), /^E2 is part of a what-if data table.+cannot be copied here\.$/);
+  }
+});
+
 test('what is no table is refused in a sentence that says what to choose', context => {
   const session = madeSession(context, {
     Plan: { ...CELLS, E2: 'x' },
