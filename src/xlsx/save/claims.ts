@@ -72,6 +72,10 @@ export function typesLeft(claims: AllClaims, side: Side): string {
   return withoutTags(text, own);
 }
 
+/** Where the sheet at a place now stands on a side; null for one that it has not. */
+export const placeOn = ({ after, now }: BookCheck, side: Side, place: number): number | null =>
+  side === after ? place : (now[place]?.orig ?? null);
+
 /** A shared part's text without every feature's marks. */
 export const stripped = (claims: AllClaims, side: Side, part: string): string =>
   (claims.strips.get(part) ?? []).reduce((text, strip) => strip(text, side), side.text(part));

@@ -1,8 +1,10 @@
 /** Sift buttons, their menus and the rows they keep in sight, from the page's calls to the saved file and back. */
+
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
-import { madeSession, shown } from '../../../../test/session.ts';
+import { madeSession, sessionOver, shown } from '../../../../test/session.ts';
 import type { Session } from '../index.ts';
 
 const why = (answer: object): string | null => ('why' in answer ? String(answer.why) : null);
@@ -233,4 +235,22 @@ test("rows and columns go in and out of a sift made here as of the file's, and a
   assert.equal(session.save().saved, true);
   while (session.changes()[0]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
   assert.equal(session.rail?.parts().size, 0);
+});
+
+test('the names of sifts and of print areas are saved with their sheets, wherever those stand now', t => {
+  const session = madeSession(t, { One: LIST, Two: LIST, Three: LIST });
+  for (const sheet of [0, 1, 2]) {
+    assert.equal(why(session.siftButtons(sheet, 'A1')), null);
+    assert.equal(why(session.setPaper(sheet, { area: 'A1:B3' })), null);
+  }
+  assert.equal(session.save().saved, true);
+  const again = sessionOver(session.path, readFileSync(session.path));
+  assert.equal(why(again.moveSheet(2, 0)), null);
+  assert.equal(
+    why(again.siftColumn(1, 'A1', { kind: 'custom', and: true, conditions: [{ op: 'notEqual', val: '2' }] })),
+    null,
+  );
+  assert.equal(again.save().saved, true);
+  assert.equal(why(again.setPaper(1, { area: 'A1:B2' })), null);
+  assert.equal(again.save().saved, true);
 });

@@ -10,8 +10,9 @@ import { MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { MARGIN_KEYS, PAPER_ELEMENTS, pageOf, readPaper, type SheetPaper } from '../../tools/paper.ts';
 import { areaOfRef, areaWords, PRINT_AREA, PRINT_TITLES, refsIn } from '../../tools/printnames.ts';
 import { withPageSetUpPr } from '../../write/sheetxml.ts';
+import { placeOn } from '../claims.ts';
 import { childrenIn, innerOf, without } from '../text.ts';
-import type { BookCheck, ReadBack, SheetClaims } from '../types.ts';
+import type { BookCheck, ReadBack, SheetClaims, Strip } from '../types.ts';
 
 const json = (value: unknown): string => JSON.stringify(value);
 /** The same record with its members in one order. */
@@ -202,12 +203,13 @@ function printNameProblem(text: string, { name, place, sheet, what, areas }: Pri
 
 /** The workbook part without some print names. */
 const lessNames =
-  (wanted: readonly PrintWanted[]) =>
-  (text: string): string => {
+  (check: BookCheck, wanted: readonly PrintWanted[]): Strip =>
+  (text, side) => {
+    const ids = new Set(wanted.map(({ name, place }) => `${name}|${placeOn(check, side, place)}`));
     const left = without(
       text,
       'definedName',
-      tag => !wanted.some(({ name, place }) => attr(tag, 'name') === name && numberAttr(tag, 'localSheetId') === place),
+      tag => !ids.has(`${attr(tag, 'name')}|${numberAttr(tag, 'localSheetId') ?? ''}`),
     );
     return findTags(left, 'definedName').length === 0 ? without(left, 'definedNames') : left;
   };
@@ -220,7 +222,7 @@ export const paperReadBack: ReadBack = {
     return {
       words: 'the names of what its sheets print',
       names: wanted.map(({ name, place }) => `${name}|${place}`),
-      strips: new Map([[check.opened.book.workbookPart, lessNames(wanted)]]),
+      strips: new Map([[check.opened.book.workbookPart, lessNames(check, wanted)]]),
     };
   },
   book: check => {

@@ -12,8 +12,9 @@ import { colourDxf, keepsBack, readAutoFilter, refOf, sortNoteXml } from '../../
 import type { EntryRule, SiftColumn } from '../../tools/types.ts';
 import type { RenameMap } from '../../write/types.ts';
 import { renamedFormula } from '../cells.ts';
+import { placeOn } from '../claims.ts';
 import { childrenIn, cutOut, elementsOf, endOf, type Found, innerOf, refOfArea, type Span } from '../text.ts';
-import type { BookCheck, ReadBack, SheetClaims } from '../types.ts';
+import type { BookCheck, ReadBack, SheetClaims, Strip } from '../types.ts';
 
 const prefixOf = (text: string, local: string): string => /^(.+):/.exec(findTag(text, local)?.name ?? '')?.[1] ?? '';
 
@@ -268,9 +269,9 @@ const plainRef = (ref: string): string =>
   ref.replace(/^'((?:[^']|'')*)'!/, (_, name: string) => `${name.replaceAll("''", "'")}!`).toUpperCase();
 
 const lessNames =
-  (places: readonly number[]) =>
-  (text: string): string => {
-    const own = places.flatMap(place => nameAt(text, place) ?? []);
+  (check: BookCheck, places: readonly number[]): Strip =>
+  (text, side) => {
+    const own = places.flatMap(place => nameAt(text, placeOn(check, side, place) ?? -1) ?? []);
     const left = cutOut(
       text,
       own.map(tag => [tag.start, endOf(text, tag)] as const),
@@ -282,14 +283,15 @@ const lessNames =
 
 export const siftNamesReadBack: ReadBack = {
   kinds: [],
-  claims: ({ rail, opened }) => {
+  claims: check => {
+    const { rail, opened } = check;
     if (!stands(rail, 'sift')) return null;
     const places = [...siftNames(rail).keys()];
     if (places.length === 0) return null;
     return {
       words: 'the names of its sifts',
       names: places.map(place => `${NAME}|${place}`),
-      strips: new Map([[opened.book.workbookPart, lessNames(places)]]),
+      strips: new Map([[opened.book.workbookPart, lessNames(check, places)]]),
     };
   },
   book: ({ rail, after }) => {
