@@ -1,9 +1,10 @@
 /** Typing, looks, sizes, joined cells, rows and columns, the list of changes, and how things are worked out. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import type { FormatPair, Refusal } from '../../bridge/types.ts';
+import type { FormatPair } from '../../bridge/types.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import type { Session } from '../session/index.ts';
 import {
+  asksOf,
   blockIn,
   bookAndSheet,
   bookIn,
@@ -11,7 +12,6 @@ import {
   formatIn,
   MOST_TYPED,
   NO_SHEET,
-  NOT_A_BLOCK,
   NOT_A_CELL,
   NOT_A_FORMAT,
   NOT_OPEN,
@@ -30,19 +30,7 @@ export function cellHandlers(shell: Shell) {
     const book = bookIn(shell, id);
     return book === null ? NOT_OPEN : afterChange(book, change(book));
   };
-  /** A change of a block: the book, the sheet and the block are looked at first, in this order. */
-  const onBlock = <Answer>(
-    id: unknown,
-    index: unknown,
-    range: unknown,
-    change: (book: Session, i: number, block: string) => Answer,
-    unread: Refusal = NOT_A_BLOCK,
-  ): Answer | Refusal => {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return NOT_OPEN;
-    const block = blockIn(range);
-    return block === null ? unread : change(on.book, on.i, block);
-  };
+  const { onBlock } = asksOf(shell);
 
   return {
     functionHelp: () => FUNCTION_HELP,

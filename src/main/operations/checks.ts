@@ -89,6 +89,34 @@ const matching =
 export const cellIn = matching(CELL_REF);
 export const blockIn = matching(BLOCK_REF);
 
+/** What is asked of a cell or a block: the workbook, the sheet and the reference are looked at first, in this order. */
+export const asksOf = (shell: Shell) => ({
+  onCell<Answer>(
+    id: unknown,
+    index: unknown,
+    ref: unknown,
+    ask: (book: Session, i: number, cell: string) => Answer,
+  ): Answer | Refusal {
+    const on = bookAndSheet(shell, id, index);
+    if (on === null) return NOT_OPEN;
+    const cell = cellIn(ref);
+    return cell === null ? NOT_A_CELL : ask(on.book, on.i, cell);
+  },
+  /** `unread` is answered for what is no block. */
+  onBlock<Answer>(
+    id: unknown,
+    index: unknown,
+    range: unknown,
+    ask: (book: Session, i: number, block: string) => Answer,
+    unread: Refusal = NOT_A_BLOCK,
+  ): Answer | Refusal {
+    const on = bookAndSheet(shell, id, index);
+    if (on === null) return NOT_OPEN;
+    const block = blockIn(range);
+    return block === null ? unread : ask(on.book, on.i, block);
+  },
+});
+
 /** A cell of a sheet of the grid. */
 export const isPlace = (row: number, col: number): boolean =>
   Number.isInteger(row) && Number.isInteger(col) && row >= 1 && row <= 1_048_576 && col >= 1 && col <= 16_384;

@@ -4,14 +4,13 @@ import type { Declined, SiftChoice, SplitOptions, WantedRule } from '../../bridg
 import type { Question } from '../session/features/sorts.ts';
 import type { Session } from '../session/index.ts';
 import {
+  asksOf,
   blockIn,
   bookAndSheet,
   cellIn,
   NOT_A_BLOCK,
-  NOT_A_CELL,
   NOT_OPEN,
   numberIn,
-  type OnSheet,
   recordIn,
   refusal,
   textIn,
@@ -62,23 +61,7 @@ const splitIn = (sent: unknown): SplitOptions => {
 };
 
 export function listHandlers(shell: Shell) {
-  const onCell = <Answer>(id: unknown, index: unknown, ref: unknown, ask: (on: OnSheet, cell: string) => Answer) => {
-    const on = bookAndSheet(shell, id, index);
-    const cell = cellIn(ref);
-    if (on === null) return NOT_OPEN;
-    return cell === null ? NOT_A_CELL : ask(on, cell);
-  };
-  const onBlock = <Answer>(
-    id: unknown,
-    index: unknown,
-    range: unknown,
-    ask: (on: OnSheet, block: string) => Answer,
-  ) => {
-    const on = bookAndSheet(shell, id, index);
-    const block = blockIn(range);
-    if (on === null) return NOT_OPEN;
-    return block === null ? NOT_A_BLOCK : ask(on, block);
-  };
+  const { onCell, onBlock } = asksOf(shell);
 
   /** Sorts; where numbers are kept as text, the person says first how they count. */
   const sorted = async (
@@ -93,7 +76,7 @@ export function listHandlers(shell: Shell) {
 
   return {
     sort: async (id, index, range, sent) =>
-      onBlock(id, index, range, ({ book, i }, block) => {
+      onBlock(id, index, range, (book, i, block) => {
         const { keys, headings, matchCase, across } = recordIn(sent);
         const options = {
           keys: (Array.isArray(keys) ? keys.slice(0, MOST_KEYS) : []).map(key => {
@@ -107,19 +90,19 @@ export function listHandlers(shell: Shell) {
         return sorted(book, answered => book.sort(i, block, { ...options, ...answered }));
       }),
     quickSort: async (id, index, range, active, descending) =>
-      onBlock(id, index, range, ({ book, i }, block) => {
+      onBlock(id, index, range, (book, i, block) => {
         const cell = cellIn(active);
         if (cell === null) return NOT_A_BLOCK;
         return sorted(book, answered => book.quickSort(i, block, cell, descending === true, answered));
       }),
-    blockInfo: (id, index, range) => onBlock(id, index, range, ({ book, i }, block) => book.blockInfo(i, block)),
-    entryRule: (id, index, ref) => onCell(id, index, ref, ({ book, i }, cell) => book.entryRule(i, cell)),
+    blockInfo: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.blockInfo(i, block)),
+    entryRule: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.entryRule(i, cell)),
     setEntryRule: (id, index, range, rule) =>
-      onBlock(id, index, range, ({ book, i }, block) =>
+      onBlock(id, index, range, (book, i, block) =>
         afterChange(book, book.setEntryRule(i, block, rule === null ? null : ruleIn(rule))),
       ),
     removeRepeats: (id, index, range, sent) =>
-      onBlock(id, index, range, ({ book, i }, block) => {
+      onBlock(id, index, range, (book, i, block) => {
         const { columns, headings } = recordIn(sent);
         const compared = (Array.isArray(columns) ? columns : []).map(Number).filter(Number.isInteger);
         const result = book.removeRepeats(i, block, { columns: compared, headings: headings === true });
@@ -127,9 +110,9 @@ export function listHandlers(shell: Shell) {
         return { ...afterChange(book, result), said, removed };
       }),
     splitPreview: (id, index, range, sent) =>
-      onBlock(id, index, range, ({ book, i }, block) => book.splitPreview(i, block, splitIn(sent))),
+      onBlock(id, index, range, (book, i, block) => book.splitPreview(i, block, splitIn(sent))),
     splitText: async (id, index, range, sent) =>
-      onBlock(id, index, range, async ({ book, i }, block) => {
+      onBlock(id, index, range, async (book, i, block) => {
         const options = splitIn(sent);
         if (options.destination && cellIn(options.destination) === null) {
           return refusal('That is not a cell to put the pieces in.');
@@ -155,9 +138,9 @@ export function listHandlers(shell: Shell) {
       } as const;
       return afterChange(on.book, on.book.outline(on.i, block, change));
     },
-    listInfo: (id, index, range) => onBlock(id, index, range, ({ book, i }, block) => book.listInfo(i, block)),
+    listInfo: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.listInfo(i, block)),
     subtotals: (id, index, range, sent) =>
-      onBlock(id, index, range, ({ book, i }, block) => {
+      onBlock(id, index, range, (book, i, block) => {
         const { by, fn, cols, replace, below, pageBreaks } = recordIn(sent);
         const result = book.subtotals(i, block, {
           by: numberIn(by) || 0,
@@ -171,19 +154,19 @@ export function listHandlers(shell: Shell) {
         return { ...afterChange(book, result), totalled, groups };
       }),
     removeSubtotals: (id, index, range) =>
-      onBlock(id, index, range, ({ book, i }, block) => afterChange(book, book.removeSubtotals(i, block))),
+      onBlock(id, index, range, (book, i, block) => afterChange(book, book.removeSubtotals(i, block))),
     siftsOn: (id, index) => {
       const on = bookAndSheet(shell, id, index);
       return on === null ? [] : on.book.siftsOn(on.i);
     },
-    siftMenu: (id, index, ref) => onCell(id, index, ref, ({ book, i }, cell) => book.siftMenu(i, cell)),
+    siftMenu: (id, index, ref) => onCell(id, index, ref, (book, i, cell) => book.siftMenu(i, cell)),
     siftButtons: (id, index, range) =>
-      onBlock(id, index, range, ({ book, i }, block) => afterChange(book, book.siftButtons(i, block))),
+      onBlock(id, index, range, (book, i, block) => afterChange(book, book.siftButtons(i, block))),
     siftColumn: (id, index, ref, sift) =>
-      onCell(id, index, ref, ({ book, i }, cell) =>
+      onCell(id, index, ref, (book, i, cell) =>
         afterChange(book, book.siftColumn(i, cell, sift === null ? null : siftIn(sift))),
       ),
     siftClear: (id, index, ref) =>
-      onCell(id, index, ref, ({ book, i }, cell) => afterChange(book, book.siftClear(i, cell))),
+      onCell(id, index, ref, (book, i, cell) => afterChange(book, book.siftClear(i, cell))),
   } satisfies Partial<Handlers<typeof OPERATIONS>>;
 }

@@ -1,8 +1,7 @@
 /** Notes and comments on cells. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import type { Refusal } from '../../bridge/types.ts';
 import type { Session } from '../session/index.ts';
-import { bookAndSheet, cellIn, NOT_A_CELL, NOT_OPEN, refusal, type Sent } from './checks.ts';
+import { asksOf, refusal, type Sent } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -21,17 +20,7 @@ const commentIn = (value: unknown): string | null =>
   typeof value === 'string' && /^\{[\da-f-]{36}\}$/i.test(value) ? value : null;
 
 export function noteHandlers(shell: Shell) {
-  const onCell = <Answer>(
-    id: unknown,
-    index: unknown,
-    ref: unknown,
-    ask: (book: Session, i: number, cell: string) => Answer,
-  ): Answer | Refusal => {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return NOT_OPEN;
-    const cell = cellIn(ref);
-    return cell === null ? NOT_A_CELL : ask(on.book, on.i, cell);
-  };
+  const { onCell } = asksOf(shell);
   const change = (
     id: unknown,
     index: unknown,

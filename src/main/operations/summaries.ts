@@ -1,7 +1,6 @@
 /** Summary tables and tick boxes, as the page asks for them. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
-import type { Session } from '../session/index.ts';
-import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, numberIn, recordIn } from './checks.ts';
+import { asksOf, numberIn, recordIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -12,17 +11,7 @@ const fieldsIn = (sent: unknown): readonly number[] =>
   Array.isArray(sent) ? sent.slice(0, MOST_FIELDS).map(numberIn) : [];
 
 export function summaryHandlers(shell: Shell) {
-  const onBlock = <Answer>(
-    id: unknown,
-    index: unknown,
-    range: unknown,
-    ask: (book: Session, i: number, block: string) => Answer,
-  ) => {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return NOT_OPEN;
-    const block = blockIn(range);
-    return block === null ? NOT_A_BLOCK : ask(on.book, on.i, block);
-  };
+  const { onBlock } = asksOf(shell);
   return {
     summaryList: (id, index, range) => onBlock(id, index, range, (book, i, block) => book.summaryList(i, block)),
     makeSummary: (id, index, range, layout) =>

@@ -6,12 +6,11 @@ import type { Refusal } from '../../bridge/types.ts';
 import { MAX_IMAGE } from '../../xlsx/things/images.ts';
 import type { Session } from '../session/index.ts';
 import {
-  blockIn,
+  asksOf,
   bookAndSheet,
   bookIn,
   cellIn,
   MOST_TYPED,
-  NOT_A_BLOCK,
   NOT_A_CELL,
   NOT_OPEN,
   numberIn,
@@ -34,17 +33,13 @@ const thingIn = (value: unknown): number | null => {
 };
 
 export function thingHandlers(shell: Shell) {
+  const { onCell, onBlock } = asksOf(shell);
   const atCell = (
     id: unknown,
     index: unknown,
     ref: unknown,
     change: (book: Session, i: number, cell: string) => Result,
-  ) => {
-    const on = bookAndSheet(shell, id, index);
-    if (on === null) return NOT_OPEN;
-    const cell = cellIn(ref);
-    return cell === null ? NOT_A_CELL : afterChange(on.book, change(on.book, on.i, cell));
-  };
+  ) => onCell(id, index, ref, (book, i, cell) => afterChange(book, change(book, i, cell)));
   const onThing = <Answer>(
     id: unknown,
     index: unknown,
@@ -94,14 +89,11 @@ export function thingHandlers(shell: Shell) {
         const words = textIn(given);
         return words.length > MOST_TYPED ? refusal('That is too long for a word box.') : book.wordBox(i, cell, words);
       }),
-    makeChart: (id, index, range, kind, place) => {
-      const on = bookAndSheet(shell, id, index);
-      if (on === null) return NOT_OPEN;
-      const block = blockIn(range);
-      if (block === null) return NOT_A_BLOCK;
-      const { x, y } = recordIn(place);
-      return afterChange(on.book, on.book.makeChart(on.i, block, textIn(kind), { x: numberIn(x), y: numberIn(y) }));
-    },
+    makeChart: (id, index, range, kind, place) =>
+      onBlock(id, index, range, (book, i, block) => {
+        const { x, y } = recordIn(place);
+        return afterChange(book, book.makeChart(i, block, textIn(kind), { x: numberIn(x), y: numberIn(y) }));
+      }),
     thingAt: (id, index, sent) => onThing(id, index, sent, (book, i, thing) => book.thingInfo(i, thing)),
     thingPlace: (id, index, sent, box) =>
       change(id, index, sent, (book, i, thing) => {

@@ -1,7 +1,7 @@
 /** The Books, Money and Numbers tools, what-if tables and saved cases. */
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { ToolFigures } from '../../bridge/types.ts';
-import { blockIn, bookAndSheet, NOT_A_BLOCK, NOT_OPEN, type OnSheet, recordIn, textIn } from './checks.ts';
+import { asksOf, bookAndSheet, NOT_OPEN, type OnSheet, recordIn, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Shell } from './types.ts';
 
@@ -41,23 +41,19 @@ function caseIn(sent: unknown) {
 }
 
 export function toolHandlers(shell: Shell) {
+  const { onBlock } = asksOf(shell);
   const onSheet = <Answer>(id: unknown, index: unknown, ask: (on: OnSheet) => Answer) => {
     const on = bookAndSheet(shell, id, index);
     return on === null ? NOT_OPEN : ask(on);
   };
-  const onBlock = <Answer>(id: unknown, index: unknown, range: unknown, ask: (on: OnSheet, block: string) => Answer) =>
-    onSheet(id, index, on => {
-      const block = blockIn(range);
-      return block === null ? NOT_A_BLOCK : ask(on, block);
-    });
 
   return {
     books: (id, index, range, tool, figures) =>
-      onBlock(id, index, range, ({ book, i }, block) =>
+      onBlock(id, index, range, (book, i, block) =>
         afterChange(book, book.books(i, block, textIn(tool), figuresIn(figures))),
       ),
     whatIfTable: (id, index, range, sent) =>
-      onBlock(id, index, range, ({ book, i }, block) => {
+      onBlock(id, index, range, (book, i, block) => {
         const { rowInput, colInput } = recordIn(sent);
         const inputs = { rowInput: cut(rowInput, 20), colInput: cut(colInput, 20) };
         return afterChange(book, book.whatIfTable(i, block, inputs));
