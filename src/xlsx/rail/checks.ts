@@ -45,6 +45,25 @@ export const SUMMARY_HELD =
 export const NOT_WRITTEN_BACK =
   'This sheet is stored in a way this app cannot write back exactly as it was, so it is shown but not changed.';
 
+/**
+ * The part of a sheet of cells that can be written, or why there is none. `other` ends the sentence about a sheet of another
+ * kind: ", so it holds no links."
+ */
+export function writablePart(
+  rail: RailState,
+  sheet: SheetKey,
+  other: string,
+): { readonly part: string; readonly why: null } | { readonly part: null; readonly why: string } {
+  const no = (why: string) => ({ part: null, why });
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return no(readOnly);
+  const info = sheetInfo(rail, sheet);
+  if (!info) return no(NO_SUCH_SHEET);
+  const { part, name, type } = info;
+  if (part === null || type !== 'worksheet') return no(`"${name}" is not a sheet of cells${other}`);
+  return original(rail, part).roundTrips ? { part, why: null } : no(NOT_WRITTEN_BACK);
+}
+
 export const CELL_LOCKED = 'This sheet is locked, and so is this cell. Unlock the sheet first (Save tab).';
 
 /** Why a cell cannot be typed into. The session asks it before it opens the editor. */

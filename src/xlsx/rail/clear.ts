@@ -9,15 +9,7 @@ import type { Area } from '../read/types.ts';
 import { areasNamed } from '../tools/links.ts';
 import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from './areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from './cellindex.ts';
-import {
-  CELL_LOCKED,
-  cellProblem,
-  cutsBlock,
-  NO_SUCH_SHEET,
-  NOT_WRITTEN_BACK,
-  reachedProblem,
-  sheetFacts,
-} from './checks.ts';
+import { CELL_LOCKED, cellProblem, cutsBlock, reachedProblem, sheetFacts, writablePart } from './checks.ts';
 import { MAX_WHOLE_CELLS } from './formatchecks.ts';
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from './frame.ts';
 import { sheetInfo } from './identity.ts';
@@ -25,21 +17,7 @@ import { NOT_A_BLOCK, withMerges } from './joins.ts';
 import { keyOfEntry, placeKey, whatWent } from './kinds.ts';
 import { Without } from './overlay.ts';
 import { recalculation } from './recalc.ts';
-import {
-  drop,
-  inOrder,
-  keep,
-  kept,
-  nextId,
-  original,
-  put,
-  putAway,
-  putBack,
-  putValues,
-  readOnlyProblem,
-  refuse,
-  standing,
-} from './state.ts';
+import { drop, inOrder, keep, kept, nextId, put, putAway, putBack, putValues, refuse, standing } from './state.ts';
 import { givesLook } from './styled.ts';
 import type {
   Block,
@@ -165,15 +143,8 @@ export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | 
 }
 
 function sheetClearProblem(rail: RailState, sheet: SheetKey): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, sheet);
-  if (!info) return NO_SUCH_SHEET;
-  if (info.part === null || info.type !== 'worksheet') {
-    return `"${info.name}" is not a sheet of cells, so nothing on it can be emptied.`;
-  }
-  if (!original(rail, info.part).roundTrips) return NOT_WRITTEN_BACK;
-  return sheetFacts(rail, info.part).problem;
+  const { part, why } = writablePart(rail, sheet, ', so nothing on it can be emptied.');
+  return part === null ? why : sheetFacts(rail, part).problem;
 }
 
 /** An array formula over a block changes only as a whole. */

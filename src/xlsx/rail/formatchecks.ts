@@ -10,14 +10,14 @@ import { namesIn } from '../tools/names.ts';
 import { colsProblem } from '../write/columns.ts';
 import { cellsIn, eachCellOf, meets, refOf, wholeKind } from './areas.ts';
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from './cellindex.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
+import { sheetFacts, writablePart } from './checks.ts';
 import { base, cellOf, extraData, frame, scanOf } from './frame.ts';
 import { sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { areaOfTable } from './laidsheets.ts';
 import { facingStrips, fileLinesOf } from './laying.ts';
 import { FONT_ATTRS, lineOn, linesChange } from './looks.ts';
-import { kept, original, readOnlyProblem, standing } from './state.ts';
+import { kept, original, standing } from './state.ts';
 import { emptyLook } from './styled.ts';
 import type { FormatAttribute, LockedAct, RailState, SheetKey } from './types.ts';
 import { counted } from './words.ts';
@@ -51,15 +51,8 @@ export const notOnWhole = (words: string): string =>
 
 /** `asks` is what the sheet's lock is asked: how cells look, unless another change is named; null asks it nothing. */
 export function sheetFormatProblem(rail: RailState, sheet: SheetKey, asks: LockedAct | null = 'looks'): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, sheet);
-  if (!info) return NO_SUCH_SHEET;
-  const { part, name, type } = info;
-  if (part === null || type !== 'worksheet') {
-    return `"${name}" is not a sheet of cells, so nothing on it can be formatted.`;
-  }
-  if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const { part, why } = writablePart(rail, sheet, ', so nothing on it can be formatted.');
+  if (part === null) return why;
   const { problem } = sheetFacts(rail, part);
   if (problem) return problem;
   const locked = asks && rail.ask.lockStops(rail, sheet, asks, null);

@@ -22,13 +22,13 @@ import { THREAD_REL, THREAD_TYPE } from '../tools/threads.ts';
 import type { NoteBox } from '../tools/types.ts';
 import { withElement } from '../write/sheetxml.ts';
 import { withColon } from '../write/splice.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from './checks.ts';
+import { NOT_WRITTEN_BACK, writablePart } from './checks.ts';
 import { base, cellOf, frame, scanOf } from './frame.ts';
 import { at } from './ground.ts';
-import { sheetInfo } from './identity.ts';
+
 import { hasNow, putText, removePart } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
-import { inOrder, kept, keptFor, original, readOnlyProblem, standing } from './state.ts';
+import { inOrder, kept, keptFor, original, standing } from './state.ts';
 import type { EntryOf, RailFeature, RailState, Replay, SheetDraft, SheetKey } from './types.ts';
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
@@ -71,14 +71,10 @@ export const notePartsOf: (rail: RailState, part: string) => NoteParts = keptFor
 
 /** Why nothing of the kind can be changed on a sheet, whatever it has; `what` is "notes" or "comments". */
 export function sheetNotesProblem(rail: RailState, sheet: SheetKey, what: 'notes' | 'comments'): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, sheet);
-  if (!info) return NO_SUCH_SHEET;
-  const { part, name, type } = info;
-  if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it holds no ${what}.`;
+  const { part, why } = writablePart(rail, sheet, `, so it holds no ${what}.`);
+  if (part === null) return why;
   const { notes, threads, drawing } = notePartsOf(rail, part);
-  const written = [part, notes?.part, threads?.part, drawing?.part];
+  const written = [notes?.part, threads?.part, drawing?.part];
   if (written.some(one => one && !original(rail, one).roundTrips)) return NOT_WRITTEN_BACK;
   if (findTag(base(rail, part), 'worksheet')?.attrs.get('xmlns:r') !== RELS_NS) {
     return `This sheet does not name where its relationships are, so ${what} cannot be put on it here.`;

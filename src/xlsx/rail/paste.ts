@@ -7,7 +7,7 @@ import type { Area } from '../read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
 import { areaRef, oneCell, refOf } from './areas.ts';
 import { CellChecks } from './cellchecks.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK, sheetFacts } from './checks.ts';
+import { sheetFacts, writablePart } from './checks.ts';
 import { lookOf } from './contents.ts';
 import { stylesProblem } from './formatchecks.ts';
 import { scanOf } from './frame.ts';
@@ -20,7 +20,7 @@ import { heightsProblem } from './rowfit.ts';
 import { fileCol } from './rowsnow.ts';
 import { wholeRuns } from './runswhole.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from './sizes.ts';
-import { keep, nextId, original, put, putBack, putValues, readOnlyProblem, refuse, standingIn } from './state.ts';
+import { keep, nextId, put, putBack, putValues, refuse, standingIn } from './state.ts';
 import { formatsNow, givesLook, needAt } from './styled.ts';
 import type {
   EntryValue,
@@ -78,12 +78,8 @@ export type Pasted = {
 
 /** Why a sheet takes no change of this kind, `done` being what is done to its cells; null when it does. */
 export function sheetOfCellsProblem(rail: RailState, sheet: SheetKey, done: string): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, sheet);
-  if (!info) return NO_SUCH_SHEET;
-  if (info.part === null || info.type !== 'worksheet') return `"${info.name}" is not a sheet of cells, so ${done}.`;
-  return original(rail, info.part).roundTrips ? sheetFacts(rail, info.part).problem : NOT_WRITTEN_BACK;
+  const { part, why } = writablePart(rail, sheet, `, so ${done}.`);
+  return part === null ? why : sheetFacts(rail, part).problem;
 }
 
 const lines = (count: number, one: string): string => `${count} ${count === 1 ? one : `${one}s`}`;

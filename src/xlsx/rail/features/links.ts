@@ -10,11 +10,11 @@ import { linkRef, withLinks } from '../../tools/links.ts';
 import type { LinkTarget } from '../../tools/types.ts';
 import { endOf } from '../../write/elements.ts';
 import { areaRef } from '../areas.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { writablePart } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { hasNow, textNow } from '../replayparts.ts';
-import { inOrder, kept, keptFor, nextId, original, put, readOnlyProblem, stillStanding } from '../state.ts';
+import { inOrder, kept, keptFor, nextId, original, put, stillStanding } from '../state.ts';
 import type { EntryOf, PasteEntry, RailEntry, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
 
 type LinkEntry = EntryOf<'link'>;
@@ -93,15 +93,9 @@ const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/rel
 
 /** Why links cannot be changed on a sheet, in one sentence, or null. Every caller asks it first. */
 export function linksProblem(rail: RailState, sheet: SheetKey): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, sheet);
-  if (!info) return NO_SUCH_SHEET;
-  const { part, name, type } = info;
-  if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it holds no links.`;
-  const { text, roundTrips } = original(rail, part);
-  if (!roundTrips) return NOT_WRITTEN_BACK;
-  return attr(findTag(text, 'worksheet'), 'xmlns:r') === RELATIONSHIPS
+  const { part, why } = writablePart(rail, sheet, ', so it holds no links.');
+  if (part === null) return why;
+  return attr(findTag(original(rail, part).text, 'worksheet'), 'xmlns:r') === RELATIONSHIPS
     ? null
     : 'This sheet does not name where its relationships are, so links cannot be put on it here.';
 }

@@ -18,7 +18,7 @@ import type { Allowance, BookLock, LockHash, SheetLock } from '../../tools/types
 import { withElement } from '../../write/sheetxml.ts';
 import { cellsIn, inArea } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { writablePart } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { formatAt } from '../looks.ts';
@@ -183,13 +183,8 @@ export const TABS_LOCKED = "This workbook's tabs are locked. Unlock them first (
 
 /** Why a sheet's lock cannot be changed, or null. */
 export function lockProblem(rail: RailState, sheet: SheetKey): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, sheet);
-  if (!info) return NO_SUCH_SHEET;
-  const { name, part, type, added } = info;
-  if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Locking it is not built yet.`;
-  if (!added && !original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const { why } = writablePart(rail, sheet, '. Locking it is not built yet.');
+  if (why) return why;
   return lockNow(rail, sheet).other
     ? "This sheet's lock says more than this app writes. Changing it is not built yet."
     : null;

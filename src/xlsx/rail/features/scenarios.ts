@@ -5,11 +5,11 @@
 
 import { readScenarios, withScenarios } from '../../tools/scenarios.ts';
 import type { ScenarioSet } from '../../tools/types.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { writablePart } from '../checks.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
-import { drop, entryAt, inOrder, keptFor, nextId, original, put, putAway, readOnlyProblem, refuse } from '../state.ts';
+import { drop, entryAt, inOrder, keptFor, nextId, put, putAway, refuse } from '../state.ts';
 import type { RailFeature, RailResult, RailState, ScenariosEntry, ScenariosShownEntry, SheetKey } from '../types.ts';
 import { newestFirst } from '../words.ts';
 
@@ -36,13 +36,7 @@ export function scenariosNow(rail: RailState, sheet: SheetKey): ScenarioSet | nu
 
 /** Why a sheet's cases cannot be changed, in one sentence, or null. */
 export function scenariosProblem(rail: RailState, sheet: SheetKey): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, sheet);
-  if (!info) return NO_SUCH_SHEET;
-  const { part, name, type } = info;
-  if (part === null || type !== 'worksheet') return `"${name}" is not a sheet of cells, so it keeps no saved cases.`;
-  return original(rail, part).roundTrips ? null : NOT_WRITTEN_BACK;
+  return writablePart(rail, sheet, ', so it keeps no saved cases.').why;
 }
 
 // ---- Changing them --------------------------------------------------------------------------------------------------------

@@ -11,9 +11,9 @@ import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { cornersOf, highestId, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
-import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { writablePart } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
-import { entryAt, inOrder, kept, keptFor, nextId, original, put, readOnlyProblem, standsOn } from '../state.ts';
+import { entryAt, inOrder, kept, keptFor, nextId, original, put, standsOn } from '../state.ts';
 import type { RailState, SheetKey, ThingEntry } from '../types.ts';
 import { newestFirst } from '../words.ts';
 
@@ -161,17 +161,9 @@ export const thingsGone = (rail: RailState, key: SheetKey, part: string): boolea
 
 /** Why nothing can be put on a sheet, changed or taken away there, or null. */
 export function thingsProblem(rail: RailState, key: SheetKey): string | null {
-  const readOnly = readOnlyProblem(rail);
-  if (readOnly) return readOnly;
-  const info = sheetInfo(rail, key);
-  if (!info) return NO_SUCH_SHEET;
-  const { part, name, type } = info;
-  if (part === null || type !== 'worksheet') {
-    return `"${name}" is not a sheet of cells. Putting things on it is not built yet.`;
-  }
-  const { text, roundTrips } = original(rail, part);
-  if (!roundTrips) return NOT_WRITTEN_BACK;
-  if (attr(findTag(text, 'worksheet'), 'xmlns:r') !== RELS_NS) {
+  const { part, why } = writablePart(rail, key, '. Putting things on it is not built yet.');
+  if (part === null) return why;
+  if (attr(findTag(original(rail, part).text, 'worksheet'), 'xmlns:r') !== RELS_NS) {
     return 'This sheet does not name where its relationships are, so pictures and shapes cannot be put on it here.';
   }
   const { rid, drawing, text: drawn } = thingsOfFile(rail, part);
