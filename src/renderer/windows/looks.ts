@@ -13,7 +13,7 @@ import { $, button, el } from '../app/elements.ts';
 import { type Choices, choiceBox, fillChoices, numberBox, textBox } from '../app/inputs.ts';
 import { state } from '../app/state.ts';
 import type { ActionData, Feature } from '../app/types.ts';
-import { buttonRow, fillTabs, press, room, tabStrip, words } from './parts.ts';
+import { buttonRow, field, fillTabs, press, room, tabStrip, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
 const LOOK_TABS = [
@@ -135,14 +135,6 @@ function set<Name extends Property>(name: Name, to: Values[Name]): void {
   held.order.add(name);
 }
 
-function row(label: string, control: HTMLElement): DocumentFragment {
-  const made = document.createDocumentFragment();
-  const name = el('label', 'cv-label', label);
-  name.htmlFor = control.id;
-  made.append(name, control);
-  return made;
-}
-
 /** Hears of a box when its value stands; a text also while it is typed, as Apply may be pressed from inside it. */
 function heard<Box extends HTMLElement>(box: Box, take: (box: Box) => void): Box {
   box.addEventListener('input', () => take(box));
@@ -154,7 +146,7 @@ function heard<Box extends HTMLElement>(box: Box, take: (box: Box) => void): Box
 }
 
 const chosenFrom = (label: string, id: ElementId, take: (value: string) => void): DocumentFragment =>
-  row(
+  field(
     label,
     heard(choiceBox(id), ({ value }) => take(value)),
   );
@@ -162,7 +154,7 @@ const chosenFrom = (label: string, id: ElementId, take: (value: string) => void)
 function ticked(label: string, id: ElementId, name: 'bold' | 'italic' | 'underline' | 'strike' | 'shrink' | 'wrap') {
   const box = el('input');
   Object.assign(box, { id, type: 'checkbox' });
-  return row(
+  return field(
     label,
     heard(box, ({ checked }) => set(name, checked)),
   );
@@ -206,7 +198,7 @@ function parts(): readonly HTMLElement[] {
     tabRoom(
       'numbers',
       chosenFrom('Show numbers as', 'looks-number', value => setFormat('numFmt', value)),
-      row(
+      field(
         'Or a code of your own',
         heard(code, ({ value }) => setFormat('numFmtCode', value)),
       ),
@@ -215,7 +207,7 @@ function parts(): readonly HTMLElement[] {
       'placing',
       chosenFrom('Across', 'looks-h', value => set('hAlign', value)),
       chosenFrom('Up and down', 'looks-v', value => set('vAlign', value)),
-      row(
+      field(
         'Indent',
         heard(indent, ({ value }) => set('indent', indentOf(value))),
       ),
@@ -232,7 +224,7 @@ function parts(): readonly HTMLElement[] {
       ticked('Underlined', 'looks-underline', 'underline'),
       ticked('Struck through', 'looks-strike', 'strike'),
       chosenFrom('Raised or lowered', 'looks-raise', value => set('vertAlign', value)),
-      row('Colour', buttonRow('looks-colours', 'Colour', 'cv-swatches')),
+      field('Colour', buttonRow('looks-colours', 'Colour', 'cv-swatches')),
     ),
     tabRoom(
       'lines',
@@ -242,10 +234,10 @@ function parts(): readonly HTMLElement[] {
       chosenFrom('Colour', 'looks-line-colour', value => {
         looks.held()!.lineColour = value;
       }),
-      row('Put lines', sides),
+      field('Put lines', sides),
       said,
     ),
-    tabRoom('fill', row('Fill', buttonRow('looks-fills', 'Fill', 'cv-swatches'))),
+    tabRoom('fill', field('Fill', buttonRow('looks-fills', 'Fill', 'cv-swatches'))),
   ];
 }
 

@@ -3,8 +3,8 @@ import type { ElementId } from '../../bridge/names.ts';
 import type { HeaderParts, HeaderText, PaperView } from '../../bridge/types.ts';
 import { button, el } from '../app/elements.ts';
 import { type Choices, linesBox, numberBox } from '../app/inputs.ts';
+import { choice, tick, typed } from './controls.ts';
 import { buttonRow, field, words } from './parts.ts';
-import { choice, tick, typed } from './tidyrows.ts';
 
 type Changeable<T> = { -readonly [K in keyof T]: T[K] extends object ? Changeable<T[K]> : T[K] };
 

@@ -29,10 +29,8 @@ export function room(id: ElementId): HTMLElement {
   return made;
 }
 
-type Boxed = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
-
-/** A label and its box. The label gets an id where it changes or goes. */
-export function field(label: string, box: Boxed, labelId?: ElementId): DocumentFragment {
+/** A label and its box, or a row of buttons. The label gets an id where it changes or goes. */
+export function field(label: string, box: HTMLElement, labelId?: ElementId): DocumentFragment {
   const name = el('label', 'cv-label', label);
   name.htmlFor = box.id;
   if (labelId) name.id = labelId;

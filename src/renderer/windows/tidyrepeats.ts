@@ -2,7 +2,8 @@
 import type { ElementId } from '../../bridge/names.ts';
 import type { BlockInfo } from '../../bridge/types.ts';
 import { button, el } from '../app/elements.ts';
-import { columnWords, tick } from './tidyrows.ts';
+import { tick } from './controls.ts';
+import { columnWords } from './tidysort.ts';
 
 export type Repeats = {
   readonly kind: 'repeats';

@@ -1,8 +1,8 @@
 /** The form for entry rules: what cells take, the message they show, and what is said of anything else. */
 import type { EntryRule, WantedRule } from '../../bridge/types.ts';
 import { linesBox } from '../app/inputs.ts';
+import { choice, tick, typed } from './controls.ts';
 import { field } from './parts.ts';
-import { choice, tick, typed } from './tidyrows.ts';
 
 export type Rules = {
   readonly kind: 'rules';

@@ -4,7 +4,7 @@ import type { BlockInfo } from '../../bridge/types.ts';
 import type { Chosen } from '../app/command.ts';
 import { button, el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
-import { choice, columnWords, tick } from './tidyrows.ts';
+import { choice, tick } from './controls.ts';
 
 export type Sort = {
   readonly kind: 'sort';
@@ -60,3 +60,7 @@ export function drawSort(held: Sort, redraw: () => void): readonly Node[] {
     }),
   ];
 }
+
+/** "Region (A)" under headings, else "Column A". */
+export const columnWords = ({ letter, heading }: BlockInfo['columns'][number], headings: boolean): string =>
+  headings && heading !== '' ? `${heading} (${letter})` : `Column ${letter}`;

@@ -3,8 +3,8 @@ import type { ElementId } from '../../bridge/names.ts';
 import type { BlockInfo, SplitColumn, SplitOptions } from '../../bridge/types.ts';
 import { el } from '../app/elements.ts';
 import { colName } from '../grid/geometry.ts';
+import { choice, tick, typed } from './controls.ts';
 import { field } from './parts.ts';
-import { choice, tick, typed } from './tidyrows.ts';
 
 type Separator = 'tab' | 'semicolon' | 'comma' | 'space';
 

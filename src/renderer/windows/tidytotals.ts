@@ -4,8 +4,9 @@ import type { ListInfo } from '../../bridge/types.ts';
 import type { Chosen } from '../app/command.ts';
 import { el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
+import { choice, tick } from './controls.ts';
 import { field } from './parts.ts';
-import { choice, columnWords, tick } from './tidyrows.ts';
+import { columnWords } from './tidysort.ts';
 
 export type Totals = {
   readonly kind: 'totals';

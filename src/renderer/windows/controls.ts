@@ -1,6 +1,5 @@
-/** The rows of the list tools' forms: every control writes into the record that the window is drawn from. */
+/** Controls that write what a person sets into the record that a window is drawn from. */
 import type { ElementId } from '../../bridge/names.ts';
-import type { BlockInfo } from '../../bridge/types.ts';
 import { type Choices, choiceBox, textBox } from '../app/inputs.ts';
 import { tickRow } from './parts.ts';
 
@@ -46,7 +45,3 @@ export function typed(id: ElementId, now: string, set: (value: string) => void, 
   box.addEventListener('input', () => set(box.value));
   return box;
 }
-
-/** "Region (A)" under headings, else "Column A". */
-export const columnWords = ({ letter, heading }: BlockInfo['columns'][number], headings: boolean): string =>
-  headings && heading !== '' ? `${heading} (${letter})` : `Column ${letter}`;
