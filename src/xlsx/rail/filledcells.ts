@@ -229,7 +229,7 @@ function busyRows(
   return apart;
 }
 
-/** Whether a cell lies among those that blocks fill. */
+/** What some blocks put into a cell; null for one that none of them fills. */
 export function fillers(blocks: readonly FilledCells[]): (cell: CellPlace) => FormulaAnswer | null {
   if (blocks.length === 0) return () => null;
   return cell => {
