@@ -10,7 +10,8 @@
  * has no plain one (æ, ß) takes Carlito's width.
  *
  * Calibri is another matter: Carlito has its very widths, and the columns that Excel fitted in real workbooks show how it
- * rounds them, at the two sizes in pixels that most of those columns are in.
+ * rounds them. From 18 pixels on the rounding needs no exceptions, so 11 points at 150% and 200% follow it too; at 12 and
+ * 14 points on a screen of 100% only bold headings were there to hold it to.
  */
 import { writeFileSync } from 'node:fs';
 import { type FontFile, installedFont } from './fontfile.ts';
@@ -228,7 +229,10 @@ const table = {
   italic: tableOf(allPlain, SLANTED),
   bolditalic: tableOf(allBold, SLANTED),
   whole: {
-    Calibri: Object.fromEntries([15, 18].map(em => [em, { plain: byWidth(regular, em), bold: byWidth(heavy, em) }])),
+    Calibri: Object.fromEntries([
+      ...[15, 18, 22, 29].map(em => [em, { plain: byWidth(regular, em), bold: byWidth(heavy, em) }]),
+      ...[16, 19].map(em => [em, { bold: byWidth(heavy, em) }]),
+    ]),
   },
 };
 writeFileSync(new URL('../src/xlsx/display/glyphs.json', import.meta.url), `${JSON.stringify(table, null, 1)}\n`);

@@ -27,16 +27,17 @@ export const GLYPHS = {
   bolditalic: widthsOf(table.bolditalic),
 };
 
-type Upright = { readonly plain: GlyphWidths; readonly bold: GlyphWidths };
+/** At some sizes only bold text is known. */
+type Upright = { readonly plain: GlyphWidths | null; readonly bold: GlyphWidths };
 
 /** Fonts whose characters are known in whole device pixels: by name, then by the pixels of the em. */
 export const WHOLE_GLYPHS: ReadonlyMap<string, ReadonlyMap<number, Upright>> = new Map(
   Object.entries(table.whole).map(([name, ems]) => [
     name,
     new Map(
-      Object.entries(ems).map(([em, { plain, bold }]) => [
+      Object.entries(ems).map(([em, looks]) => [
         Number(em),
-        { plain: wholeWidths(plain), bold: wholeWidths(bold) },
+        { plain: 'plain' in looks ? wholeWidths(looks.plain) : null, bold: wholeWidths(looks.bold) },
       ]),
     ),
   ]),

@@ -86,7 +86,7 @@ test('columns are fitted to measured texts and to nothing else', () => {
     ['a "word"', null],
     ['naïve Łódź', fittedPx('naive Lodz', font())],
     ['Ωmega', null],
-    ['12', null, { name: 'Calibri' }],
+    ['12', null, { name: 'Calibri', size: 10 }],
     ['12', null, { size: 12 }],
     ['12', null, { vertAlign: 'baseline' }],
     ['12', null, {}, 1],
@@ -177,13 +177,23 @@ test('Calibri has widths of its own on each screen', () => {
       assert.equal(wholeWidth('£€', calibri, { dpr }), 2 * wholeWidth('$', calibri, { dpr })!);
     }
   }
+  // Twenty digits and what a column has beside them, at 150% and 200%; larger headings, which are bold.
+  const digits = '0123456789'.repeat(2);
+  for (const [look, dpr, px] of [
+    [{}, 1.5, 220 + 7 + 5],
+    [{}, 2, 300 + 9 + 5],
+    [{ size: 12, bold: true }, 1, 160 + 5 + 5],
+    [{ size: 14, bold: true }, 1, 200 + 7 + 5],
+  ] as const) {
+    assert.equal(fittedPx(digits, font({ name: 'Calibri', ...look }), { dpr }), px, JSON.stringify([look, dpr]));
+  }
   // The same pixels on another screen; no other size, and nothing slanted.
   const small = font({ name: 'Calibri', size: 9 });
   assert.equal(wholeWidth('Total', small, { dpr: 1.5 }), wholeWidth('Total', font({ name: 'Calibri' }), { dpr: 1.25 }));
   for (const look of [{ size: 12 }, { italic: true }, { vertAlign: 'superscript' }]) {
     assert.equal(fittedPx('12', font({ name: 'Calibri', ...look }), { dpr: 1 }), null);
   }
-  assert.equal(onlyScaleUnmeasured(font({ name: 'Calibri' }), 1.5), true);
+  assert.equal(onlyScaleUnmeasured(font({ name: 'Calibri' }), 1.75), true);
   assert.equal(onlyScaleUnmeasured(font({ name: 'Verdana' }), 1.5), false);
 });
 

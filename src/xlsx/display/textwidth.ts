@@ -37,7 +37,8 @@ export function tableFor(font: TextFont, dpr: number = MEASURED_DPR): FontTable 
     return { glyphs, digit: wholePixels(GLYPHS.glyphs.get('0')!) };
   }
   const looks = italic ? undefined : WHOLE_GLYPHS.get(name)?.get(em);
-  return looks === undefined ? null : { glyphs: looks[bold ? 'bold' : 'plain'], digit: looks.plain.get('0')! };
+  const glyphs = looks?.[bold ? 'bold' : 'plain'];
+  return looks && glyphs ? { glyphs, digit: (looks.plain ?? looks.bold).get('0')! } : null;
 }
 
 /** The scales that screens commonly have. */
