@@ -25,8 +25,8 @@ async function kindsIn(book: ShownBook, sheet: number, first: number, last: numb
   return (row, col) => rows.get(row)?.find(([at]) => at === col)?.[3] ?? 'blank';
 }
 
-/** The numbers that end just above a cell, or else just to its left. */
-async function guessFor(book: ShownBook, sheet: number, row: number, col: number): Promise<Area | null> {
+/** The numbers that end just above a cell. */
+async function numbersAbove(book: ShownBook, sheet: number, row: number, col: number): Promise<Area | null> {
   let top = row;
   for (let goOn = true; goOn && top > 1; ) {
     const from = Math.max(1, top - STRIDE);
@@ -34,7 +34,11 @@ async function guessFor(book: ShownBook, sheet: number, row: number, col: number
     while (top > from && kindAt(top - 1, col) === 'number') top -= 1;
     goOn = top === from;
   }
-  if (top < row) return { top, left: col, bottom: row - 1, right: col };
+  return top < row ? { top, left: col, bottom: row - 1, right: col } : null;
+}
+
+/** The numbers that end just to the left of a cell. */
+async function numbersBefore(book: ShownBook, sheet: number, row: number, col: number): Promise<Area | null> {
   const kindAt = await kindsIn(book, sheet, row, row);
   let left = col;
   while (left > 1 && kindAt(row, left - 1) === 'number') left -= 1;
@@ -46,7 +50,7 @@ async function offerTotal(book: ShownBook, sheet: number): Promise<void> {
   // Enter pressed at once is for the formula offered.
   const hold = holdKeys();
   const { row, col } = gridOf().selected();
-  const guess = await guessFor(book, sheet, row, col);
+  const guess = (await numbersAbove(book, sheet, row, col)) ?? (await numbersBefore(book, sheet, row, col));
   if (!still() || state.editing !== null) {
     hold.drop();
     return;
@@ -76,13 +80,31 @@ export function totalsFor({ top, left, bottom, right }: Area, kindAt: Kinds): re
   return cols.map(col => ({ row, col, adds: { top, left: col, bottom: row - 1, right: col } }));
 }
 
+/**
+ * What empty cells in a line add up: those beside each other the numbers above them, those under each other the numbers to
+ * their left. Nothing where the block holds anything.
+ */
+async function totalsIn(book: ShownBook, sheet: number, { top, left, bottom, right }: Area): Promise<readonly Total[]> {
+  const length = Math.max(bottom - top, right - left) + 1;
+  if ((top !== bottom && left !== right) || length > STRIDE) return [];
+  const beside = top === bottom ? numbersAbove : numbersBefore;
+  const places = Array.from({ length }, (_, at) =>
+    top === bottom ? { row: top, col: left + at } : { row: top + at, col: left },
+  );
+  const kindAt = await kindsIn(book, sheet, top, bottom);
+  if (places.some(({ row, col }) => kindAt(row, col) !== 'blank')) return [];
+  const guesses = await Promise.all(places.map(({ row, col }) => beside(book, sheet, row, col)));
+  return places.flatMap((place, at) => (guesses[at] ? [{ ...place, adds: guesses[at] }] : []));
+}
+
 const refuse = (why: string): void => note(why, { tone: 'refused' });
 
 async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<void> {
   const still = shownNow('book');
   const kindAt = await kindsIn(book, sheet, block.bottom, Math.min(MAX_ROW, block.bottom + 1));
+  const inside = await totalsIn(book, sheet, block);
   if (!still()) return;
-  const totals = totalsFor(block, kindAt);
+  const totals = inside.length > 0 ? inside : totalsFor(block, kindAt);
   if (totals.some(({ row, col }) => row > MAX_ROW || col > MAX_COL)) {
     refuse('Quick total puts its totals after the chosen cells, and the sheet ends there. Choose a smaller block.');
     return;

@@ -215,6 +215,14 @@ test('quick total offers the numbers above, and totals a block that has room', a
   await hands.until(`!document.getElementById('edit-note').hidden`);
   assert.match((await hands.shown('edit-note-text'))!, /where B3 is, and that cell is not empty/);
   assert.deepEqual(await typed(), ['D2 =SUM(D1)']);
+  // Empty cells under columns of numbers: each adds up its own.
+  await dragCells([3, 3], [3, 4]);
+  await key('=', { alt: true });
+  await hands.until('__calvora.changes.length === 2');
+  await dragCells([1, 5], [2, 5]);
+  await key('=', { alt: true });
+  await hands.until('__calvora.changes.length === 4');
+  assert.deepEqual(new Set(await typed()), new Set(['D2 =SUM(D1)', 'D3 =SUM(D1:D2)', 'E1 =SUM(D1)', 'E2 =SUM(D2)']));
 });
 
 test('what is typed and pressed while a value is on its way waits for it', async t => {
