@@ -53,13 +53,14 @@ test('nothing is written before the first change; then every line reads back, an
   const dir = dataFolder();
   const journal = openJournal(dir, { header: HEADER, base: BASE });
   assert.deepEqual(filesIn(dir), []);
-  assert.ok(journal.write(typing(1)) && journal.write(typing(2)));
+  const long: JournalLine = { call: 'type', args: [0, 'A2', `a${'é😀'.repeat(50_000)}`], made: [2] };
+  assert.ok(journal.write(typing(1)) && journal.write(long));
   assert.equal(fs.readFileSync(join(dir, FOLDER, `${journal.id}.jsonl`), 'utf8').split('\n').length, 4);
   journal.stop();
   assert.ok(!journal.write(typing(3)));
   const { header, lines, base, stopped } = readJournal(dir, journal.id)!;
   assert.deepEqual({ ...header }, { v: 1, ...HEADER });
-  assert.deepEqual([lines, base, stopped], [[typing(1), typing(2)], BASE, true]);
+  assert.deepEqual([lines, base, stopped], [[typing(1), long], BASE, true]);
   journal.clear();
   assert.deepEqual(filesIn(dir), []);
 });

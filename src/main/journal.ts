@@ -120,6 +120,22 @@ function putWhole(path: string, data: Uint8Array): void {
   fs.renameSync(partOf(path), path);
 }
 
+const PIECE = 65_536;
+
+/**
+ * A line can hold a whole picture: it goes out in pieces, for as bytes once more it takes far longer to make than to write.
+ * No piece ends within a letter, as none has room for a letter after as many others.
+ */
+function append(path: string, text: string): void {
+  const piece = new Uint8Array(PIECE);
+  const encoder = new TextEncoder();
+  for (let at = 0; at < text.length; ) {
+    const { read, written } = encoder.encodeInto(text.slice(at, at + PIECE), piece);
+    fs.appendFileSync(path, piece.subarray(0, written));
+    at += read;
+  }
+}
+
 const lineText = (line: object): string => `${JSON.stringify(line)}\n`;
 
 // ---- Writing ----------------------------------------------------------------------------------------------------------------
@@ -152,13 +168,13 @@ export function openJournal(
       !off &&
       attempt(() => {
         if (!started) start();
-        fs.appendFileSync(files.lines, lineText(line));
+        append(files.lines, lineText(line));
       }),
     stop: () => {
       if (off) return;
       off = true;
       // On a line of its own also where a full disk tore the last one.
-      if (started) attempt(() => fs.appendFileSync(files.lines, `\n${lineText({ stopped: true })}`));
+      if (started) attempt(() => append(files.lines, `\n${lineText({ stopped: true })}`));
     },
     clear: () => {
       off = true;
