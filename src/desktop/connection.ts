@@ -1,6 +1,7 @@
 // The browser's debugging protocol over a pair of pipes: one JSON message after another, each ended by a zero byte.
 // Nothing listens on a port, so nothing else on the computer can reach the browser.
 
+import { randomUUID } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
 
 export type Params = Readonly<Record<string, unknown>>;
@@ -8,10 +9,22 @@ export type Params = Readonly<Record<string, unknown>>;
 // biome-ignore lint/suspicious/noExplicitAny: an answer's shape is the protocol's, and differs with every method
 export type Answer = any;
 
+/** A parameter that is bytes, however many. The protocol has them as base64. */
+export interface Binary {
+  readonly name: string;
+  readonly bytes: Uint8Array;
+}
+
+/** Stands where the bytes go. No parameter beside them can hold it: it is drawn anew with every run. */
+const MARK = randomUUID();
+
+/** So many bytes are encoded at a time: three make whole letters, and larger pieces cost far more. */
+const PIECE = 3 * 16_384;
+
 /** One target's end of the connection: the browser itself, or a page attached to. */
 export interface Session {
   /** Rejects when the browser refuses, and when the connection ends before the answer. */
-  send(method: string, params?: Params): Promise<Answer>;
+  send(method: string, params?: Params, binary?: Binary): Promise<Answer>;
   on(event: string, listener: (params: Answer) => void): void;
 }
 
@@ -72,13 +85,27 @@ export function connect(toBrowser: Writable, fromBrowser: Readable): Connection 
   fromBrowser.on('error', end);
   fromBrowser.on('close', end);
 
+  /** The bytes go out as they are encoded: as a part of the message they would be copied and gone through four times. */
+  const writeWith = (message: { readonly params: Params }, { name, bytes }: Binary) => {
+    const [before, after] = JSON.stringify({ ...message, params: { ...message.params, [name]: MARK } }).split(MARK);
+    const { buffer, byteOffset, length } = bytes;
+    toBrowser.write(before!);
+    for (let at = 0; at < length; at += PIECE) {
+      const piece = Buffer.from(buffer, byteOffset + at, Math.min(PIECE, length - at));
+      toBrowser.write(piece.toString('base64'), 'latin1');
+    }
+    toBrowser.write(`${after}\0`);
+  };
+
   const session = (sessionId: string): Session => ({
-    send: (method, params = {}) =>
+    send: (method, params = {}, binary) =>
       new Promise((resolve, reject) => {
         if (ended) return reject(new Error(ENDED));
         const id = ++lastId;
         waiting.set(id, { method, resolve, reject });
-        toBrowser.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`);
+        const message = { id, method, sessionId: sessionId || undefined, params };
+        if (binary === undefined) toBrowser.write(`${JSON.stringify(message)}\0`);
+        else writeWith(message, binary);
       }),
     on: (event, listener) => {
       const key = `${sessionId} ${event}`;

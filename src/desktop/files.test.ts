@@ -13,6 +13,7 @@ test('only files inside the folder are served, and every answer carries the poli
     writeFileSync(join(top, 'page', 'a b.js'), 'inside');
     writeFileSync(join(top, 'page', 'fonts', 'c.woff2'), 'font');
     symlinkSync(join(top, 'secret.js'), join(top, 'page', 'link.js'));
+    const made = (path: string) => (path === '/made/1' ? { type: 'image/png', bytes: new Uint8Array(3) } : null);
     const cases = [
       [`${ORIGIN}/a%20b.js?v=1#x`, 200, 'text/javascript; charset=utf-8'],
       [`${ORIGIN}/fonts/c.woff2`, 200, 'font/woff2'],
@@ -22,10 +23,13 @@ test('only files inside the folder are served, and every answer carries the poli
       [`${ORIGIN}/..%2fsecret.js`, 404, 'text/plain'],
       [`${ORIGIN}/link.js`, 404, 'text/plain'],
       [`${ORIGIN}/%zz`, 404, 'text/plain'],
+      [`${ORIGIN}/made/1`, 200, 'image/png'],
+      [`${ORIGIN}/made/2`, 404, 'text/plain'],
+      ['https://example.com/made/1', 404, 'text/plain'],
       ['https://example.com/a%20b.js', 404, 'text/plain'],
     ] as const;
     for (const [address, status, type] of cases) {
-      const answer = await answerPage(join(top, 'page'), 'the policy', address);
+      const answer = await answerPage({ files: join(top, 'page'), policy: 'the policy', made }, address);
       const headers = new Map(answer.headers.map(({ name, value }) => [name, value]));
       assert.equal(answer.status, status, address);
       assert.equal(headers.get('Content-Type'), type, address);

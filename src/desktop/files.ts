@@ -3,6 +3,7 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { extname, join, sep } from 'node:path';
 import type { Session } from './connection.ts';
+import type { PageFile, WindowOptions } from './types.ts';
 
 /** No such host exists anywhere (the ending is reserved for that), so no answer can ever come from outside. */
 export const ORIGIN = 'https://program.invalid';
@@ -13,8 +14,10 @@ export const COVER = 'https://window.invalid';
 export interface PageAnswer {
   readonly status: number;
   readonly headers: readonly { readonly name: string; readonly value: string }[];
-  readonly body: Buffer;
+  readonly body: Uint8Array;
 }
+
+type Served = Pick<WindowOptions, 'files' | 'policy' | 'made'>;
 
 const TYPES = new Map([
   ['.html', 'text/html; charset=utf-8'],
@@ -27,21 +30,22 @@ const TYPES = new Map([
   ['.woff2', 'font/woff2'],
 ]);
 
-/** Answers the file that an address of `ORIGIN` names under `folder`; "not found" for all else, the policy always on. */
-export async function answerPage(folder: string, policy: string, address: string): Promise<PageAnswer> {
-  const body = await fileAt(folder, address);
-  const type = body
-    ? (TYPES.get(extname(new URL(address).pathname).toLowerCase()) ?? 'application/octet-stream')
-    : 'text/plain';
+/**
+ * Answers the file that an address of `ORIGIN` names, made by the program or lying under its folder; "not found" for all
+ * else, the policy always on.
+ */
+export async function answerPage({ files, policy, made }: Served, address: string): Promise<PageAnswer> {
+  const url = URL.parse(address);
+  const file = url?.origin === ORIGIN ? (made?.(url.pathname) ?? (await fileAt(files, url.pathname))) : null;
   return {
-    status: body ? 200 : 404,
+    status: file ? 200 : 404,
     headers: [
-      { name: 'Content-Type', value: type },
+      { name: 'Content-Type', value: file?.type ?? 'text/plain' },
       { name: 'Content-Security-Policy', value: policy },
       { name: 'X-Content-Type-Options', value: 'nosniff' },
       { name: 'Cache-Control', value: 'no-store' },
     ],
-    body: body ?? Buffer.alloc(0),
+    body: file?.bytes ?? new Uint8Array(),
   };
 }
 
@@ -61,22 +65,22 @@ export function answerCover(title: string, background: string): PageAnswer {
 
 /** Hands an answer to the request that a page waits with. */
 export async function fulfill(session: Session, requestId: string, answer: PageAnswer): Promise<void> {
-  await session.send('Fetch.fulfillRequest', {
-    requestId,
-    responseCode: answer.status,
-    responseHeaders: answer.headers,
-    body: answer.body.toString('base64'),
-  });
+  const { status: responseCode, headers: responseHeaders, body } = answer;
+  await session.send(
+    'Fetch.fulfillRequest',
+    { requestId, responseCode, responseHeaders },
+    { name: 'body', bytes: body },
+  );
 }
 
-async function fileAt(folder: string, address: string): Promise<Buffer | null> {
+async function fileAt(folder: string, path: string): Promise<PageFile | null> {
   try {
-    const url = new URL(address);
-    if (url.origin !== ORIGIN) return null;
     const root = await realpath(folder);
     // Asked of the disk itself, so that neither ".." in any spelling nor a link leads out of the folder.
-    const file = await realpath(join(root, decodeURIComponent(url.pathname)));
-    return file.startsWith(root + sep) ? await readFile(file) : null;
+    const file = await realpath(join(root, decodeURIComponent(path)));
+    if (!file.startsWith(root + sep)) return null;
+    const type = TYPES.get(extname(path).toLowerCase()) ?? 'application/octet-stream';
+    return { type, bytes: await readFile(file) };
   } catch {
     return null;
   }

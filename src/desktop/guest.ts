@@ -10,7 +10,7 @@ import { type Talk, talkWith } from './talk.ts';
 import type { WindowOptions } from './types.ts';
 
 export interface GuestOptions
-  extends Pick<WindowOptions, 'files' | 'policy' | 'preload' | 'onRequest' | 'onAddress' | 'onFault'> {
+  extends Pick<WindowOptions, 'files' | 'made' | 'policy' | 'preload' | 'onRequest' | 'onAddress' | 'onFault'> {
   /** Puts the page at that address into the program's document; settles when it has loaded. */
   readonly show: (address: string) => Promise<unknown>;
   /** A menu entry was chosen in it. */
@@ -65,7 +65,7 @@ export async function makeGuest(connection: Connection, cover: Session, options:
         return;
       }
       if (resourceType === 'Document') loading = null;
-      await fulfill(from, requestId, await answerPage(options.files, options.policy, request.url));
+      await fulfill(from, requestId, await answerPage(options, request.url));
     } catch {
       // The page has gone in the meantime.
     }

@@ -11,7 +11,7 @@ import { talkWith } from './talk.ts';
 import type { WindowOptions } from './types.ts';
 
 export interface HiddenOptions
-  extends Pick<WindowOptions, 'title' | 'files' | 'policy' | 'preload' | 'onRequest' | 'onFault'> {
+  extends Pick<WindowOptions, 'title' | 'files' | 'made' | 'policy' | 'preload' | 'onRequest' | 'onFault'> {
   /** The browser's own files lie in a folder made in this one, for as long as the page is there. */
   readonly temporary: string;
   /** Shown after all, for the system's own print window: it comes up over a window only. */
@@ -37,7 +37,7 @@ const PIECE = 1 << 20;
 
 /** Throws, in a sentence, when the browser does not start. */
 export async function openHidden(options: HiddenOptions): Promise<HiddenPage> {
-  const { title, files, policy, seen = false } = options;
+  const { title, seen = false } = options;
   const profile = await mkdtemp(join(options.temporary, 'calvora-pages-'));
   const forget = () => rm(profile, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
   // Nobody looks at it: a small one costs less to show.
@@ -69,7 +69,7 @@ export async function openHidden(options: HiddenOptions): Promise<HiddenPage> {
           return;
         }
         if (resourceType === 'Document') loading = null;
-        await fulfill(page, requestId, await answerPage(files, policy, request.url));
+        await fulfill(page, requestId, await answerPage(options, request.url));
       } catch {
         // The page has gone in the meantime.
       }

@@ -35,6 +35,12 @@ export interface WindowPlace {
 
 // --- The window and its page ----------------------------------------------------------------------------------------
 
+export interface PageFile {
+  /** Its media type. */
+  readonly type: string;
+  readonly bytes: Uint8Array;
+}
+
 export interface WindowOptions {
   readonly title: string;
   /** A PNG or ICO file, or null. */
@@ -51,6 +57,8 @@ export interface WindowOptions {
 
   /** The folder whose files the page may load; nothing outside it is ever served. */
   readonly files: string;
+  /** A file that lies in no folder, by the path of its address, "/" first; null for one that there is not. Asked first. */
+  readonly made?: ((path: string) => PageFile | null) | undefined;
   /** The Content-Security-Policy header of every response. */
   readonly policy: string;
 

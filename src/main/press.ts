@@ -11,6 +11,7 @@ import type { HiddenPage } from '../desktop/hidden.ts';
 import { inWords } from './diskwords.ts';
 import type { Session } from './session/index.ts';
 import { chartAt, pictureAt, sheetRows } from './sheets/index.ts';
+import { createPictures } from './sheets/pictures.ts';
 import type { PreparedView } from './sheets/types.ts';
 import { BRIDGE, createPrintWindow } from './window.ts';
 
@@ -83,9 +84,14 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
   let view: PreparedView | null = null;
   let at = -1;
   const drawn = Promise.withResolvers<Report>();
+  // The workbook as it was is all that this window ever sees.
+  const pictures = createPictures(() => true);
   const answer = printAnswersOf({
     job: () => job ?? refusal('There is no print job for this window.'),
-    picture: n => (view && isPlace(n) ? pictureAt(view, at, n) : refusal('There is no picture there.')),
+    picture: n =>
+      view && isPlace(n)
+        ? pictureAt(view, at, n, read => pictures.offer(pictures, read))
+        : refusal('There is no picture there.'),
     chart: (n, w, h) =>
       view && isPlace(n) ? chartAt(view, at, n, Number(w), Number(h)) : refusal('There is no chart there.'),
     drawn: (count, why) => drawn.resolve({ count: Number(count) || 0, why: typeof why === 'string' ? why : '' }),
@@ -95,6 +101,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
     seen,
     preload: preloadText(readFileSync(BRIDGE, 'utf8'), 'qorPrint'),
     onRequest: answer,
+    made: pictures.at,
   });
   opening.catch(() => {});
 

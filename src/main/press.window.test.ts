@@ -68,14 +68,19 @@ const SHEETS: { readonly [what: string]: Sheet } = {
     pages: 1,
     charted: true,
   },
-  'a picture, and one that nobody could draw': {
+  'a small picture, a large one, and one that nobody could draw': {
     cells: { A1: 'Map' },
     set: session => {
       session.picture(0, 'B3', pictureOf(png(40, 30, () => [200, 30, 30])));
+      session.picture(
+        0,
+        'F3',
+        pictureOf(png(200, 200, (x, y) => [(x * x * y) % 251, (x * y * y) % 241, (x ^ y) % 239])),
+      );
       return session.picture(0, 'B9', pictureOf(pngBytes()));
     },
     pages: 1,
-    pictures: 1,
+    pictures: 2,
   },
   'letters of other scripts': { cells: { A1: 'Ελλάδα', A2: 'Київ', B2: 'żółć', A3: 'مرحبا', A4: 'שלום' }, pages: 1 },
   'black and white with errors': {

@@ -34,6 +34,7 @@ import { forget, setPinned } from './recents.ts';
 import { readAhead } from './session/ahead.ts';
 import type { Session } from './session/index.ts';
 import { keepJournal, putBack } from './session/putback.ts';
+import { createPictures } from './sheets/pictures.ts';
 import { createSlices } from './slices.ts';
 import { keepValue, keptValue, openStore, putSetting } from './store.ts';
 import { openTemplates } from './templates.ts';
@@ -71,6 +72,7 @@ export function createProgram({ places, version, launch, installation, report }:
   const queue = createQueue();
   const slices = createSlices(queue);
   const press = createPress(places.temporary);
+  const pictures = createPictures(owner => Array.from(books.values()).some(session => session === owner));
   let window: DesktopWindow | null = null;
   /** The person has agreed to close the window. */
   let ending = false;
@@ -218,6 +220,7 @@ export function createProgram({ places, version, launch, installation, report }:
 
   const shell: Shell = {
     books,
+    pictures,
     get locale() {
       return settings().locale;
     },
@@ -324,6 +327,9 @@ export function createProgram({ places, version, launch, installation, report }:
       /** Takes a turn among the page's requests. */
       turn: queue.run,
     },
+
+    /** The picture that the page loads from a path; null for any other. */
+    picture: pictures.at,
 
     answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
       queue.run(async () => {

@@ -3,6 +3,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { png } from '../../test/corpus-maker/image.ts';
 import { handsOn } from '../../test/hands.ts';
 import { type DrivenProgram, makeFolders, startProgram } from '../../test/program.ts';
 import type {
@@ -88,6 +89,27 @@ test('a workbook is made, opened and closed, and the menu follows', async () => 
     (await recent()).map(({ label }) => label),
     ['Second.xlsx', 'First.xlsx'],
   );
+});
+
+test('a large picture is loaded by its own name, for as long as its workbook is open', async () => {
+  const book = await open(put('Pictures.xlsx'));
+  const noise = png(200, 200, (x, y) => [(x * x * y) % 251, (x * y * y) % 241, (x ^ y) % 239]);
+  const putting = program.page<ChangeAnswer>(`qor.pictureIn(${book.bookId}, 0, 'B2')`);
+  await program.pick(put('noise.png', noise));
+  assert.equal((await putting).ok, true);
+  const { url } = await program.page<{ readonly url: string }>(`qor.picture(${book.bookId}, 0, 0)`);
+  assert.match(url, /^\/picture\//);
+  const width = (address: string) =>
+    program.page<number>(`new Promise(resolve => {
+      const image = new Image();
+      image.onload = image.onerror = () => resolve(image.naturalWidth);
+      image.src = '${address}';
+    })`);
+  assert.equal(await width(url), 200);
+  const closing = closeBook(book);
+  await program.answer("Don't save");
+  assert.deepEqual(await closing, { closed: true });
+  assert.equal(await width(`${url}?again`), 0);
 });
 
 test('unsaved work is asked about, and each answer is kept to', async () => {

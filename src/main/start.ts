@@ -76,6 +76,7 @@ export async function start({
       profile: profile.folder,
       preload: preloadText(readFileSync(BRIDGE, 'utf8'), 'qor'),
       onRequest: (channel, args) => program?.answer(channel, args),
+      made: path => program?.picture(path) ?? null,
       headless,
       scale,
       onFault,

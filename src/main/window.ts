@@ -31,7 +31,7 @@ const PAGES = join(BUILD, 'page');
 export const BRIDGE = join(BUILD, 'bridge.js');
 
 /** The page's end of the bridge and what answers it, handed in by the start-up. */
-export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRequest'> {
+export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRequest' | 'made'> {
   /** The data folder, where the window's place is kept; null keeps and reads nothing. */
   readonly stateDir: string | null;
   /** The browser's own files, which only this run uses. */
@@ -46,7 +46,7 @@ export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRe
 
 /** Makes the main window where it was last. The caller loads the page into it. */
 export async function createWindow(options: MainWindowOptions): Promise<DesktopWindow> {
-  const { stateDir, profile, preload, onRequest, headless = false, scale } = options;
+  const { stateDir, profile, preload, onRequest, made, headless = false, scale } = options;
   const { onFault = fault => console.error(faultInWords(fault)) } = options;
   const kept = stateDir === null ? null : load(stateDir);
   const window = await openWindow({
@@ -58,6 +58,7 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
     // Before the displays are known, the kept place is taken to be on one of them.
     place: workAreas => opening(kept, workAreas ?? [{ x: 0, y: 0, ...kept, width: 1e5, height: 1e5 }]),
     files: PAGES,
+    made,
     policy: CSP,
     preload,
     onRequest,
@@ -74,7 +75,7 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
 
 /** Makes the window that a sheet's pages are printed from, under the same lock. The caller loads the page into it. */
 export const createPrintWindow = (
-  options: Pick<HiddenOptions, 'preload' | 'onRequest' | 'temporary' | 'seen'>,
+  options: Pick<HiddenOptions, 'preload' | 'onRequest' | 'made' | 'temporary' | 'seen'>,
 ): Promise<HiddenPage> =>
   openHidden({
     title: TITLE,

@@ -18,6 +18,7 @@ import type { Locale, MoneyCodes } from '../../xlsx/numbers/types.ts';
 import type { Defaults } from '../defaults.ts';
 import type { Press } from '../press.ts';
 import type { SaveFormat, Session, TextSaved } from '../session/index.ts';
+import type { Pictures } from '../sheets/pictures.ts';
 import type { Slices } from '../slices.ts';
 import type { Templates } from '../templates.ts';
 import type { Updates } from '../updater/index.ts';
@@ -46,6 +47,7 @@ export type Outlets = {
 export type Shell = Slices & {
   /** The open workbooks: none or one. */
   readonly books: ReadonlyMap<BookId, Session>;
+  readonly pictures: Pictures;
   readonly locale: Locale;
   readonly codeFor: MoneyCodes;
   /** What this computer measures paper in. */

@@ -8,19 +8,40 @@ import { chartDrawing, readable, readChart } from '../../xlsx/things/charts/inde
 import type { ChartModel, ChartRefusal } from '../../xlsx/things/charts/types.ts';
 import { chartValues, MOST_CELLS } from './charts.ts';
 import { heldOn } from './layout.ts';
+import type { OfferPicture } from './pictures.ts';
 import type { PreparedView } from './types.ts';
 
 const refusal = (why: string): Refusal => ({ ok: false, why });
 const NO_SHEET = refusal('That sheet is not in this workbook.');
 
-export function pictureAt(prep: PreparedView, index: number, n: number): PictureAnswer {
+/** Up to so many bytes a picture comes with the answer: as a file of its own it would be one more way to and fro. */
+const SMALL = 48 * 1024;
+
+/** A picture's address; with `offer` only a small one has its bytes in there. */
+export function pictureAt(prep: PreparedView, index: number, n: number, offer?: OfferPicture): PictureAnswer {
   const found = thingAt(prep, index, n);
   if (found === null) return NO_SHEET;
   const { thing, sheet, part } = found;
   if (thing?.kind !== 'picture' || thing.picture === undefined) return refusal('There is no picture there.');
-  const picture = pictureBytes(prep.book.pkg, part, sheet.drawing, thing.picture);
+  const { picture: facts } = thing;
+  const read = () => pictureBytes(prep.book.pkg, part, sheet.drawing, facts);
+  const picture = read();
   if (!picture.ok) return picture;
   const { buffer, byteOffset, length } = picture.bytes;
+  if (offer && length > SMALL) {
+    const { type } = picture;
+    // Mostly it is loaded at once, and not unpacked again for that.
+    const held = new WeakRef(picture.bytes);
+    const bytesNow = (): Uint8Array | null => {
+      const now = read();
+      return now.ok ? now.bytes : null;
+    };
+    const url = offer(() => {
+      const bytes = held.deref() ?? bytesNow();
+      return bytes && { type, bytes };
+    });
+    return { ok: true, url };
+  }
   return {
     ok: true,
     url: `data:${picture.type};base64,${Buffer.from(buffer, byteOffset, length).toString('base64')}`,

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createPictures } from './pictures.ts';
+
+test('a picture is found by the name it was given, as it is now, and only while its workbook is open', () => {
+  const [book, other] = [{}, {}];
+  const open = new Set([book, other]);
+  const pictures = createPictures(owner => open.has(owner));
+  let bytes = Uint8Array.of(1);
+  const read = () => ({ type: 'image/png', bytes });
+  const [path, again] = [pictures.offer(book, read), pictures.offer(book, read)];
+  assert.match(path, /^\/picture\/[\da-f-]{36}$/);
+  assert.notEqual(path, again);
+  bytes = Uint8Array.of(2);
+  assert.deepEqual(pictures.at(path), { type: 'image/png', bytes });
+  for (const wrong of ['/picture/', `${path}/`, path.slice(1), path.toUpperCase()])
+    assert.equal(pictures.at(wrong), null);
+  open.delete(book);
+  assert.equal(pictures.at(path), null);
+  pictures.offer(other, read);
+  open.add(book);
+  assert.equal(pictures.at(path), null);
+});
