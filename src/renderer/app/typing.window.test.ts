@@ -45,7 +45,7 @@ test('values go in as fast as they are typed, and none is lost', async () => {
   await write('8');
   await keys('Enter');
   await hands.until('__calvora.changes.length === 6');
-  assert.deepEqual(await typed(), ['A5 12', 'A6 34', 'B6 5', 'B7 6', 'C8 7', 'D8 8']);
+  assert.deepEqual(await typed(), ['A5 12', 'A6 34', 'B6 5', 'A7 6', 'C8 7', 'D8 8']);
   assert.equal(await chosen(), 'D9');
 
   // A cell's own text put in unchanged is no change; an emptied cell is one.
