@@ -5,7 +5,9 @@ import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { CALLS } from '../scripts/corpus/changes.ts';
 import { knownDifferences } from '../scripts/corpus/known.ts';
+import { CHANGE_CALLS } from '../src/main/session/calls.ts';
 import { type MadeSheet, sheetXml } from './book.ts';
 import { bytesOf, folderFor, type MadeSession } from './session.ts';
 
@@ -31,10 +33,8 @@ test('a workbook goes from opening to undone; one that differs, one that is none
   writeFileSync(join(folder, 'Good.xlsx'), costs(sheet));
   writeFileSync(join(folder, 'Broken.xlsx'), 'no workbook');
   const good = run(folder);
-  assert.match(
-    good.lineOf('Good.xlsx'),
-    /^Good\.xlsx +1 +1 +0 +0 +0 +value word look paste row delete copy +· +· +· +· +sheet name +· +tick +· +yes/,
-  );
+  assert.match(good.lineOf('Good.xlsx'), /^Good\.xlsx +1 +1 +0 +0 +0 +\d+ of \d+ +yes/);
+  assert.match(good.stdout, /place for it:\n(?: {2}.+\n)* {2}type figures +1 of 1\n/);
   assert.match(good.lineOf('Broken.xlsx'), /is refused: .+\.$/);
   assert.match(good.stdout, /1 of 2 workbooks opened\. Of 1 formula, 100\.00% reproduced/);
   assert.equal(good.status, 0, good.stdout);
@@ -47,6 +47,10 @@ test('a workbook goes from opening to undone; one that differs, one that is none
   const hasty = run(folder, '--book', 'Good', '--patience', '0.01');
   assert.match(hasty.stdout, /FAULT: Good\.xlsx does not end \(stage "open"/);
   assert.equal(hasty.status, 1);
+});
+
+test('every change that a session can make is made', () => {
+  assert.deepEqual([...CALLS].sort(), [...CHANGE_CALLS].sort());
 });
 
 test('a difference counts unless the file says that its results are not final', t => {

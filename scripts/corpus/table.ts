@@ -8,13 +8,15 @@ const many = (count: number, thing: string): string => `${counted(count)} ${thin
 
 const NONE: FormulaTally = { reproduced: 0, refused: 0, known: 0, different: 0 };
 
-/** The room for the kinds of changes made. */
-const CHANGES = 81;
+/** The room for the count of changes made. */
+const CHANGES = 10;
 
 export const HEADINGS = `workbook        sheets  reproduced  refused  known  different  ${'changes'.padEnd(CHANGES)}saved, undone  seconds`;
 
+/** How many kinds of change stood, of those that the workbook has a place for. */
 function changeWords({ changes }: BookReport): string {
-  return changes.map(({ what, made }) => (made ? what : (made === null ? '' : '·').padEnd(what.length))).join(' ');
+  const asked = changes.filter(({ made }) => made !== null);
+  return `${asked.filter(({ made }) => made).length} of ${asked.length}`;
 }
 
 export function lineOf(report: BookReport): string {
@@ -87,15 +89,19 @@ function functionLines(reports: readonly BookReport[]): readonly string[] {
   return lines.length === 0 ? [] : ['', 'Functions in formulas that are not reproduced:', ...lines];
 }
 
-/** How many workbooks took each kind of change, of those that had a place for it. */
-function changeLine(reports: readonly BookReport[]): string {
+/** How many workbooks took each kind of change, of those that had a place for it; the least taken first. */
+function changeLines(reports: readonly BookReport[]): readonly string[] {
   const kinds = new Map<string, { made: number; asked: number }>();
   for (const { what, made } of reports.flatMap(({ changes }) => changes)) {
-    if (made === null) continue;
     const kind = kinds.get(what) ?? { made: 0, asked: 0 };
-    kinds.set(what, { made: kind.made + Number(made), asked: kind.asked + 1 });
+    kinds.set(what, { made: kind.made + Number(made ?? false), asked: kind.asked + Number(made !== null) });
   }
-  return `Changes taken: ${[...kinds].map(([what, { made, asked }]) => `${what} ${made} of ${asked}`).join(', ')}.`;
+  const lines = [...kinds]
+    .sort(([, a], [, b]) => a.made / (a.asked || 1) - b.made / (b.asked || 1))
+    .map(([what, { made, asked }]) => `  ${what.padEnd(18)}${String(made).padStart(4)} of ${asked}`);
+  return lines.length === 0
+    ? []
+    : ['', 'Workbooks that took each kind of change, of those with a place for it:', ...lines, ''];
 }
 
 function chartLines(reports: readonly BookReport[]): readonly string[] {
@@ -138,7 +144,7 @@ export function totals(reports: readonly BookReport[], most: number, withFunctio
     '',
     `${counted(opened.length)} of ${many(reports.length, 'workbook')} opened. Of ${many(allOf(all), 'formula')}, ${share(all)} reproduced, ${counted(all.refused)} refused with a reason, ${counted(all.known)} whose stored answer is known not to be final, ${counted(all.different)} different.`,
     ...chartLines(reports),
-    changeLine(reports),
+    ...changeLines(opened),
     `${counted(good.length)} of ${counted(changed.length)} changed workbooks were saved, opened again with their changes and undone to the same bytes${checked > 0 ? `; ${counted(checked)} held to the published schemas` : ''}.`,
   ].join('\n');
 }
