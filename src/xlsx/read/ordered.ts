@@ -68,6 +68,18 @@ export function lastWhere(first: number, last: number, holds: (number: number) =
   return low;
 }
 
+/** The first place at which a test no longer holds that holds up to some place; `length` where it always does. */
+export function firstNot(length: number, holds: (place: number) => boolean): number {
+  let low = 0;
+  let high = length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (holds(middle)) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
 /** What runs of places come to before a place: each holds a value for every place from its first to its last. */
 export function sumBefore(
   runs: readonly { readonly min: number; readonly max: number; readonly value: number }[],
@@ -75,14 +87,8 @@ export function sumBefore(
   const sums = [0];
   for (const { min, max, value } of runs) sums.push(sums.at(-1)! + (max - min + 1) * value);
   return place => {
-    let low = 0;
-    let high = runs.length;
-    while (low < high) {
-      const middle = (low + high) >>> 1;
-      if (runs[middle]!.min < place) low = middle + 1;
-      else high = middle;
-    }
-    const last = runs[low - 1];
-    return last ? sums[low]! - Math.max(0, last.max - place + 1) * last.value : 0;
+    const from = firstNot(runs.length, at => runs[at]!.min < place);
+    const last = runs[from - 1];
+    return last ? sums[from]! - Math.max(0, last.max - place + 1) * last.value : 0;
   };
 }

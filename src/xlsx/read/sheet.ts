@@ -5,7 +5,7 @@
  * Rows and cells are found by their literal names, with the prefix that `sheetData` carries. What stands before and
  * after the cells is searched by local name, apart from them.
  */
-import { firstHolding } from './ordered.ts';
+import { firstHolding, firstNot } from './ordered.ts';
 import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaincells.ts';
 import {
   attr,
@@ -565,16 +565,8 @@ const ends = ({ rows, from, to }: Run): readonly RowEntry[] =>
   to - from < 2 ? rows.slice(from, to) : [rows[from] as RowEntry, rows[to - 1] as RowEntry];
 
 /** The place of the first row that ends after an offset. Rows lie in the order of their offsets. */
-function firstRowPast(rows: readonly RowEntry[], offset: number, past: (row: RowEntry) => number): number {
-  let low = 0;
-  let high = rows.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (past(rows[middle] as RowEntry) <= offset) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
+const firstRowPast = (rows: readonly RowEntry[], offset: number, past: (row: RowEntry) => number): number =>
+  firstNot(rows.length, place => past(rows[place] as RowEntry) <= offset);
 
 function pieceOf(text: string, from: number, to: number, splices: readonly Splice[]): string {
   const pieces: string[] = [];

@@ -7,7 +7,9 @@
  *
  * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
  */
+
 import { digitWidth, hasDigits } from '../display/digits.ts';
+import { firstNot } from '../read/ordered.ts';
 import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
 import { MAX_COL } from '../read/view.ts';
 import { paperOn } from './paper.ts';
@@ -154,15 +156,9 @@ export function dotsOf<Size>(
     next = to + 1;
   };
   const others = toDots(usual);
-  // The first that reaches into the block, found by halving.
-  let [low, high] = [0, own.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (own[middle]!.last < first) low = middle + 1;
-    else high = middle;
-  }
-  for (; low < own.length && own[low]!.first <= last; low++) {
-    const run = own[low]!;
+  const reaching = firstNot(own.length, place => own[place]!.last < first);
+  for (let at = reaching; at < own.length && own[at]!.first <= last; at++) {
+    const run = own[at]!;
     add(run.first - 1, others);
     add(Math.min(run.last, last), toDots(run.size));
   }

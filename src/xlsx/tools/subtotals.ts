@@ -4,7 +4,9 @@
  *
  * Every `why` is a phrase for the caller's sentence, without a capital or a full stop.
  */
+
 import { Unsupported } from '../formula/unsupported.ts';
+import { firstNot } from '../read/ordered.ts';
 import { colName } from '../read/view.ts';
 
 type TotalWords = {
@@ -165,13 +167,7 @@ export function plan(wanted: SubtotalsWanted): SubtotalPlan | Refused {
     else places.push({ at, count: 1, before: last ? last.before + last.count : 0 });
   }
   const moved = (row: number): number => {
-    let [low, high] = [0, places.length];
-    while (low < high) {
-      const middle = (low + high) >>> 1;
-      if (places[middle]!.at <= row) low = middle + 1;
-      else high = middle;
-    }
-    const place = places[low - 1];
+    const place = places[firstNot(places.length, one => places[one]!.at <= row) - 1];
     return place ? row + place.before + place.count : row;
   };
 

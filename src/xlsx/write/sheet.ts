@@ -7,6 +7,7 @@
  */
 
 import { areaText } from '../read/areas.ts';
+import { lastWhere } from '../read/ordered.ts';
 import { cellsOf, changedRows, colName, parseRange, rescanSheet, rowHead, wholeRows } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Area, CellRecord, RowEntry, RowHead, ScannedSheet } from '../read/types.ts';
@@ -220,13 +221,7 @@ class ChangesAhead {
   /** The list of changes for the text that a row stands in. */
   at({ r }: RowEntry): Splice[] {
     const { spans } = this.#written;
-    let [low, high] = [0, spans.length - 1];
-    while (low < high) {
-      const middle = (low + high + 1) >>> 1;
-      if ((spans[middle]?.rows?.[0]?.r ?? 0) <= r) low = middle;
-      else high = middle - 1;
-    }
-    const span = spans[low] as Splice;
+    const span = spans[lastWhere(0, spans.length - 1, place => (spans[place]?.rows?.[0]?.r ?? 0) <= r)] as Splice;
     const list = this.#inside.get(span) ?? [];
     this.#inside.set(span, list);
     return list;

@@ -7,6 +7,7 @@
 
 import type { PartFormulas } from '../formula/reads.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
+import { firstNot } from '../read/ordered.ts';
 import { cellsOf, colName, parseRange, parseRef } from '../read/sheet.ts';
 import { decodeText, findTags, findTagsAmong, isTrue, localName, readTag } from '../read/tags.ts';
 import type { CellPlace, RowEntry, ScannedSheet, TagRecord } from '../read/types.ts';
@@ -94,16 +95,8 @@ export function placed(text: string, scan: ScannedSheet, formula: FormulaElement
   return { ...formula, cell, row: row.r, col };
 }
 
-function rowHolding(rows: readonly RowEntry[], offset: number): RowEntry | null {
-  let low = 0;
-  let high = rows.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (rows[middle]!.tag <= offset) low = middle + 1;
-    else high = middle;
-  }
-  return rows[low - 1] ?? null;
-}
+const rowHolding = (rows: readonly RowEntry[], offset: number): RowEntry | null =>
+  rows[firstNot(rows.length, place => rows[place]!.tag <= offset) - 1] ?? null;
 
 type SheetOfFormulas = { readonly text: string; readonly scan: ScannedSheet; readonly formulas: PartFormulas };
 
