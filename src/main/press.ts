@@ -90,7 +90,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
     job: () => job ?? refusal('There is no print job for this window.'),
     picture: n =>
       view && isPlace(n)
-        ? pictureAt(view, at, n, read => pictures.offer(pictures, read))
+        ? pictureAt(view, at, n, (...picture) => pictures.offer(pictures, ...picture))
         : refusal('There is no picture there.'),
     chart: (n, w, h) =>
       view && isPlace(n) ? chartAt(view, at, n, Number(w), Number(h)) : refusal('There is no chart there.'),

@@ -76,7 +76,7 @@ export function sheetHandlers(shell: Shell) {
       const place = numberIn(n);
       return on === null || !Number.isInteger(place) || place < 0
         ? refusal('There is no picture there.')
-        : pictureAt(on.book.prep, on.i, place, read => shell.pictures.offer(on.book, read));
+        : pictureAt(on.book.prep, on.i, place, (...picture) => shell.pictures.offer(on.book, ...picture));
     },
     chart: (id, index, n, width, height) => {
       const on = at(id, index);

@@ -1,4 +1,5 @@
 /** The pictures and charts of a sheet, asked for by their place among its drawn objects, those inside groups last. */
+import { createHash } from 'node:crypto';
 import type { ChartAnswer, PictureAnswer, Refusal } from '../../bridge/types.ts';
 import { chartPart, pictureBytes } from '../../xlsx/read/drawings.ts';
 import { partText } from '../../xlsx/read/parts.ts';
@@ -36,7 +37,7 @@ export function pictureAt(prep: PreparedView, index: number, n: number, offer?: 
       const now = read();
       return now.ok ? now.bytes : null;
     };
-    const url = offer(() => {
+    const url = offer(createHash('sha256').update(picture.bytes).digest('hex'), () => {
       const bytes = held.deref() ?? bytesNow();
       return bytes && { type, bytes };
     });
