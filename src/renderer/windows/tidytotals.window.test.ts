@@ -20,7 +20,6 @@ const { run, until, key, keys, pressCell, dragCells, press, pressAt } = hands;
 before(() => open('Book.xlsx', BOOK));
 after(leave);
 
-const drawn = () => run<{ buttons: { at: number; how: string }[]; outW: number }>('__calvora.grid.outlineDrawn()');
 const changes = (count: number) => until(`__calvora.changes.length === ${count}`);
 const settled = (how: string) => until(`__calvora.grid.outlineDrawn().buttons.some(one => one.how === '${how}')`);
 const said = () => run<string>(`document.getElementById('tidy-said').textContent`);
@@ -70,7 +69,12 @@ test('a bundle made by keys folds under the pointer, and the chosen cell stays',
       return [Math.round(left + width / 2), Math.round(top + height / 2)];
     })()`);
   await until(`document.querySelector('.g-out-btn[data-at="80"]')?.getBoundingClientRect().top > 0`);
-  const button = await where();
+  let button = await where();
+  for (let before = [0, 0]; String(before) !== String(button); ) {
+    before = [...button];
+    await run('new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))');
+    button = await where();
+  }
   for (const how of ['open', 'close']) {
     await pressAt(button);
     await settled(how);
@@ -78,8 +82,7 @@ test('a bundle made by keys folds under the pointer, and the chosen cell stays',
   }
   assert.equal(await run('__calvora.range.name'), 'A60:A79');
   await key('ArrowLeft', { alt: true, shift: true });
-  await until('__calvora.grid.outlineDrawn().outW === 0');
-  assert.deepEqual((await drawn()).buttons, []);
+  await until('__calvora.grid.outlineDrawn().outW === 0 && __calvora.grid.outlineDrawn().buttons.length === 0');
 });
 
 test('a list of a form takes the letters of its words one after another, though the form is drawn anew', async () => {

@@ -144,6 +144,7 @@ export async function viewLive(kit: FamilyKit): Promise<void> {
   await step(11, async () => {
     await scrollTo(0, 0);
     await reads(({ rowHeads }) => rowHeads[0]?.text === '1');
+    await settle(300);
     const [first, second] = [await boxOf('A1'), await boxOf('A2')];
     await scrollTo(Math.round(4 * ((second?.top ?? 0) - (first?.top ?? 0))), 0);
     await reads(({ rowHeads }) => Number(rowHeads[0]?.text) > 3);
