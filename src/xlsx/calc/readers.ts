@@ -589,7 +589,7 @@ function standing(state: CalcState, formulas: readonly CalcFormula[]): readonly 
   return state.laid.gone.empty ? formulas : formulas.filter(formula => stands(state, formula));
 }
 
-function fileReaders(state: CalcState): ReaderIndex {
+export function fileReaders(state: CalcState): ReaderIndex {
   state.readers ??= new ReaderIndex(fileFormulas(state), formula => readsOf(state, formula));
   return state.readers;
 }

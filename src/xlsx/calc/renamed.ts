@@ -5,7 +5,7 @@
 import type { SheetKey } from '../formula/types.ts';
 import { functionsOf, newTextMemo } from './formulas.ts';
 import { CellGrid } from './grid.ts';
-import { fileFormulas, readsOf } from './readers.ts';
+import { fileFormulas, fileReaders, readsOf } from './readers.ts';
 import { readAnew, sheetOf } from './scan.ts';
 import type { CalcFormula, CalcSheet, CalcState, SheetCell, TextMemo } from './types.ts';
 
@@ -31,11 +31,12 @@ export function takeOver(state: CalcState, before: CalcState, reaching: readonly
     const others = bySheet.get(key);
     state.scans.set(key, sheet === null || others === undefined ? sheet : withFormulas(sheet, others, anew));
   }
-  if (before.readers === null) return;
+  const readers = fileReaders(before);
   const formulas = fileFormulas(state);
   const changed = new Set<number>();
-  for (const [at, formula] of fileFormulas(before).entries()) if (formulas[at] !== formula) changed.add(at);
-  state.readers = before.readers.changed(formulas, changed, formula => readsOf(state, formula));
+  const had = fileFormulas(before);
+  for (let at = 0; at < had.length; at++) if (formulas[at] !== had[at]) changed.add(at);
+  state.readers = readers.changed(formulas, changed, formula => readsOf(state, formula));
 }
 
 function withFormulas(

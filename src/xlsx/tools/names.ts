@@ -113,8 +113,19 @@ export function compareNames(a: NamePlace, b: NamePlace): number {
 
 const KNOWN: readonly string[] = ['name', 'comment', 'localSheetId', 'hidden', 'xml:space'];
 
+/** The texts last read: each step of a change asks for the names of the same one or two. */
+let recent: readonly { readonly text: string; readonly names: readonly NameElement[] }[] = [];
+
 /** Every `definedName`, in the file's order. */
 export function namesIn(text: string): readonly NameElement[] {
+  const known = recent.find(one => one.text === text);
+  if (known) return known.names;
+  const names = namesRead(text);
+  recent = [{ text, names }, ...recent.slice(0, 1)];
+  return names;
+}
+
+function namesRead(text: string): readonly NameElement[] {
   const list = findTag(text, 'definedNames');
   if (!list || list.empty) return [];
   return findTags(text, 'definedName', list.end, closeOf(text, list)?.at ?? text.length).map(tag => ({
