@@ -107,10 +107,14 @@ const isJoined = ({ top, left, bottom, right }: Area): boolean =>
 
 const joinCells = (how: 'centre' | 'join' | 'across' | 'separate') => () => {
   closeMenu();
-  return change(({ book, sheet, block }) => {
-    const kind = how === 'centre' ? (isJoined(block) ? 'separate' : 'join') : how;
-    return qor.join(book, sheet, block.ref, kind, how === 'centre');
-  }, 'Those cells could not be joined.');
+  return change(
+    ({ book, sheet, block }) => {
+      const kind = how === 'centre' ? (isJoined(block) ? 'separate' : 'join') : how;
+      return qor.join(book, sheet, block.ref, kind, how === 'centre');
+    },
+    'Those cells could not be joined.',
+    how === 'separate' ? { already: 'No cells are joined here.' } : {},
+  );
 };
 
 const clearLooks = () => {
@@ -118,10 +122,11 @@ const clearLooks = () => {
   return change(({ book, sheet, block }) => qor.clearLooks(book, sheet, block.ref));
 };
 
-async function changeRows(to: RowsChange): Promise<boolean> {
+async function changeRows(to: RowsChange, already?: string): Promise<boolean> {
   const made = await change(
     ({ book, sheet, block }) => qor.rowsChange(book, sheet, block.ref, to),
     'That could not be changed.',
+    { already },
   );
   if (made) closeMenu();
   return made !== null;
@@ -131,6 +136,7 @@ const hideCols = (hidden: boolean) => async () => {
   const made = await change(
     ({ book, sheet, block }) => qor.cols(book, sheet, block.ref, hidden),
     'That could not be changed.',
+    { already: hidden ? 'Those columns are hidden already.' : 'No columns are hidden here.' },
   );
   if (made) closeMenu();
 };
@@ -231,9 +237,9 @@ export const cellsFeature: Feature = {
     'fmt-join': joinCells('join'),
     'fmt-join-across': joinCells('across'),
     'fmt-separate': joinCells('separate'),
-    'rows-fit': () => changeRows({ fit: true }),
-    'rows-hide': () => changeRows({ hidden: true }),
-    'rows-show': () => changeRows({ hidden: false }),
+    'rows-fit': () => changeRows({ fit: true }, 'The rows fit their text already.'),
+    'rows-hide': () => changeRows({ hidden: true }, 'Those rows are hidden already.'),
+    'rows-show': () => changeRows({ hidden: false }, 'No rows are hidden here.'),
     'rows-height-apply': setRowHeight,
     'cols-fit': () => fitColumns(),
     'cols-hide': hideCols(true),

@@ -113,10 +113,18 @@ export async function readBook<Answer extends Answered>(
 export async function change<Answer extends Answered>(
   ask: (chosen: Chosen) => Promise<Answer>,
   failed?: string,
+  how?: Saying,
 ): Promise<Extract<Answer, ChangeMade> | null> {
   const chosen = await chosenForChange();
-  return chosen && applied(() => ask(chosen), failed);
+  return chosen && applied(() => ask(chosen), failed, how);
 }
+
+type Saying = {
+  /** Says a refusal. */
+  readonly says?: (why: string) => void;
+  /** Said where the command finds everything as it wants it, and changes nothing. */
+  readonly already?: string | undefined;
+};
 
 /**
  * Asks for a change and shows it: the part of `change` after its checks, for commands with checks of their own. A window
@@ -125,11 +133,13 @@ export async function change<Answer extends Answered>(
 export async function applied<Answer extends Answered>(
   ask: () => Promise<Answer>,
   failed = 'That could not be done.',
-  says = refuse,
+  { says = refuse, already }: Saying = {},
 ): Promise<Extract<Answer, ChangeMade> | null> {
   const answer = await answered(ask, why => says(why ?? failed));
   if (answer === null) return null;
-  note(null);
+  const { changes } = answer as unknown as ChangeMade;
+  const isSame = already !== undefined && changes.length === state.changes.length;
+  note(isSame && changes.every(({ id }, at) => id === state.changes[at]?.id) ? already : null);
   applyChange(answer as unknown as ChangeMade);
   return answer as unknown as Extract<Answer, ChangeMade>;
 }

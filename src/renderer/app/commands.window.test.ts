@@ -115,6 +115,29 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await says('Every change has been taken back.');
 });
 
+test('a command that finds everything as it wants it says so', async () => {
+  await hands.pressCell(9, 9);
+  for (const [action, words] of [
+    ['fmt-separate', 'No cells are joined here.'],
+    ['rows-show', 'No rows are hidden here.'],
+    ['cols-show', 'No columns are hidden here.'],
+    ['rows-fit', 'The rows fit their text already.'],
+    ['fmt-places-more', 'There are no decimal places to change here.'],
+    ['fmt-indent-less', 'There is no indent to make less.'],
+    ['fmt-turn-none', 'The text is not turned.'],
+    ['fmt-bottom', 'The chosen cells are so already.'],
+  ]) {
+    program.window.send('qor:menu-action', { action });
+    await says(words!);
+  }
+  // Nor is it said of a change.
+  program.window.send('qor:menu-action', { action: 'fmt-top' });
+  await changes(1);
+  assert.equal(await hands.shown('edit-note-text'), null);
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await says('Every change has been taken back.');
+});
+
 test("a column's edge sizes that column alone while rows are chosen", async () => {
   const { run } = hands;
   await run(`__calvora.grid.chooseWhole('rows', 2, 2)`);

@@ -104,7 +104,11 @@ async function formatOf({ book, sheet, active }: Chosen): Promise<CellFormat | n
 }
 
 /** Sets one property of the chosen cells, to a value or to what follows from the active cell's own format. */
-export async function formatSelection(attr: FormatProperty, wanted: Wanted): Promise<void> {
+export async function formatSelection(
+  attr: FormatProperty,
+  wanted: Wanted,
+  already = 'The chosen cells are so already.',
+): Promise<void> {
   const chosen = await chosenForChange();
   if (!chosen) {
     showFormat(state.detail);
@@ -116,7 +120,9 @@ export async function formatSelection(attr: FormatProperty, wanted: Wanted): Pro
     const now = typeof wanted === 'function' ? await formatOf(chosen) : null;
     if (typeof wanted === 'function' && now === null) return;
     const to = typeof wanted === 'function' ? wanted(now!) : wanted;
-    const made = await applied(() => qor.format(book, sheet, block.ref, attr, to), 'That could not be formatted.');
+    const made = await applied(() => qor.format(book, sheet, block.ref, attr, to), 'That could not be formatted.', {
+      already,
+    });
     // A list that was changed goes back to what the cell has.
     if (!made) showFormat(state.detail);
   });
@@ -132,7 +138,11 @@ const orPlain = (attr: 'vertAlign' | 'hAlign', value: string, plain: string) => 
 const set = (attr: FormatProperty, value: FormatValue) => () => formatSelection(attr, value);
 
 const indent = (way: 1 | -1) => () =>
-  formatSelection('indent', format => Math.min(15, Math.max(0, (format.indent ?? 0) + way)));
+  formatSelection(
+    'indent',
+    format => Math.min(15, Math.max(0, (format.indent ?? 0) + way)),
+    way < 0 ? 'There is no indent to make less.' : 'The indent is as deep as it can be.',
+  );
 
 const stepPlaces = (way: 1 | -1) => async () => {
   const chosen = await chosenForChange();
@@ -140,7 +150,9 @@ const stepPlaces = (way: 1 | -1) => async () => {
   closeMenu();
   const { book, sheet, block, active } = chosen;
   await inTurn(() =>
-    applied(() => qor.decimals(book, sheet, block.ref, active, way), 'The decimal places could not be changed.'),
+    applied(() => qor.decimals(book, sheet, block.ref, active, way), 'The decimal places could not be changed.', {
+      already: 'There are no decimal places to change here.',
+    }),
   );
 };
 
@@ -172,7 +184,7 @@ const FORMAT_ACTIONS: { readonly [Name in ActionName]?: Carried } = {
   'fmt-turn-up': set('rotation', 90),
   'fmt-turn-down': set('rotation', 180),
   'fmt-turn-slant': set('rotation', 45),
-  'fmt-turn-none': set('rotation', 0),
+  'fmt-turn-none': () => formatSelection('rotation', 0, 'The text is not turned.'),
   'fmt-color': ({ hex }) => formatSelection('color', String(hex)),
   'fmt-fill': ({ hex }) => formatSelection('fill', String(hex)),
   'fmt-border': ({ to }) => formatSelection('border', String(to)),

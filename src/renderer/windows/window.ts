@@ -277,7 +277,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   ): Promise<Extract<Answer, ChangeMade> | null> {
     const mine = opening;
     const refused = (why: string): void => (opening === mine ? refuse(why) : note(why, { tone: 'refused' }));
-    const answer = await once(() => applied(ask, failed, refused));
+    const answer = await once(() => applied(ask, failed, { says: refused }));
     return opening === mine ? answer : null;
   }
 
