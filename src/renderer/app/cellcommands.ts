@@ -96,7 +96,9 @@ const fillCells = (dir: 'down' | 'right') => () =>
   change(({ book, sheet, block }) => qor.fill(book, sheet, block.ref, dir), 'Those cells could not be filled.');
 
 export const emptyCells = () =>
-  change(({ book, sheet, block }) => qor.clear(book, sheet, block.ref), 'Those cells could not be emptied.');
+  change(({ book, sheet, block }) => qor.clear(book, sheet, block.ref), 'Those cells could not be emptied.', {
+    already: 'There is nothing in the chosen cells.',
+  });
 
 // --- Joined, hidden, sized -----------------------------------------------------------------------------------------
 

@@ -3,9 +3,10 @@ import type { CellDetail } from '../../bridge/types.ts';
 import { arrowKeys } from './arrows.ts';
 import { qor } from './bridge.ts';
 import { chosenBox, inWindow, placeUnder } from './cellarea.ts';
-import { applied } from './command.ts';
+import { applied, changeable } from './command.ts';
 import { $, button, icon, isShown } from './elements.ts';
 import { closeMenu } from './menus.ts';
+import { note } from './note.ts';
 import { focusGrid, gridOf } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
@@ -46,7 +47,11 @@ export function showPickArrow(detail: CellDetail | null): void {
 
 export function openPickMenu(): void {
   const { pick } = state;
-  if (pick === null || state.editing !== null) return;
+  if (state.editing !== null) return;
+  if (pick === null) {
+    if (changeable()) note('This cell has no list to choose from.');
+    return;
+  }
   closeMenu();
   const menu = $('pick-menu');
   const items = pick.items.map(text => {

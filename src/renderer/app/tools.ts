@@ -152,8 +152,10 @@ export const toolsFeature: Feature = {
     'full-screen': () => qor.fullScreen(),
     'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
     'work-out-now': () => {
-      const waits = state.calc?.byHand || state.calc?.lessTables;
-      if (state.editing === null && waits) return calcChange(() => qor.workOutNow(state.book!.bookId));
+      if (state.editing !== null || state.book === null) return;
+      const { bookId } = state.book;
+      if (state.calc?.byHand || state.calc?.lessTables) return calcChange(() => qor.workOutNow(bookId));
+      note('Everything here is worked out as you go.');
     },
     'note-close': ({ which }) => {
       // The Note window's Close carries the same name.

@@ -95,7 +95,10 @@ export const tracesFeature: Feature = {
   actions: {
     'trace-reads': () => traceCell('reads'),
     'trace-readby': () => traceCell('readBy'),
-    'trace-clear': takeAway,
+    'trace-clear': () => {
+      note(shown === null ? 'There are no arrows to take away.' : null);
+      takeAway();
+    },
   },
   follows: {
     bookLeft: takeAway,

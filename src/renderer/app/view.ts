@@ -68,11 +68,12 @@ const chosen = () => {
 };
 
 /** `change` is worked out once what is being typed is in; null asks nothing. */
-async function viewChange(change: () => ViewChange | null): Promise<void> {
+async function viewChange(change: () => ViewChange | null, already?: string): Promise<void> {
   const { book, sheet } = state;
   if (book === null || sheet === null || !(await readyForCommand()) || state.book !== book) return;
   const wanted = state.sheetView && change();
-  if (wanted) await applied(() => qor.view(book.bookId, state.sheet!, wanted), 'The view could not be changed.');
+  const ask = () => qor.view(book.bookId, state.sheet!, wanted!);
+  if (wanted) await applied(ask, 'The view could not be changed.', { already });
 }
 
 const pin = (how: 'row' | 'col' | 'here') => () =>
@@ -150,9 +151,9 @@ export const viewFeature: Feature = {
     'pin-row': pin('row'),
     'pin-col': pin('col'),
     'pin-here': pin('here'),
-    unpin: () => viewChange(() => ({ unpin: chosen() })),
+    unpin: () => viewChange(() => ({ unpin: chosen() }), 'Nothing is pinned on this sheet.'),
     'split-here': () => viewChange(() => split(null)),
-    unsplit: () => viewChange(() => ({ unsplit: chosen() })),
+    unsplit: () => viewChange(() => ({ unsplit: chosen() }), 'This sheet is not split.'),
     gridlines: toggle(layout => ({ gridlines: !layout.gridlines })),
     headings: toggle(layout => ({ headings: !layout.headers })),
     'show-formulas': toggle(layout => ({ formulas: !layout.formulas })),

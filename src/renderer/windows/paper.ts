@@ -85,8 +85,10 @@ function putCode(code: string): void {
 const breakPages = (how: 'put' | 'take' | 'clear') => () =>
   change(({ book, sheet, active }) => qor.pageBreak(book, sheet, active, how));
 
-const printOnly = (area: (chosen: Chosen) => string | null) => () =>
-  change(chosen => qor.setPaper(chosen.book, chosen.sheet, { area: area(chosen) }), 'That could not be set.');
+const printOnly = (area: (chosen: Chosen) => string | null, already: string) => () =>
+  change(chosen => qor.setPaper(chosen.book, chosen.sheet, { area: area(chosen) }), 'That could not be set.', {
+    already,
+  });
 
 export const paperFeature: Feature = {
   windows: [paper],
@@ -102,8 +104,11 @@ export const paperFeature: Feature = {
     'paper-code': ({ code }) => putCode(String(code)),
     'paper-apply': apply,
     'paper-cancel': paper.close,
-    'print-area-set': printOnly(({ block }) => (block.whole === null ? block.ref : block.name)),
-    'print-area-clear': printOnly(() => null),
+    'print-area-set': printOnly(
+      ({ block }) => (block.whole === null ? block.ref : block.name),
+      'Those cells alone are printed already.',
+    ),
+    'print-area-clear': printOnly(() => null, 'The whole sheet is printed already.'),
     'break-put': breakPages('put'),
     'break-take': breakPages('take'),
     'break-clear': breakPages('clear'),
