@@ -23,9 +23,15 @@ export function carryOut(features: readonly Feature[], closesList: () => void): 
 
 const FAULT = 'This app went wrong while doing that. Look whether it was done before you go on.';
 
+let underWay = 0;
+
+/** How many actions are being carried out. */
+export const acting = (): number => underWay;
+
 /** Resolves when the action's work is done. A name nobody carries out does nothing. */
 export async function act(action: string, data: ActionData = {}): Promise<void> {
   if (data['fromList'] !== undefined) closeList();
+  underWay++;
   try {
     await carried.get(action)?.(data);
   } catch (error) {
@@ -33,5 +39,7 @@ export async function act(action: string, data: ActionData = {}): Promise<void> 
     if (state.book === null) say('refusal', FAULT);
     else note(FAULT, { tone: 'refused' });
     throw error;
+  } finally {
+    underWay--;
   }
 }

@@ -1,5 +1,6 @@
 /** What checks read of the page without guessing from its pixels. Every member is read when it is asked for. */
 import type { ElementId } from '../../bridge/names.ts';
+import { acting } from './actions.ts';
 import { $, isShown } from './elements.ts';
 import { gridNow } from './sheetgrid.ts';
 import { askDefault } from './start.ts';
@@ -23,6 +24,9 @@ function typing() {
 export function publishHook(): void {
   const hook = {
     askDefault,
+    get acting() {
+      return acting();
+    },
     get book() {
       return state.book;
     },
@@ -34,6 +38,9 @@ export function publishHook(): void {
     },
     get grid() {
       return gridNow();
+    },
+    get copying() {
+      return state.copying;
     },
     get changes() {
       return state.changes;

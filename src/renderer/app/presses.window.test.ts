@@ -1,0 +1,269 @@
+/**
+ * Every button of the rows and lists, every menu item and every key, pressed once over workbooks of each kind: each does its
+ * work or says one whole sentence, and the page logs no fault.
+ */
+import assert from 'node:assert/strict';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { buildPages } from '../../../scripts/build.ts';
+import { type Hands, handsOn } from '../../../test/hands.ts';
+import { sessionOver } from '../../../test/session.ts';
+import type { DesktopWindow, KeyPress, Menu } from '../../desktop/types.ts';
+import { template } from '../../main/menu.ts';
+import { createContext } from '../../main/selfcheck/context.ts';
+import { newWorkbook } from '../../xlsx/files/blank.ts';
+
+// ---- The workbooks --------------------------------------------------------------------------------------------------------
+
+const LIST = [
+  ['Where', 'What', 'How many', 'Twice'],
+  ['North', 'Nuts', '3', '=C2*2'],
+  ['South', 'Bolts', '5', '=C3*2'],
+  ['North', 'Nuts', '4', '=C4*2'],
+];
+
+/** A list, and beside it one of everything that a person puts on a sheet. */
+function full(path: string, locked = false): void {
+  const session = sessionOver(path, newWorkbook(), { userName: 'Ada' });
+  // The sheet added last is the one in front when it opens.
+  assert.ok(session.addSheet(0).ok);
+  const answers = [
+    ...LIST.flatMap((row, at) => row.map((text, col) => session.type(1, `${'ABCD'[col]}${at + 1}`, text))),
+    session.note(1, 'A2', { words: 'Counted twice', shown: false }),
+    session.comment(0, 'A1', 'Is that all?'),
+    session.link(1, 'F2', { address: 'https://a.example/', place: '', words: 'Supplier', tip: '' }),
+    session.setName(null, { name: 'Stocked', text: '=Sheet2!$C$2:$C$4', scope: -1, comment: '' }),
+    session.shape(1, 'H2', 'rect'),
+    session.makeChart(1, 'B1:C4', 'column', { x: 500, y: 200 }),
+    session.outline(1, 'A3:A4', { axis: 'row', how: 'group' }),
+    ...(locked ? [session.lockSheet(1, { allow: [], select: 'all' })] : []),
+  ];
+  for (const answer of answers) assert.ok(answer.ok, answer.ok ? '' : (answer.why ?? ''));
+  assert.ok(session.save().saved);
+}
+
+const BOOKS: readonly (readonly [name: string, write: (path: string) => void])[] = [
+  ['Empty.xlsx', path => writeFileSync(path, newWorkbook())],
+  ['Full.xlsx', path => full(path)],
+  [
+    'Read only.xlsx',
+    path => {
+      full(path);
+      chmodSync(path, 0o444);
+    },
+  ],
+  ['Locked.xlsx', path => full(path, true)],
+  ['List.csv', path => writeFileSync(path, 'Where,How many\r\nNorth,3\r\nSouth,5\r\n')],
+];
+
+// ---- What is pressed ------------------------------------------------------------------------------------------------------
+
+/** The actions of the menu's items. */
+function menuActions(): readonly string[] {
+  const found: string[] = [];
+  const through = (menu: Menu): void => {
+    for (const entry of menu) {
+      if (entry.kind === 'submenu') through(entry.entries);
+      else if (entry.kind === 'item') entry.choose();
+    }
+  };
+  through(template({ command: action => found.push(action), hasWorkbook: () => true }));
+  return found;
+}
+
+/** Those that no menu item has. */
+const KEYS: readonly KeyPress[] = [
+  ...['F2', 'F9', 'Enter', 'Tab', 'Delete', 'Backspace', 'ArrowDown', 'ArrowRight', 'PageDown', 'x', '='].map(key => ({
+    key,
+  })),
+  ...['ArrowDown', 'ArrowRight', 'End', ' ', '1', 'c', 'x', 'F1'].map(key => ({ key, ctrl: true })),
+  ...['ArrowDown', 'ArrowRight', ' '].map(key => ({ key, shift: true })),
+  { key: 'ArrowDown', alt: true },
+];
+
+/** In the page: pressing, and looking at what came of it. */
+const IN_PAGE = `
+  globalThis.boxesShown = 0;
+  const isShown = one => one.getClientRects().length > 0;
+  const soon = async (condition, most) => {
+    for (const end = performance.now() + most; !condition() && performance.now() < end; ) {
+      await new Promise(resolve => setTimeout(resolve, 4));
+    }
+    return condition();
+  };
+  /** All that a press could change, in one text. */
+  const seen = () => {
+    const { book, range, sheet, sheetView, changes, editing, copying } = __calvora;
+    const held = [...document.querySelectorAll('input, select, textarea')].map(box => box.checked + box.value);
+    const state = [boxesShown, book?.label, range, sheet, sheetView, changes, editing !== null, copying, held];
+    return JSON.stringify(state) + document.activeElement?.id + document.body.outerHTML;
+  };
+  const isOpen = () =>
+    __calvora.editing !== null || [...document.querySelectorAll('.cv-window, #fmt-menu')].some(isShown);
+  let was = '';
+  /** Nothing open over the sheet, nothing changed, nothing said, and D3 chosen. False once another workbook is shown. */
+  globalThis.ready = async name => {
+    const idle = () => __calvora.acting === 0;
+    await soon(idle, 5000);
+    for (let left = 6; left > 0 && isOpen(); left--) {
+      const at = document.activeElement ?? document.body;
+      at.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
+      await soon(() => !isOpen(), 50);
+    }
+    // Whatever is being copied is so no more.
+    document.getElementById('grid').focus();
+    document.getElementById('grid').dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    if (__calvora.book?.label !== name) return false;
+    if (__calvora.changes.length > 0) {
+      document.getElementById('undo-all').click();
+      await soon(() => idle() && __calvora.changes.length === 0, 5000);
+    }
+    const last = __calvora.sheets.length - 1;
+    if (__calvora.sheet !== last) {
+      document.querySelector('#sheet-tabs [data-index="' + last + '"]').click();
+    }
+    await soon(() => __calvora.sheet === last && __calvora.sheetView, 5000);
+    __calvora.grid.chooseBlock({ top: 3, left: 4, bottom: 3, right: 4 }, { row: 3, col: 4 });
+    document.getElementById('note-close').click();
+    document.getElementById('grid').focus();
+    // Requests are answered in turn: with this one, all that were asked before it.
+    await qor.cell(__calvora.book.bookId, last, 'D3');
+    await new Promise(resolve => setTimeout(resolve, 0));
+    was = seen();
+    return true;
+  };
+  /** What is amiss with what came of the press; nothing for none. */
+  globalThis.outcome = async () => {
+    await soon(() => __calvora.acting === 0, 5000);
+    if (!(await soon(() => seen() !== was, 2000))) return 'nothing happens, and nothing is said';
+    const words = [...document.querySelectorAll('#edit-note-text, #refusal, .cv-window [role="alert"]')]
+      .filter(isShown).map(line => line.textContent).join(' ').trim();
+    return words !== '' && (!/^[^a-z\\s].*[.?!…]$/s.test(words) || /went wrong/.test(words)) ? 'says “' + words + '”' : '';
+  };
+  const nameOf = one => one.dataset.action + ' “' + (one.textContent || one.title) + '”';
+  const offered = () =>
+    [...document.querySelectorAll('#fmt-menu button[data-action]:not(:disabled)')].filter(isShown);
+  const inRows = () => [...document.querySelectorAll('.cv-format button[data-action]:not(:disabled)')].filter(isShown);
+  /** What can be pressed: each a list of names, pressed one after another. */
+  globalThis.buttons = async name => {
+    const all = [];
+    for (const { id } of [...document.querySelectorAll('.ribbon-tab')].filter(isShown)) {
+      await ready(name);
+      document.getElementById(id).click();
+      for (const button of inRows().map(nameOf)) all.push([id, button]);
+    }
+    return all;
+  };
+  const press = async ([tab, button, item]) => {
+    if (tab === null) {
+      const one = document.createElement('button');
+      one.dataset.action = button;
+      document.getElementById('book').append(one);
+      one.click();
+      one.remove();
+      return;
+    }
+    document.getElementById(tab).click();
+    was = seen();
+    inRows().find(one => nameOf(one) === button)?.click();
+    if (item === undefined) return;
+    await soon(() => offered().length > 0, 400);
+    was = seen();
+    offered().find(one => nameOf(one) === item)?.click();
+  };
+  /** Presses one after another for a while; answers how many, what is amiss, and what they offer to be pressed in turn. */
+  globalThis.pressed = async (name, list) => {
+    const [amiss, more] = [[], []];
+    let count = 0;
+    for (const end = performance.now() + 2000; count < list.length && performance.now() < end; count++) {
+      const what = list[count];
+      if (!(await ready(name))) break;
+      await press(what);
+      const fault = await outcome();
+      if (fault) amiss.push(what.filter(Boolean).join(' › ') + ': ' + fault);
+      if (what[0] === null || what.length > 2) continue;
+      // One colour stands for all.
+      const kinds = new Map(offered().map(one => [one.dataset.hex ? one.dataset.action : nameOf(one), nameOf(one)]));
+      for (const item of kinds.values()) more.push([...what, item]);
+    }
+    return { count, amiss, more };
+  };
+`;
+
+type Press = readonly (string | null)[];
+type Pressed = { readonly count: number; readonly amiss: readonly string[]; readonly more: readonly Press[] };
+
+const folder = mkdtempSync(join(tmpdir(), 'calvora-presses-'));
+const ctx = createContext();
+let window: DesktopWindow;
+let hands: Hands;
+let over = false;
+
+/** Whatever is asked is put away unanswered. */
+async function putAway(): Promise<void> {
+  for (let boxes = 1; !over; ) {
+    const shown = await window.driver.dialog().catch(() => null);
+    if (shown === null) continue;
+    await hands.run(`void (globalThis.boxesShown = ${boxes++})`);
+    if (shown.kind === 'message') await shown.answer(shown.box.cancelButton);
+    else await shown.answer(null);
+  }
+}
+
+before(async () => {
+  await buildPages();
+  window = await ctx.boot();
+  await window.setSize(1000, 450);
+  hands = handsOn(window.driver);
+  ctx.setConfirm(async () => 'discard');
+  ctx.setPrintStop(() => ({ ok: false, why: 'No printer.' }));
+  ctx.setDefaultPageOpener(async () => {});
+  await hands.run(`{${IN_PAGE}}`);
+  void putAway().catch(() => {});
+});
+
+after(async () => {
+  over = true;
+  await ctx.end();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+for (const [name, write] of BOOKS) {
+  test(`every press does its work or says why not: ${name}`, async () => {
+    const path = join(folder, name);
+    write(path);
+    const label = JSON.stringify(name);
+    const amiss: string[] = [];
+    const faults = ctx.faults.length;
+
+    async function open(): Promise<void> {
+      window.send('qor:workbook-opened', await ctx.openPath(path));
+      await hands.until(`__calvora.book?.label === ${label} && __calvora.sheetView && __calvora.grid.visible`);
+    }
+
+    await open();
+    const buttons = await hands.run<readonly Press[]>(`buttons(${label})`);
+    assert.ok(buttons.length > 20, `only ${buttons.length} buttons`);
+    // What a menu item and a button share is carried out in one place: it is pressed by its button.
+    const onButtons = new Set(buttons.map(([, button]) => button!.split(' ')[0]));
+    const inMenu = menuActions().filter(action => !onButtons.has(action));
+    const list: Press[] = [...inMenu.map(action => [null, action]), ...buttons];
+    while (list.length > 0) {
+      const came = await hands.run<Pressed>(`pressed(${label}, ${JSON.stringify(list)})`);
+      list.splice(0, came.count);
+      list.push(...came.more);
+      amiss.push(...came.amiss);
+      // Closed, or another one.
+      if ((await hands.run('__calvora.book?.label')) !== name) await open();
+    }
+    for (const key of KEYS) {
+      if (!(await hands.run(`ready(${label})`))) await open();
+      await window.driver.press(key);
+      const fault = await hands.run<string>('outcome()');
+      if (fault) amiss.push(`${JSON.stringify(key)}: ${fault}`);
+    }
+    assert.deepEqual([...amiss, ...ctx.faults.slice(faults)], []);
+  });
+}
