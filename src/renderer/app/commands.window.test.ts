@@ -200,6 +200,7 @@ test('Find goes round its places, and Escape gives the keyboard back', async () 
 
 test('Undo and Redo scroll to the cell they change, and leave what is chosen', async () => {
   const { run, pressCell, write, key, keys, until } = hands;
+  const before = await run<number>('__calvora.changes.length');
   await pressCell(3, 2);
   await write('5');
   await keys('Enter');
@@ -214,6 +215,7 @@ test('Undo and Redo scroll to the cell they change, and leave what is chosen', a
   await key('y', { ctrl: true });
   await until('__calvora.grid.cellBox(3, 2).top >= 0');
   await key('z', { ctrl: true });
+  await changes(before);
   await run('__calvora.grid.select(1, 1)');
 });
 

@@ -11,7 +11,7 @@ export const notFromHere = (updates: UpdateState | null): string | null =>
   updates?.platform === 'win32' ? null : 'On this system a new version is installed from the website, not from here.';
 
 /** So soon after it, in milliseconds, news has not been read: a workbook that the program was started for clears the line. */
-const UNREAD = 5000;
+const UNREAD = 15_000;
 let news = { says: '', at: Number.NEGATIVE_INFINITY };
 
 function sayNews(says: string): void {
