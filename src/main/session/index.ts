@@ -17,6 +17,7 @@ import { today } from './clock.ts';
 import { blockMembers } from './features/blocks.ts';
 import { booksMembers } from './features/books/index.ts';
 import { calcModeMembers } from './features/calcmode.ts';
+import { chartMembers } from './features/charts.ts';
 import { detailsMembers } from './features/details.ts';
 import { ruleMembers } from './features/entryrules.ts';
 import { linkMembers } from './features/links.ts';
@@ -34,6 +35,7 @@ import { sortMembers } from './features/sorts.ts';
 import { splitMembers } from './features/splits.ts';
 import { subtotalMembers } from './features/subtotals.ts';
 import { summaryMembers } from './features/summaries.ts';
+import { thingMembers } from './features/things.ts';
 import { threadMembers } from './features/threads.ts';
 import { tickMembers } from './features/ticks.ts';
 import { viewMembers } from './features/view.ts';
@@ -57,9 +59,6 @@ export type { SaveFormat } from './saving.ts';
 export { type OpenedText, type TextFileOptions, textWorkbook } from './textfile.ts';
 export type { TextSaved } from './textsaving.ts';
 export type { SessionAnswer, SessionOptions } from './types.ts';
-
-import { chartMembers } from './features/charts.ts';
-import { thingMembers } from './features/things.ts';
 
 /** An open workbook: its record, and every operation on it, on one object. */
 export type Session = SessionState & ReturnType<typeof membersOf>;

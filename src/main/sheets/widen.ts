@@ -16,7 +16,7 @@ const MOST = 60;
  * The whole characters that the column needs; null where the value has room, where somebody gave the column a width, or
  * where nobody knows the widths of the workbook's font on this screen.
  */
-export function charsFor(prep: PreparedView, index: number, row: number, col: number, dpr: number): number | null {
+function charsFor(prep: PreparedView, index: number, row: number, col: number, dpr: number): number | null {
   const cells = cellsAt(prep, index);
   const cell = cells?.at(row, col);
   if (!cells || !cell) return null;

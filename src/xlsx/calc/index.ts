@@ -15,6 +15,7 @@ import { sheetNames, tableNames } from './names.ts';
 import { workPiece } from './pieces.ts';
 import { arraysOver, readAhead, readersOf, readsOf, whatIfAt } from './readers.ts';
 import { recalculate } from './recalculate.ts';
+import { takeOver } from './renamed.ts';
 import { cellsNamed, evaluateRule, evaluateRuleWith } from './rulevalues.ts';
 import { sheetOf } from './scan.ts';
 import { FILE_ALONE, TOO_MUCH } from './state.ts';
@@ -24,8 +25,6 @@ import { WHAT_IF_TABLES } from './whatif.ts';
 
 export { cellValue, sameValue, show } from './stored.ts';
 export { NOT_HELD } from './typed.ts';
-
-import { takeOver } from './renamed.ts';
 
 const states = new WeakMap<Calculator, CalcState>();
 
