@@ -31,14 +31,16 @@ export function handsOn(driver: WindowDriver) {
     }
   }
 
-  /** Presses the middle of the first element a selector finds. */
+  /** Presses the middle of the first element a selector finds, once what was asked before is drawn. */
   async function press(selector: string, how?: How): Promise<void> {
-    const place = await run<Point | null>(`(() => {
+    const place = await run<Point | null>(`new Promise(drawn => {
+      requestAnimationFrame(() => requestAnimationFrame(drawn));
+    }).then(() => {
       const element = document.querySelector(${JSON.stringify(selector)});
       element?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
       const box = element?.getBoundingClientRect();
       return box && box.width > 0 ? [box.left + box.width / 2, box.top + box.height / 2] : null;
-    })()`);
+    })`);
     if (place === null) throw new Error(`hands: ${selector} is not on screen`);
     await pressAt(place, how);
   }

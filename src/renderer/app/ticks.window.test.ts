@@ -36,6 +36,7 @@ test('a box answers the mouse and Space, and a formula follows', async () => {
   await pressCell(4, 1);
   await hands.write('=A3');
   await keys('Enter');
+  await until(`__calvora.grid.selected().ref === 'A5'`);
   await run('__calvora.grid.chooseBlock({ top: 4, left: 1, bottom: 4, right: 1 }, { row: 4, col: 1 })');
   choose('ticks-on');
   await isTicked('A4', true);
