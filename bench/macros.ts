@@ -3,7 +3,7 @@ import type { Session } from '../src/main/session/index.ts';
 import { parseProject } from '../src/xlsx/macro/parse.ts';
 import { readProject } from '../src/xlsx/macro/project.ts';
 import { runMacro } from '../src/xlsx/macro/run.ts';
-import type { PasteItem } from '../src/xlsx/rail/paste.ts';
+import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import { macroBook, moduleOf } from '../test/macrobook.ts';
 import { macroHost } from '../test/macrohost.ts';
 import { madeProject } from '../test/macroproject.ts';

@@ -2,9 +2,10 @@
  * Changes that a person makes to an open workbook, made at random from a seed: what the checks over real workbooks mix.
  * Whoever builds a change of the rail adds it to MIX_STEPS.
  */
+
+import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/rules.ts';
 import type { Rail } from '../src/xlsx/rail/index.ts';
-import type { PasteItem } from '../src/xlsx/rail/paste.ts';
 import type { RailEntry, RailResult, Refusal, SheetInfo, SheetKey } from '../src/xlsx/rail/types.ts';
 import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';

@@ -5,10 +5,10 @@
 import type { ActionName } from '../src/bridge/actions.ts';
 import type { ElementId, WindowId } from '../src/bridge/names.ts';
 import { qor } from '../src/renderer/app/bridge.ts';
-import { swatches } from '../src/renderer/app/colours.ts';
 import { type Chosen, read } from '../src/renderer/app/command.ts';
 import { $, button, el } from '../src/renderer/app/elements.ts';
 import { linesBox, textBox } from '../src/renderer/app/inputs.ts';
+import { swatches } from '../src/renderer/app/ribbon/colours.ts';
 import { state } from '../src/renderer/app/state.ts';
 import type { Feature } from '../src/renderer/app/types.ts';
 import { type RowList, rowList } from '../src/renderer/windows/list.ts';

@@ -6,7 +6,7 @@
 import assert from 'node:assert/strict';
 import { refOf } from '../src/xlsx/rail/areas.ts';
 import { openRail, type Rail } from '../src/xlsx/rail/index.ts';
-import { shownBy } from '../src/xlsx/rail/looks.ts';
+import { shownBy } from '../src/xlsx/rail/looks/looks.ts';
 import type { RailEntry, RailOptions, SheetKey } from '../src/xlsx/rail/types.ts';
 import { parseRange } from '../src/xlsx/read/sheet.ts';
 import type { Area, OpenedBook } from '../src/xlsx/read/types.ts';

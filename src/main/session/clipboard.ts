@@ -6,7 +6,7 @@
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
-import type { PasteItem } from '../../xlsx/rail/paste.ts';
+import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';

@@ -4,9 +4,9 @@
  */
 import type { PasteWay } from '../../bridge/types.ts';
 import { areaRef, covers, meets, wholeKind } from '../../xlsx/rail/areas.ts';
+import type { CopiedLine, PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import type { CopiedLine, PasteItem } from '../../xlsx/rail/paste.ts';
 import type { EntryValue } from '../../xlsx/rail/types.ts';
 import { notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';

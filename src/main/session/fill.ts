@@ -3,10 +3,10 @@
  * themselves and leave the clipboard alone; like every change they end the copy that stands.
  */
 import { areaRef, cellsIn, covers, meets } from '../../xlsx/rail/areas.ts';
+import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
-import { PLAIN } from '../../xlsx/rail/looks.ts';
-import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/paste.ts';
+import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../xlsx/rail/types.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';

@@ -4,11 +4,11 @@
  */
 
 import { meets, wholeKind } from '../../xlsx/rail/areas.ts';
-import type { FormatValue } from '../../xlsx/rail/format.ts';
+import { maySetAtOnce } from '../../xlsx/rail/cells/shownpieces.ts';
 import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { maySetAtOnce } from '../../xlsx/rail/shownpieces.ts';
-import type { RowsChange } from '../../xlsx/rail/sizes.ts';
+import type { FormatValue } from '../../xlsx/rail/looks/format.ts';
+import type { RowsChange } from '../../xlsx/rail/looks/sizes.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { formatWords } from '../formats.ts';

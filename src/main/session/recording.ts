@@ -10,7 +10,7 @@ import type { MacroProject, RecordStep } from '../../xlsx/macro/types.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { excelCode } from '../../xlsx/numbers/typedformat.ts';
 import { interpret, meantInPercent } from '../../xlsx/numbers/typing.ts';
-import { codesHere, FIRST_OWN } from '../../xlsx/rail/numfmt.ts';
+import { codesHere, FIRST_OWN } from '../../xlsx/rail/looks/numfmt.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { asOwnMoney, US_TYPING } from './features/macros/host.ts';
 import { projectIn } from './features/macros/index.ts';

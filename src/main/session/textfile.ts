@@ -5,8 +5,8 @@
  */
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
+import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
-import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/paste.ts';
 import type { OpenedBook } from '../../xlsx/read/types.ts';
 import { openWorkbook } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';

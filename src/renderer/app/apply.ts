@@ -3,7 +3,7 @@ import type { ChangeRecord } from '../../bridge/types.ts';
 import { renderChanges, showCalc } from './changes.ts';
 import { tell } from './followers.ts';
 import { gridNow } from './sheetgrid.ts';
-import { relayout, sheetsChanged } from './sheets.ts';
+import { relayout, sheetsChanged } from './sheets/sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade } from './types.ts';
 

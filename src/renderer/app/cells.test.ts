@@ -2,14 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { UpdateState } from '../../bridge/types.ts';
 import { updateWords } from '../windows/about.ts';
-import { extraWords } from './chosencell.ts';
-import { shadeName } from './colours.ts';
-import { linesItems } from './linesmenu.ts';
-import { cellOf } from './links.ts';
-import { totalsFor } from './quicktotal.ts';
+import { extraWords } from './cells/chosencell.ts';
+import { linesItems } from './cells/linesmenu.ts';
+import { cellOf } from './cells/links.ts';
+import { totalsFor } from './cells/quicktotal.ts';
+import { shadeName } from './ribbon/colours.ts';
+import { darkColour } from './sheets/tabs.ts';
+import { zoomStep } from './sheets/view.ts';
 import { MAX_COL, MAX_ROW } from './state.ts';
-import { darkColour } from './tabs.ts';
-import { zoomStep } from './view.ts';
 
 const block = (top: number, left: number, bottom: number, right: number) => ({ top, left, bottom, right });
 

@@ -2,8 +2,8 @@
 import type { ElementId } from '../../bridge/names.ts';
 import { acting } from './actions.ts';
 import { $, isShown } from './elements.ts';
+import { askDefault } from './files/start.ts';
 import { gridNow } from './sheetgrid.ts';
-import { askDefault } from './start.ts';
 import { state } from './state.ts';
 
 const textOf = (id: ElementId): string | null => (isShown(id) ? $(id).textContent : null);

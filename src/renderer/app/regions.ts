@@ -4,8 +4,8 @@
  * to, and is left as they are: with Ctrl and Page Up or Page Down.
  */
 import { focusGrid, gridFocused } from './sheetgrid.ts';
+import { showNext } from './sheets/tabs.ts';
 import { state } from './state.ts';
-import { showNext } from './tabs.ts';
 import type { Feature } from './types.ts';
 
 /** Each part by the control the keyboard comes to. */

@@ -5,7 +5,7 @@ import { qor } from './bridge.ts';
 import { $ } from './elements.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
-import { typingBox } from './typingbox.ts';
+import { typingBox } from './typing/typingbox.ts';
 
 let grid: Grid | null = null;
 let options: GridOptions = {};

@@ -2,13 +2,13 @@
 import { act, carryOut } from './actions.ts';
 import { qor } from './bridge.ts';
 import { FEATURES } from './features.ts';
+import { opened } from './files/opening.ts';
+import { askDefault, noticed, showStart } from './files/start.ts';
 import { followWith, readyForCommand } from './followers.ts';
 import { publishHook } from './hook.ts';
 import { listenToPage } from './listeners.ts';
-import { closeMenu } from './menus.ts';
-import { opened } from './opening.ts';
+import { closeMenu } from './ribbon/menus.ts';
 import { answerGrid } from './sheetgrid.ts';
-import { askDefault, noticed, showStart } from './start.ts';
 import type { Feature } from './types.ts';
 
 /** `more` are features a check brings along. */

@@ -7,7 +7,7 @@ import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
 import { note } from './note.ts';
 import { focusGrid, gridOf } from './sheetgrid.ts';
-import { showSheet } from './sheets.ts';
+import { showSheet } from './sheets/sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature } from './types.ts';
 

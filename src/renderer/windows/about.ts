@@ -2,9 +2,9 @@
 import type { AboutInfo, UpdateState } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { $, button, el } from '../app/elements.ts';
+import { notFromHere, redrawUpdate } from '../app/files/updates.ts';
 import { readyForCommand } from '../app/followers.ts';
 import type { Feature } from '../app/types.ts';
-import { notFromHere, redrawUpdate } from '../app/updates.ts';
 import { press, tickRow, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 

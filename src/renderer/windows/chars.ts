@@ -9,8 +9,8 @@ import { textBox } from '../app/inputs.ts';
 import { gridOf } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
-import { editRequested } from '../app/typing.ts';
-import { typeInto, typingBox } from '../app/typingbox.ts';
+import { editRequested } from '../app/typing/typing.ts';
+import { typeInto, typingBox } from '../app/typing/typingbox.ts';
 import { field, press, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 

@@ -10,7 +10,7 @@ import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
 import { choiceBox, textBox } from '../app/inputs.ts';
 import { note } from '../app/note.ts';
-import { sayBelow } from '../app/sheets.ts';
+import { sayBelow } from '../app/sheets/sheets.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
 import { field, press, room, words } from './parts.ts';

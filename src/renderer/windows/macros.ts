@@ -2,11 +2,11 @@
 import type { BookId, MacrosView } from '../../bridge/types.ts';
 import { arrowKeys } from '../app/arrows.ts';
 import { qor } from '../app/bridge.ts';
+import { cellOf } from '../app/cells/links.ts';
 import { readBook } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
-import { cellOf } from '../app/links.ts';
 import { focusGrid, gridOf } from '../app/sheetgrid.ts';
-import { showSheet } from '../app/sheets.ts';
+import { showSheet } from '../app/sheets/sheets.ts';
 import { state } from '../app/state.ts';
 import type { Feature } from '../app/types.ts';
 import { press } from './parts.ts';

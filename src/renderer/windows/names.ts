@@ -1,10 +1,10 @@
 /** The workbook's names for cells: one is made, changed or taken away at a time, and the list follows. */
 import type { BookId, NamesView } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
+import { chosenAsName } from '../app/cells/namebox.ts';
 import { readBook } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
 import { choiceBox, fillChoices, textBox } from '../app/inputs.ts';
-import { chosenAsName } from '../app/namebox.ts';
 import type { Feature } from '../app/types.ts';
 import { focusOn } from './keyboard.ts';
 import { type RowList, rowList } from './list.ts';

@@ -1,6 +1,6 @@
 /**
  * What windows are put together from, beside the boxes of `app/inputs.ts`, the list of `list.ts` and the colours of
- * `app/colours.ts`. Everything is made with its id and found again by it, and filled where the window is drawn.
+ * `app/ribbon/colours.ts`. Everything is made with its id and found again by it, and filled where the window is drawn.
  */
 import type { ActionName } from '../../bridge/actions.ts';
 import type { ElementId } from '../../bridge/names.ts';

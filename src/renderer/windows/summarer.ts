@@ -1,11 +1,11 @@
 /** A summary table of the chosen list: what goes down the side and across the top, and what is added up or counted. */
 import type { SummaryFields, SummaryRefusal } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
+import { cellOf } from '../app/cells/links.ts';
 import { type Chosen, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $ } from '../app/elements.ts';
 import { type Choices, choiceBox, fillChoices } from '../app/inputs.ts';
-import { cellOf } from '../app/links.ts';
 import { note } from '../app/note.ts';
 import { gridOf } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';

@@ -5,7 +5,7 @@
 import type { ActionName } from '../../bridge/actions.ts';
 import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
-import { nameChosen } from '../app/chosencell.ts';
+import { nameChosen } from '../app/cells/chosencell.ts';
 import { type Chosen, change, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $ } from '../app/elements.ts';

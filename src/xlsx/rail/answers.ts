@@ -4,22 +4,22 @@
  * (`RailFeature.answers`).
  */
 import { withTick } from '../write/ticks.ts';
-import { clearedNow, emptied } from './clear.ts';
+import { clearedNow, emptied } from './cells/clear.ts';
 import { listProblem, ruleAtNow, ruleProblem } from './features/entryrules.ts';
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
 import { rowsOverlay, siftedBlocks, tablesOn } from './features/sifts.ts';
 import { fileTicks } from './features/ticks.ts';
-import { defaultWidthOf } from './formatchecks.ts';
-import { mergesNow } from './joins.ts';
 import { summaryOn } from './laidsheets.ts';
-import { showsNeed } from './looks.ts';
-import { codeMadeFor, numberFormatNow } from './numfmt.ts';
+import { defaultWidthOf } from './looks/formatchecks.ts';
+import { mergesNow } from './looks/joins.ts';
+import { showsNeed } from './looks/looks.ts';
+import { codeMadeFor, numberFormatNow } from './looks/numfmt.ts';
+import { autoRows, heightUnknown } from './looks/rowfit.ts';
+import { needAt, styled } from './looks/styled.ts';
 import { whatIfMadeAt } from './recalc.ts';
-import { autoRows, heightUnknown } from './rowfit.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
-import { needAt, styled } from './styled.ts';
 import type { Questions } from './types.ts';
 
 const NOTHING = new Map<never, never>();

@@ -7,16 +7,16 @@ import type { CellPlace, CellRecord } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { refOf } from './areas.ts';
 import { richText } from './cellindex.ts';
+import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
 import { base, calcNow, cellOf, formulasOf as formulasOfText, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
-import { PLAIN } from './looks.ts';
+import { PLAIN } from './looks/looks.ts';
+import { needAt } from './looks/styled.ts';
 import { recalculated, spilledCells, typedAnswers, unspilledCells, whatIfMadeAt } from './recalc.ts';
 import { entryAt, kept, keptFor } from './state.ts';
-import { needAt } from './styled.ts';
 import type { CellKey, CellValue, EntryValue, RailState, SheetKey, StyleNeed } from './types.ts';
-import { originalValue } from './typing.ts';
 
 export type CellContent =
   | {

@@ -32,7 +32,7 @@ import { copyProblem } from '../save/newsheets.ts';
 import { unselectTab } from '../write/place.ts';
 import { openRail, type Rail } from './index.ts';
 import { cellKey } from './kinds.ts';
-import { renamesNow } from './plan.ts';
+import { renamesNow } from './replay/plan.ts';
 import { addOriginal } from './state.ts';
 import type { CellValue, EntryValue, RailEntry, RailKind, SheetAddEntry } from './types.ts';
 

@@ -11,7 +11,7 @@ import type { FilledRun, FormulaAnswer, ReplayEdit } from '../write/types.ts';
 import { cellsIn, inArea, refOf } from './areas.ts';
 import { scanOf } from './frame.ts';
 import { MapView } from './mapview.ts';
-import { emptyFormat } from './replaylines.ts';
+import { emptyFormat } from './replay/replaylines.ts';
 import type { AnswerValue, FilledAhead, RailState, Replay } from './types.ts';
 import { fromCalc } from './words.ts';
 

@@ -8,11 +8,12 @@
 import type { SheetCell } from '../calc/types.ts';
 import type { Area, OpenedBook } from '../read/types.ts';
 import { ANSWERS } from './answers.ts';
+import { type TypeOptions, type } from './cells/typing.ts';
 import { check } from './checks.ts';
 import { formattingFeatures, formattingMembers } from './formatting.ts';
 import { base, frame, readAhead, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
-import { linesFeature, linesMembers } from './lines.ts';
+import { linesFeature, linesMembers } from './lines/lines.ts';
 import {
   answersBeside,
   arraysUsed,
@@ -28,8 +29,8 @@ import {
   whatIf,
   whatIfMade,
 } from './recalc.ts';
-import { parts, replayFeature } from './replay.ts';
-import { sheetsFeature, sheetsMembers } from './sheets.ts';
+import { parts, replayFeature } from './replay/replay.ts';
+import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
 import { keep, newState, original, putBack } from './state.ts';
 import type {
   AnswerValue,
@@ -42,7 +43,6 @@ import type {
   RailState,
   SheetKey,
 } from './types.ts';
-import { type TypeOptions, type } from './typing.ts';
 import {
   list,
   membersOf as membersOfChange,

@@ -4,8 +4,8 @@ import { test } from 'node:test';
 import { madeRail, said } from '../../../test/rail.ts';
 import type { SheetSpan } from '../formula/types.ts';
 import { factsOf, KINDS, placeKey } from './kinds.ts';
-import { entryBefore, movedEntry, noteMoved } from './linesmoved.ts';
-import { MovedEntries } from './movedentries.ts';
+import { entryBefore, movedEntry, noteMoved } from './lines/linesmoved.ts';
+import { MovedEntries } from './lines/movedentries.ts';
 import { put } from './state.ts';
 import type { LineChange, LinesMoved, RailEntry } from './types.ts';
 

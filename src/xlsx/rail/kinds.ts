@@ -2,9 +2,9 @@
  * The 37 kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
  * and what becomes of it with its cells. A new kind that leaves one of these out does not compile.
  */
-import * as beside from './placedbeside.ts';
-import { apart, ofSheet } from './placedbeside.ts';
-import * as cells from './placedcells.ts';
+import * as beside from './lines/placedbeside.ts';
+import { apart, ofSheet } from './lines/placedbeside.ts';
+import * as cells from './lines/placedcells.ts';
 import type {
   CellKey,
   EntryKey,

@@ -4,10 +4,10 @@
  */
 import type { Area, CellPlace } from '../read/types.ts';
 import { areaRef, eachCellOf, inArea, refOf, sameArea } from './areas.ts';
+import { type CellMove, type RewrittenCell, rewritesFor } from './cells/moved.ts';
 import { contentAt } from './contents.ts';
 import { calcSheetName, sheetInfo } from './identity.ts';
 import { keyOfEntry } from './kinds.ts';
-import { type CellMove, type RewrittenCell, rewritesFor } from './moved.ts';
 import { inOrder } from './state.ts';
 import type { CellKey, MergeEntry, PasteEntry, RailEntry, RailState, UnmergeEntry } from './types.ts';
 import { sheetRef } from './words.ts';

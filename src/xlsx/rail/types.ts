@@ -64,7 +64,7 @@ import type {
   StyleNeed,
   WrittenRows,
 } from '../write/types.ts';
-import type { MovedEntries } from './movedentries.ts';
+import type { MovedEntries } from './lines/movedentries.ts';
 
 export type { CellKey, CellValue, LineChange, PrinterPaper, SheetKey, ShiftTarget, StyleNeed };
 

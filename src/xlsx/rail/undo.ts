@@ -12,7 +12,8 @@ import { inArea } from './areas.ts';
 import { existingIn } from './frame.ts';
 import { orderMoved, orderNow, sheetInfo, sheetsNow } from './identity.ts';
 import { backKey, factsOf, keyOfEntry, slotOf } from './kinds.ts';
-import { showsNeed } from './looks.ts';
+import { showsNeed } from './looks/looks.ts';
+import { columnNeeds, needAt, rowNeeds } from './looks/styled.ts';
 import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
 import type { Run } from './runs.ts';
@@ -33,7 +34,6 @@ import {
   stillStanding,
   trial,
 } from './state.ts';
-import { columnNeeds, needAt, rowNeeds } from './styled.ts';
 import type {
   EntryKey,
   EntryOf,

@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { mixSteps, randomFrom } from '../../../test/mixes.ts';
 import { corpusTest, packageChecker } from '../../../test/shared.ts';
 import { openRail, type Rail } from '../rail/index.ts';
-import { renamesNow } from '../rail/plan.ts';
+import { renamesNow } from '../rail/replay/plan.ts';
 import { partText } from '../read/parts.ts';
 import { cellsOf, scanSheet } from '../read/sheet.ts';
 import { textIn } from '../read/strings.ts';

@@ -2,7 +2,7 @@
  * What a new sheet started from: the sheet it copies, as Excel copies one, or a blank that Excel opens as one.
  */
 import { summaryBlank } from '../rail/laidsheets.ts';
-import { copyOf } from '../rail/sheetcopying.ts';
+import { copyOf } from '../rail/sheets/sheetcopying.ts';
 import { original } from '../rail/state.ts';
 import type { SheetInfo } from '../rail/types.ts';
 import { attr, findTag, findTags } from '../read/tags.ts';

@@ -2,11 +2,11 @@
 import type { LinkView, WantedLink } from '../../../bridge/types.ts';
 import { writable } from '../../../xlsx/numbers/markup.ts';
 import { inArea, meets, sameArea } from '../../../xlsx/rail/areas.ts';
-import type { Cleared } from '../../../xlsx/rail/clear.ts';
+import type { Cleared } from '../../../xlsx/rail/cells/clear.ts';
+import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import type { LinkNow } from '../../../xlsx/rail/features/links.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks.ts';
-import type { PasteItem } from '../../../xlsx/rail/paste.ts';
+import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../xlsx/rail/types.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';

@@ -1,8 +1,8 @@
 /** Rows that repeat an earlier one taken out of a block: those left move up, and nothing outside the block moves. */
 import type { RepeatsOptions } from '../../../bridge/types.ts';
 import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
-import { PLAIN } from '../../../xlsx/rail/looks.ts';
-import type { PasteItem } from '../../../xlsx/rail/paste.ts';
+import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
+import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { EntryValue } from '../../../xlsx/rail/types.ts';
 import { keptRows } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';

@@ -7,7 +7,7 @@ import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import type { SiftState } from '../../../xlsx/rail/features/sifts.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import { tooMany } from '../../../xlsx/rail/sizes.ts';
+import { tooMany } from '../../../xlsx/rail/looks/sizes.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { holds } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';

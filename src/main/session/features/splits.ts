@@ -2,7 +2,7 @@
 import type { SplitColumn, SplitOptions } from '../../../bridge/types.ts';
 import { parse } from '../../../xlsx/formula/parser.ts';
 import { serialOf } from '../../../xlsx/numbers/typing.ts';
-import type { PasteItem } from '../../../xlsx/rail/paste.ts';
+import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, MAX_COL } from '../../../xlsx/read/view.ts';

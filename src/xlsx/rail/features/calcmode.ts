@@ -1,6 +1,6 @@
 /** Whether the workbook is worked out by hand or as one goes: a setting of the workbook part that changes no answer. */
 import { type CalcMode, modeOf, withMode } from '../../calc/calcmode.ts';
-import { putText, textNow } from '../replayparts.ts';
+import { putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, kept, nextId, original, put, putAway, readOnlyProblem, refuse } from '../state.ts';
 import type { RailFeature, RailResult, RailState } from '../types.ts';
 

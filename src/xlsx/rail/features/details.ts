@@ -10,7 +10,7 @@ import {
   withDetails,
 } from '../../read/details.ts';
 import type { DetailKey } from '../../read/types.ts';
-import { hasNow, putText, textNow } from '../replayparts.ts';
+import { hasNow, putText, textNow } from '../replay/replayparts.ts';
 import { coversMember, entryAt, kept, nextId, original, put, putAway, refuse, standing } from '../state.ts';
 import type { RailFeature, RailResult, RailState, Replay } from '../types.ts';
 

@@ -13,7 +13,7 @@ import { areaRef } from '../areas.ts';
 import { writablePart } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { hasNow, textNow } from '../replayparts.ts';
+import { hasNow, textNow } from '../replay/replayparts.ts';
 import { inOrder, kept, keptFor, nextId, original, put, stillStanding } from '../state.ts';
 import type { EntryOf, PasteEntry, RailEntry, RailFeature, RailState, Replay, SheetDraft, SheetKey } from '../types.ts';
 

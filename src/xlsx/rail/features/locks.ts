@@ -21,11 +21,11 @@ import { eachFileCell } from '../cellindex.ts';
 import { writablePart } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
-import { formatAt } from '../looks.ts';
-import { putText, textNow } from '../replayparts.ts';
+import { formatAt } from '../looks/looks.ts';
+import { columnNeeds, needAt, rowNeeds } from '../looks/styled.ts';
+import { putText, textNow } from '../replay/replayparts.ts';
 import { runAt } from '../runs.ts';
 import { entryAt, inOrder, keptFor, nextId, original, put, readOnlyProblem, refuse, stands } from '../state.ts';
-import { columnNeeds, needAt, rowNeeds } from '../styled.ts';
 import type { LockedAct, RailFeature, RailResult, RailState, SheetKey, StyleNeed } from '../types.ts';
 
 // ---- The locks now ----------------------------------------------------------------------------------------------------------

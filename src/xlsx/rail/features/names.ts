@@ -15,12 +15,13 @@ import { appTitles, namedRangeTitles, withNamedRanges } from '../../tools/namedr
 import { compareNames, nameProblem, namesIn, sameName, standsFor, withNames } from '../../tools/names.ts';
 import type { NameChange, NameElement, NamePlace } from '../../tools/types.ts';
 import { renameInFormula } from '../../write/sheetnames.ts';
+import { formulaContext } from '../cells/typing.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import { nameCallers, readBeside, timesUsed } from '../namereaders.ts';
-import { renamesNow } from '../plan.ts';
 import { recalculation } from '../recalc.ts';
-import { hasNow, putText, textNow } from '../replayparts.ts';
+import { renamesNow } from '../replay/plan.ts';
+import { hasNow, putText, textNow } from '../replay/replayparts.ts';
 import {
   entryAt,
   kept,
@@ -46,7 +47,6 @@ import type {
   Refusal,
   Replay,
 } from '../types.ts';
-import { formulaContext } from '../typing.ts';
 import { counted, newestFirst } from '../words.ts';
 import { printNamed } from './paper.ts';
 

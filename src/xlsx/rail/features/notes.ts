@@ -19,7 +19,7 @@ import {
   sheetNotesProblem,
   stepsBefore,
   writeNoteParts,
-} from '../noteparts.ts';
+} from '../replay/noteparts.ts';
 import { entryAt, keptFor, nextId, original, put, standsOn } from '../state.ts';
 import type { Accepted, NoteEntry, RailFeature, RailState, SheetKey } from '../types.ts';
 

@@ -21,14 +21,14 @@ import { colsProblem } from '../../write/columns.ts';
 import { rowAt } from '../../write/place.ts';
 import { withFormatPr, withOutlinePr } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
-import { sheetFormatProblem } from '../formatchecks.ts';
+import { sheetOfCellsProblem } from '../cells/paste.ts';
 import { base, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { sheetOfCellsProblem } from '../paste.ts';
-import { addRun } from '../placedcells.ts';
+import { addRun } from '../lines/placedcells.ts';
+import { sheetFormatProblem } from '../looks/formatchecks.ts';
+import { hiddenReader, type LineAxis, MAX_LINES, noWidthFor } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow } from '../rowsnow.ts';
-import { hiddenReader, type LineAxis, MAX_LINES, noWidthFor } from '../sizes.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
 import type {
   LineOutline,

@@ -38,7 +38,7 @@ import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { base, scanOf } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import { KINDS } from '../kinds.ts';
-import { putText, textNow } from '../replayparts.ts';
+import { putText, textNow } from '../replay/replayparts.ts';
 import { sameValue } from '../samevalue.ts';
 import {
   entryAt,

@@ -8,9 +8,9 @@ import type { SiftColumn, TablePlace } from '../../tools/types.ts';
 import { cellTableOf } from '../../write/elements.ts';
 import { rowAt } from '../../write/place.ts';
 import { topLevelFrom } from '../../write/sheetxml.ts';
-import { objectsNow } from '../formatchecks.ts';
 import { base, scanOf } from '../frame.ts';
 import { addedEntries, partOfSheet } from '../identity.ts';
+import { objectsNow } from '../looks/formatchecks.ts';
 import { entryAt, inOrder, kept, keptFor, stands } from '../state.ts';
 import type { RailState, RowsNow, SheetKey, SiftEntry } from '../types.ts';
 

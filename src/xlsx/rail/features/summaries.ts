@@ -25,16 +25,16 @@ import {
 import type { SummaryField, SummaryRequest, SummaryTable } from '../../things/types.ts';
 import { MAX_COL } from '../areas.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
-import { standardFont, stylesProblem } from '../formatchecks.ts';
 import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
 import { CORNER, LaidSheet, stylesWithLooks } from '../laidsheets.ts';
-import { declarePart, relateToBook } from '../packagelists.ts';
-import { relativeTo } from '../plan.ts';
-import { putText, textNow } from '../replayparts.ts';
-import { heightLookOf } from '../rowlooks.ts';
-import { addSheet } from '../sheetadding.ts';
-import { relate } from '../sheetrels.ts';
+import { standardFont, stylesProblem } from '../looks/formatchecks.ts';
+import { heightLookOf } from '../looks/rowlooks.ts';
+import { declarePart, relateToBook } from '../replay/packagelists.ts';
+import { relativeTo } from '../replay/plan.ts';
+import { putText, textNow } from '../replay/replayparts.ts';
+import { relate } from '../replay/sheetrels.ts';
+import { addSheet } from '../sheets/sheetadding.ts';
 import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
 import type { PasteEntry, RailFeature, RailState, Refusal, Replay, SheetKey, SummaryEntry } from '../types.ts';
 

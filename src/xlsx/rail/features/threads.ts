@@ -27,9 +27,9 @@ import {
   sheetNotesProblem,
   stepsBefore,
   writeNoteParts,
-} from '../noteparts.ts';
-import { relateToBook } from '../packagelists.ts';
-import { hasNow, putText, textNow } from '../replayparts.ts';
+} from '../replay/noteparts.ts';
+import { relateToBook } from '../replay/packagelists.ts';
+import { hasNow, putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, kept, keptFor, nextId, original, put, standing, stands, standsOn } from '../state.ts';
 import type { Accepted, RailEntry, RailFeature, RailState, Replay, SheetKey, ThreadEntry } from '../types.ts';
 import { notesOfFile } from './notes.ts';

@@ -6,19 +6,19 @@
 import type { Area } from '../../read/types.ts';
 import { BAG_PART, BAG_REL, FIRST_BAGS, tickComplements, typesWithBags } from '../../write/ticks.ts';
 import { areaRef, blockOf, cellsIn, eachCellOf, wholeKind } from '../areas.ts';
-import { CellChecks } from '../cellchecks.ts';
+import { CellChecks } from '../cells/cellchecks.ts';
+import { allOrNothing, Members, type Pasted } from '../cells/paste.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { contentAt, sharedFormulas } from '../contents.ts';
-import { formatWith } from '../format.ts';
-import { MAX_FORMAT_CELLS } from '../formatchecks.ts';
 import { sheetInfo } from '../identity.ts';
-import { NOT_A_BLOCK } from '../joins.ts';
-import { relateToBook } from '../packagelists.ts';
-import { allOrNothing, Members, type Pasted } from '../paste.ts';
-import { CONTENT_TYPES } from '../plan.ts';
-import { putText, textNow } from '../replayparts.ts';
+import { formatWith } from '../looks/format.ts';
+import { MAX_FORMAT_CELLS } from '../looks/formatchecks.ts';
+import { NOT_A_BLOCK } from '../looks/joins.ts';
+import { cellsOfFormats, formatsNow } from '../looks/styled.ts';
+import { relateToBook } from '../replay/packagelists.ts';
+import { CONTENT_TYPES } from '../replay/plan.ts';
+import { putText, textNow } from '../replay/replayparts.ts';
 import { keep, kept, nextId, original, putBack, readOnlyProblem, refuse } from '../state.ts';
-import { cellsOfFormats, formatsNow } from '../styled.ts';
 import type { CellValue, PasteEntry, RailFeature, RailState, Refusal, Replay, SheetKey } from '../types.ts';
 import { counted } from '../words.ts';
 

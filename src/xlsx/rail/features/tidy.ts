@@ -15,7 +15,7 @@ import { elementText, withElement, withSheetPr } from '../../write/sheetxml.ts';
 import { opened, prefixOf, tagWithAttr, withColon } from '../../write/splice.ts';
 import { base } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
-import { putText, textNow } from '../replayparts.ts';
+import { putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, inOrder, kept, original, standing, stands } from '../state.ts';
 import type { PasteEntry, RailFeature, RailState, Replay, SheetDraft, SiftEntry } from '../types.ts';
 import { newestFirst } from '../words.ts';

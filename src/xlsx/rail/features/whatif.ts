@@ -7,7 +7,7 @@ import type { SheetCell } from '../../calc/types.ts';
 import { MAX_WHAT_IF } from '../../calc/whatif.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { areaRef, inArea, refOf } from '../areas.ts';
-import { CellChecks } from '../cellchecks.ts';
+import { CellChecks } from '../cells/cellchecks.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { contentAt } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';

@@ -3,7 +3,7 @@
  * chosen cell, that anybody can read and go on using: one change, all of it or nothing.
  */
 import type { ToolFigures } from '../../../../bridge/types.ts';
-import type { PasteItem } from '../../../../xlsx/rail/paste.ts';
+import type { PasteItem } from '../../../../xlsx/rail/cells/paste.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { CellPlace } from '../../../../xlsx/read/types.ts';
 import { blockCells } from '../../../sheets/index.ts';

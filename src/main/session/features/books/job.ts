@@ -3,8 +3,8 @@
  * formulas name them, and the cells it writes. A tool writes into empty cells only.
  */
 import type { ToolFigures } from '../../../../bridge/types.ts';
-import { keyOfNeed } from '../../../../xlsx/rail/looks.ts';
-import { type PasteItem, saysNothing } from '../../../../xlsx/rail/paste.ts';
+import { type PasteItem, saysNothing } from '../../../../xlsx/rail/cells/paste.ts';
+import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';

@@ -19,13 +19,18 @@ import { builtinCode, EN_US } from '../../../../xlsx/numbers/numfmt.ts';
 import { excelCode } from '../../../../xlsx/numbers/typedformat.ts';
 import { categoryOf, meantInPercent } from '../../../../xlsx/numbers/typing.ts';
 import { cellsIn, meets, refOf, wholeKind } from '../../../../xlsx/rail/areas.ts';
+import {
+  Gathered,
+  type GatheredProblem,
+  type GivenLook,
+  type GivenValue,
+} from '../../../../xlsx/rail/cells/gathered.ts';
 import { isAnswer } from '../../../../xlsx/rail/checks.ts';
 import { contentAt } from '../../../../xlsx/rail/contents.ts';
-import { Gathered, type GatheredProblem, type GivenLook, type GivenValue } from '../../../../xlsx/rail/gathered.ts';
 import type { Rail } from '../../../../xlsx/rail/index.ts';
-import { withMerges } from '../../../../xlsx/rail/joins.ts';
 import { cellKey } from '../../../../xlsx/rail/kinds.ts';
-import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/numfmt.ts';
+import { withMerges } from '../../../../xlsx/rail/looks/joins.ts';
+import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/looks/numfmt.ts';
 import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { looksAll } from '../../../../xlsx/rail/undo.ts';
 import { EVERY_CELL } from '../../../../xlsx/read/areas.ts';

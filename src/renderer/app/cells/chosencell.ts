@@ -1,0 +1,215 @@
+/**
+ * What the page says of the chosen cell: its name, what it holds, its formula in words, its note, comment and link, the
+ * message of its entry rule, and the totals of a block. Everything is asked anew for every choice, and an answer for a
+ * choice that has passed is dropped.
+ */
+import type { CellDetail, FormulaWords, Totals } from '../../../bridge/types.ts';
+import type { GridSelection } from '../../grid/types.ts';
+import { qor } from '../bridge.ts';
+import { chosenBox, inWindow, placeUnder } from '../cellarea.ts';
+import { shownNow } from '../current.ts';
+import { $, el } from '../elements.ts';
+import { note } from '../note.ts';
+import { showFormat } from '../ribbon/formatbar.ts';
+import { gridNow } from '../sheetgrid.ts';
+import { placeSoon } from '../sheets/view.ts';
+import { state } from '../state.ts';
+import type { Feature } from '../types.ts';
+import { COLOURS, colouredRefs } from '../typing/formula.ts';
+import { hidePickArrow, showPickArrow } from '../typing/picklist.ts';
+import { plural } from '../words.ts';
+import { showName } from './namebox.ts';
+
+/** What the cell carries, in one line. */
+export function extraWords({ note: says, thread, link }: Pick<GridSelection, 'note' | 'thread' | 'link'>): string {
+  const from = (author: string | null | undefined) => (author ? ` from ${author}` : '');
+  const pieces = [];
+  if (says) pieces.push(`Note${from(says.author)}: ${says.text}`);
+  if (thread) {
+    const replies = thread.replies > 0 ? ` (${plural(thread.replies, 'reply', 'replies')})` : '';
+    pieces.push(`Comment${from(thread.author)}: ${thread.words}${replies}${thread.done ? ' — resolved' : ''}`);
+  }
+  if (link) pieces.push(`Link: ${link.target}`);
+  return pieces.join(' · ');
+}
+
+type WordsRef = NonNullable<FormulaWords['parts'][number]['ref']>;
+
+/** Lights the cells a part of the words speaks of, where they are on the sheet shown. */
+function lightRef(ref: WordsRef | null, colour: string = COLOURS[0]): void {
+  if (state.editing !== null) return;
+  const shown = state.book?.sheets[state.sheet ?? -1]?.name.toLowerCase();
+  const here = ref !== null && (ref.sheet === null || ref.sheet.toLowerCase() === shown);
+  gridNow()?.showRefs(here ? [{ ...ref, colour }] : []);
+}
+
+export function showWords(detail: Pick<CellDetail, 'formula' | 'words'> | null): void {
+  const line = $('cellbar-words');
+  lightRef(null);
+  const { formula, words } = detail ?? {};
+  line.hidden = !formula || !words;
+  if (!formula || !words) return;
+  const colours = new Map(colouredRefs(formula).map(({ key, colour }) => [key, colour]));
+  const parts = words.parts.map(({ text, ref }) => {
+    if (!ref) return text;
+    const colour = colours.get(ref.key) ?? COLOURS[0];
+    const part = el('span', 'cv-words-ref', text);
+    part.style.color = colour;
+    part.addEventListener('mouseenter', () => lightRef(ref, colour));
+    part.addEventListener('mouseleave', () => lightRef(null));
+    return part;
+  });
+  line.replaceChildren(...parts);
+  line.title = words.text;
+}
+
+function showTotals(totals: Totals | null): void {
+  const strip = $('totals');
+  strip.hidden = totals === null;
+  if (totals === null) return;
+  const { count, sum, average } = totals;
+  const pieces = [
+    ['Average', sum === null ? null : average],
+    ['Count', count],
+    ['Sum', sum],
+  ] as const;
+  strip.replaceChildren(
+    ...pieces.flatMap(([name, value]) => {
+      if (value === null) return [];
+      const piece = el('span', null, `${name}: ${value}`);
+      piece.dataset['total'] = name.toLowerCase();
+      return [piece];
+    }),
+  );
+}
+
+function showRulePrompt(prompt: CellDetail['prompt'] | undefined): void {
+  const line = $('rule-prompt');
+  const box = chosenBox();
+  line.hidden = !prompt || box === null;
+  if (!prompt || box === null) return;
+  const { title, text } = prompt;
+  line.replaceChildren(...(title ? [el('strong', null, title)] : []), ...(text ? [el('div', null, text)] : []));
+  const cell = inWindow(box);
+  placeUnder(line, { ...cell, left: cell.left + Math.min(cell.width, 40) }, 4);
+}
+
+function showInBar(detail: CellDetail | null): void {
+  const bar = $('cellbar-text');
+  bar.textContent = detail?.formula ?? detail?.shown ?? '';
+  bar.classList.toggle('cv-ghost', detail?.ghost === true);
+}
+
+/** The cells are drawn for the eye: a screen reader is told in words which is chosen. */
+function speak({ rangeRef, ref }: GridSelection, detail: CellDetail | null): void {
+  $('cell-spoken').textContent = `${rangeRef || ref}: ${detail?.shown || 'empty'}`;
+}
+
+/** False while a sheet is being shown: of the cells it announces until it stands only the last is anybody's choice. */
+let standing = false;
+let announced: GridSelection | null = null;
+
+/** Ends the totals still being worked out: those of a single cell are asked for in their place. */
+let adding: (() => void) | null = null;
+
+function stopAdding(): void {
+  adding?.();
+  adding = null;
+}
+
+/** The Name Box names the thing chosen, else the cells. */
+export function nameChosen(chosen: GridSelection | null): void {
+  const { thing } = state;
+  showName(thing ? thing.name || 'Picture or shape' : chosen?.rangeRef || chosen?.ref || '');
+}
+
+export function describe(chosen: GridSelection): void {
+  const { book, sheet, sheetView } = state;
+  if (book === null || sheet === null || sheetView === null) return;
+  nameChosen(chosen);
+  const extra = extraWords(chosen);
+  $('cellbar-extra').textContent = extra;
+  $('cellbar-extra').title = extra;
+  $('open-link').hidden = chosen.link === null;
+
+  const moved = !standing || state.selection?.ref !== chosen.ref;
+  // A record of its own for every description: whatever was asked before is out of date.
+  state.selection = { ...chosen };
+  // What is said of a change to the sheets stays while they are shown anew.
+  if (standing && moved && state.editing === null) note(null);
+  if (moved) {
+    hidePickArrow();
+    showRulePrompt(null);
+  }
+  const still = shownNow('selection');
+  const { bookId } = book;
+  const { ref } = chosen;
+
+  state.check = null;
+  void qor.checkCell(bookId, sheet, ref).then(check => {
+    if (still()) state.check = { ref, sheet, ...check };
+  });
+  showTotals(null);
+  stopAdding();
+  if (chosen.cells > 1) {
+    const stop = (): void => void qor.totals(bookId, sheet, ref);
+    adding = stop;
+    void qor.totals(bookId, sheet, chosen.blockRef).then(totals => {
+      if (adding === stop) adding = null;
+      if (still()) showTotals(totals);
+    });
+  }
+  void qor.cell(bookId, sheet, ref).then(detail => {
+    if (!still()) return;
+    const typing = state.editing !== null;
+    state.detail = detail;
+    if (!typing) showInBar(detail);
+    showFormat(detail);
+    if (!typing) {
+      showWords(detail);
+      showPickArrow(detail);
+      speak(chosen, detail);
+    }
+    showRulePrompt(detail?.prompt);
+  });
+}
+
+export const chosenFeature: Feature = {
+  grid: {
+    onSelect: chosen => {
+      if (standing) describe(chosen);
+      else announced = chosen;
+      placeSoon();
+    },
+  },
+  keys: {
+    totals: event => {
+      if (event.key === 'Escape') stopAdding();
+    },
+  },
+  follows: {
+    sheetLeft: () => {
+      standing = false;
+      announced = null;
+    },
+    laidOut: () => {
+      if (announced) describe(announced);
+      announced = null;
+      standing = true;
+    },
+    changed: () => {
+      if (state.selection) describe(state.selection);
+    },
+    bookLeft: () => {
+      showTotals(null);
+      showRulePrompt(null);
+      showWords(null);
+    },
+    sheetMissing: () => {
+      state.selection = null;
+      showTotals(null);
+      showRulePrompt(null);
+      showWords(null);
+    },
+  },
+};

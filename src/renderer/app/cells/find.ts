@@ -1,0 +1,100 @@
+/** Find: a text looked for in every cell of the workbook, and its places gone through one by one. */
+import type { BookId } from '../../../bridge/types.ts';
+import { qor } from '../bridge.ts';
+import { shownNow } from '../current.ts';
+import { $, isShown } from '../elements.ts';
+import { readyForCommand } from '../followers.ts';
+import { focusGrid } from '../sheetgrid.ts';
+import { state } from '../state.ts';
+import type { Feature } from '../types.ts';
+import { showCell } from '../undo.ts';
+
+const NONE = { query: '', hits: [], at: -1, more: false } as const;
+
+const box = (): HTMLInputElement => $<HTMLInputElement>('find-input');
+
+function openFind(): void {
+  if (state.book === null) return;
+  $('find-bar').hidden = false;
+  box().focus();
+  box().select();
+}
+
+/** The search still under way. */
+let searching: { readonly book: BookId; readonly query: string } | null = null;
+
+function closeFind(): void {
+  // Looking for nothing ends it.
+  if (searching !== null) void qor.find(searching.book, '');
+  searching = null;
+  $('find-bar').hidden = true;
+  state.find = NONE;
+  $('find-count').textContent = '';
+}
+
+async function findStep(dir: 1 | -1): Promise<void> {
+  const { book } = state;
+  const query = box().value;
+  const count = $('find-count');
+  if (query === '' || book === null) {
+    count.textContent = '';
+    return;
+  }
+  if (!(await readyForCommand())) return;
+  if (query !== state.find.query) {
+    const still = shownNow('book');
+    if (searching?.query === query) return;
+    const own = { book: book.bookId, query };
+    searching = own;
+    count.textContent = 'Looking…';
+    let answer: Awaited<ReturnType<typeof qor.find>>;
+    try {
+      answer = await qor.find(book.bookId, query);
+      if (searching !== own) return;
+    } finally {
+      if (searching === own) {
+        searching = null;
+        count.textContent = '';
+      }
+    }
+    // Another text was typed meanwhile, or the bar closed.
+    if (!still() || !isShown('find-bar') || box().value !== query) return;
+    if (query !== state.find.query)
+      state.find = { query, hits: answer?.hits ?? [], at: -1, more: answer?.more === true };
+  }
+  const { hits, at: from, more } = state.find;
+  if (hits.length === 0) {
+    count.textContent = 'Not found';
+    return;
+  }
+  const at = from < 0 ? (dir > 0 ? 0 : hits.length - 1) : (from + dir + hits.length) % hits.length;
+  state.find = { ...state.find, at };
+  count.textContent = `${at + 1} of ${hits.length}${more ? '+' : ''}`;
+  const { sheet, row, col } = hits[at]!;
+  await showCell(sheet, row, col);
+  if (isShown('find-bar')) box().focus();
+}
+
+function leaveFind(): void {
+  closeFind();
+  focusGrid();
+}
+
+export const findFeature: Feature = {
+  actions: {
+    find: openFind,
+    'find-close': leaveFind,
+    'find-next': () => findStep(1),
+    'find-prev': () => findStep(-1),
+  },
+  follows: { bookLeft: closeFind },
+  starts: () => {
+    box().addEventListener('keydown', event => {
+      if (event.key === 'Enter' && !event.isComposing) void findStep(event.shiftKey ? -1 : 1);
+      else if (event.key === 'Escape') leaveFind();
+      else return;
+      event.preventDefault();
+      event.stopPropagation();
+    });
+  },
+};

@@ -1,0 +1,170 @@
+/** Rows and columns inserted and deleted, and the menu a right-click opens over cells and headings. */
+import type { Axis } from '../../../bridge/types.ts';
+import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
+import { arrowKeys } from '../arrows.ts';
+import { qor } from '../bridge.ts';
+import { chosenBox, inWindow } from '../cellarea.ts';
+import { change } from '../command.ts';
+import { $, button, el, icon } from '../elements.ts';
+import { note } from '../note.ts';
+import { closeMenu } from '../ribbon/menus.ts';
+import { focusGrid, gridOf } from '../sheetgrid.ts';
+import { closeTabMenu } from '../sheets/tabmenu.ts';
+import { showNext } from '../sheets/tabs.ts';
+import { MAX_COL, MAX_ROW, state } from '../state.ts';
+import type { Feature } from '../types.ts';
+import { openPickMenu } from '../typing/picklist.ts';
+import { linesWords } from '../words.ts';
+import { openSiftAtCell } from './sifts.ts';
+
+/** From the window's edges. */
+const EDGE = 8;
+
+export function closeLinesMenu(): void {
+  const menu = $('lines-menu');
+  if (menu.contains(document.activeElement)) focusGrid();
+  menu.hidden = true;
+  menu.replaceChildren();
+  state.linesMenu = null;
+}
+
+async function shiftLines(axis: Axis, at: number, count: number, insert: boolean): Promise<void> {
+  closeLinesMenu();
+  const words = linesWords(axis, at, count);
+  const failed = `${words[0]!.toUpperCase()}${words.slice(1)} could not be ${insert ? 'inserted' : 'deleted'}.`;
+  const made = await change(({ book, sheet }) => qor.lines(book, sheet, axis, at, count, insert), failed);
+  if (made && !insert) note(`Deleted ${words}. Undo brings ${count === 1 ? 'it' : 'them'} back.`);
+}
+
+const shiftSelected = (axis: Axis, insert: boolean) => async () => {
+  if (state.sheetView === null) return;
+  const { top, left, bottom, right } = gridOf().range();
+  if (axis === 'row') await shiftLines('row', top, bottom - top + 1, insert);
+  else await shiftLines('col', left, right - left + 1, insert);
+};
+
+// --- The menu ------------------------------------------------------------------------------------------------------
+
+type Item = readonly [words: string, action: string, drawing: string, data?: Readonly<Record<string, string | number>>];
+
+const CLIPBOARD: readonly Item[] = [
+  ['Copy', 'copy', 'copy'],
+  ['Cut', 'cut', 'forward'],
+  ['Paste', 'paste', 'inbox'],
+  ['Paste values only', 'paste-values', 'listNumber'],
+  ['Paste formats only', 'paste-formats', 'highlighter'],
+  ['Paste formulas only', 'paste-formulas', 'code'],
+  ['Paste with rows and columns swapped', 'paste-transposed', 'refresh'],
+];
+
+/** What the menu offers, in groups. */
+export function linesItems({ on, block }: Pick<ContextRequest, 'on' | 'block'>): readonly (readonly Item[])[] {
+  const { top, left, bottom, right } = block;
+  const [rows, cols] = [bottom - top + 1, right - left + 1];
+  const everyRow = top === 1 && bottom === MAX_ROW;
+  const everyCol = left === 1 && right === MAX_COL;
+  const empties =
+    on === 'col'
+      ? `Empty ${linesWords('col', left, cols)}`
+      : on === 'row'
+        ? `Empty ${linesWords('row', top, rows)}`
+        : everyRow && everyCol
+          ? 'Empty every cell'
+          : rows * cols === 1
+            ? 'Empty this cell'
+            : 'Empty these cells';
+  const lines = (axis: Axis, at: number, count: number, inserts: string): readonly Item[] => [
+    [inserts, 'lines', 'plus', { axis, at, count, insert: '1' }],
+    [`Delete ${linesWords(axis, at, count)}`, 'lines', 'trash', { axis, at, count, insert: '0' }],
+  ];
+  const rowItems = lines('row', top, rows, rows === 1 ? 'Insert a row above' : `Insert ${rows} rows above`);
+  const colItems = lines(
+    'col',
+    left,
+    cols,
+    cols === 1 ? 'Insert a column to the left' : `Insert ${cols} columns to the left`,
+  );
+  const width: readonly Item[] = [['Column width…', 'fmt-width', 'expand']];
+  return [
+    CLIPBOARD,
+    [[empties, 'empty', 'eraser']],
+    ...(on === 'row' || (on === 'cell' && !everyRow) ? [rowItems] : []),
+    ...(on === 'col' || (on === 'cell' && !everyCol) ? [colItems] : []),
+    ...(on === 'row' ? [] : [width]),
+  ];
+}
+
+function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>): void {
+  const { book, sheetView } = state;
+  if (book === null || sheetView === null || book.readOnly) return;
+  closeMenu();
+  closeTabMenu();
+  closeLinesMenu();
+  const drawn = linesItems(request).flatMap((group, at) => [
+    ...(at > 0 ? [el('div', 'cv-menu-sep')] : []),
+    ...group.map(([words, action, drawing, data]) => {
+      const item = button(words, action, data, 'cv-tab-menu-item');
+      item.role = 'menuitem';
+      item.prepend(icon(drawing));
+      return item;
+    }),
+  ]);
+  const menu = $('lines-menu');
+  menu.replaceChildren(...drawn);
+  menu.hidden = false;
+  menu.style.left = `${Math.max(EDGE, Math.min(request.x, window.innerWidth - menu.offsetWidth - EDGE))}px`;
+  menu.style.top = `${Math.max(EDGE, Math.min(request.y, window.innerHeight - menu.offsetHeight - EDGE))}px`;
+  state.linesMenu = request.on;
+  menu.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
+}
+
+// --- Keys the grid hands on ----------------------------------------------------------------------------------------
+
+function keyRequested(request: KeyRequest): void {
+  if (request.kind === 'pick') {
+    if (!openSiftAtCell()) openPickMenu();
+  } else if (request.kind === 'sheet') {
+    void showNext(request.dir);
+  } else {
+    const { block, whole, kind } = request;
+    const insert = kind === 'insert';
+    if (whole === 'rows') void shiftLines('row', block.top, block.bottom - block.top + 1, insert);
+    else if (whole === 'cols') void shiftLines('col', block.left, block.right - block.left + 1, insert);
+    else if (whole === null) {
+      // Rows or columns? The person picks, beside the cell.
+      const box = chosenBox();
+      const { right, bottom } = box ? inWindow(box) : { right: 0, bottom: 0 };
+      const corner = $('grid').getBoundingClientRect();
+      openLinesMenu({ on: 'cell', block, x: box ? right : corner.left, y: box ? bottom : corner.top });
+    }
+  }
+}
+
+export const linesFeature: Feature = {
+  actions: {
+    lines: ({ axis, at, count, insert }) =>
+      shiftLines(axis === 'col' ? 'col' : 'row', Number(at), Number(count), insert === '1'),
+    'lines-rows-insert': shiftSelected('row', true),
+    'lines-cols-insert': shiftSelected('col', true),
+    'lines-rows-delete': shiftSelected('row', false),
+    'lines-cols-delete': shiftSelected('col', false),
+  },
+  grid: { onContext: openLinesMenu, onKey: keyRequested },
+  follows: { bookLeft: closeLinesMenu, sheetLeft: closeLinesMenu, menusClose: closeLinesMenu },
+  keys: {
+    linesMenu: event => {
+      if (event.key !== 'Escape' || state.linesMenu === null) return;
+      closeLinesMenu();
+      focusGrid();
+    },
+  },
+  pressed: target => {
+    if (state.linesMenu !== null && !target.closest('#lines-menu')) closeLinesMenu();
+  },
+  starts: () => {
+    const menu = $('lines-menu');
+    arrowKeys(menu);
+    // Whatever was picked, the menu has done its work.
+    menu.addEventListener('click', () => closeLinesMenu());
+  },
+};

@@ -1,0 +1,57 @@
+/** Following the chosen cell's link: the main process opens an address, the page goes to a place in the workbook. */
+import { qor } from '../bridge.ts';
+import { shownNow } from '../current.ts';
+import { readyForCommand } from '../followers.ts';
+import { note } from '../note.ts';
+import { state } from '../state.ts';
+import type { Feature, ShownBook } from '../types.ts';
+import { goTo } from '../undo.ts';
+
+type Cell = { readonly row: number; readonly col: number };
+
+/** The first corner of a place such as "B5", "$B$5" or "B5:C6". */
+export function cellOf(place: string): Cell | null {
+  const [, letters, digits] = /^\$?([A-Za-z]{1,3})\$?(\d+)(?::|$)/.exec(place) ?? [];
+  if (letters === undefined) return null;
+  const col = [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
+  return { row: Number(digits), col };
+}
+
+const refuse = (why: string): void => note(why, { tone: 'refused' });
+
+async function goToPlace(book: ShownBook, linked: string): Promise<void> {
+  const here = cellOf(linked);
+  if (here && state.sheet !== null) {
+    await goTo(state.sheet, here.row, here.col);
+    return;
+  }
+  if (!linked.includes('!')) {
+    const still = shownNow('book');
+    const named = await qor.placeNamed(book.bookId, state.sheet ?? 0, linked);
+    if (!still()) return;
+    if (named?.ok) await goTo(named.sheet, named.area.top, named.area.left);
+    else if (named?.hidden) refuse(named.why);
+    else refuse(`This link goes to "${linked}", which is neither a cell nor one of this workbook's names now.`);
+    return;
+  }
+  const [, quoted, plain, cells] = /^(?:'((?:[^']|'')+)'|([^!]+))!(.+)$/.exec(linked) ?? [];
+  const cell = cellOf(cells ?? '');
+  if (!cell) return;
+  const name = quoted?.replaceAll("''", "'") ?? plain!;
+  const sheet = book.sheets.findIndex(one => one.name.toLowerCase() === name.toLowerCase());
+  if (sheet < 0) {
+    refuse(`This link goes to a sheet called "${name}", and there is no sheet of that name in this workbook now.`);
+    return;
+  }
+  await goTo(sheet, cell.row, cell.col);
+}
+
+async function followLink(): Promise<void> {
+  const { book, sheet, selection } = state;
+  if (book === null || sheet === null || !selection?.link || !(await readyForCommand())) return;
+  const still = shownNow('book');
+  const answer = await qor.openLink(book.bookId, sheet, selection.ref);
+  if (still() && answer.internal) await goToPlace(book, answer.internal);
+}
+
+export const linksFeature: Feature = { actions: { 'open-link': followLink } };

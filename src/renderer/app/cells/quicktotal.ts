@@ -1,0 +1,139 @@
+/** Quick total: SUM formulas beside the numbers, offered for one cell and typed for a block. */
+import type { Area, Cell } from '../../../bridge/types.ts';
+import { qor } from '../bridge.ts';
+import { applied, changeable } from '../command.ts';
+import { shownNow } from '../current.ts';
+import { note } from '../note.ts';
+import { gridOf } from '../sheetgrid.ts';
+import { MAX_COL, MAX_ROW, state } from '../state.ts';
+import type { Feature, ShownBook } from '../types.ts';
+import { refText } from '../typing/formula.ts';
+import { holdKeys } from '../typing/typeahead.ts';
+import { editRequested } from '../typing/typing.ts';
+
+/** How many rows are read at once on the way up a column. */
+const STRIDE = 500;
+
+type Kinds = (row: number, col: number) => Cell[3];
+
+/**
+ * What some rows hold, from the main process: a row that was never on screen holds something too, and so does a cell whose
+ * format or rule hides its value.
+ */
+async function kindsIn(book: ShownBook, sheet: number, first: number, last: number): Promise<Kinds> {
+  const rows = new Map(await qor.rows(book.bookId, sheet, first, last));
+  return (row, col) => rows.get(row)?.find(([at]) => at === col)?.[3] ?? 'blank';
+}
+
+/** The numbers that end just above a cell. */
+async function numbersAbove(book: ShownBook, sheet: number, row: number, col: number): Promise<Area | null> {
+  let top = row;
+  for (let goOn = true; goOn && top > 1; ) {
+    const from = Math.max(1, top - STRIDE);
+    const kindAt = await kindsIn(book, sheet, from, top - 1);
+    while (top > from && kindAt(top - 1, col) === 'number') top -= 1;
+    goOn = top === from;
+  }
+  return top < row ? { top, left: col, bottom: row - 1, right: col } : null;
+}
+
+/** The numbers that end just to the left of a cell. */
+async function numbersBefore(book: ShownBook, sheet: number, row: number, col: number): Promise<Area | null> {
+  const kindAt = await kindsIn(book, sheet, row, row);
+  let left = col;
+  while (left > 1 && kindAt(row, left - 1) === 'number') left -= 1;
+  return left < col ? { top: row, left, bottom: row, right: col - 1 } : null;
+}
+
+async function offerTotal(book: ShownBook, sheet: number): Promise<void> {
+  const still = shownNow('selection');
+  // Enter pressed at once is for the formula offered.
+  const hold = holdKeys();
+  const { row, col } = gridOf().selected();
+  const guess = (await numbersAbove(book, sheet, row, col)) ?? (await numbersBefore(book, sheet, row, col));
+  if (!still() || state.editing !== null) {
+    hold.drop();
+    return;
+  }
+  const start = '=SUM('.length;
+  const ref = guess ? refText(guess) : '';
+  void editRequested({
+    kind: 'type',
+    text: `=SUM(${ref})`,
+    selection: [start, start + ref.length],
+    ...(guess ? { pointed: guess } : {}),
+  });
+  hold.replay();
+}
+
+type Total = { readonly row: number; readonly col: number; readonly adds: Area };
+
+/** Where a block's totals go: after it, or in its own last line where that is empty. */
+export function totalsFor({ top, left, bottom, right }: Area, kindAt: Kinds): readonly Total[] {
+  if (top === bottom) {
+    const own = kindAt(top, right) === 'blank';
+    const col = own ? right : right + 1;
+    return [{ row: top, col, adds: { top, left, bottom, right: col - 1 } }];
+  }
+  const cols = Array.from({ length: right - left + 1 }, (_, at) => left + at);
+  const row = cols.every(col => kindAt(bottom, col) === 'blank') ? bottom : bottom + 1;
+  return cols.map(col => ({ row, col, adds: { top, left: col, bottom: row - 1, right: col } }));
+}
+
+/**
+ * What empty cells in a line add up: those beside each other the numbers above them, those under each other the numbers to
+ * their left. Nothing where the block holds anything.
+ */
+async function totalsIn(book: ShownBook, sheet: number, { top, left, bottom, right }: Area): Promise<readonly Total[]> {
+  const length = Math.max(bottom - top, right - left) + 1;
+  if ((top !== bottom && left !== right) || length > STRIDE) return [];
+  const beside = top === bottom ? numbersAbove : numbersBefore;
+  const places = Array.from({ length }, (_, at) =>
+    top === bottom ? { row: top, col: left + at } : { row: top + at, col: left },
+  );
+  const kindAt = await kindsIn(book, sheet, top, bottom);
+  if (places.some(({ row, col }) => kindAt(row, col) !== 'blank')) return [];
+  const guesses = await Promise.all(places.map(({ row, col }) => beside(book, sheet, row, col)));
+  return places.flatMap((place, at) => (guesses[at] ? [{ ...place, adds: guesses[at] }] : []));
+}
+
+const refuse = (why: string): void => note(why, { tone: 'refused' });
+
+async function typeTotals(book: ShownBook, sheet: number, block: Area): Promise<void> {
+  const still = shownNow('book');
+  const kindAt = await kindsIn(book, sheet, block.bottom, Math.min(MAX_ROW, block.bottom + 1));
+  const inside = await totalsIn(book, sheet, block);
+  if (!still()) return;
+  const totals = inside.length > 0 ? inside : totalsFor(block, kindAt);
+  if (totals.some(({ row, col }) => row > MAX_ROW || col > MAX_COL)) {
+    refuse('Quick total puts its totals after the chosen cells, and the sheet ends there. Choose a smaller block.');
+    return;
+  }
+  const taken = totals.find(({ row, col }) => kindAt(row, col) !== 'blank');
+  if (taken) {
+    refuse(
+      `Quick total puts its totals where ${refText({ top: taken.row, left: taken.col })} is, and that cell is not empty. Choose the block with an empty row under it (or the empty row itself).`,
+    );
+    return;
+  }
+  for (const { row, col, adds } of totals) {
+    const ref = refText({ top: row, left: col });
+    const typed = await applied(
+      () => qor.type(book.bookId, sheet, ref, `=SUM(${refText(adds)})`),
+      'Quick total could not be typed here.',
+    );
+    if (!typed) return;
+  }
+}
+
+async function quickTotal(): Promise<void> {
+  const { book, sheet, sheetView, editing, selection } = state;
+  if (book === null || sheet === null || sheetView === null || editing !== null || !changeable()) return;
+  const block = gridOf().range();
+  if (selection?.cells === 1) await offerTotal(book, sheet);
+  else if (block.whole !== null) {
+    refuse('Quick total adds up a block of cells — choose the cells, not whole rows or columns.');
+  } else await typeTotals(book, sheet, block);
+}
+
+export const totalFeature: Feature = { actions: { 'quick-total': quickTotal } };

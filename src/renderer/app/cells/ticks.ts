@@ -1,0 +1,40 @@
+/** Tick boxes: put on the chosen cells, and pressed. A press types TRUE or FALSE into its cell, as a person would. */
+import type { BookId } from '../../../bridge/types.ts';
+import { colName } from '../../grid/geometry.ts';
+import { qor } from '../bridge.ts';
+import { applied, change } from '../command.ts';
+import { shownNow } from '../current.ts';
+import { note } from '../note.ts';
+import { state } from '../state.ts';
+import type { Feature } from '../types.ts';
+
+const putTicks = () => change(({ book, sheet, block }) => qor.ticks(book, sheet, block.ref));
+
+async function turn(book: BookId, sheet: number, ref: string): Promise<void> {
+  const still = shownNow('book');
+  const detail = await qor.cell(book, sheet, ref);
+  if (!still() || detail === null) return;
+  if (detail.formula !== null) {
+    note(`${ref} works its tick out with a formula, so pressing the box does not change it.`, { tone: 'refused' });
+    return;
+  }
+  const ticked = detail.type === 'b' && detail.shown === 'TRUE';
+  await applied(() => qor.type(book, sheet, ref, ticked ? 'FALSE' : 'TRUE'));
+}
+
+/** The presses before this one: each reads what the one before it left. */
+let before: Promise<void> = Promise.resolve();
+
+function pressed({ row, col }: { readonly row: number; readonly col: number }): void {
+  const { book, sheet, editing } = state;
+  if (book === null || sheet === null || editing !== null) return;
+  const run = (): Promise<void> | void => {
+    if (state.book === book) return turn(book.bookId, sheet, `${colName(col)}${row}`);
+  };
+  before = before.then(run).catch(() => {});
+}
+
+export const ticksFeature: Feature = {
+  actions: { 'ticks-on': putTicks },
+  grid: { onTick: pressed },
+};

@@ -1,0 +1,54 @@
+/** New versions: what the page says when one is found, fetched or just installed, and the switch that installs on close. */
+import type { UpdateState } from '../../../bridge/types.ts';
+import { qor } from '../bridge.ts';
+import { $ } from '../elements.ts';
+import { tell } from '../followers.ts';
+import { note } from '../note.ts';
+import type { Feature } from '../types.ts';
+
+/** What is said of a new version on a system where the program cannot install it; null where it can. */
+export const notFromHere = (updates: UpdateState | null): string | null =>
+  updates?.platform === 'win32' ? null : 'On this system a new version is installed from the website, not from here.';
+
+/** So soon after it, in milliseconds, news has not been read: a workbook that the program was started for clears the line. */
+const UNREAD = 15_000;
+let news = { says: '', at: Number.NEGATIVE_INFINITY };
+
+function sayNews(says: string): void {
+  news = { says, at: performance.now() };
+  note(says);
+}
+
+/** Draws the updates' lines of the About window again; `why` then takes the place of its sentence. */
+export async function redrawUpdate(why?: string | null): Promise<void> {
+  const { updates } = await qor.about();
+  tell('updatesKnown', updates);
+  if (why) $('update-line').textContent = why;
+}
+
+async function updateReady(version: string): Promise<void> {
+  const { updates } = await qor.about();
+  const onClose = updates?.onClose !== false;
+  const how =
+    notFromHere(updates) ?? (onClose ? 'It installs when you close Calvora.' : 'Install it from About this build.');
+  sayNews(`Version ${version} is ready. ${how}`);
+  await redrawUpdate();
+}
+
+async function sayUpdated(): Promise<void> {
+  const { version, updates } = await qor.about();
+  if (updates?.justUpdated) sayNews(`Updated to version ${version}.`);
+}
+
+export const updatesFeature: Feature = {
+  starts: () => {
+    qor.onUpdateReady(version => void updateReady(version));
+    qor.onUpdateFetched(() => void redrawUpdate());
+    void sayUpdated();
+  },
+  follows: {
+    bookShown: () => {
+      if (performance.now() - news.at < UNREAD) note(news.says);
+    },
+  },
+};

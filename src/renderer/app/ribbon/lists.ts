@@ -1,0 +1,260 @@
+/** What stands in the lists under the tab rows' buttons, and in the forms of the Books, Money and Numbers tools. */
+import type { ActionName } from '../../../bridge/actions.ts';
+import type { ElementId } from '../../../bridge/names.ts';
+
+export type ListKey =
+  | 'paste-as'
+  | 'shapes'
+  | 'cell-locks'
+  | 'charts'
+  | 'thing-colour'
+  | 'place'
+  | 'join'
+  | 'save-copy'
+  | 'brackets'
+  | 'text-how';
+
+export type ItemList = { readonly title: string; readonly items: readonly (readonly [string, ActionName])[] };
+
+export const LISTS: Readonly<Record<ListKey, ItemList>> = {
+  'paste-as': {
+    title: 'Paste as',
+    items: [
+      ['Values only', 'paste-values'],
+      ['Formats only', 'paste-formats'],
+      ['Formulas only', 'paste-formulas'],
+      ['Rows and columns swapped', 'paste-transposed'],
+    ],
+  },
+  shapes: {
+    title: 'Shape',
+    items: [
+      ['Box', 'shape-box'],
+      ['Rounded box', 'shape-rounded'],
+      ['Oval', 'shape-oval'],
+      ['Triangle', 'shape-triangle'],
+      ['Arrow', 'shape-arrow'],
+    ],
+  },
+  'cell-locks': {
+    title: 'Cells when locked',
+    items: [
+      ['Locked', 'cells-locked'],
+      ['Not locked', 'cells-unlocked'],
+      ['Formula hidden', 'cells-hidden'],
+      ['Formula shown', 'cells-shown'],
+    ],
+  },
+  charts: {
+    title: 'Chart',
+    items: [
+      ['Columns', 'chart-column'],
+      ['Stacked columns', 'chart-column-stacked'],
+      ['Bars', 'chart-bar'],
+      ['Line', 'chart-line'],
+      ['Line with dots', 'chart-line-markers'],
+      ['Area', 'chart-area'],
+      ['Pie', 'chart-pie'],
+      ['Ring', 'chart-doughnut'],
+    ],
+  },
+  'thing-colour': {
+    title: 'Its colour',
+    items: [
+      ['Theme colour', 'thing-fill-theme'],
+      ['Dark red', 'thing-fill-c00000'],
+      ['Red', 'thing-fill-ff0000'],
+      ['Orange', 'thing-fill-ffc000'],
+      ['Yellow', 'thing-fill-ffff00'],
+      ['Light green', 'thing-fill-92d050'],
+      ['Green', 'thing-fill-00b050'],
+      ['Light blue', 'thing-fill-00b0f0'],
+      ['Blue', 'thing-fill-0070c0'],
+      ['Dark blue', 'thing-fill-002060'],
+      ['Purple', 'thing-fill-7030a0'],
+      ['White', 'thing-fill-ffffff'],
+      ['Black', 'thing-fill-000000'],
+    ],
+  },
+  place: {
+    title: 'Place in cell',
+    items: [
+      ['At the top', 'fmt-top'],
+      ['Halfway up', 'fmt-middle'],
+      ['At the bottom', 'fmt-bottom'],
+      ['Shrink to fit', 'fmt-shrink'],
+      ['Turn up', 'fmt-turn-up'],
+      ['Turn down', 'fmt-turn-down'],
+      ['Slant up', 'fmt-turn-slant'],
+      ['Not turned', 'fmt-turn-none'],
+    ],
+  },
+  join: {
+    title: 'Join cells',
+    items: [
+      ['Join and centre', 'fmt-join-centre'],
+      ['Join into one cell', 'fmt-join'],
+      ['Join each row', 'fmt-join-across'],
+      ['Separate joined cells', 'fmt-separate'],
+    ],
+  },
+  'save-copy': {
+    title: 'Save a copy as',
+    items: [
+      ['A workbook…', 'save-copy'],
+      ['This sheet as CSV (UTF-8)…', 'save-copy-csv8'],
+      ['This sheet as CSV (Windows letters)…', 'save-copy-csv'],
+      ['This sheet as text, tabs between…', 'save-copy-tab'],
+      ['This sheet as Unicode text…', 'save-copy-utf16'],
+    ],
+  },
+  brackets: {
+    title: 'Minus in brackets',
+    items: [
+      ['1,234.50 and (1,234.50)', 'books-brackets-2'],
+      ['The same, the minus in red', 'books-brackets-2r'],
+      ['Whole: 1,235 and (1,235)', 'books-brackets-0'],
+      ['Whole, the minus in red', 'books-brackets-0r'],
+    ],
+  },
+  'text-how': {
+    title: 'Tidy the words',
+    items: [
+      ['Spaces tidied', 'numbers-text-spaces'],
+      ['Capitals Like This', 'numbers-text-title'],
+      ['ALL CAPITALS', 'numbers-text-upper'],
+      ['all small letters', 'numbers-text-lower'],
+    ],
+  },
+};
+
+/** A box of a form; every figure goes to the tool as it is typed. */
+export type Field = {
+  readonly id: ElementId;
+  readonly label: string;
+  /** "cells" takes a cell or a block, which may be pointed at on the sheet. */
+  readonly kind: 'number' | 'text' | 'cells' | 'select';
+  readonly start: string;
+  readonly choices?: readonly (readonly [value: string, words: string])[];
+};
+
+export type FormKey = 'aged' | 'depreciation' | 'loan' | 'breakeven' | 'dcf' | 'cases' | 'seek' | 'whatif' | 'lookup';
+
+export type Form = {
+  readonly title: string;
+  readonly fields: readonly Field[];
+  readonly button: string;
+  readonly action: ActionName;
+};
+
+const figure = (id: ElementId, label: string, start = ''): Field => ({ id, label, kind: 'number', start });
+const words = (id: ElementId, label: string, start = ''): Field => ({ id, label, kind: 'text', start });
+
+const cells = (id: ElementId, label: string): Field => ({ id, label, kind: 'cells', start: '' });
+
+/** A form's own start value may depend on the day: `TODAY` stands for it. */
+export const TODAY = 'today';
+
+export const FORMS: Readonly<Record<FormKey, Form>> = {
+  aged: {
+    title: 'Owed by how late',
+    fields: [words('books-as-at', 'As at', TODAY)],
+    button: 'Show how late',
+    action: 'books-aged-run',
+  },
+  depreciation: {
+    title: 'Depreciation, year by year',
+    fields: [
+      figure('books-dep-cost', 'Cost'),
+      figure('books-dep-life', 'Life, years', '5'),
+      figure('books-dep-left', 'Left at the end', '0'),
+      {
+        id: 'books-dep-method',
+        label: 'How',
+        kind: 'select',
+        start: 'straight',
+        choices: [
+          ['straight', 'Straight line'],
+          ['reducing', 'Reducing balance'],
+        ],
+      },
+      figure('books-dep-rate', 'Rate a year, % (reducing)', '25'),
+    ],
+    button: 'Write it here',
+    action: 'books-depreciation-run',
+  },
+  loan: {
+    title: 'A loan, month by month',
+    fields: [
+      figure('money-loan-borrowed', 'Borrowed'),
+      figure('money-loan-rate', 'Yearly rate, %', '6.5'),
+      figure('money-loan-years', 'Years', '4'),
+    ],
+    button: 'Write it here',
+    action: 'money-loan-run',
+  },
+  breakeven: {
+    title: 'Break-even',
+    fields: [
+      figure('money-be-fixed', 'Fixed costs'),
+      figure('money-be-price', 'Price each'),
+      figure('money-be-each', 'Cost each'),
+    ],
+    button: 'Work it out here',
+    action: 'money-breakeven-run',
+  },
+  dcf: {
+    title: 'Discounted cash flow',
+    fields: [
+      figure('money-dcf-rate', 'Rate a period, %', '8'),
+      {
+        id: 'money-dcf-first',
+        label: 'The first figure is',
+        kind: 'select',
+        start: 'now',
+        choices: [
+          ['now', 'Now — not discounted'],
+          ['later', 'One period away'],
+        ],
+      },
+    ],
+    button: 'Write it beside them',
+    action: 'money-dcf-run',
+  },
+  cases: {
+    title: 'Best, base and worst',
+    fields: [
+      figure('money-cases-worst', 'Worst case, % change', '-10'),
+      figure('money-cases-best', 'Best case, % change', '10'),
+    ],
+    button: 'Write them beside',
+    action: 'money-cases-run',
+  },
+  seek: {
+    title: 'What a figure would have to be',
+    fields: [
+      words('money-seek-goal', 'For the formula chosen to come to'),
+      cells('money-seek-changing', 'Change the figure in cell'),
+    ],
+    button: 'Find it',
+    action: 'money-seek-run',
+  },
+  whatif: {
+    title: 'A what-if table over the cells chosen',
+    fields: [
+      cells('money-whatif-top', 'The figures along the top go into'),
+      cells('money-whatif-side', 'The figures down the side go into'),
+    ],
+    button: 'Make the table',
+    action: 'money-whatif-run',
+  },
+  lookup: {
+    title: 'Look up in another list',
+    fields: [
+      cells('numbers-look-from', 'The list, what is looked for first'),
+      figure('numbers-look-col', 'Bring back its column', '2'),
+    ],
+    button: 'Look them up',
+    action: 'numbers-lookup-run',
+  },
+};

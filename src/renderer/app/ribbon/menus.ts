@@ -1,0 +1,274 @@
+/** The one menu under the tab rows' buttons: lists, colours, boxes for a figure and the tools' forms. */
+import type { ElementId } from '../../../bridge/names.ts';
+import type { NamedColour } from '../../../bridge/types.ts';
+import { act } from '../actions.ts';
+import { arrowKeys } from '../arrows.ts';
+import { changeable, formattable } from '../command.ts';
+import { $, button, el } from '../elements.ts';
+import { cellsBox, cellsBoxNow, choiceBox, numberBox, textBox } from '../inputs.ts';
+import { remembered } from '../remembered.ts';
+import { focusGrid, gridOf } from '../sheetgrid.ts';
+import { state } from '../state.ts';
+import type { Feature } from '../types.ts';
+import { linesWords } from '../words.ts';
+import { chip, swatches } from './colours.ts';
+import { type Field, FORMS, type Form, type FormKey, LISTS, type ListKey, TODAY } from './lists.ts';
+
+export const VAT_RATE = 'calvora.vat.rate';
+
+/** The VAT rate last used, as it was typed. */
+export const vatRate = (): string => remembered(VAT_RATE) || '20';
+
+/** From the window's right edge. */
+const MARGIN = 8;
+
+const item = (words: string, action: string, data: Readonly<Record<string, string | number>> = {}) =>
+  button(words, action, data, 'cv-menu-item');
+
+const titled = (title: string, ...rest: readonly Node[]): Node[] => [el('p', 'cv-fmt-menu-title', title), ...rest];
+
+function boxOf({ id, kind, start, choices }: Pick<Field, 'id' | 'kind' | 'start' | 'choices'>): HTMLElement {
+  if (kind === 'select') return choiceBox(id, choices, start);
+  if (kind === 'cells') return cellsBox(id, start);
+  const box = textBox(id, start === TODAY ? todayTyped() : start);
+  if (kind === 'number') box.inputMode = 'decimal';
+  return box;
+}
+
+export function todayTyped(now = new Date()): string {
+  const two = (part: number) => String(part).padStart(2, '0');
+  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
+}
+
+function fieldOf(label: string, box: HTMLElement): HTMLElement {
+  const line = el('label', 'cv-fmt-field');
+  line.append(el('span', null, label), box);
+  return line;
+}
+
+const formOf = ({ title, fields, button: words, action }: Form): Node[] =>
+  titled(title, ...fields.map(field => fieldOf(field.label, boxOf(field))), answer(words, action));
+
+const answer = (words: string, action: string, more = ''): HTMLElement =>
+  button(words, action, {}, `btn btn-sm ${more}`.trim());
+
+const asked = (label: string, box: HTMLElement, ...answers: readonly HTMLElement[]): Node[] => {
+  const foot = el('div', 'cv-fmt-answers');
+  foot.append(...answers);
+  return [fieldOf(label, box), foot];
+};
+
+function coloured(action: string, colours: readonly NamedColour[] = [], now?: string | null): HTMLElement {
+  const made = el('div', 'cv-swatches');
+  made.append(...swatches(action, colours, now));
+  return made;
+}
+
+const LINES: readonly (readonly [string, string])[] = [
+  ['Line below', 'bottom:thin:auto'],
+  ['Line above', 'top:thin:auto'],
+  ['Line on the left', 'left:thin:auto'],
+  ['Line on the right', 'right:thin:auto'],
+  ['All lines', 'all:thin:auto'],
+  ['Lines round the outside', 'outline:thin:auto'],
+  ['Thick lines round the outside', 'outline:thick:auto'],
+  ['Lines between', 'inside:thin:auto'],
+  ['Double line below', 'bottom:double:auto'],
+  ['Thick line below', 'bottom:thick:auto'],
+  ['No lines', 'none::'],
+];
+
+/** The height that all these rows have, in points; nothing where they differ. */
+function heightOf(top: number, bottom: number): string {
+  if (state.sheetView === null) return '';
+  const { rows, defaultRowPx } = state.sheetView.layout;
+  const own = rows.filter(([row]) => row >= top && row <= bottom).map(([, px]) => px);
+  const heights = new Set(own.length > bottom - top ? own : [...own, defaultRowPx]);
+  const [px = 0] = heights;
+  return heights.size === 1 && px > 0 ? String(px * 0.75) : '';
+}
+
+const BOXES: Readonly<Record<string, () => readonly Node[]>> = {
+  vat: () =>
+    asked(
+      'VAT rate, in %',
+      numberBox('books-vat-rate', vatRate(), { min: 0.01, max: 100, step: 0.5 }),
+      answer('Add VAT', 'books-vat-add'),
+      answer('Take VAT out', 'books-vat-out'),
+    ),
+  match: () => {
+    const box = cellsBox('books-match-in', state.matchIn, 'D2:D60 or Bank!B2:B80');
+    return asked('Look for the chosen cells in the list at', box, answer('Match', 'books-match-run'));
+  },
+  rowheight: () => {
+    const { top, bottom } = gridOf().range();
+    return asked(
+      `Height of ${linesWords('row', top, bottom - top + 1)}, in points (up to 409)`,
+      numberBox('fmt-height-input', heightOf(top, bottom), { min: 0.5, max: 409, step: 0.5 }),
+      answer('Set height', 'rows-height-apply'),
+    );
+  },
+  width: () => {
+    const { left, right } = gridOf().range();
+    return asked(
+      `Width of ${linesWords('col', left, right - left + 1)}, in characters (1 to 255)`,
+      numberBox('fmt-width-input', String(state.detail?.width ?? ''), { min: 1, max: 255, step: 1 }),
+      answer('Set width', 'fmt-width-apply'),
+    );
+  },
+  unhide: () => {
+    const hidden = (state.book?.sheets ?? []).flatMap((sheet, index) =>
+      sheet.state === 'hidden' ? [item(sheet.name, 'sheet-show-one', { index })] : [],
+    );
+    return titled('Bring back a hidden sheet', ...hidden);
+  },
+  lines: () =>
+    titled('Lines round the selected cells', ...LINES.map(([words, to]) => item(words, 'fmt-border', { to }))),
+  fills: () =>
+    titled(
+      'Fill the selected cells',
+      item('No fill', 'fmt-fill', { hex: 'none' }),
+      coloured('fmt-fill', state.formats?.fills, state.detail?.format.fillHex),
+    ),
+  colours: () =>
+    titled(
+      'Colour the text of the selected cells',
+      coloured('fmt-color', state.formats?.colours, state.detail?.format.color),
+    ),
+};
+
+/** What Enter does in a box: the first answer under it. */
+const firstAnswer = (): string | undefined =>
+  $('fmt-menu').querySelector<HTMLElement>('button.btn[data-action]')?.dataset['action'];
+
+function contentsOf(which: string): readonly Node[] {
+  if (which.startsWith('list:')) {
+    const found = Object.hasOwn(LISTS, which.slice(5)) ? LISTS[which.slice(5) as ListKey] : null;
+    const drawn = (found?.items ?? []).map(([words, action]) => {
+      const made = item(words, action, { fromList: '' });
+      const hex = /^thing-fill-([0-9a-f]{6})$/.exec(action)?.[1];
+      if (hex) made.prepend(chip(hex));
+      return made;
+    });
+    return found ? titled(found.title, ...drawn) : [];
+  }
+  if (Object.hasOwn(FORMS, which)) return formOf(FORMS[which as FormKey]);
+  return BOXES[which]?.() ?? [];
+}
+
+/** The buttons menus without a button of their own on screen open under. */
+const FIXED: Readonly<Record<string, ElementId>> = {
+  colours: 'fmt-colours',
+  fills: 'fmt-fills',
+  width: 'fmt-width',
+  rowheight: 'fmt-width',
+  unhide: 'fmt-width',
+  lines: 'fmt-lines',
+};
+
+const onScreen = (element: HTMLElement | null | undefined): element is HTMLElement =>
+  element !== null && element !== undefined && element.getClientRects().length > 0;
+
+function openerOf(which: string): HTMLElement | null {
+  const isList = which.startsWith('list:');
+  const named = [...$('cv-bars').querySelectorAll<HTMLElement>(isList ? '[data-list]' : '[data-opens]')].filter(
+    ({ dataset }) => (isList ? `list:${dataset['list']}` : dataset['opens']) === which,
+  );
+  const fixed = FIXED[which];
+  return named.find(onScreen) ?? (fixed && !isList ? $(fixed) : (named[0] ?? null));
+}
+
+/** Under its button; without one on screen, under the start of the row showing, or of the tabs when the rows are tucked. */
+export function placeMenu(menu: HTMLElement, opener: HTMLElement | null): void {
+  const bars = $('cv-bars');
+  const frame = bars.getBoundingClientRect();
+  const by = onScreen(opener) ? opener : null;
+  const row =
+    by?.closest<HTMLElement>('.cv-format') ?? [...bars.querySelectorAll<HTMLElement>('.cv-format')].find(onScreen);
+  const under = (row ?? $('ribbon-tabs')).getBoundingClientRect();
+  const left = Math.max(0, by ? by.getBoundingClientRect().left - frame.left : under.left - frame.left + MARGIN);
+  menu.style.top = `${under.bottom - frame.top}px`;
+  menu.style.left = `${left}px`;
+  const excess = menu.getBoundingClientRect().right - (window.innerWidth - MARGIN);
+  if (excess > 0) menu.style.left = `${Math.max(0, left - Math.ceil(excess))}px`;
+}
+
+export function closeMenu(): void {
+  const menu = $('fmt-menu');
+  // A box that closes under the keyboard hands it to the cells.
+  if (menu.contains(document.activeElement)) focusGrid();
+  menu.hidden = true;
+  menu.replaceChildren();
+  for (const opener of document.querySelectorAll('[aria-controls="fmt-menu"]')) opener.ariaExpanded = 'false';
+  state.menu = null;
+}
+
+/** A list asks for itself when one of its items is chosen; everything else works on the chosen cells at once. */
+const mayOpen = (which: string): boolean =>
+  which.startsWith('list:') || (which === 'unhide' ? changeable() : formattable());
+
+export function openMenu(which: string): void {
+  const again = state.menu === which;
+  closeMenu();
+  if (again || !mayOpen(which)) return;
+  const contents = contentsOf(which);
+  if (contents.length === 0) return;
+  const menu = $('fmt-menu');
+  menu.replaceChildren(...contents);
+  menu.hidden = false;
+  const opener = openerOf(which);
+  placeMenu(menu, opener);
+  state.menu = which;
+  if (opener) opener.ariaExpanded = 'true';
+  // Colours are picked with the mouse more often than not; Down goes into them.
+  if (which === 'colours' || which === 'fills') return;
+  const first = menu.querySelector<HTMLElement>('input, select, button');
+  first?.focus();
+  if (first instanceof HTMLInputElement) first.select();
+}
+
+function menuKeys(event: KeyboardEvent): void {
+  const box = (event.target as Element).matches('input, select');
+  const action = event.key === 'Enter' && box ? firstAnswer() : undefined;
+  if (action) {
+    event.preventDefault();
+    void act(action);
+  } else if (event.key === 'Escape' && box) {
+    event.preventDefault();
+    closeMenu();
+  }
+}
+
+export const menusFeature: Feature = {
+  actions: {
+    'ribbon-list': ({ list }) => openMenu(`list:${list}`),
+    'fmt-colours': () => openMenu('colours'),
+    'fmt-fills': () => openMenu('fills'),
+    'fmt-lines': () => openMenu('lines'),
+    'fmt-width': () => openMenu('width'),
+    'rows-height': () => openMenu('rowheight'),
+  },
+  follows: { bookLeft: closeMenu, sheetLeft: closeMenu, menusClose: closeMenu },
+  keys: {
+    menu: event => {
+      if (event.key === 'Escape' && state.menu !== null) closeMenu();
+    },
+  },
+  pressed: target => {
+    const pointing = cellsBoxNow() !== null && target.closest('#grid');
+    const own = pointing || target.closest('#fmt-menu') || target.closest('.cv-format [data-action]');
+    if (state.menu !== null && !own) closeMenu();
+  },
+  starts: () => {
+    const menu = $('fmt-menu');
+    arrowKeys(menu);
+    menu.addEventListener('keydown', menuKeys);
+    // The menu stands behind the rows: Down goes into it from the button that opened it.
+    $('cv-bars').addEventListener('keydown', event => {
+      const opener = (event.target as Element).closest('[aria-expanded="true"]');
+      if (event.key !== 'ArrowDown' || !opener) return;
+      event.preventDefault();
+      menu.querySelector<HTMLElement>('button, input, select')?.focus();
+    });
+  },
+};

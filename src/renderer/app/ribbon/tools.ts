@@ -1,0 +1,170 @@
+/** The Books, Money and Numbers tools, the width typed for a column and the calculation's commands: what their boxes send. */
+import type { ActionName } from '../../../bridge/actions.ts';
+import type { ElementId } from '../../../bridge/names.ts';
+import type { ToolFigures } from '../../../bridge/types.ts';
+import { noter } from '../../windows/notes.ts';
+import { qor } from '../bridge.ts';
+import { showState, toggleChanges } from '../changes.ts';
+import { applied, change, chosenForChange } from '../command.ts';
+import { note } from '../note.ts';
+import { remember } from '../remembered.ts';
+import { focusGrid, gridOf } from '../sheetgrid.ts';
+import { state } from '../state.ts';
+import type { Carried, Feature } from '../types.ts';
+import { closeMenu, openMenu, VAT_RATE, vatRate } from './menus.ts';
+
+export const runBooks = (tool: string, figures: ToolFigures = {}) =>
+  change(({ book, sheet, block }) => qor.books(book, sheet, block.ref, tool, figures));
+
+/** What a box holds; a menu that has closed since holds nothing. */
+const typedIn = (id: ElementId): string =>
+  (document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null)?.value.trim() ?? '';
+
+type Figure = keyof ToolFigures;
+
+const run =
+  (tool: string, figures: ToolFigures = {}): Carried =>
+  () =>
+    runBooks(tool, figures);
+const opens =
+  (which: string): Carried =>
+  () =>
+    openMenu(which);
+
+/** Reads a form's boxes, closes it, and runs its tool. */
+const runForm =
+  (tool: string, boxes: Readonly<Partial<Record<Figure, ElementId>>>): Carried =>
+  () => {
+    const figures = Object.fromEntries(Object.entries(boxes).map(([figure, id]) => [figure, typedIn(id)]));
+    closeMenu();
+    return runBooks(tool, figures);
+  };
+
+const vat =
+  (way: 'add' | 'out'): Carried =>
+  () => {
+    const rate = Number(state.menu === 'vat' ? typedIn('books-vat-rate') || Number.NaN : vatRate());
+    closeMenu();
+    if (Number.isFinite(rate) && rate > 0) remember(VAT_RATE, String(rate));
+    return runBooks('vat', { rate, way });
+  };
+
+async function setWidth(): Promise<void> {
+  const box = document.getElementById('fmt-width-input') as HTMLInputElement | null;
+  if (box === null) return;
+  const chars = Number(box.value);
+  const { left, right } = gridOf().range();
+  // A width that stands already is left alone: few are whole characters.
+  if (left === right && chars === state.detail?.width) {
+    closeMenu();
+    focusGrid();
+    return;
+  }
+  if (box.value.trim() === '' || !Number.isInteger(chars) || chars < 1 || chars > 255) {
+    note('A column is from 1 to 255 characters wide, in whole characters.', { tone: 'refused' });
+    box.focus();
+    return;
+  }
+  const made = await change(
+    ({ book, sheet, block }) => qor.width(book, sheet, block.left, block.right, chars),
+    'That width could not be set.',
+  );
+  if (!made) {
+    box.focus();
+    return;
+  }
+  closeMenu();
+  focusGrid();
+}
+
+async function whatIf(): Promise<void> {
+  const inputs = { rowInput: typedIn('money-whatif-top'), colInput: typedIn('money-whatif-side') };
+  closeMenu();
+  const chosen = await chosenForChange();
+  if (chosen) await calcChange(() => qor.whatIfTable(chosen.book, chosen.sheet, chosen.block.ref, inputs));
+}
+
+/** A calculation command: what it changes is the answers, and how they are come by. */
+export async function calcChange(ask: Parameters<typeof applied>[0]): Promise<void> {
+  if (state.book !== null && (await applied(ask))) showState();
+}
+
+const TOOLS: { readonly [Name in ActionName]?: Carried } = {
+  'books-balance': run('balance'),
+  'books-cross': run('cross'),
+  'money-budget': run('budget'),
+  'numbers-groups': run('groups'),
+  'numbers-figures': run('figures'),
+  'numbers-rank': run('rank'),
+  'numbers-repeats': run('repeats'),
+  'numbers-text-spaces': run('text', { how: 'spaces' }),
+  'numbers-text-title': run('text', { how: 'title' }),
+  'numbers-text-upper': run('text', { how: 'upper' }),
+  'numbers-text-lower': run('text', { how: 'lower' }),
+  'books-vat': opens('vat'),
+  'books-match': opens('match'),
+  'books-aged': opens('aged'),
+  'books-depreciation': opens('depreciation'),
+  'money-loan': opens('loan'),
+  'money-breakeven': opens('breakeven'),
+  'money-dcf': opens('dcf'),
+  'money-cases': opens('cases'),
+  'money-seek': opens('seek'),
+  'money-whatif': opens('whatif'),
+  'numbers-lookup': opens('lookup'),
+  'books-vat-add': vat('add'),
+  'books-vat-out': vat('out'),
+  'books-match-run': () => {
+    state.matchIn = typedIn('books-match-in');
+    closeMenu();
+    return runBooks('match', { against: state.matchIn });
+  },
+  'books-aged-run': runForm('aged', { asAt: 'books-as-at' }),
+  'books-depreciation-run': runForm('depreciation', {
+    cost: 'books-dep-cost',
+    life: 'books-dep-life',
+    left: 'books-dep-left',
+    method: 'books-dep-method',
+    rate: 'books-dep-rate',
+  }),
+  'money-loan-run': runForm('loan', {
+    borrowed: 'money-loan-borrowed',
+    rate: 'money-loan-rate',
+    years: 'money-loan-years',
+  }),
+  'money-breakeven-run': runForm('breakeven', {
+    fixed: 'money-be-fixed',
+    price: 'money-be-price',
+    each: 'money-be-each',
+  }),
+  'money-dcf-run': runForm('dcf', { rate: 'money-dcf-rate', first: 'money-dcf-first' }),
+  'money-cases-run': runForm('cases', { worst: 'money-cases-worst', best: 'money-cases-best' }),
+  'money-seek-run': runForm('seek', { goal: 'money-seek-goal', changing: 'money-seek-changing' }),
+  'numbers-lookup-run': runForm('lookup', { from: 'numbers-look-from', col: 'numbers-look-col' }),
+  'money-whatif-run': whatIf,
+};
+
+export const toolsFeature: Feature = {
+  actions: {
+    ...TOOLS,
+    'fmt-width-apply': setWidth,
+    changes: toggleChanges,
+    'full-screen': () => qor.fullScreen(),
+    'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
+    'work-out-now': () => {
+      if (state.editing !== null || state.book === null) return;
+      const { bookId } = state.book;
+      if (state.calc?.byHand || state.calc?.lessTables) return calcChange(() => qor.workOutNow(bookId));
+      note('Everything here is worked out as you go.');
+    },
+    'note-close': ({ which }) => {
+      // The Note window's Close carries the same name.
+      if (which !== 'line') {
+        noter.close();
+        return;
+      }
+      note(null);
+      focusGrid();
+    },
+  },
+};

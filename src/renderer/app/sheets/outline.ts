@@ -1,0 +1,74 @@
+/**
+ * Bundles of rows and of columns: made and undone from the Tidy tab, folded away and opened by the buttons in the margins
+ * beside the headings. The margins are asked for whenever the sheet or what is on it changed.
+ */
+import type { Axis, OutlineChange } from '../../../bridge/types.ts';
+import { act } from '../actions.ts';
+import { qor } from '../bridge.ts';
+import { applied, change, chosenForChange } from '../command.ts';
+import { shownNow } from '../current.ts';
+import { note } from '../note.ts';
+import { gridNow, gridOf } from '../sheetgrid.ts';
+import { state } from '../state.ts';
+import type { ActionData, Carried, Feature } from '../types.ts';
+
+async function refreshOutline(): Promise<void> {
+  const { book, sheet, sheetView } = state;
+  const grid = gridNow();
+  if (book === null || sheet === null || sheetView === null || grid === null) return;
+  const still = shownNow('sheet');
+  const outline = await qor.outlineOf(book.bookId, sheet);
+  if (still()) grid.setOutline(outline ?? null);
+}
+
+/** The chosen rows or columns. */
+const bundled =
+  (axis: Axis, how: 'group' | 'ungroup'): Carried =>
+  async () => {
+    await change(({ book, sheet, block }) => qor.outline(book, sheet, block.ref, { axis, how }));
+  };
+
+const axisOf = ({ axis }: ActionData): Axis => (axis === 'col' ? 'col' : 'row');
+
+/** A press in a margin leaves the button pressed where it is, or else the place on the sheet. */
+async function pressed(asked: OutlineChange): Promise<void> {
+  const made = await change(({ book, sheet }) => {
+    gridOf().keepLine(asked.axis, asked.at ?? null);
+    return qor.outline(book, sheet, null, asked);
+  });
+  if (!made) gridNow()?.keepLine(null);
+}
+
+async function unbundleAll(): Promise<void> {
+  const chosen = await chosenForChange();
+  if (chosen === null) return;
+  const { book, sheet } = chosen;
+  const still = shownNow('book');
+  const now = await qor.outlineOf(book, sheet).catch(() => null);
+  if (!now || !still()) return;
+  const grouped = (['row', 'col'] as const).filter(axis => now[axis === 'row' ? 'rows' : 'cols'].groups.length > 0);
+  if (grouped.length === 0) note('There are no bundles on this sheet.', { tone: 'refused' });
+  for (const axis of grouped) {
+    if (!(await applied(() => qor.outline(book, sheet, null, { axis, how: 'clear' })))) return;
+  }
+}
+
+export const outlineFeature: Feature = {
+  actions: {
+    'bundle-rows': bundled('row', 'group'),
+    'unbundle-rows': bundled('row', 'ungroup'),
+    'bundle-cols': bundled('col', 'group'),
+    'unbundle-cols': bundled('col', 'ungroup'),
+    'unbundle-all': unbundleAll,
+    'outline-close': data => pressed({ axis: axisOf(data), how: 'close', at: Number(data['at']) }),
+    'outline-open': data => pressed({ axis: axisOf(data), how: 'open', at: Number(data['at']) }),
+    'outline-level': data => pressed({ axis: axisOf(data), how: 'levels', level: Number(data['level']) }),
+  },
+  follows: { sheetShown: refreshOutline, changed: () => void refreshOutline() },
+  grid: {
+    onOutline: request => {
+      const action = { levels: 'outline-level', close: 'outline-close', open: 'outline-open' } as const;
+      void act(action[request.how], { ...request });
+    },
+  },
+};

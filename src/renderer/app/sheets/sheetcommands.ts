@@ -1,0 +1,58 @@
+/** Sheets added, copied, moved and deleted. Each is a change on the list, with its own Undo: none is asked about first. */
+import { qor } from '../bridge.ts';
+import { applied, changeable } from '../command.ts';
+import { readyForCommand } from '../followers.ts';
+import { note } from '../note.ts';
+import { state } from '../state.ts';
+import type { ActionData, Feature, ShownBook } from '../types.ts';
+import { closeTabMenu } from './tabmenu.ts';
+
+/** The tab a command is about: the one whose menu it comes from, or the sheet shown. */
+export const tabOf = ({ index }: ActionData): number => Number(index ?? state.sheet ?? 0);
+
+type Ask = (book: ShownBook, index: number) => ReturnType<typeof qor.sheetAdd>;
+
+const command = (ask: Ask, failed: string) => async (data: ActionData) => {
+  const { book } = state;
+  const index = tabOf(data);
+  if (book === null || !changeable()) return null;
+  closeTabMenu();
+  if (!(await readyForCommand()) || state.book !== book) return null;
+  return applied(() => ask(book, index), failed);
+};
+
+const addSheet = command(({ bookId }, index) => qor.sheetAdd(bookId, index), 'A sheet could not be added here.');
+const copySheet = command(({ bookId }, index) => qor.sheetCopy(bookId, index), 'The sheet could not be copied.');
+const dropSheet = command(({ bookId }, index) => qor.sheetDelete(bookId, index), 'That sheet could not be deleted.');
+
+async function deleteSheet(data: ActionData): Promise<void> {
+  const name = state.book?.sheets[tabOf(data)]?.name;
+  if (name === undefined) return;
+  if (await dropSheet(data)) note(`Deleted "${name}". Undo brings it back, with everything on it.`);
+}
+
+/** One visible tab to the left or right: hidden sheets, which have none, are passed. */
+async function moveSheet(index: number, dir: 1 | -1): Promise<void> {
+  const { book } = state;
+  if (book === null || !changeable()) return;
+  closeTabMenu();
+  const visible = book.sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
+  const place = visible.indexOf(index);
+  const to = place < 0 ? undefined : visible[place + dir];
+  if (to === undefined) {
+    note(dir < 0 ? 'This sheet is the first already.' : 'This sheet is the last already.');
+    return;
+  }
+  if (!(await readyForCommand()) || state.book !== book) return;
+  await applied(() => qor.sheetMove(book.bookId, index, to), 'That sheet could not be moved.');
+}
+
+export const sheetCommandsFeature: Feature = {
+  actions: {
+    'sheet-add': addSheet,
+    'sheet-copy': copySheet,
+    'sheet-delete': deleteSheet,
+    'sheet-left': data => moveSheet(tabOf(data), -1),
+    'sheet-right': data => moveSheet(tabOf(data), 1),
+  },
+};

@@ -1,0 +1,133 @@
+/**
+ * Writing a formula's references with the sheet: where a value goes next, a click, a drag or an arrow puts a cell in, and
+ * the next one takes its place.
+ */
+import type { Place } from '../../../bridge/types.ts';
+import type { PointRequest } from '../../grid/types.ts';
+import { $ } from '../elements.ts';
+import { cellsBoxNow } from '../inputs.ts';
+import { gridOf } from '../sheetgrid.ts';
+import { showSheet } from '../sheets/sheets.ts';
+import { state } from '../state.ts';
+import type { PointedBlock, Typing } from '../types.ts';
+import { pointable, refText, sheetPrefix } from './formula.ts';
+import { formulaChanged, placeEditor, showMode, sizeEditor } from './typedtext.ts';
+import { inBar, typeInto, typingBox } from './typingbox.ts';
+
+type Spot = Place & { readonly on: PointRequest['on'] };
+
+/** The pointed reference the next one would replace. */
+const liveIn = (editing: Typing, box: HTMLTextAreaElement) =>
+  editing.pointed?.end === box.selectionEnd ? editing.pointed : null;
+
+/** Whether a reference would go in at the caret. */
+export function canPoint(): boolean {
+  const { editing } = state;
+  if (editing === null || editing.committing) return false;
+  const box = typingBox();
+  const { value, selectionStart: start, selectionEnd: end } = box;
+  if (!value.startsWith('=')) return false;
+  const live = liveIn(editing, box);
+  if (live && (start === end || start === live.start)) return true;
+  return start === end && pointable(value, start);
+}
+
+const same = (a: PointedBlock, b: PointedBlock): boolean => refText(a) === refText(b);
+
+function putPointed(block: PointedBlock): void {
+  const editing = state.editing!;
+  const box = typingBox();
+  const live = liveIn(editing, box);
+  if (live && same(live.block, block)) return;
+  const name = state.sheet === editing.sheet ? null : state.book?.sheets[state.sheet ?? -1]?.name;
+  const text = `${name ? sheetPrefix(name) : ''}${refText(block)}`;
+  const start = live?.start ?? box.selectionStart;
+  typeInto(box, text, start, box.selectionEnd);
+  editing.pointed = { start, end: start + text.length, block };
+  showMode();
+}
+
+/** Whole lines from a heading, cells from a cell. */
+export function blockOf(a: Spot, b: Place): PointedBlock {
+  const [top, bottom] = [Math.min(a.row, b.row), Math.max(a.row, b.row)];
+  const [left, right] = [Math.min(a.col, b.col), Math.max(a.col, b.col)];
+  if (a.on === 'col') return { whole: 'cols', left, right };
+  return a.on === 'row' ? { whole: 'rows', top, bottom } : { top, left, bottom, right };
+}
+
+/** Where a drag began whose cells go into a box of a menu. */
+let boxFrom: Spot | null = null;
+
+/** The same for a box that takes cells: they take the place of what it holds. */
+function pointedInBox({ phase, on, row = 0, col = 0 }: PointRequest): boolean {
+  const box = cellsBoxNow();
+  if (phase === 'down') boxFrom = box && { on, row: row || 1, col: col || 1 };
+  if (box === null || boxFrom === null) return false;
+  if (boxFrom.on === 'cell' && on !== 'cell') return true;
+  box.value = refText(blockOf(boxFrom, { row: row || boxFrom.row, col: col || boxFrom.col }));
+  return true;
+}
+
+/** True when the press was taken: the box keeps the keyboard, and what is chosen stays. */
+export function pointedAt(request: PointRequest): boolean {
+  const { phase, on, row = 0, col = 0 } = request;
+  const { editing } = state;
+  if (editing === null) return pointedInBox(request);
+  const from = editing.pointFrom;
+  if (phase === 'down') {
+    if (!canPoint()) return false;
+    const spot = { on, row: row || 1, col: col || 1 };
+    editing.pointFrom = spot;
+    editing.pointAnchor = spot;
+    editing.pointFar = spot;
+    putPointed(blockOf(spot, spot));
+  } else if (from !== null && !(from.on === 'cell' && on !== 'cell')) {
+    const far = { row: row || from.row, col: col || from.col };
+    editing.pointFar = far;
+    putPointed(blockOf(from, far));
+  }
+  return true;
+}
+
+export function pointByKey(dr: number, dc: number, extend: boolean): void {
+  const editing = state.editing!;
+  const grid = gridOf();
+  const start = state.sheet === editing.sheet ? editing : grid.selected();
+  const live = liveIn(editing, typingBox()) !== null && editing.pointFar !== null;
+  const next = grid.stepFrom(
+    ...((live ? [editing.pointFar!.row, editing.pointFar!.col] : [start.row, start.col]) as [number, number]),
+    dr,
+    dc,
+  );
+  const anchor = extend ? (live ? editing.pointAnchor! : { row: start.row, col: start.col }) : next;
+  editing.pointFrom = null;
+  putPointed(blockOf({ ...anchor, on: 'cell' }, next));
+  editing.pointAnchor = anchor;
+  editing.pointFar = next;
+  grid.reveal(next.row, next.col);
+}
+
+/** The typing goes on in the bar. */
+export function moveToBar(start: number, end = start): void {
+  const editing = state.editing!;
+  const box = inBar();
+  box.value = typingBox().value;
+  editing.inBar = true;
+  $('cellbar-text').hidden = true;
+  box.hidden = false;
+  box.focus({ preventScroll: true });
+  box.setSelectionRange(start, end);
+}
+
+/** Another sheet is shown to point at; the formula stays in the bar, and its cell where it is. */
+export async function pointToSheet(index: number): Promise<void> {
+  const editing = state.editing!;
+  const { selectionStart, selectionEnd } = typingBox();
+  if (!editing.inBar) moveToBar(selectionStart, selectionEnd);
+  await showSheet(index);
+  if (state.editing !== editing) return;
+  if (state.sheet === editing.sheet) placeEditor();
+  sizeEditor();
+  inBar().focus({ preventScroll: true });
+  formulaChanged();
+}

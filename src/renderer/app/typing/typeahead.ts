@@ -1,0 +1,114 @@
+/**
+ * Keys pressed faster than the page can place them. While a typed value is on its way, or a cell's text is asked for, what
+ * is pressed next belongs to a cell that is not there yet: it waits here and is then pressed in its order, so that nobody
+ * has to type slower than the workbook is worked out.
+ */
+import { qor } from '../bridge.ts';
+import { $ } from '../elements.ts';
+import { gridFocused } from '../sheetgrid.ts';
+import { state } from '../state.ts';
+
+let waiting: KeyboardEvent[] = [];
+/** Whoever holds the keys now; a later holder takes over what waits. */
+let holder: object | null = null;
+
+const NAMED = /^(?:Enter|Tab|Backspace|Delete|F2|Home|End|PageUp|PageDown|Arrow(?:Up|Down|Left|Right))$/;
+
+const MODIFIER = /^(?:Control|Alt|AltGraph|Shift|Meta|CapsLock)$/;
+
+const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
+  ['ArrowLeft', ['backward', 'character']],
+  ['ArrowRight', ['forward', 'character']],
+  ['Home', ['backward', 'lineboundary']],
+  ['End', ['forward', 'lineboundary']],
+]);
+
+const isCommand = (event: KeyboardEvent): boolean =>
+  (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+
+/** Presses a key on what has the keyboard now. In a text box the browser does nothing for a key made by a script. */
+function press(event: KeyboardEvent): void {
+  const { key, code, shiftKey } = event;
+  // AltGr counts as Ctrl and Alt, and writes a character all the same.
+  const isHeld = isCommand(event);
+  const held = { shiftKey, ctrlKey: isHeld && event.ctrlKey, altKey: isHeld && event.altKey };
+  const target = document.activeElement ?? document.body;
+  const again = new KeyboardEvent('keydown', { key, code, ...held, bubbles: true, cancelable: true });
+  const isBox = target.matches('textarea, input');
+  if (isBox && held.ctrlKey && key === 'a') document.execCommand('selectAll');
+  else if (!target.dispatchEvent(again) || !isBox || isHeld) return;
+  else if (key.length === 1) document.execCommand('insertText', false, key);
+  else if (key === 'Backspace') document.execCommand('delete');
+  else if (key === 'Delete') document.execCommand('forwardDelete');
+  else if (CARET.has(key)) getSelection()?.modify(shiftKey ? 'extend' : 'move', ...CARET.get(key)!);
+}
+
+export type Hold = {
+  /** Presses what waits, as far as nobody else holds the keys by then. */
+  readonly replay: () => void;
+  /** Forgets it: the cell that was typed into stays where it is. */
+  readonly drop: () => void;
+};
+
+export function holdKeys(): Hold {
+  const own = {};
+  holder = own;
+  return {
+    replay: () => {
+      if (holder !== own) return;
+      holder = null;
+      while (holder === null && waiting.length > 0) press(waiting.shift()!);
+    },
+    drop: () => {
+      waiting = [];
+      if (holder === own) holder = null;
+    },
+  };
+}
+
+/**
+ * A key of the application menu comes back to the page by way of the main process. Whatever is typed after it waits until
+ * it is here: an answer to a question asked later says that it is.
+ */
+function waitForMenu(event: KeyboardEvent): void {
+  const { book } = state;
+  const isMenuKey = isCommand(event) ? !MODIFIER.test(event.key) : /^F\d+$/.test(event.key);
+  if (!isMenuKey || event.defaultPrevented || book === null || !gridFocused()) return;
+  const hold = holdKeys();
+  // The menu hears of the key after every listener of the page.
+  setTimeout(() => qor.calcMode(book.bookId).then(hold.replay, hold.replay));
+}
+
+export function listenAhead(): void {
+  const takes = (target: Element) => target.closest('#grid, #cell-editor, #cellbar-input') || target === document.body;
+  document.addEventListener(
+    'keydown',
+    event => {
+      // Once something waits, what follows waits behind it, also in a box that a menu's key has opened since.
+      if (holder === null || (waiting.length === 0 && !takes(event.target as Element))) return;
+      if (event.key === 'Escape') {
+        holder = null;
+        waiting = [];
+        return;
+      }
+      const types = !isCommand(event) && (event.key.length === 1 || NAMED.test(event.key));
+      // A command goes at once, but never before what was typed before it.
+      if (event.isComposing || MODIFIER.test(event.key) || !(types || waiting.length > 0)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      waiting.push(event);
+    },
+    true,
+  );
+  window.addEventListener('keydown', waitForMenu);
+  // What was typed before a click goes first: the click would leave the cell it is for.
+  $('grid').addEventListener(
+    'mousedown',
+    event => {
+      if (holder === null || waiting.length === 0) return;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+    true,
+  );
+}

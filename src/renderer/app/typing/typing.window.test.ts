@@ -1,0 +1,347 @@
+/** Typing into cells in the whole program, with real keys and a real mouse. */
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { handsOn } from '../../../../test/hands.ts';
+import { openPage, pageBook } from '../../../../test/pagewindow.ts';
+import { startAtWork } from '../../../../test/program.ts';
+
+const BOOK = pageBook({
+  Budget: { A1: 'Rent', B1: 900, A2: 'Food', B2: 310, B3: ['=SUM(B1:B2)', 1210], D1: 5 },
+  'Q1 Sales': { A1: 'Sold', B2: 5, B3: 6 },
+  Notes: { A1: 'Words' },
+});
+
+const { program, hands, open: openBook, leave } = await startAtWork();
+after(leave);
+
+let made = 0;
+/** A fresh workbook on screen. */
+const open = () => openBook(`Book ${++made}.xlsx`, BOOK);
+
+type Typing = { text: string; inBar: boolean; mode: string; list: string[] | null; bold: string | null } | null;
+const typing = () => hands.run<Typing>('__calvora.typing');
+const text = async () => (await typing())?.text ?? null;
+const chosen = () => hands.run('__calvora.range.name');
+const put = () => hands.until('!__calvora.editing');
+/** What was typed where, oldest first. */
+const typed = () => hands.run<string[]>(`__calvora.changes.map(({ ref, now }) => ref + ' ' + now).reverse()`);
+
+test('values go in as fast as they are typed, and none is lost', async () => {
+  await open();
+  const { write, keys, pressCell } = hands;
+  await pressCell(5, 1);
+  await write('12');
+  assert.equal((await typing())?.mode, 'Typing');
+  await keys('Enter');
+  await write('34');
+  await keys('Tab');
+  await write('5');
+  // Changed over to move in the text, and put in as it is: it is not what the cell held.
+  await keys('F2', 'Enter');
+  await write('6');
+  await pressCell(8, 3);
+  await write('7');
+  await keys('ArrowRight');
+  await write('8');
+  await keys('Enter');
+  await hands.until('__calvora.changes.length === 6');
+  assert.deepEqual(await typed(), ['A5 12', 'A6 34', 'B6 5', 'A7 6', 'C8 7', 'D8 8']);
+  assert.equal(await chosen(), 'D9');
+
+  // A cell's own text put in unchanged is no change; an emptied cell is one.
+  await pressCell(1, 4);
+  await keys('F2', 'Enter');
+  await put();
+  assert.equal(await chosen(), 'D2');
+  await pressCell(1, 4);
+  await keys('Backspace');
+  assert.equal(await text(), '');
+  await keys('Enter');
+  await hands.until('__calvora.changes.length === 7');
+  assert.equal(await hands.run('__calvora.changes[0].ref'), 'D1');
+
+  // A menu's key goes round by the main process; what follows it at once is not part of it.
+  await hands.key('z', { ctrl: true });
+  await write('9');
+  await keys('Enter');
+  await hands.until(`__calvora.changes[0]?.ref === 'D2' && !__calvora.editing`);
+  assert.deepEqual((await typed()).slice(-2), ['D8 8', 'D2 9']);
+});
+
+test('a refused text stays as it was typed until it is mended or let go', async () => {
+  await open();
+  const { write, keys, pressCell, shown } = hands;
+  await pressCell(5, 2);
+  await write('=2*(3))');
+  await keys('Enter');
+  await hands.until(`!document.getElementById('edit-note').hidden`);
+  assert.match((await shown('edit-note-text'))!, /closes a bracket it never opened/);
+  assert.equal(await text(), '=2*(3))');
+  // Clicking away asks again, and stays with the text.
+  await pressCell(9, 4);
+  await hands.until(`__calvora.editing && !__calvora.editing.committing && __calvora.range.name === 'B5'`);
+  assert.equal(await text(), '=2*(3))');
+  await keys('Backspace', 'Enter');
+  await put();
+  assert.deepEqual(await typed(), ['B5 =2*(3)']);
+  assert.equal(await shown('edit-note-text'), null);
+
+  await write('gone');
+  await keys('Escape');
+  assert.equal(await typing(), null);
+  await hands.until(`document.getElementById('cellbar-text').textContent === ''`);
+  assert.equal(await hands.run('__calvora.changes.length'), 1);
+
+  // The sentence never lies over the text it is about.
+  const { row, col } = await hands.run<{ row: number; col: number }>(`(() => {
+    const { clientHeight, clientWidth } = document.querySelector('#grid .g-scroll');
+    const { cellBox } = __calvora.grid;
+    let [row, col] = [1, 1];
+    while (cellBox(row + 3, 1).top < clientHeight) row++;
+    while (cellBox(1, col + 1).left < clientWidth / 2) col++;
+    return { row, col };
+  })()`);
+  await pressCell(row, col);
+  await write('=)');
+  await keys('Enter');
+  await hands.until(`!document.getElementById('edit-note').hidden`);
+  assert.ok(
+    await hands.run(`(() => {
+      const [note, box] = ['edit-note', 'cell-editor'].map(id => document.getElementById(id).getBoundingClientRect());
+      return box.height > 0 && (note.bottom <= box.top || note.top >= box.bottom);
+    })()`),
+  );
+  await keys('Escape');
+});
+
+test('a formula is written with the list, the arrows, the mouse, F4 and another sheet', async () => {
+  await open();
+  const { write, keys, key, pressCell, dragCells, press } = hands;
+  await pressCell(5, 3);
+  await write('=su');
+  const list = (await typing())!.list!;
+  assert.deepEqual(list.slice(0, 3), ['SUBSTITUTE', 'SUBTOTAL', 'SUM']);
+  await keys('ArrowDown', 'ArrowDown', 'Tab');
+  assert.deepEqual(await typing().then(now => [now!.text, now!.bold]), ['=SUM(', 'number']);
+
+  await dragCells([1, 2], [2, 2]);
+  assert.deepEqual(await typing().then(now => [now!.text, now!.mode]), ['=SUM(B1:B2', 'Pointing']);
+  await pressCell(1, 4);
+  assert.equal(await text(), '=SUM(D1', 'the next one takes its place');
+  await keys('F4');
+  assert.equal(await text(), '=SUM($D$1');
+  await write(',');
+  await keys('ArrowUp');
+  await key('ArrowUp', { shift: true });
+  assert.equal(await text(), '=SUM($D$1,C3:C4');
+  await write(')+');
+  await press('.cv-tab[data-index="1"]');
+  await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
+  await pressCell(2, 2);
+  assert.deepEqual(await typing().then(now => [now!.text, now!.inBar]), ["=SUM($D$1,C3:C4)+'Q1 Sales'!B2", true]);
+  const outlined = `document.querySelectorAll('.g-ref').length`;
+  await hands.until(`${outlined} === 1`);
+  await keys('Enter');
+  await hands.until('__calvora.sheet === 0 && !__calvora.editing && __calvora.range.name === "C6"');
+  assert.deepEqual(await typed(), ["C5 =SUM($D$1,C3:C4)+'Q1 Sales'!B2"]);
+  await hands.until(`__calvora.grid.drawnText().C5 === '10'`);
+
+  // The box undoes its own typing, pointed references too.
+  await write('=1+');
+  await pressCell(1, 1);
+  assert.equal(await text(), '=1+A1');
+  await key('z', { ctrl: true });
+  assert.equal(await text(), '=1+');
+  await keys('Escape');
+  await key('z', { ctrl: true });
+  await hands.until('__calvora.changes.length === 0');
+});
+
+test('the cell and the bar hold one text', async () => {
+  await open();
+  const { write, keys, key, pressCell, pressAt, press, run } = hands;
+  await pressCell(3, 2);
+  await hands.until(`document.getElementById('cellbar-text').textContent === '=SUM(B1:B2)'`);
+  assert.equal(await hands.shown('cellbar-words'), 'The total of B1:B2');
+  // Between the last digit and the bracket.
+  const place = await run<[number, number]>(`(() => {
+    const text = document.getElementById('cellbar-text');
+    const letters = document.createRange();
+    letters.setStart(text.firstChild, 10);
+    letters.setEnd(text.firstChild, 11);
+    const { left, top, height } = letters.getBoundingClientRect();
+    return [left + 1, top + height / 2];
+  })()`);
+  await pressAt(place);
+  await hands.until('__calvora.typing?.inBar');
+  await write('0');
+  const both = `[document.getElementById('cell-editor').value, document.getElementById('cellbar-input').value]`;
+  assert.deepEqual(await run(both), ['=SUM(B1:B20)', '=SUM(B1:B20)']);
+  await press('#cell-editor');
+  assert.equal((await typing())!.inBar, false);
+  await key('End');
+  await write('*2');
+  assert.deepEqual(await run(both), ['=SUM(B1:B20)*2', '=SUM(B1:B20)*2']);
+  await keys('Escape');
+
+  await pressCell(5, 1);
+  await write('one');
+  const tall = `document.getElementById('cell-editor').offsetHeight`;
+  const before = await run<number>(tall);
+  await key('Enter', { alt: true });
+  await write('two');
+  assert.ok((await run<number>(tall)) > before);
+  await keys('Enter');
+  await put();
+  assert.equal(await hands.run('qor.cell(__calvora.book.bookId, 0, "A5").then(cell => cell.shown)'), 'one\ntwo');
+});
+
+test('quick total offers the numbers above, and totals a block that has room', async () => {
+  await open();
+  const { keys, key, pressCell, dragCells } = hands;
+  // No numbers above or beside it: the caret waits between the brackets.
+  await pressCell(3, 5);
+  await key('=', { alt: true });
+  await hands.until('__calvora.typing');
+  await hands.write('A1');
+  assert.equal(await text(), '=SUM(A1)');
+  await keys('Escape');
+  await pressCell(2, 4);
+  await key('=', { alt: true });
+  await keys('Enter');
+  await hands.until('__calvora.changes.length === 1');
+  await dragCells([1, 2], [2, 2]);
+  await key('=', { alt: true });
+  await hands.until(`!document.getElementById('edit-note').hidden`);
+  assert.match((await hands.shown('edit-note-text'))!, /where B3 is, and that cell is not empty/);
+  assert.deepEqual(await typed(), ['D2 =SUM(D1)']);
+  // Empty cells under columns of numbers: each adds up its own.
+  await dragCells([3, 3], [3, 4]);
+  await key('=', { alt: true });
+  await hands.until('__calvora.changes.length === 2');
+  await dragCells([1, 5], [2, 5]);
+  await key('=', { alt: true });
+  await hands.until('__calvora.changes.length === 4');
+  assert.deepEqual(new Set(await typed()), new Set(['D2 =SUM(D1)', 'D3 =SUM(D1:D2)', 'E1 =SUM(D1)', 'E2 =SUM(D2)']));
+});
+
+test('what is typed and pressed while a value is on its way waits for it', async t => {
+  let letIn: (() => void)[] = [];
+  const page = await openPage({
+    bytes: BOOK,
+    answers: own => ({
+      type: async (...sent) => {
+        await new Promise<void>(resolve => letIn.push(resolve));
+        return own.type!(...sent);
+      },
+      save: () => ({ saved: true, says: 'Saved.', dirty: false }),
+      sheetState: async (...sent) => {
+        await new Promise<void>(resolve => letIn.push(resolve));
+        return own.sheetState!(...sent);
+      },
+    }),
+  });
+  t.after(page.close);
+  const slow = handsOn(page.window.driver);
+  const arrived = async (count: number): Promise<void> => {
+    while (letIn.length < count) await slow.run('new Promise(resolve => setTimeout(resolve, 10))');
+  };
+  const asked = (name: string) => page.asked.filter(([one]) => one === name).map(args => args.slice(3, 5));
+  await slow.press('#open-workbook');
+  await slow.until('__calvora.sheetView && __calvora.grid.visible');
+
+  // Two values and a Save before the first answer.
+  await slow.pressCell(5, 1);
+  await slow.write('1');
+  await slow.keys('Enter');
+  await slow.run(`void document.activeElement.dispatchEvent(new KeyboardEvent('keydown', {
+    key: 'ł', ctrlKey: true, altKey: true, modifierAltGraph: true, bubbles: true, cancelable: true,
+  }))`);
+  await slow.write('23');
+  await slow.keys('Enter');
+  page.window.send('qor:menu-action', { action: 'save' });
+  await arrived(1);
+  assert.deepEqual(asked('type'), [['A5', '1']], 'sent once');
+  assert.deepEqual(asked('save'), []);
+  letIn[0]!();
+  await arrived(2);
+  assert.deepEqual(asked('type').at(-1), ['A6', 'ł23'], 'AltGr writes a letter');
+  assert.deepEqual(asked('save'), []);
+  letIn[1]!();
+  await slow.until(`document.getElementById('edit-note-text').textContent === 'Saved.'`);
+  assert.equal(asked('save').length, 1);
+
+  // Let go with Escape when it was sent already: the page shows what the workbook holds.
+  letIn = [];
+  await slow.pressCell(8, 1);
+  await slow.write('99');
+  await slow.keys('Enter', 'Escape');
+  assert.equal(await slow.run('__calvora.typing'), null);
+  await arrived(1);
+  letIn[0]!();
+  await slow.until('__calvora.changes.length === 3');
+  await slow.until(`__calvora.grid.drawnText().A8 === '99'`);
+
+  // Begun before another sheet is shown, typing goes on in the bar, for its own cell.
+  letIn = [];
+  page.window.send('qor:menu-action', { action: 'sheet-hide' });
+  await arrived(1);
+  await slow.pressCell(9, 1);
+  await slow.write('x');
+  letIn[0]!();
+  await slow.until(`__calvora.sheet === 1 && document.activeElement.id === 'cellbar-input'`);
+  await slow.write('y');
+  await slow.keys('Enter');
+  await arrived(2);
+  assert.deepEqual(page.asked.findLast(([name]) => name === 'type')?.slice(2, 5), [0, 'A9', 'xy']);
+  letIn[1]!();
+  await slow.until('!__calvora.editing');
+  assert.equal(await slow.run('__calvora.sheet'), 1, 'the hidden sheet stays hidden');
+});
+
+test('what is typed while another sheet is being shown is typed there', async () => {
+  await open();
+  const { driver } = program.window;
+  await hands.pressCell(6, 1);
+  const keys = ['4', '2', 'Enter'].map(key => ({ key }));
+  await Promise.all([{ key: 'PageDown', ctrl: true }, ...keys].map(key => driver.press(key)));
+  await hands.until('__calvora.changes.length === 1');
+  assert.deepEqual(await hands.run('[__calvora.sheet, __calvora.changes[0].sheet, __calvora.changes[0].now]'), [
+    1,
+    1,
+    '42',
+  ]);
+});
+
+test('a command waits for what was typed before it, and the keys after it for the command', async () => {
+  await open();
+  const { driver } = program.window;
+  await hands.pressCell(5, 1);
+  const typed = ['1', 'Enter', '2', 'Enter', '3', 'Enter'].map(key => ({ key }));
+  const sought = [{ key: 'f', ctrl: true }, ...['o', 'l', 'd'].map(key => ({ key }))];
+  await Promise.all([...typed, ...sought].map(key => driver.press(key)));
+  await hands.until(`document.getElementById('find-input').value === 'old'`);
+  const texts = await hands.run<Record<string, string>>('__calvora.grid.drawnText()');
+  assert.deepEqual([texts['A5'], texts['A6'], texts['A7'], texts['A8']], ['1', '2', '3', undefined]);
+  await hands.keys('Escape');
+});
+
+test('what is pasted and chosen in a box comes before the letters typed next', async () => {
+  await open();
+  const { driver } = program.window;
+  await program.window.writeClipboard({ text: 'paste', html: '' });
+  await hands.pressCell(6, 2);
+  await hands.write('a');
+  await hands.until('__calvora.editing');
+  // Nobody waits between the keys.
+  await Promise.all([{ key: 'v', ctrl: true }, { key: 'b' }, { key: 'Enter' }].map(key => driver.press(key)));
+  await put();
+  await hands.until('__calvora.changes.length === 1');
+  assert.deepEqual(await typed(), ['B6 apasteb']);
+  await hands.key('f', { ctrl: true });
+  await hands.until(`document.activeElement.id === 'find-input'`);
+  await hands.write('old');
+  await Promise.all([{ key: 'a', ctrl: true }, { key: 'n' }, { key: 'e' }].map(key => driver.press(key)));
+  await hands.until(`document.activeElement.value === 'ne'`);
+  await hands.keys('Escape');
+});

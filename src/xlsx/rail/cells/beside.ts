@@ -1,0 +1,103 @@
+/** What stands on cells besides what they hold and how they look. Cells that are moved leave it behind, so they stay. */
+import { partText } from '../../read/parts.ts';
+import { parseRef } from '../../read/sheet.ts';
+import { attr, decodeText, findTag, findTags, findTagsAmong } from '../../read/tags.ts';
+import type { Area, PackageView } from '../../read/types.ts';
+import { readRels } from '../../read/workbook.ts';
+import { areasNamed } from '../../tools/links.ts';
+import { innerOf } from '../../write/elements.ts';
+import { afterCells, areasOf } from '../../write/shiftsheet.ts';
+import { areaRef, meets, oneCell } from '../areas.ts';
+import { rulesNow } from '../features/entryrules.ts';
+import { base, frame, scanOf } from '../frame.ts';
+import { entryAt, inOrder } from '../state.ts';
+import type { RailState, SheetKey } from '../types.ts';
+
+const COLOURS = 'a rule that colours cells';
+const SPARKLINE = 'a sparkline';
+
+type Beside = { readonly area: Area; readonly has: string };
+
+/** The blocks that rules for colours, and sparklines, stand on: in an attribute, or in the extension in an element. */
+function drawnOver(rail: RailState, part: string): Beside[] {
+  const text = base(rail, part);
+  const from = afterCells(text, scanOf(rail, part).rows.at(-1)?.end);
+  const found: Beside[] = [];
+  let has = '';
+  const add = (sqref: string): void => {
+    for (const area of areasOf(sqref)) found.push({ area, has });
+  };
+  for (const tag of findTagsAmong(text, DRAWN, from)) {
+    if (tag.local === 'sqref') {
+      if (has !== '' && !tag.empty) add(decodeText(innerOf(text, tag)));
+      continue;
+    }
+    has = tag.local === 'conditionalFormatting' ? COLOURS : tag.local === 'sparkline' ? SPARKLINE : '';
+    const sqref = attr(tag, 'sqref');
+    if (has !== '' && sqref !== null) add(sqref);
+  }
+  return found;
+}
+
+const DRAWN: ReadonlySet<string> = new Set(['conditionalFormatting', 'dataValidation', 'sparkline', 'sqref']);
+
+/** A sentence naming the first thing found in any of the blocks besides the cells themselves, or null. */
+export function besideCells(rail: RailState, sheet: SheetKey, part: string, areas: readonly Area[]): string | null {
+  const inWay = (area: Area): boolean => areas.some(one => meets(one, area));
+  const joined = rail.ask.mergesNow(rail, part).find(inWay);
+  if (joined) return `${areaRef(joined)} is a merged area. Moving merged cells is not built yet.`;
+  const link = rail.ask
+    .linksNow(rail, part)
+    .flatMap(({ ref }) => areasNamed(ref))
+    .find(inWay);
+  if (link) return `${areaRef(link)} has a link. Moving cells with one is not built yet.`;
+  const drawn = drawnOver(rail, part);
+  const over = (wanted: string): Beside | undefined => drawn.find(({ area, has }) => has === wanted && inWay(area));
+  const rules = rulesNow(rail, part).flatMap(rule => rule.areas.map(area => ({ area, has: RULE })));
+  const ruled = over(COLOURS) ?? rules.find(({ area }) => inWay(area)) ?? over(SPARKLINE);
+  if (ruled) return `${areaRef(ruled.area)} has ${ruled.has}. Moving cells with one is not built yet.`;
+  return relatedProblem(rail, frame(rail).view.pkg, sheet, part, inWay) ?? madeProblem(rail, part, inWay);
+}
+
+const RULE = 'a rule on what may be typed';
+
+function relatedProblem(
+  rail: RailState,
+  pkg: PackageView,
+  sheet: SheetKey,
+  part: string,
+  inWay: (area: Area) => boolean,
+): string | null {
+  for (const { type, target, external } of readRels(pkg, part).values()) {
+    if (external || !pkg.has(target)) continue;
+    if (type.endsWith('/table')) {
+      const [area] = areasOf(attr(findTag(partText(pkg, target), 'table'), 'ref') ?? '');
+      if (area && inWay(area)) return `${areaRef(area)} is a table. Moving cells in a table is not built yet.`;
+    } else if (type.endsWith('/comments')) {
+      for (const tag of findTags(partText(pkg, target), 'comment')) {
+        const ref = attr(tag, 'ref') ?? '';
+        const place = parseRef(ref);
+        // One that was taken away or changed here is told of by its entry.
+        const changed = entryAt(rail, 'note', `nt:${sheet}:${ref}`) ?? entryAt(rail, 'thread', `tc:${sheet}:${ref}`);
+        if (place && !changed && inWay(oneCell(place.row, place.col))) return noteOn(ref);
+      }
+    }
+  }
+  return null;
+}
+
+const noteOn = (ref: string): string => `${ref} has a note. Moving cells with notes is not built yet.`;
+
+/** Notes and comments made here. */
+function madeProblem(rail: RailState, part: string, inWay: (area: Area) => boolean): string | null {
+  const stands = (entry: {
+    readonly part: string;
+    readonly row: number;
+    readonly col: number;
+    readonly now: unknown;
+  }) => entry.part === part && entry.now !== null && inWay(oneCell(entry.row, entry.col));
+  const note = inOrder(rail, 'note').find(stands);
+  if (note) return noteOn(note.ref);
+  const thread = inOrder(rail, 'thread').find(stands);
+  return thread ? `${thread.ref} has a comment. Moving cells with comments is not built yet.` : null;
+}

@@ -1,0 +1,110 @@
+/**
+ * The checks of typing for the many cells of one change. What one cell is asked, each is asked; only which formulas they
+ * reach is asked of all at once, because those are mostly the same.
+ */
+import { TOO_MUCH } from '../../calc/state.ts';
+import type { SheetCell } from '../../calc/types.ts';
+import type { Today } from '../../numbers/types.ts';
+import type { Area } from '../../read/types.ts';
+import { meets, refOf } from '../areas.ts';
+import { type CellQuestion, cellProblem, reachedProblem } from '../checks.ts';
+import { readsIndex } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import type { EntryValue, PlaceKey, RailState, Refusal, SheetKey } from '../types.ts';
+import { type MadeEntry, typedEntry } from './typing.ts';
+
+export type CellWanted = {
+  /** Text, read as typing reads it. */
+  readonly input?: string | undefined;
+  /** Put in as it is. */
+  readonly copied?: EntryValue | undefined;
+  readonly today?: Today | null;
+};
+
+export class CellChecks {
+  readonly #rail: RailState;
+  readonly #sheet: SheetKey;
+  readonly #asked: CellQuestion;
+  /** Something reads cells of the block, so each cell's formulas must be able to follow. */
+  readonly #read: boolean;
+  readonly #reaching: SheetCell[] = [];
+
+  /** For the cells of one block of a sheet of cells. */
+  constructor(rail: RailState, sheet: SheetKey, area: Area, runs: ReadonlySet<PlaceKey> | null = null) {
+    this.#rail = rail;
+    this.#sheet = sheet;
+    const part = sheetInfo(rail, sheet)?.part ?? null;
+    const merged = part !== null && rail.ask.mergesNow(rail, part).some(one => meets(one, area));
+    this.#asked = { merged, rules: true, reach: false, runs };
+    this.#read = typeof sheet !== 'number' || readsIndex(rail).readersIn(sheet, area).readers.length > 0;
+  }
+
+  /** The entry that typing, or copying, makes at a cell; made also where the cell holds that already. */
+  entry(row: number, col: number, { input = '', copied, today = null }: CellWanted): MadeEntry | Refusal {
+    const options = { copied: copied ?? null, today, keep: true, asked: this.#asked, listed: false };
+    const made = typedEntry(this.#rail, this.#sheet, row, col, input, options);
+    // A question is for a person who types; here its sentence refuses.
+    if (!made.ok) return this.#refused(made.why);
+    this.#reach(row, col);
+    return made;
+  }
+
+  /** Why a cell cannot be emptied. */
+  emptied(row: number, col: number): Refusal | null {
+    const problem = cellProblem(this.#rail, this.#sheet, row, col, this.#asked);
+    if (problem !== null) return this.#refused(problem);
+    this.#reach(row, col);
+    return null;
+  }
+
+  /** Why a cell cannot be given another look alone. */
+  look(row: number, col: number): Refusal | null {
+    const asked = { ...this.#asked, lockedCell: false, content: false };
+    const problem = cellProblem(this.#rail, this.#sheet, row, col, asked);
+    if (problem !== null) return this.#refused(problem);
+    this.#reach(row, col);
+    return null;
+  }
+
+  #reach(row: number, col: number): void {
+    if (this.#read) this.#reaching.push({ sheet: this.#sheet, row, col });
+  }
+
+  /** A cell before this one may be refused for what it reaches. */
+  #refused(why: string): Refusal {
+    return { ok: false, why: this.reached() ?? why };
+  }
+
+  /** Why the formulas that the cells asked about reach cannot be worked out again, by the first such cell. */
+  reached(): string | null {
+    return firstReached(this.#rail, this.#reaching)?.why ?? null;
+  }
+}
+
+/** The first of some cells to reach a formula that cannot be worked out again, by its place among them, and why. */
+export function firstReached(
+  rail: RailState,
+  cells: readonly SheetCell[],
+): { readonly at: number; readonly why: string } | null {
+  if (cells.length === 0) return null;
+  const asked = (count: number) => reachedProblem(rail, cells.slice(0, count));
+  const whole = asked(cells.length);
+  if (whole === null) return null;
+  if (whole === TOO_MUCH.why) return { at: cells.length - 1, why: `${whole}. So nothing is changed.` };
+  const count = firstCount(cells.length, count => asked(count) !== null);
+  const { row, col } = cells[count - 1] as SheetCell;
+  const why = asked(count);
+  const ref = refOf(row, col);
+  return why === null ? null : { at: count - 1, why: `${why}. It depends on ${ref}, so ${ref} is left as it is.` };
+}
+
+/** How many of some things it takes until something fails that fails with all of them. */
+export function firstCount(length: number, fails: (count: number) => boolean): number {
+  let [fine, not] = [0, length];
+  while (not - fine > 1) {
+    const middle = (fine + not) >>> 1;
+    if (fails(middle)) not = middle;
+    else fine = middle;
+  }
+  return not;
+}

@@ -1,0 +1,231 @@
+/**
+ * Emptying a block (the Delete key, Excel's Clear Contents): its cells keep their looks. The entry names a block, not
+ * cells; what it empties is worked out from the file's cells there each time it is asked.
+ *
+ * What was typed in the block is emptied cell by cell, by members that lie over it.
+ */
+import type { SheetCell } from '../../calc/types.ts';
+import type { Area } from '../../read/types.ts';
+import { areasNamed } from '../../tools/links.ts';
+import { areaRef, blockOf, covers, inArea, meets, refOf, wholeKind } from '../areas.ts';
+import { BARE, eachFileCell, FORMULA, HOLDS } from '../cellindex.ts';
+import { CELL_LOCKED, cellProblem, cutsBlock, reachedProblem, sheetFacts, writablePart } from '../checks.ts';
+import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { keyOfEntry, placeKey, whatWent } from '../kinds.ts';
+import { MAX_WHOLE_CELLS } from '../looks/formatchecks.ts';
+import { NOT_A_BLOCK, withMerges } from '../looks/joins.ts';
+import { givesLook } from '../looks/styled.ts';
+import { Without } from '../overlay.ts';
+import { recalculation } from '../recalc.ts';
+import { drop, inOrder, keep, kept, nextId, put, putAway, putBack, putValues, refuse, standing } from '../state.ts';
+import type {
+  Block,
+  ClearEntry,
+  ClearedCell,
+  EntryKey,
+  Frame,
+  PlaceKey,
+  RailEntry,
+  RailState,
+  Refusal,
+  SheetKey,
+  ValueEntry,
+} from '../types.ts';
+import { counted } from '../words.ts';
+
+// ---- What is empty now ----------------------------------------------------------------------------------------------------
+
+type Emptied = {
+  readonly frame: Frame;
+  readonly clears: readonly ClearEntry[];
+  readonly cells: ReadonlyMap<PlaceKey, ClearedCell>;
+};
+
+/**
+ * What the clears alone empty, by their places. Held to the entries and the frame it was made for, so it is right whatever
+ * is tried.
+ */
+const lastEmptied = kept([], (): { last: Emptied | null } => ({ last: null }));
+
+export function emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell> {
+  const now = frame(rail);
+  const clears = standing(rail, 'clear');
+  const holder = lastEmptied(rail);
+  const { last } = holder;
+  if (
+    last?.frame === now &&
+    last.clears.length === clears.length &&
+    last.clears.every((one, at) => one === clears[at])
+  ) {
+    return last.cells;
+  }
+  const cells = new Map<PlaceKey, ClearedCell>();
+  for (const { sheet, part, area, gone } of clears) {
+    const blocks = fileOlderBlocks(rail, part);
+    // Cells that moved away leave nothing, not even a place that only had a look. What Delete empties notes what went.
+    const moved = gone === undefined;
+    eachFileCell(rail, part, area, ({ row, col, s, marks }) => {
+      if (!moved && !(marks & HOLDS)) return;
+      const formula = (marks & FORMULA) !== 0;
+      const inArray = !formula && blocks.some(block => inArea({ row, col }, block.area));
+      const cell = { sheet, part, row, col, s, formula };
+      cells.set(placeKey(part, row, col), inArray ? { ...cell, inArray } : cell);
+    });
+  }
+  holder.last = { frame: now, clears, cells };
+  return cells;
+}
+
+/** The file's cells that a standing clear empties, under `placeKey`. One that was typed into since shows what was typed. */
+export const clearedNow = kept<ReadonlyMap<PlaceKey, ClearedCell>>(['values', 'frame', 'sheets'], rail => {
+  const all = emptied(rail);
+  const typed = rail.byKind.get('value') as ReadonlyMap<PlaceKey, RailEntry> | undefined;
+  return all.size === 0 || !typed?.size ? all : new Without(all, typed);
+});
+
+export const clearedCells = (rail: RailState): readonly ClearedCell[] => [...clearedNow(rail).values()];
+
+// ---- Emptying ---------------------------------------------------------------------------------------------------------------
+
+export type Cleared = {
+  readonly ok: true;
+  /** Null when only typed values were taken back, or nothing was there. */
+  readonly entry: ClearEntry | null;
+  /** The block as grown over joined cells. */
+  readonly area: Block;
+  /** Something is empty now that was not. */
+  readonly changed: boolean;
+  readonly recalculated?: number;
+};
+
+export function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal {
+  const early = sheetClearProblem(rail, sheet);
+  if (early) return refuse(early);
+  const chosen = blockOf(block);
+  if (!chosen) return refuse(NOT_A_BLOCK);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const kind = wholeKind(chosen);
+  const grown = withMerges(rail, part, chosen);
+  const area: Block = kind ? { ...grown, kind } : grown;
+  const ref = areaRef(grown);
+  const blocked = arrayProblem(rail, part, grown) ?? linkProblem(rail, part, grown);
+  if (blocked) return refuse(blocked);
+
+  const inside = inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, grown));
+  const typed = inside.filter(entry => entry.value.kind !== 'blank');
+  const found = fileCells(rail, part, grown);
+  if (found.count > MAX_WHOLE_CELLS) {
+    return refuse(
+      `That takes in ${counted(found.count)} cells. This app empties up to ${counted(MAX_WHOLE_CELLS)} at a time.`,
+    );
+  }
+  if (found.fullNow.length === 0 && typed.length === 0) return { ok: true, entry: null, area, changed: false };
+  const problem = cellsProblem(rail, sheet, grown, found.fullNow, ref) ?? lockedProblem(rail, part, typed);
+  if (problem) return refuse(problem);
+
+  const before = keep(rail);
+  const gone = new Map<EntryKey, RailEntry>();
+  for (const one of standing(rail, 'clear')) {
+    if (one.part !== part || !covers(grown, one.area)) continue;
+    gone.set(keyOfEntry(one), one);
+    drop(rail, keyOfEntry(one));
+  }
+  const entry: ClearEntry = { id: nextId(rail), kind: 'clear', sheet, part, area, ref, gone };
+  put(rail, entry);
+  emptyTyped(rail, part, grown, inside, entry.id);
+  const worked = recalculation(rail);
+  if (!worked.ok) {
+    putBack(rail, before);
+    return refuse(`${worked.why}. So ${ref} is left as it is.`);
+  }
+  return { ok: true, entry, area, changed: true, recalculated: worked.count };
+}
+
+function sheetClearProblem(rail: RailState, sheet: SheetKey): string | null {
+  const { part, why } = writablePart(rail, sheet, ', so nothing on it can be emptied.');
+  return part === null ? why : sheetFacts(rail, part).problem;
+}
+
+/** An array formula over a block changes only as a whole. */
+function arrayProblem(rail: RailState, part: string, area: Area): string | null {
+  const cut = olderBlocks(rail, part).find(block => meets(block.area, area) && !covers(area, block.area));
+  if (!cut) return null;
+  return cutsBlock(refOf(Math.max(cut.area.top, area.top), Math.max(cut.area.left, area.left)), cut);
+}
+
+/** The caller takes links away with what is emptied; one on several blocks at once would lose more than is asked. */
+function linkProblem(rail: RailState, part: string, area: Area): string | null {
+  const several = rail.ask.linksNow(rail, part).filter(link => link.area === null);
+  const link = several.find(({ ref }) => areasNamed(ref).some(one => meets(one, area)));
+  return link ? `${link.ref} has a link. Emptying cells with one is not built yet.` : null;
+}
+
+type FullCell = { readonly row: number; readonly col: number; readonly marks: number };
+
+/** The file's cells in an area: how many there are, and those that show something now. */
+function fileCells(
+  rail: RailState,
+  part: string,
+  area: Area,
+): { readonly count: number; readonly fullNow: readonly FullCell[] } {
+  const cleared = clearedNow(rail);
+  const fullNow: FullCell[] = [];
+  let count = 0;
+  eachFileCell(rail, part, area, ({ row, col, marks }) => {
+    count++;
+    if (count > MAX_WHOLE_CELLS || !(marks & HOLDS) || rail.entries.has(placeKey(part, row, col))) return;
+    if (!cleared.has(placeKey(part, row, col))) fullNow.push({ row, col, marks });
+  });
+  return { count, fullNow };
+}
+
+function cellsProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  area: Area,
+  cells: readonly FullCell[],
+  ref: string,
+): string | null {
+  const read: SheetCell[] = [];
+  for (const { row, col, marks } of cells) {
+    if (marks & BARE) {
+      return 'This sheet was written without cell addresses in places, so cells emptied in it could move the cells beside them. It is shown, but this app will not change it.';
+    }
+    const problem = cellProblem(rail, sheet, row, col, { arrayWhole: area });
+    if (problem) return problem;
+    if (typeof sheet !== 'number' || readsIndex(rail).asked(sheet, row, col).readerCount > 0) {
+      read.push({ sheet, row, col });
+    }
+  }
+  if (read.length === 0) return null;
+  // All at once: the formulas that many cells reach are mostly the same.
+  const why = reachedProblem(rail, read);
+  return why === null ? null : `${why}. It depends on ${ref}, so ${ref} is left as it is.`;
+}
+
+/** What was typed may have been locked since. */
+function lockedProblem(rail: RailState, part: string, typed: readonly ValueEntry[]): string | null {
+  const locked =
+    sheetFacts(rail, part).protected && typed.some(({ row, col }) => rail.ask.lockedCell(rail, part, row, col));
+  return locked ? CELL_LOCKED : null;
+}
+
+/**
+ * Lays something over every cell typed into, also those that are empty by now: what emptied them may be taken back first.
+ * A value stays where the file's cell held something, or typing gave it a look; elsewhere it goes.
+ */
+function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly ValueEntry[], group: number): void {
+  const values: ValueEntry[] = [];
+  for (const under of inOrder(rail, 'back')) {
+    const was = whatWent(under);
+    if (was.kind === 'value' && was.part === part && inArea(was, area)) putAway(rail, under, { group });
+  }
+  for (const under of typed) {
+    const { was, hadFormula, copies } = under;
+    if (was.kind === 'blank' && !hadFormula && !givesLook(under) && copies === undefined)
+      putAway(rail, under, { group });
+    else values.push({ ...under, id: nextId(rail), group, typed: '', value: { kind: 'blank', v: null }, under });
+  }
+  putValues(rail, values);
+}

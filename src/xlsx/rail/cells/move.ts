@@ -1,0 +1,205 @@
+/**
+ * Cells cut and pasted, on their own sheet or onto another. They go with what they hold and how they look; every formula
+ * that read them reads them where they went, and where they were is left empty. It is one change, a leader of the kind
+ * that pastes have, with an entry for every cell written and one for the block left behind.
+ */
+import type { Today } from '../../numbers/types.ts';
+import { EVERY_CELL } from '../../read/areas.ts';
+import type { Area } from '../../read/types.ts';
+import { areaRef, cellsIn, inArea, MAX_COL, MAX_ROW, refOf, wholeKind } from '../areas.ts';
+import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
+import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
+import { sheetInfo } from '../identity.ts';
+import { cellKey, placeKey } from '../kinds.ts';
+import { PLAIN } from '../looks/looks.ts';
+import { nextId, put, refuse, standingIn } from '../state.ts';
+import type { CellValue, EntryValue, PasteEntry, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
+import { counted } from '../words.ts';
+import { besideCells } from './beside.ts';
+import { CellChecks } from './cellchecks.ts';
+import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
+import { allOrNothing, MAX_PASTE_CELLS, Members, type Pasted, saysNothing, sheetOfCellsProblem } from './paste.ts';
+
+export type MoveOptions = { readonly today?: Today | null };
+
+const BLANK: CellValue = { kind: 'blank', v: null };
+
+export const move = (
+  rail: RailState,
+  sheet: SheetKey,
+  src: Area,
+  top: number,
+  left: number,
+  options: MoveOptions = {},
+): Pasted | Refusal => moveCells(rail, sheet, src, sheet, top, left, options);
+
+export const moveAcross = (
+  rail: RailState,
+  srcSheet: SheetKey,
+  src: Area,
+  dstSheet: SheetKey,
+  top: number,
+  left: number,
+  options: MoveOptions = {},
+): Pasted | Refusal => moveCells(rail, srcSheet, src, dstSheet, top, left, options);
+
+function moveCells(
+  rail: RailState,
+  source: SheetKey,
+  from: Area,
+  target: SheetKey,
+  top: number,
+  left: number,
+  { today = null }: MoveOptions,
+): Pasted | Refusal {
+  const across = source !== target;
+  const cannot = 'nothing on it can be moved';
+  const early =
+    sheetOfCellsProblem(rail, source, cannot) ?? (across ? sheetOfCellsProblem(rail, target, cannot) : null);
+  if (early) return refuse(early);
+  const [dr, dc] = [top - from.top, left - from.left];
+  if (!across && dr === 0 && dc === 0) return refuse('Those cells are there already.');
+  const landed = { top, left, bottom: from.bottom + dr, right: from.right + dc };
+  if (top < 1 || left < 1 || landed.bottom > MAX_ROW || landed.right > MAX_COL) {
+    return refuse('That would go past the edge of the sheet.');
+  }
+  if (cellsIn(from) > MAX_PASTE_CELLS || wholeKind(from)) {
+    const [cells, most] = [cellsIn(from), MAX_PASTE_CELLS].map(counted);
+    return refuse(`That is ${cells} cells. This app moves up to ${most} at a time.`);
+  }
+  const part = sheetInfo(rail, target)?.part as string;
+  const sourcePart = sheetInfo(rail, source)?.part as string;
+  const beside = across
+    ? (besideCells(rail, source, sourcePart, [from]) ?? besideCells(rail, target, part, [landed]))
+    : besideCells(rail, source, part, [from, landed]);
+  if (beside) return refuse(beside);
+
+  const cells: CellMove = { from, dr, dc, source, target, landed };
+  const group = nextId(rail);
+  const members = new Members(rail, group);
+  const refused = gather(rail, members, cells, today);
+  if (refused !== null) return refuse(refused);
+  const leader: PasteEntry = {
+    id: group,
+    kind: 'paste',
+    sheet: target,
+    part,
+    area: landed,
+    ref: areaRef(landed),
+    how: 'move',
+    from,
+    ...(across ? { fromSheet: source } : {}),
+  };
+  return allOrNothing(
+    rail,
+    leader,
+    () => {
+      // The block left behind is emptied as Delete empties one; cells that landed in it lie over that.
+      const emptied = {
+        kind: 'clear',
+        sheet: source,
+        part: sourcePart,
+        area: from,
+        ref: areaRef(from),
+        group,
+      } as const;
+      put(rail, { ...emptied, id: nextId(rail) });
+      members.put();
+    },
+    { heights: false, left: 'So the cells are left where they are.' },
+  );
+}
+
+type ReadCell = {
+  readonly row: number;
+  readonly col: number;
+  readonly value: EntryValue;
+  /** Null leaves the cell's own. */
+  readonly look: StyleNeed | null;
+};
+
+/** What the move writes, in its order: the cells left behind, the cells where they went, the formulas that read them. */
+function gather(rail: RailState, members: Members, move: CellMove, today: Today | null): string | null {
+  const { source, target, from, landed, dr, dc } = move;
+  const rewrites = rewritesFor(rail, move);
+  if (!rewrites.ok) return rewrites.why;
+  // Everything is read before any place is asked: the two blocks may overlap.
+  const cells = cellsMoving(rail, move, rewrites);
+  if (typeof cells === 'string') return cells;
+  const left = cells.filter(cell => source !== target || !inArea(cell, landed));
+  const refused = leave(rail, members, source, from, left, today);
+  if (refused !== null) return refused;
+
+  const staying = [...rewrites.staying.values()].filter(
+    cell => !(cell.sheet === target && inArea(cell, landed)) && !(cell.sheet === source && inArea(cell, from)),
+  );
+  const steps = [
+    { sheet: target, area: landed, by: [dr, dc] as const, written: cells },
+    ...Array.from(
+      Map.groupBy(staying, cell => cell.sheet),
+      ([sheet, readers]) => ({
+        sheet,
+        area: EVERY_CELL,
+        by: [0, 0] as const,
+        written: readers.map(({ row, col, value }) => ({ row, col, value, look: null })),
+      }),
+    ),
+  ];
+  for (const { sheet, area, by, written } of steps) {
+    const checks = new CellChecks(rail, sheet, area);
+    for (const { row, col, value, look } of written) {
+      const made = checks.entry(row + by[0], col + by[1], { copied: value, today });
+      if (!made.ok) return made.why;
+      members.value(made, look);
+    }
+    const reached = checks.reached();
+    if (reached !== null) return reached;
+  }
+  return null;
+}
+
+/** The cells as they go in where they land, or why one cannot go. */
+function cellsMoving(
+  rail: RailState,
+  { source, from }: CellMove,
+  { moving }: Extract<Rewrites, { readonly ok: true }>,
+): readonly ReadCell[] | string {
+  const shared = sharedFormulas(rail, sheetInfo(rail, source)?.part as string);
+  const cells: ReadCell[] = [];
+  for (let row = from.top; row <= from.bottom; row++) {
+    for (let col = from.left; col <= from.right; col++) {
+      const held = contentAt(rail, source, row, col, shared);
+      if (held.why !== undefined) return held.why;
+      if (held.value.kind === 'f' && formulaHiddenAt(rail, source, row, col)) return formulaHidden(refOf(row, col));
+      const text = held.value.kind === 'f' ? moving.get(cellKey(source, row, col)) : undefined;
+      const value = held.value.kind === 'f' && text !== undefined ? { ...held.value, text } : held.value;
+      cells.push({ row, col, value, look: lookOf(rail, source, row, col) });
+    }
+  }
+  return cells;
+}
+
+/** Asks the cells left behind. Their block is emptied as a whole, but for where something was typed: that lies over it. */
+function leave(
+  rail: RailState,
+  members: Members,
+  source: SheetKey,
+  from: Area,
+  cells: readonly ReadCell[],
+  today: Today | null,
+): string | null {
+  const part = sheetInfo(rail, source)?.part as string;
+  const checks = new CellChecks(rail, source, from);
+  for (const { row, col, look } of cells) {
+    if (standingIn(rail, placeKey(part, row, col))) {
+      const made = checks.entry(row, col, { copied: BLANK, today });
+      if (!made.ok) return made.why;
+      members.value(made, PLAIN);
+      continue;
+    }
+    const refused = checks.emptied(row, col);
+    if (refused) return refused.why;
+    if (look && (look.base !== PLAIN.base || !saysNothing(look))) members.look(source, part, row, col, PLAIN);
+  }
+  return checks.reached();
+}

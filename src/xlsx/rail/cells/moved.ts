@@ -1,0 +1,197 @@
+/**
+ * Every formula of the workbook as it stands, rewritten for cells that are cut and pasted: those that go with them, those
+ * that read them where they went, and what reads them without being a cell, which is left as it is and refuses the move.
+ */
+import { parseFormula } from '../../formula/references.ts';
+import type { FormulaRecord, SheetSpan } from '../../formula/types.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
+import { type BlockMove, moveAcrossFormula, moveFormula, translateFormula } from '../../write/refshift.ts';
+import { sameName, writtenName } from '../../write/sheetnames.ts';
+import { startUpper } from '../../write/shiftwords.ts';
+import { inArea, meets, refOf } from '../areas.ts';
+import { formulasOf } from '../contents.ts';
+import { cellOf } from '../frame.ts';
+import { type HeldFormula, HOLDERS, heldFormulas, ruleFormulas } from '../heldformulas.ts';
+import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
+import { cellKey, placeKey } from '../kinds.ts';
+import { inOrder, stands } from '../state.ts';
+import type { CellKey, FormulaText, RailState, Refusal, SheetKey } from '../types.ts';
+import { sheetRef } from '../words.ts';
+
+/** Cells cut on one sheet and pasted on the same or another. */
+export type CellMove = BlockMove & { readonly source: SheetKey; readonly target: SheetKey; readonly landed: Area };
+
+export type RewrittenCell = CellPlace & { readonly sheet: SheetKey; readonly value: FormulaText };
+
+export type Rewrites = {
+  readonly ok: true;
+  /** The new texts of formulas that move, by the cells they were in. */
+  readonly moving: ReadonlyMap<CellKey, string>;
+  /** Formulas that stay and read the cells where they went. */
+  readonly staying: ReadonlyMap<CellKey, RewrittenCell>;
+};
+
+type Rewritten = {
+  readonly text: string;
+  readonly changed: boolean;
+  readonly bad: boolean;
+  readonly split: boolean;
+};
+
+/** Rewrites one formula, standing on a sheet or, as a name's does, on none. */
+type Rewriter = (text: string, on: SheetKey | null, goes: boolean) => Rewritten;
+
+function rewriterOf(rail: RailState, move: CellMove): Rewriter {
+  const { source, target } = move;
+  const names = (sheet: SheetSpan, key: SheetKey): boolean =>
+    sheet.to === null && sameName(sheet.from, targetOf(rail, key).name);
+  const means = (on: SheetKey | null, key: SheetKey) => (sheet: SheetSpan | null) =>
+    sheet === null ? on === key : names(sheet, key);
+  if (source === target) {
+    return (text, on) => ({ ...moveFormula(text, move, means(on, source)), split: false });
+  }
+  const prefix = (key: SheetKey): string => `${writtenName(targetOf(rail, key).name)}!`;
+  const [srcPrefix, dstPrefix] = [prefix(source), prefix(target)];
+  return (text, on, moved) => {
+    const [isSource, isTarget] = [means(on, source), means(on, target)];
+    const at = (sheet: SheetSpan | null) => (isSource(sheet) ? 'src' : isTarget(sheet) ? 'dst' : null);
+    return moveAcrossFormula(text, move, { at, moved, srcPrefix, dstPrefix });
+  };
+}
+
+// ---- What is not a cell's ------------------------------------------------------------------------------------------------------
+
+const heldIn = ({ where, name }: HeldFormula): string => {
+  if (where === 'name') return `The name "${name}"`;
+  return where === 'table' ? "A table's formula" : startUpper(HOLDERS[where]);
+};
+
+function heldProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
+  for (const held of heldFormulas(rail)) {
+    // The references of a control without a sheet may mean any.
+    const sheets = held.where === 'control' ? [move.source, move.target] : [null];
+    const stays = sheets.every(on => {
+      const { bad, changed, split } = rewritten(held.text, on, false);
+      return !bad && !changed && !split;
+    });
+    if (!stays) return `${heldIn(held)} reads these cells. Moving cells it reads is not built yet.`;
+  }
+  return null;
+}
+
+/** Rules for colours and on what may be typed, and sparklines, which read cells without standing in one. */
+function ruleProblem(rail: RailState, rewritten: Rewriter): string | null {
+  for (const { sheet, name, text } of ruleFormulas(rail)) {
+    const { bad, changed, split } = rewritten(text, sheet, false);
+    if (bad || changed || split) {
+      return `A rule on "${name}" (one that colours cells, or limits what is typed) reads these cells. Moving cells it reads is not built yet.`;
+    }
+  }
+  return null;
+}
+
+// ---- Cells ------------------------------------------------------------------------------------------------------------------------
+
+const unread = (where: string): string =>
+  `The formula in ${where} could not be read, so these cells are left where they are.`;
+
+/** Everything that a move rewrites, or the first thing that keeps the cells where they are. */
+export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal {
+  const rewritten = rewriterOf(rail, move);
+  const early = heldProblem(rail, move, rewritten) ?? ruleProblem(rail, rewritten) ?? whatIfProblem(rail, move);
+  if (early) return { ok: false, why: early };
+
+  const moving = new Map<CellKey, string>();
+  const staying = new Map<CellKey, RewrittenCell>();
+  /** Notes what becomes of one cell's formula; a sentence where it cannot be followed. */
+  const note = (sheet: SheetKey, { row, col }: CellPlace, value: FormulaText, typed: boolean): string | null => {
+    const goes = sheet === move.source && inArea({ row, col }, move.from);
+    const now = rewritten(value.text, sheet, goes);
+    const where = (): string => `${sheetRef(calcSheetName(rail, sheet))}!${refOf(row, col)}`;
+    if (now.bad) return unread(where());
+    if (now.split) {
+      return `The formula ${typed ? 'typed ' : ''}in ${where()} reads a block these cells cut through. Moving them to another sheet is not built for that yet.`;
+    }
+    if (!now.changed) return null;
+    const key = cellKey(sheet, row, col);
+    if (goes) moving.set(key, now.text);
+    else staying.set(key, { sheet, row, col, value: { ...value, text: now.text } });
+    return null;
+  };
+
+  const cleared = rail.ask.clearedNow(rail);
+  for (const { key: sheet, part, type } of sheetsNow(rail)) {
+    if (part === null || type !== 'worksheet') continue;
+    const stillThere = ({ row, col }: CellPlace): boolean =>
+      !rail.entries.has(placeKey(part, row, col)) && !cleared.has(placeKey(part, row, col));
+    const formulas = formulasOf(rail, part);
+    const runs = Map.groupBy(formulas, ({ t, si }) => (t === 'shared' ? si : null));
+    for (const formula of formulas) {
+      const { t, si, text, row, col } = formula;
+      if (text === '' || t === 'dataTable') continue;
+      const cells = t === 'shared' ? reachedOf(formula, runs.get(si) ?? [formula], move, sheet) : [formula];
+      for (const cell of cells) {
+        if (!stillThere(cell)) continue;
+        const own = t === 'shared' ? translateFormula(text, cell.row - row, cell.col - col).text : text;
+        const value: FormulaText = { kind: 'f', text: own, ...enteredOver(rail, part, formula) };
+        const problem = note(sheet, cell, value, false);
+        if (problem) return { ok: false, why: problem };
+      }
+    }
+  }
+  for (const { sheet, row, col, value } of inOrder(rail, 'value')) {
+    const problem = value.kind === 'f' ? note(sheet, { row, col }, value, true) : null;
+    if (problem) return { ok: false, why: problem };
+  }
+  return { ok: true, moving, staying };
+}
+
+/** An array formula of the older kind in one cell is written again as one. */
+function enteredOver(rail: RailState, part: string, { t, area, row, col }: FormulaRecord): Pick<FormulaText, 'block'> {
+  const older = t === 'array' && area !== null && !cellOf(rail, part, row, col).cell?.attrs.has('cm');
+  return older ? { block: area } : {};
+}
+
+/**
+ * The cells of a run of formulas kept as one that the move can touch: all, where a reference of theirs can come to its
+ * blocks, else only those that go. Most runs read nothing near, and need not be read cell by cell.
+ */
+function reachedOf(
+  { text, row, col }: FormulaRecord,
+  cells: readonly FormulaRecord[],
+  { from, landed, source }: CellMove,
+  sheet: SheetKey,
+): readonly FormulaRecord[] {
+  const { bad, refs } = parseFormula(text);
+  if (bad) return cells;
+  let [up, down, back, on] = [0, 0, 0, 0];
+  for (const cell of cells) {
+    up = Math.min(up, cell.row - row);
+    down = Math.max(down, cell.row - row);
+    back = Math.min(back, cell.col - col);
+    on = Math.max(on, cell.col - col);
+  }
+  const near = refs.some(({ top, left, bottom, right }) => {
+    const reach = { top: top + up, left: left + back, bottom: bottom + down, right: right + on };
+    return meets(reach, from) || meets(reach, landed);
+  });
+  return near ? cells : cells.filter(cell => sheet === source && inArea(cell, from));
+}
+
+/** The cells that a what-if table puts its figures into are named by the table, which does not follow them. */
+function whatIfProblem(rail: RailState, { source, target, from, landed }: CellMove): string | null {
+  const gone = (sheet: SheetKey, cells: readonly (CellPlace | null)[]): boolean =>
+    cells.some(
+      cell => cell && ((sheet === source && inArea(cell, from)) || (sheet === target && inArea(cell, landed))),
+    );
+  const sentence = (sheet: SheetKey, ref: string): string =>
+    `The what-if table in ${sheetRef(calcSheetName(rail, sheet))}!${ref} puts figures into these cells. Moving cells it works with is not built yet.`;
+  for (const { key, part, type } of sheetsNow(rail)) {
+    if (part === null || type !== 'worksheet' || (key !== source && key !== target)) continue;
+    const table = formulasOf(rail, part).find(({ dt }) => dt !== null && gone(key, [dt.r1, dt.r2]));
+    if (table) return sentence(key, table.ref);
+  }
+  if (!stands(rail, 'whatif')) return null;
+  const made = inOrder(rail, 'whatif').find(({ sheet, dt }) => gone(sheet, [dt.r1, dt.r2]));
+  return made ? sentence(made.sheet, made.ref) : null;
+}

@@ -1,0 +1,386 @@
+/**
+ * A block of cells put in at once: this app's own copy, another program's text, a fill, what a tool writes. It is one
+ * change, a leader with an entry for every cell, and all of it stands or none.
+ */
+import type { Today } from '../../numbers/types.ts';
+import type { Area } from '../../read/types.ts';
+import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
+import { areaRef, oneCell, refOf } from '../areas.ts';
+import { sheetFacts, writablePart } from '../checks.ts';
+import { lookOf } from '../contents.ts';
+import { scanOf } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { keyOfEntry, placeKey } from '../kinds.ts';
+import { stylesProblem } from '../looks/formatchecks.ts';
+import { tableProblem } from '../looks/joins.ts';
+import { keyOfNeed, shownBy } from '../looks/looks.ts';
+import { heightsProblem } from '../looks/rowfit.ts';
+import { type LineAxis, type LineSize, lineNow, linesProblem } from '../looks/sizes.ts';
+import { formatsNow, givesLook, needAt } from '../looks/styled.ts';
+import { copiesLeft } from '../looks/widths.ts';
+import { recalculation } from '../recalc.ts';
+import { fileCol } from '../rowsnow.ts';
+import { keep, nextId, put, putBack, putValues, refuse, standingIn } from '../state.ts';
+import type {
+  EntryValue,
+  PasteEntry,
+  PasteHow,
+  RailState,
+  Refusal,
+  SheetKey,
+  Styled,
+  StyleNeed,
+  ValueEntry,
+} from '../types.ts';
+import { counted } from '../words.ts';
+import { CellChecks } from './cellchecks.ts';
+import { wholeRuns } from './runswhole.ts';
+import { type MadeEntry, settleWraps } from './typing.ts';
+
+/** The most cells that one paste or move takes. */
+export const MAX_PASTE_CELLS = 100_000;
+
+export type PasteItem = {
+  /** Put in as it is; a formula already reads what it is to read there. */
+  readonly value?: EntryValue | undefined;
+  /** Text, read as typing reads it. */
+  readonly input?: string | undefined;
+  /** The cell's whole look. Cells that look alike are handed the very same record. */
+  readonly look?: StyleNeed | undefined;
+};
+
+/** A whole row or column copied, and the one it goes over. */
+export type CopiedLine = {
+  readonly axis: LineAxis;
+  readonly at: number;
+  readonly from: number;
+  readonly like: LineSize;
+};
+
+export type PasteOptions = {
+  readonly how?: PasteHow;
+  readonly today?: Today | null;
+  /** What the leader says besides. */
+  readonly extra?: Partial<PasteEntry> | null;
+  /** Areas joined with the paste. */
+  readonly merges?: readonly Area[];
+  readonly lines?: readonly CopiedLine[];
+};
+
+export type Pasted = {
+  readonly ok: true;
+  readonly entry: PasteEntry;
+  readonly area: Area;
+  readonly recalculated: number;
+};
+
+// ---- Whether the block may be put there ---------------------------------------------------------------------------------------
+
+/** Why a sheet takes no change of this kind, `done` being what is done to its cells; null when it does. */
+export function sheetOfCellsProblem(rail: RailState, sheet: SheetKey, done: string): string | null {
+  const { part, why } = writablePart(rail, sheet, `, so ${done}.`);
+  return part === null ? why : sheetFacts(rail, part).problem;
+}
+
+const lines = (count: number, one: string): string => `${count} ${count === 1 ? one : `${one}s`}`;
+
+/** Why a block of this size cannot be pasted at a cell. Whoever builds the cells asks it first, by their number alone. */
+export function pasteProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  top: number,
+  left: number,
+  height: number,
+  width: number,
+): string | null {
+  const problem = sheetOfCellsProblem(rail, sheet, 'nothing can be pasted on it');
+  if (problem) return problem;
+  if (height < 1 || width < 1) return 'There is nothing to paste.';
+  if (top + height - 1 > MAX_ROW || left + width - 1 > MAX_COL) {
+    return `That would go past the edge of the sheet: ${lines(height, 'row')} by ${lines(width, 'column')} from ${refOf(top, left)}.`;
+  }
+  return height * width > MAX_PASTE_CELLS
+    ? `That is ${counted(height * width)} cells. This app pastes up to ${counted(MAX_PASTE_CELLS)} at a time.`
+    : null;
+}
+
+/** The copied lines whose sizes the lines they go over are to take, or the first that cannot. */
+function linesToSize(
+  rail: RailState,
+  sheet: SheetKey,
+  copied: readonly CopiedLine[],
+): { readonly ok: true; readonly sized: readonly (CopiedLine & { readonly size: number })[] } | Refusal {
+  const sized: (CopiedLine & { readonly size: number })[] = [];
+  for (const line of copied) {
+    const { axis, at, like } = line;
+    const { size } = lineNow(rail, sheet, axis, at);
+    if (like.size === size) continue;
+    if (like.size === null) {
+      const [name, what] = axis === 'row' ? [`Row ${at}`, 'height'] : [`Column ${colName(at)}`, 'width'];
+      return refuse(`${name} has a ${what} of its own, and the one copied has none. Copying over it is not built yet.`);
+    }
+    const problem = linesProblem(rail, sheet, at, at, axis);
+    if (problem) return refuse(problem);
+    sized.push({ ...line, size: like.size });
+  }
+  return { ok: true, sized };
+}
+
+// ---- Pasting --------------------------------------------------------------------------------------------------------------------
+
+/** A look that a change gives a cell. */
+type CellLook = {
+  readonly sheet: SheetKey;
+  readonly part: string;
+  readonly row: number;
+  readonly col: number;
+  readonly look: StyleNeed;
+};
+
+/** What a change of many cells writes into them, gathered row by row and put in at once. */
+export class Members {
+  readonly #rail: RailState;
+  readonly #group: number;
+  readonly #formats: Styled;
+  /** Looks with the marks of the cells they go to, by the look and the marks: cells that look alike share one. */
+  readonly #marked = new Map<StyleNeed, Map<string, StyleNeed>>();
+  readonly #values: ValueEntry[] = [];
+  readonly #looks: CellLook[] = [];
+
+  /** For the members of the change that an id leads. */
+  constructor(rail: RailState, group: number) {
+    this.#rail = rail;
+    this.#group = group;
+    this.#formats = formatsNow(rail);
+  }
+
+  /** A cell's value, which keeps what stands in its place, and the look that comes with it. */
+  value({ key, entry, prev }: MadeEntry, look: StyleNeed | null): void {
+    if (!entry) return;
+    const under = prev ?? standingIn(this.#rail, key);
+    this.#values.push({ ...entry, id: nextId(this.#rail), group: this.#group, under });
+    if (look && !this.#looksSo(entry, prev, look)) this.look(entry.sheet, entry.part, entry.row, entry.col, look);
+  }
+
+  look(sheet: SheetKey, part: string, row: number, col: number, look: StyleNeed): void {
+    this.#looks.push({ sheet, part, row, col, look: this.#withMarks(part, row, col, look) });
+  }
+
+  /** On a locked sheet a cell keeps its own marks: with another's look it would be free, or its formula seen. */
+  #withMarks(part: string, row: number, col: number, look: StyleNeed): StyleNeed {
+    const rail = this.#rail;
+    if (!sheetFacts(rail, part).protected) return look;
+    const now = needAt(rail, rail.ask.styled(rail), part, row, col);
+    const [locked, hidden] = (['locked', 'hidden'] as const).map(mark => shownBy(rail, now, mark) === true);
+    if (shownBy(rail, look, 'locked') === locked && shownBy(rail, look, 'hidden') === hidden) return look;
+    const marked = this.#marked.get(look) ?? new Map<string, StyleNeed>();
+    this.#marked.set(look, marked);
+    const made = marked.get(`${locked} ${hidden}`) ?? { ...look, locked: locked!, hidden: hidden! };
+    marked.set(`${locked} ${hidden}`, made);
+    return made;
+  }
+
+  /**
+   * Whether a look says nothing: the cell looks so in the file, and no standing change gave it another. Most of a large
+   * block that is copied or moved is such.
+   */
+  #looksSo(entry: Omit<ValueEntry, 'id'>, prev: ValueEntry | null, look: StyleNeed): boolean {
+    const { part, row, col } = entry;
+    const { cells, cols, rows } = this.#formats;
+    if (look.base !== entry.need.base || givesLook(entry) || (prev && givesLook(prev))) return false;
+    if (cols.has(part) || rows.has(part) || cells.has(placeKey(part, row, col))) return false;
+    return saysNothing(look);
+  }
+
+  /** Neighbours that look alike have one entry for all of them: a large block that was copied has few looks. */
+  put(): void {
+    putValues(this.#rail, this.#values);
+    const wrapped = this.#values.filter(({ need }) => need.wrap);
+    if (wrapped.length > 0) settleWraps(this.#rail, wrapped.map(keyOfEntry));
+    for (const { sheet, part, area, look } of alikeBlocks(this.#looks)) {
+      const common = { sheet, part, area, ref: areaRef(area), group: this.#group } as const;
+      put(this.#rail, { ...common, id: nextId(this.#rail), kind: 'format', attr: 'look', to: look });
+    }
+  }
+}
+
+/** Puts rows of items in at a cell; an item that is null leaves its cell alone. */
+export function paste(
+  rail: RailState,
+  sheet: SheetKey,
+  top: number,
+  left: number,
+  cells: readonly (readonly (PasteItem | null)[])[],
+  { how = 'all', today = null, extra = null, merges = [], lines: copied = [] }: PasteOptions = {},
+): Pasted | Refusal {
+  const width = cells.reduce((most, row) => Math.max(most, row.length), 0);
+  const early = pasteProblem(rail, sheet, top, left, cells.length, width);
+  if (early) return refuse(early);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const area = { top, left, bottom: top + cells.length - 1, right: left + width - 1 };
+  const sizes = linesToSize(rail, sheet, copied);
+  if (!sizes.ok) return sizes;
+  const joined = joinsProblem(rail, sheet, merges);
+  if (joined) return refuse(joined);
+  const group = nextId(rail);
+  const members = new Members(rail, group);
+  const refused = gather(rail, members, sheet, area, cells, how, today);
+  if (refused) return refused;
+
+  const leader: PasteEntry = { ...extra, id: group, kind: 'paste', sheet, part, area, ref: areaRef(area), how };
+  return allOrNothing(
+    rail,
+    leader,
+    () => {
+      members.put();
+      for (const one of merges) {
+        const entry = { kind: 'merge', sheet, part, group, area: one, areas: [one], ref: areaRef(one) } as const;
+        put(rail, { ...entry, id: nextId(rail) });
+      }
+      for (const line of sizes.sized) putSize(rail, leader, line);
+    },
+    { heights: true, left: 'So nothing is pasted.' },
+  );
+}
+
+function joinsProblem(rail: RailState, sheet: SheetKey, merges: readonly Area[]): string | null {
+  if (merges.length === 0) return null;
+  const locked = rail.ask.lockStops(rail, sheet, 'join', null);
+  if (locked) return locked;
+  for (const area of merges) {
+    const problem = tableProblem(rail, sheet, area);
+    if (problem) return problem;
+  }
+  return null;
+}
+
+function gather(
+  rail: RailState,
+  members: Members,
+  sheet: SheetKey,
+  area: Area,
+  cells: readonly (readonly (PasteItem | null)[])[],
+  how: PasteHow,
+  today: Today | null,
+): Refusal | null {
+  const part = sheetInfo(rail, sheet)?.part as string;
+  // These write every cell of the runs they touch.
+  const anew = how === 'sort' || how === 'repeats' ? wholeRuns(rail, part, area) : [];
+  const runs = new Set(anew.flat().map(({ row, col }) => placeKey(part, row, col)));
+  const checks = new CellChecks(rail, sheet, area, runs);
+  // A link asks the lock whether links may be put on.
+  const looksLocked = how === 'link' || how === 'unlink' ? null : rail.ask.lockStops(rail, sheet, 'looks', null);
+  const noStyles = stylesProblem(rail);
+  for (const [down, items] of cells.entries()) {
+    for (const [across, item] of items.entries()) {
+      if (item === null) continue;
+      const { value, input, look = null } = item;
+      const [row, col] = [area.top + down, area.left + across];
+      const holds = value !== undefined || input !== undefined;
+      if (!holds && look === null) continue;
+      if (!holds && looksLocked) return refuse(looksLocked);
+      // A workbook whose formats cannot be added to takes only what looks as the cell does.
+      if (look && noStyles && keyOfNeed(look) !== keyOfNeed(lookOf(rail, sheet, row, col))) return refuse(noStyles);
+      const newLook = noStyles ? null : look;
+      if (holds) {
+        const made = checks.entry(row, col, { input, copied: value, today });
+        if (!made.ok) return made;
+        members.value(made, newLook);
+      } else {
+        const refused = checks.look(row, col);
+        if (refused) return refused;
+        if (newLook) members.look(sheet, part, row, col, newLook);
+      }
+    }
+  }
+  const why = checks.reached();
+  return why === null ? null : refuse(why);
+}
+
+const plainLooks = new WeakMap<StyleNeed, boolean>();
+
+/** Nothing but the cell format it begins with. Many cells share a look. */
+export function saysNothing(need: StyleNeed): boolean {
+  const plain =
+    plainLooks.get(need) ??
+    Object.entries(need).every(([name, value]) => name === 'base' || value === null || value === undefined);
+  plainLooks.set(need, plain);
+  return plain;
+}
+
+type AlikeBlock = { readonly sheet: SheetKey; readonly part: string; area: Area; readonly look: StyleNeed };
+
+/** Looks as blocks of cells that share one, for cells that stand row by row. */
+function alikeBlocks(looks: readonly CellLook[]): readonly AlikeBlock[] {
+  const blocks: AlikeBlock[] = [];
+  /** The blocks that end on the row above, and those on this one, by their first column. */
+  let above = new Map<number, AlikeBlock>();
+  let here = new Map<number, AlikeBlock>();
+  let last: AlikeBlock | null = null;
+  /** A stretch of a row that is whole joins the block above it that is as wide. */
+  const finish = (): void => {
+    if (last === null) return;
+    const { top, left, right } = last.area;
+    const over = above.get(left);
+    const joins = over?.look === last.look && over.sheet === last.sheet && over.area.right === right;
+    if (joins && over.area.bottom === top - 1) over.area = { ...over.area, bottom: top };
+    else blocks.push(last);
+    here.set(left, joins && over.area.bottom === top ? over : last);
+    last = null;
+  };
+  let at = 0;
+  for (const { sheet, part, row, col, look } of looks) {
+    if (last !== null && (look !== last.look || row !== at || col !== last.area.right + 1 || sheet !== last.sheet))
+      finish();
+    if (row !== at) {
+      above = here;
+      here = new Map();
+      at = row;
+    }
+    if (last === null) last = { sheet, part, look, area: oneCell(row, col) };
+    else last.area = { ...last.area, right: col };
+  }
+  finish();
+  return blocks;
+}
+
+function putSize(
+  rail: RailState,
+  { id: group, sheet, part }: PasteEntry,
+  { axis, at, size }: CopiedLine & { readonly size: number },
+): void {
+  const common = { sheet, part, group } as const;
+  if (axis === 'row') {
+    put(rail, { ...common, id: nextId(rail), kind: 'rows', top: at, bottom: at, ref: `${at}:${at}`, height: size });
+    return;
+  }
+  const was = fileCol(scanOf(rail, part), at).width;
+  const entry = { ...common, kind: 'width', col: at, ref: colName(at), chars: null, width: size, was } as const;
+  put(rail, { ...entry, ...copiesLeft(rail, sheet, at), id: nextId(rail) });
+}
+
+/**
+ * Puts a leader in, which has its id, then its members; what stands must still work out, and where `heights` is asked
+ * every row must still have a height. Else everything is as it was, and the sentence ends in what became of the cells.
+ */
+export function allOrNothing(
+  rail: RailState,
+  leader: PasteEntry,
+  members: () => void,
+  { heights, left }: { readonly heights: boolean; readonly left: string },
+): Pasted | Refusal {
+  const before = keep(rail);
+  let stands = false;
+  try {
+    put(rail, leader);
+    members();
+    const worked = recalculation(rail);
+    if (!worked.ok) return refuse(`${worked.why}. ${left}`);
+    const why = heights ? heightsProblem(rail) : null;
+    if (why) return refuse(why);
+    stands = true;
+    return { ok: true, entry: leader, area: leader.area, recalculated: worked.count };
+  } finally {
+    if (!stands) putBack(rail, before);
+  }
+}

@@ -1,0 +1,451 @@
+/**
+ * Typing into a cell: what was typed becomes the cell's one value entry, its net change from the file, over what was typed
+ * there before. Where the cell comes back to what the file holds, that goes.
+ */
+import { autoFormat, type BroughtFormat, type FormulaContext, fileFormula } from '../../calc/typedformula.ts';
+import { parse } from '../../formula/parser.ts';
+import type { RefNode } from '../../formula/types.ts';
+import type { Today, TypingLocale } from '../../numbers/types.ts';
+import { categoryOf, interpret } from '../../numbers/typing.ts';
+import { fileValue } from '../../read/cellvalue.ts';
+import type { Area, CellRecord } from '../../read/types.ts';
+import { areaRef, blockOf, cellsIn, covers, inArea, meets, refOf, sameArea, wholeKind } from '../areas.ts';
+import { type CellQuestion, cellProblem, check } from '../checks.ts';
+import { base, calcNow, cellOf, inFrame, olderBlockAt, olderBlocks, readsIndex, scanOf, todayOf } from '../frame.ts';
+import { isAdded, keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
+import { placeKey } from '../kinds.ts';
+import { formatAt } from '../looks/looks.ts';
+import { recalculation, spillsNow } from '../recalc.ts';
+import { entryAt, inOrder, kept, nextId, put, putAway, refuse, restore } from '../state.ts';
+import type {
+  CellValue,
+  EntryKey,
+  EntryValue,
+  FormulaText,
+  NumberFormat,
+  RailResult,
+  RailState,
+  Refusal,
+  SheetKey,
+  ValueEntry,
+} from '../types.ts';
+import { counted } from '../words.ts';
+
+/** The most cells an array formula of the older kind may be put over at once. */
+export const MAX_ARRAY_CELLS = 10_000;
+
+export type TypeOptions = {
+  readonly today?: Today | null;
+  /** The person, asked by the cell's entry rule, chose to keep the entry. */
+  readonly keepList?: boolean;
+  /** The block chosen with Ctrl+Shift+Enter. */
+  readonly array?: Area | null;
+  /** A copied value or formula, put in as it is. */
+  readonly copied?: EntryValue | null;
+  /** What `cellProblem` is asked, for a caller that asks its own. */
+  readonly asked?: CellQuestion | null;
+  /** In place of the rail's own typing settings: a macro types as Americans do. */
+  readonly locale?: Partial<TypingLocale> | null;
+};
+
+export function type(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  input: string,
+  options: TypeOptions = {},
+): RailResult {
+  let block: Area | null = null;
+  if (options.array) {
+    const place = arrayPlace(rail, sheet, row, col, options.array);
+    if (!place.ok) return place;
+    block = place.block;
+  }
+  const at = block ? { row: block.top, col: block.left } : { row, col };
+  const made = typedEntry(rail, sheet, at.row, at.col, input, { ...options, cse: block });
+  if (!made.ok) return made;
+  if (!made.entry) return backToFile(rail, made.key, refOf(at.row, at.col));
+
+  if (block && cellsIn(block) > 1) rail.typedBlocks = true;
+  const entry: ValueEntry = { ...made.entry, id: nextId(rail) };
+  const before = put(rail, entry);
+  const worked = recalculation(rail);
+  if (!worked.ok) {
+    restore(rail, made.key, before);
+    return refuse(`${worked.why}. So ${entry.ref} is left as it is.`);
+  }
+  settleWraps(rail, [made.key]);
+  return { ok: true, entry: entryAt(rail, 'value', made.key), removed: false, recalculated: worked.count };
+}
+
+/** A line break leaves a cell's wrapping as it was where nobody knows how high its row would come out. */
+export function settleWraps(rail: RailState, keys: readonly EntryKey[]): void {
+  const wrapped = keys.flatMap(key => entryAt(rail, 'value', key) ?? []).filter(({ need }) => need.wrap);
+  for (const entry of wrapped.filter(({ part, row }) => rail.ask.heightUnknown(rail, part, row))) {
+    const { wrap: _, ...need } = entry.need;
+    put(rail, { ...entry, need });
+  }
+}
+
+/** Lets the file's own cell show again, unless a standing formula cannot be worked out without what was typed there. */
+function backToFile(rail: RailState, key: EntryKey, ref: string): RailResult {
+  const before = entryAt(rail, 'value', key);
+  if (!before) return { ok: true, entry: null, removed: false };
+  const entry = putAway(rail, before);
+  const worked = recalculation(rail);
+  if (worked.ok) return { ok: true, entry, removed: true };
+  put(rail, before);
+  return refuse(`${worked.why}. So ${ref} is left as it is.`);
+}
+
+// ---- The entry --------------------------------------------------------------------------------------------------------------
+
+export type EntryOptions = Omit<TypeOptions, 'array'> & {
+  /** Make the entry even when the cell would be as the file has it. */
+  readonly keep?: boolean;
+  /** The block an array formula of the older kind is entered over. */
+  readonly cse?: Area | null;
+  /** False for one of many cells of a change, which no list shows by itself. */
+  readonly listed?: boolean;
+  /** What the cell's number format is by now, where a caller has given it one that the rail does not know yet. */
+  readonly format?: NumberFormat | null;
+};
+
+export type MadeEntry = {
+  readonly ok: true;
+  readonly key: EntryKey;
+  /** The entry that stands under the key. */
+  readonly prev: ValueEntry | null;
+  /** Without its id; null when nothing needs to stand. */
+  readonly entry: Omit<ValueEntry, 'id'> | null;
+  /** What the cell holds then. */
+  readonly value: EntryValue;
+};
+
+/** A value entry with every check that typing makes. Nothing is put on the rail. */
+export function typedEntry(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  input: string,
+  options: EntryOptions = {},
+): MadeEntry | Refusal {
+  const { copied = null, keep = false, keepList = false, cse = null, asked = null, listed = true } = options;
+  if (cse && !isFormula(input)) {
+    return refuse('Ctrl+Shift+Enter puts a formula over the cells chosen, all at once. Begin it with =.');
+  }
+  const problem =
+    asked || cse
+      ? cellProblem(rail, sheet, row, col, asked ?? { merged: true, rules: true, reach: true, array: cse })
+      : check(rail, sheet, row, col);
+  if (problem) return refuse(problem);
+
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const ref = refOf(row, col);
+  const key = placeKey(part, row, col);
+  const prev = entryAt(rail, 'value', key);
+  const { exists, cell, styleFrom } = cellOf(rail, part, row, col);
+  const was = originalValue(rail, part, cell);
+
+  const read = copied ? plainly(copied) : readTyped(rail, sheet, row, col, input, options);
+  if (!read.ok) return read;
+  const { value } = read;
+
+  if (!copied && (!asked || asked.rules)) {
+    const blankAlready = (prev ? prev.value.kind : was.kind) === 'blank' && value.kind === 'blank';
+    const rule = blankAlready ? null : rail.ask.ruleAtNow(rail, part, row, col);
+    const said = !rule
+      ? null
+      : rule.type === 'list'
+        ? rail.ask.listProblem(rail, sheet, row, col, rule, value, input, keepList)
+        : rail.ask.ruleProblem(rail, sheet, row, col, rule, value, keepList);
+    if (typeof said === 'string') return refuse(said);
+    if (said) return { ok: false, ...said };
+  }
+
+  // As in Excel, a line break makes the cell wrap, which it then does until that is set otherwise.
+  const wraps = rail.ask.showsFormat(rail, part, row, col, 'wrap', true);
+  const breaks = !copied && value.kind === 's' && value.v.includes('\n');
+  const wrap = wraps ? prev?.need.wrap === true : breaks;
+  // An apostrophe or a number format that typing once gave the cell stays with it.
+  const carried = read.numFmtId === null && prev ? prev.need.numFmtId : null;
+  const numFmtId = read.numFmtId ?? carried;
+  const quotePrefix = read.quotePrefix || prev?.need.quotePrefix ? (true as const) : null;
+  const own = needOf(styleFrom, numFmtId, quotePrefix, wrap);
+  const need = prev && carried !== null ? { ...own, numFmtBy: prev.need.numFmtBy ?? prev.id } : own;
+  const format = formatAt(rail, styleFrom);
+  const styleChanges =
+    wrap ||
+    (need.numFmtId !== null && need.numFmtId !== format.numFmtId) ||
+    (need.quotePrefix === true && !format.quotePrefix);
+  // Lines inserted beside the cell keep the format they took from it.
+  const copies = prev?.copies?.map(copy => ({ from: { id: prev.id, need: prev.need }, ...copy }));
+  const cleared = rail.ask.emptied(rail).has(placeKey(part, row, col));
+  const back =
+    value.kind === 'f'
+      ? sameFormula(rail, sheet, cell, value)
+      : sameValue(value, was) && cell?.f == null && (exists || value.kind === 'blank');
+  if (back && !styleChanges && !keep && !copies && (!cleared || value.kind === 'blank'))
+    return { ok: true, key, prev, entry: null, value };
+
+  const entry: Omit<ValueEntry, 'id'> = {
+    kind: 'value',
+    sheet,
+    part,
+    row,
+    col,
+    ref,
+    typed: String(input),
+    value,
+    need,
+    styleChanges,
+    exists,
+    originalS: cell?.s ?? null,
+    was,
+    wasShown: listed ? shownInFile(rail, part, cell) : '',
+    hadFormula: cell?.f != null,
+    ...(copies ? { copies } : {}),
+  };
+  return { ok: true, key, prev, entry, value };
+}
+
+const isFormula = (input: string): boolean => input.length > 1 && input.startsWith('=');
+
+/** What typing gives the look of most cells: nothing. They share it. */
+const plainNeeds = new Map<number, ValueEntry['need']>();
+
+function needOf(base: number, numFmtId: number | null, quotePrefix: true | null, wrap: boolean): ValueEntry['need'] {
+  if (numFmtId !== null || quotePrefix !== null || wrap) {
+    return { base, numFmtId, quotePrefix, ...(wrap ? { wrap } : {}) };
+  }
+  const need = plainNeeds.get(base) ?? { base, numFmtId, quotePrefix };
+  plainNeeds.set(base, need);
+  return need;
+}
+
+type ReadInput = {
+  readonly ok: true;
+  readonly value: EntryValue;
+  readonly numFmtId: number | null;
+  readonly quotePrefix: boolean;
+};
+
+const plainly = (value: EntryValue, numFmtId: number | null = null): ReadInput => ({
+  ok: true,
+  value,
+  numFmtId,
+  quotePrefix: false,
+});
+
+function readTyped(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  input: string,
+  { today, locale, cse, format: given }: EntryOptions,
+): ReadInput | Refusal {
+  const format = given ?? rail.ask.numberFormatNow(rail, sheet, row, col);
+  // What is typed into a cell of the text format stays text, a formula too.
+  if (isFormula(input) && (cse || categoryOf(format.code) !== 'text')) {
+    const written = fileFormula(input, formulaContext(rail));
+    if (!written.ok) return refuse(written.why);
+    const brought = format.id === 0 ? formatBrought(rail, sheet, written.text) : null;
+    if (unspelled(rail, brought)) {
+      return refuse(
+        "Excel shows this formula's answer as an amount in this computer's currency, which cannot be written for its currency setting yet.",
+      );
+    }
+    return plainly({ kind: 'f', text: written.text, ...(cse ? { block: cse } : {}) }, brought);
+  }
+  // A tick box is pressed by typing, also in a cell whose format keeps everything as text.
+  const part = sheetInfo(rail, sheet)?.part;
+  if (/^(?:TRUE|FALSE)$/.test(input) && part && rail.ask.showsFormat(rail, part, row, col, 'tick', true)) {
+    return plainly({ kind: 'b', v: input === 'TRUE' });
+  }
+  const typed = interpret(
+    input,
+    { numFmtId: format.id, code: format.code },
+    { locale: locale ?? rail.typingLocale, today: today ?? todayOf(rail), date1904: rail.book.date1904 },
+  );
+  if (typed.refused !== undefined) return refuse(typed.refused);
+  const { numFmtId, quotePrefix } = typed;
+  if (unspelled(rail, numFmtId)) {
+    return refuse(
+      "Amounts typed with a currency sign cannot be written for this computer's currency setting yet. Type the number without the sign.",
+    );
+  }
+  return {
+    ok: true,
+    value: { kind: typed.kind, v: typed.v } as CellValue,
+    numFmtId,
+    quotePrefix: quotePrefix === true,
+  };
+}
+
+/** A money format that neither the file nor this computer spells out: a file cannot be written with it. */
+const unspelled = (rail: RailState, id: number | null): boolean =>
+  id !== null && id >= 5 && id <= 8 && !rail.reader.styles.numFmts.has(id) && !rail.options.codeFor?.(id);
+
+/** The sheets and names that a typed formula may call by the names they have now, and the tables it may not call yet. */
+export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => {
+  const names = new Map<string, string>();
+  for (const { name } of rail.ask.namesNow(rail)) {
+    if (!names.has(name.toLowerCase())) names.set(name.toLowerCase(), name);
+  }
+  const sheets = sheetsNow(rail).map(({ name, orig, born }) => ({
+    name,
+    opened: orig === null ? (born ?? name) : (rail.book.sheets[orig]?.name ?? name),
+  }));
+  const tables = new Set<string>();
+  for (const { part } of rail.book.sheets) {
+    if (part !== null) for (const { name } of rail.ask.tablesOn(rail, part)) tables.add(name.toLowerCase());
+  }
+  return { sheets, names, tables };
+});
+
+/** The number format that Excel gives a General cell for what its formula works on. */
+function formatBrought(rail: RailState, sheet: SheetKey, text: string): number | null {
+  const parsed = parse(text);
+  if (!parsed.ok) return null;
+  return autoFormat(parsed.ast, (node: RefNode): BroughtFormat | null => {
+    if (node.external) return null;
+    const on = node.sheet ? keyOfWritten(rail, node.sheet.from) : sheet;
+    if (!sheetInfo(rail, on)?.part) return null;
+    const { id, code }: NumberFormat = rail.ask.numberFormatNow(rail, on, node.top, node.left);
+    return { id, date: categoryOf(code) === 'date' };
+  });
+}
+
+// ---- What the file holds ------------------------------------------------------------------------------------------------------
+
+/** The value a cell of the file holds, a formula's stored answer included. */
+export const originalValue = (rail: RailState, part: string, cell: CellRecord | null): CellValue =>
+  cell ? fileValue(rail.reader, cell, cell.own ?? base(rail, part)) : { kind: 'blank', v: null };
+
+export const sameValue = (a: EntryValue, b: EntryValue): boolean =>
+  a.kind === b.kind && a.kind !== 'f' && b.kind !== 'f' && (a.v === b.v || (Number.isNaN(a.v) && Number.isNaN(b.v)));
+
+/** The file's cell has the very formula, entered in the same way. */
+function sameFormula(rail: RailState, sheet: SheetKey, cell: CellRecord | null, { text, block }: FormulaText): boolean {
+  if (!cell || cell.f !== text) return false;
+  const older = arrayOf(rail, sheet, cell);
+  return block ? older !== null && sameArea(older, block) : older === null;
+}
+
+/** The block that a cell's array formula of the older kind fills; null for any other formula. */
+function arrayOf(rail: RailState, sheet: SheetKey, cell: CellRecord): Area | null {
+  if (cell.attrs.has('cm')) return null;
+  const formula = calcNow(rail).calc.formulaAt(sheet, cell.row, cell.col);
+  if (formula?.t !== 'array') return null;
+  return formula.area ?? { top: cell.row, left: cell.col, bottom: cell.row, right: cell.col };
+}
+
+function shownInFile(rail: RailState, part: string, cell: CellRecord | null): string {
+  const index = rail.book.sheets.find(sheet => sheet.part === part)?.index;
+  const opened = index === undefined || !cell ? null : rail.reader.sheet(index);
+  if (!opened || !cell) return '';
+  const sheet = inFrame(rail, part) ? { ...opened, ...scanOf(rail, part), text: base(rail, part) } : opened;
+  return rail.reader.display(sheet, cell)?.text ?? '';
+}
+
+/** Whether a cell holds anything now. */
+export function holdsNow(rail: RailState, part: string, row: number, col: number): boolean {
+  const key = placeKey(part, row, col);
+  const typed = entryAt(rail, 'value', key);
+  if (typed) return typed.value.kind !== 'blank';
+  if (rail.ask.clearedNow(rail).has(key)) return false;
+  const { cell } = cellOf(rail, part, row, col);
+  return cell !== null && (cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== ''));
+}
+
+// ---- Where an array formula of the older kind goes --------------------------------------------------------------------------------
+
+export function arrayPlace(
+  rail: RailState,
+  sheet: SheetKey,
+  row: number,
+  col: number,
+  chosenArea: Area,
+): { readonly ok: true; readonly block: Area } | Refusal {
+  const chosen = blockOf(chosenArea);
+  if (!chosen || wholeKind(chosen)) return refuse('That is not a block of cells an array formula can go over.');
+  if (!inArea({ row, col }, chosen))
+    return refuse(`${refOf(row, col)} is not in ${areaRef(chosen)}, the block chosen.`);
+  const info = sheetInfo(rail, sheet);
+  if (!info?.part || info.type !== 'worksheet' || isAdded(sheet)) return { ok: true, block: chosen };
+  const { part } = info;
+
+  // One cell chosen inside such a formula's block: that formula is being edited.
+  const block = (cellsIn(chosen) === 1 ? olderBlockAt(rail, part, row, col)?.area : null) ?? chosen;
+  const area = areaRef(block);
+  if (cellsIn(block) > MAX_ARRAY_CELLS) {
+    return refuse(
+      `That is ${counted(cellsIn(block))} cells. This app puts an array formula over up to ${counted(MAX_ARRAY_CELLS)} at a time.`,
+    );
+  }
+  let taken: Area | null = null;
+  for (const older of olderBlocks(rail, part)) {
+    if (!meets(older.area, block)) continue;
+    const first = refOf(older.row, older.col);
+    if (!covers(block, older.area)) {
+      return refuse(
+        `${area} takes in part of the array formula in ${first}, which fills ${areaRef(older.area)} — it changes only as a whole. Choose all of it, or empty it first.`,
+      );
+    }
+    if (older.row !== block.top || older.col !== block.left) {
+      return refuse(`${area} takes in the array formula in ${first}, which starts in another cell. Empty it first.`);
+    }
+    taken = older.area;
+  }
+  if (cellsIn(block) > 1) {
+    const joined = rail.ask.mergesNow(rail, part).find(merge => meets(merge, block));
+    if (joined) {
+      return refuse(
+        `${area} has joined cells in it (${areaRef(joined)}). An array formula over a block cannot go over joined cells — separate them first.`,
+      );
+    }
+    const table = readsIndex(rail).tables.find(one => one.sheet === sheet && meets(one.area, block));
+    if (table) {
+      return refuse(
+        `${area} meets the table "${table.displayName}". Excel does not put an array formula over a block inside a table.`,
+      );
+    }
+  }
+  return othersFree(rail, sheet, part, block, taken) ?? { ok: true, block };
+}
+
+/** Every cell of the block but its first must be free, or the file's own spill that the formula there replaces. */
+function othersFree(rail: RailState, sheet: SheetKey, part: string, block: Area, taken: Area | null): Refusal | null {
+  const first = { row: block.top, col: block.left };
+  const spills = spillsNow(rail).filter(
+    spill => spill.sheet === sheet && !(spill.row === first.row && spill.col === first.col),
+  );
+  const fileSpill = spillInFile(rail, sheet, part, first.row, first.col);
+  for (let row = block.top; row <= block.bottom; row++) {
+    for (let col = block.left; col <= block.right; col++) {
+      const at = { row, col };
+      if ((row === first.row && col === first.col) || (taken && inArea(at, taken))) continue;
+      const filled = spills.some(spill => inArea(at, spill.area));
+      if (filled || (holdsNow(rail, part, row, col) && !(fileSpill && inArea(at, fileSpill)))) {
+        const ref = refOf(row, col);
+        return refuse(
+          `${ref} is not empty. An array formula over ${areaRef(block)} fills all of it — empty ${ref} first.`,
+        );
+      }
+      const problem = cellProblem(rail, sheet, row, col, { array: block });
+      if (problem) return refuse(problem);
+    }
+  }
+  return null;
+}
+
+/** The area that the file's own dynamic formula in a cell spills over, while nothing was typed over it. */
+function spillInFile(rail: RailState, sheet: SheetKey, part: string, row: number, col: number): Area | null {
+  if (inOrder(rail, 'value').some(entry => entry.sheet === sheet && entry.row === row && entry.col === col))
+    return null;
+  const { cell } = cellOf(rail, part, row, col);
+  return cell?.attrs.has('cm') ? (calcNow(rail).calc.formulaAt(sheet, row, col)?.area ?? null) : null;
+}

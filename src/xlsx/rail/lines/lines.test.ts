@@ -1,0 +1,364 @@
+/** Rows and columns put in and taken out while other changes stand: they go with their cells, and come back with them. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { bookBytes, relsXml } from '../../../../test/package.ts';
+import { madeRail, said } from '../../../../test/rail.ts';
+import { pin, single } from '../../read/panes.ts';
+import { openWorkbook } from '../../read/workbook.ts';
+import { openRail, type Rail } from '../index.ts';
+import { keyOfEntry, placeKey } from '../kinds.ts';
+import { copiedEntries } from '../sheets/copied.ts';
+import type { LineChange, RailResult } from '../types.ts';
+import { shiftApply, shiftCheck } from './lines.ts';
+
+const row = (r: number, cells: string) => `<row r="${r}">${cells}</row>`;
+const sheet = (cells: string) =>
+  `<worksheet><sheetFormatPr defaultRowHeight="15"/><sheetData>${cells}</sheetData></worksheet>`;
+
+const rail = (): Rail => {
+  const book = openWorkbook(
+    bookBytes({
+      sheets: {
+        A: sheet(
+          row(1, '<c r="A1"><f>SUM(B1:B9)</f><v>6</v></c><c r="B1"><v>1</v></c>') + row(5, '<c r="B5"><v>5</v></c>'),
+        ),
+        B: sheet(row(1, '<c r="A1"><f>A!B5</f><v>5</v></c>')),
+        C: sheet(''),
+      },
+      relates: [['styles', 'styles.xml']],
+      parts: {
+        'xl/styles.xml':
+          '<styleSheet><fonts count="1"><font/></fonts><fills count="1"><fill/></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>',
+      },
+    }),
+  );
+  assert.ok(book.ok);
+  return openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+};
+
+const rows = (at: number, count: number, insert = true): LineChange => ({ axis: 'row', at, count, insert });
+const cols = (at: number, count: number, insert = true): LineChange => ({ axis: 'col', at, count, insert });
+const why = (answer: RailResult) => (answer.ok ? null : answer.why);
+const idOf = (answer: RailResult) => (answer.ok ? answer.entry!.id : 0);
+const refs = (one: Rail) =>
+  one
+    .list()
+    .filter(entry => entry.kind === 'value')
+    .map(entry => `${entry.sheet}!${entry.ref}${entry.value.kind === 'f' ? `=${entry.value.text}` : ''}`)
+    .sort();
+
+test('typed cells and formulas move with the lines, and go back with them', () => {
+  const one = rail();
+  assert.ok(one.type(0, 3, 2, '7').ok);
+  assert.ok(one.type(2, 1, 1, '=A!B5+B5').ok);
+  const shift = one.shiftLines(0, rows(2, 2));
+  assert.equal(why(shift), null);
+  assert.deepEqual(refs(one), ['0!B5', '2!A1=A!B7+B5']);
+  const parts = one.parts();
+  assert.match(parts.get('xl/worksheets/sheet1.xml')!.text(), /<f>SUM\(B1:B11\)<\/f><v>13<\/v>/);
+  assert.match(parts.get('xl/worksheets/sheet2.xml')!.text(), /<f>A!B7<\/f><v>5<\/v>/);
+
+  assert.equal(one.undoProblem(idOf(shift)), null);
+  assert.ok(one.undo(idOf(shift)));
+  assert.deepEqual(refs(one), ['0!B3', '2!A1=A!B5+B5']);
+  assert.deepEqual([one.undoAll(), one.parts().size], [2, 0]);
+});
+
+test('what comes back after lines moved goes back with them too', () => {
+  const text = (value: string) => [[{ value: { kind: 's', v: value } as const }]];
+  const over: readonly (readonly [
+    string,
+    (one: Rail) => { readonly ok: boolean; readonly entry?: { id: number } | null },
+  ])[] = [
+    ['a paste', one => one.paste(0, 5, 2, text('pasted'))],
+    ['an emptying', one => one.clear(0, { top: 5, left: 2, bottom: 5, right: 2 })],
+  ];
+  for (const [what, change] of over) {
+    const one = rail();
+    assert.ok(one.type(0, 5, 2, 'typed').ok);
+    const covered = change(one).entry!.id;
+    const shift = one.shiftLines(0, rows(2, 1));
+    assert.equal(why(shift), null);
+    assert.ok(one.undo(covered));
+    assert.deepEqual(refs(one), ['0!B6'], what);
+    assert.equal(one.undoProblem(idOf(shift)), null);
+    assert.ok(one.undo(idOf(shift)));
+    assert.deepEqual(refs(one), ['0!B5'], what);
+    assert.match(one.parts().get('xl/worksheets/sheet1.xml')!.text(), /<c r="B5" t="inlineStr"><is><t>typed</, what);
+  }
+});
+
+test('a formula that was typed over asks for nothing when the rows it read move apart', () => {
+  const one = rail();
+  assert.ok(one.type(0, 1, 1, '9').ok);
+  assert.equal(why(one.shiftLines(0, rows(2, 2))), null);
+  assert.match(one.parts().get('xl/worksheets/sheet1.xml')!.text(), /<c r="A1"><v>9<\/v><\/c>/);
+});
+
+test('rows and columns go back newest first, also where one formula reads two sheets', () => {
+  const one = rail();
+  assert.ok(one.type(2, 1, 1, '=A!B5+B!A1').ok);
+  const first = one.shiftLines(0, rows(2, 1));
+  const second = one.shiftLines(1, cols(1, 1));
+  assert.deepEqual(refs(one), ['2!A1=A!B6+B!B1']);
+  assert.match(String(one.undoProblem(idOf(first))), /^There are changes made on "B" since this one/);
+  one.undo(idOf(second));
+  const typed = one.type(0, 9, 9, '1');
+  assert.match(String(one.undoProblem(idOf(first))), /^There are changes made on "A" since this one/);
+  one.undo(idOf(typed));
+  assert.equal(one.undoProblem(idOf(first)), null);
+  one.undo(idOf(first));
+  assert.deepEqual(refs(one), ['2!A1=A!B5+B!A1']);
+});
+
+test('a typed row is deleted with what stands in it, and comes back with it', () => {
+  const one = rail();
+  for (const [at, text] of ['1', '=B6*2', '3'].entries()) assert.ok(one.type(0, 6 + at, 2 + (at % 2), text).ok);
+  assert.ok(one.format(0, { top: 6, left: 2, bottom: 8, right: 2 }, 'numFmt', 10).ok);
+  assert.ok(one.type(2, 1, 1, '=A!C7+A!B5').ok);
+  const [before, parts] = [one.list(), sheetTexts(one)];
+
+  const shift = one.shiftLines(0, rows(6, 1, false));
+  assert.equal(why(shift), null);
+  assert.deepEqual(refs(one), ['0!B7', '0!C6=#REF!*2', '2!A1=A!C6+A!B5']);
+  assert.match(sheetTexts(one)[0]!, /<c r="C6"[^>]*><f>#REF!\*2<\/f><v>#REF!<\/v>/);
+  assert.match(sheetTexts(one)[2]!, /<v>#REF!<\/v>/);
+  assert.equal(why(one.shiftLines(0, rows(6, 2, false))), null);
+  assert.deepEqual(refs(one), ['2!A1=A!#REF!+A!B5']);
+  assert.deepEqual(
+    one.list().filter(({ kind }) => kind === 'format'),
+    [],
+  );
+
+  for (const entry of one.list().filter(({ kind }) => kind === 'shift')) {
+    assert.equal(one.undoProblem(entry.id), null);
+    one.undo(entry.id);
+  }
+  assert.deepEqual(one.list(), before);
+  assert.deepEqual(sheetTexts(one), parts);
+});
+
+const sheetTexts = (one: Rail): readonly (string | undefined)[] => {
+  const parts = one.parts();
+  return [1, 2, 3].map(at => parts.get(`xl/worksheets/sheet${at}.xml`)?.text());
+};
+
+test('a change and the deletion of some of its cells are taken back in either order', () => {
+  const cell = (v: string) => ({ value: { kind: 's', v } as const });
+  const made: readonly (readonly [string, (one: Rail) => RailResult | ReturnType<Rail['clear']>])[] = [
+    ['a paste', one => one.paste(0, 4, 2, [[cell('a')], [cell('b')], [cell('c')]])],
+    ['an emptying', one => one.clear(0, { top: 3, left: 2, bottom: 6, right: 2 })],
+    ['cells moved there', one => one.move(0, { top: 4, left: 2, bottom: 6, right: 2 }, 5, 4)],
+    ['cells joined', one => one.join(0, { top: 5, left: 2, bottom: 6, right: 3 })],
+    ['a look', one => one.format(0, { top: 4, left: 1, bottom: 5, right: 3 }, 'numFmt', 10)],
+  ];
+  for (const [what, make] of made) {
+    for (const deleted of [rows(5, 1, false), rows(4, 3, false), cols(2, 1, false), rows(6, 4, false)]) {
+      const one = rail();
+      for (const [row, text] of [
+        [4, 'four'],
+        [6, '=B5+1'],
+      ] as const) {
+        assert.ok(one.type(0, row, 2, text).ok);
+      }
+      const plain = sheetTexts(one);
+      const change = make(one);
+      assert.ok(change.ok && change.entry, what);
+      const changed = sheetTexts(one);
+      const shift = one.shiftLines(0, deleted);
+      const where = `${what}, ${deleted.axis} ${deleted.at}`;
+      assert.equal(why(shift), null, where);
+      const keep = one.keep();
+
+      one.undo(idOf(shift));
+      assert.deepEqual(sheetTexts(one), changed, `${where}: the lines first`);
+      one.undo(change.entry.id);
+      assert.deepEqual(sheetTexts(one), plain, where);
+
+      one.putBack(keep);
+      // Gone with its cells, it comes back with them.
+      if (!one.list().some(({ id }) => id === change.entry?.id)) continue;
+      one.undo(change.entry.id);
+      assert.equal(one.undoProblem(idOf(shift)), null, where);
+      one.undo(idOf(shift));
+      assert.deepEqual(sheetTexts(one), plain, `${where}: the lines last`);
+    }
+  }
+});
+
+test('lines put in beside a typed cell keep the look they took when it is deleted', () => {
+  const one = rail();
+  assert.ok(one.type(0, 7, 2, '5%').ok);
+  assert.equal(why(one.shiftLines(0, rows(8, 2))), null);
+  for (const typed of [false, true]) {
+    if (typed) assert.ok(one.type(0, 8, 2, '7').ok);
+    const before = one.list();
+    const looks = () => [7, 8, 9].map(row => one.numberFormatAt(0, row, 2).code);
+    assert.deepEqual(looks(), ['0%', '0%', '0%']);
+    const shift = one.shiftLines(0, rows(7, 1, false));
+    assert.equal(why(shift), null);
+    assert.deepEqual(looks(), ['0%', '0%', 'General'], typed ? 'typed over' : 'left empty');
+    one.undo(idOf(shift));
+    assert.deepEqual(one.list(), before);
+  }
+});
+
+test('lines go back before newer changes that do not stand on them or read them', () => {
+  const cases: readonly (readonly [(one: Rail) => RailResult, boolean])[] = [
+    [one => one.type(0, 2, 2, '1'), true],
+    [one => one.type(0, 2, 2, '=B1'), true],
+    [one => one.type(0, 2, 2, '=B6'), false],
+    [one => one.type(0, 6, 2, '1'), false],
+    [one => one.type(2, 9, 2, '=A!B2'), true],
+    [one => one.type(2, 9, 2, '=A!B6'), false],
+    [one => one.format(0, { top: 1, left: 3, bottom: 1_048_576, right: 3 }, 'numFmt', 10), true],
+    [one => one.width(0, 2, 20), true],
+    [one => one.shiftLines(0, cols(9, 1)), false],
+    [one => one.shiftLines(1, rows(1, 1)), true],
+  ];
+  for (const insert of [true, false]) {
+    for (const [at, [newer, goes]] of cases.entries()) {
+      const one = madeRail({ A: { B1: 1, B5: 5 }, B: {}, C: {} });
+      const shift = one.shiftLines(0, rows(4, 1, insert));
+      const change = newer(one);
+      assert.equal(why(change), null);
+      assert.equal(one.undoProblem(idOf(shift)) === null, goes, `case ${at}`);
+      if (!goes) continue;
+      one.undo(idOf(shift));
+      one.undo(idOf(change));
+      assert.equal(one.parts().size, 0);
+    }
+  }
+});
+
+test('what an emptying took away goes back where it was, in whatever order', () => {
+  const one = rail();
+  assert.ok(one.type(2, 3, 1, '=A!B5').ok);
+  const typed = sheetTexts(one);
+  const shift = one.shiftLines(0, rows(2, 1));
+  const emptied = one.clear(2, { top: 3, left: 1, bottom: 3, right: 1 });
+  assert.ok(emptied.ok && emptied.entry);
+  assert.equal(one.undoProblem(idOf(shift)), null);
+  one.undo(idOf(shift));
+  one.undo(emptied.entry.id);
+  assert.deepEqual(sheetTexts(one), typed);
+});
+
+test('pins set here move and refuse like the file’s own, and rows unpinned here can be deleted', () => {
+  const pinned =
+    '<worksheet><sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft"/></sheetView></sheetViews><sheetData/></worksheet>';
+  const one = madeRail({ A: pinned });
+  const refused = '"A". Unfreeze the panes first.';
+  assert.ok(said(one.shiftLines(0, rows(1, 1, false))).endsWith(refused));
+  const chosen = { active: { row: 3, col: 1 }, sqref: 'A3' };
+  const unpinned = one.viewChange(0, 'panes', single(chosen));
+  const shift = one.shiftLines(0, rows(1, 1, false));
+  assert.equal(why(shift), null);
+  assert.match(String(one.undoProblem(idOf(unpinned))), /newest first/);
+
+  assert.ok(
+    one.viewChange(0, 'panes', pin({ ...chosen, how: 'here', top: 1, left: 1, visible: { rows: 9, cols: 9 } })).ok,
+  );
+  assert.ok(said(one.shiftLines(0, rows(2, 1, false))).endsWith(refused));
+  assert.equal(why(one.shiftLines(0, rows(2, 2))), null);
+  assert.match(sheetTexts(one)[0]!, /<pane ySplit="4" topLeftCell="A5"/);
+});
+
+test('a table is known where rows and columns have moved it', () => {
+  const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+  const one = madeRail(
+    { A: { A1: 'Name', A2: 'x' } },
+    {
+      parts: {
+        '[Content_Types].xml': `<Types><Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/><Override PartName="/xl/tables/table1.xml" ContentType="${type}.table+xml"/></Types>`,
+        'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['rId1', 'table', '../tables/table1.xml']]),
+        'xl/tables/table1.xml':
+          '<table id="1" name="T" displayName="T" ref="A1:A2"><autoFilter ref="A1:A2"/><tableColumns count="1"><tableColumn id="1" name="Name"/></tableColumns></table>',
+      },
+    },
+  );
+  assert.equal(why(one.shiftLines(0, rows(1, 3))), null);
+  const part = 'xl/worksheets/sheet1.xml';
+  assert.deepEqual(one.tablesOn(part)[0]?.area, { top: 4, left: 1, bottom: 5, right: 1 });
+  assert.deepEqual(one.siftNow(part, 'xl/tables/table1.xml')?.area, { top: 4, left: 1, bottom: 5, right: 1 });
+});
+
+test('rows put in while formulas are read ahead leave no wrong word of who reads a cell', () => {
+  const many = Object.fromEntries(Array.from({ length: 600 }, (_, at) => [`C${at + 1}`, ['=1+1', 2] as const]));
+  for (let steps = 0; steps < 9; steps++) {
+    const rail = madeRail({ One: { A1: 1, ...many }, Two: { A2: ['=NOW()+One!A1', 3] } });
+    const ahead = rail.readAhead();
+    for (let step = 0; step < steps; step++) ahead.next();
+    assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true })), 'done');
+    Array.from(ahead);
+    assert.equal(rail.undo(rail.list()[0]!.id), true);
+    assert.match(rail.check(0, 1, 1) ?? '', /^Two!A2 uses NOW/, `after ${steps} steps`);
+  }
+});
+
+test('what stands on a sheet goes onto a copy of it under ids of its own, in the same order', () => {
+  const one = rail();
+  assert.ok(one.type(0, 3, 2, '5%').ok);
+  assert.equal(why(one.shiftLines(0, rows(4, 1))), null);
+  assert.ok(one.type(0, 3, 2, '=A!B5+C!A1').ok);
+  assert.ok(one.type(2, 3, 2, 'elsewhere').ok);
+  const to = { sheet: 'n1', part: 'xl/worksheets/sheet9.xml' } as const;
+  const copied = copiedEntries(one.state, 0, { ...to, formulaOf: text => text.replace('A!', 'Copy!') });
+  assert.deepEqual(
+    copied.map(entry => [entry.kind, entry.sheet, entry.part, entry.kind === 'value' ? entry.value : null]),
+    [
+      ['shift', 'n1', to.part, null],
+      ['value', 'n1', to.part, { kind: 'f', text: 'Copy!B5+C!A1' }],
+    ],
+  );
+  const [shift, value] = copied;
+  const from = value?.kind === 'value' ? value.copies?.[0]?.from?.id : null;
+  assert.ok(from && shift && from < shift.id && shift.id < value!.id);
+  assert.equal(keyOfEntry(value!), placeKey(to.part, 3, 2));
+});
+
+test('rows at many places are one change, and are what they are put in one by one', () => {
+  const made = (one: Rail): void => {
+    for (const [at, text] of ['1', '=B6*2+B5', '3', '=SUM(B6:B8)'].entries())
+      assert.ok(one.type(0, 6 + at, 2, text).ok);
+    assert.ok(one.format(0, { top: 6, left: 2, bottom: 9, right: 2 }, 'numFmt', 10).ok);
+    assert.ok(one.type(2, 1, 1, '=A!B7+A!B5').ok);
+    const pasted = [1, 2, 3].map(v => [{ value: { kind: 'n', v } as const }]);
+    assert.ok(one.paste(0, 2, 4, pasted).ok && one.paste(0, 9, 4, pasted.slice(0, 1)).ok);
+  };
+  const cases: readonly (readonly LineChange[])[] = [
+    [rows(3, 1), rows(7, 2), rows(9, 1), rows(7, 1)],
+    [rows(9, 1, false), rows(2, 2, false), rows(6, 2, false)],
+    [cols(1, 1), cols(2, 2)],
+  ];
+  for (const places of cases) {
+    const [together, apart] = [rail(), rail()];
+    for (const one of [together, apart]) made(one);
+    const [before, parts] = [together.list(), sheetTexts(together)];
+    assert.equal(shiftCheck(together.state, 0, places), null);
+    const entry = shiftApply(together.state, 0, places);
+    for (const place of places.toSorted((a, b) => b.at - a.at)) assert.equal(why(apart.shiftLines(0, place)), null);
+    const what = JSON.stringify(places);
+    assert.deepEqual(refs(together), refs(apart), what);
+    assert.deepEqual(sheetTexts(together), sheetTexts(apart), what);
+    assert.equal(together.list().filter(({ kind }) => kind === 'shift').length, 1);
+    assert.equal(
+      entry.count,
+      places.reduce((sum, { count }) => sum + count, 0),
+    );
+
+    assert.equal(together.undoProblem(entry.id), null, what);
+    together.undo(entry.id);
+    assert.deepEqual(together.list(), before, what);
+    assert.deepEqual(sheetTexts(together), parts, what);
+  }
+});
+
+test('what stands at one of many places refuses all of them', () => {
+  const one = rail();
+  const block = { top: 6, left: 2, bottom: 8, right: 2 };
+  assert.ok(one.type(0, 6, 2, '=B1:B3*1', { array: block }).ok);
+  assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(7, 1)])), /^The array formula in B6 covers B6:B8/);
+  assert.equal(shiftCheck(one.state, 0, [rows(2, 1), rows(6, 1), rows(9, 1)]), null);
+  assert.match(String(shiftCheck(one.state, 0, [rows(2, 1), rows(1, 2000)])), /inserts up to 1,000 at a time/);
+});

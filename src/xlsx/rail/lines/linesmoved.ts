@@ -1,0 +1,163 @@
+/**
+ * What inserted or deleted lines make of an entry with everything that is kept in it to be put back, and how the entry was
+ * before, whatever has been done to it since.
+ */
+
+import { naming } from '../../write/shiftbook.ts';
+import { ownOrNaming } from '../../write/shiftgate.ts';
+import { sheetInfo, targetOf } from '../identity.ts';
+import { factsOf, keyOfEntry } from '../kinds.ts';
+import type { EntryKey, LineChange, LinesMoved, RailEntry, RailState, SheetKey } from '../types.ts';
+import type { MovedEntries } from './movedentries.ts';
+
+/** How each entry meets a change of a sheet's lines. */
+export type Meets = (entry: RailEntry) => LinesMoved;
+
+export function meeting(rail: RailState, sheet: SheetKey, change: LineChange): Meets {
+  const { name } = targetOf(rail, sheet);
+  const nameOf = (key: SheetKey): string => sheetInfo(rail, key)?.name ?? targetOf(rail, key).name;
+  const here: LinesMoved = { change, sheet, here: true, onSheet: ownOrNaming(name), nameOf };
+  const elsewhere: LinesMoved = { ...here, here: false, onSheet: naming(name) };
+  return entry => (entry.sheet === sheet ? here : elsewhere);
+}
+
+/** What is found on the way through the entries. */
+export type Found = {
+  /** What entries that stay had kept on deleted lines to be put back there, by their ids. */
+  readonly there: Map<number, Map<EntryKey, RailEntry>>;
+  /** The leaders of changes of which something is left, standing or kept to be put back. */
+  readonly leaders: Set<number>;
+};
+
+export const nothingFound = (): Found => ({ there: new Map(), leaders: new Set() });
+
+/** An entry after the change: the very entry when nothing of it changes, null when nothing of it is left. */
+export function movedEntry(entry: RailEntry, meets: Meets, found = nothingFound()): RailEntry | null {
+  // One after another: a cell may have been typed into thousands of times.
+  const moved: RailEntry[] = [];
+  for (let one: RailEntry | null | undefined = entry; one; one = one.under) {
+    const own = factsOf(one).moved(one, meets(one));
+    if (own === null) break;
+    if (own.group !== undefined) found.leaders.add(own.group);
+    moved.push(own);
+  }
+  let under: RailEntry['under'] = null;
+  for (const own of moved.toReversed()) under = withKept(own, own.under && under, meets, found);
+  return under ?? null;
+}
+
+function withKept(own: RailEntry, under: RailEntry['under'], meets: Meets, found: Found): RailEntry | null {
+  if (own.kind === 'shift') {
+    // What rows and columns took away is as it was before them, and comes back when they are as they were.
+    for (const { group } of own.gone.values()) if (group !== undefined) found.leaders.add(group);
+    return own;
+  }
+  if (own.kind === 'back' && !under) return null;
+  return kept(own, under, own.gone && movedKept(own.id, own.gone, meets, found));
+}
+
+/** The very entry where what it keeps stays as it is. */
+function kept(entry: RailEntry, under: RailEntry['under'], gone: RailEntry['gone']): RailEntry {
+  if (under === entry.under && gone === entry.gone) return entry;
+  return { ...entry, ...(under === undefined ? {} : { under }), ...(gone === undefined ? {} : { gone }) } as RailEntry;
+}
+
+/** Entries kept to be put back go where their cells went; one whose cells go is put back with them alone. */
+function movedKept(
+  id: number,
+  gone: ReadonlyMap<EntryKey, RailEntry>,
+  meets: Meets,
+  found: Found,
+): ReadonlyMap<EntryKey, RailEntry> {
+  const moved = new Map<EntryKey, RailEntry>();
+  let changed = false;
+  for (const [at, entry] of gone) {
+    const now = movedEntry(entry, meets, found);
+    changed ||= now !== entry;
+    if (now !== null) moved.set(now === entry ? at : keyOfEntry(now), now);
+    else found.there.set(id, (found.there.get(id) ?? new Map()).set(at, entry));
+  }
+  return changed ? moved : gone;
+}
+
+// ---- How it was -----------------------------------------------------------------------------------------------------------------
+
+/** Notes how an entry was before it moved, and the entries that it keeps to be put back. */
+export function noteMoved(moved: MovedEntries, was: RailEntry, now: RailEntry): void {
+  for (let [before, after] = [was, now]; before !== after; [before, after] = [before.under, after.under]) {
+    noteOne(moved, before, after);
+    if (!before.under || !after.under) return;
+  }
+}
+
+function noteOne(moved: MovedEntries, was: RailEntry, now: RailEntry): void {
+  if (moved.takes(was, now)) return;
+  const known = moved.get(was.id);
+  // It may change once more before the lines stand.
+  moved.set(was.id, known?.now === was ? { ...known, now } : { was, now, other: known });
+  if (!was.gone || !now.gone || was.gone === now.gone) return;
+  const byId = new Map(Array.from(now.gone.values(), one => [one.id, one]));
+  for (const one of was.gone.values()) {
+    const left = byId.get(one.id);
+    if (left) noteMoved(moved, one, left);
+  }
+}
+
+/**
+ * An entry, and what it keeps to be put back, as it was before the lines moved; the very entry where they moved nothing
+ * of it. What was altered on it since stays altered.
+ */
+export function entryBefore(entry: RailEntry, moved: MovedEntries): RailEntry {
+  const before: RailEntry[] = [];
+  let under: RailEntry['under'] = entry;
+  while (under) {
+    const one: RailEntry = under;
+    const back = aloneBefore(one, moved);
+    before.push(back);
+    under = back.under;
+    // What lies under it is as it was already.
+    if (under !== one.under) break;
+  }
+  for (const back of before.toReversed()) under = kept(back, under, back.gone);
+  return under as RailEntry;
+}
+
+/** Without what lies under it. */
+function aloneBefore(entry: RailEntry, moved: MovedEntries): RailEntry {
+  const known = moved.before(entry);
+  if (known) return known;
+  let back = entry;
+  for (let note = moved.get(entry.id); note !== null; note = note.other) {
+    back = valueBefore(back, note.now, note.was) as RailEntry;
+  }
+  return back.gone && back.gone === entry.gone ? kept(back, back.under, keptBefore(back.gone, moved)) : back;
+}
+
+function keptBefore(gone: ReadonlyMap<EntryKey, RailEntry>, moved: MovedEntries): ReadonlyMap<EntryKey, RailEntry> {
+  const back = new Map<EntryKey, RailEntry>();
+  let changed = false;
+  for (const [at, entry] of gone) {
+    const was = entryBefore(entry, moved);
+    changed ||= was !== entry;
+    back.set(was === entry ? at : keyOfEntry(was), was);
+  }
+  return changed ? back : gone;
+}
+
+type Plain = { readonly [name: string]: unknown };
+
+const isPlain = (value: unknown): value is Plain =>
+  typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
+
+/** A value with each of its members that is as the lines left it put back to what it was. */
+function valueBefore(value: unknown, now: unknown, was: unknown): unknown {
+  if (value === now) return was;
+  if (now === was || !isPlain(value) || !isPlain(now) || !isPlain(was)) return value;
+  const back: Record<string, unknown> = { ...value };
+  for (const name of new Set([...Object.keys(now), ...Object.keys(was)])) {
+    const before = valueBefore(value[name], now[name], was[name]);
+    if (before === undefined) delete back[name];
+    else back[name] = before;
+  }
+  return back;
+}

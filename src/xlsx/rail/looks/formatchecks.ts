@@ -1,0 +1,223 @@
+/**
+ * Why a sheet, a block or whole rows or columns cannot be formatted, in one sentence, or nothing. Asked before any entry
+ * exists; the first that applies is what the person reads.
+ */
+import { formulasIn } from '../../formula/reads.ts';
+import { objectsOf } from '../../formula/tables.ts';
+import { defaultStoredWidth, widthProblem } from '../../read/geometry.ts';
+import type { Area, StandardFont } from '../../read/types.ts';
+import { namesIn } from '../../tools/names.ts';
+import { colsProblem } from '../../write/columns.ts';
+import { cellsIn, eachCellOf, meets, refOf, wholeKind } from '../areas.ts';
+import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED, richText } from '../cellindex.ts';
+import { sheetFacts, writablePart } from '../checks.ts';
+import { base, cellOf, extraData, frame, scanOf } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { placeKey } from '../kinds.ts';
+import { areaOfTable } from '../laidsheets.ts';
+import { kept, original, standing } from '../state.ts';
+import type { FormatAttribute, LockedAct, RailState, SheetKey } from '../types.ts';
+import { counted } from '../words.ts';
+import { facingStrips, fileLinesOf } from './laying.ts';
+import { FONT_ATTRS, lineOn, linesChange } from './looks.ts';
+import { emptyLook } from './styled.ts';
+
+export const MAX_FORMAT_CELLS = 10_000;
+/** The cells that a change of whole rows or columns may take in or write. */
+export const MAX_WHOLE_CELLS = 100_000;
+
+/** What is not set on whole rows or columns, and how the refusal begins. */
+export const NOT_WHOLE: ReadonlyMap<string, string> = new Map([
+  ['border', 'A line'],
+  ['hAlign', 'Placing text'],
+  ['vAlign', 'Placing text'],
+  ['indent', 'An indent'],
+  ['shrink', 'Shrinking to fit'],
+  ['wrap', 'Wrapping'],
+  ['rotation', 'Turning text'],
+  ['strike', 'Strikethrough'],
+  ['fontName', 'A font'],
+  ['vertAlign', 'Raised or lowered text'],
+  ['numFmtCode', 'A code of your own'],
+  ['tick', 'A tick box'],
+  ['locked', 'Marking cells locked or not'],
+  ['hidden', 'Marking formulas hidden or shown'],
+]);
+
+export const notOnWhole = (words: string): string =>
+  `${words} on whole rows or columns is not built yet. Choose the cells in them instead.`;
+
+// ---- The sheet ------------------------------------------------------------------------------------------------------------
+
+/** `asks` is what the sheet's lock is asked: how cells look, unless another change is named; null asks it nothing. */
+export function sheetFormatProblem(rail: RailState, sheet: SheetKey, asks: LockedAct | null = 'looks'): string | null {
+  const { part, why } = writablePart(rail, sheet, ', so nothing on it can be formatted.');
+  if (part === null) return why;
+  const { problem } = sheetFacts(rail, part);
+  if (problem) return problem;
+  const locked = asks && rail.ask.lockStops(rail, sheet, asks, null);
+  if (locked) return locked;
+  const reader = looksReader(rail);
+  return reader
+    ? `A formula ${reader.on} uses CELL, which reads how cells look, and this app does not work that out again, so how cells look in this workbook is left as it is.`
+    : null;
+}
+
+const CELL = /(?<![\p{L}\p{N}_.])CELL\s*\(/iu;
+
+/** Where the workbook as opened calls CELL: on the first such sheet, else in a name. */
+const looksReader = kept<{ readonly on: string } | null>([], rail => {
+  for (const { name, part, type } of rail.book.sheets) {
+    if (part === null || type !== 'worksheet') continue;
+    const { text } = original(rail, part);
+    // The whole text is searched first: nearly no workbook has the word at all.
+    if (/CELL\s*\(/i.test(text) && formulasIn(text).formulas.some(formula => CELL.test(formula.text))) {
+      return { on: `on "${name}"` };
+    }
+  }
+  const named = namesIn(original(rail, rail.book.workbookPart).text).some(({ text }) => CELL.test(text));
+  return named ? { on: 'in a defined name' } : null;
+});
+
+// ---- The stylesheet ---------------------------------------------------------------------------------------------------------
+
+export function stylesProblem(rail: RailState): string | null {
+  const { stylesPart } = rail;
+  if (stylesPart === null) {
+    return 'This workbook has no list of formats to add to, so nothing in it can be formatted here.';
+  }
+  return original(rail, stylesPart).roundTrips
+    ? null
+    : "This workbook's formats are stored in a way this app cannot write back exactly as they were, so nothing in it can be formatted here.";
+}
+
+/** The tables and PivotTables where rows and columns put them. */
+export const objectsNow = kept(['frame', 'sheets'], rail => {
+  const { tables, pivots } = objectsOf(frame(rail).view);
+  const made = standing(rail, 'summary').map(entry => ({
+    sheet: entry.sheet,
+    name: entry.table.name,
+    area: areaOfTable(entry),
+  }));
+  return { tables, pivots: [...pivots, ...made] };
+});
+
+function pivotProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
+  const pivot = objectsNow(rail).pivots.find(one => one.sheet === sheet && meets(one.area, area));
+  if (!pivot) return null;
+  const name = pivot.name ? ` "${pivot.name}"` : '';
+  return `That takes in the PivotTable${name}, which Excel lays out itself. Format it in Excel.`;
+}
+
+// ---- A block ------------------------------------------------------------------------------------------------------------------
+
+const extraDataIn = (ref: string): string =>
+  `${ref} holds something this app does not change yet (a value with extra data attached).`;
+const mixedIn = (ref: string): string =>
+  `${ref}'s text has formatting of its own inside it, which this app does not change yet.`;
+
+export function checkFormat(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+  attribute: FormatAttribute | 'look',
+): string | null {
+  const early = sheetFormatProblem(rail, sheet) ?? stylesProblem(rail);
+  if (early) return early;
+  if (cellsIn(block) > MAX_FORMAT_CELLS) {
+    return `That is ${counted(cellsIn(block))} cells. This app formats up to ${counted(MAX_FORMAT_CELLS)} at a time.`;
+  }
+  const pivot = pivotProblem(rail, sheet, block);
+  if (pivot) return pivot;
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const text = base(rail, part);
+  const fonts = FONT_ATTRS.has(attribute);
+  let found: string | null = null;
+  eachCellOf(block, (row, col) => {
+    if (found) return;
+    const { cell, problem } = cellOf(rail, part, row, col);
+    if (problem) found = problem;
+    else if (extraData(rail, cell)) found = extraDataIn(refOf(row, col));
+    else if (fonts && cell && richText(rail, text, cell)) found = mixedIn(refOf(row, col));
+  });
+  return found;
+}
+
+// ---- Whole rows and columns -------------------------------------------------------------------------------------------------------
+
+export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribute: FormatAttribute): string | null {
+  const early = sheetFormatProblem(rail, sheet) ?? stylesProblem(rail) ?? pivotProblem(rail, sheet, area);
+  if (early) return early;
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const count = countFileCells(rail, part, area);
+  if (count > MAX_WHOLE_CELLS) {
+    return `That takes in ${counted(count)} cells that hold something or are formatted. This app formats up to ${counted(MAX_WHOLE_CELLS)} at a time.`;
+  }
+  let found: string | null = null;
+  const fonts = FONT_ATTRS.has(attribute);
+  eachFileCell(rail, part, area, cell => {
+    found = cellInWhole(rail, part, cell, fonts);
+    return found !== null;
+  });
+  if (found) return found;
+  return wholeKind(area) === 'rows' ? null : columnsProblem(rail, part, area);
+}
+
+function cellInWhole(rail: RailState, part: string, { row, col, marks }: FileCell, fonts: boolean): string | null {
+  if (marks & BARE) {
+    return 'This sheet was written without cell addresses in places, so a format written into it could move the cells beside it. It is shown, but this app will not format whole rows or columns of it.';
+  }
+  if (marks & EXTRA && extraData(rail, cellOf(rail, part, row, col).cell)) return extraDataIn(refOf(row, col));
+  return fonts && marks & MIXED ? mixedIn(refOf(row, col)) : null;
+}
+
+function columnsProblem(rail: RailState, part: string, { left, right }: Area): string | null {
+  if (colsProblem(base(rail, part))) {
+    return "This sheet's columns are written in a way this app does not change yet, so whole columns are not formatted here.";
+  }
+  if (defaultWidthOf(rail, part) !== null) return null;
+  let next = left;
+  for (const { min, max } of scanOf(rail, part).cols) if (min <= next && max >= next) next = max + 1;
+  if (next > right) return null;
+  return (
+    widthProblem(standardFont(rail), rail.dpr) ??
+    "This sheet's standard column width is one whose stored width Excel was not asked about, so whole columns are not formatted here."
+  );
+}
+
+/** The workbook's standard font, in whose digits column widths are counted. */
+export const standardFont = (rail: RailState): StandardFont | null => rail.reader.styles.fonts[0] ?? null;
+
+/** The width at which a column is written that gets an element only for its format; null where it was not measured. */
+export function defaultWidthOf(rail: RailState, part: string): number | null {
+  const { defaultColWidth, baseColWidth } = scanOf(rail, part).format;
+  return defaultColWidth ?? defaultStoredWidth(baseColWidth, standardFont(rail), rail.dpr);
+}
+
+// ---- Lines along a block --------------------------------------------------------------------------------------------------------------
+
+/** A line that the cells beside a block have only from their row or their column: what Excel does to it was not asked. */
+export function meetsProblem(rail: RailState, part: string, block: Area, change: string): string | null {
+  const { rows } = fileLinesOf(rail, part);
+  const state = rail.ask.styled(rail);
+  // Without a format of their own no row and no column has a line.
+  if (
+    rows.length === 0 &&
+    !state.rows.has(part) &&
+    !state.cols.has(part) &&
+    !fileLinesOf(rail, part).cols.some(run => run.value)
+  ) {
+    return null;
+  }
+  for (const { strip, side } of facingStrips(block, linesChange(change).which)) {
+    let found: string | null = null;
+    eachCellOf(strip, (row, col) => {
+      if (found || state.cells.has(placeKey(part, row, col)) || cellOf(rail, part, row, col).exists) return;
+      if (lineOn(rail, emptyLook(rail, state, part, row, col), side)) found = refOf(row, col);
+    });
+    if (found) {
+      return `${found}, beside the block, has a line from its row's or its column's own format. What a line along the block does to it was not asked of Excel.`;
+    }
+  }
+  return null;
+}

@@ -1,0 +1,244 @@
+/** Cells joined into one and separated again (Excel's Merge Cells and Unmerge). */
+import type { Area } from '../../read/types.ts';
+import { areaRef, blockOf, cellsIn, covers, eachCellOf, meets, refOf, wholeKind } from '../areas.ts';
+import { typedEntry } from '../cells/typing.ts';
+import { contentAt, lookOf, sharedFormulas } from '../contents.ts';
+import { scanOf } from '../frame.ts';
+import { isAdded, sheetInfo } from '../identity.ts';
+import { placeKey } from '../kinds.ts';
+import { recalculation } from '../recalc.ts';
+import { keep, keptFor, nextId, put, putBack, refuse, standing } from '../state.ts';
+import type {
+  Accepted,
+  EntryKey,
+  MergeEntry,
+  PasteEntry,
+  RailState,
+  Refusal,
+  SheetKey,
+  UnmergeEntry,
+  ValueEntry,
+} from '../types.ts';
+import { checkFormat, objectsNow, sheetFormatProblem } from './formatchecks.ts';
+import { heightsProblem } from './rowfit.ts';
+
+// ---- The joined areas now -----------------------------------------------------------------------------------------------
+
+/** A sheet's joined areas in the order Excel lists them: the file's that still stand, then those made here. */
+export const mergesNow: (rail: RailState, part: string) => readonly Area[] = keptFor(
+  ['rest', 'frame'],
+  (rail, part) => {
+    let areas = scanOf(rail, part).merges;
+    for (const entry of standing(rail, 'merge', 'unmerge')) {
+      if (entry.part !== part) continue;
+      areas = areas.filter(area => !meets(area, entry.area));
+      if (entry.kind === 'merge') areas = [...areas, ...entry.areas];
+    }
+    return areas;
+  },
+);
+
+/** A block grown over the joined areas it meets, again and again, as Excel's selection grows. */
+export function withMerges(rail: RailState, part: string, block: Area): Area {
+  const areas = rail.ask.mergesNow(rail, part);
+  let grown = block;
+  for (let before: Area | null = null; before !== grown; ) {
+    before = grown;
+    for (const area of areas) {
+      if (!meets(area, grown) || covers(grown, area)) continue;
+      grown = {
+        top: Math.min(grown.top, area.top),
+        left: Math.min(grown.left, area.left),
+        bottom: Math.max(grown.bottom, area.bottom),
+        right: Math.max(grown.right, area.right),
+      };
+    }
+  }
+  return grown;
+}
+
+const areasOf =
+  (kind: 'merge' | 'unmerge') =>
+  (rail: RailState, part: string): readonly Area[] =>
+    standing(rail, kind).flatMap(entry => (entry.part === part ? entry.areas : []));
+
+export const joinedAreas = areasOf('merge');
+export const separatedAreas = areasOf('unmerge');
+
+// ---- Joining ----------------------------------------------------------------------------------------------------------------
+
+export type JoinOptions = {
+  /** Row by row. */
+  readonly across?: boolean;
+  readonly centre?: boolean;
+};
+
+/** The areas that a block is joined into. */
+const areasJoined = (area: Area, across: boolean): readonly Area[] =>
+  across
+    ? Array.from({ length: area.bottom - area.top + 1 }, (_, at) => ({
+        ...area,
+        top: area.top + at,
+        bottom: area.top + at,
+      }))
+    : [area];
+
+export type JoinLoss = {
+  /** How many cells besides each area's first hold something. */
+  readonly count: number;
+  /** The cell, or cells, that keep their values, in words. */
+  readonly keep: string;
+};
+
+const MAX_COUNTED = 10_000;
+
+/** What joining would empty, for the question a person is asked first. */
+export function joinLoses(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+  { across = false }: JoinOptions = {},
+): JoinLoss {
+  const chosen = blockOf(block);
+  const part = sheetInfo(rail, sheet)?.part ?? null;
+  if (!chosen || part === null || wholeKind(chosen)) return { count: 0, keep: '' };
+  const area = withMerges(rail, part, chosen);
+  const first = refOf(area.top, area.left);
+  const keep = across ? `Each row's first cell (${first} to ${refOf(area.bottom, area.left)})` : first;
+  let count = 0;
+  if (cellsIn(area) <= MAX_COUNTED) {
+    const shared = sharedFormulas(rail, part);
+    eachCellOf(area, (row, col) => {
+      if (col === area.left && (across || row === area.top)) return;
+      const content = contentAt(rail, sheet, row, col, shared);
+      if (content.why !== undefined || content.value.kind !== 'blank') count++;
+    });
+  }
+  return { count, keep };
+}
+
+export type Joined = Accepted & {
+  readonly area: Area;
+  /** How many cells were emptied. */
+  readonly emptied: number;
+};
+
+export function join(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+  { across = false, centre = false }: JoinOptions = {},
+): Joined | Refusal {
+  const early = sheetFormatProblem(rail, sheet, 'join');
+  if (early) return refuse(early);
+  const chosen = blockOf(block);
+  if (!chosen) return refuse(NOT_A_BLOCK);
+  if (wholeKind(chosen)) {
+    return refuse('Joining whole rows or columns is not built yet. Choose the cells in them instead.');
+  }
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const area = withMerges(rail, part, chosen);
+  if (across && area.left === area.right) return refuse('Joining row by row takes two or more columns.');
+  if (cellsIn(area) === 1) return refuse('One cell cannot be joined to itself. Choose two or more.');
+  const problem = checkFormat(rail, sheet, area, 'look') ?? tableProblem(rail, sheet, area);
+  if (problem) return refuse(problem);
+
+  const areas = areasJoined(area, across);
+  const emptied = emptiedBy(rail, sheet, part, areas);
+  if (!emptied.ok) return emptied;
+
+  const before = keep(rail);
+  const group = nextId(rail);
+  const ref = areaRef(area);
+  const how = across ? 'join-across' : centre ? 'join-centre' : 'join';
+  const leader: PasteEntry = { id: group, kind: 'paste', sheet, part, area, ref, how };
+  put(rail, leader);
+  const common = { sheet, part, group } as const;
+  for (const one of areas) {
+    const to = emptied.looks.get(one) as ReturnType<typeof lookOf>;
+    eachCellOf(one, (row, col) => {
+      if (row === one.top && col === one.left) return;
+      const key = placeKey(part, row, col);
+      const value = emptied.values.get(key);
+      if (value) put(rail, { ...value, id: nextId(rail), group });
+      const cell = { top: row, left: col, bottom: row, right: col };
+      put(rail, { ...common, id: nextId(rail), kind: 'format', area: cell, ref: refOf(row, col), attr: 'look', to });
+    });
+  }
+  if (centre) {
+    put(rail, { ...common, id: nextId(rail), kind: 'format', area, ref, attr: 'hAlign', to: 'center' });
+  }
+  const entry: MergeEntry = { ...common, id: nextId(rail), kind: 'merge', area, areas, ref };
+  put(rail, entry);
+
+  const worked = recalculation(rail);
+  const why = worked.ok ? heightsProblem(rail) : `${worked.why}. So nothing is joined.`;
+  if (why || !worked.ok) {
+    putBack(rail, before);
+    return refuse(why as string);
+  }
+  return { ok: true, entry: leader, area, emptied: emptied.values.size, recalculated: worked.count };
+}
+
+export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
+
+/** A file with cells joined in a table is one that Excel repairs. */
+export function tableProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
+  if (isAdded(sheet)) return null;
+  const table = objectsNow(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
+  return table ? `That takes in the table "${table.displayName}". Excel does not join cells in a table.` : null;
+}
+
+type Emptied = {
+  readonly ok: true;
+  readonly values: ReadonlyMap<EntryKey, Omit<ValueEntry, 'id'>>;
+  /** How each area's first cell looks, which the whole of it takes on. */
+  readonly looks: ReadonlyMap<Area, ReturnType<typeof lookOf>>;
+};
+
+/** What emptying every cell but each area's first puts on the rail. */
+function emptiedBy(rail: RailState, sheet: SheetKey, part: string, areas: readonly Area[]): Emptied | Refusal {
+  const values = new Map<EntryKey, Omit<ValueEntry, 'id'>>();
+  const looks = new Map<Area, ReturnType<typeof lookOf>>();
+  const shared = sharedFormulas(rail, part);
+  for (const area of areas) {
+    looks.set(area, lookOf(rail, sheet, area.top, area.left));
+    let refused: Refusal | null = null;
+    eachCellOf(area, (row, col) => {
+      if (refused || (row === area.top && col === area.left)) return;
+      const content = contentAt(rail, sheet, row, col, shared);
+      if (content.why === undefined && content.value.kind === 'blank') return;
+      const made = typedEntry(rail, sheet, row, col, '', { keep: true, asked: { reach: true } });
+      if (!made.ok) refused = made;
+      else if (made.entry) values.set(made.key, made.entry);
+    });
+    if (refused) return refused;
+  }
+  return { ok: true, values, looks };
+}
+
+// ---- Separating -----------------------------------------------------------------------------------------------------------------
+
+export function separate(
+  rail: RailState,
+  sheet: SheetKey,
+  block: Area,
+): (Accepted & { readonly area: Area }) | Refusal {
+  const problem = sheetFormatProblem(rail, sheet, 'join');
+  if (problem) return refuse(problem);
+  const area = blockOf(block);
+  if (!area) return refuse(NOT_A_BLOCK);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
+  if (areas.length === 0) return { ok: true, entry: null, area };
+  const before = keep(rail);
+  const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
+  put(rail, entry);
+  // A spill that the joined cells stopped goes on.
+  const worked = recalculation(rail);
+  if (!worked.ok) {
+    putBack(rail, before);
+    return refuse(`${worked.why}. So nothing is separated.`);
+  }
+  return { ok: true, entry, area };
+}

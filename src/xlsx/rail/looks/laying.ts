@@ -1,0 +1,381 @@
+/**
+ * The format entries laid over the file's formats, the oldest first: what each cell, whole column and whole row that they
+ * touch comes to. A block of whole rows or columns stays a few runs, however many lines it has.
+ */
+import type { Area, ScannedSheet } from '../../read/types.ts';
+import { rowAt } from '../../write/place.ts';
+import { eachCellOf, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
+import { eachFileCell } from '../cellindex.ts';
+import { cellOf, inFrame, scanOf } from '../frame.ts';
+import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
+import type { FormatEntry, RailState, SheetKey, StyleNeed, ValueEntry } from '../types.ts';
+import {
+  keyOfNeed,
+  type LineAlong,
+  type LinesChange,
+  lineOn,
+  linesChange,
+  SIDES,
+  type Side,
+  withAttribute,
+  withBorder,
+} from './looks.ts';
+
+// ---- The file's own whole rows and columns ------------------------------------------------------------------------------
+
+type FileLines = { readonly cols: readonly Run<number>[]; readonly rows: readonly Run<number>[] };
+
+/** By the scan they were read from. */
+const fileLines = new WeakMap<ScannedSheet, FileLines>();
+
+/** Every column's format, and the format of each row that has one of its own. */
+export function fileLinesOf(rail: RailState, part: string): FileLines {
+  const scan = scanOf(rail, part);
+  const known = fileLines.get(scan);
+  if (known) return known;
+  const styles = new Uint32Array(MAX_COL + 1);
+  // Of two elements over one column the first counts.
+  for (const { min, max, style } of scan.cols.toReversed()) styles.fill(style, min, Math.min(max, MAX_COL) + 1);
+  const cols: Run<number>[] = [];
+  for (let col = 1, first = 1; col <= MAX_COL; col++) {
+    if (col < MAX_COL && styles[col + 1] === styles[col]) continue;
+    cols.push({ first, last: col, value: styles[col] as number });
+    first = col + 1;
+  }
+  const rows: Run<number>[] = [];
+  for (const { r, style } of scan.rows) {
+    if (style === null) continue;
+    const before = rows.at(-1);
+    if (before && before.last === r - 1 && before.value === style) rows[rows.length - 1] = { ...before, last: r };
+    else rows.push({ first: r, last: r, value: style });
+  }
+  const lines = { cols, rows };
+  fileLines.set(scan, lines);
+  return lines;
+}
+
+export type CommonColumns<T> = {
+  /** What most columns have; of two that are as many, the first. */
+  readonly common: T;
+  /** The columns that have something else. */
+  readonly differ: readonly Run<T>[];
+};
+
+export function commonOf<T>(runs: readonly Run<T>[], keyOf: (value: T) => string): CommonColumns<T> {
+  const groups = new Map<string, { readonly value: T; columns: number }>();
+  const keys = new Map<T, string>();
+  const key = (value: T): string => {
+    const known = keys.get(value) ?? keyOf(value);
+    keys.set(value, known);
+    return known;
+  };
+  for (const { first, last, value } of runs) {
+    const group = groups.get(key(value)) ?? { value, columns: 0 };
+    group.columns += last - first + 1;
+    groups.set(key(value), group);
+  }
+  const most = [...groups.values()].reduce((best, group) => (group.columns > best.columns ? group : best));
+  const common = key(most.value);
+  return { common: most.value, differ: runs.filter(run => key(run.value) !== common) };
+}
+
+// ---- Laying the entries over ----------------------------------------------------------------------------------------------
+
+/** A cell's or a line's look while entries are laid over it. Never changed: cells that went through the same share one. */
+export type Laid = {
+  readonly need: StyleNeed;
+  /** The cell format it began with. */
+  readonly base: number;
+  /** The file has the cell. */
+  readonly exists: boolean;
+  /** The newest entry that set its number format, its wrapping, and the newest that replaced its whole look; 0 for none. */
+  readonly numFmtBy: number;
+  readonly wrapBy: number;
+  readonly lookBy: number;
+};
+
+export type PartLooks = {
+  readonly sheet: SheetKey;
+  readonly part: string;
+  readonly cells: Map<number, Laid>;
+  cols: readonly Run<Laid>[];
+  rows: readonly Run<Laid>[];
+};
+
+type Step = (laid: Laid) => Laid;
+
+export const PER_ROW = MAX_COL + 1;
+const cellAt = (row: number, col: number): number => row * PER_ROW + col;
+
+/** A step that is worked out once for each look it meets. */
+function once(step: Step): Step {
+  const made = new Map<Laid, Laid>();
+  return laid => {
+    const known = made.get(laid) ?? step(laid);
+    made.set(laid, known);
+    return known;
+  };
+}
+
+export class Laying {
+  readonly parts = new Map<string, PartLooks>();
+  readonly #rail: RailState;
+  readonly #existing = new Map<number, Laid>();
+  readonly #empty = new Map<number, Laid>();
+  readonly #emptyLike = new Map<Laid, Laid>();
+  readonly #typed = new Map<Laid, Map<string, Laid>>();
+
+  constructor(rail: RailState) {
+    this.#rail = rail;
+  }
+
+  partOf(part: string, sheet: SheetKey): PartLooks {
+    const known = this.parts.get(part) ?? { sheet, part, cells: new Map(), cols: [], rows: [] };
+    this.parts.set(part, known);
+    return known;
+  }
+
+  #started(made: Map<number, Laid>, s: number, exists: boolean): Laid {
+    const known = made.get(s) ?? { need: { base: s }, base: s, exists, numFmtBy: 0, wrapBy: 0, lookBy: 0 };
+    made.set(s, known);
+    return known;
+  }
+
+  /** What the file has in a cell of this format. */
+  ofFile = (s: number): Laid => this.#started(this.#existing, s, true);
+  /** What stands where the file says nothing but a row's or a column's format. */
+  ofLine = (s: number): Laid => this.#started(this.#empty, s, false);
+
+  /** A cell, or a row, that begins as a line looks now. */
+  #like(line: Laid): Laid {
+    const known = this.#emptyLike.get(line) ?? { ...line, base: line.need.base };
+    this.#emptyLike.set(line, known);
+    return known;
+  }
+
+  #ownRow(looks: PartLooks, row: number): Laid | null {
+    const laid = runAt(looks.rows, row)?.value;
+    if (laid) return laid;
+    const style = rowAt(scanOf(this.#rail, looks.part), row).row?.style ?? null;
+    return style === null ? null : this.ofLine(style);
+  }
+
+  /** What a place without a cell shows: its row's look where it has one of its own, else its column's. */
+  emptyAt(looks: PartLooks, row: number, col: number): Laid {
+    const own = this.#ownRow(looks, row);
+    if (own) return this.#like(own);
+    const column = runAt(looks.cols, col)?.value;
+    return column ? this.#like(column) : this.ofLine(fileColumn(scanOf(this.#rail, looks.part), col));
+  }
+
+  at(looks: PartLooks, row: number, col: number): Laid {
+    const laid = looks.cells.get(cellAt(row, col));
+    if (laid) return laid;
+    const { cell } = cellOf(this.#rail, looks.part, row, col);
+    return cell ? this.ofFile(cell.s) : this.emptyAt(looks, row, col);
+  }
+
+  /** The same where something was typed, which says what the file has there: its row is not read for it. */
+  under(looks: PartLooks, { part, row, col, exists, originalS }: ValueEntry): Laid {
+    // Rows and columns may have given the cell another format than it was typed into with.
+    if (!exists || originalS === null || inFrame(this.#rail, part)) return this.at(looks, row, col);
+    return looks.cells.get(cellAt(row, col)) ?? this.ofFile(originalS);
+  }
+
+  #change(looks: PartLooks, row: number, col: number, step: Step): void {
+    looks.cells.set(cellAt(row, col), step(this.at(looks, row, col)));
+  }
+
+  /** What typing gives a look, where nothing set it since. */
+  typed(laid: Laid, { id, need }: Pick<ValueEntry, 'id' | 'need'>): Laid {
+    const numFmtId = need.numFmtId !== null && laid.numFmtBy < (need.numFmtBy ?? id) ? need.numFmtId : null;
+    const quotePrefix = need.quotePrefix !== null && laid.lookBy < id ? need.quotePrefix : null;
+    const wrap = need.wrap === true && laid.wrapBy < id;
+    if (numFmtId === null && quotePrefix === null && !wrap) return laid;
+    const made = this.#typed.get(laid) ?? new Map<string, Laid>();
+    this.#typed.set(laid, made);
+    const set = { ...(numFmtId === null ? {} : { numFmtId }), ...(quotePrefix === null ? {} : { quotePrefix }) };
+    const key = JSON.stringify([set, wrap]);
+    const wrapped = wrap ? withAttribute(this.#rail, laid.need, 'wrap', true) : laid.need;
+    const known = made.get(key) ?? { ...laid, need: { ...wrapped, ...set } };
+    made.set(key, known);
+    return known;
+  }
+
+  /** A number format that inserted lines took from the cell beside them. */
+  copied(entry: ValueEntry): void {
+    const { sheet, part, copies = [] } = entry;
+    const looks = this.partOf(part, sheet);
+    for (const area of copies) {
+      const step = once(laid => this.typed(laid, area.from ?? entry));
+      eachCellOf(area, (row, col) => this.#change(looks, row, col, step));
+    }
+  }
+
+  format(entry: FormatEntry): void {
+    const looks = this.partOf(entry.part, entry.sheet);
+    if (entry.attr === 'border') {
+      this.#lines(looks, entry.area, linesChange(String(entry.to)));
+      return;
+    }
+    const step = once(this.#stepOf(entry));
+    if (wholeKind(entry.area)) this.#whole(looks, entry.area, step);
+    else eachCellOf(entry.area, (row, col) => this.#change(looks, row, col, step));
+  }
+
+  #stepOf(entry: FormatEntry): Step {
+    const { id } = entry;
+    if (entry.attr === 'look') return laid => ({ ...laid, need: entry.to, numFmtBy: id, wrapBy: id, lookBy: id });
+    const { attr, to } = entry;
+    return laid => ({
+      ...laid,
+      need: withAttribute(this.#rail, laid.need, attr, to),
+      ...(attr === 'numFmt' ? { numFmtBy: id } : {}),
+      ...(attr === 'wrap' ? { wrapBy: id } : {}),
+    });
+  }
+
+  // -- lines --
+
+  #lines(looks: PartLooks, area: Area, change: LinesChange): void {
+    const steps = new Map<string, Step>();
+    eachCellOf(area, (row, col) => {
+      const sides = sidesAt(area, row, col, change.which);
+      const step =
+        steps.get(sides.join()) ??
+        once(laid => {
+          const set = Object.fromEntries(sides.map(side => [side, change.line]));
+          return { ...laid, need: { ...withBorder(laid.need, set), applyBorder: true } };
+        });
+      steps.set(sides.join(), step);
+      this.#change(looks, row, col, step);
+    });
+    for (const { strip, side } of facingStrips(area, change.which)) {
+      const off = once(laid => ({ ...laid, need: withBorder(laid.need, { [side]: null }) }));
+      eachCellOf(strip, (row, col) => {
+        if (lineOn(this.#rail, this.at(looks, row, col).need, side)) this.#change(looks, row, col, off);
+      });
+    }
+  }
+
+  // -- whole rows and columns --
+
+  #whole(looks: PartLooks, area: Area, step: Step): void {
+    const { part, cells } = looks;
+    const kind = wholeKind(area);
+    const { top, left, bottom, right } = area;
+    const file = fileLinesOf(this.#rail, part);
+    const place = (row: number, col: number): void => {
+      if (!cells.has(cellAt(row, col))) cells.set(cellAt(row, col), this.at(looks, row, col));
+    };
+    eachFileCell(this.#rail, part, area, ({ row, col, s }) => {
+      if (!cells.has(cellAt(row, col))) cells.set(cellAt(row, col), this.ofFile(s));
+    });
+    const rowsNow = ownRuns(looks.rows, file.rows, this.ofLine);
+    const common = kind === 'rows' ? this.#common(looks) : null;
+    if (kind === 'cols') {
+      for (const { first, last } of rowsNow) {
+        for (let row = first; row <= last; row++) for (let col = left; col <= right; col++) place(row, col);
+      }
+    }
+    if (common && common.differ.length > 0) {
+      for (const gap of gapsBetween(rowsNow, top, bottom)) {
+        for (let row = gap.first; row <= gap.last; row++) {
+          for (const run of common.differ) for (let col = run.first; col <= run.last; col++) place(row, col);
+        }
+      }
+    }
+    for (const [at, laid] of cells) {
+      const row = Math.floor(at / PER_ROW);
+      const col = at % PER_ROW;
+      if (row >= top && row <= bottom && col >= left && col <= right) cells.set(at, step(laid));
+    }
+    if (kind !== 'rows') {
+      const fill = (first: number, last: number) => cutRuns(file.cols, first, last, s => step(this.ofLine(s)));
+      looks.cols = changedRuns(looks.cols, left, right, step, fill);
+    }
+    if (kind === 'sheet') {
+      const fill = (first: number, last: number) => cutRuns(file.rows, first, last, s => step(this.ofLine(s)));
+      looks.rows = changedRuns(looks.rows, top, bottom, step, fill);
+    }
+    if (common) {
+      const plain = step(this.#like(common.common));
+      looks.rows = changedRuns(looks.rows, top, bottom, step, (first, last) => {
+        const own = cutRuns(file.rows, first, last, s => step(this.ofLine(s)));
+        const rest = gapsBetween(own, first, last).map(gap => ({ ...gap, value: plain }));
+        return [...own, ...rest].sort((a, b) => a.first - b.first);
+      });
+    }
+  }
+
+  #common(looks: PartLooks): CommonColumns<Laid> {
+    const { cols } = fileLinesOf(this.#rail, looks.part);
+    const runs = changedRuns(
+      looks.cols,
+      1,
+      MAX_COL,
+      laid => laid,
+      (first, last) => cutRuns(cols, first, last, this.ofLine),
+    );
+    return commonOf(runs, laid => keyOfNeed(laid.need));
+  }
+}
+
+/** The column's format as the file has it. */
+export const fileColumn = (scan: ScannedSheet, col: number): number =>
+  scan.cols.find(one => one.min <= col && col <= one.max)?.style ?? 0;
+
+/** Rows with a look of their own: those made here, and the file's where none is. */
+export function ownRuns<T>(
+  made: readonly Run<T>[],
+  file: readonly Run<number>[],
+  ofLine: (s: number) => T,
+): readonly Run<T>[] {
+  if (made.length === 0) return file.map(run => ({ ...run, value: ofLine(run.value) }));
+  return changedRuns(
+    made,
+    1,
+    MAX_ROW,
+    value => value,
+    (first, last) => cutRuns(file, first, last, ofLine),
+  );
+}
+
+function sidesAt(area: Area, row: number, col: number, which: LineAlong): readonly Side[] {
+  const { top, left, bottom, right } = area;
+  const edge = { left: col === left, right: col === right, top: row === top, bottom: row === bottom };
+  switch (which) {
+    case 'all':
+    case 'none':
+      return SIDES;
+    case 'outline':
+      return SIDES.filter(side => edge[side]);
+    case 'inside':
+      return SIDES.filter(side => !edge[side]);
+    default:
+      return edge[which] ? [which] : [];
+  }
+}
+
+/**
+ * The cells just outside a block along whose edge a change draws, each strip with the side that faces the block: a line
+ * between two cells is kept on one of them only, so theirs goes.
+ */
+export function facingStrips(area: Area, which: LineAlong): readonly { readonly strip: Area; readonly side: Side }[] {
+  const { top, left, bottom, right } = area;
+  const strips: readonly { readonly edge: Side; readonly strip: Area; readonly side: Side }[] = [
+    { edge: 'top', strip: { ...area, top: top - 1, bottom: top - 1 }, side: 'bottom' },
+    { edge: 'bottom', strip: { ...area, top: bottom + 1, bottom: bottom + 1 }, side: 'top' },
+    { edge: 'left', strip: { ...area, left: left - 1, right: left - 1 }, side: 'right' },
+    { edge: 'right', strip: { ...area, left: right + 1, right: right + 1 }, side: 'left' },
+  ];
+  return strips.filter(
+    ({ edge, strip }) =>
+      which !== 'inside' &&
+      (which === edge || which === 'all' || which === 'outline' || which === 'none') &&
+      strip.top >= 1 &&
+      strip.left >= 1 &&
+      strip.bottom <= MAX_ROW &&
+      strip.right <= MAX_COL,
+  );
+}

@@ -1,0 +1,65 @@
+/** Number formats: the codes made here, and what a cell has now. */
+import { builtinCode, EN_US } from '../../numbers/numfmt.ts';
+import { formatCodeOf } from '../../read/styles.ts';
+import { partOfSheet } from '../identity.ts';
+import type { NumberFormat, RailState, SheetKey, StyleNeed } from '../types.ts';
+import { formatAt } from './looks.ts';
+import { needAt } from './styled.ts';
+
+/** The built-in formats that a block may be given. */
+export const NUMBER_FORMATS: ReadonlySet<number> = new Set([
+  ...Array.from({ length: 23 }, (_, id) => id),
+  37,
+  38,
+  39,
+  40,
+  45,
+  46,
+  47,
+  48,
+  49,
+]);
+
+/** The first id that a code of one's own may have. */
+export const FIRST_OWN = 164;
+
+/** This computer's built-in codes and money sign, for every code typed or stepped here. */
+export const codesHere = (rail: RailState) => ({
+  builtins: (rail.reader.locale ?? EN_US).builtins,
+  currency: rail.typingLocale.currency ?? '',
+});
+
+// ---- Codes of one's own ---------------------------------------------------------------------------------------------------
+
+/** The id that a code is stored under: the file's, one made here, or the next that Excel would give. */
+export function customIdFor(rail: RailState, code: string): number {
+  const all = [...rail.reader.styles.numFmts, ...rail.codesMade];
+  const known = all.find(([, one]) => one === code);
+  if (known) return known[0];
+  const id = all.reduce((most, [one]) => Math.max(most, one), FIRST_OWN - 1) + 1;
+  rail.codesMade.set(id, code);
+  return id;
+}
+
+/** The code of a number format made here; null for an id that is not one. */
+export const codeMade = (rail: RailState, id: number): string | null => rail.codesMade.get(id) ?? null;
+
+/** The same, and the money formats in this computer's currency: what a stylesheet is given for an id it lacks. */
+export const codeMadeFor = (rail: RailState, id: number): string | null =>
+  codeMade(rail, id) ?? rail.options.codeFor?.(id) ?? null;
+
+// ---- What a cell has now ------------------------------------------------------------------------------------------------------
+
+export function numberFormatNow(rail: RailState, sheet: SheetKey, row: number, col: number): NumberFormat {
+  const part = partOfSheet(rail, sheet);
+  if (part === null) return { id: 0, code: 'General' };
+  return formatOfNeed(rail, needAt(rail, rail.ask.styled(rail), part, row, col));
+}
+
+export function formatOfNeed(rail: RailState, { base, numFmtId }: StyleNeed): NumberFormat {
+  if (numFmtId == null) {
+    return { id: formatAt(rail, base).numFmtId, code: formatCodeOf(rail.reader.styles, base, rail.locale) };
+  }
+  const code = rail.reader.styles.numFmts.get(numFmtId) ?? codeMade(rail, numFmtId);
+  return { id: numFmtId, code: code ?? builtinCode(numFmtId, rail.reader.locale) };
+}

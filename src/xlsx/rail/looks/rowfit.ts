@@ -1,0 +1,483 @@
+/**
+ * The rule by which Excel fits a row again after a font or a line in it changed: which rows that is, and how high each one
+ * comes out.
+ *
+ * Heights come from measured fonts. Where one is not known, the row is written without a height, and Excel fits it as it
+ * opens the workbook. A row is held to its fit as the file has it: only one that comes out otherwise is written, so
+ * colouring cells leaves every row's height alone.
+ */
+import { dpiOf, rowHeight, TABLE } from '../../display/heights.ts';
+import { fittedPx, type Screen, slantPx, wrapLines } from '../../display/textwidth.ts';
+import type { RowFit, TextFont } from '../../display/types.ts';
+import { EVERY_CELL } from '../../read/areas.ts';
+import { deviceDigit } from '../../read/geometry.ts';
+import type { Area } from '../../read/types.ts';
+import { rowAt } from '../../write/place.ts';
+import { MAX_ROW, wholeKind } from '../areas.ts';
+import { eachFileCell, HOLDS, TEXT } from '../cellindex.ts';
+import { base, scanOf, standardDigit } from '../frame.ts';
+import { placeKey } from '../kinds.ts';
+import { colDevicePx } from '../rowsnow.ts';
+import { inOrder, kept, keptByGround, keptFor, layersOf, partsWith, standing } from '../state.ts';
+import type { AutoRow, EntryKey, FormatEntry, RailState, Styled, ValueEntry } from '../types.ts';
+import { keyOfNeed } from './looks.ts';
+import {
+  byRow,
+  edgesOf,
+  fontWords,
+  formatLook,
+  formattedRows,
+  type Ground,
+  groundOf,
+  type HeightLook,
+  heightLookOf,
+  linesAlong,
+  looksOf,
+  typedByRow,
+} from './rowlooks.ts';
+import { columnNeeds, fileLinesOf, formatsNow, rowNeed } from './styled.ts';
+
+// ---- How high it comes out ----------------------------------------------------------------------------------------------------
+
+type Share = { readonly rise: number; readonly fall: number; readonly unknown: readonly string[] };
+
+/** What the columns' own looks add to a row's empty cells: once for a state, not once a row. */
+function columnShare(rail: RailState, part: string, state: Styled | null): Share {
+  const runs = columnNeeds(rail, state ?? NOTHING_STYLED, part);
+  let rise = 0;
+  let fall = 0;
+  const unknown = new Set<string>();
+  for (const { value } of runs) {
+    if (keyOfNeed(value) === STANDARD) continue;
+    const { risefall, font } = heightLookOf(rail, value);
+    if (!risefall) unknown.add(fontWords(font));
+    else {
+      rise = Math.max(rise, risefall[0]);
+      fall = Math.max(fall, risefall[1]);
+    }
+  }
+  return { rise, fall, unknown: [...unknown] };
+}
+
+const STANDARD = keyOfNeed({ base: 0 });
+const NOTHING_STYLED: Styled = { cells: new Map(), cols: new Map(), rows: new Map() };
+
+type Fit = {
+  readonly rises: readonly number[];
+  readonly falls: readonly number[];
+  readonly top: boolean;
+  readonly bottom: boolean;
+  readonly tall: readonly number[];
+  /** What in it has a height that nobody measured: fonts, and texts that wrap or are turned. */
+  readonly unknown: readonly string[];
+  /** Two rows with one key are equally high. */
+  readonly key: string;
+};
+
+function fitOf(ground: Ground, row: number, share: Share): Fit {
+  const { rail } = ground;
+  const { looks, columns } = looksOf(ground, row);
+  const rises: number[] = [];
+  const falls: number[] = [];
+  const tall: number[] = [];
+  const unknown = new Set<string>();
+  const screen: Screen = { dpr: rail.dpr, unit: deviceDigit(rail.dpr, standardDigit(rail)) };
+  for (const { look, col, joined, filled, text } of looks) {
+    const { font, risefall, wrap, rotation } = look;
+    if (!risefall) unknown.add(fontWords(font));
+    if (!filled) {
+      rises.push(risefall?.[0] ?? 0);
+      falls.push(risefall?.[1] ?? 0);
+      continue;
+    }
+    const px = wrap ? colDevicePx(rail, ground.part, col) : 0;
+    const line = risefall === null || text === null || joined ? null : risefall[0] + risefall[1];
+    if (line !== null && wrap && !rotation) {
+      const wrapped = wrapLines(text!, px, font, screen);
+      if (wrapped && !wrapped.edge) {
+        rises.push((wrapped.lines - 1) * line + risefall![0]);
+        falls.push(risefall![1]);
+        continue;
+      }
+    } else if (line !== null && !wrap) {
+      const needs = turned(text!, font, rotation, line, screen);
+      if (needs !== null) {
+        tall.push(needs);
+        continue;
+      }
+    }
+    // As high as Excel makes it: the same look of the same text in the same room comes out the same.
+    unknown.add(JSON.stringify([fontWords(font), wrap, rotation, px, joined, text]));
+  }
+  if (columns) {
+    rises.push(share.rise);
+    falls.push(share.fall);
+    for (const words of share.unknown) unknown.add(words);
+  }
+  const own = linesAlong(looks);
+  const top = own.thickTop || (row > 1 && edgesOf(ground, row - 1).thickBottom);
+  const bottom = own.heavyBottom || (row < MAX_ROW && edgesOf(ground, row + 1).heavyTop);
+  const most = (pixels: readonly number[]): number => pixels.reduce((max, one) => Math.max(max, one), 0);
+  const unmeasured = [...unknown].sort();
+  const key = JSON.stringify([most(rises), most(falls), top, bottom, unmeasured, most(tall)]);
+  return { rises, falls, top, bottom, tall, unknown: unmeasured, key };
+}
+
+function turned(text: string, font: TextFont, rotation: number, line: number, screen: Screen): number | null {
+  if (font.italic) return null;
+  if (rotation === 90) return fittedPx(text, font, screen);
+  return rotation === 45 ? slantPx(text, font, line, screen) : null;
+}
+
+// ---- The rows that Excel fits again ---------------------------------------------------------------------------------------------
+
+/** The attributes that can change how high a row is. */
+const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
+  'bold',
+  'italic',
+  'fontName',
+  'fontSize',
+  'vertAlign',
+  'wrap',
+  'rotation',
+  'border',
+  'look',
+]);
+
+type Span = { readonly first: number; readonly last: number };
+
+/** Rows fitted before, for as long as all but what is typed stays the same; a row typed into is fitted again. */
+type FitMemo = {
+  formats: Styled | null;
+  clears: string;
+  readonly rows: Map<string, { readonly typed: string; readonly now: AutoRow | null }>;
+  /** By part, what whole columns' formats make rows say. */
+  readonly descents: Map<string, ReadonlyMap<number, AutoRow>>;
+  /** By entry, whether a copied look leaves every row as high as it is. */
+  readonly level: Map<FormatEntry, boolean>;
+};
+const fitMemo = kept(
+  ['rest', 'frame', 'sheets'],
+  (): FitMemo => ({ formats: null, clears: '', rows: new Map(), descents: new Map(), level: new Map() }),
+);
+
+/**
+ * Whether a copied look, and every look it replaces, is as high as a plain cell's: then no row need be fitted again. A
+ * large block that is pasted is nearly always such a one.
+ */
+function leavesLevel(rail: RailState, part: string, { area, attr, to }: FormatEntry): boolean {
+  const plain = formatLook(rail, 0);
+  const level = (look: HeightLook): boolean =>
+    look === plain ||
+    (look.risefall !== null &&
+      look.risefall[0] === plain.risefall?.[0] &&
+      look.risefall[1] === plain.risefall[1] &&
+      !(look.top || look.bottom || look.wrap || look.rotation));
+  if (attr !== 'look' || plain.risefall === null || plain.top || plain.bottom || plain.wrap || plain.rotation)
+    return false;
+  if (!level(heightLookOf(rail, to)) || fileLinesOf(rail, part).rows.length > 0 || formatsNow(rail).rows.has(part)) {
+    return false;
+  }
+  // In most workbooks no format at all is another height, and the cells need not be walked.
+  if (rail.reader.styles.xfs.every((_, s) => level(formatLook(rail, s)))) return true;
+  let same = true;
+  eachFileCell(rail, part, area, ({ s }) => {
+    same = level(formatLook(rail, s));
+    return !same;
+  });
+  return same;
+}
+
+/** The rows that Excel fits again, or whose text hangs deeper or less deep than the file says. */
+export const autoRows: (rail: RailState, part: string) => ReadonlyMap<number, AutoRow> = keptFor(
+  ['values', 'looks', 'rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const fits = new Map<number, AutoRow>();
+    const sized = rail.ask.rowsNow(rail, part);
+    const spans: Span[] = [];
+    for (const [row, state] of sized) if (state.fit) spans.push({ first: row, last: row });
+    let whole = false;
+    const memo = memoFor(rail);
+    for (const entry of standing(rail, 'format')) {
+      if (entry.part !== part || !HEIGHT_ATTRS.has(entry.attr)) continue;
+      const level = memo.level.get(entry) ?? leavesLevel(rail, part, entry);
+      memo.level.set(entry, level);
+      if (level) continue;
+      const kind = wholeKind(entry.area);
+      if (kind === 'cols' || kind === 'sheet') whole = true;
+      else spans.push({ first: Math.max(1, entry.area.top - 1), last: Math.min(MAX_ROW, entry.area.bottom + 1) });
+    }
+    const broken = brokenRows(rail, part);
+    if (TABLE === null || (spans.length === 0 && broken.length === 0 && !whole)) return fits;
+
+    const said = whole ? (memo.descents.get(part) ?? descents(rail, part)) : fits;
+    if (whole) memo.descents.set(part, said);
+    if (spans.length === 0 && broken.length === 0) return said;
+
+    const now = groundOf(rail, part, true);
+    const file = groundOf(rail, part, false);
+    const shares = [columnShare(rail, part, now.state), columnShare(rail, part, null)] as const;
+    const typed = typedByRow(rail).get(part);
+    const ids = typedIds(rail, part);
+    const fit = (row: number): AutoRow | null => {
+      const key = `${part}:${row}`;
+      const stamp = typed?.has(row) ? (ids.get(row) ?? '') : '';
+      const known = memo.rows.get(key);
+      if (known?.typed === stamp) return known.now;
+      const fitNow = fitOf(now, row, shares[0]);
+      const answer =
+        fitNow.unknown.length > 0 && isNeverFitted(rail, part, row)
+          ? null
+          : refit(rail, sized.get(row)?.fit === true, fitNow, () => fitOf(file, row, shares[1]));
+      memo.rows.set(key, { typed: stamp, now: answer });
+      return answer;
+    };
+    for (const span of joinedSpans(spans)) {
+      for (const { first, last } of alikeWithin(now, span)) {
+        const answer = fit(first);
+        if (answer) for (let row = first; row <= last; row++) fits.set(row, answer);
+      }
+    }
+    const formatted = (row: number): boolean => spans.some(({ first, last }) => first <= row && row <= last);
+    for (const row of broken) {
+      const answer = formatted(row) ? null : fit(row);
+      if (answer) fits.set(row, answer);
+    }
+    if (said.size === 0 || !whole) return fits;
+    return new Map([...said, ...fits].sort(([a], [b]) => a - b));
+  },
+);
+
+function memoFor(rail: RailState): FitMemo {
+  const memo = fitMemo(rail);
+  const formats = formatsNow(rail);
+  const clears = standing(rail, 'clear')
+    .map(entry => entry.id)
+    .join();
+  if (memo.formats !== formats || memo.clears !== clears) {
+    memo.rows.clear();
+    memo.descents.clear();
+    memo.level.clear();
+  }
+  memo.formats = formats;
+  memo.clears = clears;
+  return memo;
+}
+
+/**
+ * A row that Excel has not written, or not yet, has no height and no mark of its text: Excel fits it as it opens the file.
+ * So its height need not be known here.
+ */
+function isNeverFitted(rail: RailState, part: string, row: number): boolean {
+  const { row: found } = rowAt(scanOf(rail, part), row);
+  return (
+    found === null || (found.height === null && !base(rail, part).slice(found.tag, found.start).includes('dyDescent'))
+  );
+}
+
+/** The rows that hold text wrapped by a line break typed into it. */
+function brokenRows(rail: RailState, part: string): readonly number[] {
+  const { ground, over } = layersOf(rail, 'value');
+  const before = wrappedOfGround(ground).filter(({ part, row, col }) => !over.has(placeKey(part, row, col)));
+  const wrapped = [...before, ...wrappedOf(over)].filter(entry => entry.part === part);
+  return [...new Set(wrapped.map(entry => entry.row))];
+}
+
+const wrappedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
+  [...values.values()].filter(({ need }) => need.wrap);
+
+const wrappedOfGround = keptByGround(wrappedOf);
+
+/** The ids of the values typed on each row. */
+function typedIds(rail: RailState, part: string): ReadonlyMap<number, string> {
+  const ids = new Map<number, string>();
+  for (const entry of inOrder(rail, 'value')) {
+    if (entry.part === part) ids.set(entry.row, `${ids.get(entry.row) ?? ''},${entry.id}`);
+  }
+  return ids;
+}
+
+function joinedSpans(spans: readonly Span[]): readonly Span[] {
+  const joined: Span[] = [];
+  for (const span of spans.toSorted((a, b) => a.first - b.first)) {
+    const before = joined.at(-1);
+    if (before && span.first <= before.last + 1) {
+      joined[joined.length - 1] = { first: before.first, last: Math.max(before.last, span.last) };
+    } else joined.push(span);
+  }
+  return joined;
+}
+
+/** So many rows are fitted one by one; in more, the rows without cells are taken together where they are alike. */
+const ONE_BY_ONE = 10_000;
+
+function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Span): readonly Span[] {
+  const single = (row: number): Span => ({ first: row, last: row });
+  if (last - first < ONE_BY_ONE) return Array.from({ length: last - first + 1 }, (_, at) => single(first + at));
+  const apart = new Set<number>();
+  const near = (row: number): void => {
+    for (const one of [row - 1, row, row + 1]) if (one >= first && one <= last) apart.add(one);
+  };
+  near(first);
+  near(last);
+  for (const { r } of scanOf(rail, part).rows) near(r);
+  for (const rows of [formattedRows(formatsNow(rail), part), typedByRow(rail).get(part) ?? new Map()]) {
+    for (const row of rows.keys()) if (madeOn(row)) near(row);
+  }
+  for (const run of state?.rows.get(part) ?? []) {
+    near(run.first);
+    near(run.last);
+  }
+  const spans: Span[] = [];
+  let next = first;
+  for (const row of [...apart].sort((a, b) => a - b)) {
+    if (row > next) spans.push({ first: next, last: row - 1 });
+    spans.push(single(row));
+    next = row + 1;
+  }
+  if (next <= last) spans.push({ first: next, last });
+  return spans;
+}
+
+function refit(rail: RailState, fitted: boolean, now: Fit, file: () => Fit): AutoRow | null {
+  if (!fitted && now.key === file().key) return null;
+  const { top, bottom } = now;
+  if (now.unknown.length > 0) return { fit: { ht: null, dyText: null, top, bottom } };
+  const { ht, dyText }: RowFit = rowHeight(now, { dpi: dpiOf(rail.dpr) });
+  return { fit: { ht, dyText, top, bottom } };
+}
+
+// ---- Whole columns: heights stay, and each row says its text's new descent --------------------------------------------------------
+
+/** The row no longer says how deep its text hangs. */
+const UNSAID: AutoRow = { fit: null, descent: null };
+
+/** How deep a row's text hangs, and in how many fonts that nobody measured. */
+type Deepest = { readonly fall: number; readonly unknown: ReadonlySet<string> };
+
+const NONE: ReadonlySet<string> = new Set();
+const SHALLOW: Deepest = { fall: 0, unknown: NONE };
+
+function deeper(deepest: Deepest, look: HeightLook, marks: number): Deepest {
+  const { risefall, font, wrap, rotation } = look;
+  if (!risefall) return { ...deepest, unknown: new Set([...deepest.unknown, fontWords(font)]) };
+  if (risefall[1] <= deepest.fall) return deepest;
+  const counts = !(marks & HOLDS) || !(wrap || rotation) || (marks & TEXT && !rotation);
+  return counts ? { ...deepest, fall: risefall[1] } : deepest;
+}
+
+/**
+ * The rows whose deepest text changed with a whole column's font. What is typed changes nothing here, since an empty cell
+ * counts in its own font already.
+ */
+function descents(rail: RailState, part: string): ReadonlyMap<number, AutoRow> {
+  const scan = scanOf(rail, part);
+  const formats = formatsNow(rail);
+  const shares = [columnShare(rail, part, formats), columnShare(rail, part, null)] as const;
+  // Cells joined down over rows count for none of them.
+  const outside = (merges: readonly Area[]): ((row: number, col: number) => boolean) => {
+    const tall = merges.filter(({ top, bottom }) => bottom > top);
+    const at = byRow(tall);
+    return (row, col) => tall.length === 0 || !at(row).some(({ left, right }) => left <= col && col <= right);
+  };
+  const wasOutside = outside(scan.merges);
+  const isOutside = outside(rail.ask.mergesNow(rail, part));
+
+  // The file's cells that hang otherwise now, and the cells that the file lacks.
+  const restyled = new Map<number, Map<number, HeightLook>>();
+  const after = new Map<number, Deepest>();
+  for (const { part: on, row, col, need, exists, originalS } of formats.cells.values()) {
+    if (on !== part) continue;
+    const look = heightLookOf(rail, need);
+    if (!exists) {
+      if (isOutside(row, col)) after.set(row, deeper(after.get(row) ?? SHALLOW, look, 0));
+    } else if (!sameFall(look, formatLook(rail, originalS ?? 0))) {
+      const cells = restyled.get(row) ?? new Map<number, HeightLook>();
+      restyled.set(row, cells.set(col, look));
+    }
+  }
+
+  const before = new Map<number, Deepest>();
+  let row = 0;
+  let was = SHALLOW;
+  let is = SHALLOW;
+  let restyledHere: ReadonlyMap<number, HeightLook> | undefined;
+  const finish = (): void => {
+    before.set(row, was);
+    after.set(row, is);
+  };
+  eachFileCell(rail, part, EVERY_CELL, cell => {
+    if (cell.row !== row) {
+      finish();
+      row = cell.row;
+      was = SHALLOW;
+      is = after.get(row) ?? SHALLOW;
+      restyledHere = restyled.get(row);
+    }
+    const look = formatLook(rail, cell.s);
+    if (wasOutside(row, cell.col)) was = deeper(was, look, cell.marks);
+    if (isOutside(row, cell.col)) is = deeper(is, restyledHere?.get(cell.col) ?? look, cell.marks);
+  });
+  finish();
+
+  const answers = new Map<number, AutoRow>();
+  const dpi = dpiOf(rail.dpr);
+  const written = new Map<number, AutoRow>();
+  const own = formats.rows.has(part);
+  for (const { r, style } of scan.rows) {
+    const look = own ? rowNeed(rail, formats, part, r) : style === null ? null : { base: style };
+    const filed = withEmpty(before.get(r), formatLook(rail, style ?? 0), style === null ? shares[1] : null);
+    const now = withEmpty(after.get(r), look ? heightLookOf(rail, look) : formatLook(rail, 0), look ? null : shares[0]);
+    if (filed.fall === now.fall && filed.unknown.size === now.unknown.size) continue;
+    if (now.unknown.size > 0) {
+      answers.set(r, UNSAID);
+      continue;
+    }
+    const answer = written.get(now.fall) ?? {
+      fit: null,
+      descent: rowHeight({ rises: [1], falls: [now.fall], top: false, bottom: false, tall: [] }, { dpi }).dyText,
+    };
+    written.set(now.fall, answer);
+    answers.set(r, answer);
+  }
+  return answers;
+}
+
+const sameFall = (a: HeightLook, b: HeightLook): boolean =>
+  a === b ||
+  (a.risefall !== null &&
+    b.risefall !== null &&
+    a.risefall[1] === b.risefall[1] &&
+    a.wrap === b.wrap &&
+    a.rotation === b.rotation);
+
+/** A row's cells with its empty ones: in the row's own look, else in the standard one and the columns'. */
+function withEmpty(cells: Deepest = SHALLOW, empty: HeightLook, share: Share | null): Deepest {
+  const all = deeper(cells, empty, 0);
+  if (!share) return all;
+  const unknown = share.unknown.length === 0 ? all.unknown : new Set([...all.unknown, ...share.unknown]);
+  return { fall: Math.max(all.fall, share.fall), unknown };
+}
+
+// ---- The answers -------------------------------------------------------------------------------------------------------------------
+
+/** Why the standing changes leave rows that cannot be written at all, or null. */
+export const heightsProblem = (rail: RailState): string | null =>
+  TABLE === null && partsWith(rail, 'value', 'format', 'rows').size > 0
+    ? "This app's table of row heights is missing, so nothing that changes a row's height can be made."
+    : null;
+
+/** Whether nothing can be said of any row's height. */
+export const heightUnknown = (): boolean => TABLE === null;
+
+export type FittedRow =
+  | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
+  | { readonly descentOnly: true; readonly dyText: string | null };
+
+/** The same for the check of a saved workbook. */
+export const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
+  new Map(
+    [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>
+      fit ? [[row, fit]] : descent !== undefined ? [[row, { descentOnly: true, dyText: descent }]] : [],
+    ),
+  );

@@ -1,0 +1,254 @@
+/**
+ * What on a row decides its height: the looks of its cells with the fonts and lines they have, and the texts in them, in
+ * the file as opened or as the standing entries leave it.
+ */
+import { HEAVY, riseFall, THICK } from '../../display/heights.ts';
+import type { TextFont } from '../../display/types.ts';
+import { cellsOf } from '../../read/sheet.ts';
+import type { Area, CellRecord } from '../../read/types.ts';
+import { rowAt } from '../../write/place.ts';
+import { originalValue } from '../cells/typing.ts';
+import { answersNow } from '../contents.ts';
+import { base, rowsMemo, scanOf } from '../frame.ts';
+import { sheetsNow } from '../identity.ts';
+import { cellKey, placeKey } from '../kinds.ts';
+import { recalculation, typedAnswers } from '../recalc.ts';
+import { inOrder, kept } from '../state.ts';
+import type { CellValue, RailState, Styled, StyledCell, StyleNeed, ValueEntry } from '../types.ts';
+import { keyOfNeed, lineOn, shownBy } from './looks.ts';
+import { formatsNow, rowNeed } from './styled.ts';
+
+export type HeightLook = {
+  readonly font: TextFont;
+  /** The lines along its top and its bottom. */
+  readonly top: string | null;
+  readonly bottom: string | null;
+  readonly wrap: boolean;
+  readonly rotation: number;
+  /** In device pixels; null for a font that nobody measured. */
+  readonly risefall: readonly [rise: number, fall: number] | null;
+};
+
+const heightLooks = kept([], () => new Map<string, HeightLook>());
+const byNeed = kept([], () => new WeakMap<StyleNeed, HeightLook>());
+
+export function heightLookOf(rail: RailState, need: StyleNeed): HeightLook {
+  const known = byNeed(rail).get(need);
+  if (known) return known;
+  const key = keyOfNeed(need);
+  const made = heightLooks(rail).get(key) ?? readLook(rail, need);
+  heightLooks(rail).set(key, made);
+  byNeed(rail).set(need, made);
+  return made;
+}
+
+function readLook(rail: RailState, need: StyleNeed): HeightLook {
+  const of = (attribute: string) => shownBy(rail, need, attribute);
+  const raised = of('vertAlign');
+  const font: TextFont = {
+    name: of('fontName') as string | null,
+    size: of('fontSize') as number | null,
+    bold: of('bold') === true,
+    italic: of('italic') === true,
+    vertAlign: raised === 'baseline' ? null : (raised as string | null),
+  };
+  return {
+    font,
+    top: lineOn(rail, need, 'top'),
+    bottom: lineOn(rail, need, 'bottom'),
+    wrap: of('wrap') === true,
+    rotation: Number(of('rotation')),
+    risefall: riseFall(font, { dpr: rail.dpr }),
+  };
+}
+
+const formatLooks = kept([], () => new Map<number, HeightLook>());
+
+export function formatLook(rail: RailState, s: number): HeightLook {
+  const known = formatLooks(rail).get(s) ?? heightLookOf(rail, { base: s });
+  formatLooks(rail).set(s, known);
+  return known;
+}
+
+/** "Calibri at 11 points, bold". */
+export function fontWords({ name, size, bold, italic, vertAlign }: TextFont): string {
+  const raised = vertAlign === 'superscript' ? ', raised' : vertAlign === 'subscript' ? ', lowered' : '';
+  return `${name ?? 'an unnamed font'} at ${size ?? '?'} points${bold ? ', bold' : ''}${italic ? ', italic' : ''}${raised}`;
+}
+
+// ---- What stands on a row ---------------------------------------------------------------------------------------------------
+
+export type RowLook = {
+  readonly look: HeightLook;
+  readonly col: number;
+  readonly joined: boolean;
+  readonly filled: boolean;
+  /** Its text, where it holds one and its look makes that matter. */
+  readonly text: string | null;
+};
+
+type RowLooks = {
+  readonly looks: readonly RowLook[];
+  /** Empty cells take each column's look. */
+  readonly columns: boolean;
+};
+
+/** The file as opened, or as the standing entries leave it. */
+export type Ground = {
+  readonly rail: RailState;
+  readonly part: string;
+  readonly state: Styled | null;
+  readonly joinsAt: (row: number) => readonly Area[];
+  /** The columns of each row where the entries made a cell, in the state only. */
+  readonly madeOn: (row: number) => Iterable<number>;
+  readonly edges: Map<number, Edges>;
+};
+
+const BUCKET = 1024;
+
+/** The areas that hold a row, without walking all of them for each row or spreading a whole column's over its cells. */
+export function byRow(areas: readonly Area[]): (row: number) => readonly Area[] {
+  const buckets = new Map<number, Area[]>();
+  for (const area of areas) {
+    for (let at = Math.floor(area.top / BUCKET); at <= Math.floor(area.bottom / BUCKET); at++) {
+      const bucket = buckets.get(at) ?? [];
+      bucket.push(area);
+      buckets.set(at, bucket);
+    }
+  }
+  return row => (buckets.get(Math.floor(row / BUCKET)) ?? []).filter(({ top, bottom }) => top <= row && row <= bottom);
+}
+
+const cellsByRow = new WeakMap<Styled, ReadonlyMap<string, ReadonlyMap<number, readonly number[]>>>();
+
+/** The columns of the cells that the formats made, by part and row. */
+export function formattedRows(formats: Styled, part: string): ReadonlyMap<number, readonly number[]> {
+  const known = cellsByRow.get(formats) ?? grouped(formats.cells.values());
+  cellsByRow.set(formats, known);
+  return known.get(part) ?? new Map();
+}
+
+function grouped(
+  cells: Iterable<Pick<StyledCell, 'part' | 'row' | 'col'>>,
+): ReadonlyMap<string, ReadonlyMap<number, readonly number[]>> {
+  const parts = new Map<string, Map<number, number[]>>();
+  for (const { part, row, col } of cells) {
+    const rows = parts.get(part) ?? new Map<number, number[]>();
+    const cols = rows.get(row) ?? [];
+    cols.push(col);
+    parts.set(part, rows.set(row, cols));
+  }
+  return parts;
+}
+
+export const typedByRow = kept(['values', 'frame'], rail => grouped(inOrder(rail, 'value')));
+
+export function groundOf(rail: RailState, part: string, now: boolean): Ground {
+  const scan = scanOf(rail, part);
+  const state = now ? rail.ask.styled(rail) : null;
+  const made = now ? formattedRows(formatsNow(rail), part) : new Map<number, readonly number[]>();
+  const typed = now ? typedByRow(rail).get(part) : undefined;
+  return {
+    rail,
+    part,
+    state,
+    joinsAt: byRow(now ? rail.ask.mergesNow(rail, part) : scan.merges),
+    madeOn: row => new Set([...(made.get(row) ?? []), ...(typed?.get(row) ?? [])]),
+    edges: new Map(),
+  };
+}
+
+export function looksOf(ground: Ground, row: number): RowLooks {
+  const { rail, part, state } = ground;
+  const scan = scanOf(rail, part);
+  const joins = ground.joinsAt(row);
+  const looks: RowLook[] = [];
+  const seen = new Set<number>();
+  const add = (col: number, cell: CellRecord | null): void => {
+    const over = joins.filter(({ left, right }) => left <= col && col <= right);
+    if (over.some(({ top, bottom }) => bottom > top)) return;
+    const made = state?.cells.get(placeKey(part, row, col));
+    const look = made ? heightLookOf(rail, made.need) : formatLook(rail, cell?.s ?? 0);
+    looks.push({ look, col, joined: over.length > 0, ...heldBy(ground, row, col, cell, made, look) });
+  };
+  const { row: entry } = rowAt(scan, row);
+  if (entry && !entry.empty) {
+    const memo = rowsMemo(rail, part);
+    const cells = memo.get(row) ?? cellsOf(base(rail, part), entry);
+    memo.set(row, cells);
+    for (const cell of cells) {
+      seen.add(cell.col);
+      add(cell.col, cell);
+    }
+  }
+  for (const col of ground.madeOn(row)) if (!seen.has(col)) add(col, null);
+  const own = state ? rowNeed(rail, state, part, row) : entry?.style == null ? null : { base: entry.style };
+  const empty = own ? heightLookOf(rail, own) : formatLook(rail, 0);
+  looks.push({ look: empty, col: 0, joined: false, filled: false, text: null });
+  return { looks, columns: own === null };
+}
+
+function heldBy(
+  { rail, part, state }: Ground,
+  row: number,
+  col: number,
+  cell: CellRecord | null,
+  made: StyledCell | undefined,
+  { wrap, rotation }: HeightLook,
+): Pick<RowLook, 'filled' | 'text'> {
+  // What a cell holds matters only where its text can take more than a line.
+  if (!wrap && rotation === 0) return { filled: false, text: null };
+  const now = state !== null;
+  const value = heldValue(rail, part, row, col, cell, now ? (made?.value ?? null) : null, now);
+  return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null };
+}
+
+function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {
+  const answer = recalculation(rail).ok ? typedAnswers(rail).get(cellKey(sheet, row, col)) : undefined;
+  // A formula always shows something, and nobody knows what.
+  return answer && answer.kind !== 'blank' ? answer : { kind: 'e', v: '#N/A' };
+}
+
+/** What a cell holds in the file as opened or, `now`, as the standing entries leave it; `typed` was typed there. */
+export function heldValue(
+  rail: RailState,
+  part: string,
+  row: number,
+  col: number,
+  cell: CellRecord | null,
+  typed: ValueEntry | null,
+  now: boolean,
+): CellValue {
+  if (typed) return typed.value.kind === 'f' ? answerOf(rail, typed) : typed.value;
+  if (!cell || (now && rail.ask.clearedNow(rail).has(placeKey(part, row, col)))) return { kind: 'blank', v: null };
+  const stored = originalValue(rail, part, cell);
+  if (cell.f === null || !now) return stored;
+  const sheet = sheetsNow(rail).find(one => one.part === part)?.key;
+  const known = sheet !== undefined && recalculation(rail).ok;
+  return (known ? answersNow(rail).get(cellKey(sheet, row, col)) : undefined) ?? stored;
+}
+
+/** The lines along a row that count for its own height and its neighbours'. */
+export type Edges = {
+  readonly thickTop: boolean;
+  readonly thickBottom: boolean;
+  readonly heavyTop: boolean;
+  readonly heavyBottom: boolean;
+};
+
+export function edgesOf(ground: Ground, row: number): Edges {
+  const known = ground.edges.get(row) ?? linesAlong(looksOf(ground, row).looks);
+  ground.edges.set(row, known);
+  return known;
+}
+
+export function linesAlong(looks: readonly RowLook[]): Edges {
+  const any = (side: 'top' | 'bottom', kinds: ReadonlySet<string>): boolean =>
+    looks.some(({ look }) => kinds.has(look[side] ?? ''));
+  return {
+    thickTop: any('top', THICK),
+    thickBottom: any('bottom', THICK),
+    heavyTop: any('top', HEAVY),
+    heavyBottom: any('bottom', HEAVY),
+  };
+}

@@ -1,0 +1,215 @@
+/** Rows given a height or fitted, columns fitted to their text, and rows and columns hidden and shown. */
+import { functionsThat } from '../../formula/functions/index.ts';
+import { colPx, deviceDigit, widthProblem } from '../../read/geometry.ts';
+import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
+import { colsProblem } from '../../write/columns.ts';
+import { areaRef } from '../areas.ts';
+import { base, scanOf } from '../frame.ts';
+import { sheetInfo } from '../identity.ts';
+import { recalculation } from '../recalc.ts';
+import { colNow, fileCol, rowNow } from '../rowsnow.ts';
+import { allFormulas, whereOf } from '../sheetsindex.ts';
+import { drop, entryAt, nextId, put, refuse } from '../state.ts';
+import type { ColsEntry, LockedAct, RailResult, RailState, RowsEntry, SheetKey, WidthEntry } from '../types.ts';
+import { counted } from '../words.ts';
+import { columnPixels } from './colfit.ts';
+import { defaultWidthOf, sheetFormatProblem, standardFont } from './formatchecks.ts';
+import { heightsProblem } from './rowfit.ts';
+import { colNeed, rowNeed } from './styled.ts';
+import { copiesLeft } from './widths.ts';
+
+/** The rows or columns that one change may reach. */
+export const MAX_LINES = 10_000;
+/** In points. */
+export const MAX_ROW_HEIGHT = 409;
+
+export type LineAxis = 'row' | 'col';
+const WORDS = { row: 'rows', col: 'columns' } as const;
+
+export type LinesAsked = {
+  /** They are hidden or shown. */
+  readonly showing?: boolean;
+  /** What the sheet's lock is asked; null asks it nothing. */
+  readonly asks?: LockedAct | null;
+};
+
+/** Why so many rows or columns cannot be changed at once, or null. */
+export const tooMany = (count: number, words: string): string | null =>
+  count > MAX_LINES
+    ? `That is ${counted(count)} ${words}. This app changes up to ${counted(MAX_LINES)} at a time.`
+    : null;
+
+/** Why rows or columns cannot be changed, or null. */
+export function linesProblem(
+  rail: RailState,
+  sheet: SheetKey,
+  lo: number,
+  hi: number,
+  axis: LineAxis,
+  { showing = false, asks = WORDS[axis] }: LinesAsked = {},
+): string | null {
+  const problem = sheetFormatProblem(rail, sheet, asks);
+  if (problem) return problem;
+  const words = WORDS[axis];
+  const last = axis === 'row' ? MAX_ROW : MAX_COL;
+  if (!Number.isInteger(lo) || !Number.isInteger(hi) || lo < 1 || hi < lo || hi > last) {
+    return `Those are not ${words} on this sheet.`;
+  }
+  const many = tooMany(hi - lo + 1, words);
+  if (many) return many;
+  if (axis === 'col') {
+    const written = colsProblem(base(rail, sheetInfo(rail, sheet)?.part as string));
+    return written ? "This sheet's columns are written in a way this app does not change yet." : null;
+  }
+  return showing ? hiddenReader(rail) : null;
+}
+
+const SUBTOTALS = [...functionsThat(({ subtotals }) => subtotals)];
+const LEAVES_OUT = new RegExp(`(?<![\\p{L}\\p{N}_.])(${SUBTOTALS.join('|')})\\s*\\(`, 'giu');
+
+/** A formula that can leave hidden rows out and stands in no cell, so that it cannot be worked out again. */
+export function hiddenReader(rail: RailState): string | null {
+  for (const formula of allFormulas(rail)) {
+    if (formula.where.kind === 'sheet' && formula.where.ref !== null) continue;
+    const [name] = Array.from(formula.text.matchAll(LEAVES_OUT), match => match[1]!.toUpperCase()).sort();
+    if (name === undefined) continue;
+    return `The formula in ${whereOf(rail, formula)} uses ${name}, which can leave hidden rows out, and it is not a cell's, so this app cannot work it out again. These rows are not hidden or shown here.`;
+  }
+  return null;
+}
+
+// ---- Rows -------------------------------------------------------------------------------------------------------------------
+
+export type RowsChange = { readonly height: number } | { readonly fit: true } | { readonly hidden: boolean };
+
+/** A height as Excel keeps it: in eighths of a point, written in whole twentieths. */
+const storedHeight = (height: number): number => Math.floor(Math.floor(height * 8 + 0.5) * 2.5 + 0.5) / 20;
+
+export function rowsChange(
+  rail: RailState,
+  sheet: SheetKey,
+  top: number,
+  bottom: number,
+  change: RowsChange,
+): RailResult {
+  const hiding = 'hidden' in change;
+  const problem = linesProblem(rail, sheet, top, bottom, 'row', { showing: hiding });
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const said = rowsSaid(change);
+  if (!said) return refuse('A row is more than 0 and at most 409 points high.');
+  let same = true;
+  for (let row = top; row <= bottom && same; row++) {
+    const now = rowNow(rail, part, row);
+    if (said.height !== undefined) same = now.custom && now.height === said.height;
+    else same = hiding ? now.hidden === change.hidden : !now.custom;
+  }
+  if (same) return { ok: true, entry: null, removed: false };
+
+  const ref = areaRef({ top, bottom, left: 1, right: MAX_COL });
+  const entry: RowsEntry = { id: nextId(rail), kind: 'rows', sheet, part, ref, top, bottom, ...said };
+  put(rail, entry);
+  const worked = hiding ? recalculation(rail) : null;
+  const why =
+    worked && !worked.ok ? `${worked.why}. So the rows are left as they are.` : said.fit ? heightsProblem(rail) : null;
+  if (!why) return { ok: true, entry, removed: false, ...(worked?.ok ? { recalculated: worked.count } : {}) };
+  drop(rail, `r:${entry.id}`);
+  return refuse(why);
+}
+
+/** What the entry says; null for a height that no row can have. */
+function rowsSaid(change: RowsChange): Pick<RowsEntry, 'height' | 'fit' | 'hidden'> | null {
+  if ('height' in change) {
+    const { height } = change;
+    const stored = Number.isFinite(height) && height <= MAX_ROW_HEIGHT ? storedHeight(height) : 0;
+    // What is kept as no height at all would hide the row.
+    return stored > 0 ? { height: stored } : null;
+  }
+  if ('hidden' in change) return { hidden: change.hidden };
+  if ('fit' in change && change.fit) return { fit: true };
+  throw new Error('rail: rows are given a height, fitted, hidden or shown');
+}
+
+// ---- Columns ------------------------------------------------------------------------------------------------------------------
+
+export function colsChange(
+  rail: RailState,
+  sheet: SheetKey,
+  left: number,
+  right: number,
+  { hidden }: { readonly hidden: boolean },
+): RailResult {
+  const problem = linesProblem(rail, sheet, left, right, 'col', { showing: true });
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  let same = true;
+  for (let col = left; col <= right && same; col++) same = colNow(rail, part, col).hidden === hidden;
+  if (same) return { ok: true, entry: null, removed: false };
+  const noWidth = hidden ? null : noWidthFor(rail, part, 'shown');
+  if (noWidth) return refuse(noWidth);
+  const ref = areaRef({ top: 1, bottom: MAX_ROW, left, right });
+  const entry: ColsEntry = { id: nextId(rail), kind: 'cols', sheet, part, ref, left, right, hidden };
+  put(rail, entry);
+  return { ok: true, entry, removed: false };
+}
+
+/** Why a column that the file has no width for cannot be written, or null; `done` is what is to be done to it. */
+export const noWidthFor = (rail: RailState, part: string, done: 'shown' | 'grouped'): string | null =>
+  defaultWidthOf(rail, part) === null
+    ? (widthProblem(standardFont(rail), rail.dpr) ??
+      `This sheet's standard column width is one whose stored width Excel was not asked about, so its columns are not ${done} here.`)
+    : null;
+
+/** Fits columns to what they show, all of them or none. */
+export function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): RailResult {
+  const problem = linesProblem(rail, sheet, left, right, 'col') ?? widthProblem(standardFont(rail), rail.dpr);
+  if (problem) return refuse(problem);
+  const part = sheetInfo(rail, sheet)?.part as string;
+  const pixels = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
+  if (!pixels.ok) return pixels;
+  const fitted: Omit<WidthEntry, 'id'>[] = [];
+  const { dpr } = rail;
+  const standard = defaultWidthOf(rail, part);
+  for (let col = left; col <= right; col++) {
+    const px = pixels.widest.get(col);
+    const letters = colName(col);
+    if (px === undefined) return refuse(`There is no text in column ${letters} to fit it to.`);
+    if (standard !== null && px === Math.round(colPx(standard, dpr) * dpr)) {
+      const own = scanOf(rail, part).cols.some(({ min, max }) => min <= col && col <= max);
+      if (!own && !entryAt(rail, 'width', `w:${sheet}:${col}`)) continue;
+      return refuse(`Column ${letters} would fit at the standard width, and what Excel writes for that was not asked.`);
+    }
+    const width = Math.trunc((px / deviceDigit(dpr)) * 256) / 256;
+    const was = fileCol(scanOf(rail, part), col).width;
+    fitted.push({ kind: 'width', sheet, part, ref: letters, col, chars: null, width, was, fit: true });
+  }
+  let first: WidthEntry | null = null;
+  for (const one of fitted) {
+    const entry: WidthEntry = { ...one, ...copiesLeft(rail, sheet, one.col), id: nextId(rail) };
+    put(rail, entry);
+    first ??= entry;
+  }
+  return { ok: true, entry: first, removed: false };
+}
+
+// ---- For copying whole lines -------------------------------------------------------------------------------------------------------
+
+export type LineSize = {
+  /** A row's height or a column's width of its own; null where it has none. */
+  readonly size: number | null;
+  /** The whole line has a look of its own. */
+  readonly own: boolean;
+};
+
+export function lineNow(rail: RailState, sheet: SheetKey, axis: LineAxis, n: number): LineSize {
+  const part = sheetInfo(rail, sheet)?.part ?? null;
+  if (part === null) return { size: null, own: false };
+  const state = rail.ask.styled(rail);
+  if (axis === 'row') {
+    const { custom, height } = rowNow(rail, part, n);
+    return { size: custom ? height : null, own: rowNeed(rail, state, part, n) !== null };
+  }
+  const { custom, width } = colNow(rail, part, n);
+  const made = (state.cols.get(part) ?? []).some(({ first, last }) => first <= n && n <= last);
+  return { size: custom ? width : null, own: made || colNeed(rail, state, part, n).base !== 0 };
+}

@@ -1,0 +1,331 @@
+/**
+ * How every cell, whole column and whole row looks that the standing entries touch. Formatting never edits a cell format:
+ * an entry says one thing over one block, and the looks are the file's formats with the entries laid over them (`laying`).
+ * So taking a format back is laying the others over without it.
+ *
+ * What the format entries make is kept for as long as they and the ground stay the same; what typing gives a cell's look
+ * is laid over that, so a key press does not lay every format again.
+ */
+import { rowAt } from '../../write/place.ts';
+import { MAX_COL, refOf } from '../areas.ts';
+import { cellOf, frame, scanOf } from '../frame.ts';
+import { placeKey } from '../kinds.ts';
+import { needsLaid } from '../laidsheets.ts';
+import { Derived, Overlay } from '../overlay.ts';
+import { changedRuns, cutRuns, type Run, runAt } from '../runs.ts';
+import { kept, keptByGround, layersOf, standing } from '../state.ts';
+import type {
+  EntryKey,
+  FormatEntry,
+  Frame,
+  PlaceKey,
+  RailState,
+  Styled,
+  StyledCell,
+  StyledLines,
+  StyleNeed,
+  ValueEntry,
+} from '../types.ts';
+import {
+  type CommonColumns,
+  commonOf,
+  fileColumn,
+  fileLinesOf,
+  type Laid,
+  Laying,
+  ownRuns,
+  type PartLooks,
+  PER_ROW,
+} from './laying.ts';
+import { keyOfNeed, settled } from './looks.ts';
+
+export { gapsBetween } from '../runs.ts';
+export { fileLinesOf };
+
+// ---- What the formats make, and typing over them --------------------------------------------------------------------------
+
+/** What the format entries make, for one list of them over one frame. */
+type Formatted = {
+  readonly frame: Frame;
+  readonly entries: readonly (FormatEntry | ValueEntry)[];
+  readonly laying: Laying;
+  readonly settle: (need: StyleNeed) => { readonly need: StyleNeed; readonly sets: boolean };
+  readonly styled: Styled;
+  /** The cells typed into that have stood for long, as they come out over these formats: made when asked for. */
+  readonly typed: { ground: ReadonlyMap<EntryKey, ValueEntry>; cells: TypedGround };
+  /** The same for those typed into since. */
+  readonly typedSince: Map<ValueEntry, StyledCell>;
+};
+
+type TypedGround = ReadonlyMap<PlaceKey, StyledCell>;
+
+/** The last formats laid. Held to the entries and the frame they were made for, so it is right whatever is tried. */
+const lastFormatted = kept([], (): { last: Formatted | null } => ({ last: null }));
+
+/** The values whose number format inserted lines took. */
+const copiedOf = (values: ReadonlyMap<EntryKey, ValueEntry>): ValueEntry[] =>
+  [...values.values()].filter(({ copies }) => copies !== undefined && copies.length > 0);
+
+const copiedOfGround = keptByGround(copiedOf);
+
+function formatted(rail: RailState): Formatted {
+  const now = frame(rail);
+  const { ground, over } = layersOf(rail, 'value');
+  const copied = copiedOfGround(ground).filter(({ part, row, col }) => !over.has(placeKey(part, row, col)));
+  const entries = [...standing(rail, 'format'), ...copied, ...copiedOf(over)].sort((a, b) => a.id - b.id);
+  const holder = lastFormatted(rail);
+  const { last } = holder;
+  const same =
+    last?.frame === now &&
+    last.entries.length === entries.length &&
+    last.entries.every((one, at) => one === entries[at]);
+  if (same) return last;
+
+  const laying = new Laying(rail);
+  for (const entry of entries) {
+    if (entry.kind === 'format') laying.format(entry);
+    else laying.copied(entry);
+  }
+  const known = new Map<StyleNeed, { readonly need: StyleNeed; readonly sets: boolean }>();
+  const settle = (need: StyleNeed): { readonly need: StyleNeed; readonly sets: boolean } => {
+    const left = known.get(need) ?? settled(rail, need);
+    known.set(need, left);
+    return left;
+  };
+  const cells = new Map<PlaceKey, StyledCell>();
+  const cols = new Map<string, readonly StyledLines[]>();
+  const rows = new Map<string, readonly StyledLines[]>();
+  for (const looks of laying.parts.values()) {
+    const { part } = looks;
+    for (const [at, laid] of looks.cells) {
+      const row = Math.floor(at / PER_ROW);
+      const col = at % PER_ROW;
+      cells.set(placeKey(part, row, col), cellNow(looks, row, col, laid, settle, null));
+    }
+    const linesOf = (runs: readonly Run<Laid>[]): readonly StyledLines[] =>
+      runs.map(({ first, last, value }) => {
+        const { need, sets } = settle(value.need);
+        return { part, first, last, base: value.base, need, changes: sets || need.base !== value.base };
+      });
+    if (looks.cols.length > 0) cols.set(part, linesOf(looks.cols));
+    if (looks.rows.length > 0) rows.set(part, linesOf(looks.rows));
+  }
+  const made = {
+    frame: now,
+    entries,
+    laying,
+    settle,
+    styled: { cells, cols, rows },
+    typed: { ground: new Map(), cells: NO_CELLS },
+    typedSince: new Map(),
+  };
+  holder.last = made;
+  return made;
+}
+
+function cellNow(
+  { sheet, part }: Pick<PartLooks, 'sheet' | 'part'>,
+  row: number,
+  col: number,
+  { need: wanted, base, exists }: Laid,
+  settle: Formatted['settle'],
+  value: ValueEntry | null,
+): StyledCell {
+  const { need, sets } = settle(wanted);
+  const changes = sets || need.base !== base;
+  return {
+    sheet,
+    part,
+    row,
+    col,
+    ref: value?.ref ?? refOf(row, col),
+    exists,
+    originalS: exists ? base : null,
+    base,
+    need,
+    value,
+    changes,
+  };
+}
+
+/** Asked for one cell after another, so the entries are not gone through each time. */
+const formattedNow = kept(['looks', 'frame', 'sheets'], formatted);
+
+/** What the format entries alone make: the very same record for as long as they stay the same, whatever is typed. */
+export const formatsNow = (rail: RailState): Styled => formattedNow(rail).styled;
+
+/** The answer for what stands. Cells typed into lie over the formats, each in its turn. */
+export const styled: (rail: RailState) => Styled = kept(['looks', 'frame', 'sheets'], rail => {
+  const formats = formattedNow(rail);
+  const { ground, over } = layersOf(rail, 'value');
+  if (ground.size + over.size === 0) return formats.styled;
+  const { typed, typedSince } = formats;
+  if (typed.ground !== ground) {
+    const values = ground as ReadonlyMap<PlaceKey, ValueEntry>;
+    const cells = new Derived(values, (entry: ValueEntry) => typedNow(formats, entry));
+    needsBelow.set(cells, needsOf(looksGiven(formats, values)));
+    Object.assign(typed, { ground, cells });
+  }
+  if (typedSince.size > 2 * over.size + 1000) typedSince.clear();
+  const since = new Map<PlaceKey, StyledCell>();
+  for (const entry of over.values()) {
+    const cell = typedSince.get(entry) ?? typedNow(formats, entry);
+    typedSince.set(entry, cell);
+    since.set(placeKey(entry.part, entry.row, entry.col), cell);
+  }
+  const cells = new Overlay(typed.cells, since);
+  return { ...formats.styled, cells: new Overlay(formats.styled.cells, cells) };
+});
+
+/** The cells that were typed into, as they look over the formats. */
+export function typedCells({ cells }: Styled): TypedCells {
+  const typed = cells instanceof Overlay ? cells.upper : null;
+  return typed instanceof Overlay ? (typed as TypedCells) : NOTHING_TYPED;
+}
+
+/** Below lie those that have stood for long: the very same map for as long as they and the formats do. */
+export type TypedCells = Overlay<PlaceKey, StyledCell>;
+
+const NO_CELLS: ReadonlyMap<PlaceKey, StyledCell> = new Map();
+const NOTHING_TYPED: TypedCells = new Overlay(NO_CELLS, NO_CELLS);
+
+/** The looks given by typing that need a cell format. */
+export function typedNeeds({ lower, upper }: TypedCells): ReadonlySet<StyleNeed> {
+  const needs = new Set<StyleNeed>();
+  if (replacesLook({ lower, upper })) {
+    for (const [key, cell] of lower) if (cell.changes && !upper.has(key)) needs.add(cell.need);
+  } else {
+    for (const need of needsBelow.get(lower) ?? []) needs.add(need);
+  }
+  for (const cell of upper.values()) if (cell.changes) needs.add(cell.need);
+  return needs;
+}
+
+/** What `typedNeeds` finds in the typed cells that have stood for long. */
+const needsBelow = new WeakMap<TypedGround, ReadonlySet<StyleNeed>>();
+
+function needsOf(cells: Iterable<StyledCell>): ReadonlySet<StyleNeed> {
+  const needs = new Set<StyleNeed>();
+  for (const { changes, need } of cells) if (changes) needs.add(need);
+  return needs;
+}
+
+/** The typed cells that may look otherwise than in the file: on most sheets that were pasted into, none. */
+function* looksGiven(formats: Formatted, values: ReadonlyMap<PlaceKey, ValueEntry>): Generator<StyledCell> {
+  for (const entry of values.values()) {
+    if (formats.laying.parts.has(entry.part) || givesLook(entry)) yield typedNow(formats, entry);
+  }
+}
+
+/** Whether typing gave a cell's look anything. */
+export const givesLook = ({ need: { numFmtId, quotePrefix, wrap } }: Pick<ValueEntry, 'need'>): boolean =>
+  numFmtId !== null || quotePrefix !== null || wrap === true;
+
+/** Whether a cell whose look needed a cell format was typed into again. */
+function replacesLook({ lower, upper }: Pick<TypedCells, 'lower' | 'upper'>): boolean {
+  for (const key of upper.keys()) if (lower.get(key)?.changes) return true;
+  return false;
+}
+
+/** What the formats alone make of one part's cells, and every look among all of them that needs a cell format. */
+export type FormattedCells = {
+  readonly byPart: ReadonlyMap<string, readonly StyledCell[]>;
+  readonly needs: ReadonlySet<StyleNeed>;
+};
+
+const formattedCells = new WeakMap<Styled, FormattedCells>();
+
+/** Gathered once for as long as the formats stay the same. */
+export function cellsOfFormats(formats: Styled): FormattedCells {
+  const known = formattedCells.get(formats);
+  if (known) return known;
+  const byPart = new Map<string, StyledCell[]>();
+  const needs = new Set<StyleNeed>();
+  for (const cell of formats.cells.values()) {
+    const cells = byPart.get(cell.part) ?? [];
+    cells.push(cell);
+    byPart.set(cell.part, cells);
+    if (cell.changes) needs.add(cell.need);
+  }
+  const made = { byPart, needs };
+  formattedCells.set(formats, made);
+  return made;
+}
+
+function typedNow({ laying, settle }: Formatted, entry: ValueEntry): StyledCell {
+  const { sheet, part, row, col } = entry;
+  const looks = laying.parts.get(part) ?? { sheet, part, cells: new Map(), cols: [], rows: [] };
+  return cellNow(looks, row, col, laying.typed(laying.under(looks, entry), entry), settle, entry);
+}
+
+// ---- What a place shows now ---------------------------------------------------------------------------------------------------
+
+/** A whole column's look. */
+export const colNeed = (rail: RailState, state: Styled, part: string, col: number): StyleNeed =>
+  runAt(state.cols.get(part) ?? [], col)?.need ?? ofFormat(fileColumn(scanOf(rail, part), col));
+
+/** A whole row's look, where it has one of its own. */
+export function rowNeed(rail: RailState, state: Styled, part: string, row: number): StyleNeed | null {
+  const made = runAt(state.rows.get(part) ?? [], row)?.need;
+  if (made) return made;
+  const style = rowAt(scanOf(rail, part), row).row?.style ?? null;
+  return style === null ? null : ofFormat(style);
+}
+
+export const emptyLook = (rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed =>
+  rowNeed(rail, state, part, row) ?? colNeed(rail, state, part, col);
+
+/** Cells that the file gives one format share one look, so whoever works looks out does so once. */
+const formatNeeds = new Map<number, StyleNeed>();
+
+function ofFormat(base: number): StyleNeed {
+  const need = formatNeeds.get(base) ?? { base };
+  formatNeeds.set(base, need);
+  return need;
+}
+
+/** How any cell looks. */
+export function needAt(rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed {
+  const made = state.cells.get(placeKey(part, row, col))?.need;
+  if (made) return made;
+  const { cell } = cellOf(rail, part, row, col);
+  if (!cell) return emptyLook(rail, state, part, row, col);
+  // A summary table's own formats have numbers past the file's.
+  const laid = cell.s < rail.reader.styles.xfs.length ? undefined : needsLaid(rail).get(cell.s);
+  return laid ?? ofFormat(cell.s);
+}
+
+const needRuns = (lines: readonly StyledLines[] | undefined): readonly Run<StyleNeed>[] =>
+  (lines ?? []).map(({ first, last, need }) => ({ first, last, value: need }));
+
+/** Every column's look, as runs over the whole sheet. */
+export const columnNeeds = (rail: RailState, state: Styled, part: string): readonly Run<StyleNeed>[] =>
+  changedRuns(
+    needRuns(state.cols.get(part)),
+    1,
+    MAX_COL,
+    need => need,
+    (first, last) => cutRuns(fileLinesOf(rail, part).cols, first, last, base => ({ base })),
+  );
+
+/** The rows that have a look of their own. */
+export const rowNeeds = (rail: RailState, state: Styled, part: string): readonly Run<StyleNeed>[] =>
+  ownRuns(needRuns(state.rows.get(part)), fileLinesOf(rail, part).rows, base => ({ base }));
+
+/** The look that most columns have, which a row given a look of its own begins with. */
+export const commonColumns = (rail: RailState, state: Styled, part: string): CommonColumns<StyleNeed> =>
+  commonOf(columnNeeds(rail, state, part), keyOfNeed);
+
+// ---- For the checks that read what was written --------------------------------------------------------------------------------
+
+export const styledCells = (rail: RailState): readonly StyledCell[] => [...styled(rail).cells.values()];
+
+export function styledLines(rail: RailState): {
+  readonly cols: readonly StyledLines[];
+  readonly rows: readonly StyledLines[];
+  readonly defaultWidth: (part: string) => number | null;
+} {
+  const { cols, rows } = styled(rail);
+  const all = (lines: Styled['cols']): readonly StyledLines[] => [...lines.values()].flat();
+  return { cols: all(cols), rows: all(rows), defaultWidth: part => rail.ask.defaultWidthOf(rail, part) };
+}

@@ -1,0 +1,365 @@
+/**
+ * The rows of a sheet written ahead, with the formats, emptied cells, values and large spills that stand for long, so that
+ * everything else is written over them. A sheet with a hundred thousand cells formatted or pasted is so written once, and a
+ * value typed into it then costs what it costs on a sheet without them.
+ *
+ * A ground holds for as long as everything in it still stands, whatever came after it. What has another look now, or
+ * another value, is written over it; once that is much, or something in it was taken back, it is made anew.
+ */
+
+import type { FilledCells } from '../../calc/types.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
+import { alike, rowsWritten } from '../../write/sheet.ts';
+import type { ReplayEdit, WrittenRows, WrittenValue } from '../../write/types.ts';
+import { areaRef, inArea } from '../areas.ts';
+import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filledcells.ts';
+import { base, rowsMemo, scanOf } from '../frame.ts';
+import { placeKey } from '../kinds.ts';
+import { formatsNow, type TypedCells } from '../looks/styled.ts';
+import { kept, stands } from '../state.ts';
+import type {
+  ClearedCell,
+  FilledAhead,
+  FormulaText,
+  PlaceKey,
+  RailState,
+  Replay,
+  Styled,
+  StyledCell,
+  StyleNeed,
+  ValueEntry,
+} from '../types.ts';
+import { emptyFormat } from './replaylines.ts';
+
+/** From so many formatted and typed cells on, a sheet is written with them once. */
+const MANY_CELLS = 2_000;
+
+const PER_ROW = 16_385;
+export const at = (row: number, col: number): number => col + row * PER_ROW;
+
+/**
+ * What was written into cells of one kind. Nearly all of them come to what a rule makes of what stood there, which is kept
+ * anyway: only the others are remembered.
+ */
+class WrittenCells<C> {
+  readonly #stood: ReadonlyMap<PlaceKey, C>;
+  readonly #rule: (cell: C) => ReplayEdit | null;
+  readonly #others = new Map<PlaceKey, ReplayEdit | null>();
+  #size = 0;
+
+  constructor(stood: ReadonlyMap<PlaceKey, C>, rule: (cell: C) => ReplayEdit | null) {
+    this.#stood = stood;
+    this.#rule = rule;
+  }
+
+  get size(): number {
+    return this.#size;
+  }
+
+  add(key: PlaceKey, edit: ReplayEdit | null): void {
+    if (edit) this.#size++;
+    if (!same(edit, this.#byRule(key))) this.#others.set(key, edit);
+  }
+
+  /** What was written at a place that one of these cells had then; null for nothing. */
+  get(key: PlaceKey): ReplayEdit | null {
+    const other = this.#others.get(key);
+    return other === undefined ? this.#byRule(key) : other;
+  }
+
+  has(key: PlaceKey): boolean {
+    return this.get(key) !== null;
+  }
+
+  #byRule(key: PlaceKey): ReplayEdit | null {
+    const cell = this.#stood.get(key);
+    return cell === undefined ? null : this.#rule(cell);
+  }
+}
+
+/** Typed cells hide emptied ones, and both hide formatted ones: they are asked in that order. */
+type Written = {
+  readonly formats: WrittenCells<StyledCell>;
+  readonly clears: WrittenCells<ClearedCell>;
+  readonly typed: WrittenCells<ValueEntry>;
+};
+
+/** A cell that only has another format. Made apart from the ground: who holds on to it keeps nothing else alive. */
+const plainlyFormatted =
+  (numbers: ReadonlyMap<StyleNeed, number>) =>
+  ({ row, col, changes, need }: StyledCell): ReplayEdit | null =>
+    changes ? { row, col, s: numbers.get(need) ?? 0, styleOnly: true } : null;
+
+/** A value in the format that its place has in the file. */
+const plainlyTyped = ({ row, col, value, exists, originalS, need }: ValueEntry): ReplayEdit | null =>
+  value.kind === 'f' ? null : { row, col, s: exists ? (originalS ?? 0) : need.base, value };
+
+/** A cell that goes with its value. */
+const plainlyEmptied = ({ row, col, s }: ClearedCell): ReplayEdit => ({ row, col, s, emptied: true, drop: true });
+
+export type KeptGround = WrittenRows & {
+  readonly base: string;
+  readonly written: Written;
+  readonly filled: FilledAhead;
+  /** What it was last held to. */
+  seen: Seen;
+};
+
+type Seen = {
+  readonly formats: Styled;
+  readonly emptied: ReadonlyMap<PlaceKey, ClearedCell>;
+  /** The typed cells that had stood for long, on every part. */
+  readonly below: ReadonlyMap<PlaceKey, StyledCell>;
+  readonly joins: string;
+  readonly count: number;
+  /** The numbers that the looks had in the stylesheet. */
+  readonly numbers: ReadonlyMap<StyleNeed, number>;
+  /**
+   * Cells that come to something else than the ground has, or may at any time: formatted, emptied, and typed long ago.
+   */
+  readonly reformatted: readonly StyledCell[];
+  readonly cleared: readonly ClearedCell[];
+  readonly rest: readonly StyledCell[];
+  /** Cells typed lately that are in the ground. */
+  readonly since: readonly StyledCell[];
+};
+
+/** What stands on a part's cells. */
+export type CellsHere = {
+  readonly formatted: readonly StyledCell[];
+  /** Also cells typed into since. */
+  readonly cleared: readonly ClearedCell[];
+  readonly typed: TypedCells;
+  /** The values that have stood for long, on every part and on this one. */
+  readonly values: ReadonlyMap<PlaceKey, ValueEntry>;
+  readonly below: readonly ValueEntry[];
+  /** The part's cells typed into since, some of them over others. */
+  readonly since: readonly StyledCell[];
+  /** The areas joined here: every cell in one keeps a cell element. */
+  readonly joined: readonly Area[];
+  /** What answers fill here. */
+  readonly filled: readonly FilledCells[];
+  /** The format of a cell as it now looks. */
+  readonly formatAt: (row: number, col: number) => number;
+  /** A typed formula with its answer. */
+  readonly formula: (cell: StyledCell, formula: FormulaText) => WrittenValue;
+};
+
+/** Those that were not typed over since, as they look. */
+export function* standingOf({ lower, upper }: TypedCells, below: readonly ValueEntry[]): Generator<StyledCell> {
+  for (const { part, row, col } of below) {
+    const key = placeKey(part, row, col);
+    const cell = upper.has(key) ? undefined : lower.get(key);
+    if (cell) yield cell;
+  }
+}
+
+/** The cell format a styled cell ends with. */
+export function formatOf({ indexOf }: Replay, { changes, need, exists, originalS, base: own }: StyledCell): number {
+  if (changes) return indexOf(need);
+  return exists ? (originalS ?? 0) : own;
+}
+
+/** What a format makes of a cell that nothing was typed into. */
+export function formatEdit(rail: RailState, replay: Replay, cell: StyledCell): ReplayEdit | null {
+  const { part, row, col, changes, exists } = cell;
+  const s = formatOf(replay, cell);
+  // A place looks as its row and column do now: one that keeps its look where they changed theirs needs a cell.
+  const lost = !changes && !exists && s !== emptyFormat(rail, replay, part, row, col);
+  return changes || lost ? { row, col, s, styleOnly: true } : null;
+}
+
+/** A cell without a value: its element goes where its format is what the place shows anyway. */
+export function emptyEdit(
+  rail: RailState,
+  replay: Replay,
+  joined: readonly Area[],
+  { part, row, col }: Pick<ClearedCell, 'part' | 'row' | 'col'>,
+  s: number,
+): ReplayEdit {
+  const drop = !joined.some(area => inArea({ row, col }, area)) && s === emptyFormat(rail, replay, part, row, col);
+  return drop ? { row, col, s, emptied: true, drop } : { row, col, s, emptied: true };
+}
+
+/** What emptying makes of a cell. */
+export function clearEdit(rail: RailState, replay: Replay, joined: readonly Area[], cell: ClearedCell): ReplayEdit {
+  const styled = replay.styled.cells.get(placeKey(cell.part, cell.row, cell.col));
+  return emptyEdit(rail, replay, joined, cell, styled?.changes ? replay.indexOf(styled.need) : cell.s);
+}
+
+/** What typing makes of a cell. */
+export function typedEdit(rail: RailState, replay: Replay, here: CellsHere, cell: StyledCell): ReplayEdit | null {
+  const { row, col } = cell;
+  const value = cell.value?.value;
+  if (!value) return null;
+  const s = formatOf(replay, cell);
+  if (value.kind === 'f') return { row, col, s, value: here.formula(cell, value) };
+  return value.kind === 'blank' ? emptyEdit(rail, replay, here.joined, cell, s) : { row, col, s, value };
+}
+
+const same = (a: ReplayEdit | null, b: ReplayEdit | null): boolean =>
+  a === b || (!!a && !!b && a.s === b.s && a.emptied === b.emptied && a.drop === b.drop && sameValue(a.value, b.value));
+
+/** A formula is written anew each time it is asked for, since its answer may change with anything. */
+const sameValue = (a: ReplayEdit['value'], b: ReplayEdit['value']): boolean =>
+  a === b || (a?.kind === 'f' && alike(a, b));
+
+/** Whether the ground has a typed cell as it is now. */
+export const hasTyped = (
+  { written }: Pick<KeptGround, 'written'>,
+  cell: StyledCell,
+  edit: ReplayEdit | null,
+): boolean => edit !== null && same(written.typed.get(placeOf(cell)), edit);
+
+/** By part. Held to what each was written from, so it is right whatever is tried. */
+const groundsKept = kept([], () => new Map<string, KeptGround>());
+
+/** A part's ground; null where the cells are few, or something finds its way by the text in the frame. */
+export function groundOf(rail: RailState, replay: Replay, part: string, here: CellsHere): KeptGround | null {
+  if (countOf(here) + countAhead(here.filled) < MANY_CELLS || replay.plan?.map.size || stands(rail, 'unmerge'))
+    return null;
+  const grounds = groundsKept(rail);
+  const known = grounds.get(part);
+  const same = known && stillAhead(replay, part, known.filled, here.filled, MANY_CELLS);
+  if (same && stillGround(rail, replay, part, known, here)) return known;
+
+  const text = base(rail, part);
+  const numbers = new Map<StyleNeed, number>();
+  const note = ({ changes, need }: StyledCell): void => {
+    if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
+  };
+  const formats = new WrittenCells(formatsNow(rail).cells, plainlyFormatted(numbers));
+  const clears = new WrittenCells(rail.ask.emptied(rail), plainlyEmptied);
+  const typed = new WrittenCells(here.values, plainlyTyped);
+  const edits: ReplayEdit[] = [];
+  const filled = aheadOf(replay, part, here.filled);
+  const fills = fillers(filled.blocks);
+  /** Rows in which something else stands than what answers fill. */
+  const busy = new Set<number>();
+  const write = <C>(into: WrittenCells<C>, cell: StyledCell | ClearedCell, edit: ReplayEdit | null): void => {
+    into.add(placeOf(cell), edit);
+    busy.add(cell.row);
+    if (edit && fills(cell) === null) edits.push(edit);
+  };
+  for (const cell of typedOf(here)) {
+    note(cell);
+    write(typed, cell, typedEdit(rail, replay, here, cell));
+  }
+  for (const cell of here.cleared) {
+    if (!typed.has(placeOf(cell))) write(clears, cell, clearEdit(rail, replay, here.joined, cell));
+  }
+  for (const cell of here.formatted) {
+    note(cell);
+    const place = placeOf(cell);
+    if (!typed.has(place) && !clears.has(place)) write(formats, cell, formatEdit(rail, replay, cell));
+  }
+  const ahead = filledAhead(rail, replay, part, filled.blocks, busy, here.formatAt);
+  for (const edit of ahead.edits) edits.push(edit);
+  const ground = rowsWritten(text, scanOf(rail, part), edits, rowsMemo(rail, part), ahead.runs);
+  if (!ground) return null;
+  const rest = [
+    ...standingOf(
+      here.typed,
+      here.below.filter(({ value, hadFormula }) => value.kind === 'f' || hadFormula),
+    ),
+  ];
+  const since = here.since.filter(cell => typed.has(placeOf(cell)));
+  const seen = { ...standsOn(rail, here), numbers, reformatted: [], cleared: [], rest, since };
+  const made = { ...ground, base: text, written: { formats, clears, typed }, filled, seen };
+  grounds.set(part, made);
+  return made;
+}
+
+const placeOf = ({ part, row, col }: CellPlace & { readonly part: string }): PlaceKey => placeKey(part, row, col);
+
+/** What the ground is held to at every replay. */
+const standsOn = (
+  rail: RailState,
+  here: CellsHere,
+): Pick<Seen, 'formats' | 'emptied' | 'below' | 'joins' | 'count'> => ({
+  formats: formatsNow(rail),
+  emptied: rail.ask.emptied(rail),
+  below: here.typed.lower,
+  joins: joinsOf(here),
+  count: countOf(here),
+});
+
+/** Cells changed on the part, some of them in several ways. */
+const countOf = ({ formatted, cleared, below, since }: CellsHere): number =>
+  formatted.length + cleared.length + below.length + since.length;
+
+/** Every typed cell once. */
+function* typedOf({ typed, below, since }: CellsHere): Generator<StyledCell> {
+  yield* standingOf(typed, below);
+  yield* since;
+}
+
+const joinsOf = ({ joined }: CellsHere): string => joined.map(areaRef).join();
+
+function stillGround(rail: RailState, replay: Replay, part: string, known: KeptGround, here: CellsHere): boolean {
+  if (known.base !== base(rail, part)) return false;
+  const { formats, emptied, below, joins, numbers, since, count } = known.seen;
+  // So many more than before: there is no need to look at each.
+  if (countOf(here) - count >= 2 * MANY_CELLS) return false;
+  const unchanged =
+    formats === formatsNow(rail) &&
+    emptied === rail.ask.emptied(rail) &&
+    below === here.typed.lower &&
+    joins === joinsOf(here) &&
+    [...numbers].every(([need, number]) => replay.indexOf(need) === number) &&
+    since.every(({ row, col }) => here.typed.has(placeKey(part, row, col)));
+  if (unchanged) return true;
+  const seen = heldTo(rail, replay, known, here);
+  if (seen === null) return false;
+  known.seen = seen;
+  return true;
+}
+
+/** What differs from the ground now; null when something in it went, or when much differs. */
+function heldTo(rail: RailState, replay: Replay, ground: Pick<KeptGround, 'written'>, here: CellsHere): Seen | null {
+  const { formats, clears, typed } = ground.written;
+  const numbers = new Map<StyleNeed, number>();
+  const note = ({ changes, need }: StyledCell): void => {
+    if (changes && !numbers.has(need)) numbers.set(need, replay.indexOf(need));
+  };
+  const found = { formats: 0, clears: 0, typed: 0 };
+
+  let fresh = 0;
+  const rest: StyledCell[] = [];
+  for (const cell of typedOf(here)) {
+    note(cell);
+    if (typed.has(placeOf(cell))) found.typed++;
+    const edit = typedEdit(rail, replay, here, cell);
+    const written = hasTyped(ground, cell, edit);
+    const again = !written || cell.value?.hadFormula || cell.value?.value.kind === 'f';
+    if (again && !here.typed.upper.has(placeOf(cell))) rest.push(cell);
+    if (edit && !written) fresh++;
+    if (fresh >= MANY_CELLS) return null;
+  }
+  const reformatted = here.formatted.filter(cell => {
+    note(cell);
+    // What was emptied or typed there is counted with those.
+    if (typed.has(placeOf(cell)) || clears.has(placeOf(cell))) return false;
+    const edit = formatEdit(rail, replay, cell);
+    const before = formats.get(placeOf(cell));
+    if (edit && before) found.formats++;
+    return edit !== null && !same(edit, before);
+  });
+  const cleared = here.cleared.filter(cell => {
+    if (typed.has(placeOf(cell))) return false;
+    const before = clears.get(placeOf(cell));
+    if (before) found.clears++;
+    return !same(clearEdit(rail, replay, here.joined, cell), before);
+  });
+  fresh += reformatted.length + cleared.length;
+  const whole = found.formats === formats.size && found.clears === clears.size && found.typed === typed.size;
+  if (!whole || fresh >= MANY_CELLS) return null;
+  return {
+    ...standsOn(rail, here),
+    numbers,
+    reformatted,
+    cleared,
+    rest,
+    since: here.since.filter(cell => typed.has(placeOf(cell))),
+  };
+}

@@ -1,0 +1,210 @@
+/**
+ * How the sheets stand compared with the file as opened, and the workbook's own parts written from it: its list of
+ * sheets, what names a renamed sheet, and what goes with a deleted one.
+ *
+ * Worked out afresh for each replay and always written from the parts as opened, so that taking a change back is a
+ * replay without it.
+ */
+import { findTag, numberAttr } from '../../read/tags.ts';
+import type { Relationship } from '../../read/types.ts';
+import { contentTypesOf, readRels, relsFor } from '../../read/workbook.ts';
+import {
+  appXml,
+  calcChainWithout,
+  chartXml,
+  contentTypes,
+  tableXml,
+  workbookRels,
+  workbookXml,
+} from '../../write/structure.ts';
+import type { RenameMap } from '../../write/types.ts';
+import { base, baseOf } from '../frame.ts';
+import { addedEntries, sheetsNow } from '../identity.ts';
+import { kept, standing, stands } from '../state.ts';
+import type { RailState, Replay, SheetInfo, SheetPlan } from '../types.ts';
+import { putText, removePart, textNow } from './replayparts.ts';
+
+const APP = 'docProps/app.xml';
+export const CONTENT_TYPES = '[Content_Types].xml';
+const CHART = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
+const TABLE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
+
+/** The plan, or null when no standing change touches the sheets themselves. */
+export function sheetPlan(rail: RailState): SheetPlan | null {
+  if (!stands(rail, 'sheet-order', 'sheet-name', 'sheet-add', 'sheet-delete', 'sheet-state')) return null;
+  const now = sheetsNow(rail);
+  const deleted = standing(rail, 'sheet-delete')
+    .flatMap(({ sheet }) => (typeof sheet === 'number' ? sheet : []))
+    .sort((a, b) => a - b);
+  const added = new Set(now.filter(sheet => sheet.added).map(sheet => sheet.key));
+  const fresh = addedEntries(rail).filter(entry => added.has(entry.sheet));
+  return { now, map: renamesNow(rail), deleted, fresh, ...inFront(rail, now) };
+}
+
+/** Every renamed sheet: the name that formulas have for it, in capitals, to its name now. */
+export const renamesNow = kept<RenameMap>(['sheets'], rail => {
+  const now = sheetsNow(rail);
+  const map = new Map<string, string>();
+  for (const { orig, name } of now) {
+    const opened = orig === null ? undefined : rail.book.sheets[orig]?.name;
+    if (opened !== undefined && opened !== name) map.set(opened.toUpperCase(), name);
+  }
+  for (const { born, name } of now) if (born !== null && born !== name) map.set(born.toUpperCase(), name);
+  return map;
+});
+
+const shows = (sheet: SheetInfo | undefined): boolean => sheet?.state === 'visible' && sheet.type === 'worksheet';
+
+/** The first sheet that shows at or after a place, else the nearest before it; -1 for none. */
+function nearestShown(now: readonly SheetInfo[], at: number): number {
+  const after = now.findIndex((sheet, place) => place >= at && shows(sheet));
+  return after >= 0 ? after : now.slice(0, at).findLastIndex(shows);
+}
+
+type Front = Pick<SheetPlan, 'active' | 'select' | 'unselect'>;
+
+/** Which sheet is in front, and whose tab gains or loses the mark of the one selected. */
+function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
+  const view = findTag(base(rail, rail.book.workbookPart), 'workbookView');
+  const old = numberAttr(view, 'activeTab') ?? 0;
+  let active = now.findIndex(sheet => sheet.orig === old);
+  let select: string | null = null;
+  const unselect = new Set<string>();
+  const bring = (place: number): void => {
+    const behind = now[active]?.part;
+    if (behind) unselect.add(behind);
+    active = place;
+    select = now[place]?.part ?? null;
+  };
+
+  if (active < 0) {
+    const at = Math.min(now.length - 1, now.filter(sheet => sheet.orig !== null && sheet.orig < old).length);
+    const shown = nearestShown(now, at);
+    active = shown < 0 ? at : shown;
+    select = now[active]?.part ?? null;
+  }
+  if (now[active]?.state !== 'visible') {
+    const after = nearestShown(now, active + 1);
+    if (after >= 0) bring(after);
+  }
+  const summary = standing(rail, 'summary').at(-1);
+  const made = summary ? now.findIndex(sheet => sheet.part === summary.part) : -1;
+  if (made >= 0 && made !== active) bring(made);
+  if (select !== null) unselect.delete(select);
+  return { active, select, unselect };
+}
+
+// ---- What goes with deleted sheets ------------------------------------------------------------------------------------------------
+
+type Gone = {
+  readonly goneParts: readonly string[];
+  readonly goneRids: readonly string[];
+  readonly chainRel: ChainRel | null;
+  /** The chain's new text; null when nothing is left of it; undefined when no sheet's entries leave it. */
+  readonly chain: string | null | undefined;
+};
+
+export type ChainRel = { readonly rid: string; readonly target: string };
+
+/** The workbook's relationship to its calculation chain. */
+export function chainRelOf(rail: RailState): ChainRel | null {
+  for (const [rid, rel] of rail.rels) {
+    if (rel.type.endsWith('/calcChain') && !rel.external) return { rid, target: rel.target };
+  }
+  return null;
+}
+
+export function sheetGone(rail: RailState, plan: SheetPlan): Gone {
+  const { pkg, sheets } = rail.book;
+  const goneParts: string[] = [];
+  const goneRids: string[] = [];
+  for (const index of plan.deleted) {
+    const part = sheets[index]?.part;
+    if (!part) continue;
+    goneParts.push(part);
+    if (pkg.has(relsFor(part))) goneParts.push(relsFor(part));
+    for (const rel of readRels(pkg, part).values()) if (inside(rel) && pkg.has(rel.target)) goneParts.push(rel.target);
+    const named = [...rail.rels].find(([, rel]) => inside(rel) && rel.target === part);
+    if (named) goneRids.push(named[0]);
+  }
+  const chainRel = chainRelOf(rail);
+  const text = chainRel && plan.deleted.length > 0 && pkg.has(chainRel.target) ? baseOf(rail, chainRel.target) : null;
+  if (!chainRel || text === null) return { goneParts, goneRids, chainRel, chain: undefined };
+  const ids = plan.deleted.flatMap(index => sheets[index]?.sheetId ?? []);
+  const chain = calcChainWithout(text, new Set(ids));
+  if (chain === null) {
+    goneRids.push(chainRel.rid);
+    goneParts.push(chainRel.target);
+  }
+  return { goneParts, goneRids, chainRel, chain };
+}
+
+const inside = (rel: Relationship): boolean => !rel.external && rel.target !== '';
+
+// ---- The workbook's own parts -----------------------------------------------------------------------------------------------------
+
+/** A part's name as a relationship of another part writes it. */
+export function relativeTo(from: string, part: string): string {
+  const folder = from.split('/').slice(0, -1);
+  const path = part.split('/');
+  let shared = 0;
+  while (shared < folder.length && shared < path.length - 1 && folder[shared] === path[shared]) shared++;
+  return [...folder.slice(shared).map(() => '..'), ...path.slice(shared)].join('/');
+}
+
+/** The workbook's relationships and the content types, before any other step adds to them. */
+export function sheetLists(rail: RailState, replay: Replay): void {
+  const { plan } = replay;
+  if (!plan) return;
+  const { workbookPart } = rail.book;
+  const { goneParts, goneRids } = sheetGone(rail, plan);
+  const rels = relsFor(workbookPart);
+  const added = plan.fresh.map(({ rid, part }) => ({ rid, target: relativeTo(workbookPart, part) }));
+  putText(rail, replay, rels, workbookRels(base(rail, rels), added, goneRids));
+  const parts = plan.fresh.map(entry => entry.part);
+  putText(rail, replay, CONTENT_TYPES, contentTypes(base(rail, CONTENT_TYPES), parts, goneParts));
+}
+
+/** The list of sheets, the chain, the document's titles, and the charts and tables that name a renamed sheet. */
+export function sheetParts(rail: RailState, replay: Replay): void {
+  const { plan } = replay;
+  if (!plan) return;
+  const { pkg, workbookPart, sheets } = rail.book;
+  const { now, map, active } = plan;
+  const rids = new Map(plan.fresh.map(entry => [entry.sheet, entry.rid]));
+  const final = now.map(({ key, orig, name, sheetId, state }) => ({
+    orig,
+    name,
+    sheetId,
+    rid: rids.get(key) ?? null,
+    state,
+  }));
+  putText(rail, replay, workbookPart, workbookXml(textNow(rail, replay, workbookPart), { final, map, active }));
+
+  const { goneParts, chainRel, chain } = sheetGone(rail, plan);
+  if (chainRel && typeof chain === 'string') putText(rail, replay, chainRel.target, chain);
+  for (const part of goneParts) removePart(rail, replay, part);
+
+  if (pkg.has(APP)) {
+    const titles = appXml(base(rail, APP), {
+      worksheets: now.filter(sheet => sheet.type === 'worksheet').map(sheet => sheet.name),
+      charts: now.filter(sheet => sheet.type === 'chartsheet').map(sheet => sheet.name),
+      map,
+      gone: new Set(plan.deleted.map(index => (sheets[index]?.name ?? '').toUpperCase())),
+    });
+    if (titles !== null) putText(rail, replay, APP, titles);
+  }
+  if (map.size > 0) renameInParts(rail, replay, map);
+}
+
+function renameInParts(rail: RailState, replay: Replay, map: RenameMap): void {
+  const typeOf = contentTypesOf(rail.book.pkg);
+  for (const part of rail.book.pkg.names()) {
+    const type = typeOf(part);
+    const rename = type === CHART ? chartXml : type === TABLE ? tableXml : null;
+    if (!rename || replay.out.get(part) === null) continue;
+    const text = textNow(rail, replay, part);
+    const renamed = rename(text, map).text;
+    if (renamed !== text) putText(rail, replay, part, renamed);
+  }
+}

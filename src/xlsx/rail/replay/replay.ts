@@ -1,0 +1,286 @@
+/**
+ * The standing changes as bytes: every part that they change, written from its opened text in one go.
+ *
+ * The steps run in a fixed order, because later ones read what earlier ones wrote. The relationships and content types
+ * carry the new sheets before anything else adds to them, so that numbers follow on; the workbook part is written for
+ * the sheets and then takes its locks, names and mode; the stylesheet gets the needs first. A feature writes in one of
+ * these steps (`RailFeature.steps` and `sheetSteps`), after what stands there already.
+ */
+import { textPart } from '../../read/parts.ts';
+import type { ChangedPart, PartsMap, Splice } from '../../read/types.ts';
+import { relsFor } from '../../read/workbook.ts';
+import { typesWith } from '../../tools/contenttypes.ts';
+import { selectTab, unselectTab } from '../../write/place.ts';
+import { sheetSplices } from '../../write/sheet.ts';
+import { renameSplices } from '../../write/sheetnames.ts';
+import { calcChainWithoutCells } from '../../write/structure.ts';
+import { FormatRefused, replayStyles } from '../../write/styles.ts';
+import { base, frame, scanOf } from '../frame.ts';
+import { sheetsNow } from '../identity.ts';
+import { cellsOfFormats, formatsNow, typedCells, typedNeeds } from '../looks/styled.ts';
+import { kept, keptFor, original } from '../state.ts';
+import type { AnswerValue, CellKey, RailFeature, RailState, Replay, SheetStepName, StepName } from '../types.ts';
+import { dropPart } from './packagelists.ts';
+import { CONTENT_TYPES, chainRelOf, renamesNow, sheetGone, sheetLists, sheetParts, sheetPlan } from './plan.ts';
+import { writeCells } from './replaycells.ts';
+import { writeLines, writeWidths } from './replaylines.ts';
+import { hasNow, putText, removePart, textNow } from './replayparts.ts';
+import { writeArrays } from './richparts.ts';
+import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
+
+/** The steps in their order, with what each writes. */
+export const STEPS: readonly StepName[] = [
+  'summary-looks', // the formats of summary tables' cells, which have the first new numbers
+  'stylesheet', // the formats that cells, columns and rows need
+  'lines', // whole rows and columns, joined areas
+  'cells',
+  'widths',
+  'touched', // which sheets are written at all
+  'lists', // new and deleted sheets in the workbook's relationships and the content types
+  'pictures', // where each picture made here is kept
+  'sheets', // each sheet touched, through SHEET_STEPS, and its relationships
+  'drawings', // the declarations of drawings and their charts
+  'images',
+  'left', // pictures and charts that nothing names any more
+  'persons',
+  'types', // the content types gathered so far
+  'ticks',
+  'tables',
+  'frame', // every other part that rows and columns moved
+  'user-names', // in the terms of the sheets as opened, as the file's own are
+  'book', // the workbook's list of sheets and what names one
+  'summaries',
+  'arrays', // dynamic arrays' and rich values' records
+  'book-lock',
+  'chain', // the calculation chain without formulas taken away
+  'sift-names',
+  'calc-mode',
+  'print-names',
+  'dxfs',
+  'details',
+  'macros',
+];
+
+/** One sheet's, after its cells. Names are changed after the rules are written, which may hold the old ones. */
+const SHEET_STEPS: readonly SheetStepName[] = [
+  'summary', // the table that stands on the sheet
+  'tidy', // rules, sifts and sort notes
+  'rename',
+  'selected',
+  'outline',
+  'summary-below',
+  'view',
+  'paper',
+  'scenarios',
+  'links',
+  'notes',
+  'threads',
+  'things',
+  'lock',
+];
+
+/**
+ * Every changed part. `held` names cells that go on showing an answer from before; it is given only for the parts that
+ * the screen is drawn from, never for a save.
+ */
+export function parts(
+  rail: RailState,
+  { held = null }: { readonly held?: ReadonlyMap<CellKey, AnswerValue> | null } = {},
+): PartsMap {
+  if (rail.entries.size === 0 && !held?.size) return new Map();
+  const plan = sheetPlan(rail);
+  const replay: Replay = {
+    held,
+    plan,
+    styled: rail.ask.styled(rail),
+    indexOf: need => need.base,
+    lines: new Map(),
+    grounds: new Map(),
+    edits: new Map(),
+    widths: new Map(),
+    removed: new Map(),
+    touched: new Set(),
+    gone: new Set(plan ? sheetGone(rail, plan).goneParts : []),
+    types: { defaults: [], overrides: [], gone: [] },
+    out: new Map(),
+  };
+  for (const step of STEPS) {
+    for (const feature of rail.features) feature.steps?.[step]?.(rail, replay);
+  }
+  sameAsBefore(lastParts(rail), replay.out);
+  return replay.out;
+}
+
+const lastParts = kept([], () => new Map<string, ChangedPart | null>());
+
+/**
+ * A part that comes out as the last replay made it is handed on as the same record: its bytes are kept, and whoever
+ * draws or compares parts sees at a glance which ones changed.
+ */
+function sameAsBefore(last: Map<string, ChangedPart | null>, out: Map<string, ChangedPart | null>): void {
+  for (const [name, part] of out) {
+    const before = last.get(name);
+    if (part && before && before.base === part.base && sameContent(name, before, part)) out.set(name, before);
+  }
+  last.clear();
+  for (const [name, part] of out) last.set(name, part);
+}
+
+function sameContent(name: string, before: ChangedPart, part: ChangedPart): boolean {
+  if (part.base === null) {
+    return /\.(?:xml|rels|vml)$/.test(name) ? before.text() === part.text() : before.bytes() === part.bytes();
+  }
+  return (
+    before.splices.length === part.splices.length &&
+    part.splices.every(({ at, end, insert }, i) => {
+      const other = before.splices[i];
+      return at === other?.at && end === other.end && insert === other.insert;
+    })
+  );
+}
+
+// ---- Formats --------------------------------------------------------------------------------------------------------------------
+
+const NO_STYLESHEET =
+  'This workbook has no list of formats to add to, so what needs one, such as a date or a percentage, cannot be put into it here. Nothing has been changed.';
+
+function writeStyles(rail: RailState, replay: Replay): void {
+  const { styled } = replay;
+  const { cols, rows } = styled;
+  // Cells that came to one look share its record, so each look is asked for once. Those of the formats come first: what
+  // is typed after them leaves their numbers as they are.
+  const wanted = new Set(cellsOfFormats(formatsNow(rail)).needs);
+  for (const looks of [[...cols.values()].flat(), [...rows.values()].flat()]) {
+    for (const { changes, need } of looks) if (changes) wanted.add(need);
+  }
+  for (const need of typedNeeds(typedCells(styled))) wanted.add(need);
+  const needs = [...wanted];
+  if (needs.length === 0) return;
+  const { stylesPart } = rail;
+  if (!stylesPart) throw new FormatRefused(NO_STYLESHEET);
+  const codeFor = (id: number): string | null => rail.ask.codeMadeFor(rail, id) ?? rail.options.codeFor?.(id) ?? null;
+  const tick = Math.min(...rail.ask.fileTicks(rail));
+  const { text, indexOf } = replayStyles(textNow(rail, replay, stylesPart), needs, codeFor, {
+    tick: Number.isFinite(tick) ? tick : 0,
+    withTick: rail.ask.withTick,
+  });
+  const formats = new Map(needs.map(need => [need, indexOf(need)]));
+  replay.indexOf = need => formats.get(need) ?? indexOf(need);
+  putText(rail, replay, stylesPart, text);
+}
+
+// ---- Sheets ---------------------------------------------------------------------------------------------------------------------
+
+function gatherSheets(rail: RailState, { grounds, edits, widths, lines, touched, plan }: Replay): void {
+  for (const part of [...grounds.keys(), ...edits.keys(), ...widths.keys(), ...lines.keys()]) touched.add(part);
+  const sheetPartNames = new Set(sheetsNow(rail).flatMap(sheet => sheet.part ?? []));
+  for (const part of frame(rail).texts.keys()) if (sheetPartNames.has(part)) touched.add(part);
+  if (!plan) return;
+  const fresh = new Set(plan.fresh.map(entry => entry.part));
+  for (const { part, type } of plan.now) {
+    if (part === null || type !== 'worksheet') continue;
+    if (plan.map.size > 0 || fresh.has(part) || part === plan.select || plan.unselect.has(part)) touched.add(part);
+  }
+}
+
+function writeSheets(rail: RailState, replay: Replay): void {
+  const fresh = new Set(replay.plan?.fresh.map(entry => entry.part));
+  const related: string[] = [];
+  for (const part of replay.touched) {
+    if (replay.gone.has(part)) continue;
+    const edits = [...(replay.edits.get(part)?.values() ?? [])];
+    const widths = replay.widths.get(part) ?? null;
+    const lines = replay.lines.get(part) ?? null;
+    const ground = replay.grounds.get(part) ?? null;
+    const { text, scan } = ground ?? { text: base(rail, part), scan: scanOf(rail, part) };
+    const changes = edits.length > 0 || widths || lines || ground;
+    const splices = changes ? sheetSplices(text, scan, edits, widths, lines, ground) : [];
+    const sheet = new SheetText(part, text, scan, splices);
+    for (const step of SHEET_STEPS) {
+      if (step === 'rename' && replay.plan?.map.size) sheet.rename(replay.plan.map, renamedIn(rail, part));
+      for (const feature of rail.features) feature.sheetSteps?.[step]?.(rail, replay, sheet);
+    }
+    const opened = original(rail, part);
+    const changed = sheet.changed(opened.text, opened.encoding);
+    // A new sheet's part is in no package yet: it is written also when nothing on it changed.
+    if (changed) replay.out.set(part, changed);
+    else if (fresh.has(part)) replay.out.set(part, textPart(opened.text));
+    if (sheet.rels === undefined) continue;
+    if (sheet.rels === null) removePart(rail, replay, relsFor(part));
+    else putText(rail, replay, relsFor(part), sheet.rels);
+    related.push(relsFor(part));
+  }
+  // Rows and columns may have changed them too, and have no more to say of them.
+  for (const part of related) replay.touched.add(part);
+}
+
+/** Where a sheet's own formulas name a renamed sheet: looked for once, however much is typed while the name stands. */
+const renamedIn: (rail: RailState, part: string) => readonly Splice[] = keptFor(
+  ['sheets', 'frame'],
+  (rail, part) => renameSplices(base(rail, part), FORMULA_ELEMENTS, renamesNow(rail)).splices,
+);
+
+// ---- What else the frame and the chain ask -----------------------------------------------------------------------------------------
+
+/** Names, charts, tables, notes and the chain, as rows and columns moved them. */
+function writeFrame(rail: RailState, replay: Replay): void {
+  for (const [part, text] of frame(rail).texts) {
+    if (replay.touched.has(part) || replay.gone.has(part) || replay.out.has(part)) continue;
+    if (text === null) removePart(rail, replay, part);
+    else putText(rail, replay, part, text);
+  }
+}
+
+/** The calculation chain names no cell whose formula went; with nothing left in it, the chain goes. */
+function writeChain(rail: RailState, replay: Replay): void {
+  const chain = chainRelOf(rail);
+  if (replay.removed.size === 0 || !chain || !hasNow(rail, replay, chain.target)) return;
+  const text = chainWithout(rail, textNow(rail, replay, chain.target), replay.removed);
+  if (text === null) dropPart(rail, replay, chain.target, chain.rid);
+  else putText(rail, replay, chain.target, text);
+}
+
+type ChainLeft = { chain: string; gone: string; left: string | null };
+
+const lastChain = kept([], (): ChainLeft => ({ chain: '', gone: '', left: null }));
+
+/** A large workbook's chain is long, and the cells it loses are the same from one replay to the next. */
+function chainWithout(rail: RailState, chain: string, removed: Replay['removed']): string | null {
+  const last = lastChain(rail);
+  const gone = [...removed].map(([id, refs]) => `${id}:${[...refs].join(' ')}`).join('|');
+  if (last.chain !== chain || last.gone !== gone) {
+    Object.assign(last, { chain, gone, left: calcChainWithoutCells(chain, removed) });
+  }
+  return last.left;
+}
+
+/** Declares the parts that the steps before made, and no longer those that they took away. */
+function writeTypes(rail: RailState, replay: Replay): void {
+  const { types } = replay;
+  if (types.defaults.length + types.overrides.length + types.gone.length === 0) return;
+  putText(rail, replay, CONTENT_TYPES, typesWith(textNow(rail, replay, CONTENT_TYPES), types));
+}
+
+/** What the rail itself writes. */
+export const replayFeature: RailFeature = {
+  steps: {
+    stylesheet: writeStyles,
+    lines: writeLines,
+    cells: writeCells,
+    widths: writeWidths,
+    touched: gatherSheets,
+    lists: sheetLists,
+    sheets: writeSheets,
+    types: writeTypes,
+    frame: writeFrame,
+    book: sheetParts,
+    arrays: writeArrays,
+    chain: writeChain,
+  },
+  sheetSteps: {
+    selected: (_rail, { plan }, sheet) => {
+      if (sheet.part === plan?.select) sheet.around = selectTab(sheet.around);
+      else if (plan?.unselect.has(sheet.part)) sheet.around = unselectTab(sheet.around);
+    },
+  },
+};

@@ -1,0 +1,150 @@
+/** What a replay writes of whole rows and columns: their formats, sizes, groups, and the joined areas. */
+import type { ColumnEntry, RowEntry } from '../../read/types.ts';
+import { rowAt } from '../../write/place.ts';
+import type { RowAttributes } from '../../write/types.ts';
+import { base, dyDescentName, scanOf } from '../frame.ts';
+import { inOrder, keptFor, partsWith } from '../state.ts';
+import type { AutoRow, LinesDraft, RailState, Replay, RowState } from '../types.ts';
+
+export function linesOf(rail: RailState, replay: Replay, part: string): LinesDraft {
+  const known = replay.lines.get(part);
+  if (known) return known;
+  const defaultWidth = rail.ask.defaultWidthOf(rail, part);
+  const made: LinesDraft = { cols: new Map(), rows: new Map(), ...(defaultWidth === null ? {} : { defaultWidth }) };
+  replay.lines.set(part, made);
+  return made;
+}
+
+export function writeLines(rail: RailState, replay: Replay): void {
+  const { styled, indexOf } = replay;
+  for (const axis of ['cols', 'rows'] as const) {
+    for (const { part, first, last, need, changes } of [...styled[axis].values()].flat()) {
+      if (!changes) continue;
+      const formats = linesOf(rail, replay, part)[axis];
+      const format = indexOf(need);
+      for (let line = first; line <= last; line++) formats.set(line, format);
+    }
+  }
+  for (const part of partsWith(rail, 'merge', 'unmerge')) {
+    linesOf(rail, replay, part).merges = rail.ask.mergesNow(rail, part);
+  }
+  for (const part of partsWith(rail, 'rows', 'sift', 'outline', 'value', 'format')) {
+    const attrs = rowAttributes(rail, part);
+    if (attrs.size > 0) linesOf(rail, replay, part).rowAttrs = attrs;
+  }
+  for (const part of partsWith(rail, 'cols', 'outline')) {
+    const { touched, outline } = rail.ask.colsNow(rail, part);
+    const lines = linesOf(rail, replay, part);
+    lines.shown = touched;
+    lines.outline = outline;
+  }
+}
+
+/** The attributes of each row that the entries size, hide, group or make Excel fit again. */
+function rowAttributes(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
+  const sized = rail.ask.rowsNow(rail, part);
+  const fits = rail.ask.autoRows(rail, part);
+  if (fits.size === 0) return sizedRows(rail, part);
+  const all = new Map(sizedRows(rail, part));
+  const scan = scanOf(rail, part);
+  const descentName = dyDescentName(base(rail, part));
+  const attributesOf = (fit: AutoRow, custom: boolean): Attrs => {
+    const attrs: Attrs = new Map();
+    fitRow(attrs, fit, custom, scan.format.defaultRowHeight, descentName);
+    return attrs;
+  };
+  // Rows that came to one fit share its record, and so its attributes.
+  const shared = { own: new Map<AutoRow, RowAttributes>(), fitted: new Map<AutoRow, RowAttributes>() };
+  for (const [row, fit] of fits) {
+    const state = sized.get(row);
+    if (state) {
+      const attrs: Attrs = new Map(all.get(row));
+      fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, descentName);
+      if (attrs.size > 0) all.set(row, attrs);
+      continue;
+    }
+    const custom = rowAt(scan, row).row?.customHeight === true;
+    const known = shared[custom ? 'own' : 'fitted'];
+    const attrs = known.get(fit) ?? attributesOf(fit, custom);
+    known.set(fit, attrs);
+    if (attrs.size > 0) all.set(row, attrs);
+  }
+  return all;
+}
+
+/** Those of the rows that the entries size, hide or group: the very same map while one types, however many they are. */
+const sizedRows: (rail: RailState, part: string) => ReadonlyMap<number, RowAttributes> = keptFor(
+  ['rest', 'frame', 'sheets'],
+  (rail, part) => {
+    const all = new Map<number, RowAttributes>();
+    const scan = scanOf(rail, part);
+    // Rows that stand alike and stood alike in the file are written alike.
+    let attrs: Attrs = new Map();
+    let [lastState, lastWas]: [RowState | null, RowEntry | null] = [null, null];
+    for (const [row, state] of rail.ask.rowsNow(rail, part)) {
+      const was = rowAt(scan, row).row;
+      if (lastState !== state || !sameSize(lastWas, was)) {
+        attrs = new Map();
+        sizeRow(attrs, state, was);
+        [lastState, lastWas] = [state, was];
+      }
+      if (attrs.size > 0) all.set(row, attrs);
+    }
+    return all;
+  },
+);
+
+type Attrs = Map<string, string | number | null>;
+
+/** Whether two rows of the file say the same of all that `sizeRow` asks. */
+const sameSize = (a: RowEntry | null, b: RowEntry | null): boolean =>
+  a?.customHeight === b?.customHeight && a?.outlineLevel === b?.outlineLevel && a?.collapsed === b?.collapsed;
+
+function sizeRow(attrs: Attrs, state: RowState, row: RowEntry | null): void {
+  if (state.custom) attrs.set('ht', state.height).set('customHeight', '1');
+  else if (row?.customHeight) attrs.set('customHeight', null);
+  attrs.set('hidden', state.hidden ? '1' : null);
+  if (state.level !== (row?.outlineLevel ?? 0))
+    attrs.set('outlineLevel', state.level === 0 ? null : String(state.level));
+  if (state.collapsed !== (row?.collapsed ?? false)) attrs.set('collapsed', state.collapsed ? '1' : null);
+}
+
+/** A row with a height of its own keeps it, whatever its text would need. */
+function fitRow(
+  attrs: Attrs,
+  { fit, descent }: AutoRow,
+  custom: boolean,
+  defaultHeight: number,
+  descentName: string | null,
+): void {
+  if (descentName) attrs.set(descentName, (fit ? fit.dyText : descent) ?? null);
+  if (!fit) return;
+  if (!custom) attrs.set('ht', fit.ht === defaultHeight ? null : fit.ht);
+  attrs.set('thickTop', fit.top ? '1' : null).set('thickBot', fit.bottom ? '1' : null);
+}
+
+/** The widths, the oldest first: a column that took another's and was then given its own keeps its own. */
+export function writeWidths(rail: RailState, replay: Replay): void {
+  for (const entry of inOrder(rail, 'width').sort((a, b) => a.id - b.id)) {
+    const { part, col, width, fit, copies = [] } = entry;
+    const widths = replay.widths.get(part) ?? new Map<number, number>();
+    replay.widths.set(part, widths);
+    for (const { left, right, width: taken = width } of copies) {
+      for (let at = left; at <= right; at++) widths.set(at, taken);
+    }
+    widths.set(col, width);
+    if (fit) (linesOf(rail, replay, part).fitted ??= new Set()).add(col);
+  }
+}
+
+const columnAt = (cols: readonly ColumnEntry[], col: number): ColumnEntry | undefined =>
+  cols.find(one => one.min <= col && col <= one.max);
+
+/** What a place without a cell element shows: the format of its row, else of its column. */
+export function emptyFormat(rail: RailState, replay: Replay, part: string, row: number, col: number): number {
+  const lines = replay.lines.get(part);
+  const scan = scanOf(rail, part);
+  return (
+    lines?.rows.get(row) ?? rowAt(scan, row).row?.style ?? lines?.cols.get(col) ?? columnAt(scan.cols, col)?.style ?? 0
+  );
+}

@@ -1,0 +1,42 @@
+/**
+ * The parts of a replay as its steps make them. A step reads a part as an earlier one left it, else from the frame, and
+ * a part that comes out as it was opened is no changed part.
+ */
+import { textPart } from '../../read/parts.ts';
+import { baseOf } from '../frame.ts';
+import { original } from '../state.ts';
+import type { RailState, Replay } from '../types.ts';
+
+/** Whether a part stands in the workbook as this replay leaves it. */
+export function hasNow(rail: RailState, replay: Replay, part: string): boolean {
+  const made = replay.out.get(part);
+  if (made !== undefined) return made !== null;
+  return (rail.book.pkg.has(part) || rail.originals.has(part)) && baseOf(rail, part) !== null;
+}
+
+/** A part's text as this replay has it so far. */
+export function textNow(rail: RailState, replay: Replay, part: string): string {
+  const made = replay.out.get(part);
+  if (made !== undefined) return made?.text() ?? '';
+  return baseOf(rail, part) ?? '';
+}
+
+/** Whether a part was in the package as opened: only such a part can come back to what it was. */
+const opened = (rail: RailState, part: string): boolean => rail.book.pkg.has(part);
+
+/** Gives a part its new text, with the mark it arrived with. One that reads as it was opened is left out. */
+export function putText(rail: RailState, replay: Replay, part: string, text: string): void {
+  if (!opened(rail, part)) {
+    replay.out.set(part, textPart(text));
+    return;
+  }
+  const before = original(rail, part);
+  if (text === before.text) replay.out.delete(part);
+  else replay.out.set(part, textPart(text, before.encoding));
+}
+
+/** A part goes from the package. */
+export function removePart(rail: RailState, replay: Replay, part: string): void {
+  if (opened(rail, part)) replay.out.set(part, null);
+  else replay.out.delete(part);
+}

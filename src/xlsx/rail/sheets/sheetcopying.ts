@@ -1,0 +1,183 @@
+/**
+ * Sheets copied, as Excel's Move or Copy makes a copy. A copy begins with the text that its sheet began with, and every
+ * change that stands on the sheet stands on the copy too, with rows and columns put in or taken out. So both are written
+ * alike, and from then on each goes its own way.
+ *
+ * The changes belong to the copy: they go with it, and no list shows them.
+ */
+
+import { findTag } from '../../read/tags.ts';
+import type { TagRecord } from '../../read/types.ts';
+import { readRels } from '../../read/workbook.ts';
+import { PRINT_AREA, PRINT_TITLES } from '../../tools/printnames.ts';
+import { unselectTab } from '../../write/place.ts';
+import { renameInElements, renameInFormula, sameName } from '../../write/sheetnames.ts';
+import { afterCells } from '../../write/shiftsheet.ts';
+import { tagWithAttr } from '../../write/splice.ts';
+import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { paperNow } from '../features/paper.ts';
+import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from '../identity.ts';
+import { recalculation } from '../recalc.ts';
+import { readerProblem, runChanged } from '../sheetsindex.ts';
+import { keep, original, put, putBack, putValues, refuse } from '../state.ts';
+import type { CopiedSheet, RailEntry, RailState, SheetAddEntry, SheetInfo, SheetKey, ValueEntry } from '../types.ts';
+import { copiedEntries } from './copied.ts';
+import { type AddedSheetResult, nextKey, orderWith, putSheet, takenNames } from './sheetadding.ts';
+import { accepted, sheetsProblem } from './sheetgate.ts';
+
+/** Where a formula in a sheet's text is, but for its cells' own: in rules and dropdowns. */
+const FORMULAS = ['f', 'formula', 'formula1', 'formula2'];
+
+/** `newId` makes the identifiers that the copy has of its own. */
+export function copySheet(
+  rail: RailState,
+  key: SheetKey,
+  after: SheetKey | null,
+  newId: () => string = () => crypto.randomUUID(),
+): AddedSheetResult {
+  const early = sheetsProblem(rail, true);
+  if (early) return refuse(early);
+  const info = sheetInfo(rail, key);
+  if (!info) return refuse(NO_SUCH_SHEET);
+  const problem = copyProblem(rail, info) ?? readerProblem(rail, 'copy');
+  if (problem) return refuse(problem);
+  if (after !== null && !orderNow(rail).includes(after)) return refuse(NO_SUCH_SHEET);
+  const run = runChanged(rail, orderWith(rail, nextKey(rail), after));
+  if (run) {
+    return refuse(`${run}, and a copy there would join it — its answer would change. Put the copy elsewhere.`);
+  }
+  const name = copyName(rail, info.name);
+  if (name.length > 31) {
+    return refuse(
+      `A copy of "${info.name}" would be named "${name}", longer than a sheet's name may be. Give the sheet a shorter name first.`,
+    );
+  }
+
+  const before = keep(rail);
+  const { name: written, part } = targetOf(rail, key);
+  const text = withOwnCode(rail, copyText(original(rail, part).text, written, name, newId));
+  const entry = putSheet(rail, after, { name, text, copyOf: { name: info.name, opened: beganWith(rail, key) } });
+  copyChanges(rail, key, entry, written);
+  const worked = recalculation(rail);
+  if (worked.ok) return { ...accepted(entry), key: entry.sheet };
+  putBack(rail, before);
+  return refuse(`${worked.why}. So the sheet is not copied.`);
+}
+
+// ---- Whether it can be ------------------------------------------------------------------------------------------------------
+
+const besideSaid = (name: string): string =>
+  `"${name}" has something kept beside its cells — a picture, a note, a link, a table or its printer settings. Copying a sheet with one is not built yet.`;
+const linksSaid = (name: string): string => `"${name}" has links. Copying a sheet with them is not built yet.`;
+const namesSaid = (name: string): string =>
+  `"${name}" has names of its own (a print area, say). Copying a sheet with them is not built yet.`;
+
+function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): string | null {
+  const { pkg } = rail.book;
+  if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Copying it is not built yet.`;
+  if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
+  const related = [...readRels(pkg, part).values()].filter(({ type: kind }) => !kind.endsWith('/hyperlink'));
+  if (related.length > 0) return besideSaid(name);
+  if (rail.ask.linksNow(rail, part).length > 0) return linksSaid(name);
+  // What prints may have been set anew here, to nothing too: its entry says that.
+  const paper = paperNow(rail, part).changed;
+  const set = [paper.has('area') && PRINT_AREA, paper.has('titles') && PRINT_TITLES];
+  if (rail.ask.namesNow(rail).some(one => one.scope === key && !set.includes(one.name))) return namesSaid(name);
+  for (const entry of rail.entries.values()) {
+    const said = entry.sheet === key ? madeSaid(entry) : null;
+    if (said) return said(name);
+  }
+  return null;
+}
+
+/** What was made here is refused as the file's own of its kind is. */
+function madeSaid(entry: RailEntry): ((name: string) => string) | null {
+  switch (entry.kind) {
+    case 'link':
+      return entry.now ? linksSaid : null;
+    case 'note':
+    case 'thread':
+    case 'thing':
+      return entry.now ? besideSaid : null;
+    case 'summary':
+      return besideSaid;
+    // Excel keeps the block that is sifted, and what is printed, as names of the sheet.
+    case 'sift':
+      return entry.off ? null : namesSaid;
+    case 'paper':
+      return (entry.aspect === 'area' || entry.aspect === 'titles') && entry.value !== null ? namesSaid : null;
+    default:
+      return null;
+  }
+}
+
+// ---- The copy ------------------------------------------------------------------------------------------------------------------
+
+function copyName(rail: RailState, name: string): string {
+  const stem = name.replace(/\s\(\d+\)$/, '');
+  const taken = takenNames(rail);
+  let n = 2;
+  while (taken.some(other => sameName(other, `${stem} (${n})`))) n++;
+  return `${stem} (${n})`;
+}
+
+/** The sheet's text with what is its own made the copy's: what it calls itself, its identifiers, the tab in front. */
+function copyText(text: string, was: string, name: string, newId: () => string): string {
+  const renamed = renameInElements(unselectTab(text), FORMULAS, new Map([[was.toUpperCase(), name]])).text;
+  return renamed.replace(
+    /(\sxr:uid\s*=\s*["'])\{[\da-f-]{36}\}/gi,
+    (_, before: string) => `${before}{${newId().toUpperCase()}}`,
+  );
+}
+
+/** By what macros know a sheet. */
+const codeTag = (text: string): TagRecord | null => {
+  const tag = findTag(text, 'sheetPr', 0, afterCells(text));
+  return tag?.attrs.get('codeName') ? tag : null;
+};
+
+/** The copy's text with a code name of its own, where its sheet has one: Excel numbers them on. */
+function withOwnCode(rail: RailState, text: string): string {
+  const tag = codeTag(text);
+  if (tag === null) return text;
+  const taken = new Set(
+    sheetsNow(rail).map(({ part }) => {
+      const code = part === null ? null : codeTag(original(rail, part).text);
+      return code?.attrs.get('codeName')?.toLowerCase();
+    }),
+  );
+  let n = 1;
+  while (taken.has(`sheet${n}`)) n++;
+  return (
+    text.slice(0, tag.start) +
+    tagWithAttr(text.slice(tag.start, tag.end), 'codeName', `Sheet${n}`, []) +
+    text.slice(tag.end)
+  );
+}
+
+/** The opened sheet whose text a sheet began with; null for one added blank. */
+const beganWith = (rail: RailState, key: SheetKey): CopiedSheet['opened'] =>
+  typeof key === 'number' ? key : (addedEntry(rail, key)?.copyOf?.opened ?? null);
+
+/** Every change standing on a sheet, made on its copy as well: there they all belong to the change that copied it. */
+function copyChanges(rail: RailState, key: SheetKey, copy: SheetAddEntry, was: string): void {
+  const names = new Map([[was.toUpperCase(), copy.born]]);
+  const formulaOf = (text: string): string => renameInFormula(text, names).text;
+  const values: ValueEntry[] = [];
+  for (const entry of copiedEntries(rail, key, { sheet: copy.sheet, part: copy.part, formulaOf })) {
+    const member = { ...entry, group: copy.id };
+    if (member.kind === 'value') values.push(member);
+    else put(rail, member);
+  }
+  putValues(rail, values);
+}
+
+/** For a copy's part: the opened part it began with, that sheet's name as opened, and the copy's first name. */
+export function copyOf(
+  rail: RailState,
+  part: string,
+): { readonly part: string; readonly written: string; readonly born: string } | null {
+  const entry = addedEntries(rail).find(one => one.part === part);
+  const opened = entry?.copyOf?.opened == null ? undefined : rail.book.sheets[entry.copyOf.opened];
+  return entry && opened?.part ? { part: opened.part, written: opened.name, born: entry.born } : null;
+}

@@ -1,0 +1,123 @@
+/**
+ * Sheets renamed. What the opened parts call a sheet stays in them; the replay writes the new name wherever they do. So a
+ * rename is refused where something would go on naming the sheet as it was.
+ */
+import { decodeEntities } from '../../read/tags.ts';
+import { contentTypesOf } from '../../read/workbook.ts';
+import { sameName, sheetNameProblem } from '../../write/sheetnames.ts';
+import { mentions, showsCell } from '../../write/shiftgate.ts';
+import { CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { NO_SUCH_SHEET } from '../checks.ts';
+import { addedEntry, sheetInfo, sheetsNow } from '../identity.ts';
+import { allFormulas, formulaNames, readerProblem, showsNaming, whereOf } from '../sheetsindex.ts';
+import { nextId, original, put, refuse } from '../state.ts';
+import type { RailResult, RailState, SheetKey } from '../types.ts';
+import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
+
+export function renameSheet(rail: RailState, key: SheetKey, name: string): RailResult {
+  const info = sheetInfo(rail, key);
+  if (!info) return refuse(NO_SUCH_SHEET);
+  const others = sheetsNow(rail).filter(sheet => sheet.key !== key);
+  const problem =
+    sheetsProblem(rail) ??
+    sheetNameProblem(
+      name,
+      others.map(sheet => sheet.name),
+    );
+  if (problem) return refuse(problem);
+  if (name === info.name) return accepted(null);
+  const reader = readerProblem(rail, 'rename') ?? wantedProblem(rail, name);
+  if (reader) return refuse(reader);
+
+  const added = addedEntry(rail, key);
+  if (added) {
+    // Taking the new name back gives the former one; the sheet and what was typed on it stay.
+    const entry = { ...added, id: nextId(rail), name, ref: name, under: added };
+    put(rail, entry);
+    return accepted(entry);
+  }
+  const opened = rail.book.sheets[Number(key)]!;
+  if (name === opened.name) return asOpened(rail, `sn:${key}`);
+  const stays = renameProblem(rail, opened.name);
+  if (stays) return refuse(stays);
+  const entry = {
+    id: nextId(rail),
+    kind: 'sheet-name',
+    sheet: key,
+    part: opened.part ?? '',
+    from: opened.name,
+    to: name,
+    ref: name,
+  } as const;
+  put(rail, entry);
+  return accepted(entry);
+}
+
+/** A formula may name a sheet that the workbook does not have: no sheet may take that name. */
+function wantedProblem(rail: RailState, name: string): string | null {
+  if (rail.book.sheets.some(sheet => sameName(sheet.name, name))) return null;
+  const formula = allFormulas(rail).find(one => mentions(one.text, name) && formulaNames(one, name));
+  return formula
+    ? `The formula in ${whereOf(rail, formula)} names a sheet called "${name}", which is not in this workbook. A sheet given that name would change what it reads. Choose another name.`
+    : null;
+}
+
+/** What would go on naming the sheet as it was opened. */
+function renameProblem(rail: RailState, was: string): string | null {
+  const { pkg, sheets } = rail.book;
+  const unread = allFormulas(rail).find(one => mentions(one.text, was) && one.parsed.bad);
+  if (unread) {
+    return `The formula in ${whereOf(rail, unread)} is written in a way this app cannot read, and may name "${was}", so the sheet keeps its name.`;
+  }
+  if (pkg.names().some(name => showsCell(pkg, name))) {
+    return 'A shape in this workbook shows the text of a cell, by name. Renaming sheets with one is not built yet.';
+  }
+  const showing = showsNaming(rail, was);
+  if (showing) {
+    return `The formula in ${whereOf(rail, showing)} uses FORMULATEXT, which shows a formula as it is written. Renaming a sheet could change its answer, and this app does not recalculate it. Rename sheets in this workbook in Excel.`;
+  }
+  const typeOf = contentTypesOf(pkg);
+  const elsewhere = mentionedElsewhere(rail, was, typeOf);
+  if (elsewhere !== null) {
+    return `${partWords(elsewhere, typeOf(elsewhere))} may name "${was}", and this app does not change it, so the sheet keeps its name.`;
+  }
+  const written = [
+    ...sheets.flatMap(({ part, type }) => (type === 'worksheet' && part !== null ? [part] : [])),
+    ...pkg.names().filter(name => [CHART_TYPE, TABLE_TYPE].includes(typeOf(name) ?? '')),
+  ];
+  return written.every(part => original(rail, part).roundTrips || !mentionsIn(original(rail, part).text, was))
+    ? null
+    : `Part of this workbook that names "${was}" is stored in a way this app cannot write back exactly as it was, so the sheet keeps its name.`;
+}
+
+/** Markup spells some letters of a name otherwise. */
+const mentionsIn = (markup: string, name: string): boolean =>
+  mentions(markup, name) || (/[&<>"']/.test(name) && mentions(decodeEntities(markup), name));
+
+/** Parts that cannot hold a sheet's name that a rename would leave stale. */
+const RENAME_SAFE =
+  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/drawings\/drawing\d+\.xml$/;
+
+/** The first part that may name a sheet and that a rename does not write. */
+function mentionedElsewhere(rail: RailState, name: string, typeOf: (part: string) => string | null): string | null {
+  const { pkg, sheets, workbookPart } = rail.book;
+  const written = new Set([workbookPart, '[Content_Types].xml', ...sheets.flatMap(sheet => sheet.part ?? [])]);
+  const found = pkg.names().find(part => {
+    if (written.has(part) || RENAME_SAFE.test(part) || part.includes('_rels/') || !/\.(?:xml|vml)$/i.test(part)) {
+      return false;
+    }
+    if ([CHART_TYPE, TABLE_TYPE].includes(typeOf(part) ?? '')) return false;
+    const { text } = original(rail, part);
+    if (!/\.vml$/i.test(part)) return mentionsIn(text, name);
+    // Of an old-style drawing only the formulas of its controls count.
+    const formulas = [...text.matchAll(/<x:Fmla\w*[^>]*>([^<]*)</g)].map(([, formula]) => formula);
+    return mentionsIn(formulas.join('\n'), name);
+  });
+  return found ?? null;
+}
+
+function partWords(part: string, type: string | null): string {
+  if (type === CHARTEX_TYPE) return 'A chart of a newer kind (a waterfall, a treemap or the like)';
+  if (/\.vml$/i.test(part)) return 'An old-style control';
+  return /webextension/i.test(part) ? 'An add-in' : `A part of this workbook (${part})`;
+}

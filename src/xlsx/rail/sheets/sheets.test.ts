@@ -1,0 +1,256 @@
+/** The sheets themselves changed on small workbooks: what a person reads when it cannot be, and what is written. */
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type BookParts, bookBytes, relsXml } from '../../../../test/package.ts';
+import { openWorkbook } from '../../read/workbook.ts';
+import { openRail, type Rail } from '../index.ts';
+import type { RailResult, SheetKey } from '../types.ts';
+
+const sheet = (cells = '', { root = '', tail = '' } = {}) =>
+  `<worksheet${root}><sheetViews><sheetView tabSelected='1' workbookViewId="0"/></sheetViews><sheetFormatPr defaultRowHeight="15"/><sheetData>${cells}</sheetData>${tail}</worksheet>`;
+const cell = (ref: string, f: string, v = '0') =>
+  `<row r="${ref.slice(1)}"><c r="${ref}"><f>${f}</f><v>${v}</v></c></row>`;
+const number = (ref: string, v: number) => `<row r="${ref.slice(1)}"><c r="${ref}"><v>${v}</v></c></row>`;
+
+function railOf(sheets: BookParts['sheets'], parts: BookParts['parts'] = {}): Rail {
+  const book = openWorkbook(bookBytes({ sheets, parts }));
+  assert.ok(book.ok);
+  return openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+}
+
+const names = (rail: Rail) => rail.sheetsNow().map(one => one.name);
+const textOf = (rail: Rail, part: string) => rail.parts().get(part)?.text() ?? '';
+const why = (answer: RailResult) => (answer.ok ? null : answer.why);
+const idOf = (answer: RailResult) => (answer.ok ? (answer.entry?.id ?? 0) : 0);
+
+test('what a sheet change would break refuses it, in a sentence', () => {
+  const run = { A: sheet(cell('A1', 'SUM(B:D!A1)')), B: sheet(), C: sheet(), D: sheet(), E: sheet() };
+  const cases: readonly (readonly [
+    BookParts['sheets'],
+    (rail: Rail) => RailResult,
+    RegExp | null,
+    BookParts['parts']?,
+  ])[] = [
+    [{ A: sheet() }, rail => rail.sheetState(0, 'hidden'), /^A workbook keeps at least one sheet showing/],
+    [{ A: sheet() }, rail => rail.deleteSheet(0), /^A workbook needs at least one sheet showing/],
+    [{ A: sheet() }, rail => rail.renameSheet(7, 'x'), /^That sheet is not in this workbook\.$/],
+    [run, rail => rail.deleteSheet(2), /^A!A1 adds up the run of sheets B:D, which includes "C"/],
+    [run, rail => rail.moveSheet(4, 2), /^A!A1 adds up the run of sheets B:D, which would hold other sheets/],
+    [run, rail => rail.addSheet(2), /a new sheet there would join it/],
+    [run, rail => rail.copySheet(4, 1), /a copy there would join it/],
+    [run, rail => rail.addSheet(4), null],
+    [run, rail => rail.deleteSheet(1), /^A!A1 refers to "B"/],
+    [
+      { A: sheet(cell('A1', "'New One'!A1")), B: sheet() },
+      rail => rail.renameSheet(1, 'New One'),
+      /^The formula in A!A1 names a sheet called "New One"/,
+    ],
+    [
+      { A: sheet(cell('A1', '_xlfn.SHEETS()')), B: sheet() },
+      rail => rail.addSheet(null),
+      /^The formula in A!A1 uses SHEETS, which counts the sheets/,
+    ],
+    [
+      { A: sheet(cell('A1', 'B!A1') + cell('A2', '_xlfn.FORMULATEXT(A1)')), B: sheet() },
+      rail => rail.renameSheet(1, 'x'),
+      /^The formula in A!A2 uses FORMULATEXT, which shows a formula as it is written\. Renaming/,
+    ],
+    [
+      { A: sheet(cell('A1', 'B!A1')), B: sheet(cell('A1', '_xlfn.FORMULATEXT(A2)')) },
+      rail => rail.renameSheet(1, 'x'),
+      null,
+    ],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.renameSheet(1, 'x'),
+      /^A shape in this workbook/,
+      { 'xl/drawings/drawing1.xml': "<w><sp textlink='B!A1'/></w>" },
+    ],
+    [
+      { A: sheet(), "Bob's": sheet() },
+      rail => rail.renameSheet(1, 'x'),
+      /^A part of this workbook \(xl\/odd\.xml\) may name "Bob's"/,
+      { 'xl/odd.xml': "<a>'Bob''s'!A1</a>" },
+    ],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.moveSheet(1, 0),
+      /^This workbook has a PivotTable/,
+      { 'xl/pivotTables/p.xml': '<a/>' },
+    ],
+    [{ A: sheet(), B: sheet() }, rail => rail.addSheet(1), null, { 'xl/pivotTables/p.xml': '<a/>' }],
+    [
+      { A: sheet(), B: sheet() },
+      rail => rail.deleteSheet(1),
+      /^"B" has a note on it/,
+      { 'xl/worksheets/_rels/sheet2.xml.rels': relsXml([['r1', 'comments', '../comments1.xml']]) },
+    ],
+  ];
+  for (const [sheets, change, sentence, parts] of cases) {
+    const rail = railOf(sheets, parts);
+    const answer = change(rail);
+    if (sentence === null) assert.equal(why(answer), null);
+    else assert.match(String(why(answer)), sentence);
+    assert.equal(rail.list().length, sentence === null ? 1 : 0);
+  }
+});
+
+test('a new sheet takes neither groups nor widths from the sheets beside it', () => {
+  const only = (format: string) => ({ A: sheet().replace('<sheetFormatPr ', `<sheetFormatPr ${format} `) });
+  const rail = railOf(only('baseColWidth="10" defaultColWidth="12.5" outlineLevelRow="2"'));
+  assert.equal(why(rail.addSheet(0)), null);
+  assert.match(textOf(rail, 'xl/worksheets/sheet2.xml'), /<sheetFormatPr defaultRowHeight="15"\/>/);
+  assert.match(
+    String(why(railOf(only('customHeight="1"')).addSheet(0))),
+    /laid out in a way a new sheet could not share/,
+  );
+});
+
+test('a sheet added here keeps its place and what was typed on it through a rename, and undo gives its name back', () => {
+  const rail = railOf(
+    { Sheet1: sheet(), Sheet3: sheet(cell('A1', '1+LEN("SHEET2")')) },
+    { 'xl/worksheets/Sheet4.xml': '<a/>' },
+  );
+  const first = rail.addSheet(0);
+  assert.ok(first.ok);
+  assert.deepEqual(names(rail), ['Sheet1', 'Sheet4', 'Sheet3'], 'no formula mentions the new name');
+  const second = rail.addSheet(0);
+  assert.ok(second.ok);
+  assert.deepEqual(names(rail), ['Sheet1', 'Sheet5', 'Sheet4', 'Sheet3']);
+  assert.equal(rail.sheetInfo(second.key)?.part, 'xl/worksheets/sheet5.xml', 'the package has sheet4.xml in capitals');
+
+  assert.ok(rail.type(first.key, 1, 1, '7').ok);
+  assert.ok(rail.type(0, 1, 1, '=Sheet4!A1').ok);
+  const renamed = rail.renameSheet(first.key, 'Plan');
+  assert.deepEqual(names(rail), ['Sheet1', 'Sheet5', 'Plan', 'Sheet3']);
+  assert.match(textOf(rail, 'xl/worksheets/sheet1.xml'), /<f>Plan!A1<\/f><v>7<\/v>/);
+  assert.match(String(why(rail.deleteSheet(first.key))), /^The formula typed in Sheet1!A1 reads "Plan"/);
+
+  assert.equal(rail.undoProblem(idOf(renamed)), null);
+  assert.ok(rail.undo(idOf(renamed)));
+  assert.deepEqual(names(rail), ['Sheet1', 'Sheet5', 'Sheet4', 'Sheet3']);
+  assert.match(textOf(rail, 'xl/worksheets/sheet1.xml'), /<f>Sheet4!A1<\/f><v>7<\/v>/);
+  assert.match(
+    String(rail.undoProblem(idOf(first))),
+    /^The formula typed in Sheet1!A1 reads "Sheet4"\. Change that formula first, then take this back\.$/,
+  );
+});
+
+test('a sheet brought back has its own place, whatever was added since', () => {
+  const rail = railOf({ Data: sheet(number('A1', 4)) });
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok);
+  const gone = rail.deleteSheet(copy.key);
+  assert.ok(rail.addSheet(0).ok);
+  assert.ok(rail.undo(idOf(gone)));
+  const places = rail.sheetsNow().map(one => [one.part, one.sheetId] as const);
+  assert.equal(new Set(places.flat()).size, 6);
+  const workbook = textOf(rail, 'xl/workbook.xml');
+  assert.equal(new Set(Array.from(workbook.matchAll(/r:id="(\w+)"/g), ([, id]) => id)).size, 3);
+  assert.match(textOf(rail, rail.sheetInfo(copy.key)!.part!), /<v>4<\/v>/);
+});
+
+test('a copy of a locked sheet is locked', () => {
+  const rail = railOf({ A: sheet('', { tail: '<sheetProtection sheet="1"/>' }) });
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok && rail.lockNow(copy.key).on);
+});
+
+test('a copy names itself, is worked out anew, and never takes the tab in front', () => {
+  const rail = railOf({
+    Data: sheet(cell('A1', 'Data!B2*Other!A1+B2', '10') + number('B2', 2), {
+      root: ' xr:uid="{00000000-0001-0000-0000-000000000000}"',
+    }),
+    Other: sheet(number('A1', 4)),
+  });
+  assert.ok(rail.type(1, 1, 1, '5').ok);
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok);
+  assert.deepEqual(names(rail), ['Data', 'Data (2)', 'Other']);
+  const part = rail.sheetInfo(copy.key)!.part!;
+  const text = textOf(rail, part);
+  assert.match(text, /<f>'Data \(2\)'!B2\*Other!A1\+B2<\/f><v>12<\/v>/);
+  assert.doesNotMatch(text, /tabSelected|0000-000000000000/);
+  assert.deepEqual(rail.copyOf(part), { part: 'xl/worksheets/sheet1.xml', written: 'Data', born: 'Data (2)' });
+
+  assert.ok(rail.shiftLines(copy.key, { axis: 'row', at: 2, count: 1, insert: false }).ok);
+  assert.match(textOf(rail, part), /<f>'Data \(2\)'!#REF!\*Other!A1\+#REF!<\/f><v>#REF!<\/v>/);
+
+  // What it reads moves beneath it as beneath any sheet.
+  assert.equal(why(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true })), null);
+  assert.match(textOf(rail, part), /<f>'Data \(2\)'!#REF!\*Other!A2\+#REF!<\/f>/);
+  rail.undoAll();
+  // And a copy made afterwards reads what its sheet does.
+  assert.ok(rail.shiftLines(1, { axis: 'row', at: 1, count: 1, insert: true }).ok);
+  const later = rail.copySheet(0, 0);
+  assert.ok(later.ok);
+  assert.match(textOf(rail, rail.sheetInfo(later.key)!.part!), /<f>'Data \(2\)'!B2\*Other!A2\+B2<\/f>/);
+});
+
+test('an order, a state or a name that comes back to the file leaves nothing in it, and can be taken back', () => {
+  const rail = railOf({ A: sheet(cell('A1', 'B!A1')), B: sheet(), C: sheet() });
+  const there = (change: () => RailResult, back: () => RailResult) => {
+    assert.ok(change().ok);
+    assert.equal(rail.list().length, 1);
+    assert.ok(rail.parts().size > 0);
+    const parts = [...rail.parts().keys()];
+    assert.ok(back().ok);
+    assert.deepEqual([rail.list().length, rail.parts().size], [1, 0]);
+    rail.undo(rail.list()[0]!.id);
+    assert.deepEqual([...rail.parts().keys()], parts);
+    rail.undoAll();
+  };
+  there(
+    () => rail.moveSheet(0, 99),
+    () => rail.moveSheet(0, 0),
+  );
+  there(
+    () => rail.sheetState(0, 'hidden'),
+    () => rail.sheetState(0, 'visible'),
+  );
+  there(
+    () => rail.renameSheet(1, 'b'),
+    () => rail.renameSheet(1, 'B'),
+  );
+
+  const swap = (key: SheetKey, name: string) => assert.ok(rail.renameSheet(key, name).ok);
+  swap(1, 'T');
+  swap(2, 'B');
+  swap(1, 'C');
+  assert.match(textOf(rail, 'xl/worksheets/sheet1.xml'), /<f>'?C'?!A1</);
+  rail.undoAll();
+
+  const gone = rail.deleteSheet(2);
+  assert.equal(rail.parts().get('xl/worksheets/sheet3.xml'), null);
+  assert.ok(rail.renameSheet(1, 'C').ok);
+  assert.match(String(rail.undoProblem(idOf(gone))), /^A sheet called "C" is there now/);
+});
+
+test('a copied sheet is known to macros by a name of its own', () => {
+  const coded = (name: string): string => sheet().replace('<sheetData>', `<sheetPr codeName="${name}"/>$&`);
+  const rail = railOf({ A: coded('Sheet1'), B: coded('Sheet3') });
+  const codes = [0, 0].map(key => {
+    const copied = rail.copySheet(key, null);
+    assert.ok(copied.ok);
+    return /codeName="(\w+)"/.exec(textOf(rail, rail.sheetInfo(copied.key)?.part ?? ''))?.[1];
+  });
+  assert.deepEqual(codes, ['Sheet2', 'Sheet4']);
+});
+
+test('a deleted sheet comes back where it was moved to', () => {
+  const rail = railOf({ A: sheet(), B: sheet() });
+  assert.ok(rail.moveSheet(1, 0).ok);
+  const gone = rail.deleteSheet(0);
+  assert.deepEqual(names(rail), ['B']);
+  assert.ok(rail.undo(idOf(gone)));
+  assert.deepEqual(names(rail), ['B', 'A']);
+  assert.ok(rail.moveSheet(0, 0).ok);
+  assert.equal(rail.parts().size, 0);
+});
+
+test('a workbook never ends without a sheet that shows', () => {
+  const rail = railOf({ A: sheet(), B: sheet() });
+  const added = rail.addSheet(null);
+  assert.ok(rail.deleteSheet(0).ok && rail.deleteSheet(1).ok);
+  assert.match(String(rail.undoProblem(idOf(added))), /at least one sheet showing/);
+});

@@ -1,0 +1,106 @@
+/**
+ * Changes of the sheets themselves: hidden and shown, moved; renamed, added, copied and deleted in modules of their own.
+ * Each is one entry; the replay writes what follows from it.
+ *
+ * A change that could alter a formula's answer, or that something in the workbook could not follow, is refused in a
+ * sentence.
+ */
+import { sameName } from '../../write/sheetnames.ts';
+import { NO_SUCH_SHEET } from '../checks.ts';
+import { TABS_LOCKED } from '../features/locks.ts';
+import { naturalOrder, orderNow, sheetInfo, sheetsNow } from '../identity.ts';
+import { readerProblem, runChanged } from '../sheetsindex.ts';
+import { nextId, put, readOnlyProblem, refuse } from '../state.ts';
+import type { RailEntry, RailFeature, RailResult, RailState, SheetAddEntry, SheetKey } from '../types.ts';
+import { addSheet } from './sheetadding.ts';
+import { copyOf, copySheet } from './sheetcopying.ts';
+import { addedReader, deleteSheet, takeBackDeleted } from './sheetdeleting.ts';
+import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
+import { renameSheet } from './sheetnaming.ts';
+
+// ---- Hidden and shown -------------------------------------------------------------------------------------------------------
+
+export function sheetState(rail: RailState, key: SheetKey, state: string): RailResult {
+  const readOnly = readOnlyProblem(rail);
+  if (readOnly) return refuse(readOnly);
+  const info = sheetInfo(rail, key);
+  if (!info) return refuse(NO_SUCH_SHEET);
+  if (state !== 'hidden' && state !== 'visible') throw new Error(`rail: no such sheet state: ${state}`);
+  if (info.state === 'veryHidden') {
+    return refuse(`"${info.name}" is hidden so that only Excel's own code can show it. It is left as it is.`);
+  }
+  if (rail.ask.bookLockNow(rail).on) return refuse(TABS_LOCKED);
+  if (info.state === state) return accepted(null);
+  if (state === 'hidden' && sheetsNow(rail).filter(sheet => sheet.state === 'visible').length <= 1) {
+    return refuse('A workbook keeps at least one sheet showing, so this one stays.');
+  }
+  const opened = info.orig === null ? 'visible' : (rail.book.sheets[info.orig]?.state ?? 'visible');
+  if (state === opened) return asOpened(rail, `ss:${key}`);
+  const entry = {
+    id: nextId(rail),
+    kind: 'sheet-state',
+    sheet: key,
+    part: info.part,
+    state,
+    ref: info.name,
+  } as const;
+  put(rail, entry);
+  return accepted(entry);
+}
+
+// ---- Moved ------------------------------------------------------------------------------------------------------------------
+
+export function moveSheet(rail: RailState, key: SheetKey, to: number): RailResult {
+  const early = sheetsProblem(rail);
+  if (early) return refuse(early);
+  const others = orderNow(rail).filter(other => other !== key);
+  if (others.length === orderNow(rail).length) return refuse(NO_SUCH_SHEET);
+  const reader = readerProblem(rail, 'move');
+  if (reader) return refuse(reader);
+  const order = others.toSpliced(Math.min(Math.max(0, Math.trunc(to)), others.length), 0, key);
+  const run = runChanged(rail, order);
+  if (run) return refuse(`${run}, which would hold other sheets after the move — its answer would change.`);
+  if (order.every((one, at) => one === naturalOrder(rail)[at])) return asOpened(rail, 'so');
+  const entry = { id: nextId(rail), kind: 'sheet-order', sheet: null, part: null, order, ref: '' } as const;
+  put(rail, entry);
+  return accepted(entry);
+}
+
+// ---- Taken back ---------------------------------------------------------------------------------------------------------------
+
+/** The sheet would have a name again that another one has now. */
+function nameTaken(rail: RailState, key: SheetKey, name: string): string | null {
+  const other = sheetsNow(rail).find(sheet => sheet.key !== key && sameName(sheet.name, name));
+  return other ? `A sheet called "${other.name}" is there now. Rename it first, then take this back.` : null;
+}
+
+const nameOf = (entry: RailEntry | null | undefined): string | null => (entry?.kind === 'sheet-name' ? entry.to : null);
+
+export const sheetsFeature: RailFeature = {
+  undo: { 'sheet-delete': takeBackDeleted },
+  undoProblem: {
+    'sheet-add': (rail, entry) => {
+      if (entry.under) return nameTaken(rail, entry.sheet, (entry.under as SheetAddEntry).name);
+      const info = sheetInfo(rail, entry.sheet);
+      const reader = addedReader(rail, { born: entry.born, part: entry.part });
+      if (!reader) return null;
+      return `${reader.words} reads "${info?.name ?? entry.name}". ${reader.first.replace(/\.$/, ', then take this back.')}`;
+    },
+    'sheet-delete': (rail, { sheet, name }) => nameTaken(rail, sheet, name),
+    'sheet-name': (rail, { sheet, from, under }) => nameTaken(rail, sheet, nameOf(under) ?? from),
+    back: (rail, { sheet, under }) => {
+      const name = nameOf(under);
+      return name === null || sheet === null ? null : nameTaken(rail, sheet, name);
+    },
+  },
+};
+
+export const sheetsMembers = (rail: RailState) => ({
+  sheetState: (key: SheetKey, state: string) => sheetState(rail, key, state),
+  renameSheet: (key: SheetKey, name: string) => renameSheet(rail, key, name),
+  addSheet: (after: SheetKey | null) => addSheet(rail, after),
+  copySheet: (key: SheetKey, after: SheetKey | null, newId?: () => string) => copySheet(rail, key, after, newId),
+  moveSheet: (key: SheetKey, to: number) => moveSheet(rail, key, to),
+  deleteSheet: (key: SheetKey) => deleteSheet(rail, key),
+  copyOf: (part: string) => copyOf(rail, part),
+});
