@@ -38,6 +38,8 @@ export function makeRules(): Rules {
   return {
     isTextBox,
     isHarmless: (event, target) => {
+      // It asks for the menu of what has the keyboard, which the page may have and the browser shows none for.
+      if (event.key === 'F10' && event.shiftKey && !event.ctrlKey && !event.altKey) return true;
       if (event.getModifierState('AltGraph')) return event.key.length === 1;
       if (!event.ctrlKey || event.altKey) return false;
       const key = event.key.toLowerCase();

@@ -79,7 +79,7 @@ const KEYS: readonly KeyPress[] = [
     key,
   })),
   ...['ArrowDown', 'ArrowRight', 'End', ' ', '1', 'c', 'x', 'F1'].map(key => ({ key, ctrl: true })),
-  ...['ArrowDown', 'ArrowRight', ' '].map(key => ({ key, shift: true })),
+  ...['ArrowDown', 'ArrowRight', ' ', 'F10'].map(key => ({ key, shift: true })),
   { key: 'ArrowDown', alt: true },
 ];
 

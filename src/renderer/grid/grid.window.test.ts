@@ -247,6 +247,21 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   assert.deepEqual(await told('onTick'), [[{ row: 3, col: 2 }]]);
 });
 
+test('the keyboard opens the menu beside the chosen cell, wherever the mouse and the sheet are', async () => {
+  const { driver } = page.window;
+  const asked = async () => ((await told('onContext')) as { on: string; x: number; y: number }[][]).at(-1)![0]!;
+  await driver.mouse({ kind: 'move', x: (await at(9, 9))[0], y: (await at(9, 9))[1] });
+  await grid('select(3, 2)');
+  await grid('scrollTo({ row: 500, col: 12 })');
+  await page.drawn();
+  await key('F10', { shift: true });
+  const { on, x, y } = await asked();
+  assert.deepEqual([await page.run('grid.range().name'), on, x, y], ['B3', 'cell', ...(await at(3, 2, 1, 1))]);
+  await grid('chooseWhole("cols", 4)');
+  await key('ContextMenu');
+  assert.deepEqual([await page.run('grid.range().name'), (await asked()).on], ['D:D', 'col']);
+});
+
 test('a drag held past the edge scrolls on, faster the farther out, and a page keeps the cell’s place', async () => {
   const { driver } = page.window;
   const sized = (css: string) => page.run(`document.getElementById('grid').style.cssText = '${css}'; 0`);

@@ -302,7 +302,29 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     }
   }
 
-  function menu(event: MouseEvent): void {
+  /** The keyboard's menu is about what is chosen, and stands beside the active cell, wherever the mouse is. */
+  function keyboardMenu(): void {
+    if (state.view === null) return;
+    selecting.revealSelection();
+    const { row, col } = selecting.activeCell();
+    const { left, top, width, height } = tools.cellBox(row, col)!;
+    const corner = host.getBoundingClientRect();
+    options.onContext?.({
+      on: state.whole === 'cols' ? 'col' : state.whole === 'rows' ? 'row' : 'cell',
+      block: selecting.range(),
+      whole: state.whole,
+      x: corner.left + left + width,
+      y: corner.top + top + height,
+    });
+  }
+
+  function menu(event: PointerEvent): void {
+    // No button: it was a key. A finger held down has none either, but a place.
+    if (event.button < 0 && event.pointerType !== 'touch') {
+      event.preventDefault();
+      keyboardMenu();
+      return;
+    }
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot === null || spot.on === 'corner') return;
     event.preventDefault();

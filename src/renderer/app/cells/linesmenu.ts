@@ -4,7 +4,7 @@ import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
 import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';
 import { chosenBox, inWindow } from '../cellarea.ts';
-import { change } from '../command.ts';
+import { change, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
 import { note } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
@@ -95,8 +95,7 @@ export function linesItems({ on, block }: Pick<ContextRequest, 'on' | 'block'>):
 }
 
 function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>): void {
-  const { book, sheetView } = state;
-  if (book === null || sheetView === null || book.readOnly) return;
+  if (state.sheetView === null || !changeable()) return;
   closeMenu();
   closeTabMenu();
   closeLinesMenu();
