@@ -31,7 +31,8 @@ export function chosenBox(): Box | null {
 const EDGE = 8;
 
 /**
- * Puts something that floats under a box in the window's pixels, or over it where the window ends too soon.
+ * Puts something that floats under a box in the window's pixels, or over it where the window ends too soon. What fits
+ * neither way lies over the box, whole.
  */
 export function placeUnder(
   element: HTMLElement,
@@ -39,9 +40,13 @@ export function placeUnder(
   gap = 2,
 ): void {
   const { offsetWidth: width, offsetHeight: height } = element;
-  const fits = bottom + gap + height <= window.innerHeight - EDGE || top < height + gap + EDGE;
+  // The menu bar stands over the page.
+  const highest = document.body.getBoundingClientRect().top + EDGE;
+  const lowest = window.innerHeight - EDGE - height;
+  const [under, over] = [bottom + gap, top - gap - height];
+  const place = under <= lowest ? under : over >= highest ? over : lowest;
   element.style.left = `${Math.round(Math.max(0, Math.min(left, window.innerWidth - width - EDGE)))}px`;
-  element.style.top = `${Math.round(fits ? bottom + gap : top - gap - height)}px`;
+  element.style.top = `${Math.round(place)}px`;
 }
 
 /** A place in the sheet area as one in the window. */
