@@ -26,9 +26,24 @@ function keepKeyboard({ target }: MouseEvent): void {
   if (lost && state.sheetView !== null && getSelection()?.isCollapsed !== false) focusGrid();
 }
 
+/** What had no room for its words, and shows all of them as long as it is pointed at. */
+let whole: HTMLElement | null = null;
+
+function showWhole({ target }: MouseEvent): void {
+  whole?.removeAttribute('title');
+  whole = null;
+  const one = target as HTMLElement;
+  // What has a title of its own says more with it.
+  if (one.scrollWidth <= one.clientWidth || one.closest('#grid, [title]')) return;
+  if (getComputedStyle(one).textOverflow !== 'ellipsis' || one.matches('input')) return;
+  one.title = one.textContent;
+  whole = one;
+}
+
 export function listenToPage(features: readonly Feature[]): void {
   document.addEventListener('click', keepKeyboard);
   document.addEventListener('click', pressed);
+  document.addEventListener('mouseover', showWhole);
 
   const steps = KEY_STEPS.flatMap(step => features.flatMap(({ keys }) => keys?.[step] ?? []));
   document.addEventListener('keydown', event => {
