@@ -22,6 +22,7 @@ const linker = pageWindow<Held>({
   id: 'linker',
   heading: ['linker-head', 'Link'],
   about: 'sheet',
+  width: 'wide',
   why: 'linker-why',
   said: 'linker-said',
   make: () => ({
