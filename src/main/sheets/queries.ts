@@ -12,12 +12,12 @@ import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { applySplices, textOf } from '../../xlsx/read/parts.ts';
 import { isPlainFilled, plainCells } from '../../xlsx/read/plaincells.ts';
-import { decodedSheet } from '../../xlsx/read/reader.ts';
+import { decodedSheets } from '../../xlsx/read/reader.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
 import { cellsOf, colName } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import { decodeText, findTag } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, CellRecord, Look, PackageView, Reader, RowEntry } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
 import { MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
@@ -325,7 +325,8 @@ export function tabColourOf(prep: PreparedView, index: number): string | null {
   const { part } = info;
   let read = tabs.get(part);
   if (read === undefined) {
-    read = keptReading(book.pkg, pkg => readTabColor(findTag(headOf(pkg, reader, part), 'tabColor')?.attrs ?? null));
+    const decoded = decodedSheets(reader);
+    read = keptReading(book.pkg, pkg => readTabColor(findTag(headOf(pkg, decoded, part), 'tabColor')?.attrs ?? null));
     tabs.set(part, read);
   }
   const tab = read();
@@ -335,14 +336,14 @@ export function tabColourOf(prep: PreparedView, index: number): string | null {
 const CELLS = 'sheetData';
 
 /** What stands before a sheet's cells. Every tab is asked for at once, so their cells are not even decoded for it. */
-function headOf(pkg: PackageView, reader: Reader, part: string): string {
+function headOf(pkg: PackageView, decoded: ReturnType<typeof decodedSheets>, part: string): string {
   const changed = pkg.changed?.(part) ?? null;
   if (changed !== null && changed.base !== null) {
     const end = changed.base.indexOf(CELLS);
     const inHead = changed.splices.filter(splice => end < 0 || splice.end <= end);
     return applySplices(end < 0 ? changed.base : changed.base.slice(0, end), inHead);
   }
-  const opened = changed === null ? decodedSheet(reader, part) : null;
+  const opened = changed === null ? decoded(part) : null;
   const bytes = changed === null && opened === null && pkg.has(part) ? pkg.read(part) : null;
   for (let size = 1 << 14; bytes !== null && size < bytes.length; size *= 8) {
     const head = textOf(bytes.subarray(0, size));

@@ -6,7 +6,7 @@
  * hand.
  */
 import { decodePart, textPart } from '../read/parts.ts';
-import { decodedSheet, readWorkbook } from '../read/reader.ts';
+import { decodedSheets, readWorkbook } from '../read/reader.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, PackageView, ScannedSheet } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
@@ -41,10 +41,11 @@ const ALL: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
 
 export function newState(
   book: OpenedBook,
-  options: RailOptions,
+  { reader, ...options }: RailOptions,
   features: readonly RailFeature[],
   fileAnswers: Questions,
 ): RailState {
+  const decoded = reader ? decodedSheets(reader) : null;
   const rels = readRels(book.pkg, book.workbookPart);
   const originals = new Map<string, OpenedPart>();
   const entries = new Entries();
@@ -54,9 +55,10 @@ export function newState(
   return {
     book,
     options,
+    decoded,
     locale: options.locale ?? null,
     typingLocale: options.typing ?? {},
-    reader: readWorkbook(sharing(book, originals, options), options.locale ?? undefined, options.reader ?? undefined),
+    reader: readWorkbook(sharing(book, originals, decoded), options.locale ?? undefined, reader ?? undefined),
     rels,
     stylesPart: styles?.target ?? null,
     dpr: options.dpr ?? 1,
@@ -76,12 +78,12 @@ export function newState(
 }
 
 /** The book for the reader, which so shares each sheet's decoded text with the rail. */
-function sharing(book: OpenedBook, originals: Map<string, OpenedPart>, options: RailOptions): OpenedBook {
+function sharing(book: OpenedBook, originals: Map<string, OpenedPart>, decoded: RailState['decoded']): OpenedBook {
   const { pkg } = book;
   const sheets = new Set(book.sheets.map(sheet => sheet.part));
   const changed = (name: string): ChangedPart | null => {
     if (!sheets.has(name) || !pkg.has(name)) return null;
-    const opened = originals.get(name) ?? openedPart(pkg, name, options);
+    const opened = originals.get(name) ?? openedPart(pkg, name, decoded);
     originals.set(name, opened);
     return textPart(opened.text, opened.encoding);
   };
@@ -400,14 +402,13 @@ export function trial<T>(rail: RailState, attempt: () => T, stays: (answer: T) =
 export function original(rail: RailState, part: string): OpenedPart {
   const had = rail.originals.get(part);
   if (had) return had;
-  const opened = openedPart(rail.book.pkg, part, rail.options);
+  const opened = openedPart(rail.book.pkg, part, rail.decoded);
   rail.originals.set(part, opened);
   return opened;
 }
 
-function openedPart(pkg: PackageView, part: string, { reader }: RailOptions): OpenedPart {
-  const decoded = reader ? decodedSheet(reader, part) : null;
-  const { text, encoding, exact } = decoded ?? decodePart(pkg.read(part));
+function openedPart(pkg: PackageView, part: string, decodedAt: RailState['decoded']): OpenedPart {
+  const { text, encoding, exact } = decodedAt?.(part) ?? decodePart(pkg.read(part));
   return {
     text,
     encoding,

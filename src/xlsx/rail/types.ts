@@ -10,6 +10,7 @@ import type { CalcMode } from '../calc/calcmode.ts';
 import type { CalcResult, Calculator, CellKey, FilledCells, RowsOverlay, SheetCell } from '../calc/types.ts';
 import type { SheetSpan, WhatIfSettings } from '../formula/types.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../numbers/types.ts';
+import type { DecodedPart } from '../read/parts.ts';
 import type {
   Area,
   CellPlace,
@@ -1144,7 +1145,10 @@ export type Revisions = { readonly [F in Feed]: number };
 /** One open workbook's rail. The read-only members are written by `state.ts` alone. */
 export type RailState = {
   readonly book: OpenedBook;
-  readonly options: RailOptions;
+  /** Without the reader, which shows the sheets as they change, and would keep some earlier state of them. */
+  readonly options: Omit<RailOptions, 'reader'>;
+  /** A worksheet part as it was opened, where that reader had decoded it. */
+  readonly decoded: ((part: string) => DecodedPart | null) | null;
   readonly locale: Locale | null;
   readonly typingLocale: Partial<TypingLocale>;
   readonly reader: Reader;

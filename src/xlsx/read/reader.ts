@@ -142,9 +142,11 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
 const richIn = (pkg: PackageView, workbookPart: string): (() => PackageRichState) =>
   keptReading(pkg, view => fromPackage(view, readRels(view, workbookPart), REL));
 
-/** A worksheet part as opened, where the reader has decoded it already. */
-export const decodedSheet = (reader: Reader, part: string): DecodedPart | null =>
-  handedOn.get(reader)?.scans.decoded(part) ?? null;
+/** The worksheet parts that a reader has decoded, as they were opened. Who holds on to this does not hold the reader. */
+export function decodedSheets(reader: Reader): (part: string) => DecodedPart | null {
+  const scans = handedOn.get(reader)?.scans;
+  return part => scans?.decoded(part) ?? null;
+}
 
 /** A row's number to its place. */
 function rowIndexOf(rows: readonly RowEntry[]): ReaderSheet['rowIndex'] {

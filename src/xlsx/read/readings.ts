@@ -9,15 +9,20 @@ type PartState = ChangedPart | boolean;
 
 const stateOf = (pkg: PackageView, part: string): PartState => pkg.changes?.().get(part) ?? pkg.has(part);
 
+/** The same held in a way that lets the change go: one that is gone is none of those that stand. */
+type HeldState = WeakRef<ChangedPart> | boolean;
+
+const heldState = (state: PartState): HeldState => (typeof state === 'boolean' ? state : new WeakRef(state));
+
 type Reading<T> = {
   readonly value: T;
   /** The parts asked for by name alone, and whether there were any. */
   readonly there: ReadonlyMap<string, boolean>;
-  readonly parts: ReadonlyMap<string, PartState>;
+  readonly parts: ReadonlyMap<string, HeldState>;
   /** The list of names, where it was asked for. */
   readonly names: readonly string[] | null;
   /** The changes when it was last found to hold. */
-  changes: PartsMap | undefined;
+  changes: WeakRef<PartsMap> | undefined;
 };
 
 /** `read` takes all it needs from the package it is given, and is done with it when it answers. */
@@ -26,16 +31,19 @@ export function keptReading<T>(pkg: PackageView, read: (pkg: PackageView) => T):
   return () => {
     const changes = pkg.changes?.();
     // Asked again and again with nothing changed between.
-    if (known !== null && known.changes === changes) return known.value;
-    if (known !== null && holds(pkg, known)) known.changes = changes;
-    else known = { ...noted(pkg, read), changes };
+    if (known !== null && known.changes?.deref() === changes) return known.value;
+    const held = changes && new WeakRef(changes);
+    if (known !== null && holds(pkg, known)) known.changes = held;
+    else known = { ...noted(pkg, read), changes: held };
     return known.value;
   };
 }
 
 function holds(pkg: PackageView, { there, parts, names }: Reading<unknown>): boolean {
   for (const [part, is] of there) if (pkg.has(part) !== is) return false;
-  for (const [part, state] of parts) if (stateOf(pkg, part) !== state) return false;
+  for (const [part, state] of parts) {
+    if (stateOf(pkg, part) !== (typeof state === 'boolean' ? state : state.deref())) return false;
+  }
   if (names === null) return true;
   const now = pkg.names();
   return now.length === names.length && now.every((name, at) => name === names[at]);
@@ -43,10 +51,10 @@ function holds(pkg: PackageView, { there, parts, names }: Reading<unknown>): boo
 
 function noted<T>(pkg: PackageView, read: (pkg: PackageView) => T): Omit<Reading<T>, 'changes'> {
   const there = new Map<string, boolean>();
-  const parts = new Map<string, PartState>();
+  const parts = new Map<string, HeldState>();
   let names: readonly string[] | null = null;
   const note = (part: string): string => {
-    if (!parts.has(part)) parts.set(part, stateOf(pkg, part));
+    if (!parts.has(part)) parts.set(part, heldState(stateOf(pkg, part)));
     return part;
   };
   const value = read({
