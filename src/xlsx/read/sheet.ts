@@ -7,6 +7,7 @@
  */
 import { firstHolding, firstNot } from './ordered.ts';
 import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaincells.ts';
+import { bareRow, rowsInTurn, saysSame, withHead } from './rows.ts';
 import {
   attr,
   closeOf,
@@ -305,6 +306,8 @@ function scanRows(
   own: string | null,
 ): RowEntry[] {
   const rows: RowEntry[] = [];
+  const make = rowsInTurn();
+  const bare = bareRow(own);
   const open = `<${prefixed(prefix, 'row')}`;
   const close = `</${prefixed(prefix, 'row')}>`;
   let last = before;
@@ -315,7 +318,7 @@ function scanRows(
       const start = text.indexOf('>', at) + 1;
       const found = text.indexOf(close, start);
       const end = found >= 0 && found < to ? found : to;
-      rows.push(writtenRow(number, at, start, end, own));
+      rows.push(make(number, at, start, end, bare));
       last = number;
       at = end + close.length;
       continue;
@@ -330,13 +333,9 @@ function scanRows(
     at = tag.empty ? tag.end : end + close.length;
     const written = tag.attrs.get('r');
     last = numberAttr(tag, 'r') || last + 1;
-    rows.push({
-      r: last,
-      tag: tag.start,
+    const said = {
       empty: tag.empty,
       explicit: written !== undefined,
-      start: tag.end,
-      end,
       height: numberAttr(tag, 'ht'),
       customHeight: flagAttr(tag, 'customHeight'),
       hidden: flagAttr(tag, 'hidden'),
@@ -344,27 +343,11 @@ function scanRows(
       outlineLevel: numberAttr(tag, 'outlineLevel') ?? 0,
       collapsed: flagAttr(tag, 'collapsed'),
       own,
-    });
+    };
+    rows.push(make(last, tag.start, tag.end, end, said));
   }
   return rows;
 }
-
-/** A row with nothing of its own but its number. */
-export const writtenRow = (r: number, tag: number, start: number, end: number, own: string | null): RowEntry => ({
-  r,
-  tag,
-  empty: false,
-  explicit: true,
-  start,
-  end,
-  height: null,
-  customHeight: false,
-  hidden: false,
-  style: null,
-  outlineLevel: 0,
-  collapsed: false,
-  own,
-});
 
 /** What a row says of itself in its start tag. */
 export function rowHead(tag: string): RowHead {
@@ -378,14 +361,6 @@ export function rowHead(tag: string): RowHead {
 /** By a sheet's rows, what was last made of them: a row that says the same again stays the very same record. */
 const lastHeaded = new WeakMap<readonly RowEntry[], readonly RowEntry[]>();
 
-const saysSame = (row: RowEntry, head: RowHead): boolean =>
-  row.hidden === head.hidden &&
-  row.outlineLevel === head.outlineLevel &&
-  row.collapsed === head.collapsed &&
-  row.height === head.height &&
-  row.customHeight === head.customHeight &&
-  row.style === head.style;
-
 /**
  * A sheet's rows with what splices make them say of themselves, and the splices that do more. A row of which only the start
  * tag changed keeps its cells where they lie: a hundred thousand rows may be hidden at once, and none is read again.
@@ -398,6 +373,7 @@ function withHeads(
   const now = rows.slice();
   const last = lastHeaded.get(rows) ?? rows;
   const others: Splice[] = [];
+  const make = rowsInTurn();
   let at = 0;
   for (const [n, splice] of splices.entries()) {
     while (at < rows.length && rows[at]!.start < splice.end) at++;
@@ -407,7 +383,7 @@ function withHeads(
       row?.start === splice.end &&
       (splices[n - 1]?.end ?? 0) <= row.tag &&
       (splices[n + 1]?.at ?? Number.POSITIVE_INFINITY) >= row.end + (row.empty ? 0 : 1);
-    if (alone) now[at] = saysSame(last[at]!, splice.head) ? last[at]! : { ...row, ...splice.head };
+    if (alone) now[at] = saysSame(last[at]!, splice.head) ? last[at]! : withHead(row, splice.head, make);
     else others.push(splice);
   }
   lastHeaded.set(rows, now);

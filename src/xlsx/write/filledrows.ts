@@ -3,7 +3,8 @@
  * rows each, without an edit for every cell, and are known to the reader as they lie.
  */
 
-import { colName, ROWS_TOGETHER, writtenRow } from '../read/sheet.ts';
+import { bareRow, rowsInTurn } from '../read/rows.ts';
+import { colName, ROWS_TOGETHER } from '../read/sheet.ts';
 import type { RowEntry } from '../read/types.ts';
 import { spilledMarkup } from './cell.ts';
 import { numberText } from './splice.ts';
@@ -33,10 +34,12 @@ export function* filledSpans({ top, bottom, columns }: FilledRun): Generator<Fil
       tag = end + CLOSE.length;
     }
     const insert = pieces.join('');
+    const make = rowsInTurn();
+    const bare = bareRow(insert);
     yield {
       first,
       insert,
-      rows: places.map(([tag, start, end], at) => writtenRow(first + at, tag, start, end, insert)),
+      rows: places.map(([tag, start, end], at) => make(first + at, tag, start, end, bare)),
     };
   }
 }

@@ -2,6 +2,7 @@
  * Rows of a worksheet renumbered with their cells: the way that nearly every row put in or taken out goes. Tens of millions
  * of characters pass through here each time, so they are read and written as numbers.
  */
+import { rowLike } from '../read/rows.ts';
 import { readTag } from '../read/tags.ts';
 import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { type MovedCells, type MovingCells, RowMaker, rowEnd } from './madelines.ts';
@@ -49,9 +50,7 @@ export function rowsMoved(cells: MovingCells): MovedCells | null {
     const shifts = out.length - out.cursor;
     let last = formulas[nextFormula];
     if (r === row.r && (last === undefined || last.at >= end)) {
-      rows.push(
-        shifts === 0 ? row : { ...row, tag: row.tag + shifts, start: row.start + shifts, end: row.end + shifts },
-      );
+      rows.push(shifts === 0 ? row : rowLike(row, r, row.tag + shifts, row.start + shifts, row.end + shifts));
       continue;
     }
     out.copyTo(row.tag);
@@ -65,7 +64,7 @@ export function rowsMoved(cells: MovingCells): MovedCells | null {
       out.skipTo(last.end);
     }
     if (!out.copyCells(row.end, row.r, r)) return null;
-    rows.push({ ...row, r, tag, start, end: out.length });
+    rows.push(rowLike(row, r, tag, start, out.length));
     out.copyTo(end);
   }
   out.copyTo(scan.rows.length === 0 ? data.start : rowEnd(text, scan.rows.at(-1)!));
@@ -81,13 +80,9 @@ function rowFrom(markup: string, r: number, out: Writer): RowEntry {
   const read = readTag(markup, 0)!;
   const number = (name: string): number | null => (read.attrs.has(name) ? Number(read.attrs.get(name)) : null);
   const on = (name: string): boolean => ['1', 'true'].includes(read.attrs.get(name) ?? '');
-  return {
-    r,
-    tag,
+  const said = {
     empty: read.empty,
     explicit: true,
-    start: tag + read.end,
-    end: read.empty ? tag + read.end : tag + markup.lastIndexOf('</'),
     height: number('ht'),
     customHeight: on('customHeight'),
     hidden: on('hidden'),
@@ -96,6 +91,7 @@ function rowFrom(markup: string, r: number, out: Writer): RowEntry {
     collapsed: on('collapsed'),
     own: null,
   };
+  return rowLike(said, r, tag, tag + read.end, tag + (read.empty ? read.end : markup.lastIndexOf('</')));
 }
 
 const wide = new WeakMap<ScannedSheet, boolean>();

@@ -1,0 +1,104 @@
+/**
+ * A sheet's rows as they are kept. There may be a million, known in several states of the sheet at once, and nearly all of
+ * them say the same but for their number and their place: what they say is kept once for all that are alike.
+ */
+import type { RowEntry, RowHead } from './types.ts';
+
+export type RowSaid = Omit<RowEntry, 'r' | 'tag' | 'start' | 'end'>;
+
+class Row implements RowEntry {
+  readonly r: number;
+  readonly tag: number;
+  readonly start: number;
+  readonly end: number;
+  readonly said: RowSaid;
+
+  constructor(r: number, tag: number, start: number, end: number, said: RowSaid) {
+    this.r = r;
+    this.tag = tag;
+    this.start = start;
+    this.end = end;
+    this.said = said;
+  }
+
+  get empty(): boolean {
+    return this.said.empty;
+  }
+
+  get explicit(): boolean {
+    return this.said.explicit;
+  }
+
+  get height(): number | null {
+    return this.said.height;
+  }
+
+  get customHeight(): boolean {
+    return this.said.customHeight;
+  }
+
+  get hidden(): boolean {
+    return this.said.hidden;
+  }
+
+  get style(): number | null {
+    return this.said.style;
+  }
+
+  get outlineLevel(): number {
+    return this.said.outlineLevel;
+  }
+
+  get collapsed(): boolean {
+    return this.said.collapsed;
+  }
+
+  get own(): string | null {
+    return this.said.own;
+  }
+}
+
+const saidOf = (row: RowSaid): RowSaid => (row instanceof Row ? row.said : row);
+
+/** A row that says what another does, of another number or in another place. */
+export const rowLike = (row: RowSaid, r: number, tag: number, start: number, end: number): RowEntry =>
+  new Row(r, tag, start, end, saidOf(row));
+
+/** Makes rows one after another; those that say the same as the one before share it. */
+export function rowsInTurn(): (r: number, tag: number, start: number, end: number, said: RowSaid) => RowEntry {
+  let last: RowSaid | null = null;
+  return (r, tag, start, end, said) => {
+    if (last === null || !isSame(last, said)) last = said;
+    return new Row(r, tag, start, end, last);
+  };
+}
+
+/** A row with other things in its start tag. */
+export function withHead(row: RowEntry, head: RowHead, make: ReturnType<typeof rowsInTurn>): RowEntry {
+  const { empty, explicit, own } = row;
+  return make(row.r, row.tag, row.start, row.end, { empty, explicit, own, ...head });
+}
+
+const isSame = (a: RowSaid, b: RowSaid): boolean =>
+  a === b || (a.empty === b.empty && a.explicit === b.explicit && a.own === b.own && saysSame(a, b));
+
+export const saysSame = (row: RowHead, head: RowHead): boolean =>
+  row.hidden === head.hidden &&
+  row.outlineLevel === head.outlineLevel &&
+  row.collapsed === head.collapsed &&
+  row.height === head.height &&
+  row.customHeight === head.customHeight &&
+  row.style === head.style;
+
+/** What rows say that have nothing of their own but their number. */
+export const bareRow = (own: string | null): RowSaid => ({
+  empty: false,
+  explicit: true,
+  height: null,
+  customHeight: false,
+  hidden: false,
+  style: null,
+  outlineLevel: 0,
+  collapsed: false,
+  own,
+});
