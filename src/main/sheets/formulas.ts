@@ -182,7 +182,7 @@ export class SheetFormulas {
       const close = tag.empty ? -1 : stretch.indexOf(`</${name}f`, tag.end);
       const markup = stretch.slice(cellAt, close < 0 ? tag.end : close);
       const [record] = formulasIn(`<${name}sheetData>${markup}</${name}f></${name}sheetData>`).formulas;
-      if (record !== undefined) yield { ...record, dynamic };
+      if (record !== undefined) yield Object.assign(record, { dynamic });
     }
   }
 }

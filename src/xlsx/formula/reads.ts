@@ -8,10 +8,11 @@
 import { holds } from '../read/areas.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
-import type { OpenedBook } from '../read/types.ts';
+import type { OpenedBook, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { AreaIndex } from './areaindex.ts';
 import { Recent } from './recent.ts';
+import { type FormulaSaid, formulaAlone, formulaInPart, PLAIN } from './records.ts';
 import { parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
 import { namesOf, objectsOf, refText } from './tables.ts';
@@ -93,23 +94,22 @@ export function formulasIn(text: string): PartFormulas {
         to = stop;
       }
     }
-    const t = attr(tag, 't') ?? 'normal';
-    formulas.push({
-      row: cell.row,
-      col: cell.col,
-      ref: refText(cell.row, cell.col, cell.row, cell.col),
-      t,
-      text: content,
-      area: parseRange(attr(tag, 'ref')),
-      si: attr(tag, 'si'),
-      ca: flagAttr(tag, 'ca'),
-      dt: t === 'dataTable' ? whatIfOf(tag) : null,
-      attrs: cell.attrs,
-      from: tag.end,
-      to,
-    });
+    const said = tag.attrs.size === 0 && cell.attrs === null ? PLAIN : saidBy(tag, cell.attrs);
+    formulas.push(formulaInPart(cell.row, cell.col, content, said, tag.end, to));
   }
   return { formulas, unplaced };
+}
+
+function saidBy(tag: TagRecord, attrs: FormulaRecord['attrs']): FormulaSaid {
+  const t = attr(tag, 't') ?? 'normal';
+  return {
+    t,
+    area: parseRange(attr(tag, 'ref')),
+    si: attr(tag, 'si'),
+    ca: flagAttr(tag, 'ca'),
+    dt: t === 'dataTable' ? whatIfOf(tag) : null,
+    attrs,
+  };
 }
 
 /** A cell's place, and its attributes when it carries `cm` or `vm`. */
@@ -490,7 +490,7 @@ function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): Re
   }
   // One whose copies are all gone is a formula like any other.
   for (const { master, box } of groups.values()) {
-    if (master !== null && box.top === box.bottom && box.left === box.right) keep({ ...master, t: 'normal' });
+    if (master !== null && box.top === box.bottom && box.left === box.right) keep(formulaAlone(master));
   }
   // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
   for (const formula of bare) if (reads.filledAreas.over(own(formula)).length === 0) keep(formula);

@@ -6,6 +6,7 @@
  * shared where one text can still say what every cell meant, and is otherwise written out cell by cell.
  */
 import { type Corner, PlainReader } from '../formula/plain.ts';
+import { formulaAs } from '../formula/records.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FormulaInPart, FormulaRecord } from '../formula/types.ts';
 
@@ -63,8 +64,7 @@ export function movedFormulas({ text, formulas, own, reads }: MovingFormulas): M
 /** The very record of a formula that stands where it did and says what it said. */
 function standingAt(formula: FormulaRecord, { row, col }: CellPlace, text: string): FormulaRecord {
   if (row === formula.row && col === formula.col && text === formula.text) return formula;
-  const { t, area, si, ca, dt, attrs } = formula;
-  return { row, col, ref: `${colName(col)}${row}`, t, text, area, si, ca, dt, attrs };
+  return formulaAs(formula, row, col, text);
 }
 
 /** The whole element of a formula. */
