@@ -186,6 +186,17 @@ const fileFormula = (sheet: SheetKey, record: FormulaRecord, master: CalcFormula
 export const readAnew = (formula: CalcFormula, master: CalcFormula | null, said: TextMemo): CalcFormula =>
   fileFormula(formula.sheet, formula instanceof FileFormula ? formula.record : formula, master, said);
 
+/** What is learnt of a formula when it is worked out, which happens to few of a large sheet's. */
+class Learnt {
+  reads: FormulaMemo['reads'] = null;
+  problem: FormulaMemo['problem'] = undefined;
+  walk = 0;
+  place = 0;
+  fileReadsSpill = false;
+}
+
+const NOTHING_LEARNT: Readonly<Learnt> = new Learnt();
+
 /**
  * A formula of the file: its record, and what is learnt of it. There may be hundreds of thousands, so what the record says
  * is not said again, and the formula is its own memo.
@@ -195,17 +206,18 @@ class FileFormula implements CalcFormula, FormulaMemo {
   readonly sheet: SheetKey;
   readonly master: CalcFormula | null;
   readonly said: TextMemo;
-  reads: FormulaMemo['reads'] = null;
-  problem: FormulaMemo['problem'] = undefined;
-  walk = 0;
-  place = 0;
-  fileReadsSpill = false;
+  #learnt: Readonly<Learnt> = NOTHING_LEARNT;
 
   constructor(record: FormulaRecord, sheet: SheetKey, master: CalcFormula | null, said: TextMemo) {
     this.record = record;
     this.sheet = sheet;
     this.master = master;
     this.said = said;
+  }
+
+  #learn(): Learnt {
+    if (this.#learnt === NOTHING_LEARNT) this.#learnt = new Learnt();
+    return this.#learnt;
   }
 
   get row(): number {
@@ -267,5 +279,45 @@ class FileFormula implements CalcFormula, FormulaMemo {
 
   get memo(): FormulaMemo {
     return this;
+  }
+
+  get reads(): FormulaMemo['reads'] {
+    return this.#learnt.reads;
+  }
+
+  set reads(reads: FormulaMemo['reads']) {
+    this.#learn().reads = reads;
+  }
+
+  get problem(): FormulaMemo['problem'] {
+    return this.#learnt.problem;
+  }
+
+  set problem(problem: FormulaMemo['problem']) {
+    this.#learn().problem = problem;
+  }
+
+  get walk(): number {
+    return this.#learnt.walk;
+  }
+
+  set walk(walk: number) {
+    this.#learn().walk = walk;
+  }
+
+  get place(): number {
+    return this.#learnt.place;
+  }
+
+  set place(place: number) {
+    this.#learn().place = place;
+  }
+
+  get fileReadsSpill(): boolean {
+    return this.#learnt.fileReadsSpill;
+  }
+
+  set fileReadsSpill(fileReadsSpill: boolean) {
+    this.#learn().fileReadsSpill = fileReadsSpill;
   }
 }
