@@ -61,6 +61,8 @@ export const frame = kept<Frame>(['frame', 'sheets'], rail => {
     found.push(...moved);
   }
   if (shifted) for (const one of [texts, calcTexts]) sheetsOfTexts(rail).set(one, shifted.sheets);
+  // One undo away from the opened workbook it may be asked again in a moment who reads what there, but not further off.
+  if (inOrder(rail, 'shift').length > 1) readingByTexts(rail).delete(AS_OPENED);
   return {
     texts,
     calcTexts,
