@@ -206,18 +206,13 @@ class FileFormula implements CalcFormula, FormulaMemo {
   readonly sheet: SheetKey;
   readonly master: CalcFormula | null;
   readonly said: TextMemo;
-  #learnt: Readonly<Learnt> = NOTHING_LEARNT;
+  learnt: Readonly<Learnt> = NOTHING_LEARNT;
 
   constructor(record: FormulaRecord, sheet: SheetKey, master: CalcFormula | null, said: TextMemo) {
     this.record = record;
     this.sheet = sheet;
     this.master = master;
     this.said = said;
-  }
-
-  #learn(): Learnt {
-    if (this.#learnt === NOTHING_LEARNT) this.#learnt = new Learnt();
-    return this.#learnt;
   }
 
   get row(): number {
@@ -282,42 +277,48 @@ class FileFormula implements CalcFormula, FormulaMemo {
   }
 
   get reads(): FormulaMemo['reads'] {
-    return this.#learnt.reads;
+    return this.learnt.reads;
   }
 
   set reads(reads: FormulaMemo['reads']) {
-    this.#learn().reads = reads;
+    learning(this).reads = reads;
   }
 
   get problem(): FormulaMemo['problem'] {
-    return this.#learnt.problem;
+    return this.learnt.problem;
   }
 
   set problem(problem: FormulaMemo['problem']) {
-    this.#learn().problem = problem;
+    learning(this).problem = problem;
   }
 
   get walk(): number {
-    return this.#learnt.walk;
+    return this.learnt.walk;
   }
 
   set walk(walk: number) {
-    this.#learn().walk = walk;
+    learning(this).walk = walk;
   }
 
   get place(): number {
-    return this.#learnt.place;
+    return this.learnt.place;
   }
 
   set place(place: number) {
-    this.#learn().place = place;
+    learning(this).place = place;
   }
 
   get fileReadsSpill(): boolean {
-    return this.#learnt.fileReadsSpill;
+    return this.learnt.fileReadsSpill;
   }
 
   set fileReadsSpill(fileReadsSpill: boolean) {
-    this.#learn().fileReadsSpill = fileReadsSpill;
+    learning(this).fileReadsSpill = fileReadsSpill;
   }
+}
+
+/** Where something can be noted of a formula. */
+function learning(formula: FileFormula): Learnt {
+  if (formula.learnt === NOTHING_LEARNT) formula.learnt = new Learnt();
+  return formula.learnt;
 }
