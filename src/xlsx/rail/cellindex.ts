@@ -2,10 +2,9 @@
  * The cells that a sheet's part has, as plain numbers: what a change of whole rows or columns walks. A column of a large
  * sheet so costs a walk over numbers, where records of its cells would be a hundred times as much.
  */
-import { firstFrom } from '../read/ordered.ts';
 import { isPlainFilled, type PlainCell, plainCells } from '../read/plaincells.ts';
 import { cellsOf } from '../read/sheet.ts';
-import type { Area, CellRecord, ScannedSheet } from '../read/types.ts';
+import type { Area, CellRecord, RowEntry, ScannedSheet } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
 import { base, rowsMemo, scanOf } from './frame.ts';
@@ -26,13 +25,13 @@ export const TEXT = 32;
 export type FileCell = { readonly row: number; readonly col: number; readonly s: number; readonly marks: number };
 
 type CellIndex = {
-  /** The rows that have cells, rising, and where each one's cells begin. */
-  readonly rows: readonly number[];
-  readonly starts: readonly number[];
+  /** For each row of the scan, where its cells begin and how many they are. */
+  readonly starts: Uint32Array;
+  readonly sizes: Uint32Array;
   readonly cells: CellNumbers;
 };
 
-/** A million cells as seven million bytes. */
+/** Cells as seven bytes each. In most sheets one row after another has the same: they are kept once for all of these. */
 class CellNumbers {
   length = 0;
   cols = new Uint16Array(1 << 10);
@@ -44,6 +43,17 @@ class CellNumbers {
     this.cols[this.length] = col;
     this.formats[this.length] = s;
     this.marks[this.length++] = marks;
+  }
+
+  /** Whether the cells from a place on are those that lie before at another. */
+  repeats(start: number, before: number, size: number): boolean {
+    if (this.length - start !== size) return false;
+    const { cols, formats, marks } = this;
+    for (let i = 0; i < size; i++) {
+      const [a, b] = [before + i, start + i];
+      if (cols[a] !== cols[b] || formats[a] !== formats[b] || marks[a] !== marks[b]) return false;
+    }
+    return true;
   }
 
   /** Keeps no more room than is filled. */
@@ -97,22 +107,25 @@ function indexOf(rail: RailState, part: string): CellIndex {
   if (known) return known;
   const text = base(rail, part);
   const cells = new CellNumbers();
-  const rows: number[] = [];
-  const starts: number[] = [];
+  const starts = new Uint32Array(scan.rows.length);
+  const sizes = new Uint32Array(scan.rows.length);
   const plain = scan.prefix === '' && rail.reader.strings.runs.every(runs => runs === null);
   const add = (cell: PlainCell): void => cells.add(cell.col, cell.s, plainMarks(cell));
-  for (const row of scan.rows) {
+  let [before, size] = [0, 0];
+  for (const [at, row] of scan.rows.entries()) {
     if (row.empty) continue;
     const start = cells.length;
-    rows.push(row.r);
-    starts.push(start);
-    if (plain && plainCells(row.own ?? text, row, add)) continue;
-    cells.length = start;
-    for (const cell of cellsOf(text, row)) cells.add(cell.col, cell.s, marksOf(rail, text, cell));
+    if (!plain || !plainCells(row.own ?? text, row, add)) {
+      cells.length = start;
+      for (const cell of cellsOf(text, row)) cells.add(cell.col, cell.s, marksOf(rail, text, cell));
+    }
+    if (cells.repeats(start, before, size)) cells.length = start;
+    else [before, size] = [start, cells.length - start];
+    starts[at] = before;
+    sizes[at] = size;
   }
-  starts.push(cells.length);
   cells.close();
-  const index = { rows, starts, cells };
+  const index = { starts, sizes, cells };
   indexes.set(scan, index);
   return index;
 }
@@ -144,12 +157,14 @@ export function eachFileCell(rail: RailState, part: string, area: Area, visit: (
     }
     return;
   }
-  const { rows, starts, cells } = indexOf(rail, part);
+  const { starts, sizes, cells } = indexOf(rail, part);
   const { cols, formats, marks } = cells;
-  for (let at = firstFrom(rows, top); at < rows.length; at++) {
-    const row = rows[at] as number;
+  for (let at = rowAt(scan, top).index; at < scan.rows.length; at++) {
+    const row = (scan.rows[at] as RowEntry).r;
     if (row > bottom) return;
-    for (let i = starts[at] as number; i < (starts[at + 1] as number); i++) {
+    const start = starts[at] as number;
+    const end = start + (sizes[at] as number);
+    for (let i = start; i < end; i++) {
       const col = cols[i] as number;
       if (col < left || col > right) continue;
       if (visit({ row, col, s: formats[i] as number, marks: marks[i] as number }) === true) return;
