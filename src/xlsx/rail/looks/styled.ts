@@ -7,7 +7,7 @@
  * is laid over that, so a key press does not lay every format again.
  */
 import { rowAt } from '../../write/place.ts';
-import { MAX_COL, refOf } from '../areas.ts';
+import { MAX_COL } from '../areas.ts';
 import { cellOf, frame, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { needsLaid } from '../laidsheets.ts';
@@ -38,6 +38,7 @@ import {
   PER_ROW,
 } from './laying.ts';
 import { keyOfNeed, settled } from './looks.ts';
+import { OneStyled, type StyledAlike } from './styledcell.ts';
 
 export { gapsBetween } from '../runs.ts';
 export { fileLinesOf };
@@ -49,13 +50,16 @@ type Formatted = {
   readonly frame: Frame;
   readonly entries: readonly (FormatEntry | ValueEntry)[];
   readonly laying: Laying;
-  readonly settle: (need: StyleNeed) => { readonly need: StyleNeed; readonly sets: boolean };
+  readonly alike: AlikeOf;
   readonly styled: Styled;
   /** The cells typed into that have stood for long, as they come out over these formats: made when asked for. */
   readonly typed: { ground: ReadonlyMap<EntryKey, ValueEntry>; cells: TypedGround };
   /** The same for those typed into since. */
   readonly typedSince: Map<ValueEntry, StyledCell>;
 };
+
+/** What a cell of a sheet that came to a look has in common with all others that did. */
+type AlikeOf = (on: Pick<PartLooks, 'sheet' | 'part'>, laid: Laid) => StyledAlike;
 
 type TypedGround = ReadonlyMap<PlaceKey, StyledCell>;
 
@@ -92,6 +96,19 @@ function formatted(rail: RailState): Formatted {
     known.set(need, left);
     return left;
   };
+  const alikes = new Map<string, Map<Laid, StyledAlike>>();
+  const alike: AlikeOf = ({ sheet, part }, laid) => {
+    const onPart = alikes.get(part) ?? new Map<Laid, StyledAlike>();
+    alikes.set(part, onPart);
+    const had = onPart.get(laid);
+    if (had) return had;
+    const { base, exists } = laid;
+    const { need, sets } = settle(laid.need);
+    const changes = sets || need.base !== base;
+    const now = { sheet, part, exists, originalS: exists ? base : null, base, need, changes };
+    onPart.set(laid, now);
+    return now;
+  };
   const cells = new Map<PlaceKey, StyledCell>();
   const cols = new Map<string, readonly StyledLines[]>();
   const rows = new Map<string, readonly StyledLines[]>();
@@ -100,7 +117,7 @@ function formatted(rail: RailState): Formatted {
     for (const [at, laid] of looks.cells) {
       const row = Math.floor(at / PER_ROW);
       const col = at % PER_ROW;
-      cells.set(placeKey(part, row, col), cellNow(looks, row, col, laid, settle, null));
+      cells.set(placeKey(part, row, col), new OneStyled(row, col, alike(looks, laid), null));
     }
     const linesOf = (runs: readonly Run<Laid>[]): readonly StyledLines[] =>
       runs.map(({ first, last, value }) => {
@@ -114,38 +131,13 @@ function formatted(rail: RailState): Formatted {
     frame: now,
     entries,
     laying,
-    settle,
+    alike,
     styled: { cells, cols, rows },
     typed: { ground: new Map(), cells: NO_CELLS },
     typedSince: new Map(),
   };
   holder.last = made;
   return made;
-}
-
-function cellNow(
-  { sheet, part }: Pick<PartLooks, 'sheet' | 'part'>,
-  row: number,
-  col: number,
-  { need: wanted, base, exists }: Laid,
-  settle: Formatted['settle'],
-  value: ValueEntry | null,
-): StyledCell {
-  const { need, sets } = settle(wanted);
-  const changes = sets || need.base !== base;
-  return {
-    sheet,
-    part,
-    row,
-    col,
-    ref: value?.ref ?? refOf(row, col),
-    exists,
-    originalS: exists ? base : null,
-    base,
-    need,
-    value,
-    changes,
-  };
 }
 
 /** Asked for one cell after another, so the entries are not gone through each time. */
@@ -252,10 +244,10 @@ export function cellsOfFormats(formats: Styled): FormattedCells {
   return made;
 }
 
-function typedNow({ laying, settle }: Formatted, entry: ValueEntry): StyledCell {
+function typedNow({ laying, alike }: Formatted, entry: ValueEntry): StyledCell {
   const { sheet, part, row, col } = entry;
   const looks = laying.parts.get(part) ?? { sheet, part, cells: new Map(), cols: [], rows: [] };
-  return cellNow(looks, row, col, laying.typed(laying.under(looks, entry), entry), settle, entry);
+  return new OneStyled(row, col, alike(looks, laying.typed(laying.under(looks, entry), entry)), entry);
 }
 
 // ---- What a place shows now ---------------------------------------------------------------------------------------------------
