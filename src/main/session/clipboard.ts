@@ -40,7 +40,7 @@ import {
   refused,
 } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
-import { givenRoom } from './widening.ts';
+import { doneWithRoom } from './widening.ts';
 
 export type CopyAnswer =
   { readonly ok: true; readonly text: string; readonly html: string; readonly copying: Copying } | Refusal;
@@ -250,9 +250,7 @@ function pasteText(
   const answer = put();
   if (!answer.ok) return refused(answer.why);
   const pasted = { pasted: areaWords(answer.area), recalculated: answer.recalculated };
-  const made = done(session, pasted);
-  const wider = answer.entry !== null && givenRoom(session, key, target.area, answer.entry.id!, put);
-  return wider ? done(session, { ...pasted, relayout: true }) : made;
+  return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
 }
 
 export const clipboardMembers = (session: SessionState) => ({

@@ -6,6 +6,7 @@
  * the journal: what is there stays true, and nothing after it pretends to be.
  */
 import { isAbsolute } from 'node:path';
+import type { RailEntry } from '../../xlsx/rail/types.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { FormatRefused } from '../../xlsx/write/styles.ts';
 import { argsOf, lineOf, supplied } from './calls.ts';
@@ -154,16 +155,21 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
         ? redoneAsThen(session, steps, callAgain)
         : [callAgain(call, ...given)];
   if (!lines?.every(one => one !== null)) return null;
-  const now = madeSince(session, since).map(({ id }) => id);
+  const now = madeSince(session, since);
+  // An earlier version did not widen columns for what it put into them: that goes in before the change itself.
+  const more = now.length - made.length;
   // Earlier versions kept no change for a sheet added here that was deleted: their next Redo brought it back.
   if (taken !== null && now.length === 1) session.redoStack.push(taken);
   // Nor for what came back to what the file holds.
-  else if (now.length !== made.length && made.length > 0) return null;
+  else if (made.length > 0 && (more < 0 || !now.slice(0, more).every(widens))) return null;
   made.forEach((id, place) => {
-    ids.set(id, now[place] as number);
+    ids.set(id, now[more + place]!.id);
   });
   return lines;
 }
+
+const widens = (entry: RailEntry): boolean =>
+  entry.kind === 'width' || (entry.kind === 'together' && entry.words === null);
 
 /** A name made here is known by the change that made it, which has another id now. */
 function renamed(argument: unknown, ids: ReadonlyMap<number, number>): unknown {

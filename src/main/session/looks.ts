@@ -29,6 +29,7 @@ import {
   refused,
 } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
+import { doneWithRoom } from './widening.ts';
 
 const MAX_WIDTH_COLUMNS = 256;
 
@@ -43,6 +44,15 @@ function known<Answer>(ask: () => Answer): Answer | Refusal {
     throw error;
   }
 }
+
+/** What can make a number wider. */
+const WIDENS: ReadonlySet<string> = new Set(['numFmt', 'numFmtCode', 'fontSize', 'fontName']);
+
+/** The change that may have made numbers wider, or null; one made piece by piece where a filter hides rows is let be. */
+const widerBy = <Entry>(
+  attributes: readonly string[],
+  made: readonly { readonly entry: Entry | null }[],
+): Entry | null => (made.length === 1 && attributes.some(one => WIDENS.has(one)) ? (made[0]?.entry ?? null) : null);
 
 export function lookMembers(session: SessionState) {
   /** Checks the block and hands it to the rail. */
@@ -85,13 +95,13 @@ export function lookMembers(session: SessionState) {
       const { key, area } = block;
       const marks = marksProblem(railOf(session), key, [attribute]);
       if (marks) return refused(marks);
-      const made = formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)), [
-        [attribute, to],
-      ]);
+      const put = () =>
+        formatShown(key, area, (rail, piece) => known(() => rail.format(key, piece, attribute, to)), [[attribute, to]]);
+      const made = put();
       if (!('length' in made)) return made;
-      const [first] = made;
-      const changed = made.length === 1 && first ? first.area : area;
-      return done(session, { relayout: wholeKind(changed) !== null, area: changed });
+      const changed = made.length === 1 && made[0] ? made[0].area : area;
+      const extra = { relayout: wholeKind(changed) !== null, area: changed };
+      return doneWithRoom(session, key, changed, widerBy([attribute], made), put, extra);
     },
 
     formatMany: (index: number, range: string, changes: readonly (readonly [string, FormatValue])[]) => {
@@ -104,17 +114,24 @@ export function lookMembers(session: SessionState) {
         changes.map(([attribute]) => attribute),
       );
       if (marks) return refused(marks);
-      const made = formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)), changes);
-      return 'length' in made ? done(session, { relayout: true }) : made;
+      const put = () =>
+        formatShown(key, area, (rail, piece) => known(() => rail.formatMany(key, piece, changes)), changes);
+      const made = put();
+      if (!('length' in made)) return made;
+      const attributes = changes.map(([attribute]) => attribute);
+      return doneWithRoom(session, key, area, widerBy(attributes, made), put, { relayout: true });
     },
 
     decimals: (index: number, range: string, active: string, way: number): SessionAnswer => {
+      const block = blockOn(session, index, range);
+      if (!block.ok) return block;
       const cell = cellAt(active);
-      if (!session.readOnly && cell === null) return NOT_A_BLOCK;
-      const answer = onBlock(index, range, (rail, key, area) =>
-        cell === null ? NOT_A_BLOCK : rail.decimals(key, area, cell, way > 0 ? 1 : -1),
-      );
-      return answer.ok ? done(session, { relayout: wholeKind(answer.area) !== null }) : refused(answer.why);
+      if (cell === null) return NOT_A_BLOCK;
+      const put = () => railOf(session).decimals(block.key, block.area, cell, way > 0 ? 1 : -1);
+      const answer = put();
+      if (!answer.ok) return refused(answer.why);
+      const extra = { relayout: wholeKind(answer.area) !== null };
+      return doneWithRoom(session, block.key, answer.area, answer.entry, put, extra);
     },
 
     clear: (index: number, range: string) => {

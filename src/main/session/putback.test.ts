@@ -151,6 +151,15 @@ test('a journal of an earlier version is made again as it was made, and from the
   });
   const A1 = ['1 5', '2 5', 'opened 5', '2 5'];
   assert.deepEqual(states, [...A1, '2 6', '2 5', '2 7', '2 ', '2 ']);
+
+  // Nor did a column grow with the dates put into it.
+  const session = sessionOver(path, bytes);
+  const wide = [
+    { call: 'type', args: [0, 'C1', '12/25/2026'], made: [1] },
+    { call: 'undo', args: [1], alone: true },
+  ];
+  assert.equal(session.replay(wide).ok, true);
+  assert.deepEqual([shown(session, 'C1'), session.changes().map(({ kind }) => kind)], ['', ['width']]);
 });
 
 test('work that cannot be shown goes on waiting', async t => {

@@ -118,11 +118,36 @@ test('a date or long number typed into a column that nobody sized has room there
   assert.equal(shown(session, 'B2'), '12/25/2026');
 
   const other = madeSession(t, sheets, { parts: { 'xl/styles.xml': styles } });
-  assert.equal(other.paste(0, 'B2', { text: 'Ann\t1/5/2026\t7\nBob\t12/25/2026\t8' }).ok, true);
+  const pasted = other.paste(0, 'B2', { text: 'Ann\t1/5/2026\t7\nBob\t12/25/2026\t8' });
+  assert.partialDeepStrictEqual(pasted, { ok: true, stylesChanged: true });
   const listed = () => other.changes().map(({ kind, ref }) => `${kind} ${ref}`);
   assert.deepEqual([shown(other, 'C3'), listed()], ['12/25/2026', ['paste B2:D3', 'width C:C']]);
   other.undo(newest(other));
   assert.deepEqual([shown(other, 'C3'), listed()], ['', ['width C:C']]);
+});
+
+test('a column grows with its numbers and their looks until somebody gives it a width', t => {
+  const session = madeSession(t, { A: { A1: 46016, B1: 379205000, C1: 7 } }, { options: { dpr: 1 } });
+  const listed = () => session.changes().map(({ kind, ref }) => `${kind} ${ref}`);
+  const widths = () => session.prep.reader.sheet(0)!.cols.map(({ min, width }) => `${min} ${Math.round(width!)}`);
+  // The whole columns have a look of their own, and nobody gave them a width.
+  session.format(0, 'A1:C1048576', 'bold', true);
+  assert.partialDeepStrictEqual(session.format(0, 'A1:C1', 'numFmt', 4), { ok: true, stylesChanged: true });
+  assert.deepEqual(
+    [listed(), widths()],
+    [
+      ['format A1:C1', 'width B:B', 'format A:C'],
+      ['1 9', '2 14', '3 9'],
+    ],
+  );
+  session.formatMany(0, 'A1', [['numFmt', 22]]);
+  session.decimals(0, 'B1', 'B1', 1);
+  session.type(0, 'D1', '12/25/2026');
+  assert.deepEqual(widths(), ['1 15', '3 9', '4 11']);
+  session.width(0, 1, 1, 3);
+  session.type(0, 'A1', '12/25/2027');
+  session.type(0, 'D2', '12/25/2026 10:30');
+  assert.deepEqual(widths(), ['1 4', '2 15', '3 9', '4 16']);
 });
 
 test('7 typed into a cell that shows per cents is 7%', t => {
@@ -262,7 +287,7 @@ test('Undo and Redo go step by step through changes that went on from one anothe
   for (let place = 0; place < 3; place++) session.decimals(1, 'A1:A1', 'A1', 1);
   session.undo(newest(session));
   assert.equal(why(session.redo()), null);
-  assert.deepEqual([shown(session, 'A1', 1), session.changes().length], ['1.23456000', 2]);
+  assert.deepEqual([shown(session, 'A1', 1), session.changes().length], ['1.23456000', 3]);
 
   session.type(0, 'A1', '12%');
   session.type(0, 'A1', '7.5');

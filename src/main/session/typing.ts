@@ -3,9 +3,9 @@ import { meantInPercent } from '../../xlsx/numbers/typing.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { fitsRow } from '../sheets/index.ts';
-import { cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
+import { cellAt, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from './steps.ts';
 import type { SessionAnswer, SessionState } from './types.ts';
-import { givenRoom } from './widening.ts';
+import { doneWithRoom } from './widening.ts';
 
 export type TypingOptions = {
   /** The block an array formula goes over (Ctrl+Shift+Enter). */
@@ -40,10 +40,9 @@ function type(
     rail.type(key, row, col, input, { today: session.today, keepList: keepList === true, array: block });
   const answer = put();
   if (answer.ok) {
-    const made = done(session, fits || rail.isFitted(part, row) ? { relayout: true } : {});
     const area = { top: row, left: col, bottom: row, right: col };
-    const wider = answer.entry !== null && givenRoom(session, key, area, answer.entry.id!, put);
-    return wider ? done(session, { relayout: true }) : made;
+    const extra = fits || rail.isFitted(part, row) ? { relayout: true } : {};
+    return doneWithRoom(session, key, area, answer.entry, put, extra);
   }
   const { why, ask, title } = answer;
   return ask === undefined ? refused(why) : { ok: false, why, ask, ...(title ? { title } : {}) };

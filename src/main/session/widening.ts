@@ -1,26 +1,40 @@
-/** Columns that nobody sized take the width that dates and long numbers put into them need, as in Excel. */
+/** Columns that nobody sized take the width that the dates and long numbers in them need, as in Excel. */
 import type { Area } from '../../xlsx/read/types.ts';
 import { widerFor } from '../sheets/index.ts';
-import { positionOf, railOf } from './steps.ts';
-import type { SessionState, SheetKey } from './types.ts';
+import { done, positionOf, railOf } from './steps.ts';
+import type { Made, SessionState, SheetKey } from './types.ts';
 
 /**
- * Whether a column became wider for the change just made, which `put` makes again: it goes in after the widths, so that
- * Undo takes back first what a person did.
+ * The ending of a change to what a block holds or how its numbers read. `change` is its entry, null where nothing changed;
+ * `put` makes it again: it goes in after the widths, so that Undo takes back first what a person did.
  */
-export function givenRoom(
+export function doneWithRoom<Extra extends object>(
   session: SessionState,
   key: SheetKey,
   area: Area,
-  change: number,
+  change: { readonly id: number } | null,
   put: () => unknown,
-): boolean {
+  extra: Extra,
+): Made & Extra {
+  const made = done(session, extra);
+  if (change === null) return made;
   const rail = railOf(session);
   const wider = widerFor(session.prep, positionOf(session, key), area, session.options.dpr ?? 1);
   const widths = [...wider].filter(([col, chars]) => rail.checkWidth(key, col, chars) === null);
-  if (widths.length === 0) return false;
-  rail.undo(change);
-  for (const [col, chars] of widths) rail.width(key, col, chars);
+  if (widths.length === 0) return made;
+  rail.undo(change.id);
+  const widen = (): { readonly ok: true } => {
+    for (const [col, chars] of widths) rail.width(key, col, chars, { fit: true });
+    return { ok: true };
+  };
+  if (widths.length === 1) widen();
+  else rail.together(null, widen);
   put();
-  return true;
+  const again = done(session, { ...extra, relayout: true });
+  // What the first look at the change found new is new to the page as well.
+  return {
+    ...again,
+    stylesChanged: made.stylesChanged || again.stylesChanged,
+    sheetsChanged: made.sheetsChanged || again.sheetsChanged,
+  };
 }

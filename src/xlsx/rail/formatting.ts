@@ -69,7 +69,7 @@ import { codeMadeFor, numberFormatNow } from './looks/numfmt.ts';
 import { autoRows, fittedRows } from './looks/rowfit.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './looks/sizes.ts';
 import { styledCells, styledLines } from './looks/styled.ts';
-import { checkWidth, width } from './looks/widths.ts';
+import { checkWidth, type WidthHow, width } from './looks/widths.ts';
 import { chartCodeAt } from './replay/chartcells.ts';
 import { thingsFeature } from './replay/thingparts.ts';
 import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
@@ -142,7 +142,7 @@ export const formattingMembers = (rail: RailState) => ({
     return part === null ? null : besideCells(rail, sheet, part, areas);
   },
 
-  width: (sheet: SheetKey, col: number, chars: number) => width(rail, sheet, col, chars),
+  width: (sheet: SheetKey, col: number, chars: number, how?: WidthHow) => width(rail, sheet, col, chars, how),
   checkWidth: (sheet: SheetKey, col: number, chars: number) => checkWidth(rail, sheet, col, chars),
   join: (sheet: SheetKey, block: Area, options?: JoinOptions) => join(rail, sheet, block, options),
   joinLoses: (sheet: SheetKey, block: Area, options?: JoinOptions) => joinLoses(rail, sheet, block, options),

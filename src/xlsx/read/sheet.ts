@@ -178,6 +178,7 @@ function columnOf(tag: TagRecord): ColumnEntry {
     hidden: flagAttr(tag, 'hidden'),
     style: numberAttr(tag, 'style') ?? 0,
     customWidth: flagAttr(tag, 'customWidth'),
+    bestFit: flagAttr(tag, 'bestFit'),
     outlineLevel: numberAttr(tag, 'outlineLevel') ?? 0,
     collapsed: flagAttr(tag, 'collapsed'),
   };

@@ -190,6 +190,8 @@ export type ColumnEntry = {
   readonly hidden: boolean;
   readonly style: number;
   readonly customWidth: boolean;
+  /** Nobody gave it this width: it was fitted, and grows with the numbers put into it. */
+  readonly bestFit: boolean;
   readonly outlineLevel: number;
   readonly collapsed: boolean;
 };

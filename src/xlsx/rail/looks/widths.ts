@@ -26,7 +26,16 @@ export function checkWidth(rail: RailState, sheet: SheetKey, col: number, chars:
   );
 }
 
-export function width(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
+/** With `fit`, the column needed the width for what it holds: the file says that nobody gave it. */
+export type WidthHow = { readonly fit?: boolean };
+
+export function width(
+  rail: RailState,
+  sheet: SheetKey,
+  col: number,
+  chars: number,
+  { fit = false }: WidthHow = {},
+): RailResult {
   const problem = checkWidth(rail, sheet, col, chars);
   if (problem) return refuse(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -42,7 +51,7 @@ export function width(rail: RailState, sheet: SheetKey, col: number, chars: numb
   }
   const ref = colName(col);
   const own = { kind: 'width', sheet, part, ref, col, chars, width: stored, was } as const;
-  const entry: WidthEntry = { ...own, ...taken, id: nextId(rail) };
+  const entry: WidthEntry = { ...own, ...(fit ? { fit } : {}), ...taken, id: nextId(rail) };
   put(rail, entry);
   return { ok: true, entry, removed: false };
 }
