@@ -41,6 +41,20 @@ test('pins end where the sheet does', () => {
   assert.deepEqual([state.nRows, state.frozenRows], [MAX_ROW, 6]);
 });
 
+test('a thing dropped at another zoom goes to the cells it is seen on', () => {
+  const rows: [number, number, boolean][] = [[3, 60, true]];
+  const { geometry, state } = gridState(viewOf({ zoom: 40, defaultRowPx: 19, rows }));
+  // Rows of 19 pixels are drawn 8 pixels high, not 7.6.
+  const [left, top] = [geometry.X(2) - geometry.X(1), geometry.Y(4) - geometry.Y(1)];
+  assert.deepEqual([top, state.zoom], [8 + 8 + 24, 0.4]);
+  assert.deepEqual(geometry.unzoomed({ left, top, width: 26 + 4, height: 8 + 2 }), {
+    left: 64,
+    top: 19 + 19 + 60,
+    width: 64 + 10,
+    height: 19 + 5,
+  });
+});
+
 test('a saved split near a line is on it, another stays where it is', () => {
   const first = { row: 1, col: 1 };
   for (const [saved, drawn] of [

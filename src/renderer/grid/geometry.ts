@@ -313,9 +313,30 @@ export function makeGeometry(state: GridState, screen: Screen) {
           scaled,
         );
 
+  /**
+   * Where a box of the sheet stands at 100%. Every line is drawn in whole pixels, so dividing by the zoom would lead beside
+   * the cells that the box is seen on.
+   */
+  function unzoomed({ left, top, width, height }: Box): Box {
+    const { defaultColPx } = state.view!.layout;
+    const along = (place: number, starts: Float64Array, n: number, sizeOf: (line: number) => number): number => {
+      const line = itemAt(starts, place + starts[1]!, n);
+      let start = 0;
+      for (let before = 1; before < line; before++) start += sizeOf(before);
+      const past = (place + starts[1]! - starts[line]!) / state.zoom;
+      return start + (line === n ? past : Math.min(past, sizeOf(line)));
+    };
+    const usual = usualRow(state.view!.layout);
+    const x = (place: number) => along(place, state.colStart!, state.nCols, col => state.colW.get(col) ?? defaultColPx);
+    const y = (place: number) => along(place, state.rowStart!, state.nRows, row => state.rowH.get(row) ?? usual);
+    const corner = { left: x(left), top: y(top) };
+    return { ...corner, width: x(left + width) - corner.left, height: y(top + height) - corner.top };
+  }
+
   return {
     dpr,
     z,
+    unzoomed,
     scaled,
     zl,
     prefix,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { pressOf } from './keys.ts';
 import { charsOf, pointsOf, pxOf } from './lineedges.ts';
-import { draggedBox, filledTo, movedBy } from './mouse.ts';
+import { draggedBox, filledTo, movedBy, scaledBox } from './mouse.ts';
 import { linesHeld, nearestLines } from './parting.ts';
 import type { Area } from './types.ts';
 
@@ -26,6 +26,10 @@ test('a thing follows the pointer, or the edge of the handle held', () => {
   assert.deepEqual(draggedBox(box, 'se', 24, 24), { left: 100, top: 100, width: 74, height: 64 });
   assert.deepEqual(draggedBox(box, 'n', 24, 10), { left: 100, top: 110, width: 50, height: 30 });
   assert.equal(draggedBox(box, 'w', 500, 0).width, 8, 'never less than can be held');
+  assert.deepEqual(scaledBox(box, 'se', 50, 0), { left: 100, top: 100, width: 100, height: 80 });
+  assert.deepEqual(scaledBox(box, 'nw', 25, 30), { left: 125, top: 120, width: 25, height: 20 });
+  assert.deepEqual(scaledBox(box, 'ne', 0, -500), { left: 100, top: 0, width: 175, height: 140 });
+  assert.equal(scaledBox(box, 'sw', 500, -500).width, 8);
 });
 
 test('a column’s width counts whole characters of the screen’s scale', () => {

@@ -43,6 +43,17 @@ export function draggedBox(box: Box, handle: ThingHandle | null, dx: number, dy:
   return { left, top, width: right - left, height: bottom - top };
 }
 
+/** The same by a corner, the thing as wide for its height as before. */
+export function scaledBox(box: Box, handle: ThingHandle, dx: number, dy: number): Box {
+  const { left, top, width, height } = box;
+  const [toLeft, toTop] = [handle.includes('w'), handle.includes('n')];
+  const pulled = Math.max((width + (toLeft ? -dx : dx)) / width, (height + (toTop ? -dy : dy)) / height);
+  const room = Math.min(toLeft ? (left + width) / width : pulled, toTop ? (top + height) / height : pulled);
+  const scale = Math.max(Math.min(pulled, room), LEAST / Math.max(width, height));
+  const size = { width: width * scale, height: height * scale };
+  return { left: toLeft ? left + width - size.width : left, top: toTop ? top + height - size.height : top, ...size };
+}
+
 /** The block stretched towards a cell on the one side that lies farthest from it. */
 export function filledTo(block: Area, row: number, col: number): Area {
   const past = [row - block.bottom, block.top - row, col - block.right, block.left - col];
@@ -260,7 +271,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     const [dx, dy] = [event.clientX - held.x0, event.clientY - held.y0];
     // A hand trembles, and a thing brought back to where it was has not been moved.
     const stays = Math.abs(dx) < TREMBLE && Math.abs(dy) < TREMBLE;
-    const now = stays ? box : draggedBox(box, held.handle, dx, dy);
+    // As in Excel, a picture keeps its proportions, and anything else does with Shift.
+    const { handle } = held;
+    const isScaled = handle?.length === 2 && (held.kind === 'picture' || event.shiftKey);
+    const dragged = isScaled ? scaledBox(box, handle, dx, dy) : draggedBox(box, handle, dx, dy);
+    const now = stays ? box : dragged;
     if (now.left === held.now.left && now.top === held.now.top) {
       if (now.width === held.now.width && now.height === held.now.height) return;
     }
@@ -269,14 +284,25 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     schedule();
   }
 
+  /** The thing's place and size at 100%: moved, it keeps its size, and pulled by a corner with both sides, its proportions. */
+  function droppedAt({ box, now, handle }: ThingDrag): readonly number[] {
+    const is = geometry.unzoomed(now);
+    const was = geometry.unzoomed(box);
+    const scale = now.width / box.width;
+    if (Math.abs(now.height - box.height * scale) > 0.01) return [is.left, is.top, is.width, is.height];
+    const [width, height] = [was.width * scale, was.height * scale];
+    const left = handle?.includes('w') ? was.left + was.width - width : is.left;
+    const top = handle?.includes('n') ? was.top + was.height - height : is.top;
+    return [left, top, width, height];
+  }
+
   /** It stays where it was dropped until the sheet is laid out again, or the page says that it does not go there. */
   function placeThing(drag: ThingDrag): void {
-    const { id, now, moved } = drag;
+    const { id, moved } = drag;
     if (!moved) return;
     state.thingDropped = drag;
-    const points = (length: number): number => (length / state.zoom) * 0.75;
-    const box = { x: points(now.left), y: points(now.top), w: points(now.width), h: points(now.height) };
-    options.onThing?.({ how: 'place', id, box });
+    const [x, y, w, h] = droppedAt(drag).map(pixels => pixels * 0.75) as [number, number, number, number];
+    options.onThing?.({ how: 'place', id, box: { x, y, w, h } });
   }
 
   const scrolling = makeDragScroll({ elements, geometry, screen, selecting, schedule, follow: dragTo });
