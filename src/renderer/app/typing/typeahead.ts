@@ -1,14 +1,14 @@
 /**
  * Keys pressed faster than the page can place them. While a typed value is on its way, or a cell's text is asked for, what
- * is pressed next belongs to a cell that is not there yet: it waits here and is then pressed in its order, so that nobody
- * has to type slower than the workbook is worked out.
+ * is pressed next belongs to a cell that is not there yet: it waits here and is then pressed in its order, and so is the
+ * mouse on the cells, so that nobody has to work slower than the workbook is worked out.
  */
 import { qor } from '../bridge.ts';
 import { $ } from '../elements.ts';
 import { gridFocused } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 
-let waiting: KeyboardEvent[] = [];
+let waiting: (KeyboardEvent | MouseEvent)[] = [];
 /** Whoever holds the keys now; a later holder takes over what waits. */
 let holder: object | null = null;
 
@@ -43,6 +43,14 @@ function press(event: KeyboardEvent): void {
   else if (CARET.has(key)) getSelection()?.modify(shiftKey ? 'extend' : 'move', ...CARET.get(key)!);
 }
 
+/** Presses, moves or lets go of the mouse where it was, on what is there by now. */
+function point(event: MouseEvent): void {
+  const { type, clientX, clientY, button, buttons, detail, shiftKey, ctrlKey, altKey } = event;
+  const target = document.elementFromPoint(clientX, clientY) ?? $('grid');
+  const how = { clientX, clientY, button, buttons, detail, shiftKey, ctrlKey, altKey, view: window };
+  target.dispatchEvent(new MouseEvent(type, { ...how, bubbles: true, cancelable: true }));
+}
+
 export type Hold = {
   /** Presses what waits, as far as nobody else holds the keys by then. */
   readonly replay: () => void;
@@ -57,7 +65,11 @@ export function holdKeys(): Hold {
     replay: () => {
       if (holder !== own) return;
       holder = null;
-      while (holder === null && waiting.length > 0) press(waiting.shift()!);
+      while (holder === null && waiting.length > 0) {
+        const event = waiting.shift()!;
+        if (event instanceof MouseEvent) point(event);
+        else press(event);
+      }
     },
     drop: () => {
       waiting = [];
@@ -102,13 +114,18 @@ export function listenAhead(): void {
   );
   window.addEventListener('keydown', waitForMenu);
   // What was typed before a click goes first: the click would leave the cell it is for.
-  $('grid').addEventListener(
-    'mousedown',
-    event => {
-      if (holder === null || waiting.length === 0) return;
-      event.preventDefault();
-      event.stopPropagation();
-    },
-    true,
-  );
+  let isPressed = false;
+  const waits = (event: MouseEvent): void => {
+    const begins = event.type === 'mousedown' || event.type === 'dblclick';
+    const isOurs = begins ? $('grid').contains(event.target as Element) : isPressed;
+    if (holder === null || waiting.length === 0 || !isOurs) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.type !== 'dblclick') isPressed = event.type !== 'mouseup';
+    if (event.type === 'mousemove' && waiting.at(-1)?.type === 'mousemove') waiting.pop();
+    waiting.push(event);
+  };
+  for (const type of ['mousedown', 'mousemove', 'mouseup', 'dblclick'] as const) {
+    window.addEventListener(type, waits, true);
+  }
 }

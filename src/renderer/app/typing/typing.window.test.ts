@@ -271,6 +271,28 @@ test('what is typed and pressed while a value is on its way waits for it', async
   await slow.until(`document.getElementById('edit-note-text').textContent === 'Saved.'`);
   assert.equal(asked('save').length, 1);
 
+  // A click and a drag after keys that wait are for what is typed next.
+  letIn = [];
+  await slow.pressCell(12, 1);
+  await slow.write('4');
+  await slow.keys('Enter');
+  await slow.write('5');
+  await slow.keys('Enter');
+  await slow.pressCell(12, 4);
+  await slow.write('=');
+  await slow.dragCells([1, 2], [2, 2]);
+  await slow.keys('Enter');
+  for (const count of [1, 2, 3]) {
+    await arrived(count);
+    letIn[count - 1]!();
+  }
+  await slow.until('!__calvora.editing');
+  assert.deepEqual(asked('type').slice(-3), [
+    ['A12', '4'],
+    ['A13', '5'],
+    ['D12', '=B1:B2'],
+  ]);
+
   // Let go with Escape when it was sent already: the page shows what the workbook holds.
   letIn = [];
   await slow.pressCell(8, 1);
@@ -279,7 +301,7 @@ test('what is typed and pressed while a value is on its way waits for it', async
   assert.equal(await slow.run('__calvora.typing'), null);
   await arrived(1);
   letIn[0]!();
-  await slow.until('__calvora.changes.length === 3');
+  await slow.until('__calvora.changes.length === 6');
   await slow.until(`__calvora.grid.drawnText().A8 === '99'`);
 
   // Begun before another sheet is shown, typing goes on in the bar, for its own cell.
