@@ -30,6 +30,7 @@ import { findFeature } from './cells/find.ts';
 import { linesFeature } from './cells/linesmenu.ts';
 import { linksFeature } from './cells/links.ts';
 import { nameBoxFeature } from './cells/namebox.ts';
+import { pointedFeature } from './cells/pointedcell.ts';
 import { totalFeature } from './cells/quicktotal.ts';
 import { siftsFeature } from './cells/sifts.ts';
 import { ticksFeature } from './cells/ticks.ts';
@@ -82,6 +83,7 @@ export const FEATURES: readonly Feature[] = [
   pickFeature,
   siftsFeature,
   chosenFeature,
+  pointedFeature,
   nameBoxFeature,
   barFeature,
   totalFeature,

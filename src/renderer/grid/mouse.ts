@@ -9,7 +9,7 @@ import { type Geometry, MAX_COL, MAX_ROW, type Screen } from './geometry.ts';
 import type { GridSpot, Hits } from './hits.ts';
 import { holds, type Selecting, sameArea } from './selection.ts';
 import type { Things } from './things.ts';
-import type { Area, Box, Grid, GridOptions, GridState, ThingDrag, ThingHandle } from './types.ts';
+import type { Area, Box, Grid, GridOptions, GridState, Place, ThingDrag, ThingHandle } from './types.ts';
 
 export type MouseTools = {
   readonly elements: Elements;
@@ -218,6 +218,22 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     if (state.view === null || state.dragging !== false) return;
     const movable = options.onMove !== undefined && state.whole === null;
     host.classList.toggle('g-over-edge', movable && hits.onBlockEdge(event.clientX, event.clientY));
+    const spot = hits.spotAt(event.clientX, event.clientY);
+    const isOnCells = spot?.on === 'cell' && !onScrollbar(event) && thingUnder(event) === null;
+    tellPointed(isOnCells ? spot : null);
+  }
+
+  /** The cell that the mouse is over. */
+  let over: Place | null = null;
+
+  function tellPointed(spot: Place | null): void {
+    const joined = spot && state.mergeAt(spot.row, spot.col);
+    const [row, col] = joined ? [joined.top, joined.left] : [spot?.row, spot?.col];
+    if (row === over?.row && col === over?.col) return;
+    over = row === undefined || col === undefined ? null : { row, col };
+    const carried = over && selecting.carried(over);
+    const isMarked = carried !== null && (carried.note ?? carried.thread ?? carried.link) !== null;
+    options.onPointed?.(isMarked ? { ...over!, ...carried } : null);
   }
 
   function drag(event: MouseEvent): void {
@@ -401,6 +417,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
 
   host.addEventListener('mousedown', press);
   host.addEventListener('mousemove', hover);
+  host.addEventListener('mouseleave', () => tellPointed(null));
   host.addEventListener('contextmenu', menu);
   host.addEventListener('dblclick', doublePress);
   window.addEventListener('mousemove', drag);

@@ -112,9 +112,8 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
 
   const isLone = (block: Area): boolean => isCell(block) || sameArea(block, activeArea());
 
-  /** What the active cell carries. */
-  function carried(): Pick<GridSelection, 'note' | 'thread' | 'link'> {
-    const { row, col } = activeCell();
+  /** What a cell carries, the active one if none is named. */
+  function carried({ row, col }: Place = activeCell()): Pick<GridSelection, 'note' | 'thread' | 'link'> {
     const ref = refAt(row, col);
     const link = state.links.find(({ range: at }) => {
       if (at === null) return false;

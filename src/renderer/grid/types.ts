@@ -72,6 +72,9 @@ export type GridSelection = {
   readonly link: SheetLink | null;
 };
 
+/** A cell that the mouse came over, and what it carries. */
+export type PointedCell = Place & Pick<GridSelection, 'note' | 'thread' | 'link'>;
+
 export type EditRequest =
   /** A character typed; '' for Backspace and for an input method's key. */
   | { readonly kind: 'type'; readonly text: string }
@@ -138,6 +141,8 @@ export type GridQuestions = {
 /** All optional: the grid offers no gesture that nobody answers. */
 export type GridOptions = {
   readonly onSelect?: (selection: GridSelection) => void;
+  /** The mouse came over a cell that carries something, or left it. */
+  readonly onPointed?: (cell: PointedCell | null) => void;
   readonly onEdit?: (request: EditRequest) => void;
   /** A column's edge was dragged to so many whole characters, 1 to 255. */
   readonly onResize?: (col: number, chars: number) => void;

@@ -110,3 +110,17 @@ test('a reply begun outlasts other changes, and goes in as its conversation is r
   await key('z', { ctrl: true });
   await until(`document.getElementById('cellbar-extra').textContent.endsWith('(12 replies)')`);
 });
+
+test('a note shows beside its cell while the mouse rests there', async () => {
+  await open('Pointed.xlsx', BOOK);
+  await pressCell(5, 5);
+  const [x, y] = await hands.cellAt(2, 2);
+  const { driver } = program.window;
+  await driver.mouse({ kind: 'move', x, y });
+  await until(`!document.getElementById('cell-carries').hidden`);
+  assert.match((await shown('cell-carries')) ?? '', /^Ada:Line 1\n/);
+  const isBeside = `document.getElementById('cell-carries').getBoundingClientRect().left > ${x}`;
+  assert.ok(await run(isBeside));
+  await driver.mouse({ kind: 'move', x, y: y + 60 });
+  await until(`document.getElementById('cell-carries').hidden`);
+});
