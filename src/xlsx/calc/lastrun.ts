@@ -57,7 +57,7 @@ export function changedSince(
   if (forced.some(({ sheet, row, col }, at) => !sameCell(last.forced[at], sheet, row, col))) return null;
   const sameGround = last.inputs.ground === inputs.ground;
   // Working few answers out again takes less than finding out which of so many cells are others now.
-  if (!sameGround && last.outcomes.size < inputs.ground.length) return null;
+  if (!sameGround && last.came.of.length < inputs.ground.length) return null;
   const before = sameGround ? last.inputs.typed : allOf(last.inputs);
   const now = sameGround ? inputs.typed : allOf(inputs);
   const back = [...before.keys()].filter(key => !now.has(key)).map(cellAt);
@@ -69,6 +69,13 @@ export function changedSince(
     for (const reader of readersOf(state, sheet, row, col)) changed.add(reader);
   }
   return changed;
+}
+
+/** The answers of a run by what they are of: put in order only once the next one wants to build on it. */
+export function outcomesOf({ came }: LastRun): ReadonlyMap<FormulaMemo, Outcome> {
+  const found = new Map<FormulaMemo, Outcome>();
+  for (const [at, memo] of came.of.entries()) found.set(memo, came.outcomes[at]!);
+  return found;
 }
 
 function cellAt(key: string): SheetCell {

@@ -11,7 +11,7 @@ import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
 import { compute, reach, structuralProblem, type Walk } from './check.ts';
 import { areaText, filedSpill, isFileDynamic, sameArea, treeOf } from './formulas.ts';
-import { changedSince, fillsOnly, inputsOf, isPlain } from './lastrun.ts';
+import { changedSince, fillsOnly, inputsOf, isPlain, outcomesOf } from './lastrun.ts';
 import { filedAsStopped } from './model.ts';
 import { sheetOf } from './scan.ts';
 import { isRichError, richless, wayOf } from './spills.ts';
@@ -22,6 +22,7 @@ import type {
   CalcFormula,
   CalcResult,
   CalcState,
+  Came,
   FormulaMemo,
   Laid,
   Outcome,
@@ -66,7 +67,7 @@ export class Pass {
   /** A spill of the file fills other cells than the file says. */
   respilled = false;
   readonly results: CalcResult[] = [];
-  /** The formula that each result is of; of the cells emptied first, none. */
+  /** Of a base, the formula that each result is of; of the cells emptied first, none. */
   readonly of: (CalcFormula | null)[] = [];
   readonly reached: CalcFormula[] = [];
   readonly #state: CalcState;
@@ -116,7 +117,8 @@ export class Pass {
     /** Places of formulas that read something which came out otherwise than in the last run. */
     const stale = new Set<number>();
     for (const formula of changed ?? []) if (walk.placeOf(formula) !== -1) stale.add(walk.placeOf(formula));
-    const outcomes = new Map<FormulaMemo, Outcome>();
+    const known = changed && last && outcomesOf(last);
+    const came: Came = { of: [], outcomes: [] };
     const tables = new Map<FormulaMemo, readonly WhatIfAnswer[]>();
     const filled: SheetArea[] = [];
     for (const place of order) {
@@ -139,9 +141,12 @@ export class Pass {
         this.#made(formula);
         continue;
       }
-      const before = changed && last ? last.outcomes.get(formula.memo) : undefined;
+      const before = known?.get(formula.memo);
       const outcome = this.#formula(formula, stale.has(place) ? undefined : before);
-      if (isPlain(outcome) || (formula.typed && fillsOnly(outcome))) outcomes.set(formula.memo, outcome);
+      if (isPlain(outcome) || (formula.typed && fillsOnly(outcome))) {
+        came.of.push(formula.memo);
+        came.outcomes.push(outcome);
+      }
       if (!isPlain(outcome)) {
         for (const area of [outcome.spill?.area, filedSpill(state, formula)]) {
           if (area) filled.push({ ...area, sheet: formula.sheet });
@@ -150,7 +155,7 @@ export class Pass {
       if (changed && before?.value !== outcome.value) for (const reader of walk.readersOf(place)) stale.add(reader);
       this.#made(formula);
     }
-    if (runs) runs.last = { base, inputs, forced: this.#forced, rows: this.#rowsNow, outcomes, filled, tables };
+    if (runs) runs.last = { base, inputs, forced: this.#forced, rows: this.#rowsNow, came, filled, tables };
     const answer = { ok: true, ...this.#withBase(base, walk, order.length) } as const;
     return asked === null ? answer : { ...answer, values: asked.map(cell => this.#read(cell, passedBy)) };
   }
@@ -186,8 +191,9 @@ export class Pass {
     return this.#state.model.cell(sheet, row, col);
   }
 
-  /** All results since the last formula are this one's. */
+  /** All results since the last formula are this one's. Only a base is ever asked whose they are. */
   #made(formula: CalcFormula): void {
+    if (this.#under.kind !== 'values') return;
     while (this.of.length < this.results.length) this.of.push(formula);
     this.reached.push(formula);
   }

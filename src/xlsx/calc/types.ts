@@ -469,12 +469,15 @@ export type LastRun = {
   readonly forced: readonly SheetCell[];
   readonly rows: RowsOverlay | null;
   /** The answers that are a value and nothing more, and those of typed formulas that fill several cells. */
-  readonly outcomes: ReadonlyMap<FormulaMemo, Outcome>;
+  readonly came: Came;
   /** The blocks that other answers filled. */
   readonly filled: readonly SheetArea[];
   /** What each what-if table came to. */
   readonly tables: ReadonlyMap<FormulaMemo, readonly WhatIfAnswer[]>;
 };
+
+/** Formulas and their answers, side by side: of a hundred thousand, many are never looked up again. */
+export type Came = { readonly of: FormulaMemo[]; readonly outcomes: Outcome[] };
 
 /** What lay in each typed cell: a value, or what is known of the formula typed there. */
 export type InputsByCell = ReadonlyMap<string, PlainValue | FormulaMemo>;

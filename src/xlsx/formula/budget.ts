@@ -42,6 +42,9 @@ const CLEARED = 16;
 
 let now: Budget | null = null;
 
+/** The budget of every working out in turn: a change may have a hundred thousand of them. */
+const own: Budget = { left: 0, room: 0, least: 0, deep: 0 };
+
 /** Steps that the change at hand may still take, all its formulas together; null outside one. */
 let change: number | null = null;
 
@@ -54,13 +57,16 @@ export function budgeted<T>(work: () => T, given: Partial<Budget> = {}): T {
   const left = given.left ?? STEPS;
   const room = given.room ?? ROOM;
   const light = Math.max(0, room - LIGHT);
-  const budget = { left, room, least: light, deep: 0 };
-  now = budget;
+  own.left = left;
+  own.room = room;
+  own.least = light;
+  own.deep = 0;
+  now = own;
   try {
     return work();
   } finally {
     now = null;
-    if (change !== null) change -= left - budget.left + EACH + (light - budget.least) / CLEARED;
+    if (change !== null) change -= left - own.left + EACH + (light - own.least) / CLEARED;
   }
 }
 
