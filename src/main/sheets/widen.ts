@@ -3,6 +3,7 @@ import { cellWidth } from '../../xlsx/display/fit.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { colPx, defaultColPx, storedWidth } from '../../xlsx/read/geometry.ts';
+import { plainCells } from '../../xlsx/read/plaincells.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { cellsAt } from './cells.ts';
@@ -12,8 +13,8 @@ import type { PreparedView } from './types.ts';
 /** The widest that a number in any format gets. */
 const MOST = 60;
 
-/** So many numbers are looked at for one change. */
-const MOST_NUMBERS = 10_000;
+/** So many numbers are drawn for one change, to see how wide they are. */
+const MOST_DRAWN = 100_000;
 
 /**
  * The whole characters that the column needs; null where the value has room, where somebody gave the column a width, or
@@ -61,19 +62,47 @@ function charsFor(prep: PreparedView, index: number, row: number, col: number, d
 /** The columns of a block that what stands in it now needs wider, each with its whole characters. */
 export function widerFor(prep: PreparedView, index: number, area: Area, dpr: number): ReadonlyMap<number, number> {
   const cells = cellsAt(prep, index);
-  const wider = new Map<number, number>();
-  const seen = new Set<string>();
-  let numbers = 0;
-  for (const cell of cells?.block(area) ?? []) {
-    if (numberOf(cell, prep.book.date1904) === null) continue;
-    if (++numbers > MOST_NUMBERS) break;
-    const { row, col } = cell;
-    // Every digit is as wide as every other.
-    const shown = `${col} ${cell.s} ${prep.reader.display(cells!.sheet, cell)?.text.replace(/\d/g, '0')}`;
-    if (seen.has(shown)) continue;
-    seen.add(shown);
-    const chars = charsFor(prep, index, row, col, dpr);
-    if (chars !== null) wider.set(col, Math.max(chars, wider.get(col) ?? 0));
+  if (cells === null) return new Map();
+  const { reader, book } = prep;
+  const { top, left, bottom, right } = area;
+  const columns = Array.from({ length: right - left + 1 }, () => ({ seen: new Set<string | number>(), chars: 0 }));
+  const see = (row: number, col: number, shape: string | number): void => {
+    const column = columns[col - left]!;
+    if (column.seen.has(shape)) return;
+    column.seen.add(shape);
+    column.chars = Math.max(column.chars, charsFor(prep, index, row, col, dpr) ?? 0);
+  };
+  let drawn = 0;
+  const general = reader.styles.xfs.map((_, s) => formatCodeOf(reader.styles, s, reader.locale) === 'General');
+  for (const entry of cells.entries(top, bottom)) {
+    const source = entry.own ?? cells.sheet.text;
+    let hasOthers = false;
+    const read = plainCells(source, entry, ({ col, s, type, formula, from, to }) => {
+      if (col < left || col > right || type !== 'n' || from < 0 || (formula && general[s])) return;
+      const shape = general[s] ? shapeOf(source.slice(from, to)) : null;
+      if (shape === null) hasOthers = true;
+      else see(entry.r, col, s * SHAPES + shape);
+    });
+    if (read && !hasOthers) continue;
+    if (drawn > MOST_DRAWN) break;
+    for (const cell of cells.cellsIn(entry)) {
+      if (cell.col < left || cell.col > right || numberOf(cell, book.date1904) === null) continue;
+      if (cell.f !== null && general[cell.s]) continue;
+      drawn++;
+      // Every digit is as wide as every other.
+      see(entry.r, cell.col, `${cell.s} ${reader.display(cells.sheet, cell)?.text.replace(/\d/g, '0')}`);
+    }
   }
-  return wider;
+  return new Map(columns.flatMap(({ chars }, at) => (chars > 0 ? [[left + at, chars] as const] : [])));
+}
+
+/** A number that General shows just as it is written, if it is not long. */
+const SHOWN = /^(?:0|-?(?:[1-9]\d*(?:\.\d*[1-9])?|0\.[1-9](?:\d*[1-9])?))$/;
+
+const SHAPES = 512;
+
+/** One figure for all numbers that are as wide as each other in General; null for one that has to be drawn to know. */
+function shapeOf(written: string): number | null {
+  if (written.length > 10 || !SHOWN.test(written)) return null;
+  return (written.length * 16 + written.indexOf('.') + 1) * 2 + (written.startsWith('-') ? 1 : 0);
 }
