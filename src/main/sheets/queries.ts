@@ -179,12 +179,26 @@ export function numberFormatOf({ reader }: PreparedView, s: number): { readonly 
 export function* textsIn(prep: PreparedView, index: number, area: Area): Generator<string> {
   const cells = cellsAt(prep, index);
   if (cells === null) return;
-  for (const cell of cells.block(area)) {
-    if (cell.t === 'n' || cell.t === 'b' || cell.t === 'e') continue;
-    const { kind, v } = heldValue(prep, cells, cell);
-    if (kind === 's') yield v;
+  const { texts } = prep.reader.strings;
+  const isAsked = (col: number, type: string): boolean => col >= area.left && col <= area.right && !TEXTLESS.has(type);
+  for (const entry of cells.entries(area.top, area.bottom)) {
+    const source = entry.own ?? cells.sheet.text;
+    const found: string[] = [];
+    const read = plainCells(source, entry, cell => {
+      const value = isAsked(cell.col, cell.type) ? plainValue(source, cell, texts) : null;
+      if (typeof value === 'string') found.push(value);
+    });
+    if (read) yield* found;
+    else {
+      for (const cell of cells.cellsIn(entry)) {
+        const held = isAsked(cell.col, cell.t) ? heldValue(prep, cells, cell) : null;
+        if (held?.kind === 's') yield held.v;
+      }
+    }
   }
 }
+
+const TEXTLESS: ReadonlySet<string> = new Set(['n', 'b', 'e']);
 
 const BLANK: Pick<BlockCell, 'value' | 'shown' | 'date'> = { value: { kind: 'blank', v: null }, shown: '', date: null };
 

@@ -75,7 +75,11 @@ export class Layered<K, V> extends MapView<K, V> {
   /** What changed becomes part of a new ground when it is much, or when something of the ground went and may not have. */
   #settle(whole: boolean): void {
     if (this.#over.size + this.#gone.size < MANY && !(whole && this.#gone.size > 0)) return;
-    const all = this.#ground.size === 0 ? this.#over : new Map(this.entries());
+    const all = this.#ground.size === 0 ? this.#over : new Map(this.#ground);
+    if (all !== this.#over) {
+      for (const key of this.#gone) all.delete(key);
+      for (const [key, value] of this.#over) all.set(key, value);
+    }
     const few = all.size < MANY;
     this.#ground = few ? new Map() : all;
     this.#over = few ? all : new Map();
