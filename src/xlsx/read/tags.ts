@@ -114,10 +114,17 @@ export function readTag(text: string, at: number): TagRecord | null {
 
 // ---- Finding --------------------------------------------------------------------------------------------------------
 
-/** Hands every tag whose local name is wanted to `visit`, in order, until it answers true. */
+/** Whether the name that lies in [from, to) has this local name. Nothing is cut out of the text: most tags are not wanted. */
+function isLocal(text: string, from: number, to: number, local: string): boolean {
+  const start = to - local.length;
+  if (start < from || !text.startsWith(local, start)) return false;
+  return start === from || text.indexOf(':', from) === start - 1;
+}
+
+/** Hands every tag whose name, which lies in [from, to), is wanted to `visit`, in order, until it answers true. */
 function walkTags(
   text: string,
-  wanted: (local: string) => boolean,
+  wanted: (from: number, to: number) => boolean,
   from: number,
   to: number,
   visit: (tag: TagRecord) => boolean,
@@ -136,7 +143,7 @@ function walkTags(
       continue;
     }
     let end: number;
-    if (wanted(localName(text.slice(at + 1, named)))) {
+    if (wanted(at + 1, named)) {
       const tag = readTag(text, at);
       if (tag !== null && visit(tag)) return;
       end = tag?.end ?? -1;
@@ -157,7 +164,7 @@ export function findTags(text: string, local: string, from = 0, to = text.length
   const found: TagRecord[] = [];
   walkTags(
     text,
-    name => name === local,
+    (start, end) => isLocal(text, start, end, local),
     from,
     to,
     tag => {
@@ -172,7 +179,7 @@ export function findTag(text: string, local: string, from = 0, to = text.length)
   let found: TagRecord | null = null;
   walkTags(
     text,
-    name => name === local,
+    (start, end) => isLocal(text, start, end, local),
     from,
     to,
     tag => {
@@ -186,9 +193,10 @@ export function findTag(text: string, local: string, from = 0, to = text.length)
 /** Every tag of any of these local names, in document order: one walk where several kinds are asked for. */
 export function findTagsAmong(text: string, locals: ReadonlySet<string>, from = 0, to = text.length): TagRecord[] {
   const found: TagRecord[] = [];
+  const names = [...locals];
   walkTags(
     text,
-    name => locals.has(name),
+    (start, end) => names.some(local => isLocal(text, start, end, local)),
     from,
     to,
     tag => {
