@@ -2,6 +2,7 @@
  * A formula's own facts: its tree, read once for all the copies of a shared formula; the functions it calls; and the
  * shapes an array formula comes in.
  */
+import { learnText } from '../formula/budget.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import { parse, walk } from '../formula/parser.ts';
 import type { FormulaNode, ParseAnswer } from '../formula/types.ts';
@@ -33,7 +34,10 @@ export function newMemo(said: TextMemo = newTextMemo()): FormulaMemo {
 
 export function treeOf(formula: CalcFormula): ParseAnswer {
   const { memo, text } = formula.master ?? formula;
-  memo.said.parsed ??= parse(text);
+  if (memo.said.parsed === null) {
+    learnText(text);
+    memo.said.parsed = parse(text);
+  }
   return memo.said.parsed;
 }
 

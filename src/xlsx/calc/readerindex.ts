@@ -4,6 +4,7 @@
  * of areas is kept by first row, with the furthest last row of every sixteen entries above it, so that a question passes
  * over the areas that end before its cell.
  */
+import { learnAreas } from '../formula/budget.ts';
 import type { SheetArea, SheetKey } from '../formula/types.ts';
 import type { Area } from '../read/types.ts';
 import { CellGrid } from './grid.ts';
@@ -41,8 +42,11 @@ export class ReaderIndex {
   constructor(formulas: readonly CalcFormula[], readsOf: ReadsOf, others: Others | null = null) {
     this.#formulas = formulas;
     this.#others = others;
-    for (const at of others?.changed ?? formulas.keys())
-      for (const area of readsOf(formulas[at]!)) this.#file(area, at);
+    for (const at of others?.changed ?? formulas.keys()) {
+      const areas = readsOf(formulas[at]!);
+      learnAreas(areas.length);
+      for (const area of areas) this.#file(area, at);
+    }
   }
 
   /** The index of as many formulas, some of which read other cells. */

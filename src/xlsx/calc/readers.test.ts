@@ -20,6 +20,7 @@ const written = (areas: readonly SheetArea[]): string =>
 test('what a formula reads is enough, and no more than it must be', () => {
   const cases: readonly (readonly [formula: string, reads: string])[] = [
     ['A1*2+$B$2', '0!A1 0!B2'],
+    ['B1+A1*B1+$B$1*B1', '0!B1 0!A1 0!B1'],
     ['SUM(Other!A:A,3:4)', '1!A1:A1048576 0!A3:XFD4'],
     ['SUM(A1:INDEX(C1:C10,5))', '0!A1:C10 0!A1 0!C1:C10'],
     // What else the formula reads has no part in its range.

@@ -419,7 +419,19 @@ function onlyRefs(tree: FormulaNode): readonly RefNode[] | null {
       only = false;
     }
   });
-  return only ? refs : null;
+  return only ? eachOnce(refs) : null;
+}
+
+/** A text may name one cell thousands of times, and thousands of copies may share it. */
+function eachOnce(refs: readonly RefNode[]): readonly RefNode[] {
+  if (refs.length < 2) return refs;
+  const found = new Map<string, RefNode>();
+  for (const ref of refs) {
+    const { kind, top, left, bottom, right, abs } = ref;
+    const key = [kind, top, left, bottom, right, abs.top, abs.left, abs.bottom, abs.right].join();
+    if (!found.has(key)) found.set(key, ref);
+  }
+  return found.size === refs.length ? refs : [...found.values()];
 }
 
 const PLAIN = new Set(['num', 'str', 'bool', 'err', 'missing', 'array', 'op', 'neg', 'pos', 'pct']);
@@ -599,16 +611,24 @@ function typedReaders(state: CalcState): ReaderIndex {
   return state.laid.readers;
 }
 
-/** Formulas looked at in one step. */
-const STEP = 500;
+/** Areas looked at in one step; each formula counts as one more. */
+const STEP = 1000;
+
+/** So many are filed without being asked for: thirty times what any known workbook has. A change that needs more is charged. */
+const MOST_AHEAD = 10_000_000;
 
 /** Finds in short steps what each formula reads, so that whoever asks for readers later does not wait for it. */
 export function* readAhead(state: CalcState): Generator<void, void, void> {
+  let met = 0;
   for (const { index } of state.sheets) {
-    let at = 0;
+    let until = met;
     for (const formula of sheetOf(state, index)?.formulas.values() ?? []) {
-      if (at++ % STEP === 0) yield;
-      readsOf(state, formula);
+      if (met >= until) {
+        yield;
+        until = met + STEP;
+      }
+      met += 1 + readsOf(state, formula).length;
+      if (met > MOST_AHEAD) return;
     }
   }
   yield;

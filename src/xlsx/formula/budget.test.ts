@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Cells, contextOf, modelOf, workOut } from '../../../test/cells.ts';
-import { type Budget, budgeted, hold, spend, together, whileTime } from './budget.ts';
+import { type Budget, budgeted, hold, learnText, spend, together, whileTime } from './budget.ts';
 import { cellResult } from './evaluate.ts';
 import { FUNCTIONS } from './functions/index.ts';
 import type { PlainValue } from './types.ts';
@@ -139,6 +139,13 @@ test('many formulas together have one time, and nobody takes its end for a refus
       5_000_000,
     );
   assert.deepEqual([held(2), held(3)], [2, 'too much'], 'clearing away what each held takes time as well');
+  const read = (letters: number) =>
+    together(
+      () => learnText('x'.repeat(letters)) ?? 'read',
+      () => 'too much',
+      5_000,
+    );
+  assert.deepEqual([read(900), read(1_100)], ['read', 'too much'], 'and so does reading what they say');
   const drawn = together(
     () => [1, 2, 3].map(() => whileTime(work)),
     () => [],

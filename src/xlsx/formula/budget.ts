@@ -29,7 +29,7 @@ const ROOM = 160_000_000;
 const DEEPEST = 500;
 
 /** What all formulas of one change may take together: about ten seconds. */
-const CHANGE_STEPS = 110_000_000;
+const CHANGE_STEPS = 125_000_000;
 
 /** What a formula takes besides its own steps: to be found, put in order and compared. */
 const EACH = 10;
@@ -136,6 +136,21 @@ export function hold(bytes: number): void {
 
 /** What a list takes: each row, and in it each value. */
 export const listBytes = (height: number, width: number): number => height * (56 + 8 * width);
+
+/** What it takes to learn of a formula what it says, a letter, and to file who reads an area. Each is done once a text. */
+const LETTER = 5;
+const FILED = 10;
+
+/** Charges the change at hand for formulas read before any of them is worked out. */
+function learn(steps: number): void {
+  if (change !== null && (change -= steps) < 0) throw new ChangeSpent();
+}
+
+/** Charges a formula's text about to be read for the first time. */
+export const learnText = (text: string): void => learn(LETTER * text.length);
+
+/** Charges areas about to be filed by who reads them. */
+export const learnAreas = (count: number): void => learn(FILED * count);
 
 /** Charges a list before it is made. */
 export function holdList(height: number, width: number): void {
