@@ -112,6 +112,13 @@ export function printNames(workbook: string, place: number, isSheet: (name: stri
   return { area, titles, readable };
 }
 
+/** What says which cells a sheet prints, where that is worked out: as many rows as a list has, say. Null for blocks. */
+export const workedArea = (workbook: string, place: number): string | null =>
+  namesIn(workbook).find(({ name, scope, text }) => scope === place && name === PRINT_AREA && refsWorked(text))?.text ??
+  null;
+
+const refsWorked = (text: string): boolean => refsIn(text)?.every(([, ref]) => areaOfRef(ref) !== null) !== true;
+
 function areasIn(text: string, isSheet: (name: string) => boolean): readonly PrintArea[] | null {
   const refs = refsIn(text);
   if (refs === null || !refs.every(([sheet]) => isSheet(sheet))) return null;

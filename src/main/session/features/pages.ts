@@ -11,7 +11,7 @@ import { breaksOf, type ShapePaper, type Span } from '../../../xlsx/tools/pages.
 import { sortedBreaks } from '../../../xlsx/tools/paper.ts';
 import { printedSizes, printLayout } from '../../../xlsx/tools/printedlines.ts';
 import type { HeaderFooter, Margins } from '../../../xlsx/tools/types.ts';
-import { type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
+import { calcOf, type LaidPages, pagesOn, sheetView, standardFont } from '../../sheets/index.ts';
 import { serialAt } from '../clock.ts';
 import { frozenView } from '../refresh.ts';
 import type { Refusal, SessionState } from '../types.ts';
@@ -28,12 +28,18 @@ function laidOut(session: SessionState, index: number): Laid | Refusal {
     page,
     margins,
     options,
-    areas: area,
+    areas: area ?? areasWorked(session, index, now),
     titles: titles ?? { rows: null, cols: null },
     manual: { rows: startsOf(now, 'rows'), cols: startsOf(now, 'cols') },
   };
   const laid = pagesOn(session.prep, index, paper);
   return laid.ok ? { ...laid, now } : laid;
+}
+
+/** What a formula says is printed. Where it comes to no cells of the sheet, Excel prints all of it. */
+function areasWorked({ prep }: SessionState, index: number, { worked }: PaperNow): ShapePaper['areas'] {
+  const areas = worked === null ? null : calcOf(prep).cellsNamed(index, worked);
+  return areas?.every(({ sheet }) => sheet === index) ? areas.map(({ sheet: _, ...area }) => area) : null;
 }
 
 /** The lines that a page starts at by hand. A break that the file does not mark so starts none. */

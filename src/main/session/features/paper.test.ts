@@ -127,6 +127,23 @@ test('rows emptied at the end print no blank pages, whatever the file says of it
   assert.deepEqual(pages(), [[1, 20]]);
 });
 
+test('a formula that says how far the sheet prints is worked out anew', t => {
+  const name = (text: string): string =>
+    `<definedNames><definedName name="_xlnm.Print_Area" localSheetId="0">${text}</definedName></definedNames>`;
+  for (const text of ['A!$A$1:INDEX(A!$A$1:$A$100,A!$A$20)', 'OFFSET(A!$A$1,0,0,A!$A$20,1)']) {
+    const session = madeSession(t, { A: rowsOf(100) }, { options: LETTER, names: name(text) });
+    const pages = (): unknown => {
+      const laid = session.pagesOf(0);
+      return laid.ok ? laid.pages.map(({ rows }) => rows) : laid.why;
+    };
+    assert.deepEqual(pages(), [[1, 20]], text);
+    session.type(0, 'A20', '7');
+    assert.deepEqual(pages(), [[1, 7]]);
+    session.shiftLines(0, 'row', 3, 1, true);
+    assert.deepEqual(pages(), [[1, 7]]);
+  }
+});
+
 test('what is drawn past the last cell prints too', t => {
   const session = madeSession(t, { A: rowsOf(3) }, { options: LETTER });
   const last = (): unknown => {

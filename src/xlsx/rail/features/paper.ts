@@ -29,6 +29,7 @@ import {
   printNames,
   titleAreas,
   withPrintName,
+  workedArea,
 } from '../../tools/printnames.ts';
 import type { HeaderFooter, Margins, PageBreaks, PageSetting, PrintArea, PrintTitles } from '../../tools/types.ts';
 import { sameName, writtenName } from '../../write/sheetnames.ts';
@@ -89,14 +90,18 @@ export const printer = kept<PrinterPaper>([], rail => {
   return { paperSize: size, orientation: said?.orientation === 'landscape' ? 'landscape' : 'portrait' };
 });
 
+type FileNames = PrintNames & Pick<PaperNow, 'worked'>;
+
 /** What the file's sheet prints, by the workbook's names. One added here has none. */
-const fileNames: (rail: RailState, part: string) => PrintNames = keptFor(['frame', 'sheets'], (rail, part) => {
+const fileNames: (rail: RailState, part: string) => FileNames = keptFor(['frame', 'sheets'], (rail, part) => {
   const { sheets, workbookPart } = rail.book;
   const place = sheets.findIndex(sheet => sheet.part === part);
   const sheet = sheets[place];
-  if (sheet === undefined) return NO_PRINT_NAMES;
-  const names = printNames(base(rail, workbookPart), place, name => sameName(name, sheet.name));
-  return { ...names, readable: names.readable && original(rail, workbookPart).roundTrips };
+  if (sheet === undefined) return { ...NO_PRINT_NAMES, worked: null };
+  const text = base(rail, workbookPart);
+  const names = printNames(text, place, name => sameName(name, sheet.name));
+  const readable = names.readable && original(rail, workbookPart).roundTrips;
+  return { ...names, readable, worked: workedArea(text, place) };
 });
 
 /** The file's own, where rows and columns have moved it. */
@@ -111,6 +116,8 @@ export type PaperNow = PaperValues & {
   readonly paper: SheetPaper;
   /** The file's names say what prints in a way that can be changed here. */
   readonly readable: boolean;
+  /** The formula that says what prints, where the file has one in place of blocks. */
+  readonly worked: string | null;
 };
 
 export function paperNow(rail: RailState, part: string): PaperNow {
@@ -130,7 +137,7 @@ export function paperNow(rail: RailState, part: string): PaperNow {
   const entries = inOrder(rail, 'paper').filter(entry => entry.part === part);
   const values = Object.fromEntries(entries.map(({ aspect, value }) => [aspect, value]));
   const changed = new Set(entries.map(({ aspect }) => aspect));
-  return { ...file, ...values, changed, file, paper, readable: names.readable };
+  return { ...file, ...values, changed, file, paper, readable: names.readable, worked: names.worked };
 }
 
 export const papered = (rail: RailState, part: string): boolean => standsOn(rail, part, 'paper');
