@@ -3,7 +3,7 @@
  * written until all cells have their places.
  */
 import { areaText } from '../../src/xlsx/read/areas.ts';
-import { cellRef } from '../../src/xlsx/read/view.ts';
+import { cellRef, colName } from '../../src/xlsx/read/view.ts';
 import { type LaidList, resolved, type Standing } from './references.ts';
 import type {
   ColourRule,
@@ -63,6 +63,8 @@ function widthOf(column: Column): number {
 /** Shown in place of a result while a line that was put in lacks its formulas. */
 export const INCOMPLETE = 'incomplete';
 
+const LIST_ENDS = 'The list ends here. Right-click the number of this row and insert a row above it to go on.';
+
 /** In points: the sides of an A4 page within its margins, and what a character of a column's width takes on paper. */
 const [SHORT, LONG, POINTS] = [523, 755, 5.9];
 
@@ -108,6 +110,12 @@ export class Plan {
     this.heights.set(this.row++, height);
   }
 
+  /** Enter leads from the cells above into this row, where nobody could read what is typed. */
+  #passedOver(to: number): void {
+    const area = areaText({ top: this.row, left: LEFT, bottom: this.row, right: to });
+    this.#entryRules.push({ area, type: 'custom', from: 'FALSE', says: 'This row is only a gap. Go on below it.' });
+  }
+
   banner(title: string, how: string | undefined): void {
     const rows = [
       ['title', 39, title],
@@ -135,6 +143,7 @@ export class Plan {
       while (room() < needed && end < last) end += 1;
       if (room() < needed && col > LEFT) {
         this.row += 2;
+        this.#passedOver(last);
         this.gap(6);
         col = LEFT;
         end = LEFT;
@@ -156,12 +165,14 @@ export class Plan {
       col = end + 1;
       if (col > last && item !== items.at(-1)) {
         this.row += 2;
+        this.#passedOver(last);
         this.gap(6);
         col = LEFT;
       }
     }
     if (items.length > 0) {
       this.row += 2;
+      this.#passedOver(last);
       this.gap();
     }
   }
@@ -201,6 +212,7 @@ export class Plan {
       lines.forEach((line, at) => {
         this.words(this.row++, LEFT, at === 0 ? 'party' : 'address', line, { typed: true, given: false });
       });
+      this.#passedOver(LEFT);
       this.gap(6);
     }
   }
@@ -273,6 +285,7 @@ export class Plan {
       const block = { top: first, bottom: close, left: col, right: col };
       const standing: Standing = { row: first, col, list, line: true };
       if (column.formula === undefined) this.#entryRule(column, column.format ?? 'text', areaText(block), standing);
+      if (column.formula === undefined && left === LEFT) this.#listEnds(column, areaText(block), standing, close);
       // A line put in has no formula yet: its empty cell turns red until the one above is copied down.
       const missed = column.needs?.map(head => `[${head}]<>""`).join(',');
       const marks: Mark[] =
@@ -280,6 +293,14 @@ export class Plan {
       const line = { ...block, left, right: left + columns.length - 1 };
       this.#marks({ ...column, marks: [...(column.marks ?? []), ...marks] }, areaText(block), areaText(line), standing);
     });
+  }
+
+  /** Texts go anywhere but into the thin line that closes the list, under which the totals stand. */
+  #listEnds(column: Column, area: string, { row, col }: Place, close: number): void {
+    const { format = 'text', rule } = column;
+    if (rule !== undefined || RULES[format] !== undefined || wordsOf(column).length > 0) return;
+    const from = `ROW(${cellRef(row, col)})<ROW(${colName(col)}$${close})`;
+    this.#entryRules.push({ area, type: 'custom', from, says: LIST_ENDS });
   }
 
   #closed(list: LaidList, columns: readonly Column[], total: string | undefined): void {
@@ -460,8 +481,14 @@ export class Plan {
 
   laid(
     name: string,
-    { landscape, onePage, pinned }: Pick<Laid, 'onePage' | 'pinned'> & { landscape: boolean | undefined },
+    {
+      landscape,
+      onePage,
+      pinned,
+      prints,
+    }: Pick<Laid, 'onePage' | 'pinned'> & { landscape: boolean | undefined; prints?: string | undefined },
   ): Laid {
+    const lines = prints === undefined ? undefined : this.named.get(prints);
     for (const { at, formula, take } of this.#waiting) take(resolved(formula, at, this.named, this.lists));
     return {
       name,
@@ -475,6 +502,7 @@ export class Plan {
       landscape: landscape ?? this.#lies(onePage),
       onePage,
       repeated: onePage ? null : pinned || (this.lists.at(-1)?.head ?? null),
+      printed: lines === undefined ? null : { list: this.lists.at(-1)!, lines },
       lists: this.lists,
       named: this.named,
     };

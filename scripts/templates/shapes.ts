@@ -40,7 +40,8 @@ function summary(title: string, kind: Summary): Laid {
   plan.strip(kind.top ?? []);
   parts(plan, kind.parts);
   plan.notes(kind.notes);
-  return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages !== 'many', pinned: 0 });
+  const { sheet, turned, pages, prints } = kind;
+  return plan.laid(sheet, { landscape: turned, onePage: pages !== 'many', pinned: 0, prints });
 }
 
 function form(title: string, kind: Form): Laid {

@@ -158,6 +158,8 @@ export type Tracker = Common & {
 /** Several short lists and what they come to together. */
 export type Summary = Common & {
   readonly shape: 'summary';
+  /** The cell that says how many lines of the last list are printed; without it, all are, with all that follows. */
+  readonly prints?: string;
   readonly top?: readonly Named[];
   readonly parts: readonly Part[];
 };
@@ -275,6 +277,8 @@ export type Laid = {
   readonly onePage: boolean;
   /** The row of headings that every page repeats. */
   readonly repeated: number | null;
+  /** The last column and rows of a list of which only so many lines are printed as a cell says. */
+  readonly printed: { readonly list: LaidList; readonly lines: Place } | null;
   readonly lists: readonly LaidList[];
   /** Cells by the names of `Kind.results`. */
   readonly named: ReadonlyMap<string, Place>;

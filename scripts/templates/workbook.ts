@@ -4,6 +4,7 @@ import type { PlainValue } from '../../src/xlsx/formula/types.ts';
 import { cellRef, colName } from '../../src/xlsx/read/view.ts';
 import { escapeAttr, escapeText, numberText, preserves } from '../../src/xlsx/write/splice.ts';
 import { type Design, type Line, type Look, TONES } from './designs.ts';
+import { absolute } from './references.ts';
 import type { Format, Laid, LaidCell, Tone } from './types.ts';
 
 const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -203,15 +204,27 @@ function themed(theme: string, { swatch, heading }: Design): string {
     .replace(/(<a:minorFont><a:latin typeface=")[^"]*"[^/]*/, '$1Calibri"');
 }
 
+/** What repeats on every page, and how far the sheet is printed where a cell says that. */
+function printNames({ name, repeated, printed, widths }: Laid): string {
+  const sheet = `'${name.replaceAll("'", "''")}'!`;
+  const names: (readonly [name: string, text: string])[] = [];
+  if (printed !== null) {
+    const { list, lines } = printed;
+    const last = `$${colName(widths.length)}`;
+    const end = `INDEX(${sheet}${last}$${list.head}:${last}$${list.close},${sheet}${absolute(lines)}+1)`;
+    names.push(['_xlnm.Print_Area', `${sheet}$A$1:${end}`]);
+  }
+  if (repeated !== null) names.push(['_xlnm.Print_Titles', `${sheet}$${repeated}:$${repeated}`]);
+  const defined = names.map(
+    ([own, text]) => `<definedName name="${own}" localSheetId="0">${escapeText(text)}</definedName>`,
+  );
+  return defined.length === 0 ? '' : `<definedNames>${defined.join('')}</definedNames>`;
+}
+
 export function workbook(laid: Laid, held: Contents, design: Design): Uint8Array {
   const [styles, texts] = [new Styles(), new Places()];
   const sheet = sheetMarkup(laid, rowsMarkup(laid, held, design, styles, texts), design, styles);
   const name = escapeAttr(laid.name);
-  const quoted = `'${laid.name.replaceAll("'", "''")}'`;
-  const titles =
-    laid.repeated === null
-      ? ''
-      : `<definedNames><definedName name="_xlnm.Print_Titles" localSheetId="0">${escapeText(`${quoted}!$${laid.repeated}:$${laid.repeated}`)}</definedName></definedNames>`;
   const changed: { readonly [part: string]: (text: string) => string } = {
     '[Content_Types].xml': text =>
       text.replace(
@@ -228,7 +241,7 @@ export function workbook(laid: Laid, held: Contents, design: Design): Uint8Array
         .replace(/<xr:revisionPtr[^>]*>/, '')
         .replace(/ xr2:uid="[^"]*"/, '')
         .replace('name="Sheet1"', `name="${name}"`)
-        .replace('</sheets>', `</sheets>${titles}`),
+        .replace('</sheets>', `</sheets>${printNames(laid)}`),
     'xl/worksheets/sheet1.xml': () => sheet,
     'xl/styles.xml': () => styles.markup(),
     'xl/theme/theme1.xml': text => themed(text, design),

@@ -8,10 +8,11 @@ const ROOM = 360;
 
 export const kind: Summary = {
   shape: 'summary',
-  what: 'The monthly payment of a loan or mortgage, and every payment with its interest until it is paid off',
+  what: 'The repayment plan of a loan or mortgage: every monthly payment with its interest until it is paid off',
   sheet: 'Loan',
-  how: 'Fill in the first four cells. Write what you pay on top beside its month, and the loan gets shorter.',
+  how: 'What you pay on top, written beside its month, shortens the loan. Your lender may round otherwise.',
   pages: 'many',
+  prints: 'Payments',
   top: [
     { name: 'Amount borrowed', format: 'money', value: 12000 },
     { name: 'Rate a year', format: 'rate', value: 0.06 },
@@ -41,7 +42,8 @@ export const kind: Summary = {
           format: 'whole',
           align: 'center',
           width: 10,
-          formula: 'IF([Left over-]="Left over",IF({Payment a month}>0,1,""),IF(N([Left over-])>0,[Number-]+1,""))',
+          formula:
+            'IF([Left to pay-]="Left to pay",IF({Payment a month}>0,1,""),IF(N([Left to pay-])>0,[Number-]+1,""))',
         },
         {
           head: 'Date',
@@ -54,34 +56,33 @@ export const kind: Summary = {
           format: 'money',
           width: 14,
           formula:
-            'IF([Number]="","",IF([Number]>={Years}*12,IF([Number]=1,{Amount borrowed},[Left over-])+[Interest],MIN({Payment a month},IF([Number]=1,{Amount borrowed},[Left over-])+[Interest])))',
+            'IF([Number]="","",IF([Number]>={Years}*12,IF([Number]=1,{Amount borrowed},[Left to pay-])+[Interest],MIN({Payment a month},IF([Number]=1,{Amount borrowed},[Left to pay-])+[Interest])))',
         },
         {
           head: 'Interest',
           format: 'money',
           width: 14,
-          formula: 'IF([Number]="","",ROUND(IF([Number]=1,{Amount borrowed},[Left over-])*{Rate a year}/12,2))',
+          formula: 'IF([Number]="","",ROUND(IF([Number]=1,{Amount borrowed},[Left to pay-])*{Rate a year}/12,2))',
         },
         { head: 'Paid off', format: 'money', width: 14, formula: 'IF([Number]="","",[Payment]-[Interest]+[On top])' },
         { head: 'On top', format: 'money', width: 14 },
         {
-          head: 'Left over',
+          head: 'Left to pay',
           format: 'money',
           width: 15,
-          formula: 'IF([Number]="","",ROUND(IF([Number]=1,{Amount borrowed},[Left over-])-[Paid off],2))',
+          formula: 'IF([Number]="","",ROUND(IF([Number]=1,{Amount borrowed},[Left to pay-])-[Paid off],2))',
         },
       ],
       example: [],
       room: ROOM,
     },
   ],
-  notes: ['Your lender may charge interest by the day or round in another way: its own figures count.'],
   // 12,000 × 0.005 ÷ (1 − 1.005^−24) = 531.847, and the first month's interest is 60.
   results: {
     'Payment a month': 531.85,
     Payments: 24,
     'Lines.Interest@1': 60,
-    'Lines.Left over@1': 11528.15,
-    'Lines.Left over@24': 0,
+    'Lines.Left to pay@1': 11528.15,
+    'Lines.Left to pay@24': 0,
   },
 };
