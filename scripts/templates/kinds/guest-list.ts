@@ -4,20 +4,21 @@ const answered = (reply: string): string => `SUMIF([Lines.Reply:],"${reply}",[Li
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'Who is invited, who comes, what they eat and at which table they sit',
+  what: 'The guests of a wedding, birthday or party: invitations, replies, food and seating',
   sheet: 'Guests',
   how: 'One invitation a line, for one person or a family. A table with too many guests turns red, a yes without a number yellow.',
   top: [
+    { name: 'Event', value: 'Rose is eighty' },
     { name: 'Invited', format: 'whole', formula: 'SUM([Lines.Invited:])' },
     { name: 'Coming', format: 'whole', formula: 'SUM([Lines.Coming:])', main: true },
-    { name: 'No answer yet', format: 'whole', formula: `{Invited}-${answered('Yes')}-${answered('No')}` },
+    { name: 'Still open', format: 'whole', formula: `{Invited}-${answered('Yes')}-${answered('No')}` },
     { name: 'Seats at a table', format: 'whole', value: 8, given: true },
   ],
   list: {
     columns: [
       { head: 'Guests', width: 30 },
       { head: 'Invited', format: 'whole', width: 10, align: 'center' },
-      { head: 'Reply', states: { Yes: 'good', No: 'quiet' }, width: 10, align: 'center' },
+      { head: 'Reply', states: { Yes: 'good', Maybe: 'warn', No: 'quiet' }, width: 10, align: 'center' },
       {
         head: 'Coming',
         format: 'whole',
@@ -41,9 +42,9 @@ export const kind: Tracker = {
       ['Tom and Priya Hart', 4, 'Yes', 3, 'One vegetarian', 1, '6 Hill Street, Ashby', null, null],
       ['The Limms', 5, 'Yes', 5, 'No nuts', 2, null, null, null],
       ['Uncle Joe', 2, 'No', null, null, null, null, null, null],
-      ['Sam Okoro', 2, null, null, null, null, null, null, null],
+      ['Sam Okoro', 2, 'Maybe', null, null, null, null, null, null],
     ],
     room: 120,
   },
-  results: { Invited: 14, Coming: 9, 'No answer yet': 2 },
+  results: { Invited: 14, Coming: 9, 'Still open': 2 },
 };

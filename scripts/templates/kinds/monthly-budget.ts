@@ -1,35 +1,40 @@
 import type { Column, Summary } from '../types.ts';
 
-const columns = (head: string, more: string): readonly Column[] => [
+const columns = (head: string, open: Column): readonly Column[] => [
   { head, width: 30, given: true },
   { head: 'Planned', format: 'money', width: 14, total: 'sum' },
   { head: 'Actual', format: 'money', width: 14, total: 'sum' },
-  {
-    head: 'Difference',
-    format: 'money',
-    width: 14,
-    formula: more,
-    total: more === IN ? '[Actual]-[Planned]' : '[Planned]-[Actual]',
-  },
+  { format: 'money', width: 15, ...open },
 ];
-/** More money than planned is good where it comes in, less where it goes out. */
-const IN = 'IF(AND([Planned]="",[Actual]=""),"",[Actual]-[Planned])';
-const OUT = 'IF(AND([Planned]="",[Actual]=""),"",[Planned]-[Actual])';
+
+/** More than was planned makes up for nothing that is still to come. */
+const STILL_TO_COME: Column = {
+  head: 'Still to come',
+  needs: ['Planned'],
+  formula: 'MAX(0,[Planned]-[Actual])',
+  total: 'sum',
+};
+const LEFT_TO_SPEND: Column = {
+  head: 'Left to spend',
+  formula: 'IF(AND([Planned]="",[Actual]=""),"",[Planned]-[Actual])',
+  total: '[Planned]-[Actual]',
+  marks: [{ when: 'N([Left to spend])<0', tone: 'bad' }],
+};
 
 export const kind: Summary = {
   shape: 'summary',
-  what: 'What comes in, what goes out and what is left at the end of the month',
+  what: 'What a household or family takes in and spends in a month, planned and real, and what is left',
   sheet: 'Budget',
   how: 'Plan the month first, then fill in what really came and went.',
   top: [
-    { name: 'Money in', format: 'money', formula: '{In.Actual}' },
-    { name: 'Money out', format: 'money', formula: '{Out.Actual}' },
-    { name: 'Left over', format: 'money', formula: '{In.Actual}-{Out.Actual}', main: true },
+    { name: 'Month', value: 'March' },
+    { name: 'Left over as planned', format: 'money', formula: '{In.Planned}-{Out.Planned}' },
+    { name: 'Left so far', format: 'money', formula: '{In.Actual}-{Out.Actual}', main: true },
   ],
   parts: [
     {
       name: 'In',
-      columns: columns('Money in', IN),
+      columns: columns('Money in', STILL_TO_COME),
       example: [
         ['Wages after tax', 2450, 2450],
         ['Second wage', 1180, 1215],
@@ -41,7 +46,7 @@ export const kind: Summary = {
     },
     {
       name: 'Out',
-      columns: columns('Money out', OUT),
+      columns: columns('Money out', LEFT_TO_SPEND),
       example: [
         ['Rent or mortgage', 1150, 1150],
         ['Council tax', 148, 148],
@@ -61,13 +66,13 @@ export const kind: Summary = {
       total: 'All money out',
     },
   ],
-  // In: 2450 + 1215 + 102 + 40. Out: 1150 + 148 + 212.40 + 655.30 + 58 + 86 + 219.50 + 148 + 45 + 206.80 + 25 + 350 + 62.
+  // In: 2450 + 1215 + 102 + 40 = 3807, planned 3732. Out: 1150 + 148 + 212.40 + 655.30 + 58 + 86 + 219.50 + 148 + 45
+  // + 206.80 + 25 + 350 + 62 = 3366, planned 3377.
   results: {
-    'Money in': 3807,
-    'Money out': 3366,
-    'Left over': 441,
-    'In.Planned': 3732,
-    'Out.Planned': 3377,
-    'Out.Difference': 11,
+    'Left over as planned': 355,
+    'Left so far': 441,
+    'In.Still to come': 0,
+    'Out.Left to spend': 11,
+    'Out.Left to spend@4': -35.3,
   },
 };

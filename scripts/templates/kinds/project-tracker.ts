@@ -2,7 +2,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'The tasks of a project: who does each, by when, and how far it is',
+  what: 'The plan or schedule of a project: its tasks, who does each, by when, and how far it is',
   sheet: 'Project',
   how: 'One task a line. What is late turns red by itself, what is done turns green.',
   top: [
@@ -13,7 +13,7 @@ export const kind: Tracker = {
   ],
   list: {
     columns: [
-      { head: 'Task', width: 36 },
+      { head: 'Task', format: 'words', width: 38 },
       { head: 'Who', width: 16 },
       { head: 'Starts', format: 'date' },
       {
@@ -25,7 +25,7 @@ export const kind: Tracker = {
         ],
       },
       { head: 'State', states: { 'To do': 'plain', 'Under way': 'warn', Waiting: 'quiet', Done: 'good' } },
-      { head: 'Notes', width: 36 },
+      { head: 'Notes', format: 'words', width: 36 },
     ],
     example: [
       ['Measure the room', 'Priya', '2026-03-02', '2026-03-06', 'Done', null],

@@ -1,4 +1,7 @@
-/** A shift that ends after midnight counts to the day on which it began. */
+/**
+ * A shift that ends after midnight counts to the day on which it began. A day with two shifts has two lines, and a week may
+ * start on any day: dates go by the names of the days.
+ */
 import type { Form } from '../types.ts';
 
 const DAYS = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
@@ -8,23 +11,16 @@ export const kind: Form = {
   what: 'Hours worked, day by day, with breaks, overtime and pay, to sign and hand in',
   sheet: 'Timesheet',
   parties: [{ title: 'Timesheet of', lines: ['Your name', 'Team or employer'] }],
-  details: [
-    {
-      name: 'Week starting',
-      format: 'date',
-      value: '2026-03-02',
-      rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
-    },
-  ],
+  details: [{ name: 'Week starting', format: 'date', value: '2026-03-02' }],
   parts: [
     {
       columns: [
-        { head: 'Day', width: 14, given: true },
+        { head: 'Day', width: 15, given: true, choose: DAYS },
         {
           head: 'Date',
           format: 'date',
           width: 13,
-          formula: 'IF(OR({Week starting}="",[Day]=""),"",{Week starting}+ROWS([Day..])-2)',
+          formula: `IF(OR({Week starting}="",[Day]=""),"",{Week starting}+MOD(MATCH([Day],{${DAYS.map(day => `"${day}"`)}},0)-WEEKDAY({Week starting},2),7))`,
         },
         { head: 'Start', format: 'time', width: 10 },
         { head: 'Finish', format: 'time', width: 10 },
