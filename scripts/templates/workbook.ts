@@ -74,7 +74,8 @@ class Styles {
   readonly #looks = new Places('<xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>');
   readonly #tones = new Places();
 
-  look({ font, fill, left, right, top, bottom }: Look, format: Format, align: LaidCell['align']): number {
+  /** `tall` is a cell to write into, from its top; elsewhere a row grows with its longest text, and all stand in its middle. */
+  look({ font, fill, left, right, top, bottom }: Look, { format, align }: LaidCell, tall: boolean): number {
     const sides = [side('left', left), side('right', right), side('top', top), side('bottom', bottom)].join('');
     const ids = {
       numFmtId: FORMATS[format],
@@ -90,7 +91,8 @@ class Styles {
     ].join(' ');
     const isPlain = align === undefined || (align === 'left' && format === 'words');
     const across = isPlain ? '' : align === 'inset' ? ' horizontal="left" indent="1"' : ` horizontal="${align}"`;
-    const lines = format === 'words' ? 'vertical="top" wrapText="1"' : 'vertical="center"';
+    const isWords = format === 'words';
+    const lines = `vertical="${isWords && tall ? 'top' : 'center'}"${isWords ? ' wrapText="1"' : ''}`;
     // An order's number stands at the left too, in a column of texts.
     return this.#looks.of(`<xf ${attributes} applyAlignment="1"><alignment${across} ${lines}/></xf>`);
   }
@@ -130,7 +132,7 @@ function rowsMarkup(laid: Laid, held: Contents, design: Design, styles: Styles, 
   const rows = new Map<number, string>();
   const last = Math.max(...laid.cells.map(({ row }) => row), ...laid.heights.keys());
   for (const cell of laid.cells) {
-    const look = styles.look(design.looks[cell.role], cell.format, cell.align);
+    const look = styles.look(design.looks[cell.role], cell, laid.heights.has(cell.row));
     const markup = cellMarkup(cell, look, held.get(cellRef(cell.row, cell.col)), texts);
     rows.set(cell.row, (rows.get(cell.row) ?? '') + markup);
   }

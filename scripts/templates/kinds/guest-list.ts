@@ -16,7 +16,7 @@ export const kind: Tracker = {
   ],
   list: {
     columns: [
-      { head: 'Guests', width: 30 },
+      { head: 'Guests', format: 'words', width: 30 },
       { head: 'Invited', format: 'whole', width: 10, align: 'center' },
       { head: 'Reply', states: { Yes: 'good', Maybe: 'warn', No: 'quiet' }, width: 10, align: 'center' },
       {
@@ -26,16 +26,16 @@ export const kind: Tracker = {
         align: 'center',
         marks: [{ when: 'AND([Reply]="Yes",[Coming]="")', tone: 'warn' }],
       },
-      { head: 'Food', width: 24 },
+      { head: 'Food', format: 'words', width: 24 },
       {
         head: 'Table',
         width: 10,
         align: 'center',
         marks: [{ when: 'AND([Table]<>"",SUMIF([Table:],[Table],[Coming:])>{Seats at a table})', tone: 'bad' }],
       },
-      { head: 'Address, phone or email', width: 34 },
+      { head: 'Address, phone or email', format: 'words', width: 34 },
       { head: 'Thanked', choose: ['Yes'], width: 11 },
-      { head: 'Notes', width: 26 },
+      { head: 'Notes', format: 'words', width: 26 },
     ],
     example: [
       ['Grandma Rose', 1, 'Yes', 1, 'Soft food', 1, 'rose@family.example', null, 'Near the door'],

@@ -25,7 +25,7 @@ export const kind: Form = {
         { head: 'Start', format: 'time', width: 10 },
         { head: 'Finish', format: 'time', width: 10 },
         { head: 'Break, minutes', format: 'whole', align: 'center', width: 17 },
-        { head: 'Job or notes', width: 26 },
+        { head: 'Job or notes', format: 'words', width: 26 },
         {
           head: 'Hours',
           format: 'hours',
