@@ -23,6 +23,24 @@ describe('every kind does its job', () => {
   }
 });
 
+test('a template is found by what people call it, too', () => {
+  const texts = new Map(written.map(({ id, title, kind }) => [id, `${title} ${kind.what}`.toLowerCase()]));
+  for (const [words, id] of [
+    ['household budget', 'monthly-budget'],
+    ['repayment', 'loan-payments'],
+    ['project plan', 'project-tracker'],
+    ['guests rsvp', 'guest-list'],
+    ['inventory', 'stock-list'],
+    ['vacation', 'leave-tracker'],
+    ['checklist', 'to-do-list'],
+  ] as const) {
+    assert.ok(
+      words.split(' ').every(word => texts.get(id)?.includes(word)),
+      words,
+    );
+  }
+});
+
 test('a template is made of the same bytes every time, and its designs differ in looks alone', () => {
   const [kind] = written;
   const [once, again] = [workbooks(kind!), workbooks(kind!)];

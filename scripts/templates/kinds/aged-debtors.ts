@@ -17,7 +17,7 @@ const late = (name: string, from: number, to: number): Named => ({
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Every invoice that customers have not paid, and how late each one is',
+  what: 'Your debtors: every invoice that customers have not paid, and how late each one is',
   sheet: 'Who owes us',
   how: 'One invoice a line. Type in the day as of which you look, and chase the oldest first.',
   top: [

@@ -2,7 +2,7 @@ import type { Ledger } from '../types.ts';
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Machines, computers and furniture: where each is, who has it, when it is checked, what replacing it would cost',
+  what: 'Machines, tools and other equipment: where each is, who has it, when it is checked, what replacing it would cost',
   sheet: 'Things we own',
   how: 'One thing a line, with a number stuck on it. The insurance wants to know what it would all cost to replace.',
   top: [

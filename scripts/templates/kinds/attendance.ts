@@ -7,7 +7,7 @@ const all = (mark: string): string => `COUNTIF([Lines.1:31],"${mark}")`;
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'Who was present, late or absent on each day of a month, for a class, a course or a club',
+  what: 'Which pupils, students or members were present, late or absent on each day of a month',
   sheet: 'Register',
   how: 'P present, L late, A absent, E excused. Leave the days without a meeting empty.',
   top: [

@@ -2,7 +2,7 @@ import type { Planner } from '../types.ts';
 
 export const kind: Planner = {
   shape: 'planner',
-  what: 'Who does which job in the house on which day, shared out fairly',
+  what: 'Cleaning, cooking and other jobs in the house: who does which on which day, shared out fairly',
   sheet: 'Chores',
   how: 'Write a name into each day. The list at the end counts how often everybody’s turn comes.',
   top: [

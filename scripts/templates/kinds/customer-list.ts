@@ -2,7 +2,7 @@ import type { Ledger } from '../types.ts';
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Your customers with phone, email and address, and whom to call next',
+  what: 'Your customers and contacts with phone, email and address, and whom to call next',
   sheet: 'Customers',
   how: 'One customer a line. A call that should have been made turns red.',
   top: [

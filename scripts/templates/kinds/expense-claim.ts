@@ -2,7 +2,7 @@ import type { Form } from '../types.ts';
 
 export const kind: Form = {
   shape: 'form',
-  what: 'What somebody paid for work and gets back: receipts, and journeys in their own car',
+  what: 'Work expenses that somebody paid and gets back: receipts, and journeys in their own car',
   sheet: 'Claim',
   parties: [
     { title: 'Claimed by', lines: ['Your name', 'Department', 'Account to pay into'] },

@@ -4,7 +4,7 @@ const answered = (reply: string): string => `SUMIF([Lines.Reply:],"${reply}",[Li
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'The guests of a wedding, birthday or party: invitations, replies, food and seating',
+  what: 'The guests of a wedding, birthday or party: invitations, replies (RSVP), food and seating',
   sheet: 'Guests',
   how: 'One invitation a line, for one person or a family. A table with too many guests turns red, a yes without a number yellow.',
   top: [

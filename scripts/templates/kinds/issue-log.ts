@@ -2,7 +2,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'What has gone wrong in a project, how bad it is, who sorts it out, and how it ended',
+  what: 'Problems and bugs of a project: how bad each is, who sorts it out, and how it ended',
   sheet: 'Issues',
   how: 'One issue a line, as soon as it shows. What has not happened yet belongs in a risk register.',
   top: [

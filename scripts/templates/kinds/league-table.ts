@@ -46,7 +46,7 @@ const unknown = (head: string) => ({
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Type the results of a season’s matches, and the teams stand in order',
+  what: 'Type the results of a season, football or any other sport, and the teams stand in order',
   sheet: 'League table',
   how: 'Name the teams in the list under the table, then type each result at the right. A team spelled otherwise turns red.',
   top: [

@@ -3,7 +3,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'Who is away when, and how many days of holiday everybody has left',
+  what: 'Holiday, vacation and sick leave: who is away when, and how many days everybody has left',
   sheet: 'Time off',
   how: 'Write everybody’s allowance at the right, then each absence on a line of its own.',
   list: {

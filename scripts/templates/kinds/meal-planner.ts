@@ -4,7 +4,7 @@ const DAYS = 7;
 
 export const kind: Planner = {
   shape: 'planner',
-  what: 'What there is to eat each day of the week, with the shopping list under it',
+  what: 'The menu of the week, day by day, with the shopping list under it',
   sheet: 'Meals',
   how: 'Plan the week’s meals, then write down what is missing for them.',
   top: [

@@ -2,7 +2,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'What was agreed at meetings: who does it, by when, and what came of it',
+  what: 'The minutes of meetings as tasks: who does what, by when, and what came of it',
   sheet: 'Actions',
   how: 'One action a line, with one name. Go through the open ones first at the next meeting.',
   top: [

@@ -6,7 +6,7 @@ const feeOf = (kind: string): string => `Fee, ${kind.toLowerCase()}`;
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'The members of a club with phone and email, their fees and who has yet to pay',
+  what: 'The members of a club with phone and email, their fees or dues and who has yet to pay',
   sheet: 'Members',
   how: 'Set the fees for the year, then one member a line. What is still owed turns yellow.',
   top: [

@@ -36,7 +36,7 @@ const TASKS: readonly (readonly [daysBefore: number, task: string])[] = [
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'Everything to do before, on and after the moving day, each with its date',
+  what: 'A checklist of everything to do before, on and after the moving day, each with its date',
   sheet: 'Moving house',
   how: 'Type the moving day, and every task has its date: 7 is a week before, -7 a week after. What is late turns red.',
   top: [

@@ -15,7 +15,7 @@ const columns = (head: string): readonly Column[] => [
 
 export const kind: Summary = {
   shape: 'summary',
-  what: 'What you own less what you owe, and how it has changed since last time',
+  what: 'Savings, pension, investments and all else you own, less what you owe, and how it has changed',
   sheet: 'Net worth',
   how: 'Fill in what each thing would fetch today. Next time, copy “Now” to “Last time” first.',
   top: [

@@ -4,7 +4,7 @@ const OWN = '--([Lines.Name:]=[Who])';
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Extra hours with what they are paid at, added up for everybody on payday',
+  what: 'Extra hours for the payroll, with what they are paid at, added up for everybody on payday',
   sheet: 'Overtime',
   how: 'One line for each time somebody works longer. “Paid at” is 1.5 for time and a half.',
   top: [

@@ -3,7 +3,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'Every topic for an exam, how sure you are of it and when to look at it again',
+  what: 'What students learn for an exam: every topic, how sure they are of it and when to look at it again',
   sheet: 'Revision',
   how: 'List the topics. After each look write the date and how sure you are: the next day follows, and turns red when it has come.',
   top: [

@@ -2,7 +2,7 @@ import type { Ledger } from '../types.ts';
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Everybody who works here: job, hours, how to reach them and whom to call in an emergency',
+  what: 'Employees and other staff: job, hours, how to reach them and whom to call in an emergency',
   sheet: 'Staff',
   how: 'One person a line. Keep this file where only those can open it who need it.',
   top: [

@@ -2,7 +2,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'Count the shelves: what should be there, what is, and what the difference is worth',
+  what: 'Stocktaking: what should be on the shelves, what is, and what the difference is worth',
   sheet: 'Stock count',
   how: 'Fill in the items first, then walk along the shelves and type what you count. A 0 counts too.',
   top: [

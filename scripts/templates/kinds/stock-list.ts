@@ -2,7 +2,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'What is on the shelves, what it is worth, and what has to be ordered again',
+  what: 'The inventory: what is on the shelves, what it is worth, and what has to be ordered again',
   sheet: 'Stock',
   how: 'One item a line. Say at how many to order, and up to how many: the sheet tells you when, and how much.',
   top: [

@@ -12,7 +12,7 @@ const monthly = (prices: string): string =>
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'Everything that is paid again and again: what it costs a month, and when it renews',
+  what: 'Everything that is paid again and again, memberships too: what it costs a month, and when it renews',
   sheet: 'Subscriptions',
   how: 'One subscription a line. Mark what can go, and see what that saves.',
   top: [

@@ -2,7 +2,7 @@ import type { Ledger } from '../types.ts';
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Who supplies what, how to reach them, on what terms, and what you spend with each',
+  what: 'Your suppliers: what each sells, how to reach them, on what terms, and what you spend with each',
   sheet: 'Suppliers',
   how: 'One supplier a line. Sort by what you spent before you ask for a better price.',
   top: [

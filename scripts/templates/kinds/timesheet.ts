@@ -8,7 +8,7 @@ const DAYS = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'
 
 export const kind: Form = {
   shape: 'form',
-  what: 'Hours worked, day by day, with breaks, overtime and pay, to sign and hand in',
+  what: 'Hours worked, day by day, with breaks, overtime and wages, to sign and hand in',
   sheet: 'Timesheet',
   parties: [{ title: 'Timesheet of', lines: ['Your name', 'Team or employer'] }],
   details: [{ name: 'Week starting', format: 'date', value: '2026-03-02' }],

@@ -2,7 +2,7 @@ import type { Tracker } from '../types.ts';
 
 export const kind: Tracker = {
   shape: 'tracker',
-  what: 'What has to be done, what comes first and what is late',
+  what: 'A checklist of tasks: what has to be done, what comes first and what is late',
   sheet: 'To do',
   how: 'One thing a line. What is done turns grey; sort by “Priority” or “Due” to see what comes next.',
   top: [

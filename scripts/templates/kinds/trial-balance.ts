@@ -41,7 +41,7 @@ const onOneSide = (other: string) => ({
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'The balance of every account, and whether debits and credits are the same',
+  what: 'Bookkeeping: the balance of every ledger account, and whether debits and credits are the same',
   sheet: 'Trial balance',
   how: 'Copy each account’s balance from the books, on its side. Type over the accounts you do not have.',
   top: [

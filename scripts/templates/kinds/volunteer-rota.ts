@@ -2,7 +2,7 @@ import type { Planner } from '../types.ts';
 
 export const kind: Planner = {
   shape: 'planner',
-  what: 'Who helps where and when, which places are still free, and how to reach everybody',
+  what: 'Which volunteers help where and when, which places are still free, and how to reach everybody',
   sheet: 'Rota',
   how: 'Write a name into each place to be filled. A place that needs nobody gets a dash.',
   top: [

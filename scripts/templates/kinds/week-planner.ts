@@ -2,7 +2,7 @@ import type { Planner } from '../types.ts';
 
 export const kind: Planner = {
   shape: 'planner',
-  what: 'The week on one page, from early morning to evening, to fill in and print',
+  what: 'The calendar of a week on one page, a timetable from early morning to evening, to fill in and print',
   sheet: 'Week',
   how: 'Type the Monday the week starts on, then write into the hours.',
   top: [

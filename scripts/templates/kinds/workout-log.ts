@@ -6,7 +6,7 @@ const most = (head: string): string =>
 
 export const kind: Ledger = {
   shape: 'ledger',
-  what: 'Your training day by day, weights and runs alike, with your best of each',
+  what: 'Your fitness training day by day, in the gym or running, with your best of each exercise',
   sheet: 'Workouts',
   how: 'One exercise a line; leave empty what it has not. Name your exercises at the right to see your best.',
   top: [
