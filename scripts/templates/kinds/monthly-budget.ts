@@ -28,7 +28,7 @@ export const kind: Summary = {
   how: 'Plan the month first, then fill in what really came and went.',
   top: [
     { name: 'Month', value: 'March' },
-    { name: 'Left over as planned', format: 'money', formula: '{In.Planned}-{Out.Planned}' },
+    { name: 'Plan leaves', format: 'money', formula: '{In.Planned}-{Out.Planned}' },
     { name: 'Left so far', format: 'money', formula: '{In.Actual}-{Out.Actual}', main: true },
   ],
   parts: [
@@ -69,7 +69,7 @@ export const kind: Summary = {
   // In: 2450 + 1215 + 102 + 40 = 3807, planned 3732. Out: 1150 + 148 + 212.40 + 655.30 + 58 + 86 + 219.50 + 148 + 45
   // + 206.80 + 25 + 350 + 62 = 3366, planned 3377.
   results: {
-    'Left over as planned': 355,
+    'Plan leaves': 355,
     'Left so far': 441,
     'In.Still to come': 0,
     'Out.Left to spend': 11,
