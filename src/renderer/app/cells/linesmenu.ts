@@ -121,7 +121,7 @@ function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>
 
 function keyRequested(request: KeyRequest): void {
   if (request.kind === 'pick') {
-    if (!openSiftAtCell()) openPickMenu();
+    if (!openSiftAtCell()) void openPickMenu();
   } else if (request.kind === 'sheet') {
     void showNext(request.dir);
   } else {

@@ -4,12 +4,14 @@ import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';
 import { chosenBox, inWindow, placeUnder } from '../cellarea.ts';
 import { applied, changeable } from '../command.ts';
+import { shownNow } from '../current.ts';
 import { $, button, icon, isShown } from '../elements.ts';
 import { note } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
+import { holdKeys } from './typeahead.ts';
 
 export function closePickMenu(): void {
   $('pick-menu').hidden = true;
@@ -45,9 +47,28 @@ export function showPickArrow(detail: CellDetail | null): void {
   placePickArrow();
 }
 
-export function openPickMenu(): void {
+export async function openPickMenu(): Promise<void> {
+  const { book, sheet, selection, pick } = state;
+  if (state.editing !== null || book === null || sheet === null || selection === null) return;
+  if (pick !== null) {
+    openList();
+    return;
+  }
+  // The key may have come before the answer what the cell takes. Those after it wait for the list.
+  const hold = holdKeys();
+  const still = shownNow('selection');
+  try {
+    const detail = await qor.cell(book.bookId, sheet, selection.ref);
+    if (!still() || state.editing !== null) return;
+    showPickArrow(detail);
+    openList();
+  } finally {
+    hold.replay();
+  }
+}
+
+function openList(): void {
   const { pick } = state;
-  if (state.editing !== null) return;
   if (pick === null) {
     if (changeable()) note('This cell has no list to choose from.');
     return;

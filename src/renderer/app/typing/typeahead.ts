@@ -26,7 +26,7 @@ const CARET: ReadonlyMap<string, readonly [way: string, by: string]> = new Map([
 const isCommand = (event: KeyboardEvent): boolean =>
   (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
 
-/** Presses a key on what has the keyboard now. In a text box the browser does nothing for a key made by a script. */
+/** Presses a key on what has the keyboard now. For a key made by a script the browser itself does nothing. */
 function press(event: KeyboardEvent): void {
   const { key, code, shiftKey } = event;
   // AltGr counts as Ctrl and Alt, and writes a character all the same.
@@ -36,8 +36,10 @@ function press(event: KeyboardEvent): void {
   const again = new KeyboardEvent('keydown', { key, code, ...held, bubbles: true, cancelable: true });
   const isBox = target.matches('textarea, input');
   if (isBox && held.ctrlKey && key === 'a') document.execCommand('selectAll');
-  else if (!target.dispatchEvent(again) || !isBox || isHeld) return;
-  else if (key.length === 1) document.execCommand('insertText', false, key);
+  else if (!target.dispatchEvent(again) || isHeld) return;
+  else if (!isBox) {
+    if (key === 'Enter' && target instanceof HTMLButtonElement) target.click();
+  } else if (key.length === 1) document.execCommand('insertText', false, key);
   else if (key === 'Backspace') document.execCommand('delete');
   else if (key === 'Delete') document.execCommand('forwardDelete');
   else if (CARET.has(key)) getSelection()?.modify(shiftKey ? 'extend' : 'move', ...CARET.get(key)!);

@@ -367,3 +367,18 @@ test('what is pasted and chosen in a box comes before the letters typed next', a
   await hands.until(`document.activeElement.value === 'ne'`);
   await hands.keys('Escape');
 });
+
+test('the list of what a cell takes opens however soon it is asked for', async () => {
+  await open();
+  const { key, keys, pressCell, until } = hands;
+  const rule = { type: 'list', value1: 'Early,Late,Night', allowBlank: true, showDropDown: false, showError: true };
+  assert.partialDeepStrictEqual(
+    await program.page(`qor.setEntryRule(__calvora.book.bookId, 0, 'C5:C9', ${JSON.stringify(rule)})`),
+    { ok: true },
+  );
+  await pressCell(5, 2);
+  await keys('Tab');
+  await key('ArrowDown', { alt: true });
+  await keys('ArrowDown', 'Enter');
+  await until(`__calvora.changes[0]?.now === 'Late'`);
+});
