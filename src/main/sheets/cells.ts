@@ -20,6 +20,7 @@ import type {
 } from '../../xlsx/read/types.ts';
 import { MAX_COL } from '../../xlsx/read/view.ts';
 import { rulesOf } from '../../xlsx/tools/entryrules.ts';
+import { type IgnoredErrors, ignoredErrorsOf } from '../../xlsx/tools/ignorederrors.ts';
 import { readSheetLock } from '../../xlsx/tools/locks.ts';
 import { type HiddenLines, type JumpIndex, refill, rowIndex } from '../../xlsx/tools/moves.ts';
 import type { EntryRule, SheetLock } from '../../xlsx/tools/types.ts';
@@ -42,6 +43,7 @@ export class SheetCells {
   #kept = 0;
   #lock: SheetLock | null = null;
   #entryRules: readonly EntryRule[] | null = null;
+  #ignored: readonly IgnoredErrors[] | null = null;
   #jumps: JumpIndex | null = null;
   /** The rows marked hidden, kept with the jumps. */
   readonly #hidden = new Set<number>();
@@ -84,6 +86,7 @@ export class SheetCells {
       this.#formulas = new SheetFormulas(this);
       this.#lock = null;
       this.#entryRules = null;
+      this.#ignored = null;
       this.#jumps = null;
       this.#values = null;
       this.#stamps.clear();
@@ -203,6 +206,11 @@ export class SheetCells {
   get entryRules(): readonly EntryRule[] {
     const { around, held } = this.#sheet;
     return (this.#entryRules ??= held.dataValidation === 0 ? [] : rulesOf(around));
+  }
+
+  /** The warnings that a person waved away. */
+  get ignored(): readonly IgnoredErrors[] {
+    return (this.#ignored ??= ignoredErrorsOf(this.#sheet.around));
   }
 
   get jumps(): JumpIndex {

@@ -11,6 +11,7 @@ import { partText } from '../../xlsx/read/parts.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, RowEntry } from '../../xlsx/read/types.ts';
 import { MAX_ROW } from '../../xlsx/read/view.ts';
+import { notIgnored } from '../../xlsx/tools/ignorederrors.ts';
 import { namesIn } from '../../xlsx/tools/names.ts';
 import { translateFormula } from '../../xlsx/write/refshift.ts';
 import { cellIn, cellsAt, isFilled, type SheetCells } from './cells.ts';
@@ -29,7 +30,10 @@ const STEP = 50;
 /** Every warning of a sheet, in the order of its rows. */
 export function* errorChecksOf(prep: PreparedView, index: number): Generator<void, readonly ErrorCheck[], void> {
   const cells = cellsAt(prep, index);
-  if (cells === null) return [];
+  return cells === null ? [] : notIgnored(yield* everyWarning(prep, cells), cells.ignored);
+}
+
+function* everyWarning(prep: PreparedView, cells: SheetCells): Generator<void, readonly ErrorCheck[], void> {
   const known = wholeList(prep, cells);
   if (known !== null) return known;
   const kit = kitOver(prep, cells);
@@ -89,7 +93,10 @@ export function warningsIn(prep: PreparedView, index: number, area: Area): reado
   const { top, left, right } = area;
   const bottom = Math.min(area.bottom, top + MOST_ROWS - 1);
   const whole = wholeList(prep, cells);
-  if (whole !== null) return whole.filter(({ row, col }) => holds({ top, left, bottom, right }, row, col));
+  if (whole !== null) {
+    const inside = whole.filter(({ row, col }) => holds({ top, left, bottom, right }, row, col));
+    return notIgnored(inside, cells.ignored);
+  }
   let rows = warnedRows.get(cells);
   if (rows === undefined || rows.size > MOST_WARNED) warnedRows.set(cells, (rows = new Map()));
   const kit = kitOver(prep, cells);
@@ -107,7 +114,7 @@ export function warningsIn(prep: PreparedView, index: number, area: Area): reado
     }
     found.push(...row.list);
   }
-  return found;
+  return notIgnored(found, cells.ignored);
 }
 
 const isLocked = ({ reader }: PreparedView, format: number): boolean => reader.styles.xfs[format]?.locked !== false;

@@ -220,6 +220,21 @@ test('rows come as Excel shows them', () => {
   const warned = warningsIn(view, 0, EVERY_CELL);
   assert.equal(warned.find(({ row, col }) => row === 3 && col === 5)?.words, 'a number kept as words');
   assert.deepEqual(readThrough(errorChecksOf(view, 0)), warned);
+  // Waved away in Excel, which the file keeps for this one kind of warning.
+  const rows = `<row r="1">${text('A1', '12')}${text('B1', '12')}${text('C1', '1/2/26')}</row>`;
+  const ignored = '<ignoredErrors><ignoredError sqref="B1:C1 E1" numberStoredAsText="1"/></ignoredErrors>';
+  const sheets = { A: `<worksheet><sheetData>${rows}</sheetData>${ignored}</worksheet>` };
+  const book = openWorkbook(bookBytes({ sheets }));
+  assert.ok(book.ok);
+  const waved = prepare(book);
+  assert.deepEqual(
+    warningsIn(waved, 0, EVERY_CELL).map(({ col, kind }) => [col, kind]),
+    [
+      [1, 'words'],
+      [3, 'year'],
+    ],
+  );
+  assert.deepEqual(readThrough(errorChecksOf(waved, 0)), warningsIn(waved, 0, EVERY_CELL));
   assert.equal(sheetRows(view, 0, 7, 6).length, 0);
 });
 
