@@ -3,30 +3,36 @@
  * so neighbours lie on neighbouring rows: each strip of columns keeps its blocks in that order, with the rows that every
  * run of them spans, and a question looks only into runs that span its row.
  */
+import { NumberList } from './numberlist.ts';
 import type { Area } from './types.ts';
 
 /** Blocks a run. */
 const RUN = 64;
 
 /** Numbers of blocks in rising order, and for every run of them the rows it spans. */
-type List = { readonly ids: number[]; readonly tops: number[]; readonly bottoms: number[] };
+type List = { readonly ids: NumberList; readonly tops: number[]; readonly bottoms: number[] };
 
 export class AreaIndex {
   /** The four edges of each block, one after another: there may be hundreds of thousands. */
-  readonly #edges: number[] = [];
+  readonly #edges = new NumberList();
   /** Strips of 1, 2, 4 … columns. A block stands in the one or two strips of about its own size that it meets. */
   readonly #sizes: Map<number, List>[] = [];
 
   /** The blocks are numbered from 0 as they come. */
   add(area: Area): void {
-    const id = this.#edges.push(area.top, area.left, area.bottom, area.right) / 4 - 1;
+    const edges = this.#edges;
+    const id = edges.length / 4;
+    edges.push(area.top);
+    edges.push(area.left);
+    edges.push(area.bottom);
+    edges.push(area.right);
     const size = 32 - Math.clz32(area.right - area.left);
     while (this.#sizes.length <= size) this.#sizes.push(new Map());
     const strips = this.#sizes[size]!;
     for (let strip = area.left >> size; strip <= area.right >> size; strip++) {
       let list = strips.get(strip);
       if (list === undefined) {
-        list = { ids: [], tops: [], bottoms: [] };
+        list = { ids: new NumberList(), tops: [], bottoms: [] };
         strips.set(strip, list);
       }
       put(list, id, area);
@@ -57,13 +63,13 @@ export class AreaIndex {
       if (tops[run]! > area.bottom || bottoms[run]! < area.top) continue;
       const end = Math.min(ids.length, (run + 1) * RUN);
       for (let i = run * RUN; i < end; i++) {
-        const id = ids[i]!;
+        const id = ids.at(i);
         const edges = this.#edges;
         if (
-          edges[id * 4]! <= area.bottom &&
-          edges[id * 4 + 1]! <= area.right &&
-          edges[id * 4 + 2]! >= area.top &&
-          edges[id * 4 + 3]! >= area.left
+          edges.at(id * 4) <= area.bottom &&
+          edges.at(id * 4 + 1) <= area.right &&
+          edges.at(id * 4 + 2) >= area.top &&
+          edges.at(id * 4 + 3) >= area.left
         )
           found.push(id);
       }

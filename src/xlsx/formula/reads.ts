@@ -6,11 +6,13 @@
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
 import { holds } from '../read/areas.ts';
+import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { OpenedBook, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { AreaIndex } from './areaindex.ts';
+import { NumberList } from './numberlist.ts';
 import { Recent } from './recent.ts';
 import { type FormulaSaid, formulaAlone, formulaInPart, PLAIN } from './records.ts';
 import { parseFormula } from './references.ts';
@@ -436,19 +438,42 @@ const cellKey = (row: number, col: number): number => row * (MAX_COL + 1) + col;
 
 /** What the index keeps of one sheet. */
 class SheetReads {
-  readonly formulas = new Map<number, FormulaRecord>();
+  /** Row by row, and within a row from left to right. */
+  formulas: readonly FormulaRecord[] = [];
+  /** By cell, what stands there in place of the formula in that list. */
+  readonly instead = new Map<number, FormulaRecord | null>();
   /** Array formulas and data tables with their blocks, by number. */
   readonly filled: { readonly kind: 'array' | 'dataTable'; readonly area: Area; readonly by: FormulaRecord }[] = [];
   readonly filledAreas = new AreaIndex();
   /** The formula that reads each block, by number, and the sheet it stands on. */
   readonly readers: FormulaRecord[] = [];
-  readonly readerSheets: number[] = [];
+  readonly readerSheets = new NumberList();
   readonly readAreas = new AreaIndex();
   readonly whole: WholeRead[] = [];
 
   reader(block: number): Reader {
-    return readerOf(this.readers[block]!, this.readerSheets[block]!);
+    return readerOf(this.readers[block]!, this.readerSheets.at(block));
   }
+
+  formulaAt(row: number, col: number): FormulaRecord | null {
+    const instead = this.instead.get(cellKey(row, col));
+    if (instead !== undefined) return instead;
+    const { formulas } = this;
+    const found = formulas[firstNot(formulas.length, at => isBefore(formulas[at]!, { row, col }))];
+    return found?.row === row && found.col === col ? found : null;
+  }
+}
+
+const isBefore = (a: CellPlace, b: CellPlace): boolean => a.row < b.row || (a.row === b.row && a.col < b.col);
+
+const isBare = ({ t, text }: FormulaRecord): boolean => t === 'normal' && text === '';
+
+/** As Excel writes them anyway; of several in one cell the last that says something. */
+function inOrder(formulas: readonly FormulaRecord[]): readonly FormulaRecord[] {
+  if (formulas.every((formula, at) => at === 0 || isBefore(formulas[at - 1]!, formula))) return formulas;
+  const saying = formulas.toSorted((a, b) => Number(isBare(b)) - Number(isBare(a)));
+  const byCell = new Map(saying.map(formula => [cellKey(formula.row, formula.col), formula]));
+  return [...byCell.values()].sort((a, b) => a.row - b.row || a.col - b.col);
 }
 
 const readerOf = ({ ref, row, col }: FormulaRecord, sheet: number): Reader => ({ sheet, ref, row, col });
@@ -474,10 +499,10 @@ const own = (formula: FormulaRecord): Area => ({
 function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): ReadonlyMap<string | null, Shared> {
   const groups = new Map<string | null, Shared>();
   const bare: FormulaRecord[] = [];
-  const keep = (formula: FormulaRecord) => reads.formulas.set(cellKey(formula.row, formula.col), formula);
+  reads.formulas = inOrder(formulas);
+  const put = ({ row, col }: CellPlace, formula: FormulaRecord | null) => reads.instead.set(cellKey(row, col), formula);
   for (const formula of formulas) {
-    if (formula.t === 'normal' && formula.text === '') bare.push(formula);
-    else keep(formula);
+    if (isBare(formula)) bare.push(formula);
     if (formula.t === 'shared') {
       const group = groups.get(formula.si) ?? { master: null, box: own(formula) };
       group.box = around(group.box, own(formula));
@@ -490,10 +515,13 @@ function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): Re
   }
   // One whose copies are all gone is a formula like any other.
   for (const { master, box } of groups.values()) {
-    if (master !== null && box.top === box.bottom && box.left === box.right) keep(formulaAlone(master));
+    if (master !== null && box.top === box.bottom && box.left === box.right) put(master, formulaAlone(master));
   }
   // Excel marks each cell that a volatile dynamic array spills into with an empty formula, which is none of its own.
-  for (const formula of bare) if (reads.filledAreas.over(own(formula)).length === 0) keep(formula);
+  for (const formula of bare) {
+    const filled = reads.filledAreas.over(own(formula)).length > 0;
+    if (filled && reads.formulaAt(formula.row, formula.col) === formula) put(formula, null);
+  }
   return groups;
 }
 
@@ -598,7 +626,7 @@ export function* readingSteps(
       const [block] = reads.filledAreas.over(cell);
       const filled = block === undefined ? undefined : reads.filled[block]!;
       const table = tables.find(each => each.sheet === sheet && holds(each.area, row, col));
-      const formula = reads.formulas.get(cellKey(row, col)) ?? null;
+      const formula = reads.formulaAt(row, col);
       const pivot = pivots.find(each => each.sheet === sheet && holds(each.area, row, col)) ?? null;
       const readBy = reads.readAreas.over(cell);
       const whole = wholeOf(reads);
