@@ -38,7 +38,13 @@ export function copyProblem(source: string, made: string, { written, born }: She
     ]).replace(UID, '$1');
   const view = findTag(source, 'sheetView');
   const selected = view === null ? null : attributeSpan(source, view, 'tabSelected');
-  return (code === null) === (ownCode === null) && rest(source, old, [code, selected]) === rest(made, got, [ownCode])
+  // A printer's own settings are parts beside the sheet, and stay with it.
+  const printers = findTags(source, 'pageSetup').map(tag => {
+    const id = [...tag.attrs.keys()].find(name => name.includes(':'));
+    return id === undefined ? null : attributeSpan(source, tag, id);
+  });
+  const left = rest(source, old, [code, selected, ...printers]);
+  return (code === null) === (ownCode === null) && left === rest(made, got, [ownCode])
     ? null
     : 'is not the sheet it copies, as Excel copies one';
 }

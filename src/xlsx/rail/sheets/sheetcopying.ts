@@ -6,7 +6,7 @@
  * The changes belong to the copy: they go with it, and no list shows them.
  */
 
-import { findTag } from '../../read/tags.ts';
+import { findTag, findTags } from '../../read/tags.ts';
 import type { TagRecord } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { PRINT_AREA, PRINT_TITLES } from '../../tools/printnames.ts';
@@ -76,7 +76,7 @@ function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): str
   const { pkg } = rail.book;
   if (type !== 'worksheet' || part === null) return `"${name}" is not a sheet of cells. Copying it is not built yet.`;
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
-  const related = [...readRels(pkg, part).values()].filter(({ type: kind }) => !kind.endsWith('/hyperlink'));
+  const related = [...readRels(pkg, part).values()].filter(rel => !/\/(?:hyperlink|printerSettings)$/.test(rel.type));
   if (related.length > 0) return besideSaid(name);
   if (rail.ask.linksNow(rail, part).length > 0) return linksSaid(name);
   // What prints may have been set anew here, to nothing too: its entry says that.
@@ -121,13 +121,27 @@ function copyName(rail: RailState, name: string): string {
   return `${stem} (${n})`;
 }
 
-/** The sheet's text with what is its own made the copy's: what it calls itself, its identifiers, the tab in front. */
+/**
+ * The sheet's text with what is its own made the copy's: what it calls itself, its identifiers, the tab in front. What the
+ * driver of one printer keeps of its own stays with the sheet; the paper, its margins and its scale are the copy's too.
+ */
 function copyText(text: string, was: string, name: string, newId: () => string): string {
-  const renamed = renameInElements(unselectTab(text), FORMULAS, new Map([[was.toUpperCase(), name]])).text;
+  const own = withoutPrinters(unselectTab(text));
+  const renamed = renameInElements(own, FORMULAS, new Map([[was.toUpperCase(), name]])).text;
   return renamed.replace(
     /(\sxr:uid\s*=\s*["'])\{[\da-f-]{36}\}/gi,
     (_, before: string) => `${before}{${newId().toUpperCase()}}`,
   );
+}
+
+function withoutPrinters(text: string): string {
+  const from = afterCells(text);
+  return findTags(text, 'pageSetup', from).reduceRight((left, { start, end, attrs }) => {
+    const id = [...attrs.keys()].find(key => key.endsWith(':id'));
+    return id === undefined
+      ? left
+      : left.slice(0, start) + tagWithAttr(left.slice(start, end), id, null, []) + left.slice(end);
+  }, text);
 }
 
 /** By what macros know a sheet. */

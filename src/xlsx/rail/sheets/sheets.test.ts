@@ -3,6 +3,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type BookParts, bookBytes, relsXml } from '../../../../test/package.ts';
 import { openWorkbook } from '../../read/workbook.ts';
+import { buildFile } from '../../save/build.ts';
+import { verify } from '../../save/verify.ts';
 import { openRail, type Rail } from '../index.ts';
 import type { RailResult, SheetKey } from '../types.ts';
 
@@ -148,6 +150,33 @@ test('a sheet brought back has its own place, whatever was added since', () => {
   const workbook = textOf(rail, 'xl/workbook.xml');
   assert.equal(new Set(Array.from(workbook.matchAll(/r:id="(\w+)"/g), ([, id]) => id)).size, 3);
   assert.match(textOf(rail, rail.sheetInfo(copy.key)!.part!), /<v>4<\/v>/);
+});
+
+test('a copy has the paper of its sheet, and no printer of its own', () => {
+  const book = bookBytes({
+    sheets: {
+      Accounts:
+        '<worksheet><sheetData/><customSheetViews><customSheetView guid="{0}"><pageSetup r:id="rId1"/></customSheetView></customSheetViews><pageSetup paperSize="9" r:id="rId2" orientation="landscape"/></worksheet>',
+    },
+    parts: {
+      'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+        ['rId1', 'printerSettings', '../printerSettings/printerSettings1.bin'],
+        ['rId2', 'printerSettings', '../printerSettings/printerSettings2.bin'],
+      ]),
+      'xl/printerSettings/printerSettings1.bin': 'a',
+      'xl/printerSettings/printerSettings2.bin': 'b',
+    },
+  });
+  const opened = openWorkbook(book);
+  assert.ok(opened.ok);
+  const rail = openRail(opened);
+  const copy = rail.copySheet(0, 0);
+  assert.equal(why(copy), null);
+  assert.match(
+    textOf(rail, 'xl/worksheets/sheet2.xml'),
+    /<pageSetup\/><\/customSheetView><\/customSheetViews><pageSetup paperSize="9" orientation="landscape"\/>/,
+  );
+  assert.deepEqual(verify(book, buildFile(book, rail.parts(), opened.pkg), rail, rail.parts()).problems, []);
 });
 
 test('a copy of a locked sheet is locked', () => {
