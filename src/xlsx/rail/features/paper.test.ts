@@ -91,12 +91,16 @@ test('a print area of the file is shown, cleared and kept where it cannot be rea
     `<definedNames><definedName name="_xlnm.Print_Area" localSheetId="0">${text}</definedName></definedNames>`;
   const rail = madeRail({ A: { A1: 1 } }, { names: names('A!$A$1:$B$2') });
   assert.deepEqual(rail.paperNow(SHEET).area, [block(1, 1, 2, 2)]);
+  assert.ok(rail.copySheet(0, 0).ok);
+  assert.match(rail.parts().get(BOOK)!.text(), /localSheetId="1">'A \(2\)'!\$A\$1:\$B\$2</);
+  rail.undoAll();
   assert.equal(said(rail.paperChange(0, 'area', null)), 'done');
   assert.doesNotMatch(rail.parts().get(BOOK)!.text(), /definedName/);
   // With nothing set of what prints, the sheet can be copied.
   assert.ok(rail.copySheet(0, 0).ok);
   const other = madeRail({ A: { A1: 1 } }, { names: names('OFFSET(A!$A$1,0,0)') });
   assert.match(said(other.paperChange(0, 'area', null)), /^What this sheet prints is set in a way/);
+  assert.match(said(other.copySheet(0, 0)), /names of its own/);
   assert.equal(said(other.paperChange(0, 'breaks', { rows: [1], cols: [] })), 'done');
 });
 

@@ -19,7 +19,7 @@ import { paperNow } from '../features/paper.ts';
 import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
-import { keep, original, put, putBack, putValues, refuse } from '../state.ts';
+import { keep, nextId, original, put, putBack, putValues, refuse } from '../state.ts';
 import type { CopiedSheet, RailEntry, RailState, SheetAddEntry, SheetInfo, SheetKey, ValueEntry } from '../types.ts';
 import { copiedEntries } from './copied.ts';
 import { type AddedSheetResult, nextKey, orderWith, putSheet, takenNames } from './sheetadding.ts';
@@ -79,10 +79,9 @@ function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): str
   const related = [...readRels(pkg, part).values()].filter(rel => !/\/(?:hyperlink|printerSettings)$/.test(rel.type));
   if (related.length > 0) return besideSaid(name);
   if (rail.ask.linksNow(rail, part).length > 0) return linksSaid(name);
-  // What prints may have been set anew here, to nothing too: its entry says that.
-  const paper = paperNow(rail, part).changed;
-  const set = [paper.has('area') && PRINT_AREA, paper.has('titles') && PRINT_TITLES];
-  if (rail.ask.namesNow(rail).some(one => one.scope === key && !set.includes(one.name))) return namesSaid(name);
+  // What prints, and what repeats on every page, is the copy's too.
+  const paper = paperNow(rail, part).readable ? [PRINT_AREA, PRINT_TITLES] : [];
+  if (rail.ask.namesNow(rail).some(one => one.scope === key && !paper.includes(one.name))) return namesSaid(name);
   for (const entry of rail.entries.values()) {
     const said = entry.sheet === key ? madeSaid(entry) : null;
     if (said) return said(name);
@@ -101,11 +100,9 @@ function madeSaid(entry: RailEntry): ((name: string) => string) | null {
       return entry.now ? besideSaid : null;
     case 'summary':
       return besideSaid;
-    // Excel keeps the block that is sifted, and what is printed, as names of the sheet.
+    // Excel keeps the block that is sifted as a name of the sheet.
     case 'sift':
       return entry.off ? null : namesSaid;
-    case 'paper':
-      return (entry.aspect === 'area' || entry.aspect === 'titles') && entry.value !== null ? namesSaid : null;
     default:
       return null;
   }
@@ -184,6 +181,17 @@ function copyChanges(rail: RailState, key: SheetKey, copy: SheetAddEntry, was: s
     else put(rail, member);
   }
   putValues(rail, values);
+  copyPrintNames(rail, key, copy);
+}
+
+/** What the file's names say of a sheet's printing, said of its copy. */
+function copyPrintNames(rail: RailState, key: SheetKey, copy: SheetAddEntry): void {
+  const { file, changed } = paperNow(rail, sheetInfo(rail, key)!.part!);
+  const on = { kind: 'paper', sheet: copy.sheet, part: copy.part, ref: '', group: copy.id } as const;
+  if (file.area && !changed.has('area')) put(rail, { ...on, id: nextId(rail), aspect: 'area', value: file.area });
+  if (file.titles && !changed.has('titles')) {
+    put(rail, { ...on, id: nextId(rail), aspect: 'titles', value: file.titles });
+  }
 }
 
 /** For a copy's part: the opened part it began with, that sheet's name as opened, and the copy's first name. */
