@@ -2,7 +2,7 @@
  * The program driven in its own window: one walk, or all of them one after another, each read off the screen; pictures for
  * a person to look at; and the verdict as the exit code.
  */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopWindow } from '../../desktop/types.ts';
@@ -58,13 +58,17 @@ export async function run(ctx: SmokeContext, argv: readonly string[] = process.a
     const js = <Value>(script: string) => win.driver.run(script) as Promise<Value>;
     await resize({ win, js }, WIDTH, HEIGHT);
     const say: FamilyKit['say'] = (ok, label, detail) => smoke.say(ok, label, detail);
-    const kit = { ctx, win, js, say, smoke, shoot, scratch };
-    const walked = (key: string, walk: Walk): Promise<void> =>
-      walk({
+    let walks = 0;
+    /** In a folder of its own: what the program knows of a workbook by its place, it knows from this walk. */
+    const walked = (key: string, walk: Walk): Promise<void> => {
+      const kit = { ctx, win, js, say, smoke, shoot, scratch: join(scratch, String(++walks)) };
+      mkdirSync(kit.scratch);
+      return walk({
         ...kit,
         step: stepsOf(key),
         openAndDraw: name => openAndDraw(kit, corpusPath(name)),
       });
+    };
 
     const scale = await js<number>('devicePixelRatio');
     say(scale === 1.5, 'the window stands on the computer that the answers were given for', ctx.facts);

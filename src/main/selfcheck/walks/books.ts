@@ -57,7 +57,8 @@ export async function booksLive(kit: FamilyKit): Promise<void> {
     await choose('G2', 'G4');
     await press('#rb-vat');
     await reads(reading => reading.menu !== null);
-    await press('#fmt-menu [data-action="books-vat-add"]');
+    // The rate as it was found, for whoever comes next.
+    await fill({ 'books-vat-rate': '20' }, true);
     const now = await reads(reading => reading.note !== '');
     say(
       now.note.includes('has something in it, and nothing is written over what a cell holds') &&

@@ -14,7 +14,7 @@ const GREY = /^rgba?\(120, 120, 120(?:, [\d.]+)?\)$/;
 /** A Letter page standing upright, 612 by 792 points. */
 const LETTER = 0.773;
 /** How long the pages may take to be drawn, in milliseconds: a busy machine is slow to start a second engine. */
-const PRINTING = 30_000;
+const PRINTING = 60_000;
 
 export async function pagesLive(kit: FamilyKit): Promise<void> {
   const { ctx, js, say, scratch, smoke, shoot, win, step } = kit;

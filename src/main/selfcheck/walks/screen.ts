@@ -29,7 +29,7 @@ const itemsOf = (menu: Menu): string[] =>
 
 export async function screen(kit: FamilyKit): Promise<void> {
   const { ctx, win, js, say, smoke, shoot, step } = kit;
-  const { press, choose } = handsOn(kit);
+  const { press, choose, menu } = handsOn(kit);
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const open = (name: string): Promise<OpenAnswer> => openAndDraw(kit, corpusPath(name));
   const grid = (): Promise<GridReading> => js(READ_GRID);
@@ -55,9 +55,15 @@ export async function screen(kit: FamilyKit): Promise<void> {
   }
 
   await step(1, async () => {
+    // A walk before this one leaves its workbook open, and on the list.
+    ctx.setConfirm(async () => 'discard');
+    if (await js('__calvora.book !== null')) await menu('go-home');
     const start = await until(
-      () => js<StartReading>(READ_START),
-      now => now.emptyShown,
+      async () => {
+        await js(`document.querySelector('#recent [data-action="forget"]')?.click()`);
+        return js<StartReading>(READ_START);
+      },
+      now => now.startShown && now.emptyShown,
     );
     say(start.appName === 'Quorvel Calvora', "the top bar has the program's name", start.appName);
     say(start.markPainted && start.markSized, "the maker's mark is painted");

@@ -212,9 +212,10 @@ export async function templatesLive(kit: FamilyKit): Promise<void> {
   await step(7, async () => {
     await press('#open-gallery');
     await gallery(({ shown }) => shown);
-    await press('#gallery-designs [data-design="studio"]');
+    // The gallery opens as it was left, and is left as it was found.
+    await press('#gallery-designs [data-design="all"]');
     await press('#gallery-cats [data-category="all"]');
-    await gallery(({ templates }) => templates.length === kinds.length);
+    await gallery(({ templates }) => templates.length === all);
     const target = join(scratch, 'Invoice.xlsx');
     const asked: string[] = [];
     ctx.setTemplateTarget(async template => {
