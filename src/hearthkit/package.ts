@@ -99,6 +99,8 @@ type FreshEntry = {
 
 type Entry = OpenedEntry | FreshEntry;
 
+type Look = (name: string, content: Uint8Array) => void;
+
 const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
 const NO_TEXTS: ReadonlyMap<string, string> = new Map();
@@ -134,9 +136,15 @@ export class OpcPackage {
   /**
    * Opens a package or throws an `OpcError`. The bytes are kept, not copied, and must not change afterwards. What lies
    * in `known`, an opened package, as the same compressed bytes was checked when that was opened and is not inflated
-   * again, and neither is an entry of a package just made here, of which `texts` has the content.
+   * again, and neither is an entry of a package just made here, of which `texts` has the content. `look` is shown the
+   * content of every other entry, and may throw a refusal of its own.
    */
-  static open(bytes: Uint8Array, known?: OpcPackage, texts: ReadonlyMap<string, string> = NO_TEXTS): OpcPackage {
+  static open(
+    bytes: Uint8Array,
+    known?: OpcPackage,
+    texts: ReadonlyMap<string, string> = NO_TEXTS,
+    look?: Look,
+  ): OpcPackage {
     if (known !== undefined && known.#bytes === bytes) {
       return new OpcPackage(bytes, known.#opened, known.#tail, known.#inflated, known.#texts);
     }
@@ -144,7 +152,7 @@ export class OpcPackage {
     const others = new Map((known === undefined ? [] : known.#opened).map(entry => [entry.name, entry]));
     const isKnown = (entry: OpenedEntry): boolean =>
       texts.has(entry.name) || (known !== undefined && samePacked(entry, bytes, others.get(entry.name), known.#bytes));
-    return new OpcPackage(bytes, entries, comment, checkContents(bytes, entries, isKnown), texts);
+    return new OpcPackage(bytes, entries, comment, checkContents(bytes, entries, isKnown, look), texts);
   }
 
   has(name: string): boolean {
@@ -396,6 +404,7 @@ function checkContents(
   bytes: Uint8Array,
   entries: readonly OpenedEntry[],
   isKnown: (entry: OpenedEntry) => boolean,
+  look?: Look,
 ): Map<Entry, WeakRef<Uint8Array>> {
   let total = 0;
   for (const { name, size, packed, method } of entries) {
@@ -412,6 +421,7 @@ function checkContents(
     const content =
       entry.method === STORED ? bytes.subarray(entry.data, entry.data + entry.packed) : unpack(bytes, entry);
     if (crc32(content) !== entry.crc) refuse('DAMAGED');
+    look?.(entry.name, content);
     if (entry.method === DEFLATED && kept + entry.size <= KEEP_AT_MOST) {
       kept += entry.size;
       inflated.set(entry, new WeakRef(content));

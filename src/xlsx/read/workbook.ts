@@ -7,6 +7,7 @@
  */
 import { OpcError, OpcPackage } from '../../hearthkit/package.ts';
 import { isLocked } from '../files/locked.ts';
+import { refuseCrowded } from './crowded.ts';
 import { partText } from './parts.ts';
 import { attr, findTag, findTags, numberAttr, prefixFor } from './tags.ts';
 import type {
@@ -110,7 +111,7 @@ export function openWorkbook(
 ): OpenedBook | OpenRefusal {
   let pkg: OpcPackage;
   try {
-    pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts);
+    pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts, refuseCrowded);
   } catch (error) {
     if (!(error instanceof OpcError)) return refused('UNREADABLE');
     if (error.code !== 'OLE_COMPOUND_FILE') return { ok: false, why: error.message, code: error.code };

@@ -1,0 +1,82 @@
+/**
+ * Lists too long to be a person's. Whatever stands around a sheet's cells is gone through whole to show the sheet, to take
+ * a typed value, to put a row in. A file of a few hundred kilobytes can list millions of it: that one is refused by its
+ * numbers as it is opened, before anything is made of them.
+ *
+ * Excel itself holds a sheet to 65,530 links and a little more entry rules. The other numbers are far above what copying
+ * cells about has ever left in a file.
+ */
+import { OpcError } from '../../hearthkit/package.ts';
+import { counted } from '../numbers/drawnumber.ts';
+import { decodePart } from './parts.ts';
+
+type Most = { readonly most: number; readonly words: string };
+
+const RULES: Most = { most: 50_000, words: 'colour rules' };
+const THINGS: Most = { most: 50_000, words: 'drawn things' };
+
+/** By an element's local name: how many one part may hold. */
+const MOST: ReadonlyMap<string, Most> = new Map([
+  ['conditionalFormatting', RULES],
+  ['cfRule', RULES],
+  ['cfvo', { most: 250_000, words: 'limits of colour rules' }],
+  ['dataValidation', { most: 66_000, words: 'entry rules' }],
+  ['hyperlink', { most: 66_000, words: 'links' }],
+  ['mergeCell', { most: 200_000, words: 'joined areas' }],
+  ['selection', { most: 10_000, words: 'choices of cells' }],
+  ['sparkline', { most: 100_000, words: 'sparklines' }],
+  ['comment', { most: 100_000, words: 'notes' }],
+  ['threadedComment', { most: 100_000, words: 'comments' }],
+  ['shape', { most: 100_000, words: 'drawn things' }],
+  ['twoCellAnchor', THINGS],
+  ['oneCellAnchor', THINGS],
+  ['absoluteAnchor', THINGS],
+  ['definedName', { most: 100_000, words: 'names' }],
+  ['Relationship', { most: 100_000, words: 'parts and addresses' }],
+  ['Override', { most: 100_000, words: 'parts' }],
+]);
+
+/** Each name's length, so that hardly any other one is cut out to be looked up. */
+const LENGTHS: ReadonlySet<number> = new Set(Array.from(MOST.keys(), name => name.length));
+
+/** A shorter part has room for none of these lists. */
+const LONG = 500_000;
+
+const [LT, GT, SLASH, SPACE, COLON] = [0x3c, 0x3e, 0x2f, 0x20, 0x3a];
+
+/** Throws the refusal of a workbook with such a list in this entry. Cells, of which there may be any number, are passed over. */
+export function refuseCrowded(entry: string, content: Uint8Array): void {
+  if (content.length < LONG || !/\.(?:xml|rels|vml)$/i.test(entry)) return;
+  const wide = (content[0] === 0xff && content[1] === 0xfe) || (content[0] === 0xfe && content[1] === 0xff);
+  const bytes = wide
+    ? Buffer.from(decodePart(content).text)
+    : Buffer.from(content.buffer, content.byteOffset, content.byteLength);
+  const cells = bytes.indexOf('sheetData');
+  const past = cells < 0 ? -1 : bytes.indexOf('sheetData>', cells + 1);
+  const found = new Map<string, number>();
+  countTags(bytes, 0, past < 0 ? bytes.length : cells, found);
+  if (past >= 0) countTags(bytes, past, bytes.length, found);
+}
+
+function countTags(bytes: Buffer, from: number, to: number, found: Map<string, number>): void {
+  for (let at = from; at < to; at++) {
+    if (bytes[at] !== LT) continue;
+    let start = at + 1;
+    let end = start;
+    for (let code = bytes[end]!; code > SPACE && code !== GT && code !== SLASH; code = bytes[++end]!) {
+      if (code === COLON) start = end + 1;
+    }
+    at = end;
+    if (!LENGTHS.has(end - start)) continue;
+    const name = bytes.toString('latin1', start, end);
+    const list = MOST.get(name);
+    if (list === undefined) continue;
+    const count = (found.get(name) ?? 0) + 1;
+    found.set(name, count);
+    if (count <= list.most) continue;
+    throw new OpcError(
+      'CROWDED',
+      `This workbook lists more than ${counted(list.most)} ${list.words} in one place, which no usual workbook does, so it is not opened. The copy on disk has not been changed.`,
+    );
+  }
+}
