@@ -6,7 +6,7 @@
  * The tables hold what was measured. A character outside them makes the question decline with `Unsupported`: a place in
  * the order is never guessed.
  */
-import { spend } from './budget.ts';
+import { readText, spend } from './budget.ts';
 import { Unsupported } from './values.ts';
 
 // ---------------------------------------------------------------- letter case
@@ -50,6 +50,7 @@ const LETTER = /\p{L}/u;
 
 /** A capital after anything that is no letter, digits and apostrophes included: O'Neil 2Nd. */
 export function proper(s: string): string {
+  if (ONLY_ASCII.test(s)) return s.replace(/[a-z]+/gi, word => word[0]!.toUpperCase() + word.slice(1).toLowerCase());
   const out: string[] = [];
   let inWord = false;
   for (const char of s) {
@@ -234,14 +235,17 @@ const allPlain = (text: string, from: number): boolean => {
   return true;
 };
 
-/** The order of two texts of plain characters, which the first difference decides; null for any others. */
-function plainOrder(a: string, b: string): -1 | 0 | 1 | null {
+/**
+ * The order of two texts of plain characters, which the first difference decides; null for any others. Where only
+ * `equality` is asked, nothing after that difference counts.
+ */
+function plainOrder(a: string, b: string, equality: boolean): -1 | 0 | 1 | null {
   const common = Math.min(a.length, b.length);
   for (let at = 0; at < common; at++) {
     const x = TABLE[a.charCodeAt(at)];
     const y = TABLE[b.charCodeAt(at)];
     if (!isPlain(x) || !isPlain(y)) return null;
-    if (x !== y) return allPlain(a, at + 1) && allPlain(b, at + 1) ? signOf(x! - y!) : null;
+    if (x !== y) return equality || (allPlain(a, at + 1) && allPlain(b, at + 1)) ? signOf(x! - y!) : null;
   }
   if (!allPlain(a, common) || !allPlain(b, common)) return null;
   return a.length === b.length ? 0 : signOf(a.length - b.length);
@@ -287,7 +291,11 @@ function hasWords(text: string, from = 0): boolean {
 /** With `equality` only 0 or not 0 is asked, which can be told where the order is not known. */
 function compared(a: string, b: string, equality: boolean): -1 | 0 | 1 {
   if (a === b) return 0;
-  const plainly = plainOrder(a, b);
+  if (!equality) {
+    readText(a);
+    readText(b);
+  }
+  const plainly = plainOrder(a, b, equality);
   if (plainly !== null) return plainly;
   const [left, right] = [whatCounts(a), whatCounts(b)];
   if (equality && areApart(left, right)) return 1;
