@@ -57,7 +57,7 @@ const PERCENT: ReadonlyMap<string, number> = new Map(
  * size, hence the bound.
  */
 const models = new Map<string, WidthModel>();
-const MOST_MODELS = 200;
+const MOST_MODELS = 500;
 
 export function widthModel({ dpr = 1, sizePt = GLYPHS.size, font }: Scale = {}): WidthModel {
   const scale = ((dpr * 96) / GLYPHS.dpi) * ((sizePt || GLYPHS.size) / GLYPHS.size);

@@ -32,9 +32,12 @@ export function textIn(text: string, from: number, to: number): string {
   return joined;
 }
 
+/** A cell holds no more letters. */
+const MOST_RUNS = 32_767;
+
 /** The runs between two offsets. */
 export const runsIn = (text: string, from: number, to: number): RichRun[] =>
-  items(text, 'r', from, to)
+  items(text, 'r', from, to, MOST_RUNS)
     .filter(({ tag }) => !tag.empty)
     .map(run => runOf(text, run));
 

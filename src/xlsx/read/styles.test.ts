@@ -14,12 +14,12 @@ test('a workbook without a stylesheet has one plain cell format', () => {
 test("the file's own codes win, and a colour rule's never change what cells are drawn with", () => {
   const styles = readStyles(`<x:styleSheet>
     <x:dxfs><x:dxf><x:numFmt numFmtId="14" formatCode="0%"/></x:dxf><x:dxf><x:numFmt numFmtId="164" formatCode="late"/></x:dxf><x:dxf><x:numFmt numFmtId="200" formatCode="own"/></x:dxf></x:dxfs>
-    <x:numFmts><x:numFmt numFmtId="9" formatCode="0.000%"/><x:numFmt numFmtId="164" formatCode="0 &quot;kg&quot;"/><x:numFmt numFmtId="165" formatCode=""/></x:numFmts>
-    <x:cellXfs><x:xf numFmtId="14"/><x:xf numFmtId="9"/><x:xf numFmtId="164"/><x:xf numFmtId="165"/><x:xf numFmtId="200"/></x:cellXfs></x:styleSheet>`);
+    <x:numFmts><x:numFmt numFmtId="9" formatCode="0.000%"/><x:numFmt numFmtId="164" formatCode="0 &quot;kg&quot;"/><x:numFmt numFmtId="165" formatCode=""/><x:numFmt numFmtId="166" formatCode="${'0.'.repeat(3000)}"/></x:numFmts>
+    <x:cellXfs><x:xf numFmtId="14"/><x:xf numFmtId="9"/><x:xf numFmtId="164"/><x:xf numFmtId="165"/><x:xf numFmtId="200"/><x:xf numFmtId="166"/></x:cellXfs></x:styleSheet>`);
   const gb = makeLocale({ name: 'en-GB', shortDate: 'dd/MM/yyyy' });
   assert.deepEqual(
-    [0, 1, '2', 3, 4, 99].map(s => formatCodeOf(styles, s, gb)),
-    ['dd/mm/yyyy', '0.000%', '0 "kg"', 'General', 'own', 'dd/mm/yyyy'],
+    [0, 1, '2', 3, 4, 5, 99].map(s => formatCodeOf(styles, s, gb)),
+    ['dd/mm/yyyy', '0.000%', '0 "kg"', 'General', 'own', 'General', 'dd/mm/yyyy'],
   );
 });
 

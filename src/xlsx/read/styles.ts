@@ -22,6 +22,9 @@ export { elements, region } from './tags.ts';
 /** More formats, fonts, fills or borders than any workbook of Excel's has. A file that lists more is made to hurt. */
 const MOST = 65_536;
 
+/** Excel takes 255 letters. One far longer was made to hurt: each cell that has it would be drawn letter by letter. */
+const LONGEST_CODE = 5_000;
+
 /** Ids below this are Excel's own. */
 const FIRST_OWN_FORMAT = 164;
 
@@ -75,7 +78,9 @@ function formatCodes(text: string): ReadonlyMap<number, string> {
   const isListed = (tag: TagRecord): boolean => list !== null && tag.start >= list.start && tag.start < list.end;
   const read = (tag: TagRecord, replaces: (id: number) => boolean): void => {
     const id = numberAttr(tag, 'numFmtId');
-    if (id !== null && Number.isInteger(id) && replaces(id)) codes.set(id, attr(tag, 'formatCode') || 'General');
+    if (id === null || !Number.isInteger(id) || !replaces(id)) return;
+    const code = attr(tag, 'formatCode') || 'General';
+    codes.set(id, code.length > LONGEST_CODE ? 'General' : code);
   };
   for (const tag of tags) if (isListed(tag)) read(tag, () => true);
   const own = new Set(codes.keys());

@@ -117,7 +117,7 @@ export function readTag(text: string, at: number): TagRecord | null {
 /** Whether the name that lies in [from, to) has this local name. Nothing is cut out of the text: most tags are not wanted. */
 function isLocal(text: string, from: number, to: number, local: string): boolean {
   const start = to - local.length;
-  if (start < from || !text.startsWith(local, start)) return false;
+  if (start < from || text.charCodeAt(start) !== local.charCodeAt(0) || !text.startsWith(local, start)) return false;
   return start === from || text.indexOf(':', from) === start - 1;
 }
 

@@ -72,8 +72,11 @@ function earlierRules(text: string, block: Region, known: Map<string, RuleConten
   });
 }
 
+/** The most icons of a set. */
+const MOST_POINTS = 5;
+
 const pointsOf = (text: string, { start, end }: Stretch): readonly RulePoint[] =>
-  findTags(text, 'cfvo', start, end).map(tag => {
+  items(text, 'cfvo', start, end, MOST_POINTS + 1).map(({ tag }) => {
     const inside = contentOf(text, tag, end);
     return {
       type: attr(tag, 'type'),
@@ -87,11 +90,11 @@ function scaleOf(text: string, { start, end }: Stretch): ColourRule['scale'] {
   if (tag === null) return null;
   const inside = contentOf(text, tag, end) ?? NOWHERE;
   return {
-    points: findTags(text, 'cfvo', inside.start, inside.end).map(point => ({
+    points: items(text, 'cfvo', inside.start, inside.end, MOST_POINTS + 1).map(({ tag: point }) => ({
       type: attr(point, 'type'),
       val: attr(point, 'val'),
     })),
-    colors: findTags(text, 'color', inside.start, inside.end).map(colorOf),
+    colors: items(text, 'color', inside.start, inside.end, MOST_POINTS + 1).map(({ tag: colour }) => colorOf(colour)),
   };
 }
 
