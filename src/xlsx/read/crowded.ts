@@ -12,14 +12,14 @@ import { decodePart } from './parts.ts';
 
 type Most = { readonly most: number; readonly words: string };
 
-const RULES: Most = { most: 50_000, words: 'colour rules' };
+const RULES: Most = { most: 30_000, words: 'colour rules' };
 const THINGS: Most = { most: 50_000, words: 'drawn things' };
 
 /** By an element's local name: how many one part may hold. */
 const MOST: ReadonlyMap<string, Most> = new Map([
   ['conditionalFormatting', RULES],
   ['cfRule', RULES],
-  ['cfvo', { most: 250_000, words: 'limits of colour rules' }],
+  ['cfvo', { most: 150_000, words: 'limits of colour rules' }],
   ['dataValidation', { most: 66_000, words: 'entry rules' }],
   ['hyperlink', { most: 66_000, words: 'links' }],
   ['mergeCell', { most: 200_000, words: 'joined areas' }],

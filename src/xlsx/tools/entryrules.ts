@@ -10,7 +10,7 @@ import { parseRange } from '../read/sheet.ts';
 import { attr, decodeText, findTag, findTags, flagAttr } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
-import { cellTableOf, closeOf, endOf, innerOf } from '../write/elements.ts';
+import { cellTableOf, closeOf, innerOf } from '../write/elements.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { attrText, contentText, topLevelFrom } from '../write/sheetxml.ts';
 import { sqrefOf } from '../write/shiftrules.ts';
@@ -41,21 +41,22 @@ const TWO_BOUNDS: ReadonlySet<RuleOperator> = new Set(['between', 'notBetween'])
 
 /**
  * Every rule of a sheet, its own before those Excel keeps in its extension. `from` may name a place known to lie among
- * the cells, which saves walking over them.
+ * the cells, which saves walking over them. A sheet may have tens of thousands, all read before the first value is taken.
  */
-export function rulesOf(text: string, from = 0): readonly EntryRule[] {
+export function rulesOf(text: string, from = 0, unchanged = false): readonly EntryRule[] {
   const table = cellTableOf(text, from);
   if (!table) return [];
   const after = table.close.end;
   if (text.indexOf('dataValidation', after) < 0) return [];
   const own = topLevelFrom(text, after).find(one => one.local === 'dataValidations');
   return findTags(text, 'dataValidation', after).map(tag =>
-    ruleAt(text, tag, !(own && tag.start >= own.start && tag.end <= own.end)),
+    ruleAt(text, tag, !(own && tag.start >= own.start && tag.end <= own.end), unchanged),
   );
 }
 
-function ruleAt(text: string, tag: TagRecord, ext: boolean): EntryRule {
-  const inner = innerOf(text, tag);
+function ruleAt(text: string, tag: TagRecord, ext: boolean, unchanged: boolean): EntryRule {
+  const close = closeOf(text, tag);
+  const inner = text.slice(tag.end, close?.at);
   const listed = <T extends string>(name: string, known: readonly T[], usual: T): T =>
     known.find(one => one === attr(tag, name)) ?? usual;
   const words = (name: string): string | null => attr(tag, name) || null;
@@ -76,8 +77,8 @@ function ruleAt(text: string, tag: TagRecord, ext: boolean): EntryRule {
     imeMode: words('imeMode'),
     areas: areasIn(attr(tag, 'sqref') ?? childText(inner, 'sqref') ?? ''),
     ext,
-    xml: text.slice(tag.start, endOf(text, tag)),
-    unchanged: false,
+    xml: text.slice(tag.start, close?.end),
+    unchanged,
   };
 }
 
@@ -88,6 +89,11 @@ function childText(inner: string, local: string): string | null {
 
 /** A formula's text, which the extension wraps in an element of its own. */
 function formulaIn(inner: string, local: string): string | null {
+  const open = `<${local}>`;
+  if (inner.startsWith(open)) {
+    const end = inner.indexOf('<', open.length);
+    if (inner.startsWith(`</${local}>`, end)) return decodeText(inner.slice(open.length, end));
+  }
   const tag = findTag(inner, local);
   if (!tag || tag.empty) return null;
   const close = closeOf(inner, tag)?.at ?? inner.length;

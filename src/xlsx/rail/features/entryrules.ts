@@ -29,7 +29,7 @@ import { fromCalc, toCalc } from '../words.ts';
 // ---- The rules now ----------------------------------------------------------------------------------------------------------
 
 const fileRules: (rail: RailState, part: string) => readonly EntryRule[] = keptFor(['frame', 'sheets'], (rail, part) =>
-  rulesOf(base(rail, part), scanOf(rail, part).data.end).map(rule => ({ ...rule, unchanged: true })),
+  rulesOf(base(rail, part), scanOf(rail, part).data.end, true),
 );
 
 /** A sheet's rules as they stand. */
