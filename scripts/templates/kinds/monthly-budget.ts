@@ -12,7 +12,7 @@ const STILL_TO_COME: Column = {
   head: 'Still to come',
   needs: ['Planned'],
   formula: 'MAX(0,[Planned]-[Actual])',
-  total: 'sum',
+  total: 'SUMPRODUCT(([Planned*]>[Actual*])*([Planned*]-[Actual*]))',
 };
 const LEFT_TO_SPEND: Column = {
   head: 'Left to spend',
