@@ -32,7 +32,7 @@ export const kind: Form = {
           width: 14,
           needs: ['Start', 'Finish'],
           formula: 'MOD([Finish]-[Start],1)-[Break, minutes]/1440',
-          total: 'sum',
+          total: 'SUMPRODUCT(([Start*]<>"")*([Finish*]<>"")*(MOD([Finish*]-[Start*],1)-[Break, minutes*]/1440))',
         },
       ],
       example: DAYS.map((day, at) =>
@@ -50,21 +50,20 @@ export const kind: Form = {
     {
       name: 'Hours as a number',
       format: 'decimal',
-      formula: 'IFERROR(ROUND({Lines.Hours}*24,2),{Lines.Hours})',
+      formula: 'ROUND({Lines.Hours}*24,2)',
     },
     { name: 'Agreed hours a week', format: 'decimal', value: 37.5, given: true },
     {
       name: 'Overtime, hours',
       format: 'decimal',
-      formula: 'IFERROR(MAX(0,{Hours as a number}-{Agreed hours a week}),{Lines.Hours})',
+      formula: 'MAX(0,{Hours as a number}-{Agreed hours a week})',
     },
     { name: 'Pay an hour', format: 'money', value: 14.2 },
     { name: 'Overtime is paid', format: 'number', value: 1.5, given: true },
     {
       name: 'Pay before tax',
       format: 'money',
-      formula:
-        'IFERROR(ROUND({Pay an hour}*({Hours as a number}-{Overtime, hours}+{Overtime, hours}*{Overtime is paid}),2),{Lines.Hours})',
+      formula: 'ROUND({Pay an hour}*({Hours as a number}-{Overtime, hours}+{Overtime, hours}*{Overtime is paid}),2)',
       main: true,
     },
   ],
