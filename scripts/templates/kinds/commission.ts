@@ -36,7 +36,8 @@ export const kind: Ledger = {
         needs: ['Sold'],
         formula:
           'ROUND(([Sold]-[Sent back])*{Rate to the target}+IF([Target]="",0,MAX(0,[Sold]-[Sent back]-[Target]))*({Rate above it}-{Rate to the target}),2)',
-        total: 'sum',
+        total:
+          'SUMPRODUCT(([Sold*]<>"")*ROUND(([Sold*]-[Sent back*])*{Rate to the target}+([Target*]<>"")*([Sold*]-[Sent back*]>[Target*])*([Sold*]-[Sent back*]-[Target*])*({Rate above it}-{Rate to the target}),2))',
       },
       { head: 'Already paid', format: 'money', width: 14, total: 'sum' },
       {
@@ -45,7 +46,7 @@ export const kind: Ledger = {
         width: 14,
         needs: ['Sold'],
         formula: 'N([Commission])-[Already paid]',
-        total: 'sum',
+        total: '[Commission]-[Already paid]',
       },
     ],
     example: [

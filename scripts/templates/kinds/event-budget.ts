@@ -1,10 +1,12 @@
 import type { Column, Summary } from '../types.ts';
 
-const MORE = '[Actual]-[Planned]';
-const LESS = '[Planned]-[Actual]';
+/** What makes no difference yet is left out of the total, too. */
+const PLANNED = 'ROUND(SUMPRODUCT(([Actual*]<>"")*[How many*]*[At*]),2)';
+const MORE = { line: '[Actual]-N([Planned])', total: `SUM([Actual:])-${PLANNED}` };
+const LESS = { line: 'N([Planned])-[Actual]', total: `${PLANNED}-SUM([Actual:])` };
 
 /** More money than planned is good where it comes in, less where it goes out. */
-const columns = (head: string, difference: string): readonly Column[] => [
+const columns = (head: string, difference: typeof MORE): readonly Column[] => [
   { head, width: 32 },
   { head: 'How many', format: 'number', width: 12 },
   { head: 'At', format: 'money', width: 12 },
@@ -22,9 +24,9 @@ const columns = (head: string, difference: string): readonly Column[] => [
     format: 'money',
     width: 14,
     needs: ['Actual'],
-    formula: difference.replace('[Planned]', 'N([Planned])'),
+    formula: difference.line,
     marks: [{ when: 'AND(ISNUMBER([Difference]),[Difference]<0)', tone: 'bad' }],
-    total: 'sum',
+    total: difference.total,
   },
 ];
 
