@@ -3,7 +3,7 @@
  * written until all cells have their places.
  */
 import { areaText } from '../../src/xlsx/read/areas.ts';
-import { cellRef, colName } from '../../src/xlsx/read/view.ts';
+import { cellRef } from '../../src/xlsx/read/view.ts';
 import { type LaidList, resolved, type Standing } from './references.ts';
 import type {
   ColourRule,
@@ -49,7 +49,7 @@ const alignOf = ({ align, format = 'text' }: Pick<Column, 'align' | 'format'>): 
   align ?? (RIGHT.has(format) ? 'right' : format === 'date' || format === 'time' ? 'center' : 'left');
 
 const wordsOf = ({ choose, states }: Pick<Column, 'choose' | 'states'>): readonly string[] =>
-  choose ?? Object.keys(states ?? {});
+  typeof choose === 'object' ? choose : Object.keys(states ?? {});
 
 function widthOf(column: Column): number {
   const { head, format = 'text', width } = column;
@@ -63,6 +63,7 @@ function widthOf(column: Column): number {
 /** Shown in place of a result while a line that was put in lacks its formulas. */
 export const INCOMPLETE = 'incomplete';
 
+/** Said of the thin line, where nobody could read what was typed. */
 const LIST_ENDS = 'The list ends here. Right-click the number of this row and insert a row above it to go on.';
 
 /** In points: the sides of an A4 page within its margins, and what a character of a column's width takes on paper. */
@@ -136,8 +137,8 @@ export class Plan {
   strip(items: readonly Named[], last = this.last): void {
     let col = LEFT;
     for (const item of items) {
-      const { name, format = 'text' } = item;
-      const needed = Math.max(name.length + 1, WIDTHS[format] + (item.formula === undefined ? 0 : 2));
+      const { name, shown = name, format = 'text' } = item;
+      const needed = Math.max(shown.length + 1, WIDTHS[format] + (item.formula === undefined ? 0 : 2));
       let end = col;
       const room = (): number => this.widths.slice(col - 1, end).reduce((sum, width) => sum + width, 0);
       while (room() < needed && end < last) end += 1;
@@ -152,7 +153,7 @@ export class Plan {
       // No sliver is left over beside the last one.
       const left = this.widths.slice(end, last).reduce((sum, width) => sum + width, 0);
       if (item === items.at(-1) && left < 18) end = last;
-      for (let over = col; over <= end; over++) this.words(this.row, over, 'label', over === col ? name : null);
+      for (let over = col; over <= end; over++) this.words(this.row, over, 'label', over === col ? shown : null);
       this.heights.set(this.row, 15);
       this.heights.set(this.row + 1, 21);
       this.value(item, this.row + 1, col, { align: 'left' });
@@ -229,12 +230,17 @@ export class Plan {
     const { name = 'Lines', columns, room, example, tall, total } = list;
     const aside = left !== LEFT;
     if (example.length > room) throw new Error(`templates: the example of ${name} is longer than the list`);
-    if (dates !== null) this.#dates(columns, dates);
+    // A row between keeps the dates out of what is sorted with the list.
+    if (dates !== null) {
+      this.#dates(columns, dates);
+      this.gap(3);
+    }
     const head = this.row++;
     const laid: LaidList = {
       name,
       head,
       first: head + 1,
+      last: head + room,
       // A list beside another has no line of its own height.
       close: head + room + (aside ? 0 : 1),
       left,
@@ -275,6 +281,7 @@ export class Plan {
       });
     }
     this.#listRules(laid, columns);
+    if (!aside) this.#tellsOfFormulas(laid, columns);
     this.#closed(laid, columns, total);
   }
 
@@ -283,9 +290,9 @@ export class Plan {
     columns.forEach((column, at) => {
       const col = left + at;
       const block = { top: first, bottom: close, left: col, right: col };
+      const lines = areaText({ ...block, bottom: list.last });
       const standing: Standing = { row: first, col, list, line: true };
-      if (column.formula === undefined) this.#entryRule(column, column.format ?? 'text', areaText(block), standing);
-      if (column.formula === undefined && left === LEFT) this.#listEnds(column, areaText(block), standing, close);
+      if (column.formula === undefined) this.#entryRule(column, column.format ?? 'text', lines, standing);
       // A line put in has no formula yet: its empty cell turns red until the one above is copied down.
       const missed = column.needs?.map(head => `[${head}]<>""`).join(',');
       const marks: Mark[] =
@@ -295,18 +302,37 @@ export class Plan {
     });
   }
 
-  /** Texts go anywhere but into the thin line that closes the list, under which the totals stand. */
-  #listEnds(column: Column, area: string, { row, col }: Place, close: number): void {
-    const { format = 'text', rule } = column;
-    if (rule !== undefined || RULES[format] !== undefined || wordsOf(column).length > 0) return;
-    const from = `ROW(${cellRef(row, col)})<ROW(${colName(col)}$${close})`;
-    this.#entryRules.push({ area, type: 'custom', from, says: LIST_ENDS });
+  /**
+   * A line put in has no formulas. Its person is told so, and how they come there, when the first words are typed: in a column
+   * that takes any text.
+   */
+  #tellsOfFormulas(list: LaidList, columns: readonly Column[]): void {
+    const worked = columns.flatMap(({ head, formula }) => (formula === undefined ? [] : head));
+    const free = columns.find(
+      column =>
+        column.formula === undefined &&
+        !column.choose &&
+        !column.states &&
+        !column.rule &&
+        RULES[column.format ?? 'text'] === undefined,
+    );
+    if (free === undefined || worked[0] === undefined) return;
+    const col = list.columns.get(free.head)!;
+    const area = areaText({ top: list.first, bottom: list.last, left: col, right: col });
+    const [last, ...others] = worked.map(head => `“${head}”`).reverse();
+    const heads = others.length === 0 ? last : `${others.reverse().join(', ')} and ${last}`;
+    const says = `This row has no formulas yet. Choose its cell under ${heads} and press Ctrl+D, which copies the one above.`;
+    const take = (from: string): void => void this.#entryRules.push({ area, type: 'custom', from, says, tells: true });
+    const at: Standing = { row: list.first, col, list, line: true };
+    this.#waiting.push({ at, formula: `NOT(ISBLANK([${worked[0]}]))`, take });
   }
 
   #closed(list: LaidList, columns: readonly Column[], total: string | undefined): void {
     const { left } = list;
     if (left === LEFT) {
       this.heights.set(list.close, 4.5);
+      const line = { top: list.close, bottom: list.close, left, right: left + columns.length - 1 };
+      this.#entryRules.push({ area: areaText(line), type: 'custom', from: 'FALSE', says: LIST_ENDS });
       columns.forEach((_, at) => {
         this.words(list.close, left + at, 'close', null);
       });
@@ -458,6 +484,12 @@ export class Plan {
       this.#waiting.push({ at, formula, take });
       return;
     }
+    if (typeof holds.choose === 'string') {
+      const says = `Choose one of the words under “${holds.choose.split('.').at(-1)}”. You can change them there.`;
+      const take = (from: string): void => void this.#entryRules.push({ area, type: 'list', from, says });
+      this.#waiting.push({ at, formula: `[${holds.choose}=]`, take });
+      return;
+    }
     if (words.length > 0) {
       const from = `"${words.join(',')}"`;
       if (from.length > 255 || words.some(word => word.includes(','))) throw new Error(`templates: ${from} is no list`);
@@ -539,7 +571,12 @@ const RULES: { readonly [Each in Format]?: Omit<EntryRule, 'area'> } = {
   whole: { type: 'whole', from: '0', to: '999999999', says: 'Type a whole number here, 0 or more.' },
   percent: rate,
   rate,
-  date: { type: 'date', from: '1', to: '2958465', says: 'Type a date here, as your computer writes dates.' },
+  date: {
+    type: 'date',
+    from: '1',
+    to: '2958465',
+    says: 'Type a date here, such as 5 March, or the way your computer writes dates.',
+  },
   time: { type: 'time', from: '0', to: '0.999988425925926', says: 'Type a time of day here, such as 8:30.' },
   hours: { type: 'decimal', from: '0', to: '9999', says: 'Type hours and minutes here, such as 7:30.' },
 };

@@ -5,6 +5,7 @@
  *   [Price]           the cell of that column in the same line
  *   [Price:]          the whole column, from its heading to the thin line that closes the list: what is put in anywhere counts
  *   [Price*]          its lines without the heading: for what is worked out line by line, as a sum of rounded products is
+ *   [Price=]          its lines as they stand now, for a column to choose from
  *   [Price..]         from the heading down to the same line
  *   [Price-]          the cell above
  *   [Monday>Sunday]   from one column to another in the same line, [Monday:Sunday] in the whole list
@@ -18,9 +19,10 @@ import type { Place } from './types.ts';
 
 export type LaidList = {
   readonly name: string;
-  /** The rows of its headings, of its first line and of the thin one that closes it. */
+  /** The rows of its headings, of its first and last line and of the thin one that closes it. */
   readonly head: number;
   readonly first: number;
+  readonly last: number;
   readonly close: number;
   readonly left: number;
   readonly columns: ReadonlyMap<string, number>;
@@ -72,7 +74,7 @@ function columnReference(written: string, formula: string, at: Standing, lists: 
   if (written === ':' && at.list !== null) return whole(at.col, at.list);
   const same = found(written);
   if (same !== null) return cellRef(at.row, same.col);
-  const [, name = '', ending = ''] = /^(.*?)(:|\*|\.\.|-|\?)$/.exec(written) ?? [];
+  const [, name = '', ending = ''] = /^(.*?)(:|\*|=|\.\.|-|\?)$/.exec(written) ?? [];
   const column = found(name);
   if (column !== null) {
     const { list, col } = column;
@@ -80,6 +82,7 @@ function columnReference(written: string, formula: string, at: Standing, lists: 
     if (ending === ':') return whole(col, list);
     // It begins at the heading, so that a line put in below that is one of them.
     if (ending === '*') return `INDEX(${whole(col, list)},2):${colName(col)}${fixed}${list.close}`;
+    if (ending === '=') return `${absolute({ row: list.first, col })}:${absolute({ row: list.last, col })}`;
     if (ending === '-') return cellRef(at.row - 1, col);
     // Written so that Excel does not take the figures below for forgotten ones.
     return `INDEX(${whole(col, list)},1):${cellRef(at.row, col)}`;

@@ -52,7 +52,9 @@ function form(title: string, kind: Form): Laid {
   plan.row = Math.max(plan.row, plan.beside(kind.details ?? [], kind.parties ? top + 1 : top));
   if (plan.row > top) plan.gap();
   parts(plan, kind.parts);
-  if (kind.sums) plan.row = plan.beside(kind.sums);
+  const under = plan.row;
+  if (kind.payment) plan.parties([kind.payment]);
+  if (kind.sums) plan.row = Math.max(plan.row, plan.beside(kind.sums, under));
   plan.notes(kind.notes);
   plan.signed(kind.signed);
   return plan.laid(kind.sheet, { landscape: kind.turned ?? false, onePage: kind.pages !== 'many', pinned: 0 });
@@ -71,7 +73,9 @@ function planner(title: string, kind: Planner): Laid {
   plan.list({ ...list, columns }, { dates: kind.top[0]!.name });
   parts(plan, kind.after ?? []);
   plan.notes(kind.notes);
-  return plan.laid(kind.sheet, { landscape: kind.turned ?? true, onePage: kind.pages !== 'many', pinned: 0 });
+  // Over another list the days would say what is not so.
+  const pinned = listsOf(kind.after).length > 0 ? 0 : plan.lists[0]!.head;
+  return plan.laid(kind.sheet, { landscape: kind.turned ?? true, onePage: kind.pages !== 'many', pinned });
 }
 
 export function laidOut(title: string, kind: Kind): Laid {

@@ -51,8 +51,8 @@ type Holds = {
   readonly align?: 'left' | 'center' | 'right';
   /** Worked out. Where there is none, a person types. */
   readonly formula?: string;
-  /** The words to choose from. */
-  readonly choose?: readonly string[];
+  /** The words to choose from, or the column of another list that holds them: "By category.Category". */
+  readonly choose?: readonly string[] | string;
   /** The words to choose from, each with its colour. */
   readonly states?: { readonly [word: string]: Tone | 'plain' };
   /** A rule of its own for what is typed: a formula that has to hold, and what is said where it does not. */
@@ -63,6 +63,8 @@ type Holds = {
 /** A cell with a name before or above it: something to fill in, or a result. */
 export type Named = Holds & {
   readonly name: string;
+  /** What stands above it, where its name is there for formulas alone. */
+  readonly shown?: string;
   /** What stands in it as an example. */
   readonly value?: Value;
   /** It holds a setting: it stays when the example is left out. */
@@ -174,6 +176,8 @@ export type Form = Common & {
   readonly parts: readonly Part[];
   /** Under the last list on the right: from the subtotal to what is due. */
   readonly sums?: readonly Named[];
+  /** Beside them on the left: where the money goes. */
+  readonly payment?: Party;
   /** Lines to sign on. */
   readonly signed?: readonly string[];
 };
@@ -251,6 +255,8 @@ export type EntryRule = {
   readonly from: string;
   readonly to?: string;
   readonly says: string;
+  /** It says so, and takes what was typed all the same. */
+  readonly tells?: true;
 };
 
 export type ColourRule = {

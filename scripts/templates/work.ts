@@ -52,7 +52,8 @@ export function faultsAtWork(bytes: Uint8Array, laid: Laid, kind: Kind): readonl
 function worked(session: Session, laid: Laid, kind: Kind): readonly string[] {
   const faults: string[] = [];
   const type = ({ row, col }: Place, text: string): void => {
-    const answer = session.type(0, cellRef(row, col), text);
+    // A row put in tells that it has no formulas, and takes the words all the same.
+    const answer = session.type(0, cellRef(row, col), text, { keepList: true });
     if (!answer.ok) faults.push(`${cellRef(row, col)} does not take “${text}”: ${answer.why}`);
   };
 
@@ -136,12 +137,23 @@ function worked(session: Session, laid: Laid, kind: Kind): readonly string[] {
     if (!filled) continue;
     for (const put of [list.first, list.first + 1, list.close]) tried(() => lineMoved(list, put));
     tried(() => {
-      const answer = session.quickSort(0, cellRef(list.first, list.left), cellRef(list.first, list.left), true);
+      const answer = session.quickSort(0, cellRef(list.first, list.left), cellRef(list.first, list.left), false);
       if (answer.ok) {
         const once = faults.length;
         holds(`with the list sorted`, Number.POSITIVE_INFINITY);
+        for (const { row, col, value, role } of laid.cells) {
+          const now = role === 'head' && row === list.head ? session.editText(0, cellRef(row, col)) : String(value);
+          if (now !== String(value)) faults.push(`${cellRef(row, col)} is ${now} instead of ${value}`);
+        }
         if (faults.length > once) faults.push(`sorted: ${'sorted' in answer ? answer.sorted : ''}`);
       } else faults.push(`is not sorted: ${answer.why}`);
+    });
+  }
+
+  for (const { close, left } of laid.lists.filter(list => list.left === 2)) {
+    const thin = cellRef(close, left);
+    tried(() => {
+      if (session.type(0, thin, '3').ok) faults.push(`${thin} takes what nobody could read there`);
     });
   }
 

@@ -1,6 +1,7 @@
 /** A laid-out sheet in one design as a workbook's bytes: the same every time. */
 import { blankParts, packed, type TextPart } from '../../src/xlsx/files/blank.ts';
 import type { PlainValue } from '../../src/xlsx/formula/types.ts';
+import { areaText } from '../../src/xlsx/read/areas.ts';
 import { cellRef, colName } from '../../src/xlsx/read/view.ts';
 import { escapeAttr, escapeText, numberText, preserves } from '../../src/xlsx/write/splice.ts';
 import { type Design, type Line, type Look, TONES } from './designs.ts';
@@ -156,13 +157,28 @@ function rulesMarkup({ entryRules, colourRules }: Laid, styles: Styles): string 
     ({ area, formula, tone, alone }, at) =>
       `<conditionalFormatting sqref="${area}"><cfRule type="expression" dxfId="${styles.tone(tone)}" priority="${at + 1}"${alone ? ' stopIfTrue="1"' : ''}><formula>${escapeText(formula)}</formula></cfRule></conditionalFormatting>`,
   );
-  const entries = entryRules.map(({ area, type, from, to, says }) => {
+  const entries = entryRules.map(({ area, type, from, to, says, tells }) => {
     const upper = to === undefined ? '' : `<formula2>${to}</formula2>`;
-    return `<dataValidation type="${type}" allowBlank="1" showInputMessage="1" showErrorMessage="1" error="${escapeAttr(says)}" sqref="${area}"><formula1>${escapeText(from)}</formula1>${upper}</dataValidation>`;
+    return `<dataValidation type="${type}"${tells ? ' errorStyle="information"' : ''} allowBlank="1" showInputMessage="1" showErrorMessage="1" error="${escapeAttr(says)}" sqref="${area}"><formula1>${escapeText(from)}</formula1>${upper}</dataValidation>`;
   });
   const all =
     entries.length === 0 ? '' : `<dataValidations count="${entries.length}">${entries.join('')}</dataValidations>`;
   return colours.join('') + all;
+}
+
+/** Digits that are meant to be text are no mistake, and Excel is told so. */
+function digitsMarkup({ cells }: Laid): string {
+  const columns = Map.groupBy(
+    cells.filter(({ format, typed }) => format === 'digits' && typed),
+    ({ col }) => col,
+  );
+  const areas = Array.from(columns, ([col, lines]) => {
+    const rows = lines.map(({ row }) => row);
+    return areaText({ top: Math.min(...rows), bottom: Math.max(...rows), left: col, right: col });
+  });
+  return areas.length === 0
+    ? ''
+    : `<ignoredErrors><ignoredError sqref="${areas.join(' ')}" numberStoredAsText="1"/></ignoredErrors>`;
 }
 
 function sheetMarkup(laid: Laid, rows: string, design: Design, styles: Styles): string {
@@ -192,6 +208,7 @@ function sheetMarkup(laid: Laid, rows: string, design: Design, styles: Styles): 
     '<printOptions horizontalCentered="1"/><pageMargins left="0.5" right="0.5" top="0.6" bottom="0.6" header="0.3" footer="0.3"/>',
     `<pageSetup paperSize="9"${onePage ? '' : ' fitToHeight="0"'} orientation="${landscape ? 'landscape' : 'portrait'}"/>`,
     onePage ? '' : '<headerFooter><oddFooter>&amp;CPage &amp;P of &amp;N</oddFooter></headerFooter>',
+    digitsMarkup(laid),
     '</worksheet>',
   ].join('');
 }
