@@ -321,7 +321,7 @@ export class Plan {
     const area = areaText({ top: list.first, bottom: list.last, left: col, right: col });
     const [last, ...others] = worked.map(head => `“${head}”`).reverse();
     const heads = others.length === 0 ? last : `${others.reverse().join(', ')} and ${last}`;
-    const says = `This row has no formulas yet. Choose its cell under ${heads} and press Ctrl+D, which copies the one above.`;
+    const says = `This row has no formulas yet. Choose its ${others.length === 0 ? 'cell' : 'cells'} under ${heads} and press Ctrl+D to copy from above.`;
     const take = (from: string): void => void this.#entryRules.push({ area, type: 'custom', from, says, tells: true });
     const at: Standing = { row: list.first, col, list, line: true };
     this.#waiting.push({ at, formula: `NOT(ISBLANK([${worked[0]}]))`, take });

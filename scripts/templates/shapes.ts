@@ -15,16 +15,21 @@ function listed(title: string, kind: Ledger | Tracker): Laid {
   if (beside !== undefined) plan.list(beside, { left: plan.right });
   plan.row = pinned;
   plan.list(list);
-  for (const part of kind.after ?? []) {
-    if ('columns' in part) plan.gap();
-    plan.part(part);
-  }
+  followed(plan, kind.after);
   // Where a longer one stands beside, no line of it is squeezed.
   for (let row = pinned + 1; row <= pinned + (beside?.room ?? 0); row++) {
     if ((plan.heights.get(row) ?? 15) < 15) plan.heights.delete(row);
   }
   plan.notes(kind.notes);
   return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages === 'one', pinned });
+}
+
+/** What stands under the main list, a list of its own apart from it. */
+function followed(plan: Plan, after: readonly Part[] = []): void {
+  for (const part of after) {
+    if ('columns' in part) plan.gap();
+    plan.part(part);
+  }
 }
 
 function parts(plan: Plan, each: readonly Part[]): void {
@@ -71,10 +76,11 @@ function planner(title: string, kind: Planner): Laid {
   plan.banner(title, kind.how);
   plan.strip(kind.top);
   plan.list({ ...list, columns }, { dates: kind.top[0]!.name });
-  parts(plan, kind.after ?? []);
+  followed(plan, kind.after);
   plan.notes(kind.notes);
-  // Over another list the days would say what is not so.
-  const pinned = listsOf(kind.after).length > 0 ? 0 : plan.lists[0]!.head;
+  // Over a list without them the days would say what is not so.
+  const hasDays = listsOf(kind.after).every(list => list.some(({ head }) => head === DAYS[0]));
+  const pinned = hasDays ? plan.lists[0]!.head : 0;
   return plan.laid(kind.sheet, { landscape: kind.turned ?? true, onePage: kind.pages !== 'many', pinned });
 }
 

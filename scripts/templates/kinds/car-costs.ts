@@ -22,7 +22,7 @@ export const kind: Ledger = {
   list: {
     columns: [
       { head: 'Date', format: 'date', width: 14 },
-      { head: 'Cost', choose: COSTS, width: 20 },
+      { head: 'Cost', choose: 'By cost.Where it went', width: 20 },
       { head: 'Where and what', width: 32 },
       { head: 'Odometer', format: 'whole', width: 14 },
       { head: 'Fuel', format: 'decimal', width: 14 },
@@ -57,7 +57,8 @@ export const kind: Ledger = {
       },
     ],
     example: COSTS.map(cost => [cost]),
-    room: COSTS.length,
+    // Some lines more, for one's own.
+    room: COSTS.length + 3,
   },
   notes: [
     'Per 100 miles or kilometres, as your odometer counts them. Fuel is in litres or gallons, as your pump sells it.',

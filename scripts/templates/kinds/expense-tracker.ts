@@ -6,7 +6,7 @@ export const kind: Ledger = {
   shape: 'ledger',
   what: 'Every purchase with its category, and where the money went',
   sheet: 'Spending',
-  how: 'Write down each purchase. The list at the right adds them up by category.',
+  how: 'Write down each purchase. The list at the right adds them up: its categories are yours to change.',
   top: [
     { name: 'Can be spent', format: 'money', value: 900 },
     { name: 'Spent', format: 'money', formula: 'SUM([Lines.Amount:])' },
@@ -22,7 +22,7 @@ export const kind: Ledger = {
     columns: [
       { head: 'Date', format: 'date' },
       { head: 'What', width: 32 },
-      { head: 'Category', choose: CATEGORIES, width: 14 },
+      { head: 'Category', choose: 'By category.Where it went', width: 14 },
       { head: 'Paid by', choose: ['Card', 'Cash', 'Transfer'], width: 12 },
       { head: 'Amount', format: 'money', width: 14 },
     ],
@@ -49,7 +49,8 @@ export const kind: Ledger = {
       { head: 'Share', format: 'percent', needs: ['Where it went'], formula: 'IF({Spent}=0,"",[Spent]/{Spent})' },
     ],
     example: CATEGORIES.map(category => [category]),
-    room: CATEGORIES.length,
+    // Some lines more, for one's own.
+    room: CATEGORIES.length + 3,
   },
   // 84.35 + 18.65 = 103 of food; 12.40 and 35 besides.
   results: { Spent: 150.4, Left: 749.6, 'By category.Spent@1': 103 },

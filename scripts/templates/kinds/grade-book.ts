@@ -12,10 +12,10 @@ export const kind: Ledger = {
   shape: 'ledger',
   what: 'The marks of a class: tests out of any number, averages and grades',
   sheet: 'Marks',
-  how: 'Say what each test is out of, above its column. Leave a test that was missed empty.',
+  how: 'Say what each test is out of, above its column. Leave a test that was missed empty. Sorted by “Place” from A to Z, the best come first.',
   top: [
     { name: 'Class and subject', value: '8B Science' },
-    ...TESTS.map((test): Named => ({ name: outOf(test), format: 'whole', value: 100, given: true })),
+    ...TESTS.map((test): Named => ({ name: outOf(test), shown: 'Out of', format: 'whole', value: 100, given: true })),
     {
       name: 'Class average',
       format: 'percent',
@@ -57,6 +57,14 @@ export const kind: Ledger = {
         formula: `IF([Average]="","",${GRADES.map(grade => `IF(ROUND([Average],2)>={${grade} from},"${grade}",`).join('')}"U"${')'.repeat(GRADES.length + 1)}`,
         marks: [{ when: '[Grade]="U"', tone: 'bad' }],
       },
+      // From 1 on, so that lines not filled in stay at the end of a sorted list.
+      {
+        head: 'Place',
+        format: 'whole',
+        align: 'center',
+        needs: ['Pupil'],
+        formula: 'IF([Average]="","",RANK([Average],[Average:]))',
+      },
       { head: 'Notes', width: 28 },
     ],
     example: [
@@ -75,6 +83,7 @@ export const kind: Ledger = {
     'Lines.Average@2': 0.58,
     'Lines.Grade@2': 'D',
     'Lines.Grade@3': 'U',
+    'Lines.Place@2': 2,
     'Lines.Test 1': 59,
     'Lines.Test 2': 66.5,
     'Class average': (253 / 300 + 0.58 + 110 / 300) / 3,

@@ -1,4 +1,7 @@
-/** VAT is charged on the subtotal at one rate, and pennies are rounded once, there; without VAT the rate is 0%. */
+/**
+ * Every amount is rounded as it stands on the page, so that a customer who adds them up comes to the subtotal. VAT is charged
+ * on that at one rate; without VAT the rate is 0%.
+ */
 import type { Form } from '../types.ts';
 
 export const kind: Form = {
@@ -6,10 +9,7 @@ export const kind: Form = {
   what: 'An invoice to send, with VAT and the date it is due',
   sheet: 'Invoice',
   parties: [
-    {
-      title: 'From',
-      lines: ['Your name or firm', 'Street and number', 'Town and postcode', 'Email or phone', 'VAT number'],
-    },
+    { title: 'From', lines: ['Your name or firm', 'Street and number', 'Town and postcode', 'Email or phone'] },
     { title: 'To', lines: ['Customer’s name', 'Street and number', 'Town and postcode'] },
   ],
   details: [
@@ -17,6 +17,7 @@ export const kind: Form = {
     { name: 'Invoice date', format: 'date', value: '2026-03-02' },
     { name: 'Days to pay', format: 'whole', value: 30, given: true },
     { name: 'Due', format: 'date', formula: 'IF({Invoice date}="","",{Invoice date}+{Days to pay})' },
+    { name: 'VAT number', format: 'digits', value: '000 0000 00' },
   ],
   parts: [
     {
@@ -29,7 +30,7 @@ export const kind: Form = {
           format: 'money',
           width: 14,
           needs: ['Quantity', 'Price'],
-          formula: '[Quantity]*[Price]',
+          formula: 'ROUND([Quantity]*[Price],2)',
         },
       ],
       example: [
@@ -41,12 +42,13 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Subtotal', format: 'money', formula: 'ROUND(SUMPRODUCT([Lines.Quantity:],[Lines.Price:]),2)' },
+    { name: 'Subtotal', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Quantity*]*[Lines.Price*],2))' },
     { name: 'VAT rate', format: 'rate', value: 0.2, given: true },
     { name: 'VAT', format: 'money', formula: 'ROUND({Subtotal}*{VAT rate},2)' },
     { name: 'Amount due', format: 'money', formula: '{Subtotal}+{VAT}', main: true },
   ],
-  notes: ['Please pay into: name of the account, sort code and account number, with the invoice number.'],
+  payment: { title: 'Please pay into', lines: ['Name of the account', 'Bank', 'Sort code and account number'] },
+  notes: ['Please give the invoice number with your payment.'],
   // 4 × 185 + 60 + 12 × 35 = 740 + 60 + 420; a fifth of it on top.
   results: { Due: '2026-04-01', 'Lines.Amount@1': 740, Subtotal: 1220, VAT: 244, 'Amount due': 1464 },
 };

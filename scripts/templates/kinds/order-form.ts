@@ -25,7 +25,7 @@ export const kind: Form = {
           format: 'money',
           width: 14,
           needs: ['Price', 'How many'],
-          formula: '[Price]*[How many]',
+          formula: 'ROUND([Price]*[How many],2)',
         },
       ],
       example: [
@@ -39,7 +39,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Goods together', format: 'money', formula: 'ROUND(SUMPRODUCT([Lines.Price:],[Lines.How many:]),2)' },
+    { name: 'Goods together', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Price*]*[Lines.How many*],2))' },
     { name: 'Delivery', format: 'money', value: 3.5 },
     { name: 'To pay', format: 'money', formula: '{Goods together}+{Delivery}', main: true },
   ],

@@ -15,7 +15,7 @@ export const kind: Ledger = {
   ],
   list: {
     columns: [
-      { head: 'Code', width: 10 },
+      { head: 'Code', format: 'digits', width: 15 },
       { head: 'Product', width: 36 },
       { head: 'Sold by', choose: ['Piece', 'Box', 'Pair', 'Metre', 'Kilo', 'Litre', 'Hour', 'Day'], width: 11 },
       { head: 'Price', format: 'money' },

@@ -1,4 +1,4 @@
-/** VAT is charged on goods and delivery at one rate, and pennies are rounded once, there; without VAT the rate is 0%. */
+/** VAT is charged on goods and delivery at one rate; without VAT the rate is 0%. */
 import type { Form } from '../types.ts';
 
 export const kind: Form = {
@@ -19,7 +19,7 @@ export const kind: Form = {
   parts: [
     {
       columns: [
-        { head: 'Your code', width: 13 },
+        { head: 'Your code', format: 'digits', width: 15 },
         { head: 'What we order', width: 40 },
         { head: 'Quantity', format: 'number' },
         { head: 'Price', format: 'money' },
@@ -28,7 +28,7 @@ export const kind: Form = {
           format: 'money',
           width: 14,
           needs: ['Quantity', 'Price'],
-          formula: '[Quantity]*[Price]',
+          formula: 'ROUND([Quantity]*[Price],2)',
         },
       ],
       example: [
@@ -40,7 +40,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Goods', format: 'money', formula: 'ROUND(SUMPRODUCT([Lines.Quantity:],[Lines.Price:]),2)' },
+    { name: 'Goods', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Quantity*]*[Lines.Price*],2))' },
     { name: 'Delivery', format: 'money', value: 6.5 },
     { name: 'VAT rate', format: 'rate', value: 0.2, given: true },
     { name: 'VAT', format: 'money', formula: 'ROUND(({Goods}+{Delivery})*{VAT rate},2)' },

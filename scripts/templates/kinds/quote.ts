@@ -1,4 +1,4 @@
-/** Reckoned as the invoice that follows it: pennies are rounded once, and VAT is charged on what the discount leaves. */
+/** Reckoned as the invoice that follows it; VAT is charged on what the discount leaves. */
 import type { Form } from '../types.ts';
 
 export const kind: Form = {
@@ -6,10 +6,7 @@ export const kind: Form = {
   what: 'A price for work to come, line by line, for the customer to sign',
   sheet: 'Quote',
   parties: [
-    {
-      title: 'From',
-      lines: ['Your name or firm', 'Street and number', 'Town and postcode', 'Email or phone', 'VAT number'],
-    },
+    { title: 'From', lines: ['Your name or firm', 'Street and number', 'Town and postcode', 'Email or phone'] },
     { title: 'For', lines: ['Customer’s name', 'Street and number', 'Town and postcode'] },
   ],
   details: [
@@ -29,7 +26,7 @@ export const kind: Form = {
           format: 'money',
           width: 14,
           needs: ['Quantity', 'Price'],
-          formula: '[Quantity]*[Price]',
+          formula: 'ROUND([Quantity]*[Price],2)',
         },
       ],
       example: [
@@ -42,7 +39,7 @@ export const kind: Form = {
     },
   ],
   sums: [
-    { name: 'Subtotal', format: 'money', formula: 'ROUND(SUMPRODUCT([Lines.Quantity:],[Lines.Price:]),2)' },
+    { name: 'Subtotal', format: 'money', formula: 'SUMPRODUCT(ROUND([Lines.Quantity*]*[Lines.Price*],2))' },
     { name: 'Less discount', format: 'money', value: 62 },
     { name: 'VAT rate', format: 'rate', value: 0.2, given: true },
     { name: 'VAT', format: 'money', formula: 'ROUND(({Subtotal}-{Less discount})*{VAT rate},2)' },

@@ -1,10 +1,18 @@
-import type { Planner } from '../types.ts';
+/** Shifts stand in cells, so that a team names its own: the rota chooses from them, and each day's are counted beside them. */
+import { DAYS } from '../plan.ts';
+import type { Column, Mark, Planner, Tone } from '../types.ts';
+
+/** The hours of some days; each shift counts with its own. */
+const hoursOf = (days: string): string => `SUMPRODUCT(COUNTIF(${days},[Shifts.Shift=]),[Shifts.Hours=])`;
+
+/** By the place of a shift in its list, whatever it is called. */
+const TONES: readonly Tone[] = ['good', 'warn', 'other', 'quiet', 'quiet'];
 
 export const kind: Planner = {
   shape: 'planner',
   what: 'Who works which shift this week, the hours each has and whether every shift is covered',
   sheet: 'Rota',
-  how: 'Choose a shift for each day. The hours of a shift are set in the second line.',
+  how: 'Choose a shift for everybody and every day. The shifts and their hours stand below, and are yours to change.',
   top: [
     {
       name: 'Week starting',
@@ -12,9 +20,7 @@ export const kind: Planner = {
       value: '2026-03-02',
       rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
     },
-    { name: 'Hours of an early', format: 'decimal', value: 8, given: true },
-    { name: 'Hours of a late', format: 'decimal', value: 8, given: true },
-    { name: 'Hours of a night', format: 'decimal', value: 10, given: true },
+    { name: 'Team', value: 'Café and kitchen' },
     { name: 'Hours this week', format: 'decimal', formula: '{Lines.Hours}', main: true },
   ],
   list: {
@@ -22,17 +28,16 @@ export const kind: Planner = {
     day: {
       width: 13,
       format: 'text',
-      states: { Early: 'good', Late: 'warn', Night: 'other', Off: 'quiet', Holiday: 'quiet' },
+      choose: 'Shifts.Shift',
+      marks: TONES.map((tone, at): Mark => ({ when: `AND([.]<>"",[.]={Shifts.Shift@${at + 1}})`, tone })),
     },
     after: [
       {
         head: 'Hours',
         format: 'decimal',
         needs: ['Name'],
-        formula:
-          'COUNTIF([Monday>Sunday],"Early")*{Hours of an early}+COUNTIF([Monday>Sunday],"Late")*{Hours of a late}+COUNTIF([Monday>Sunday],"Night")*{Hours of a night}',
-        total:
-          'COUNTIF([Monday:Sunday],"Early")*{Hours of an early}+COUNTIF([Monday:Sunday],"Late")*{Hours of a late}+COUNTIF([Monday:Sunday],"Night")*{Hours of a night}',
+        formula: hoursOf('[Monday>Sunday]'),
+        total: hoursOf('[Monday:Sunday]'),
       },
     ],
     example: [
@@ -44,22 +49,47 @@ export const kind: Planner = {
     tall: 21,
     total: 'Hours together',
   },
-  after: ['Early', 'Late', 'Night'].map(shift => ({
-    outcome: `On ${shift.toLowerCase()}`,
-    under: Object.fromEntries(
-      ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'].map(day => [
-        day,
-        `COUNTIF([:],"${shift}")`,
-      ]),
-    ),
-  })),
+  after: [
+    {
+      name: 'Shifts',
+      columns: [
+        { head: 'Shift', width: 20, given: true },
+        ...DAYS.map(
+          (day): Column => ({
+            head: day,
+            format: 'whole',
+            align: 'center',
+            width: 13,
+            needs: ['Shift'],
+            formula: `COUNTIF([Lines.${day}:],[Shift])`,
+            // One that is worked on other days, on a day when somebody works.
+            marks: [
+              {
+                when: `AND(ISNUMBER([.]),[.]=0,[Hours]>0,SUM([Monday>Sunday])>0,SUMPRODUCT([${day}:],[Hours:])>0)`,
+                tone: 'bad',
+              },
+            ],
+          }),
+        ),
+        { head: 'Hours', format: 'decimal', given: true },
+      ],
+      example: [
+        ['Early', 8],
+        ['Late', 8],
+        ['Night', 10],
+        ['Off', null],
+        ['Holiday', null],
+      ],
+      room: 7,
+    },
+  ],
   // Amira 5 × 8; Ben 3 × 8 + 2 × 10; Chloe 4 × 8 + 10.
   results: {
     'Lines.Hours@1': 40,
     'Lines.Hours@2': 44,
     'Lines.Hours@3': 42,
     'Hours this week': 126,
-    'On early.Monday': 1,
-    'On night.Sunday': 0,
+    'Shifts.Monday@1': 1,
+    'Shifts.Sunday@3': 0,
   },
 };

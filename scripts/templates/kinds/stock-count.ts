@@ -28,7 +28,7 @@ export const kind: Tracker = {
   list: {
     columns: [
       { head: 'Where', width: 14 },
-      { head: 'Code', width: 11 },
+      { head: 'Code', format: 'digits', width: 15 },
       { head: 'Item', width: 34 },
       { head: 'Should be', format: 'number', width: 12 },
       { head: 'Counted', format: 'number', width: 12 },

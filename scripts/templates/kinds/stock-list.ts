@@ -4,13 +4,19 @@ export const kind: Tracker = {
   shape: 'tracker',
   what: 'The inventory: what is on the shelves, what it is worth, and what has to be ordered again',
   sheet: 'Stock',
-  how: 'One item a line. Say at how many to order, and up to how many: the sheet tells you when, and how much.',
+  how: 'One item a line, with how many are left when you order, and up to how many. Sorted by “State” from Z to A, orders come first.',
   top: [
     { name: 'Items', format: 'whole', formula: 'COUNTA([Lines.Item:])-1' },
     {
       name: 'Items to order',
       format: 'whole',
       formula: 'SUMPRODUCT(([Lines.Item*]<>"")*([Lines.In stock*]<>"")*([Lines.In stock*]<=[Lines.Order at*]))',
+    },
+    {
+      name: 'The order comes to',
+      format: 'money',
+      formula:
+        'SUMPRODUCT(([Lines.Item*]<>"")*([Lines.In stock*]<>"")*([Lines.In stock*]<=[Lines.Order at*])*([Lines.Fill up to*]>[Lines.In stock*])*([Lines.Fill up to*]-[Lines.In stock*])*[Lines.Cost each*])',
     },
     {
       name: 'Worth in all',
@@ -21,7 +27,7 @@ export const kind: Tracker = {
   ],
   list: {
     columns: [
-      { head: 'Code', width: 10 },
+      { head: 'Code', format: 'digits', width: 15 },
       { head: 'Item', width: 32 },
       { head: 'Where', width: 13 },
       { head: 'Supplier', width: 20 },
@@ -34,7 +40,8 @@ export const kind: Tracker = {
         head: 'To order',
         format: 'number',
         needs: ['Item', 'In stock'],
-        formula: 'IF([In stock]<=[Order at],MAX([Fill up to]-[In stock],0),"")',
+        formula: 'IF([In stock]<=[Order at],MAX([Fill up to]-[In stock],0),0)',
+        marks: [{ when: '[To order]=0', tone: 'quiet' }],
       },
       {
         head: 'State',
@@ -52,13 +59,14 @@ export const kind: Tracker = {
     ],
     room: 100,
   },
-  // 35 × 4.20 + 12 × 2.50 + 26 × 1.80.
+  // 35 × 4.20 + 12 × 2.50 + 26 × 1.80; 28 pots and 8 cans are ordered.
   results: {
     Items: 4,
     'Items to order': 2,
+    'The order comes to': 148,
     'Worth in all': 223.8,
     'Lines.To order@2': 28,
-    'Lines.To order@4': '',
+    'Lines.To order@4': 0,
     'Lines.State@3': 'None left',
   },
 };
