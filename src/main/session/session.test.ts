@@ -128,7 +128,7 @@ test('a date or long number typed into a column that nobody sized has room there
   // Only the last line of each column needs more room than there is.
   const lines = ['=30000*70000\t0\t-7\t0.5', '2100000000\t-2100000000\t2100000000.5\t-0.123456789'];
   assert.equal(other.paste(0, 'E2', { text: lines.join('\n') }).ok, true);
-  assert.deepEqual(listed(), ['paste E2:H3', 'width F:F', 'width E:E', 'width C:C']);
+  assert.deepEqual(listed(), ['paste E2:H3', 'together E:F', 'width C:C']);
 });
 
 test('a column grows with its numbers and their looks until somebody gives it a width', t => {
