@@ -16,12 +16,13 @@ export type MovingCells = {
   readonly scan: ScannedSheet;
   readonly moves: SheetMoves;
   readonly formulas: readonly Splice[];
-  /** Where the content of `sheetData` begins in the text being written. */
-  readonly start: number;
+  /** What stands before and after the content of `sheetData` in the text being written. */
+  readonly before: string;
+  readonly after: string;
 };
 
-/** Text for the content of `sheetData`, in pieces; with the rows' new records where they are known. */
-export type MovedCells = { readonly pieces: readonly string[]; readonly rows: readonly RowEntry[] | null };
+/** The sheet's whole text, with the rows' new records where they are known. */
+export type MovedCells = { readonly text: string; readonly rows: readonly RowEntry[] | null };
 
 /** The rows that were inserted, each as the opened row is that it is like, with the columns as they are now. */
 export class RowMaker {

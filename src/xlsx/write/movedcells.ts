@@ -9,7 +9,8 @@ import { CellFinder } from './shiftcells.ts';
 import { attrValueSpan, valueAt } from './splice.ts';
 
 export function movedCells(cells: MovingCells): MovedCells {
-  return (cells.moves.cols.still && rowsMoved(cells)) || { pieces: [linesMoved(cells)], rows: null };
+  const moved = cells.moves.cols.still ? rowsMoved(cells) : null;
+  return moved ?? { text: [cells.before, linesMoved(cells), cells.after].join(''), rows: null };
 }
 
 // ---- Rows and columns ----

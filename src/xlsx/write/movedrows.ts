@@ -13,17 +13,29 @@ const LT = 0x3c;
 const QUOTE = 0x22;
 const ZERO = 0x30;
 
-/** What is written at a time, in characters. */
+/** What is read at a time, in characters. */
 const PIECE = 1 << 20;
-/** A stretch this long that only has to be copied is taken as it is. */
+/** A stretch this long that only has to be copied is copied whole. */
 const LONG = 1 << 12;
 
 /** Null for a sheet whose rows or cells are written otherwise than Excel does. */
 export function rowsMoved(cells: MovingCells): MovedCells | null {
+  const { text, scan } = cells;
+  if (scan.prefix !== '' || hasMarks(text, scan)) return null;
+  const moved = movedBy(new Writer(cells, isWide(text, scan)), cells);
+  // A rewritten formula has as signs what the file may have written as their numbers.
+  return moved === 'lost' ? (movedBy(new Writer(cells, true), cells) as MovedCells) : moved;
+}
+
+function movedBy(out: Writer, cells: MovingCells): MovedCells | 'lost' | null {
+  const rows = rowsInto(out, cells);
+  if (out.lost) return 'lost';
+  return rows && { text: out.finish(), rows };
+}
+
+function rowsInto(out: Writer, cells: MovingCells): readonly RowEntry[] | null {
   const { text, scan, moves, formulas } = cells;
   const { data } = scan;
-  if (scan.prefix !== '' || hasMarks(text, scan)) return null;
-  const out = new Writer(text, scan, cells.start);
   const maker = new RowMaker(cells);
   const { made } = moves.rows;
   const rows: RowEntry[] = [];
@@ -70,7 +82,8 @@ export function rowsMoved(cells: MovingCells): MovedCells | null {
   out.copyTo(scan.rows.length === 0 ? data.start : rowEnd(text, scan.rows.at(-1)!));
   makeBefore(Number.POSITIVE_INFINITY);
   out.copyTo(data.end);
-  return { pieces: out.finish(), rows };
+  out.put(cells.after);
+  return rows;
 }
 
 /** Writes a new row and answers its record. */
@@ -103,9 +116,16 @@ function isWide(text: string, scan: ScannedSheet): boolean {
   return is;
 }
 
-/** Copies a sheet's cells forwards. Places are those of the text; `length` is where the next character comes to lie. */
+/**
+ * Writes a sheet's text, copying its cells forwards. Places are those of the text; `length` is where the next character comes
+ * to lie. All of it lies in one stretch of memory, which is made a text once.
+ */
 class Writer {
   cursor: number;
+  /** What was written. */
+  length = 0;
+  /** A sign was put in that takes two bytes, where each has one. */
+  lost = false;
   readonly #text: string;
   readonly #to: number;
   readonly #wide: boolean;
@@ -114,28 +134,26 @@ class Writer {
   #from = 0;
   #until = 0;
   #out: Codes;
-  #size = 0;
-  #written: number;
-  readonly #pieces: string[] = [];
 
-  constructor(text: string, scan: ScannedSheet, start: number) {
+  constructor({ text, scan: { data }, before }: MovingCells, wide: boolean) {
     this.#text = text;
-    this.#to = scan.data.end;
-    this.cursor = scan.data.start;
-    this.#written = start;
-    this.#wide = isWide(text, scan);
+    this.#to = data.end;
+    this.cursor = data.start;
+    this.#wide = wide;
     this.#source = this.#room(PIECE);
-    this.#out = this.#room(PIECE);
-  }
-
-  get length(): number {
-    return this.#written + this.#size;
+    // Numbers grow by a digit here and there.
+    this.#out = this.#room(before.length + Math.ceil((data.end - data.start) * 1.02) + PIECE);
+    this.put(before);
   }
 
   put(text: string): void {
     this.#makeRoom(text.length);
     const out = this.#out;
-    for (let i = 0; i < text.length; i++) out[this.#size++] = text.charCodeAt(i);
+    for (let i = 0; i < text.length; i++) {
+      const code = text.charCodeAt(i);
+      if (code > 0xff) this.lost ||= !this.#wide;
+      out[this.length++] = code;
+    }
   }
 
   skipTo(place: number): void {
@@ -145,15 +163,14 @@ class Writer {
   copyTo(place: number): void {
     const length = place - this.cursor;
     if (length <= 0) return;
+    this.#makeRoom(length);
     if (length >= LONG) {
-      this.#flush();
-      this.#pieces.push(this.#text.slice(this.cursor, place));
-      this.#written += length;
+      this.#write(this.#out, this.length, this.#text.slice(this.cursor, place));
+      this.length += length;
     } else {
-      this.#makeRoom(length);
       this.#read(this.cursor, place);
       const [source, out, from] = [this.#source, this.#out, this.#from];
-      for (let i = this.cursor - from; i < place - from; i++) out[this.#size++] = source[i]!;
+      for (let i = this.cursor - from; i < place - from; i++) out[this.length++] = source[i]!;
     }
     this.cursor = place;
   }
@@ -187,7 +204,7 @@ class Writer {
     this.#read(this.cursor, place);
     const [source, out, from] = [this.#source, this.#out, this.#from];
     const end = place - from;
-    let size = this.#size;
+    let size = this.length;
     let i = this.cursor - from;
     while (i < end) {
       const code = source[i++]!;
@@ -202,24 +219,32 @@ class Writer {
       if (source[i] !== QUOTE) return false;
       for (let k = 0; k < digits; k++) out[size++] = number.charCodeAt(k);
     }
-    this.#size = size;
+    this.length = size;
     this.cursor = place;
     return true;
   }
 
-  finish(): readonly string[] {
-    this.#flush();
-    return this.#pieces;
+  finish(): string {
+    const { buffer, byteOffset } = this.#out;
+    const bytes = Buffer.from(buffer, byteOffset, this.length * this.#out.BYTES_PER_ELEMENT);
+    return bytes.toString(this.#wide ? 'utf16le' : 'latin1');
   }
 
   #makeRoom(more: number): void {
-    if (this.#size + more <= this.#out.length) return;
-    this.#flush();
-    if (more > this.#out.length) this.#out = this.#room(more);
+    if (this.length + more <= this.#out.length) return;
+    const out = this.#room(Math.ceil((this.length + more) * 1.2));
+    out.set(this.#out.subarray(0, this.length));
+    this.#out = out;
   }
 
   #room(size: number): Codes {
     return this.#wide ? new Uint16Array(size) : new Uint8Array(size);
+  }
+
+  #write(to: Codes, at: number, text: string): void {
+    const { buffer, byteOffset, byteLength, BYTES_PER_ELEMENT } = to;
+    const bytes = Buffer.from(buffer, byteOffset, byteLength);
+    bytes.write(text, at * BYTES_PER_ELEMENT, this.#wide ? 'utf16le' : 'latin1');
   }
 
   /** Has the codes of a stretch ready, with many of those after it. */
@@ -228,18 +253,7 @@ class Writer {
     if (to - from > this.#source.length) this.#source = this.#room(to - from);
     this.#from = from;
     this.#until = Math.min(this.#to, from + this.#source.length);
-    const { buffer, byteOffset, byteLength } = this.#source;
-    const bytes = Buffer.from(buffer, byteOffset, byteLength);
-    bytes.write(this.#text.slice(from, this.#until), this.#wide ? 'utf16le' : 'latin1');
-  }
-
-  #flush(): void {
-    if (this.#size === 0) return;
-    const { buffer, byteOffset } = this.#out;
-    const bytes = Buffer.from(buffer, byteOffset, this.#size * this.#out.BYTES_PER_ELEMENT);
-    this.#pieces.push(bytes.toString(this.#wide ? 'utf16le' : 'latin1'));
-    this.#written += this.#size;
-    this.#size = 0;
+    this.#write(this.#source, 0, this.#text.slice(from, this.#until));
   }
 }
 

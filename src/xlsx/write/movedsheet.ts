@@ -64,12 +64,13 @@ export function movedSheet(sheet: OpenedSheet, moves: BookMoves): MovedSheet | n
       'formula',
     );
     const place = cellsIn(around);
-    const now = flat([around.slice(0, place), cells, around.slice(place)]);
+    const now = [around.slice(0, place), cells, around.slice(place)].join('');
     return { text: now, scan: scanSheet(now), formulas };
   }
   const place = cellsIn(around);
-  const cells = movedCells({ text, scan, moves: own, formulas: splices, start: place });
-  const now = flat([around.slice(0, place), ...cells.pieces, around.slice(place)]);
+  const [head, tail] = [around.slice(0, place), around.slice(place)];
+  const cells = movedCells({ text, scan, moves: own, formulas: splices, before: head, after: tail });
+  const now = cells.text;
   if (cells.rows === null) return { text: now, scan: scanSheet(now), formulas };
   const size = now.length - around.length;
   const data = { start: place, end: place + size };
@@ -77,8 +78,6 @@ export function movedSheet(sheet: OpenedSheet, moves: BookMoves): MovedSheet | n
 }
 
 const before = ({ at, end, insert }: Splice, by: number): Splice => ({ at: at - by, end: end - by, insert });
-
-const flat = (pieces: readonly string[]): string => pieces.join('');
 
 /** Where the cells lie in a sheet without any. */
 const cellsIn = (around: string): number => cellTableOf(around)!.tag.end;

@@ -61,6 +61,12 @@ test('rows and cells move with their formulas, and new ones take the formats bes
       rows(1, 1),
       '<row r="3"><c r="A3" cm="1"><f t="array" ref="A3:A5">B3:B5</f></c></row>',
     ],
+    // A sign that the file wrote as its number, in a text that has no other of its kind.
+    [
+      '<row r="2"><c r="A2"><f>"&#8364;"&amp;A3</f></c></row>',
+      rows(1, 1),
+      '<row r="3"><c r="A3"><f>"€"&amp;A4</f></c></row>',
+    ],
   ];
   check(cases, cells => sheet(cells));
 });
