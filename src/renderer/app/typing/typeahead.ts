@@ -115,15 +115,19 @@ export function listenAhead(): void {
     true,
   );
   window.addEventListener('keydown', waitForMenu);
-  // What was typed before a click goes first: the click would leave the cell it is for.
+  // What was typed before a click goes first: the click would leave the cell it is for. A click on a text that is on its way
+  // is for the cell under it.
   let isPressed = false;
   const waits = (event: MouseEvent): void => {
-    const begins = event.type === 'mousedown' || event.type === 'dblclick';
-    const isOurs = begins ? $('grid').contains(event.target as Element) : isPressed;
-    if (holder === null || waiting.length === 0 || !isOurs) return;
+    const { type, target } = event;
+    const begins = type === 'mousedown' || type === 'dblclick';
+    const isLeaving = begins && target === $('cell-editor') && state.editing?.committing === true;
+    const isOurs = begins ? isLeaving || $('grid').contains(target as Element) : isPressed;
+    if (type !== 'mousemove') isPressed = false;
+    if (holder === null || !isOurs || (waiting.length === 0 && !isLeaving)) return;
     event.preventDefault();
     event.stopPropagation();
-    if (event.type !== 'dblclick') isPressed = event.type !== 'mouseup';
+    if (type === 'mousedown') isPressed = true;
     if (event.type === 'mousemove' && waiting.at(-1)?.type === 'mousemove') waiting.pop();
     waiting.push(event);
   };

@@ -293,6 +293,16 @@ test('what is typed and pressed while a value is on its way waits for it', async
     ['D12', '=B1:B2'],
   ]);
 
+  // A click on a text that is on its way chooses its cell again.
+  letIn = [];
+  await slow.pressCell(14, 2);
+  await slow.write('8');
+  await slow.keys('Enter');
+  await slow.pressCell(14, 2);
+  await arrived(1);
+  letIn[0]!();
+  await slow.until(`!__calvora.editing && __calvora.range.name === 'B14'`);
+
   // Let go with Escape when it was sent already: the page shows what the workbook holds.
   letIn = [];
   await slow.pressCell(8, 1);
@@ -301,7 +311,7 @@ test('what is typed and pressed while a value is on its way waits for it', async
   assert.equal(await slow.run('__calvora.typing'), null);
   await arrived(1);
   letIn[0]!();
-  await slow.until('__calvora.changes.length === 6');
+  await slow.until('__calvora.changes.length === 7');
   await slow.until(`__calvora.grid.drawnText().A8 === '99'`);
 
   // Begun before another sheet is shown, typing goes on in the bar, for its own cell.
