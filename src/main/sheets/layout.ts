@@ -5,11 +5,13 @@ import { tableFor } from '../../xlsx/display/textwidth.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout, widthProblem } from '../../xlsx/read/geometry.ts';
+import { partText } from '../../xlsx/read/parts.ts';
 import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import { attr, findTags } from '../../xlsx/read/tags.ts';
-import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet } from '../../xlsx/read/types.ts';
+import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet, SheetNote } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
-import { readRels } from '../../xlsx/read/workbook.ts';
+import { type PartSource, readRels } from '../../xlsx/read/workbook.ts';
+import { boxesShown } from '../../xlsx/tools/notes.ts';
 import { areasOf } from '../../xlsx/write/shiftrules.ts';
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
@@ -67,7 +69,7 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     layout,
     links: linksOf(prep, sheet),
     held,
-    notes: notesOf(book.pkg, part),
+    notes: notesWithBoxes(book.pkg, part),
     threads: threadsOf(book.pkg, part),
     holds: { colourRules: rulesNotDrawn(sheet), controls: sheet.held.control, objects: held.length },
     minorFont: theme.minorFont,
@@ -76,6 +78,18 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
       prep.looks.some(({ font }) => tableFor(font, dpr) !== null),
     chosen: chosenOn(sheet),
   };
+}
+
+function notesWithBoxes(pkg: PartSource, part: string): readonly SheetNote[] {
+  const notes = notesOf(pkg, part);
+  if (notes.length === 0) return notes;
+  // The pictures of headers may stand in another drawing of the kind.
+  const drawings = [...readRels(pkg, part).values()].filter(({ type }) => type.endsWith('/vmlDrawing'));
+  const boxes = boxesShown(drawings.map(({ target }) => partText(pkg, target)).join(''));
+  return notes.map(note => {
+    const box = boxes.get(`${note.row}:${note.col}`);
+    return box ? { ...note, box } : note;
+  });
 }
 
 const isOnSheet = ({ row, col }: CellPlace): boolean => row >= 1 && row <= MAX_ROW && col >= 1 && col <= MAX_COL;

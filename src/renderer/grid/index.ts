@@ -105,6 +105,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   function takeCarried(view: GridView): void {
     state.links = view.links ?? [];
     state.notes = new Map((view.notes ?? []).map(note => [note.ref, note]));
+    state.noteBoxes = (view.notes ?? []).filter(note => note.box);
     state.threads = new Map((view.threads ?? []).map(thread => [thread.ref, thread]));
   }
 

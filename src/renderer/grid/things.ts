@@ -4,7 +4,7 @@
  */
 import type { ChartAnswer, ChartItem } from '../../bridge/types.ts';
 import type { CellBlocks } from './cellblocks.ts';
-import { pictureFrame } from './cellgeometry.ts';
+import { anchorBox, pictureFrame } from './cellgeometry.ts';
 import { el, fill, place, px, svg } from './elements.ts';
 import type { Geometry, Screen } from './geometry.ts';
 import { makeShapes } from './shapes.ts';
@@ -399,7 +399,19 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       }
       if (chosen && state.page === null) nodes.push(thingFrame(object, n, box, ox, oy));
     }
-    return nodes;
+    return state.page === null ? [...nodes, ...noteBoxes({ ox, oy })] : nodes;
+  }
+
+  /** The notes that show all the time, over everything else. What they lie on can be pressed all the same. */
+  function noteBoxes({ ox, oy }: Pick<ThingPane, 'ox' | 'oy'>): readonly HTMLElement[] {
+    return state.noteBoxes.map(({ box, text }) => {
+      const at = anchorBox({ ...box!, size: null }, X, Y, z);
+      const node = el('div', 'g-note-box');
+      node.textContent = text;
+      place(node, { ...at, left: at.left - ox, top: at.top - oy });
+      node.style.fontSize = px(z(12));
+      return node;
+    });
   }
 
   function chooseThing(id: number | null): void {

@@ -417,6 +417,8 @@ export type GridState = {
   rowStyles: Map<number, number>;
   links: readonly SheetLink[];
   notes: Map<string, SheetNote>;
+  /** Those that show all the time. */
+  noteBoxes: readonly SheetNote[];
   threads: Map<string, ThreadHead>;
   held: readonly HeldObject[];
   /** Null while asked for. */

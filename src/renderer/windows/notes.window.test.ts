@@ -52,6 +52,10 @@ test('words in several looks can be read and copied, and their box shown, but no
   await press('#noter-keep');
   await until('__calvora.changes.length === 1 && document.getElementById("noter").hidden');
   assert.equal(await run('__calvora.changes[0].what'), 'Note shown all the time');
+  await until(`document.querySelector('.g-note-box')?.textContent.startsWith('Ada:Line 1')`);
+  const [x, y] = await hands.cellAt(2, 2);
+  const { left, top } = await run<DOMRect>(`document.querySelector('.g-note-box').getBoundingClientRect().toJSON()`);
+  assert.ok(left > x && left < x + 100 && Math.abs(top - y) < 40, `${left}, ${top} beside ${x}, ${y}`);
 });
 
 test('what was typed stays after a refusal, and Close closes the window alone', async () => {

@@ -703,7 +703,11 @@ export type SheetNote = {
   readonly row: number;
   readonly author: string | null;
   readonly text: string;
+  /** Where it shows all the time; missing for one that shows only when pointed at. */
+  readonly box?: NoteBoxPlace;
 };
+
+export type NoteBoxPlace = { readonly from: Marker; readonly to: Marker };
 
 export type ThreadHead = {
   readonly ref: string;

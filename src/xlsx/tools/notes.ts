@@ -2,6 +2,7 @@
 import { parseRef } from '../read/sheet.ts';
 import { textIn } from '../read/strings.ts';
 import { attr, decodeText, findTag, findTags, numberAttr } from '../read/tags.ts';
+import type { NoteBoxPlace } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
 import type { FileNote, NoteShape } from './types.ts';
 
@@ -56,6 +57,22 @@ export function shapesIn(text: string): readonly NoteShape[] {
       end: match.index + shape.length,
     };
   });
+}
+
+/** The cells that the boxes shown all the time lie over, by the cell they are about: "2:5" is E2. */
+export function boxesShown(text: string): ReadonlyMap<string, NoteBoxPlace> {
+  const boxes = new Map<string, NoteBoxPlace>();
+  for (const { note, shown, start, end } of shapesIn(text)) {
+    const anchor = /<x:Anchor>([^<]*)<\/x:Anchor>/.exec(text.slice(start, end))?.[1];
+    const places = anchor?.split(',').map(Number);
+    if (!shown || note === null || places?.length !== 8 || places.some(place => !(place >= 0))) continue;
+    const at = (from: number) => {
+      const [col, colOff, row, rowOff] = places.slice(from) as [number, number, number, number];
+      return { col, colOff, row, rowOff };
+    };
+    boxes.set(`${note.row}:${note.col}`, { from: at(0), to: at(4) });
+  }
+  return boxes;
 }
 
 /** The block of shape numbers that a drawing takes its own from. */

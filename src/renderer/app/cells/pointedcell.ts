@@ -26,11 +26,12 @@ function show({ row, col, note, thread, link }: PointedCell): void {
     el('div', null, words),
   ];
   const pieces = [
-    ...(note ? said(note.author, note.text) : []),
+    ...(note && !note.box ? said(note.author, note.text) : []),
     ...(thread ? said(thread.author, thread.words) : []),
     ...(thread && thread.replies > 0 ? [el('div', null, plural(thread.replies, 'reply', 'replies'))] : []),
     ...(link ? [el('div', null, link.tooltip || link.target || '')] : []),
   ];
+  if (pieces.length === 0) return;
   const shown = $('cell-carries');
   shown.replaceChildren(...pieces);
   shown.hidden = false;
