@@ -140,7 +140,8 @@ type SortKey = { readonly values: Row; readonly down: boolean };
 
 /** Lines in the order of their keys, the first that differs deciding; tied lines stay as they were. */
 function inOrder(lines: Rows, keys: readonly SortKey[], h: FunctionHelper): Rows {
-  h.spend(lines.length * keys.length);
+  // A line is compared with about as many others as its list can be halved.
+  h.spend(Math.ceil((lines.length * keys.length * (4 + Math.log2(lines.length))) / 4));
   return lines
     .map((_line, place) => place)
     .sort((a, b) => {
