@@ -2,6 +2,8 @@
 import type { Handlers, OPERATIONS } from '../../bridge/operations.ts';
 import type { FormatPair } from '../../bridge/types.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
+import { counted } from '../../xlsx/numbers/drawnumber.ts';
+import { MAX_TEXT } from '../../xlsx/numbers/typing.ts';
 import type { Session } from '../session/index.ts';
 import {
   asksOf,
@@ -25,6 +27,10 @@ import type { Shell } from './types.ts';
 
 const MAX_FORMATS = 40;
 
+/** What another program wrote there can be emptied; to be changed letter by letter it would have to be cut first. */
+const tooLong = (cell: string, text: string): string =>
+  `${cell} holds ${counted(text.length)} letters, and a cell takes ${counted(MAX_TEXT)} at most. Empty it first to type something else.`;
+
 export function cellHandlers(shell: Shell) {
   const onBook = (id: unknown, change: (book: Session) => Result) => {
     const book = bookIn(shell, id);
@@ -40,7 +46,9 @@ export function cellHandlers(shell: Shell) {
       if (on === null) return NOT_OPEN;
       if (cell === null) return NOT_A_CELL;
       const why = on.book.check(on.i, cell, { opening: true });
-      return why === null ? { ok: true, text: on.book.editText(on.i, cell) } : refusal(why);
+      if (why !== null) return refusal(why);
+      const text = on.book.editText(on.i, cell);
+      return text.length <= MAX_TEXT ? { ok: true, text } : refusal(tooLong(cell, text));
     },
     type: async (id, index, ref, text, how) => {
       const on = bookAndSheet(shell, id, index);

@@ -208,6 +208,18 @@ test('others are answered while a password of very many rounds is checked, and t
   assert.equal(await checking, 'That is not the password this sheet was locked with.');
 });
 
+test('a text longer than a cell holds reaches the page as far as one goes, and is not edited', async t => {
+  const session = madeSession(t, {
+    Main: { A1: 'x'.repeat(40_000), A2: ['"y"&"'.concat('z'.repeat(40_000), '"'), 'y'] },
+  });
+  const ask = asking(session);
+  const { shown } = await ask<{ shown: string }>('cell', 1, 0, 'A1');
+  const { formula } = await ask<{ formula: string }>('cell', 1, 0, 'A2');
+  assert.deepEqual([shown.length, formula.length], [32_767, 32_767]);
+  const why = 'A1 holds 40,000 letters, and a cell takes 32,767 at most. Empty it first to type something else.';
+  assert.deepEqual(await ask('checkCell', 1, 0, 'A1'), { ok: false, why });
+});
+
 test('every change answers the workbook as it stands, a refused one too', async t => {
   const session = small(t);
   const ask = asking(session);

@@ -8,6 +8,7 @@ import { builtinCode, formatValue } from '../../xlsx/numbers/numfmt.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { columnChars, defaultChars } from '../../xlsx/read/geometry.ts';
+import { cutText } from '../../xlsx/read/reader.ts';
 import { parseRef } from '../../xlsx/read/sheet.ts';
 import { formatCodeOf } from '../../xlsx/read/styles.ts';
 import type { CellPlace, CellRecord, FileColour } from '../../xlsx/read/types.ts';
@@ -68,7 +69,7 @@ function barOf(prep: PreparedView, cells: SheetCells, cell: CellRecord): Bar {
   const text = older ?? own;
   const bar = text ?? spill;
   const formula = bar === null ? null : older === null ? shownFormula(bar) : `{${shownFormula(bar)}}`;
-  return { formula, text, ghost: spill !== null };
+  return { formula: formula && cutText(formula), text, ghost: spill !== null };
 }
 
 /** What a cell that is kept in view shows, wherever its sheet is. */
@@ -134,7 +135,7 @@ function plainHex(colour: FileColour | null): string | null {
 
 // ---- Entry rules ------------------------------------------------------------------------------------------------------
 
-/** The most items of a list taken from cells. */
+/** The most items of a list that are offered. */
 const MOST_ITEMS = 1000;
 
 /** The list a cell offers to pick from. */
@@ -147,7 +148,7 @@ function listAt(
   const rule = acceptRule(rules, row, col);
   if (rule === null || rule.type !== 'list' || !rule.dropDown) return null;
   const typed = offeredItems(rule.formula1);
-  if (typed !== null) return { items: typed };
+  if (typed !== null) return { items: typed.slice(0, MOST_ITEMS) };
   const areas = rule.formula1 ? calcOf(prep).cellsNamed(index, rule.formula1, { row, col, anchor: rule.anchor }) : null;
   if (areas === null || areas.length === 0) return null;
   const items: string[] = [];

@@ -12,6 +12,7 @@ import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { CellWidth } from '../../xlsx/numbers/types.ts';
 import { numberOf } from '../../xlsx/read/cellvalue.ts';
 import { extent } from '../../xlsx/read/geometry.ts';
+import { cutText } from '../../xlsx/read/reader.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellRecord, Look, ShownCell } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
@@ -48,7 +49,7 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
       const over = laid?.get(row)?.get(col);
       const shown = reader.display(sheet, cell, widthOf(cell));
       if (sheet.views.showFormulas) {
-        const text = formulaViewText(prep, cells, cell, shown);
+        const text = cutText(formulaViewText(prep, cells, cell, shown));
         if (text === '' && s === 0 && over === undefined) continue;
         sent.push([col, styleOf(row, col, s), text, text === '' ? 'blank' : 'formula', null, -1, '', false]);
       } else if (shown !== null) {

@@ -4,6 +4,7 @@
  */
 import { EN_US, formatValue } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
+import { MAX_TEXT } from '../numbers/typing.ts';
 import { REL } from './arrays.ts';
 import { numberOf } from './cellvalue.ts';
 import { firstRowFrom } from './ordered.ts';
@@ -31,6 +32,12 @@ import type {
 import { readRels, relatedPart } from './workbook.ts';
 
 type SharedRead = { readonly strings: SharedStrings; readonly scans: SheetScans };
+
+/**
+ * Other programs write texts longer than a cell holds. Of those no more is shown: a page that is handed millions of
+ * letters stands still.
+ */
+export const cutText = (text: string): string => (text.length > MAX_TEXT ? text.slice(0, MAX_TEXT) : text);
 
 /** What a reader hands on to the next one over the same workbook. */
 const handedOn = new WeakMap<Reader, SharedRead>();
@@ -85,12 +92,12 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
       case 's': {
         const index = numberIn(cell.v);
         const text = index === null ? undefined : strings.texts[index];
-        return index === null || text === undefined ? null : { ...drawn(text, 'text'), index };
+        return index === null || text === undefined ? null : { ...drawn(cutText(text), 'text'), index };
       }
       case 'str':
-        return cell.v === null ? null : drawn(unescapeX(cell.v), 'text');
+        return cell.v === null ? null : drawn(cutText(unescapeX(cell.v)), 'text');
       case 'inlineStr':
-        return cell.is === null ? null : drawn(textIn(cell.own ?? of.text, cell.is[0], cell.is[1]), 'text');
+        return cell.is === null ? null : drawn(cutText(textIn(cell.own ?? of.text, cell.is[0], cell.is[1])), 'text');
       case 'b':
         return cell.v === null ? null : drawn(cell.v === '1' || cell.v === 'true', 'bool');
       case 'e': {
