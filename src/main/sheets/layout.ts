@@ -6,6 +6,7 @@ import { holds } from '../../xlsx/read/areas.ts';
 import { heldObjects, notesOf, threadsOf } from '../../xlsx/read/drawings.ts';
 import { sheetLayout, widthProblem } from '../../xlsx/read/geometry.ts';
 import { partText } from '../../xlsx/read/parts.ts';
+import { keptReading } from '../../xlsx/read/readings.ts';
 import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
 import { attr, findTags } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet, SheetNote } from '../../xlsx/read/types.ts';
@@ -105,9 +106,22 @@ function chosenOn({ views: { pane, selections } }: ReaderSheet): SheetLayout['ch
   return { block, active: { row, col } };
 }
 
+/** By a sheet's part and the drawing it names: each picture and chart of thousands asks for all of them. */
+const drawings = new WeakMap<PreparedView, Map<string, () => readonly HeldObject[]>>();
+
 /** The sheet's drawn objects, in the order by which pictures and charts are asked for. */
-export const heldOn = ({ book, theme }: PreparedView, { info, drawing }: ReaderSheet): readonly HeldObject[] =>
-  info.part === null ? [] : heldObjects(book.pkg, info.part, drawing, theme);
+export function heldOn(prep: PreparedView, { info: { part }, drawing }: ReaderSheet): readonly HeldObject[] {
+  if (part === null || drawing === null) return [];
+  const known = drawings.get(prep) ?? new Map<string, () => readonly HeldObject[]>();
+  drawings.set(prep, known);
+  const key = `${drawing} ${part}`;
+  let read = known.get(key);
+  if (read === undefined) {
+    const { theme } = prep;
+    known.set(key, (read = keptReading(prep.book.pkg, pkg => heldObjects(pkg, part, drawing, theme))));
+  }
+  return read();
+}
 
 /** So many joined areas are drawn as they stand. */
 const FEW_JOINS = 1_000;

@@ -1,12 +1,14 @@
 /** The pictures and charts of a sheet, asked for by their place among its drawn objects, those inside groups last. */
 import { createHash } from 'node:crypto';
 import type { ChartAnswer, PictureAnswer, Refusal } from '../../bridge/types.ts';
+import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { chartPart, pictureBytes } from '../../xlsx/read/drawings.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
 import type { GroupMember, HeldObject, ReaderSheet } from '../../xlsx/read/types.ts';
 import { chartDrawing, readable, readChart } from '../../xlsx/things/charts/index.ts';
 import type { ChartModel, ChartRefusal } from '../../xlsx/things/charts/types.ts';
+import { imageInfo } from '../../xlsx/things/images.ts';
 import { chartValues, MOST_CELLS } from './charts.ts';
 import { heldOn } from './layout.ts';
 import type { OfferPicture } from './pictures.ts';
@@ -18,6 +20,9 @@ const NO_SHEET = refusal('That sheet is not in this workbook.');
 /** Up to so many bytes a picture comes with the answer: as a file of its own it would be one more way to and fro. */
 const SMALL = 48 * 1024;
 
+/** A file of a few kilobytes can name billions, and the page would make room for each of them. */
+const MOST_PIXELS = 100_000_000;
+
 /** A picture's address; with `offer` only a small one has its bytes in there. */
 export function pictureAt(prep: PreparedView, index: number, n: number, offer?: OfferPicture): PictureAnswer {
   const found = thingAt(prep, index, n);
@@ -28,6 +33,13 @@ export function pictureAt(prep: PreparedView, index: number, n: number, offer?: 
   const read = () => pictureBytes(prep.book.pkg, part, sheet.drawing, facts);
   const picture = read();
   if (!picture.ok) return picture;
+  const info = imageInfo(picture.bytes);
+  if (info.ok && info.px.w * info.px.h > MOST_PIXELS) {
+    const size = `${counted(info.px.w)} by ${counted(info.px.h)}`;
+    return refusal(
+      `This picture is ${size} pixels large, more than this app draws. It is kept exactly as it is in the file.`,
+    );
+  }
   const { buffer, byteOffset, length } = picture.bytes;
   if (offer && length > SMALL) {
     const { type } = picture;

@@ -10,7 +10,7 @@ import { heldObjects } from '../../../xlsx/read/drawings.ts';
 import { RELS_NS } from '../../../xlsx/read/workbook.ts';
 import { settle, waiting } from '../../journal.ts';
 import { viewOf } from '../../operations/replies.ts';
-import { sheetView } from '../../sheets/index.ts';
+import { pictureAt, sheetView } from '../../sheets/index.ts';
 import type { Session } from '../index.ts';
 import { keepJournal, putBack } from '../putback.ts';
 import type { SessionOptions } from '../types.ts';
@@ -159,6 +159,18 @@ test("the file's own things are refused in sentences that are true of them", con
     /^This sheet is locked.*to change its pictures, shapes and charts\.$/,
   );
   assert.match(said(locked.makeChart(0, 'A1:C4', 'column', AT)), /^This sheet is locked.*to make a chart on it\.$/);
+});
+
+test('a picture of a few bytes that names billions of pixels is not drawn', context => {
+  const session = opened(context);
+  const huge = Buffer.from(pngBytes());
+  huge.writeUInt32BE(60_000, 16);
+  huge.writeUInt32BE(50_000, 20);
+  session.picture(0, 'B2', PNG);
+  session.picture(0, 'C3', { name: 'huge.png', data: huge.toString('base64') });
+  const answers = [0, 1].map(n => pictureAt(session.prep, 0, n));
+  assert.ok(answers[0]?.ok);
+  assert.match(said(answers[1]!), /^This picture is 60,000 by 50,000 pixels large, more than this app draws\./);
 });
 
 test('a sheet that goes takes the things put on it along, and brings them back', context => {
