@@ -51,11 +51,14 @@ export function prepare(book: ReadableBook, locale: Locale = EN_US, before: Prep
   };
 }
 
+/** Excel knows half as many in one workbook. The page measures each of them. */
+const MOST_FONTS = 1024;
+
 /** The fonts of the formats, then those that stretches of texts have to themselves. */
 function fontsIn(looks: readonly Look[], { runs }: SharedStrings): readonly string[] {
   const names = new Set(looks.flatMap(({ font }) => font.name || []));
   for (const text of runs) for (const { font } of text ?? []) if (font) names.add(font);
-  return [...names];
+  return [...names].slice(0, MOST_FONTS);
 }
 
 function lookTextsIn(pkg: PackageView, workbookPart: string): LookTexts {

@@ -75,6 +75,14 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       rows(3, 1),
       /^The formula in B2 of "Figures" is shared/,
     ],
+    // Four thousand copies of a text of 30,000 letters.
+    [
+      data(
+        `<row r="1"><c r="B1"><f t="shared" si="0" ref="B1:B4000">${'A1+'.repeat(10_000)}1</f></c></row>${Array.from({ length: 3999 }, (_, i) => `<row r="${i + 2}"><c r="B${i + 2}"><f t="shared" si="0"/></c></row>`).join('')}`,
+      ),
+      rows(3, 1),
+      /^"Figures" has long formulas that very many cells share/,
+    ],
     [data('', '<autoFilter ref="A2:B3"/>'), rows(1, 4, false), /^Rows 1 to 4 would take away all of the filter/],
     [
       data('', '<autoFilter ref="A2:B3"><filterColumn colId="1"/></autoFilter>'),

@@ -455,6 +455,19 @@ const arraysStay: Step = ({ cells, change, S }) => {
     : `The formula in ${odd.ref} of ${S} is shared in a way this app cannot read. Insert or delete rows and columns in Excel.`;
 };
 
+/** Letters of shared formulas, counted once for each cell that reads one: five times what any known sheet has. */
+const MOST_SHARED = 100_000_000;
+
+const sharedAreFew: Step = ({ cells, S }) => {
+  const long = new Map<string | null, number>();
+  for (const { t, si, text } of cells) if (t === 'shared' && text !== '') long.set(si, text.length);
+  let letters = 0;
+  for (const { t, si } of cells) if (t === 'shared') letters += long.get(si) ?? 0;
+  return letters <= MOST_SHARED
+    ? null
+    : `${S} has long formulas that very many cells share, more than this app moves. Insert or delete rows and columns on it in Excel.`;
+};
+
 const tablesStay: Step = ({ book, parts, change, S }) => {
   for (const part of parts.tables) {
     const table = findTag(partText(book.pkg, part), 'table');
@@ -629,6 +642,7 @@ const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
   [holdsThings, 'sheet'],
   [holdsElements, 'sheet'],
   [holdsExtensions, 'sheet'],
+  [sharedAreFew, 'sheet'],
   [notesStay, 'end'],
   [cellsStay, 'end'],
   [panesStay, 'lines'],
