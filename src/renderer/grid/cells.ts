@@ -112,6 +112,12 @@ export function emptyPane(pane: PaneView): void {
   for (const layer of [pane.boxes, pane.edges, pane.texts, pane.objects, pane.node]) layer.replaceChildren();
 }
 
+/**
+ * In CSS pixels. A page is shown and printed at any size, and the edge between two fills may come to lie amid a dot, where the
+ * paper would shine through as a thin line: the upper one goes on so far under the lower.
+ */
+const UNDER = 1;
+
 /** A base lies this far before what is first drawn from it, and strips count at most four times as far. */
 const FAR = 30_000;
 
@@ -349,7 +355,10 @@ export function makeCells(state: GridState, tools: CellTools) {
       const width = widthOf(col);
       if (plainly && !boxes.isMarked(cell, row, col)) {
         forget(strip.boxAt, col);
-        if (fill !== null) grounds.add(fill, left, 0, width, height);
+        if (fill !== null) {
+          const goesOn = state.page !== null && next <= state.page.rows[1] && fillAt(below[i]!, next, col) !== null;
+          grounds.add(fill, left, 0, width, height + (goesOn ? UNDER : 0));
+        }
         if (right !== null) grounds.line(right, left + width - hair, hair, height);
         if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
         continue;

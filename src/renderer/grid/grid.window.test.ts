@@ -612,6 +612,7 @@ test('pinned rows stay, a split scrolls by itself, and the wheel zooms with Ctrl
 });
 
 test('a change of width keeps the scroll, a zoom keeps the first cell, a page is drawn as it prints', async () => {
+  const { looks } = filledSheet({ rows: 1, cols: 1, cell: () => null });
   await grid('select(500, 3)');
   await page.drawn();
   const before = await page.run('grid.place().main');
@@ -654,6 +655,24 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
     return Math.abs(bottom - 793.6) < 1;
   })()`);
   assert.equal(foot, true);
+
+  // No paper shines through between the fills of two rows, at whatever size the page is looked at.
+  const fills = await page.run(`(async () => {
+    const host = document.createElement('div');
+    host.style.cssText = 'position: absolute; top: 0; width: 320px; height: 60px';
+    document.body.append(host);
+    const look = ${JSON.stringify(looks[1])};
+    const loader = async () => [1, 2, 3].map(row => [row, row === 3 ? [] : [[1, 0, '', 'blank', null, -1, '', false]]]);
+    const one = { rows: [1, 3], cols: [1, 2], titleRows: null, titleCols: null, scale: 100 };
+    await QOR_GRID.create(host, { still: true }).showPage(sheetView, { looks: [look], loader }, one);
+    const over = [...host.querySelectorAll('.g-strip path')].map(path => {
+      const strip = path.closest('.g-strip').getBoundingClientRect();
+      return Math.round(path.getBoundingClientRect().bottom - strip.bottom);
+    });
+    host.remove();
+    return over.slice(0, 2);
+  })()`);
+  assert.deepEqual(fills, [1, 0]);
 
   // Nothing more comes once a page is drawn: it may be printed at once.
   const pictured = await page.run(`(async () => {
