@@ -44,7 +44,7 @@ export const kind: Tracker = {
       ['Uncle Joe', 2, 'No', null, null, null, null, null, null],
       ['Sam Okoro', 2, 'Maybe', null, null, null, null, null, null],
     ],
-    room: 120,
+    room: 72,
   },
   results: { Invited: 14, Coming: 9, 'Still open': 2 },
 };
