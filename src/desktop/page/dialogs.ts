@@ -217,6 +217,8 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
         const element = make('div', row.isFolder ? 'file folder' : 'file', icon(row.isFolder) as unknown as Node);
         element.append(make('div', 'name', row.name), make('div', 'fact', row.modified), make('div', 'fact', row.size));
         element.setAttribute('role', 'option');
+        // Long names often differ at their ends only.
+        element.title = row.name;
         element.addEventListener('click', () => mark(index));
         element.addEventListener('dblclick', () => openRow(row));
         return element;

@@ -85,7 +85,7 @@ export const STYLE = `
   .field { display: grid; grid-template-columns: 96px 1fr; gap: 8px; align-items: center; margin-top: 10px; }
   .words .problem { margin: 8px 0 0 104px; }
 
-  .picker { width: min(760px, calc(100vw - 32px)); height: min(520px, calc(100vh - 32px)); }
+  .picker { width: min(max(760px, 56vw), calc(100vw - 32px)); height: min(max(520px, 66vh), calc(100vh - 32px)); }
   .picker[open] { display: flex; flex-direction: column; }
   .way { display: flex; align-items: center; gap: 8px; padding: 8px 12px 10px; border-bottom: 1px solid #e6eaee; }
   .trail { flex: 1; display: flex; flex-wrap: wrap; align-items: center; gap: 2px; }
@@ -101,7 +101,7 @@ export const STYLE = `
   .place.on { background: var(--tint); color: var(--accent); }
   .files { flex: 1; padding: 8px; overflow-y: auto; outline: none; }
   .files:focus-visible { box-shadow: inset 0 0 0 2px var(--accent); }
-  .file { display: grid; grid-template-columns: 20px 1fr 130px 70px; gap: 8px; padding: 4px 8px; border-radius: 5px; white-space: nowrap; }
+  .file { display: grid; grid-template-columns: 20px 1fr 104px 66px; gap: 8px; padding: 4px 8px; border-radius: 5px; white-space: nowrap; }
   .file input { height: 24px; margin: -2px 0; }
   .file:hover { background: #f3f6f8; }
   .file.on { background: var(--tint); }
