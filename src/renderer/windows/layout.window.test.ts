@@ -1,0 +1,150 @@
+/**
+ * Every window, menu and row of the program on a small screen, also one that is enlarged, with long words in them: nothing is
+ * cut off, lies over something else, or is too faint to read.
+ */
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { amissIn } from '../../../test/layout.ts';
+import { type AtWork, startAtWork } from '../../../test/program.ts';
+import { sessionOver } from '../../../test/session.ts';
+import type { ActionName } from '../../bridge/actions.ts';
+import type { WindowId } from '../../bridge/names.ts';
+import { newWorkbook } from '../../xlsx/files/blank.ts';
+
+const LONG = 'Betriebskostenabrechnung der Liegenschaften';
+const SHEET = LONG.slice(0, 31);
+
+/** What opens each window. */
+const WINDOWS: Readonly<Record<WindowId, readonly ActionName[]>> = {
+  about: ['about'],
+  'template-gallery': ['open-gallery'],
+  looks: ['looks-open'],
+  details: ['details-open'],
+  names: ['names-open'],
+  macros: ['macros-open'],
+  cases: ['cases-open'],
+  linker: ['link-open'],
+  noter: ['note-open'],
+  threader: ['comment-open'],
+  worder: ['wordbox-open'],
+  locker: ['lock-sheet-open', 'lock-book-open'],
+  summarer: ['summary-open'],
+  chars: ['chars-open'],
+  stepper: ['stepper-open'],
+  checks: ['checks-open'],
+  paper: ['paper-open'],
+  preview: ['preview-open'],
+  tidy: ['sort-open', 'rules-open', 'repeats-open', 'split-open', 'totals-open'],
+};
+
+/** A list under long headings, and much of what windows list. */
+function write(path: string): void {
+  const session = sessionOver(path, newWorkbook(), { userName: 'Maximiliane von Hohenstein-Wittelsbach' });
+  const rows = Array.from({ length: 30 }, (_, at) => [`${LONG} ${at % 5}`, String(at), `=B${at + 2}*2`]);
+  const cells = [[LONG, `Betrag der ${LONG}`, 'Zweimal'], ...rows];
+  const answers = [
+    session.renameSheet(0, SHEET),
+    ...cells.flatMap((row, at) => row.map((text, col) => session.type(0, `${'ABC'[col]}${at + 1}`, text))),
+    ...rows.map(([name], at) => {
+      const wanted = {
+        name: `${name!.replaceAll(' ', '_')}_${at}`,
+        text: `='${SHEET}'!$B$2:$B$9`,
+        scope: -1,
+        comment: LONG,
+      };
+      return session.setName(null, wanted);
+    }),
+    ...rows.map((_, at) => {
+      return session.keepCase(0, { was: null, name: `${LONG} ${at}`, cells: 'B2', figures: ['1'], comment: LONG });
+    }),
+    ...rows.slice(0, 9).map(() => session.comment(0, 'C2', `${LONG} `.repeat(9))),
+    session.siftButtons(0, 'A1:C31'),
+  ];
+  for (const answer of answers) assert.ok(answer.ok, answer.ok ? '' : (answer.why ?? ''));
+  assert.ok(session.save().saved);
+}
+
+let work: AtWork;
+before(async () => {
+  work = await startAtWork();
+  const path = join(work.documents, `${LONG}.xlsx`);
+  write(path);
+  await work.hands.key('o', { ctrl: true });
+  await work.program.pick(path);
+  await work.hands.until('__calvora.book && __calvora.sheetView && __calvora.grid.visible');
+  await work.hands.run(
+    `globalThis.amissIn = ${amissIn}; globalThis.isThere = id => document.getElementById(id).getClientRects().length > 0`,
+  );
+});
+after(() => work.leave());
+
+const drawn = `await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))`;
+
+for (const [width, height] of [
+  [1366, 768],
+  [911, 520],
+] as const) {
+  test(`everything has its place on a screen of ${width} by ${height}`, async () => {
+    const { hands, program } = work;
+    const { run, until, keys, press, pressCell } = hands;
+    await program.window.setSize(width, height);
+    const amiss: string[] = [];
+    const look = async (what: string, selector: string): Promise<void> => {
+      const found = await run<string[]>(`(async () => { ${drawn}; return amissIn(${JSON.stringify(selector)}); })()`);
+      amiss.push(...found.map(one => `${what}: ${one}`));
+    };
+
+    // ---- The windows, each with all its tabs -------------------------------------------------------------------------
+    const ids = await run<string[]>(`[...document.querySelectorAll('.cv-window')].map(one => one.id)`);
+    assert.deepEqual(ids.toSorted(), Object.keys(WINDOWS).toSorted());
+    await pressCell(2, 3);
+    for (const [id, actions] of Object.entries(WINDOWS)) {
+      const tabsOf = `#${id} :not([hidden]) > [role="tab"]`;
+      for (const action of actions) {
+        program.window.send('qor:menu-action', { action });
+        await until(`isThere('${id}') && __calvora.acting === 0`);
+        const tabs = await run<number>(`document.querySelectorAll('${tabsOf}').length`);
+        for (let tab = 0; tab < Math.max(1, tabs); tab += 1) {
+          if (tabs > 0) await run(`document.querySelectorAll('${tabsOf}')[${tab}].click()`);
+          await look(`${action} ${tab}`, `#${id} .modal-card`);
+        }
+        await keys('Escape');
+        await until(`!isThere('${id}')`);
+      }
+    }
+
+    // ---- The rows of controls, and what opens under them --------------------------------------------------------------
+    for (const tab of await run<string[]>(`[...document.querySelectorAll('.ribbon-tab')].map(one => one.id)`)) {
+      await run(`document.getElementById('${tab}').click()`);
+      await look(tab, '.bar, #cv-bars, .cv-foot');
+      const openers = '.cv-format:not([hidden]) :is([data-list], [data-opens]):not(:disabled)';
+      const count = await run<number>(`document.querySelectorAll('${openers}').length`);
+      for (let at = 0; at < count; at += 1) {
+        await run(`document.querySelectorAll('${openers}')[${at}].scrollIntoView()`);
+        await run(`document.querySelectorAll('${openers}')[${at}].click()`);
+        await look(`${tab} ${at}`, '#fmt-menu');
+        await run(`document.querySelectorAll('${openers}')[${at}].click()`);
+      }
+    }
+
+    // ---- What opens at the cells and the tabs -------------------------------------------------------------------------
+    await pressCell(6, 2, { button: 'right' });
+    await until(`isThere('lines-menu')`);
+    await look('a right click on a cell', '#lines-menu');
+    await keys('Escape');
+    await press('#sheet-tabs [data-index="0"]', { button: 'right' });
+    await until(`isThere('tab-menu')`);
+    await look('a right click on a tab', '#tab-menu');
+    await keys('Escape');
+    await press('.cv-sift-arrow');
+    await until(`isThere('sift-menu')`);
+    await look('sift', '#sift-menu');
+    await keys('Escape');
+    await hands.key('f', { ctrl: true });
+    await until(`isThere('find-bar')`);
+    await look('find', '#find-bar');
+    await keys('Escape');
+    assert.deepEqual(amiss, []);
+  });
+}
