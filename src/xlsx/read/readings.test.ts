@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { textPart } from './parts.ts';
 import { keptReading } from './readings.ts';
 import type { PackageView, PartsMap } from './types.ts';
@@ -36,4 +38,26 @@ test('a reading is made again only when something it asked for stands otherwise'
     changes = new Map(Object.entries(now));
     assert.deepEqual([said(), said(), made, names()], [text, text, times, list]);
   }
+});
+
+test('a reading keeps nothing of a change that went, for that may be the whole text of a large sheet', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  let changes: PartsMap = new Map([['a', textPart('one')]]);
+  const pkg: PackageView = {
+    has: name => changes.has(name),
+    read: name => changes.get(name)!.bytes(),
+    names: () => [...changes.keys()],
+    changed: name => changes.get(name) ?? null,
+    changes: () => changes,
+  };
+  const length = keptReading(pkg, view => view.changed!('a')?.text().length ?? 0);
+  assert.equal(length(), 3);
+  const before = new WeakRef(changes.get('a')!);
+  changes = new Map([['a', textPart('other')]]);
+  // What was looked at through a weak reference stays until its turn ends.
+  await new Promise(resolve => setTimeout(resolve, 1));
+  collect();
+  assert.equal(before.deref(), undefined);
+  assert.equal(length(), 5);
 });
