@@ -155,6 +155,26 @@ test('a column grows with its numbers and their looks until somebody gives it a 
   assert.deepEqual(widths(), ['1 4', '2 15', '3 9', '4 16']);
 });
 
+test('totals put under groups have room', t => {
+  const session = madeSession(t, { A: { A1: 'Town', B1: 'Paid', A2: 'Kiel', B2: 99999, A3: 'Kiel', B3: 98765 } });
+  session.format(0, 'B2:B3', 'numFmt', 4);
+  const answer = session.subtotals(0, 'A1:B3', {
+    by: 1,
+    fn: 'sum',
+    cols: [2],
+    replace: true,
+    below: true,
+    pageBreaks: false,
+  });
+  assert.equal(why(answer), null);
+  assert.deepEqual(
+    session.changes().map(({ kind }) => kind),
+    ['subtotals', 'width', 'format'],
+  );
+  assert.equal(session.undo(newest(session)).ok, true);
+  assert.equal(shown(session, 'A4'), '');
+});
+
 test('7 typed into a cell that shows per cents is 7%', t => {
   const session = madeSession(t, { One: { A1: 1, B1: ['=A1*200', 200] } });
   for (const [typed, a, b] of [

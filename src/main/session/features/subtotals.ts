@@ -15,6 +15,7 @@ import { type BlockCell, blockCells } from '../../sheets/index.ts';
 import { takenSheet } from '../history.ts';
 import { areaWords, blockOn, done, keyAt, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import { doneWithRoom } from '../widening.ts';
 import { blockInfo, usedBlock } from './blocks.ts';
 
 // ---- The list -----------------------------------------------------------------------------------------------------------------
@@ -74,7 +75,7 @@ function subtotals(session: SessionState, index: number, range: string, options:
   const area = usedBlock(session, index, block.area);
   const { by, fn, cols, replace, below, pageBreaks } = options;
   const inside = Number.isInteger(by) && by >= area.left && by <= area.right;
-  const answer = railOf(session).subtotals(block.key, area, {
+  const asked = {
     by,
     fn: String(fn),
     cols,
@@ -82,9 +83,12 @@ function subtotals(session: SessionState, index: number, range: string, options:
     below: below !== false,
     pageBreaks: pageBreaks === true,
     keys: inside ? groupKeys(session, index, area, by) : new Map(),
-  });
+  };
+  const put = () => railOf(session).subtotals(block.key, area, asked);
+  const answer = put();
   if (!answer.ok) return refused(answer.why);
-  return done(session, { relayout: true, totalled: areaWords(answer.area), groups: answer.groups });
+  const extra = { relayout: true, totalled: areaWords(answer.area), groups: answer.groups };
+  return doneWithRoom(session, block.key, answer.area, answer.entry, put, extra);
 }
 
 // ---- Taking them away --------------------------------------------------------------------------------------------------------------
