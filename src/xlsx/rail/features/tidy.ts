@@ -183,15 +183,16 @@ function writeTables(rail: RailState, replay: Replay): void {
 
 // ---- The workbook ---------------------------------------------------------------------------------------------------------------
 
-const NAME = '_xlnm._FilterDatabase';
+/** The name by which Excel keeps the block that a sheet sifts. */
+export const SIFTED = '_xlnm._FilterDatabase';
 
 const absolute = (area: Area): string => refOf(area).replace(/([A-Z]+)(\d+)/g, '$$$1$$$2');
 
 /** The workbook part's text with the name that Excel keeps for a sheet's sift. */
 function withSiftName(text: string, place: number, value: string): string {
-  const own = namesIn(text).find(({ name, scope }) => name === NAME && scope === place) ?? null;
+  const own = namesIn(text).find(({ name, scope }) => name === SIFTED && scope === place) ?? null;
   if (own?.text === value) return text;
-  const now = { name: NAME, scope: place, text: value, comment: own?.comment ?? null, hidden: true };
+  const now = { name: SIFTED, scope: place, text: value, comment: own?.comment ?? null, hidden: true };
   return withNames(text, [{ was: own, now }]);
 }
 

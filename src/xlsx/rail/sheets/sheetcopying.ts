@@ -14,8 +14,11 @@ import { unselectTab } from '../../write/place.ts';
 import { renameInElements, renameInFormula, sameName } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftsheet.ts';
 import { tagWithAttr } from '../../write/splice.ts';
+import { areaRef } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { paperNow } from '../features/paper.ts';
+import { siftNow } from '../features/sifts.ts';
+import { SIFTED } from '../features/tidy.ts';
 import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } from '../identity.ts';
 import { recalculation } from '../recalc.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
@@ -81,7 +84,9 @@ function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): str
   if (rail.ask.linksNow(rail, part).length > 0) return linksSaid(name);
   // What prints, and what repeats on every page, is the copy's too.
   const paper = paperNow(rail, part).readable ? [PRINT_AREA, PRINT_TITLES] : [];
-  if (rail.ask.namesNow(rail).some(one => one.scope === key && !paper.includes(one.name))) return namesSaid(name);
+  // So is its sift, which Excel keeps by a name, too.
+  const known = siftNow(rail, part, null) ? [...paper, SIFTED] : paper;
+  if (rail.ask.namesNow(rail).some(one => one.scope === key && !known.includes(one.name))) return namesSaid(name);
   for (const entry of rail.entries.values()) {
     const said = entry.sheet === key ? madeSaid(entry) : null;
     if (said) return said(name);
@@ -100,9 +105,6 @@ function madeSaid(entry: RailEntry): ((name: string) => string) | null {
       return entry.now ? besideSaid : null;
     case 'summary':
       return besideSaid;
-    // Excel keeps the block that is sifted as a name of the sheet.
-    case 'sift':
-      return entry.off ? null : namesSaid;
     default:
       return null;
   }
@@ -181,17 +183,24 @@ function copyChanges(rail: RailState, key: SheetKey, copy: SheetAddEntry, was: s
     else put(rail, member);
   }
   putValues(rail, values);
-  copyPrintNames(rail, key, copy);
+  copyNamed(rail, sheetInfo(rail, key)!.part!, copy);
 }
 
-/** What the file's names say of a sheet's printing, said of its copy. */
-function copyPrintNames(rail: RailState, key: SheetKey, copy: SheetAddEntry): void {
-  const { file, changed } = paperNow(rail, sheetInfo(rail, key)!.part!);
-  const on = { kind: 'paper', sheet: copy.sheet, part: copy.part, ref: '', group: copy.id } as const;
-  if (file.area && !changed.has('area')) put(rail, { ...on, id: nextId(rail), aspect: 'area', value: file.area });
+/** What the file's names say of a sheet's printing and of its sift, said of its copy. */
+function copyNamed(rail: RailState, part: string, copy: SheetAddEntry): void {
+  const { file, changed } = paperNow(rail, part);
+  const on = { sheet: copy.sheet, part: copy.part, group: copy.id };
+  const paper = { ...on, kind: 'paper', ref: '' } as const;
+  if (file.area && !changed.has('area')) put(rail, { ...paper, id: nextId(rail), aspect: 'area', value: file.area });
   if (file.titles && !changed.has('titles')) {
-    put(rail, { ...on, id: nextId(rail), aspect: 'titles', value: file.titles });
+    put(rail, { ...paper, id: nextId(rail), aspect: 'titles', value: file.titles });
   }
+  const sift = siftNow(rail, part, null);
+  if (sift === null || sift.entry !== null) return;
+  const { entry: _, ...says } = sift;
+  const { area } = sift;
+  const kept = { rowsHidden: new Map(), had: true, named: area };
+  put(rail, { ...on, ...says, ...kept, id: nextId(rail), kind: 'sift', ref: areaRef(area) });
 }
 
 /** For a copy's part: the opened part it began with, that sheet's name as opened, and the copy's first name. */

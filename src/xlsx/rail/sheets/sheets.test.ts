@@ -179,6 +179,23 @@ test('a copy has the paper of its sheet, and no printer of its own', () => {
   assert.deepEqual(verify(book, buildFile(book, rail.parts(), opened.pkg), rail, rail.parts()).problems, []);
 });
 
+test('a copy sifts as its sheet does, by a name of its own', () => {
+  const sifted =
+    '<autoFilter ref="A1:B3"><filterColumn colId="0"><filters><filter val="4"/></filters></filterColumn></autoFilter>';
+  const book = bookBytes({
+    sheets: { List: sheet(number('A1', 4) + number('A2', 5) + number('A3', 4), { tail: sifted }) },
+    names:
+      '<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">List!$A$1:$B$3</definedName></definedNames>',
+  });
+  const opened = openWorkbook(book);
+  assert.ok(opened.ok);
+  const rail = openRail(opened);
+  assert.equal(why(rail.copySheet(0, 0)), null);
+  assert.ok(textOf(rail, 'xl/worksheets/sheet2.xml').includes(sifted));
+  assert.match(textOf(rail, 'xl/workbook.xml'), /localSheetId="1" hidden="1">'List \(2\)'!\$A\$1:\$B\$3</);
+  assert.deepEqual(verify(book, buildFile(book, rail.parts(), opened.pkg), rail, rail.parts()).problems, []);
+});
+
 test('a copy of a locked sheet is locked', () => {
   const rail = railOf({ A: sheet('', { tail: '<sheetProtection sheet="1"/>' }) });
   const copy = rail.copySheet(0, 0);
