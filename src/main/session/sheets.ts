@@ -13,7 +13,7 @@ import { done, type Ending, keyAt, NO_SHEET, positionOf, type Refused, railOf, r
 import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 const MACRO_SHEET = refused(
-  'This sheet has macro code of its own in this workbook, which Excel takes out with the sheet. This app does not change macro code, so this sheet cannot be deleted here.',
+  "This sheet has macro code of its own in this workbook, which Excel takes out with the sheet. This app does not take a sheet's own code out yet, so this sheet cannot be deleted here.",
 );
 
 type Changed = { readonly ok: true; readonly show: SheetKey | null } | Refused;

@@ -246,7 +246,7 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     gone(rows(4, 1)),
     'The array formula in B3 covers B3:B4, and this change would cut through it. Excel refuses to change part of an array.',
   ],
-  [sift, gone(rows(1, 12)), 'Rows 1 to 12 would take away all of the filter on "A". Remove it in Excel first.'],
+  [sift, gone(rows(1, 12)), 'Rows 1 to 12 would take away all of the filter on "A". Remove it first.'],
   [sift, gone(cols(4, 1)), 'Column D is filtered on "A". Clear its filter first.'],
   [sorted, gone(rows(2, 2)), 'Rows 2 to 3 would take away all of the sort on "A". Remove it in Excel first.'],
   [

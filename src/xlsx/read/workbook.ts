@@ -47,7 +47,7 @@ export const MAIN_TYPES: ReadonlyMap<string, MainType> = new Map<string, MainTyp
     {
       kind: 'xltm',
       readOnly: true,
-      why: 'This is an Excel template with macros. It is open to read only, and macros never run here — Save as makes a workbook from it, its macros kept.',
+      why: 'This is an Excel template with macros. It is open to read only, so none of its macros runs — Save as makes a workbook from it, its macros kept.',
     },
   ],
 ]);
@@ -55,7 +55,7 @@ export const MAIN_TYPES: ReadonlyMap<string, MainType> = new Map<string, MainTyp
 const NOT_A_WORKBOOK: readonly { readonly is: (type: string) => boolean; readonly why: string }[] = [
   {
     is: type => type.startsWith('application/vnd.ms-excel.sheet.binary'),
-    why: 'This is an Excel binary workbook (.xlsb). This app opens .xlsx only — save it as an Excel Workbook (.xlsx) in Excel, then open that.',
+    why: 'This is an Excel binary workbook (.xlsb). Save it as an Excel Workbook (.xlsx) in Excel, then open that here.',
   },
   {
     is: type => type.includes('wordprocessingml'),

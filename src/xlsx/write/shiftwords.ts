@@ -55,9 +55,8 @@ export const arrayCut = (at: string, area: Area): string =>
 export const panesCut = (S: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} is part of what is frozen on ${S}. Unfreeze the panes first.`;
 
-/** `what` is "filter" or "sort". */
-export const filterGone = (S: string, change: LineChange, what: string): string =>
-  `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it in Excel first.`;
+export const filterGone = (S: string, change: LineChange, what: 'filter' | 'sort'): string =>
+  `${startUpper(changeWords(change))} would take away all of the ${what} on ${S}. Remove it ${what === 'sort' ? 'in Excel ' : ''}first.`;
 
 export const filteredGone = (S: string, col: number): string =>
   `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
