@@ -51,8 +51,8 @@ export function prepare(book: ReadableBook, locale: Locale = EN_US, before: Prep
   };
 }
 
-/** Excel knows half as many in one workbook. The page measures each of them. */
-const MOST_FONTS = 1024;
+/** Excel knows no more in one workbook. The page measures each of them. */
+const MOST_FONTS = 512;
 
 /** The fonts of the formats, then those that stretches of texts have to themselves. */
 function fontsIn(looks: readonly Look[], { runs }: SharedStrings): readonly string[] {

@@ -34,6 +34,13 @@ const BOOKS: readonly (readonly [name: string, sheet: string, refusal: RegExp | 
     reading('A1+SUM(LEN(_xlfn.MAKEARRAY(1024,1024,_xlfn.LAMBDA(_xlpm.r,_xlpm.c,REPT("x",32767)))))'),
     /B1 uses more (steps|room) than this app/,
   ],
+  [
+    'text',
+    sheet(
+      `<row r="1"><c r="A1" t="inlineStr"><is><t>${times(1_000_000, i => `${(i * 7919) % 99_991} `)}</t></is></c></row>`,
+    ),
+    /^A1 holds [\d,]+ letters, and a cell takes 32,767 at most\./,
+  ],
   ['cells', reading('A1+SUM((D1:D1048576=TRANSPOSE(E1:E1048576))*1)'), /B1 uses more steps than this app/],
   [
     'scales',
