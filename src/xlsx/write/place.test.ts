@@ -22,7 +22,7 @@ test('a sheet that an insertion could move is refused whole', () => {
 
 test('an empty place has the format of its row, else of its column', () => {
   const text = sheet(
-    '<row r="2" s="5" customFormat="1"><c r="B2" s="7"/></row><row r="3" s="5"/><row r="4"><c/></row>',
+    '<row r="2" s="5" customFormat="1"><c r="B2" s="7"/></row><row r="3" s="5"/><row r="4"><c/></row><row r="5"><c r="B5"/><c r="B5"/></row><row r="6"><c r="B6"/><c r="A6"/></row>',
     '<cols><col min="2" max="3" style="9"/></cols>',
   );
   const scan = scanSheet(text);
@@ -46,6 +46,8 @@ test('an empty place has the format of its row, else of its column', () => {
     [false, 9, null],
   ]);
   assert.match(cellAt(text, scan, 4, 9).problem ?? '', /without cell addresses/);
+  for (const row of [5, 6])
+    assert.match(cellAt(text, scan, row, 9).problem ?? '', /twice or with its cells out of order/);
 });
 
 test('a note keeps its line breaks as Excel writes them', () => {

@@ -419,9 +419,13 @@ const cellsStay: Step = ({ text, scan, change, S }) => {
     const cells = new CellFinder(text, scan);
     const last = axisEnd(change) - (change.insert ? change.count : 0);
     for (const row of scan.rows) {
-      for (const { named, letters, digits } of cells.in(row)) {
+      const own = String(row.r);
+      for (const { named, letters, digits, quote } of cells.in(row)) {
         if (!named) {
           return `Row ${row.r} of ${S} was written without cell addresses, so its cells cannot be moved. Insert or delete columns on it in Excel.`;
+        }
+        if (quote - digits !== own.length || !text.startsWith(own, digits)) {
+          return `Row ${row.r} of ${S} holds a cell that says it stands in another row, so its cells cannot be moved. Insert or delete columns on it in Excel.`;
         }
         if (digits - letters === 3 && colNumber(text.slice(letters, digits)) > last) return cellsPushed(S);
       }
