@@ -13,8 +13,6 @@ import { decodePart } from './parts.ts';
 type Most = { readonly most: number; readonly words: string };
 
 const RULES: Most = { most: 30_000, words: 'colour rules' };
-/** What a rule or a choice says of its cells has room for so many where it is as long as a part that is looked at. */
-const BLOCKS: Most = { most: 50_000, words: 'blocks of cells' };
 const THINGS: Most = { most: 50_000, words: 'drawn things' };
 
 /** By an element's local name: how many one part may hold. */
@@ -75,14 +73,15 @@ function countTags(bytes: Buffer, from: number, to: number, found: Map<string, n
     if (list === undefined) continue;
     const count = (found.get(name) ?? 0) + 1;
     found.set(name, count);
-    if (count > list.most) refuse(list);
-    if (bytes.indexOf(GT, end) > end + LONG) refuse(BLOCKS);
+    if (count > list.most) refuse(list.most, `${list.words} in one place`);
+    // Mostly the blocks of cells that a rule is for.
+    if (bytes.indexOf(GT, end) > end + LONG) refuse(LONG, 'letters for a single rule or link');
   }
 }
 
-function refuse({ most, words }: Most): never {
+function refuse(most: number, words: string): never {
   throw new OpcError(
     'CROWDED',
-    `This workbook lists more than ${counted(most)} ${words} in one place, which no usual workbook does, so it is not opened. The copy on disk has not been changed.`,
+    `This workbook lists more than ${counted(most)} ${words}, which no usual workbook does, so it is not opened. The copy on disk has not been changed.`,
   );
 }
