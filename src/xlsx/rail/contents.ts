@@ -82,12 +82,11 @@ export function contentAt(
   if (part === null) return EMPTY;
   const ref = refOf(row, col);
   const key = cellKey(sheet, row, col);
-  const arrays = `${ref} holds an array formula. Copying array formulas is not built yet.`;
   // An answer that a formula elsewhere spills into the cell is copied as the plain value it shows.
   const spilled = rail.entries.size === 0 ? undefined : spilledCells(rail, part).get(ref);
   if (spilled !== undefined) return { value: spilled, shown: spilled };
   const typed = entryAt(rail, 'value', placeKey(part, row, col));
-  if (typed?.value.kind === 'f' && typed.value.block) return { why: arrays };
+  if (typed?.value.kind === 'f' && typed.value.block) return { why: arrayIn(ref) };
   const block = olderBlockAt(rail, part, row, col);
   if (block) {
     const first = refOf(block.row, block.col);
@@ -117,6 +116,8 @@ export function contentAt(
   return formulaOf(rail, sheet, part, cell, shown, shared);
 }
 
+const arrayIn = (ref: string): string => `${ref} holds an array formula. Copying array formulas is not built yet.`;
+
 /** Said of a table's first cell, which holds it; the others are copied as the values they show. */
 const inWhatIf = (ref: string): string =>
   `${ref} is part of a what-if data table, which Excel works out. It cannot be copied here.`;
@@ -133,7 +134,7 @@ function formulaOf(
   const formula = calcNow(rail).calc.formulaAt(sheet, row, col);
   // Excel marks the cells that a changing formula spills into with an empty formula.
   if (formula === null && f === '') return { value: shown, shown };
-  if (formula?.t === 'array') return { why: `${ref} holds an array formula. Copying array formulas is not built yet.` };
+  if (formula?.t === 'array') return { why: arrayIn(ref) };
   if (formula?.t === 'dataTable') {
     return { why: inWhatIf(ref) };
   }
@@ -152,7 +153,9 @@ export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: numbe
   const part = partOfSheet(rail, sheet);
   if (part === null) return PLAIN;
   const need = needAt(rail, rail.ask.styled(rail), part, row, col);
-  const look = copiedLooks.get(need) ?? lookCopied(need);
+  const known = copiedLooks.get(need);
+  if (known) return known;
+  const look = lookCopied(need);
   copiedLooks.set(need, look);
   return look;
 }

@@ -14,7 +14,11 @@ test('a layered map holds what a plain one does, in its order, and so does every
   const same = (a: Iterable<unknown>, b: Iterable<unknown>): void => assert.deepEqual([...a], [...b]);
   for (let step = 0; step < 30_000; step++) {
     const key = below(3000);
-    if (below(step % 4000 < 2000 ? 8 : 2) === 0) assert.equal(map.delete(key), plain.delete(key));
+    if (below(3000) === 0) {
+      const many = Array.from({ length: below(2) === 0 ? 10 : 1500 }, () => ({ at: below(3000) }));
+      map.setAll(many, ({ at }) => at);
+      for (const value of many) plain.set(value.at, value);
+    } else if (below(step % 4000 < 2000 ? 8 : 2) === 0) assert.equal(map.delete(key), plain.delete(key));
     else {
       const value = { at: step };
       map.set(key, value);

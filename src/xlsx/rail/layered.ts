@@ -44,6 +44,20 @@ export class Layered<K, V> extends MapView<K, V> {
     return this;
   }
 
+  /** Puts many in: they become ground right away, and are not first laid over the one there is. */
+  setAll(values: readonly V[], keyOf: (value: V) => K): void {
+    if (values.length < MANY) {
+      for (const value of values) this.set(keyOf(value), value);
+      return;
+    }
+    const all = this.#joined();
+    for (const value of values) all.set(keyOf(value), value);
+    this.#ground = all;
+    this.#over = new Map();
+    this.#gone = new Set();
+    this.#size = all.size;
+  }
+
   delete(key: K): boolean {
     if (!this.has(key)) return false;
     this.#size--;
@@ -75,15 +89,20 @@ export class Layered<K, V> extends MapView<K, V> {
   /** What changed becomes part of a new ground when it is much, or when something of the ground went and may not have. */
   #settle(whole: boolean): void {
     if (this.#over.size + this.#gone.size < MANY && !(whole && this.#gone.size > 0)) return;
-    const all = this.#ground.size === 0 ? this.#over : new Map(this.#ground);
-    if (all !== this.#over) {
-      for (const key of this.#gone) all.delete(key);
-      for (const [key, value] of this.#over) all.set(key, value);
-    }
+    const all = this.#joined();
     const few = all.size < MANY;
     this.#ground = few ? new Map() : all;
     this.#over = few ? all : new Map();
     this.#gone = new Set();
+  }
+
+  /** Ground and changes as one plain map; nobody else has it. */
+  #joined(): Map<K, V> {
+    if (this.#ground.size === 0) return this.#over;
+    const all = new Map(this.#ground);
+    for (const key of this.#gone) all.delete(key);
+    for (const [key, value] of this.#over) all.set(key, value);
+    return all;
   }
 
   /** The values that another map does not hold under the same key. */

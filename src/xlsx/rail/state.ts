@@ -69,7 +69,7 @@ export function newState(
     seq: 0,
     revisions: { values: 0, looks: 0, sheets: 0, frame: 0, rest: 0 },
     ticks: 0,
-    caches: new Map(),
+    caches: [],
     newSheets: 0,
     typedBlocks: false,
     originals,
@@ -145,10 +145,8 @@ export function putAway(rail: RailState, entry: RailEntry, more: Pick<BackEntry,
 /** Puts many values in, which say themselves what they lie on; what they feed is told once, after the last. */
 export function putValues(rail: RailState, values: readonly ValueEntry[]): void {
   const { cells } = allOf(rail);
-  for (const entry of values) {
-    cells.set(KINDS.value.key(entry), entry);
-    if (entry.under?.kind === 'back') drop(rail, keyOfEntry(entry.under));
-  }
+  cells.setAll(values, KINDS.value.key);
+  for (const { under } of values) if (under?.kind === 'back') drop(rail, keyOfEntry(under));
   if (values.length > 0) raise(rail, KINDS.value.feeds);
 }
 
@@ -322,12 +320,15 @@ function stampOf(revisions: Revisions, feeds: readonly Feed[]): number {
   return newest;
 }
 
+/** How many questions there are whose answers are kept. */
+let questions = 0;
+
 /** An answer kept for as long as nothing changes that feeds it. */
 export function kept<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (rail: RailState) => T {
-  const question = {};
+  const question = questions++;
   return rail => {
     const { revisions } = rail;
-    const had = rail.caches.get(question);
+    const had = rail.caches[question];
     // Asked for one cell after another, with nothing changed between.
     if (had?.seen === revisions) return had.value as T;
     const stamp = stampOf(revisions, feeds);
@@ -336,7 +337,7 @@ export function kept<T>(feeds: readonly Feed[], make: (rail: RailState) => T): (
       return had.value as T;
     }
     const value = make(rail);
-    (rail.caches as Map<object, KeptAnswer>).set(question, { stamp, seen: revisions, value });
+    (rail.caches as KeptAnswer[])[question] = { stamp, seen: revisions, value };
     return value;
   };
 }
@@ -385,7 +386,7 @@ export function trial<T>(rail: RailState, attempt: () => T, stays: (answer: T) =
     byKind as KindMaps,
     ([kind, map]) => [kind, kind === 'value' ? copy.cells : map.copy()] as const,
   );
-  Object.assign(tried, { entries: copy, byKind: new Map(kinds), caches: new Map(caches) });
+  Object.assign(tried, { entries: copy, byKind: new Map(kinds), caches: caches.slice() });
   let kept = false;
   try {
     const answer = attempt();

@@ -1170,7 +1170,7 @@ export type RailState = {
   /** The last count given to a revision. Never goes back, so no answer of a trial passes for one of afterwards. */
   readonly ticks: number;
   /** Answers kept by `kept` and `keptFor`, by the question they answer. */
-  readonly caches: ReadonlyMap<object, KeptAnswer>;
+  readonly caches: readonly (KeptAnswer | undefined)[];
 
   /** How many sheets were added here; their keys are never given again. */
   newSheets: number;

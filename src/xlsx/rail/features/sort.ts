@@ -125,16 +125,16 @@ function noteOf(
 
 // ---- Sorting --------------------------------------------------------------------------------------------------------------------
 
-/** What a cell holds and how it looks; `why` where it can stay and not go elsewhere. */
-type Held = { readonly look: StyleNeed } & CellContent;
+/** What a cell holds and how it looks. */
+type Held = { readonly look: StyleNeed; readonly content: CellContent };
 type Movable = { readonly value: EntryValue; readonly shown: CellValue };
 
 /** Why a cell cannot go elsewhere. It never leaves this file. */
 class Stays extends Error {}
 
-function movable(held: Held): Movable {
-  if (held.why !== undefined) throw new Stays(held.why);
-  return held;
+function movable({ content }: Held): Movable {
+  if (content.why !== undefined) throw new Stays(content.why);
+  return content;
 }
 
 const sameContent = (a: EntryValue, b: EntryValue): boolean =>
@@ -214,7 +214,7 @@ function readLines(
     const cells: Held[] = [];
     for (let cross = first; cross <= last; cross++) {
       const [row, col] = across ? [cross, line] : [line, cross];
-      cells.push({ ...contentAt(rail, sheet, row, col, shared), look: lookOf(rail, sheet, row, col) });
+      cells.push({ content: contentAt(rail, sheet, row, col, shared), look: lookOf(rail, sheet, row, col) });
     }
     held.push(cells);
   }
@@ -239,10 +239,10 @@ function placedCells(
     for (const [cross, source] of held[from]!.entries()) {
       const { look } = source;
       const { value: was } = movable(source);
-      const there = held[at]![cross]!;
+      const { look: lookThere, content: there } = held[at]![cross]!;
       const value: EntryValue =
         was.kind === 'f' ? { ...was, text: translateFormula(was.text, across ? 0 : by, across ? by : 0).text } : was;
-      if (look === there.look && there.why === undefined && sameContent(there.value, value)) continue;
+      if (look === lookThere && there.why === undefined && sameContent(there.value, value)) continue;
       if (was.kind === 'f') {
         const [row, col] = across ? [data.top + cross, lines[from]!] : [lines[from]!, data.left + cross];
         if (hidden(row, col)) throw new Stays(formulaHidden(refOf(row, col)));
