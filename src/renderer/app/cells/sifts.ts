@@ -45,7 +45,8 @@ function arrowAt(row: number, col: number, sifted: boolean): HTMLElement | null 
   if (box === null) return null;
   const size = Math.min(LARGEST, Math.max(SMALLEST, box.height - 2));
   if (!grid?.endShows(row, col, size)) return null;
-  const [left, top] = [box.left + box.width - size - 1, box.top + box.height - size - 1];
+  // Over the line at the right too: a letter that ends on it would look out beside the button.
+  const [left, top] = [box.left + box.width - size, box.top + box.height - size - 1];
   const ref = `${colName(col)}${row}`;
   const arrow = button('', 'sift-open', { ref, sifted: sifted ? 1 : 0 }, 'cv-sift-arrow');
   arrow.ariaLabel = `Sift by this column (${ref})${sifted ? ', sifted now' : ''}`;
