@@ -30,14 +30,15 @@ function table(rows: readonly (readonly (Cell | Value | null)[])[], top = 1): Ce
 // ---- The workbook most checks change -----------------------------------------------------------------------------------------
 
 /**
- * Inputs!B2:B6 add up to 45, and with the prices beside them come to 262.5. Nothing reads E2 or E3. Column F is dates and
- * too narrow for one. "Paper" stands in A2 and A5 and nowhere else. On Calc, P2:P5 are a run of formulas kept as one.
+ * Inputs!B2:B6 add up to 45, and with the prices beside them come to 262.5. Nothing reads E2 or E3. Column F is dates, and
+ * somebody gave it a width too narrow for one. "Paper" stands in A2 and A5 and nowhere else. On Calc, P2:P5 are a run of
+ * formulas kept as one.
  */
 const editing: Workbook = {
   sheets: [
     {
       name: 'Inputs',
-      columns: { F: { look: DATE } },
+      columns: { F: { look: DATE, width: 8.7265625 } },
       cells: {
         ...table([
           ['Item', 'Quantity', 'Price', 'Unit', 'Stock'],
