@@ -132,35 +132,40 @@ function scanOver(state: CalcState, sheet: SheetKey, live: LiveValues): CalcShee
 function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGrid<CalcFormula> {
   const records = ownFormulas(found);
   const formulas = new CellGrid<CalcFormula>();
-  const masters = new Map<string, CalcFormula>();
   const said = new Recent<TextMemo>();
-  const add = (record: FormulaRecord, master: CalcFormula | null): CalcFormula => {
-    const text = said.get(record.text) ?? newTextMemo();
-    if (record.text !== '') said.set(record.text, text);
-    const formula = fileFormula(sheet, record, master, text);
+  const put = (record: FormulaRecord, alike: Alike): CalcFormula => {
+    const formula = new FileFormula(record, alike);
     formulas.put(record.row, record.col, formula);
     return formula;
   };
+  const alone = (record: FormulaRecord): CalcFormula => {
+    const text = said.get(record.text) ?? newTextMemo();
+    if (record.text !== '') said.set(record.text, text);
+    return put(record, { sheet, master: null, said: text });
+  };
+  const like = (master: CalcFormula): Alike => ({ sheet, master, said: master.memo.said });
   /** By column, the last formula that its neighbours may say again: those filled down are read once for all of them. */
-  const filled = new Map<number, CalcFormula>();
+  const filled = new Map<number, Alike>();
   const own = (record: FormulaRecord): void => {
-    const above = filled.get(record.col);
-    if (above !== undefined && saysTheSame(record.text, record, above.text, above)) {
-      formulas.put(record.row, record.col, fileFormula(sheet, record, above, above.memo.said));
-    } else {
-      const formula = add(record, null);
-      filled.set(record.col, formula);
-    }
+    const known = filled.get(record.col);
+    const above = known?.master;
+    if (known && above && saysTheSame(record.text, record, above.text, above)) put(record, known);
+    else filled.set(record.col, like(alone(record)));
   };
   // A formula with a text of its own is read from it, whatever run it belongs to; a run's copies use the last such text.
+  const masters = new Map<string, Alike>();
   const copies: FormulaRecord[] = [];
   for (const record of records) {
     if (record.t === 'normal' && record.text !== '') own(record);
-    else if (record.t !== 'shared' || record.si === null) add(record, null);
+    else if (record.t !== 'shared' || record.si === null) alone(record);
     else if (record.text === '') copies.push(record);
-    else masters.set(record.si, add(record, null));
+    else masters.set(record.si, like(alone(record)));
   }
-  for (const record of copies) add(record, masters.get(record.si!) ?? null);
+  for (const record of copies) {
+    const known = masters.get(record.si!);
+    if (known) put(record, known);
+    else alone(record);
+  }
   return formulas;
 }
 
@@ -180,11 +185,14 @@ function ownFormulas(records: readonly FormulaRecord[]): readonly FormulaRecord[
 }
 
 const fileFormula = (sheet: SheetKey, record: FormulaRecord, master: CalcFormula | null, said: TextMemo): CalcFormula =>
-  new FileFormula(record, sheet, master, said);
+  new FileFormula(record, { sheet, master, said });
 
 /** A formula of the file with nothing learnt of it yet. */
 export const readAnew = (formula: CalcFormula, master: CalcFormula | null, said: TextMemo): CalcFormula =>
   fileFormula(formula.sheet, formula instanceof FileFormula ? formula.record : formula, master, said);
+
+/** What the formulas that are filled down a column have alike. */
+type Alike = { readonly sheet: SheetKey; readonly master: CalcFormula | null; readonly said: TextMemo };
 
 /** What is learnt of a formula when it is worked out, which happens to few of a large sheet's. */
 class Learnt {
@@ -203,16 +211,24 @@ const NOTHING_LEARNT: Readonly<Learnt> = new Learnt();
  */
 class FileFormula implements CalcFormula, FormulaMemo {
   readonly record: FormulaRecord;
-  readonly sheet: SheetKey;
-  readonly master: CalcFormula | null;
-  readonly said: TextMemo;
+  readonly alike: Alike;
   learnt: Readonly<Learnt> = NOTHING_LEARNT;
 
-  constructor(record: FormulaRecord, sheet: SheetKey, master: CalcFormula | null, said: TextMemo) {
+  constructor(record: FormulaRecord, alike: Alike) {
     this.record = record;
-    this.sheet = sheet;
-    this.master = master;
-    this.said = said;
+    this.alike = alike;
+  }
+
+  get sheet(): SheetKey {
+    return this.alike.sheet;
+  }
+
+  get master(): CalcFormula | null {
+    return this.alike.master;
+  }
+
+  get said(): TextMemo {
+    return this.alike.said;
   }
 
   get row(): number {
