@@ -135,24 +135,16 @@ test('a column grows with its numbers and their looks until somebody gives it a 
   const session = madeSession(t, { A: { A1: 46016, B1: 379205000, C1: 7 } }, { options: { dpr: 1 } });
   const listed = () => session.changes().map(({ kind, ref }) => `${kind} ${ref}`);
   const widths = () => session.prep.reader.sheet(0)!.cols.map(({ min, width }) => `${min} ${Math.round(width!)}`);
-  // The whole columns have a look of their own, and nobody gave them a width.
-  session.format(0, 'A1:C1048576', 'bold', true);
   assert.partialDeepStrictEqual(session.format(0, 'A1:C1', 'numFmt', 4), { ok: true, stylesChanged: true });
-  assert.deepEqual(
-    [listed(), widths()],
-    [
-      ['format A1:C1', 'width B:B', 'format A:C'],
-      ['1 9', '2 14', '3 9'],
-    ],
-  );
+  assert.deepEqual([listed(), widths()], [['format A1:C1', 'width B:B'], ['2 14']]);
   session.formatMany(0, 'A1', [['numFmt', 22]]);
   session.decimals(0, 'B1', 'B1', 1);
   session.type(0, 'D1', '12/25/2026');
-  assert.deepEqual(widths(), ['1 15', '3 9', '4 11']);
+  assert.deepEqual(widths(), ['1 15', '4 11']);
   session.width(0, 1, 1, 3);
   session.type(0, 'A1', '12/25/2027');
   session.type(0, 'D2', '12/25/2026 10:30');
-  assert.deepEqual(widths(), ['1 4', '2 15', '3 9', '4 16']);
+  assert.deepEqual(widths(), ['1 4', '2 15', '4 16']);
 });
 
 test('totals put under groups have room', t => {

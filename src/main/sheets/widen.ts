@@ -29,8 +29,8 @@ function charsFor(prep: PreparedView, index: number, row: number, col: number, d
   const value = numberOf(cell, book.date1904);
   const look = looks[cell.s] ?? looks[0];
   const column = sheet.cols.find(({ min, max }) => min <= col && col <= max);
-  // A column with a look of its own is written with a width, too, and one that was fitted goes on growing.
-  const isSized = column !== undefined && (column.hidden || (column.customWidth && !column.bestFit));
+  // One that was fitted goes on growing.
+  const isSized = column !== undefined && (column.hidden || (column.width !== null && !column.bestFit));
   if (value === null || look === undefined || isSized || look.align.rotation !== 0 || look.align.shrink) return null;
   if (sheet.merges.some(area => holds(area, row, col)) || sheet.views.showFormulas) return null;
 
