@@ -146,10 +146,15 @@ test('many formulas together have one time, and nobody takes its end for a refus
       5_000,
     );
   assert.deepEqual([read(900), read(1_100)], ['read', 'too much'], 'and so does reading what they say');
+  let begun = 0;
+  const counted = () => {
+    begun++;
+    return work();
+  };
   const drawn = together(
-    () => [1, 2, 3].map(() => whileTime(work)),
+    () => [1, 2, 3].map(() => whileTime(counted)),
     () => [],
     500,
   );
-  assert.deepEqual(drawn, ['done', 'done', null]);
+  assert.deepEqual([drawn, begun], [['done', 'done', null], 2], 'nor is anything begun after it');
 });

@@ -95,8 +95,12 @@ export function together<T>(work: () => T, instead: () => T, steps = CHANGE_STEP
   }
 }
 
+/** There is no time left for more formulas. */
+export const isOver = (): boolean => change !== null && change < 0;
+
 /** The answer, or null once there is no time left for more formulas. */
 export function whileTime<T>(work: () => T): T | null {
+  if (isOver()) return null;
   try {
     return work();
   } catch (error) {

@@ -2,7 +2,7 @@
  * A sheet's colour rules drawn: for any run of rows, which cells they change and how. The highest rule goes first and a
  * lower one fills only what it left; a rule that stops leaves every lower one out at that cell.
  */
-import { together } from '../../formula/budget.ts';
+import { isOver, together } from '../../formula/budget.ts';
 import { compare } from '../../formula/coerce.ts';
 import type { PlainValue } from '../../formula/types.ts';
 import { isBlank, isError, orNull } from '../../formula/values.ts';
@@ -78,6 +78,7 @@ export function makeRules(
         left -= (bottom - here.top + 1) * (right - here.left + 1);
         if (left < 0) return;
         for (let row = here.top; row <= bottom; row++) {
+          if (isOver()) return;
           for (let col = area.left; col <= right; col++) {
             const cell = row * MAX_COL + col;
             if (stopped.has(cell)) continue;
