@@ -2,6 +2,7 @@
  * Text cut at marks (TEXTBEFORE, TEXTAFTER, TEXTSPLIT) and values written as text. A form of argument whose answer in
  * Excel is not known is refused.
  */
+import { spend } from '../budget.ts';
 import { numberText } from '../coerce.ts';
 import type {
   ErrorValue,
@@ -93,8 +94,10 @@ function folder(anyCase: boolean, text: string, marks: readonly string[]): (text
   return one => one.toLowerCase();
 }
 
-const marksAt = (text: string, marks: readonly string[], at: number): readonly string[] =>
-  marks.filter(mark => mark !== '' && text.startsWith(mark, at));
+function marksAt(text: string, marks: readonly string[], at: number): readonly string[] {
+  spend(marks.length / 2);
+  return marks.filter(mark => mark !== '' && text.startsWith(mark, at));
+}
 
 /** The first so many marks, from the start on; they never overlap. */
 function marksIn(text: string, marks: readonly string[], wanted: number): Hit[] {
