@@ -34,6 +34,9 @@ const WORDS: Readonly<Record<HeldObject['kind'], string>> = {
 const NO_PICTURE = 'This picture could not be drawn.';
 const NO_CHART = 'This chart could not be drawn.';
 
+/** Copying from web pages leaves sheets with tens of thousands of things: of more than so many only those near are made. */
+const MANY = 1_000;
+
 /** The words on an outline box: a line's height, what the edges take, and the width below which they are no words. */
 const LABEL = { line: 15, margin: 7, narrowest: 72 };
 
@@ -377,9 +380,10 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
     return frame;
   }
 
-  /** What a pane shows of the sheet's things; a pane without an end shows all of them. */
+  /** What a pane shows of the sheet's things; a pane without an end shows all of them, or those near of very many. */
   function heldBoxes({ name: pane, ox, oy, width, height }: ThingPane): readonly HTMLElement[] {
     const nodes: HTMLElement[] = [];
+    const isMany = state.held.length > MANY;
     let inGroups = state.held.length;
     for (const [n, object] of state.held.entries()) {
       const first = inGroups;
@@ -390,8 +394,9 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
       const chosen = state.thing !== null && (object.id ?? null) !== null && object.id === state.thing.id;
       const shows =
         frame.left < width && frame.top < height && frame.left + frame.width > 0 && frame.top + frame.height > 0;
-      if (shows || width === Number.POSITIVE_INFINITY) {
-        const shown = { thing: object, n, frame, pane, isNear: isNear(frame) };
+      const near = isNear(frame);
+      if (isMany ? shows && near : shows || width === Number.POSITIVE_INFINITY) {
+        const shown = { thing: object, n, frame, pane, isNear: near };
         const node = object.group ? groupBox(shown, object.group, first) : thingNode(shown);
         node.classList.add('g-thing');
         node.dataset['thing'] = String(n);
