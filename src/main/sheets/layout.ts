@@ -8,6 +8,7 @@ import { sheetLayout, widthProblem } from '../../xlsx/read/geometry.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { keptReading } from '../../xlsx/read/readings.ts';
 import { parseRange, parseRef } from '../../xlsx/read/sheet.ts';
+import { cutText } from '../../xlsx/read/strings.ts';
 import { attr, findTags } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, HeldObject, LayoutFacts, ReaderSheet, SheetNote } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
@@ -89,7 +90,7 @@ function notesWithBoxes(pkg: PartSource, part: string): readonly SheetNote[] {
   const boxes = boxesShown(drawings.map(({ target }) => partText(pkg, target)).join(''));
   return notes.map(note => {
     const box = boxes.get(`${note.row}:${note.col}`);
-    return box ? { ...note, box } : note;
+    return { ...note, author: note.author && cutText(note.author), text: cutText(note.text), ...(box && { box }) };
   });
 }
 

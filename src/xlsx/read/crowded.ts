@@ -31,6 +31,7 @@ const MOST: ReadonlyMap<string, Most> = new Map([
   ['twoCellAnchor', THINGS],
   ['oneCellAnchor', THINGS],
   ['absoluteAnchor', THINGS],
+  ['tableColumn', { most: 16_384, words: 'columns of a table' }],
   ['definedName', { most: 100_000, words: 'names' }],
   ['Relationship', { most: 100_000, words: 'parts and addresses' }],
   ['Override', { most: 100_000, words: 'parts' }],

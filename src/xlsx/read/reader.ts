@@ -4,7 +4,6 @@
  */
 import { EN_US, formatValue } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
-import { MAX_TEXT } from '../numbers/typing.ts';
 import { REL } from './arrays.ts';
 import { numberOf } from './cellvalue.ts';
 import { firstRowFrom } from './ordered.ts';
@@ -13,7 +12,7 @@ import { keptReading } from './readings.ts';
 import { fromPackage } from './rich.ts';
 import { SheetScans } from './scans.ts';
 import { cellsOf } from './sheet.ts';
-import { readSharedStrings, textIn, unescapeX } from './strings.ts';
+import { cutText, readSharedStrings, textIn, unescapeX } from './strings.ts';
 import { formatCodeOf, readStyles } from './styles.ts';
 import { numberIn } from './tags.ts';
 import type {
@@ -32,12 +31,6 @@ import type {
 import { readRels, relatedPart } from './workbook.ts';
 
 type SharedRead = { readonly strings: SharedStrings; readonly scans: SheetScans };
-
-/**
- * Other programs write texts longer than a cell holds. Of those no more is shown: a page that is handed millions of
- * letters stands still.
- */
-export const cutText = (text: string): string => (text.length > MAX_TEXT ? text.slice(0, MAX_TEXT) : text);
 
 /** What a reader hands on to the next one over the same workbook. */
 const handedOn = new WeakMap<Reader, SharedRead>();

@@ -3,6 +3,7 @@
  * style's.
  */
 import { colourIn } from './colours.ts';
+import { cutText } from './strings.ts';
 import { attr, decodeText, findTag, findTagsAmong, flagAttr, items, numberAttr, region, regionOf } from './tags.ts';
 import type { Region, ShapeFacts, ShapeLine, ShapeRun, ThemeFacts } from './types.ts';
 
@@ -53,7 +54,7 @@ export function shapeFacts(text: string, shape: Region, theme: ThemeFacts | null
     box: flagAttr(findTag(text, 'cNvSpPr', start, end), 'txBox'),
     fill: fill === undefined ? styled(reference('fillRef')) : fill,
     line: colour === null ? null : { colour, width: width / EMU_PER_PX },
-    words: body === null ? null : wordsIn(text, body),
+    words: body === null ? null : cutText(wordsIn(text, body)),
     say,
     ...(lines && { lines }),
   };
@@ -132,7 +133,7 @@ function linesIn(
           continue;
         }
         const words = items(text, 't', piece.start, piece.end).map(({ start, end }) => text.slice(start, end));
-        broken.at(-1)!.push({ text: decodeText(words.join('')), ...lookIn(piece.start, piece.end, 'rPr') });
+        broken.at(-1)!.push({ text: cutText(decodeText(words.join(''))), ...lookIn(piece.start, piece.end, 'rPr') });
       }
       return broken.map(runs => ({ algn, size: runs.length === 0 ? closing.size : null, runs }));
     });

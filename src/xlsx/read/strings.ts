@@ -2,6 +2,7 @@
  * The text and the rich runs of any string item: a shared string, an inline string, a note. The shared strings part is
  * only read; new text goes into cells as inline strings.
  */
+import { MAX_TEXT } from '../numbers/typing.ts';
 import { attr, closeOf, decodeText, findTag, isTrue, items, numberAttr, readTag, regionOf } from './tags.ts';
 import type { FileColour, Region, RichRun, SharedStrings, TagRecord } from './types.ts';
 
@@ -32,12 +33,15 @@ export function textIn(text: string, from: number, to: number): string {
   return joined;
 }
 
-/** A cell holds no more letters. */
-const MOST_RUNS = 32_767;
+/**
+ * Other programs write texts longer than a cell, a note or a shape holds. Of those no more is shown: a page that is handed millions of
+ * letters stands still.
+ */
+export const cutText = (text: string): string => (text.length > MAX_TEXT ? text.slice(0, MAX_TEXT) : text);
 
-/** The runs between two offsets. */
+/** The runs between two offsets, each of at least a letter. */
 export const runsIn = (text: string, from: number, to: number): RichRun[] =>
-  items(text, 'r', from, to, MOST_RUNS)
+  items(text, 'r', from, to, MAX_TEXT)
     .filter(({ tag }) => !tag.empty)
     .map(run => runOf(text, run));
 
