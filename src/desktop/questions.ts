@@ -259,12 +259,12 @@ export async function makeFolder(
 
 // --- Folders --------------------------------------------------------------------------------------------------------
 
-const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare;
-const asDate = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' });
-
 /** Folders first, then the files of the kind; what the system hides, and the lock files of open workbooks, stays out. */
 export async function listFolder(folder: string, filter: FileFilter | undefined): Promise<FolderView> {
   const extensions = new Set(filter?.extensions.map(extension => `.${extension}`));
+  // Each takes the runtime a while the first time, which no start has to wait for.
+  const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare;
+  const asDate = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' });
   const row = async (name: string): Promise<FileRow | null> => {
     if (/^[.$~]|^desktop\.ini$/i.test(name)) return null;
     const found = await statOf(join(folder, name));

@@ -72,6 +72,8 @@ export interface WindowOptions {
    * error's message. Several requests may be under way: whoever needs them in turn queues them.
    */
   readonly onRequest: (channel: string, args: readonly unknown[]) => unknown;
+  /** The browser has come up, and is asked for the window from now on. */
+  readonly onUp?: () => void;
   /**
    * An address the page wanted to go to or to open in a new window, the person having just pressed something. It went
    * nowhere; called once for each press.

@@ -40,6 +40,7 @@ const RELOADS = 3;
 /** Throws, in a sentence for the person, when no browser is installed or it does not start. */
 export async function openWindow(options: WindowOptions): Promise<DesktopWindow> {
   const browser = await startBrowser(options, options.place(null));
+  options.onUp?.();
   try {
     const { document, targetId } = await firstDocument(browser.connection);
     return await furnish(options, browser, document, targetId);
@@ -150,7 +151,11 @@ async function furnish(
     isLoaded = false;
     await Promise.race([guest.load(path), browser.ended]);
     if (destroyed) return;
-    await guest.command('setMenu', menuView(menu));
+    // Another may be set while the page takes this one.
+    for (let told: Menu | null = null; told !== menu; ) {
+      told = menu;
+      await guest.command('setMenu', menuView(told));
+    }
     if (questions.isAsking()) await keyboard.take();
     isLoaded = true;
     for (const send of kept.splice(0)) send();
