@@ -38,6 +38,8 @@ export function standsAs(session: SessionState, then: Standing): boolean {
   // Each value and format says something of its own, so more of them here than there is a difference already.
   if (cellsStanding(session).some((count, kind) => count !== then.cells[kind])) return false;
   const now = session.rail?.state.entries ?? NONE;
+  // Nothing stood then, so the first entry that says something is a difference.
+  if (then.entries.size === 0) for (const entry of now.values()) if (itemOf(entry) !== null) return false;
   const added = standingOnlyIn(now, then.entries);
   const gone = standingOnlyIn(then.entries, now);
   if (added.length > 0 || gone.length > 0) {

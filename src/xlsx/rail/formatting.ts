@@ -30,7 +30,7 @@ import {
   unlockSheet,
 } from './features/locks.ts';
 import { namesFeature, namesMembers } from './features/names.ts';
-import { fileNotes, notesFeature, notesNow, notesProblem, setNote } from './features/notes.ts';
+import { fileNotes, noteNow, notesFeature, notesNow, notesProblem, setNote } from './features/notes.ts';
 import { type OutlineAsked, outlineChange, outlineFeature, summariesOf } from './features/outline.ts';
 import { paperFeature, paperMembers } from './features/paper.ts';
 import { type RuleWanted, setRules } from './features/rules.ts';
@@ -208,6 +208,7 @@ export const formattingMembers = (rail: RailState) => ({
   ...paperMembers(rail),
 
   notesNow: (sheet: SheetKey) => notesNow(rail, sheet),
+  noteNow: (sheet: SheetKey, ref: string) => noteNow(rail, sheet, ref),
   fileNotes: (part: string) => fileNotes(rail, part),
   notesProblem: (sheet: SheetKey) => notesProblem(rail, sheet),
   setNote: (sheet: SheetKey, row: number, col: number, now: NoteEntry['now'], group?: number) =>

@@ -35,10 +35,7 @@ export function isJoined(session: SessionState, { key, row, col }: OnCell): bool
   return part !== undefined && part !== null && rail.mergesOf(part).some(area => inArea({ row, col }, area));
 }
 
-const noteOn = (session: SessionState, { key, ref }: OnCell) =>
-  railOf(session)
-    .notesNow(key)
-    .find(note => note.ref === ref) ?? null;
+const noteOn = (session: SessionState, { key, ref }: OnCell) => railOf(session).noteNow(key, ref);
 
 function noteAt(session: SessionState, index: number, cell: string): NoteView | Refusal {
   const at = cellOfTab(session, index, cell);

@@ -83,6 +83,15 @@ export const notesNow: (rail: RailState, sheet: SheetKey) => readonly NoteNow[] 
   },
 );
 
+/** The note at a cell: on a sheet with thousands, it alone is looked for. */
+export function noteNow(rail: RailState, sheet: SheetKey, ref: string): NoteNow | null {
+  const info = sheetInfo(rail, sheet);
+  if (!info?.part || info.type !== 'worksheet') return null;
+  const inFile = fileNotes(rail, info.part).get(ref) ?? null;
+  const entry = noteAt(rail, sheet, ref);
+  return entry === null ? inFile : entryNote(entry, inFile?.rich ?? false);
+}
+
 /** What each entry says, as long as it stands. */
 const entryNotes = new WeakMap<NoteEntry, NoteNow>();
 
