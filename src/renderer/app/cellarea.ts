@@ -46,7 +46,7 @@ export function placeUnder(
   const [under, over] = [bottom + gap, top - gap - height];
   const place = under <= lowest ? under : over >= highest ? over : lowest;
   element.style.left = `${Math.round(Math.max(0, Math.min(left, window.innerWidth - width - EDGE)))}px`;
-  element.style.top = `${Math.round(place)}px`;
+  element.style.top = `${Math.round(Math.max(highest, place))}px`;
 }
 
 /** A place in the sheet area as one in the window. */

@@ -12,6 +12,8 @@ function showArrow(): void {
   const shown = $('cellbar-text').hidden ? inBar() : $('cellbar-text');
   const fits = shown.scrollHeight <= shown.clientHeight + 1 && shown.scrollWidth <= shown.clientWidth + 1;
   $('cellbar-more').hidden = fits && !isOpen();
+  // What takes a line lies over nothing.
+  $('cellbar').classList.toggle('is-over', isOpen() && $('cellbar-edit').offsetHeight > $('cellbar').offsetHeight);
 }
 
 function setOpen(open: boolean): void {
