@@ -34,7 +34,7 @@ function showWhole({ target }: MouseEvent): void {
   whole = null;
   const one = target as HTMLElement;
   // What has a title of its own says more with it.
-  if (one.scrollWidth <= one.clientWidth || one.closest('#grid, [title]')) return;
+  if (one.scrollWidth <= one.clientWidth || one.title || one.closest('#grid')) return;
   if (getComputedStyle(one).textOverflow !== 'ellipsis' || one.matches('input')) return;
   one.title = one.textContent;
   whole = one;

@@ -148,3 +148,19 @@ for (const [width, height] of [
     assert.deepEqual(amiss, []);
   });
 }
+
+test('words without room show whole while they are pointed at', async () => {
+  const { hands, program } = work;
+  const name = `document.querySelector('#names-list span')`;
+  program.window.send('qor:menu-action', { action: 'names-open' });
+  await hands.until(`isThere('names') && ${name}.scrollWidth > ${name}.clientWidth`);
+  const point = async (x: number, y: number) => program.window.driver.mouse({ kind: 'move', x, y });
+  const [x, y] = await hands.run<[number, number]>(
+    `(({ left, top }) => [left + 9, top + 9])(${name}.getBoundingClientRect())`,
+  );
+  await point(x, y);
+  await hands.until(`${name}.title === ${name}.textContent`);
+  await point(1, 1);
+  await hands.until(`${name}.title === ''`);
+  await hands.keys('Escape');
+});

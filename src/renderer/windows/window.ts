@@ -189,7 +189,9 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     if (!isSaid || made.noted) note(why, { tone: 'refused' });
     if (!isSaid) return;
     show(why, 'refused', box ? $(box) : null);
-    if (box) focusOn($(box));
+    if (!box) return;
+    focusOn($(box));
+    lines.get(made.said!)!.scrollIntoView({ block: 'nearest' });
   }
 
   // --- Drawing ------------------------------------------------------------------------------------------------------
