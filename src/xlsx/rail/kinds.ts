@@ -39,7 +39,8 @@ export function placeKey(part: string, row: number, col: number): PlaceKey {
 /** A cell as the calculator names it: its sheet, row and column. */
 export const cellKey = (sheet: SheetKey, row: number, col: number): CellKey => `${sheet}:${row}:${col}`;
 
-const VIEW_KEYS: { readonly [A in ViewEntry['aspect']]: string } = {
+/** The aspects of a sheet's view and of its paper, each with what its key begins with. */
+export const VIEW_KEYS: { readonly [A in ViewEntry['aspect']]: string } = {
   zoom: 'vz',
   gridlines: 'vg',
   headings: 'vh',
@@ -50,7 +51,7 @@ const VIEW_KEYS: { readonly [A in ViewEntry['aspect']]: string } = {
   formulas: 'vf',
 };
 
-const PAPER_KEYS: { readonly [A in EntryOf<'paper'>['aspect']]: string } = {
+export const PAPER_KEYS: { readonly [A in EntryOf<'paper'>['aspect']]: string } = {
   margins: 'pm',
   options: 'po',
   page: 'ps',

@@ -38,7 +38,7 @@ import { blockOf, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { base, scanOf } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
-import { KINDS } from '../kinds.ts';
+import { KINDS, PAPER_KEYS } from '../kinds.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { sameValue } from '../samevalue.ts';
 import {
@@ -68,16 +68,6 @@ import type {
 } from '../types.ts';
 
 export type PaperAspect = keyof PaperValues;
-
-const ASPECTS: readonly string[] = [
-  'margins',
-  'options',
-  'page',
-  'headers',
-  'area',
-  'titles',
-  'breaks',
-] satisfies readonly PaperAspect[];
 
 // ---- The paper now ----------------------------------------------------------------------------------------------------------
 
@@ -156,7 +146,7 @@ export function paperChange(rail: RailState, sheet: SheetKey, aspect: string, va
   if (type !== 'worksheet') {
     return refuse(`"${name}" is not a sheet of cells, so it has no paper of its own to change here.`);
   }
-  if (!ASPECTS.includes(aspect)) return refuse("That is not part of a sheet's paper.");
+  if (!Object.hasOwn(PAPER_KEYS, aspect)) return refuse("That is not part of a sheet's paper.");
   if (!added && !original(rail, part).roundTrips) return refuse(NOT_WRITTEN_BACK);
   const now = paperNow(rail, part);
   if ((aspect === 'area' || aspect === 'titles') && !now.readable) {

@@ -13,7 +13,7 @@ import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { scanOf, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { KINDS } from '../kinds.ts';
+import { KINDS, VIEW_KEYS } from '../kinds.ts';
 import { sameValue } from '../samevalue.ts';
 import { coversMember, drop, inOrder, nextId, original, put, refuse, standsOn } from '../state.ts';
 import type {
@@ -32,17 +32,6 @@ import { TABS_LOCKED } from './locks.ts';
 import { printer } from './paper.ts';
 
 export type ViewAspect = keyof ViewValues;
-
-const ASPECTS: readonly string[] = [
-  'zoom',
-  'gridlines',
-  'headings',
-  'panes',
-  'tab',
-  'mode',
-  'mapZoom',
-  'formulas',
-] satisfies readonly ViewAspect[];
 
 /** The page map's zoom on a sheet that was never shown in it. */
 export const MAP_ZOOM = 60;
@@ -116,7 +105,7 @@ function viewProblem(rail: RailState, sheet: SheetKey, aspect: string, value: un
   if (!info?.part) return NO_SUCH_SHEET;
   const { part, name, type, added } = info;
   if (type !== 'worksheet') return `"${name}" is not a sheet of cells, so it has no view of its own to change here.`;
-  if (!ASPECTS.includes(aspect)) return "That is not part of a sheet's view.";
+  if (!Object.hasOwn(VIEW_KEYS, aspect)) return "That is not part of a sheet's view.";
   if (!added && !original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   if (aspect === 'tab') return rail.ask.bookLockNow(rail).on ? TABS_LOCKED : null;
   const { hasView, mode } = scanOf(rail, part).views;
