@@ -6,17 +6,18 @@
  * answer that is not theirs now (`held`). They move with their cells, and only the screen is drawn with them; a save never
  * is. "As you go, less what-if tables" is the same with nothing but what-if tables held.
  */
+
 import { modeOf } from '../../xlsx/calc/calcmode.ts';
 import { calcNow } from '../../xlsx/rail/frame.ts';
 import { placesOf } from '../../xlsx/rail/framesteps.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
+import { sameValue } from '../../xlsx/rail/samevalue.ts';
 import type { AnswerValue, CellKey, LineChange, RailEntry } from '../../xlsx/rail/types.ts';
 import { holds } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, OpenedBook, SheetKey } from '../../xlsx/read/types.ts';
 import { moveIndex } from '../../xlsx/write/refshift.ts';
-import { sameValue } from './calls.ts';
 import { reachOf } from './pastes.ts';
 import type { ByHand, HandNote, HandState, Made, Refusal, SessionState } from './types.ts';
 

@@ -2,6 +2,7 @@
  * The changes of a session as calls: their names, and a call as a line that JSON carries exactly or not at all. The
  * journal, Redo and working by hand all stand round these names.
  */
+import { isRecord } from '../../xlsx/rail/samevalue.ts';
 import type { CallLine, Given, SessionState } from './types.ts';
 
 /** Every member that puts a change on the list. */
@@ -35,24 +36,6 @@ export function mustBeListed({ calling }: SessionState): void {
 }
 
 // ---- Values as JSON carries them ------------------------------------------------------------------------------------------
-
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> => {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return false;
-  const kind = Object.getPrototypeOf(value);
-  return kind === Object.prototype || kind === null;
-};
-
-/** Whether two values are the same plain data. A member that holds nothing does not count. */
-export function sameValue(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true;
-  if (Array.isArray(a)) {
-    return Array.isArray(b) && a.length === b.length && Array.from(a).every((item, at) => sameValue(item, b[at]));
-  }
-  if (!isRecord(a) || !isRecord(b)) return false;
-  const names = Object.keys(a).filter(name => a[name] !== undefined);
-  const others = Object.keys(b).filter(name => b[name] !== undefined);
-  return names.length === others.length && names.every(name => Object.hasOwn(b, name) && sameValue(a[name], b[name]));
-}
 
 /** Whether JSON brings a value back as it is. Asked of the value itself: a picture's bytes travel as one long text. */
 function travels(value: unknown): boolean {
