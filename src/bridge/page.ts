@@ -1,6 +1,6 @@
 /**
  * The page's end of the bridge, run before any script of the page: it makes the one object through which the page
- * reaches the main process and leaves nothing else behind. scripts/build.js bundles this file; preload.ts wraps the
+ * reaches the main process and leaves nothing else behind. scripts/build.ts bundles this file; preload.ts wraps the
  * bundle for the window that is to run it.
  */
 import { EVENTS, type Subscriptions } from './events.ts';

@@ -3,7 +3,7 @@
  * page's end of the bridge over it.
  */
 
-/** What scripts/build.js calls the bundle of page.ts inside this text. */
+/** What scripts/build.ts calls the bundle of page.ts inside this text. */
 const BUNDLE = 'calvoraBridge';
 
 /** `bundle` is the built page.ts. */
