@@ -18,7 +18,7 @@ import type {
   StructNode,
   TableRecord,
 } from '../formula/types.ts';
-import { EVERY_CELL, holds, meets } from '../read/areas.ts';
+import { blocksAround, EVERY_CELL, holds, meets } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { filedSpill, functionsOf, isFileDynamic, offsetOf, treeOf } from './formulas.ts';
@@ -144,7 +144,7 @@ class Reads {
     if (!this.#bound && !this.#ranged) return this.#found;
     const found = [...this.#areas()];
     if (this.#bound) found.push(...sized(found, found, this.#picks));
-    return this.#ranged ? [...found, ...boxes(found)] : found;
+    return this.#ranged ? [...found, ...blocksAround(found)] : found;
   }
 
   #areas(): readonly SheetArea[] {
@@ -191,7 +191,7 @@ class Reads {
         if (!ENDS.has(node.t)) plain = false;
       });
     }
-    if (plain) this.#found.push(...boxes([...this.#inside(a, context), ...this.#inside(b, context)]));
+    if (plain) this.#found.push(...blocksAround([...this.#inside(a, context), ...this.#inside(b, context)]));
     else this.#ranged = true;
   }
 
@@ -494,22 +494,6 @@ function sized(tested: readonly SheetArea[], added: readonly SheetArea[], picks:
     bottom: Math.min(MAX_ROW, (picks ? area.bottom : area.top) + rows),
     right: Math.min(MAX_COL, (picks ? area.right : area.left) + cols),
   }));
-}
-
-/** On each sheet, the smallest block that holds every area there. */
-function boxes(areas: readonly SheetArea[]): readonly SheetArea[] {
-  const boxed = new Map<SheetKey, SheetArea>();
-  for (const area of areas) {
-    const box = boxed.get(area.sheet) ?? area;
-    boxed.set(area.sheet, {
-      sheet: area.sheet,
-      top: Math.min(box.top, area.top),
-      left: Math.min(box.left, area.left),
-      bottom: Math.max(box.bottom, area.bottom),
-      right: Math.max(box.right, area.right),
-    });
-  }
-  return [...boxed.values()];
 }
 
 /** A what-if table reads the figures and formulas along its upper and left edge. */

@@ -10,6 +10,7 @@
  * without end, or one that nests without end, ends in a refusal.
  */
 
+import { blockAround } from '../read/areas.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { budgeted, enter, holdList, holdText, keepOnly, leave, listBytes, roomNow, spend } from './budget.ts';
 import {
@@ -363,13 +364,7 @@ function boxed(a: RefValue, b: RefValue): FormulaValue {
   for (const { areas } of [a, b]) {
     for (const area of areas) {
       if (area.sheet !== box.sheet) return VALUE;
-      box = {
-        sheet: box.sheet,
-        top: Math.min(box.top, area.top),
-        left: Math.min(box.left, area.left),
-        bottom: Math.max(box.bottom, area.bottom),
-        right: Math.max(box.right, area.right),
-      };
+      box = { sheet: box.sheet, ...blockAround(box, area) };
     }
   }
   return refValue([box]);

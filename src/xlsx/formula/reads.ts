@@ -5,7 +5,7 @@
  * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
-import { holds } from '../read/areas.ts';
+import { blockAround, blocksAround, holds } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
@@ -286,7 +286,7 @@ class Readings {
     }
 
     if (scan.rangeOp) {
-      const joined = boxes(reads.blocks);
+      const joined = blocksAround(reads.blocks);
       reads.blocks.push(...joined);
       // How far a spill reaches is not known, so neither is what ":" joins it to.
       if (reads.spills) for (const { sheet } of joined) reads.whole.push({ sheet, why: 'range' });
@@ -409,22 +409,6 @@ function moved(ref: ScannedRef, shift: Shift): Area {
   };
 }
 
-/** On each sheet the smallest block around all of them: what a ":" between expressions may come to. */
-function boxes(blocks: readonly Block[]): Block[] {
-  const found = new Map<number, Block>();
-  for (const block of blocks) {
-    const box = found.get(block.sheet) ?? block;
-    found.set(block.sheet, {
-      sheet: block.sheet,
-      top: Math.min(box.top, block.top),
-      left: Math.min(box.left, block.left),
-      bottom: Math.max(box.bottom, block.bottom),
-      right: Math.max(box.right, block.right),
-    });
-  }
-  return [...found.values()];
-}
-
 /** Names that use each other would otherwise repeat the same blocks over and over. */
 function distinct(reads: Reads): Reads {
   const blocks = new Map(reads.blocks.map(b => [`${b.sheet}:${b.top}:${b.left}:${b.bottom}:${b.right}`, b]));
@@ -481,13 +465,6 @@ const readerOf = ({ ref, row, col }: FormulaRecord, sheet: number): Reader => ({
 /** The cells of one shared formula. */
 type Shared = { master: FormulaRecord | null; box: Area };
 
-const around = (box: Area, area: Area): Area => ({
-  top: Math.min(box.top, area.top),
-  left: Math.min(box.left, area.left),
-  bottom: Math.max(box.bottom, area.bottom),
-  right: Math.max(box.right, area.right),
-});
-
 const own = (formula: FormulaRecord): Area => ({
   top: formula.row,
   left: formula.col,
@@ -505,7 +482,7 @@ function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): Re
     if (isBare(formula)) bare.push(formula);
     if (formula.t === 'shared') {
       const group = groups.get(formula.si) ?? { master: null, box: own(formula) };
-      group.box = around(group.box, own(formula));
+      group.box = blockAround(group.box, own(formula));
       if (formula.text !== '') group.master = formula;
       groups.set(formula.si, group);
     } else if ((formula.t === 'array' || formula.t === 'dataTable') && formula.area !== null) {
@@ -528,7 +505,7 @@ function keepFormulas(reads: SheetReads, formulas: readonly FormulaRecord[]): Re
 /** How far from its written cell a formula's copies stand. */
 function shiftOf(formula: FormulaRecord, group: Shared | undefined): Shift {
   if (group === undefined) return NO_SHIFT;
-  const { top, left, bottom, right } = formula.area === null ? group.box : around(group.box, formula.area);
+  const { top, left, bottom, right } = formula.area === null ? group.box : blockAround(group.box, formula.area);
   const { row, col } = formula;
   return { top: top - row, left: left - col, bottom: bottom - row, right: right - col };
 }

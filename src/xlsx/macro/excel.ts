@@ -5,7 +5,7 @@
  * A recorded fill or font says everything at once, some of it before the colour that makes it true (`.Pattern = xlSolid`,
  * then `.Color = …`). What cells are not yet is owed until such a colour comes, and refused at the end when none did.
  */
-import { covers, holds, sameArea } from '../read/areas.ts';
+import { blockAround, covers, holds, sameArea } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { Application, Sheet, type SheetList, sheetList, Workbook } from './book.ts';
 import { Budget } from './budget.ts';
@@ -181,12 +181,7 @@ export class MacroWorld {
       return first;
     }
     if (first.sheet !== sheet || second.sheet !== sheet) throw noRange();
-    const [a, b] = [first.area, second.area];
-    return new Range(
-      this,
-      sheet,
-      box(Math.min(a.top, b.top), Math.min(a.left, b.left), Math.max(a.bottom, b.bottom), Math.max(a.right, b.right)),
-    );
+    return new Range(this, sheet, blockAround(first.area, second.area));
   }
 
   global(name: string): GlobalName | null {

@@ -15,6 +15,26 @@ export const covers = (outer: Area, inner: Area): boolean =>
 
 export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b, a);
 
+/** The smallest block that holds both. */
+export const blockAround = (a: Area, b: Area): Area => ({
+  top: Math.min(a.top, b.top),
+  left: Math.min(a.left, b.left),
+  bottom: Math.max(a.bottom, b.bottom),
+  right: Math.max(a.right, b.right),
+});
+
+/** On each sheet, the smallest block that holds all of those there. */
+export function blocksAround<Sheet, Block extends Area & { readonly sheet: Sheet }>(
+  blocks: readonly Block[],
+): (Area & Pick<Block, 'sheet'>)[] {
+  const found = new Map<Sheet, Area & Pick<Block, 'sheet'>>();
+  for (const block of blocks) {
+    const { sheet } = block;
+    found.set(sheet, { sheet, ...blockAround(found.get(sheet) ?? block, block) });
+  }
+  return [...found.values()];
+}
+
 export const severalCells = (area: Area | null): area is Area =>
   area !== null && (area.top !== area.bottom || area.left !== area.right);
 

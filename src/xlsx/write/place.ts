@@ -3,7 +3,7 @@
  * the small marks of a whole sheet that go with cells (the dimension, the row hints, the tab in front, a blank sheet).
  */
 
-import { areaText } from '../read/areas.ts';
+import { areaText, blockAround } from '../read/areas.ts';
 import { firstRowFrom } from '../read/ordered.ts';
 import { cellsOf, parseRange } from '../read/sheet.ts';
 import { findTag } from '../read/tags.ts';
@@ -102,7 +102,7 @@ function columnStyle(cols: readonly ColumnEntry[], col: number): number {
 export function boxOf(cells: Iterable<{ readonly row: number; readonly col: number }>): Area | null {
   let box: Area | null = null;
   for (const { row, col } of cells) {
-    box = around(box ?? { top: row, left: col, bottom: row, right: col }, {
+    box = blockAround(box ?? { top: row, left: col, bottom: row, right: col }, {
       top: row,
       left: col,
       bottom: row,
@@ -112,15 +112,6 @@ export function boxOf(cells: Iterable<{ readonly row: number; readonly col: numb
   return box;
 }
 
-export function around(a: Area, b: Area): Area {
-  return {
-    top: Math.min(a.top, b.top),
-    left: Math.min(a.left, b.left),
-    bottom: Math.max(a.bottom, b.bottom),
-    right: Math.max(a.right, b.right),
-  };
-}
-
 /** The sheet's dimension grown over new cells, or null when it need not change or cannot be read. */
 export function dimensionSplice(text: string, scan: ScannedSheet, added: Area): Splice | null {
   const tag = findTag(text, 'dimension', 0, scan.data.start);
@@ -128,7 +119,7 @@ export function dimensionSplice(text: string, scan: ScannedSheet, added: Area): 
   const old = ref === undefined ? null : parseRange(ref);
   if (!tag || !old) return null;
   const unused = ref === 'A1' && scan.rows.length === 0;
-  const { top, left, bottom, right } = unused ? added : around(old, added);
+  const { top, left, bottom, right } = unused ? added : blockAround(old, added);
   const now = areaText({ top, left, bottom, right });
   const span = attrValueSpan(text, tag.start, tag.end, 'ref');
   return now === ref || span === null ? null : { at: span[0], end: span[1], insert: now };

@@ -6,7 +6,7 @@
  * Only the rows that change are read into cells; everything else is found by halving over the scan.
  */
 
-import { areaText } from '../read/areas.ts';
+import { areaText, blockAround } from '../read/areas.ts';
 import { lastWhere } from '../read/ordered.ts';
 import { cellsOf, changedRows, colName, parseRange, rescanSheet, rowHead, wholeRows } from '../read/sheet.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
@@ -15,13 +15,12 @@ import { cellMarkup, emptyCell, formulaCellMarkup, restyle, withStyle } from './
 import { colsSplice } from './columns.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { filledSpans } from './filledrows.ts';
-import { around, boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
-import { tagWith, topLevelFrom } from './sheetxml.ts';
+import { boxOf, dimensionSplice, type RowMemo, rowAt, spansOver } from './place.ts';
+import { AFTER_DATA, tagWith, topLevelFrom } from './sheetxml.ts';
 import {
   afterName,
   attributeSpans,
   attrValueSpan,
-  BEFORE_MERGES,
   keptAttrs,
   numberText,
   opened,
@@ -121,7 +120,7 @@ function splicesOf(
   const { rows: styles = NONE, rowAttrs = NONE } = lines ?? {};
   const { splices, added } = rowSplices(text, written?.now ?? scan, rows, edits, styles, rowAttrs, written);
   const box = boxOf(added);
-  const grown = box && written?.added ? around(box, written.added) : (box ?? written?.added);
+  const grown = box && written?.added ? blockAround(box, written.added) : (box ?? written?.added);
   const dimension = grown && dimensionSplice(text, scan, grown);
   if (dimension) splices.push(dimension);
 
@@ -567,6 +566,9 @@ export function rowWith(rowTag: string, set: RowAttributes): string {
 }
 
 // ---- Joined cells ----
+
+/** The elements after the cell table that a new list of joined cells follows. */
+const BEFORE_MERGES = AFTER_DATA.slice(0, AFTER_DATA.indexOf('mergeCells'));
 
 /**
  * The splice that writes the joined areas, in the order given; null when nothing changes. `inCells` may name a place

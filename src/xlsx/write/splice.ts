@@ -273,18 +273,6 @@ export const FONT_ORDER: readonly string[] = [
   'scheme',
 ];
 
-/** The elements after the cell table that a new list of joined cells follows. */
-export const BEFORE_MERGES: readonly string[] = [
-  'sheetCalcPr',
-  'sheetProtection',
-  'protectedRanges',
-  'scenarios',
-  'autoFilter',
-  'sortState',
-  'dataConsolidate',
-  'customSheetViews',
-];
-
 /** Where a new item goes among those present: before the first that the order places after it, else last. */
 export function placeInOrder(present: readonly string[], name: string, order: readonly string[]): number {
   const rank = order.indexOf(name);

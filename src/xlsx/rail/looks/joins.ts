@@ -1,4 +1,5 @@
 /** Cells joined into one and separated again (Excel's Merge Cells and Unmerge). */
+import { blockAround } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, blockOf, cellsIn, covers, eachCellOf, meets, refOf, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
@@ -46,12 +47,7 @@ export function withMerges(rail: RailState, part: string, block: Area): Area {
     before = grown;
     for (const area of areas) {
       if (!meets(area, grown) || covers(grown, area)) continue;
-      grown = {
-        top: Math.min(grown.top, area.top),
-        left: Math.min(grown.left, area.left),
-        bottom: Math.max(grown.bottom, area.bottom),
-        right: Math.max(grown.right, area.right),
-      };
+      grown = blockAround(grown, area);
     }
   }
   return grown;
