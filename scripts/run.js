@@ -1,9 +1,9 @@
 /**
  * Sets up what is missing and runs one of the project's files, named from the project's folder or by its full path:
  *
- *   node scripts/run.js src/xlsx/rail/lines/lines.test.ts     one file of tests
- *   node scripts/run.js scripts/walk.ts typing          one walk through the real window
- *   node scripts/run.js scripts/corpus.ts book.xlsx     one workbook through a person's work
+ *   node scripts/run.js src/xlsx/rail/lines/lines.test.ts  one file of tests
+ *   node scripts/run.js scripts/walk.ts typing             one walk through the real window
+ *   node scripts/run.js scripts/corpus.ts book.xlsx        one workbook through a person's work
  */
 import { run, setUp } from './setup.js';
 

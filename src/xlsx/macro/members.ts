@@ -1,6 +1,6 @@
 /**
  * What macros may use of Excel's objects: each kind of object with the members that are read or called and what they
- * answer, and those that are given a value. The check goes by this list, `excel.ts` and `cells.ts` carry it out.
+ * answer, and those that are given a value. The check goes by this list; `book.ts`, `cells.ts` and `paint.ts` carry it out.
  */
 
 export type ObjectKind = 'application' | 'workbook' | 'sheets' | 'sheet' | 'cells' | 'lines' | 'font' | 'interior';
