@@ -264,16 +264,20 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     rows(3, 1),
     '"A" has what-if scenarios, which this app does not move. Insert or delete rows and columns on it in Excel.',
   ],
-  [note, gone(rows(3, 1)), 'B3 has a note. Deleting a row with a note in it is not built yet — delete the note first.'],
   [
-    on('thread', { row: 3, col: 2, now: {} }),
+    on('note', { row: 1_048_576, col: 2, now: { box: null } }),
     rows(3, 1),
-    '"A" has threaded comments. Inserting or deleting rows and columns with them on it is not built yet.',
+    'The note in B1048576 would be pushed off the end of "A". Move the note first.',
   ],
   [
-    on('thing', { made: true, now: {} }),
+    on('thread', { row: 1_048_570, col: 2, now: { box: { anchor: [3, 0, 1_048_569, 0, 5, 0, 1_048_575, 0] } } }),
     rows(3, 1),
-    '"A" has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.',
+    'The note in B1048570 would have its box pushed off "A". Move the note first.',
+  ],
+  [
+    on('thing', { made: true, now: { name: 'Oval 1', anchor: { from: { row: 1 }, to: { row: 4, rowOff: 0 } } } }),
+    rows(5, 1),
+    'Row 5 cannot be inserted on "A": Oval 1 is in the way. Move it first.',
   ],
   [summary, gone(rows(2, 8)), 'The summary table on "Other" is made of these cells. Take the table back first.'],
   [

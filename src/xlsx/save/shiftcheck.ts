@@ -8,7 +8,7 @@
 import { attr, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, relsFor, resolveTarget } from '../read/workbook.ts';
-import { chainProblems, commentPlaces, linkProblems, notePlaces } from './shiftedparts.ts';
+import { chainProblems, commentPlaces, cornerPlaces, linkProblems, notePlaces } from './shiftedparts.ts';
 import { type NamedSheet, shiftedSheetProblems } from './shiftedsheet.ts';
 import { formulaPlaces } from './shiftformula.ts';
 import { linesWords, type Moves, movesOf } from './shiftmoves.ts';
@@ -132,6 +132,12 @@ class BookLines {
       return {
         places: notePlaces(part, text, this.#moves.linesOf(owned.sheet)),
         changed: `${part}: a note changed in more than where it is`,
+      };
+    }
+    if (owned?.type.endsWith('/drawing')) {
+      return {
+        places: cornerPlaces(part, text, this.#moves.linesOf(owned.sheet)),
+        changed: `${part} changed in more than where its pictures and shapes are`,
       };
     }
     return { places: this.#chainGone(part, text), changed: this.#unreached(part) };

@@ -5,7 +5,7 @@
 import { attr, decodeText, findTags, findTagsAmong, prefixedAttr, readTag } from '../read/tags.ts';
 import type { SheetLines } from './shiftmoves.ts';
 import { areaIn, differences, gone, movedRef, type Place, sameAttrs, valuePlace, writtenOnce } from './shiftread.ts';
-import { cellRef, chainEntries, cutOut, endOf, type Found, refParts } from './text.ts';
+import { cellRef, chainEntries, cutOut, elementsOf, endOf, type Found, refParts } from './text.ts';
 
 // ---- Links ------------------------------------------------------------------------------------------------------------------
 
@@ -92,6 +92,26 @@ export function notePlaces(part: string, text: string, lines: SheetLines): reado
       { start: anchor.start, end: anchor.end, right, says: `${part}: a note's box is not where the change puts it` },
     ];
   });
+}
+
+// ---- Pictures, shapes and charts ------------------------------------------------------------------------------------------
+
+/** The corners of what lies on a sheet stay in their lines. One whose line went is not seen: it keeps its number. */
+export function cornerPlaces(part: string, text: string, lines: SheetLines): readonly Place[] {
+  return ['from', 'to'].flatMap(local =>
+    elementsOf(text, local).flatMap(({ start, end }) =>
+      (['col', 'row'] as const).flatMap(name =>
+        elementsOf(text, name, start, end).map(({ start: at, end: stop }): Place => {
+          const [from, to] = [text.indexOf('>', at) + 1, text.lastIndexOf('<', stop - 1)];
+          const was = text.slice(from, to);
+          const now = (name === 'row' ? lines.rows : lines.cols).line(Number(was) + 1);
+          const wanted = now === 0 || now === Number(was) + 1 ? was : String(now - 1);
+          const says = `${part}: a picture or shape is not where the change puts it`;
+          return { start: from, end: to, right: number => number === wanted, says };
+        }),
+      ),
+    ),
+  );
 }
 
 // ---- The calculation chain --------------------------------------------------------------------------------------------------

@@ -17,6 +17,7 @@ import { type AxisMoves, BookMoves, type SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
 import { type MovedSheet, movedSheet, openedSheet } from './movedsheet.ts';
 import { axisEnd, linesOf } from './refshift.ts';
+import { movedAnchors } from './shiftanchors.ts';
 import type { ShiftBook } from './shiftgate.ts';
 import {
   CHART_TYPE,
@@ -89,6 +90,10 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
     if (parts.vml !== null) {
       const text = partText(pkg, parts.vml);
       put(parts.vml, text, movedBoxes(text, own));
+    }
+    if (parts.drawing !== null && pkg.has(parts.drawing)) {
+      const text = partText(pkg, parts.drawing);
+      put(parts.drawing, text, movedAnchors(text, own));
     }
     const now = moved.get(part);
     const gone = now === undefined ? [] : linksGone(partText(pkg, part), now);

@@ -30,6 +30,7 @@ import {
 } from './refshift.ts';
 import { decodeFormula, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
+import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
 import { CellFinder } from './shiftcells.ts';
 import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './shiftformulas.ts';
 import {
@@ -48,6 +49,7 @@ import { afterCells } from './shiftsheet.ts';
 import {
   arrayCut,
   cellsPushed,
+  chartLoses,
   elementStays,
   filteredGone,
   filterGone,
@@ -55,14 +57,13 @@ import {
   nameMoves,
   nameUnread,
   noteBoxPushed,
-  noteGone,
   notePushed,
   PIVOT_STAYS,
   panesCut,
   readingPushed,
   ruleParts,
+  thingInWay,
   thingsStay,
-  threadsStay,
   whatIfStays,
 } from './shiftwords.ts';
 import { applySplices } from './splice.ts';
@@ -103,10 +104,8 @@ export type ShiftContext = {
   readonly sortSet?: boolean;
   /** The cells of notes that were taken away here: the file still has them, and they may go with their lines. */
   readonly notesGone?: ReadonlySet<string>;
-  /** Every conversation of the file's was taken away here. */
-  readonly threadsGone?: boolean;
-  /** Everything that the file has on its drawing of the sheet was taken away here. */
-  readonly thingsGone?: boolean;
+  /** The numbers of the file's things on the sheet that were taken away or put elsewhere here. */
+  readonly thingsAside?: ReadonlySet<number>;
   /** The same of its saved cases. */
   readonly casesGone?: boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
@@ -348,13 +347,22 @@ const isProtected: Step = ({ text, tail, S, lockAsked }) => {
     : null;
 };
 
-const holdsThings: Step = ({ parts, S, threadsGone, thingsGone }) => {
-  if (parts.drawing && !thingsGone) return thingsStay(S);
-  if (parts.threads !== null && !threadsGone) return threadsStay(S);
+const holdsThings: Step = ({ book, parts, S }) => {
+  if (thingsOf(book, parts) === null) return thingsStay(S);
   const [other] = parts.others;
   return other === undefined
     ? null
     : `${S} has something on it this app does not move (${other}). Insert or delete rows and columns on it in Excel.`;
+};
+
+const thingsOf = ({ pkg }: ShiftBook, { drawing }: SheetParts): readonly Anchored[] | null =>
+  drawing === null || !pkg.has(drawing) ? [] : anchoredIn(partText(pkg, drawing));
+
+const thingsHold: Step = ({ book, parts, change, S, thingsAside }) => {
+  const stopped = thingsOf(book, parts)?.find(
+    thing => !thingsAside?.has(thing.id ?? 0) && isInWay(heldBy(thing, change.axis), change),
+  );
+  return stopped === undefined ? null : thingInWay(S, stopped.name, change);
 };
 
 const UNMOVED_ELEMENTS = new Map([
@@ -366,14 +374,13 @@ const UNMOVED_ELEMENTS = new Map([
   ['oleObjects', 'an embedded object'],
   ['controls', 'a control'],
   ['webPublishItems', 'a web publishing item'],
-  ['drawing', 'a drawing'],
 ]);
 
-const holdsElements: Step = ({ text, tail, S, thingsGone, casesGone }) => {
+const holdsElements: Step = ({ text, tail, S, casesGone }) => {
   const present = new Set(findTagsAmong(text, new Set(UNMOVED_ELEMENTS.keys()), tail).map(tag => tag.local));
   if (casesGone) present.delete('scenarios');
   for (const [local, what] of UNMOVED_ELEMENTS) {
-    if (present.has(local) && !(local === 'drawing' && thingsGone)) return elementStays(S, what);
+    if (present.has(local)) return elementStays(S, what);
   }
   return null;
 };
@@ -519,17 +526,6 @@ function filteredColumn(text: string, tail: number, change: LineChange, S: strin
   return null;
 }
 
-const notesLeft: Step = ({ book, parts, change, notesGone }) => {
-  if (change.insert || parts.notes === null) return null;
-  for (const comment of findTags(partText(book.pkg, parts.notes), 'comment')) {
-    const ref = comment.attrs.get('ref') ?? '';
-    const area = parseRange(ref);
-    if (!area || moveArea(area, change) || notesGone?.has(ref)) continue;
-    return noteGone(areaText(area), change);
-  }
-  return null;
-};
-
 // ---- What reads the sheet ----
 
 /** The other worksheets, which only a sheet of the file can be read by. */
@@ -571,9 +567,7 @@ const chartsHold: Step = ({ book, sheet, change, S }) => {
       return 'A chart in this workbook has a series written in a way this app cannot read. Insert or delete rows and columns in Excel.';
     }
     if (lost) {
-      return change.insert
-        ? `A chart in this workbook draws cells that would be pushed off the end of ${S}. Change the chart first.`
-        : 'A chart in this workbook draws cells that would be deleted. Change the chart first.';
+      return chartLoses(S, change);
     }
   }
   return null;
@@ -647,13 +641,13 @@ const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
   [holdsElements, 'sheet'],
   [holdsExtensions, 'sheet'],
   [sharedAreFew, 'sheet'],
+  [thingsHold, 'lines'],
   [notesStay, 'end'],
   [cellsStay, 'end'],
   [panesStay, 'lines'],
   [arraysStay, 'lines'],
   [tablesStay, 'lines'],
   [filtersStay, 'lines'],
-  [notesLeft, 'lines'],
   [rulesHold, 'lines'],
   [chartsHold, 'end'],
   [endStays, 'end'],

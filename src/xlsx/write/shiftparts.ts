@@ -27,7 +27,8 @@ export type SheetParts = {
   /** The old-style drawing that holds the notes' boxes. */
   readonly vml: string | null;
   readonly tables: readonly string[];
-  readonly drawing: boolean;
+  /** The drawing that holds its pictures, shapes and charts. */
+  readonly drawing: string | null;
   readonly threads: string | null;
   /** Every other kind, by the last word of its type. */
   readonly others: readonly string[];
@@ -37,7 +38,7 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
   let notes: string | null = null;
   let vml: string | null = null;
   const tables: string[] = [];
-  let drawing = false;
+  let drawing: string | null = null;
   let threads: string | null = null;
   const others: string[] = [];
   for (const { type, target, external } of readRels(pkg, part).values()) {
@@ -45,7 +46,7 @@ export function sheetParts(pkg: PackageView, part: string): SheetParts {
     if (type.endsWith('/comments')) notes = target;
     else if (type.endsWith('/vmlDrawing')) vml = target;
     else if (type.endsWith('/table')) tables.push(target);
-    else if (type.endsWith('/drawing')) drawing = true;
+    else if (type.endsWith('/drawing')) drawing = target;
     else if (/threadedComment/i.test(type)) threads = target;
     else if (!type.endsWith('/printerSettings') && !type.endsWith('/hyperlink')) others.push(type.split('/').at(-1)!);
   }

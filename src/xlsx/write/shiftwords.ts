@@ -31,8 +31,15 @@ export const summaryLosesList = (S: string): string =>
 export const thingsStay = (S: string): string =>
   `${S} has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.`;
 
-export const threadsStay = (S: string): string =>
-  `${S} has threaded comments. Inserting or deleting rows and columns with them on it is not built yet.`;
+/** Where a change would make of a thing what only Excel knows. */
+export const thingInWay = (S: string, name: string, change: LineChange): string =>
+  `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: ${name || 'a picture or shape'} is in the way. Move it first.`;
+
+/** A chart of these cells. */
+export const chartLoses = (S: string, { insert }: LineChange): string =>
+  insert
+    ? `A chart in this workbook draws cells that would be pushed off the end of ${S}. Change the chart first.`
+    : 'A chart in this workbook draws cells that would be deleted. Change the chart first.';
 
 export const whatIfStays = (S: string): string =>
   `${S} has a what-if data table, which Excel works out from cells by where they are. Inserting or deleting rows and columns on it is not built yet.`;
@@ -60,9 +67,6 @@ export const filterGone = (S: string, change: LineChange, what: 'filter' | 'sort
 
 export const filteredGone = (S: string, col: number): string =>
   `Column ${colName(col)} is filtered on ${S}. Clear its filter first.`;
-
-export const noteGone = (at: string, { axis }: LineChange): string =>
-  `${at} has a note. Deleting a ${axis === 'row' ? 'row' : 'column'} with a note in it is not built yet — delete the note first.`;
 
 export const notePushed = (S: string, at: string): string =>
   `The note in ${at} would be pushed off the end of ${S}. Move the note first.`;

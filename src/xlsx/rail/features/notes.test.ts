@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { savedBook, takenBack } from '../../../../test/changedbook.ts';
+import { relsXml } from '../../../../test/package.ts';
 import { madeRail, said } from '../../../../test/rail.ts';
 import { corpusTest } from '../../../../test/shared.ts';
 import { notesOf } from '../../read/drawings.ts';
@@ -86,13 +87,33 @@ test('what keeps notes from a sheet is said in one sentence', () => {
   }
 });
 
-test('notes go with their rows, and one taken away lets its row go', () => {
+test('notes go with their rows, also out of the sheet, and come back with them', () => {
   const rail = madeRail({ A: SHEET }, { options });
   putOn(rail, 0, 3, 1, 'One');
   assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 2, count: 2, insert: true })), 'done');
   assert.equal(rail.notesNow(0)[0]!.ref, 'A5');
-  assert.match(said(rail.shiftLines(0, { axis: 'row', at: 5, count: 1, insert: false })), /^A5 has a note/);
+  assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 5, count: 1, insert: false })), 'done');
+  assert.deepEqual(rail.notesNow(0), []);
+  assert.deepEqual(changed(rail), []);
   takenBack(rail, changes => changes[0]!);
+});
+
+test('a note of the file is in the way of a sort where rows have put it', () => {
+  const row = (r: number): string => `<row r="${r}"><c r="A${r}"><v>${9 - r}</v></c></row>`;
+  const rail = madeRail(
+    { A: `<worksheet><sheetData>${[1, 2, 3, 4].map(row).join('')}</sheetData></worksheet>` },
+    {
+      parts: {
+        'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['n', 'comments', '../comments1.xml']]),
+        'xl/comments1.xml': '<comments><commentList><comment ref="A4"/></commentList></comments>',
+      },
+    },
+  );
+  rail.shiftLines(0, { axis: 'row', at: 4, count: 2, insert: true });
+  const sorted = (bottom: number) =>
+    rail.sort(0, { top: 1, left: 1, bottom, right: 1 }, { keys: [{ at: 1, descending: false }] });
+  assert.match(said(sorted(6)), /^A6 has a note/);
+  assert.equal(said(sorted(4)), 'done');
 });
 
 corpusTest('notes of real workbooks are changed, shown and taken away, and come back', files => {
@@ -114,10 +135,11 @@ corpusTest('notes of real workbooks are changed, shown and taken away, and come 
     assert.equal(notes.length, before.length + (before[1] ? 0 : 1));
     assert.equal(notes.find(note => note.ref === 'B400')?.text, ' New & <old>\n_x0041_');
 
-    // A row goes whose note went before, and comes back with it.
-    if (before[1]) {
-      assert.equal(said(rail.shiftLines(key, { axis: 'row', at: before[1].row, count: 1, insert: false })), 'done');
-      savedBook(rail, bytes, file.name);
+    // A row goes with the note on it, and with one that was taken away before.
+    for (const at of new Set(before[1] ? [before[1].row, before.at(-1)!.row] : [])) {
+      const left = rail.notesNow(key).filter(note => note.row !== at).length;
+      assert.equal(said(rail.shiftLines(key, { axis: 'row', at, count: 1, insert: false })), 'done');
+      assert.equal(notesOf(savedBook(rail, bytes, file.name).pkg, sheet.part!).length, left);
     }
     for (const note of rail.notesNow(key)) rail.setNote(key, note.row, note.col, null);
     const empty = savedBook(rail, bytes, file.name);

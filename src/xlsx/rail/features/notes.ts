@@ -171,7 +171,7 @@ export function setNote(
 
 // ---- Writing them ---------------------------------------------------------------------------------------------------
 
-/** Rows or columns took the last of the file's notes with them, which had been taken away before. */
+/** Rows or columns took the last of the file's notes with them. */
 const emptied = (rail: RailState, part: string): boolean => {
   const { notes, threads, list, placeholders } = notesOfFile(rail, part);
   return (
@@ -241,7 +241,7 @@ function writtenNote(note: NoteNow, authorId: number): NewNote {
 }
 
 export const notesFeature: RailFeature = {
-  steps: stepsBefore('note'),
+  steps: stepsBefore('note', emptied),
   sheetSteps: {
     notes: (rail, replay, sheet) => {
       if (noted(rail, sheet.part)) writeNoteParts(rail, replay, sheet, notesWritten(rail, sheet.part));

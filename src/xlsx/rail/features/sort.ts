@@ -19,10 +19,10 @@ import { areaRef, inArea, meets, refOf, sameArea } from '../areas.ts';
 import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
 import { withRuns } from '../cells/runswhole.ts';
 import { type CellContent, contentAt, lookOf, sharedFormulas } from '../contents.ts';
-import { todayOf } from '../frame.ts';
+import { base, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
-import { inOrder, original, refuse } from '../state.ts';
+import { inOrder, refuse } from '../state.ts';
 import type { CellValue, EntryValue, RailState, Refusal, SheetKey, StyleNeed } from '../types.ts';
 import { formulaHidden, formulaHiddenAt } from './locks.ts';
 import { lessTotals, siftNow, tablesOn } from './sifts.ts';
@@ -60,7 +60,7 @@ function fileNotes(rail: RailState, part: string): readonly Area[] {
     ({ type, external, target }) => !external && type.endsWith('/comments') && pkg.has(target),
   );
   return lists.flatMap(({ target }) =>
-    findTags(original(rail, target).text, 'comment').flatMap(tag => {
+    findTags(base(rail, target), 'comment').flatMap(tag => {
       const ref = tag.attrs.get('ref') ?? '';
       return changed.has(ref) ? [] : (parseRange(ref) ?? []);
     }),

@@ -140,7 +140,7 @@ test("the file's own move and go, and what nothing names any more goes with them
 test('a drawing goes with the last thing on it, and rows and columns are free then', () => {
   const rail = drawn();
   const rows = { axis: 'row', at: 1, count: 1, insert: true };
-  assert.match(said(rail.shiftLines(0, rows)), /^"A" has a chart, picture or shape on it/);
+  assert.match(said(rail.shiftLines(0, rows)), /^"A" has a control, which this app does not move/);
   const gone = [4, 5, 7, 8, 9].map(id => rail.setThing(0, id, null).entry);
   assert.deepEqual(
     changed(rail).filter(part => part.endsWith('went')),
@@ -155,10 +155,40 @@ test('a drawing goes with the last thing on it, and rows and columns are free th
   savedRight(rail);
   assert.equal(said(rail.shiftLines(1, rows)), 'done');
   rail.putThing(1, newShape());
-  assert.match(said(rail.shiftLines(1, rows)), /^"B" has a chart, picture or shape on it/);
   assert.match(said(rail.copySheet(1, null)), /^"B" has something kept beside its cells/);
   assert.equal(rail.undoOrWhy(gone[0]!.id), null);
   savedRight(rail);
+});
+
+test('rows and columns take things with them, the file’s own and those made here', () => {
+  const rail = madeRail({ A: sheet('<drawing r:id="rId7"/>'), B: sheet() }, DRAWN.parts);
+  const places = () => rail.thingsNow(0).map(({ anchor }) => anchor && [anchor.from.row, anchor.from.col]);
+  const lines = (axis: 'row' | 'col', at: number, insert = true) => rail.shiftLines(0, { axis, at, count: 1, insert });
+  rail.putThing(0, newPicture());
+  rail.putThing(0, newChart());
+  assert.equal(said(lines('row', 3)), 'Row 3 cannot be inserted on "A": Picture 4 is in the way. Move it first.');
+  assert.equal(said(lines('row', 2, false)), 'Row 2 cannot be deleted on "A": Picture 4 is in the way. Move it first.');
+  const was = places();
+  assert.equal(said(lines('row', 1)), 'done');
+  assert.equal(said(lines('col', 1)), 'done');
+  assert.deepEqual(
+    places(),
+    was.map(place => place?.map(line => line + 1)),
+  );
+  const made = textOf(rail, 'xl/charts/chart2.xml');
+  assert.match(made, /A!\$C\$2<.*A!\$B\$3:\$B\$4<.*A!\$C\$3:\$C\$4</s);
+  savedRight(rail);
+
+  // One that was put elsewhere stops nothing where it was, and goes back there only before the lines do.
+  const moved = rail.setThing(0, 4, { anchor: between(0, 30) });
+  for (const id of [5, 8, 9, 7]) rail.setThing(0, id, { anchor: between(0, 30) });
+  rail.setThing(0, 11, null);
+  rail.setThing(0, 12, null);
+  assert.equal(said(lines('row', 3, false)), 'done');
+  savedRight(rail);
+  assert.match(rail.undoOrWhy(moved.entry.id) ?? '', /newest first/);
+  rail.undoAll();
+  assert.deepEqual(changed(rail), []);
 });
 
 test('why nothing can be put on a sheet is said in a sentence', () => {

@@ -12,8 +12,9 @@ import { cornersOf, highestId, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
 import { writablePart } from '../checks.ts';
+import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
-import { entryAt, inOrder, kept, keptFor, nextId, original, put, standsOn } from '../state.ts';
+import { entryAt, inOrder, kept, keptFor, nextId, original, put } from '../state.ts';
 import type { RailState, SheetKey, ThingEntry } from '../types.ts';
 import { newestFirst } from '../words.ts';
 
@@ -103,17 +104,20 @@ export const thingsSet = (rail: RailState, part?: string): readonly ThingEntry[]
 
 /** A sheet's things in the order in which they lie over each other. */
 export const thingsNow: (rail: RailState, key: SheetKey) => readonly ThingNow[] = keptFor(
-  ['sheets', 'rest'],
+  ['frame', 'sheets', 'rest'],
   (rail, key) => {
     const info = sheetInfo(rail, key);
     if (!info?.part || info.type !== 'worksheet') return [];
-    const { things, text, tied } = thingsOfFile(rail, info.part);
-    const file = things.flatMap((thing): ThingNow[] => {
+    const { drawing, things, text, tied } = thingsOfFile(rail, info.part);
+    // Rows and columns move the corners, and nothing else of a drawing.
+    const moved = drawing === null ? text : base(rail, drawing);
+    const places = moved === text ? things : thingsIn(moved);
+    const file = things.flatMap((thing, at): ThingNow[] => {
       const { name, kind, local, editAs } = thing;
       const id = thing.id ?? 0;
       const entry = thingAt(rail, key, id);
       if (entry && entry.now === null) return [];
-      const anchor = entry?.now?.anchor ?? cornersOf(text, thing);
+      const anchor = entry?.now?.anchor ?? cornersOf(moved, places[at]!);
       return [
         { id, name, kind, local, editAs, made: false, turned: isTurned(text, thing), tied: tied.has(id), anchor },
       ];
@@ -153,9 +157,9 @@ export const titledCharts = kept<ReadonlySet<string>>(['rest', 'sheets'], rail =
   return new Set(parts);
 });
 
-/** Everything that the file's drawing of a sheet holds was taken away here, and nothing was put on. */
-export const thingsGone = (rail: RailState, key: SheetKey, part: string): boolean =>
-  standsOn(rail, part, 'thing') && thingsNow(rail, key).length === 0;
+/** The numbers of the file's things on a sheet that were taken away or put elsewhere here. */
+export const thingsAside = (rail: RailState, part: string): ReadonlySet<number> =>
+  new Set(thingsSet(rail, part).flatMap(({ made, oid, now }) => (!made && (now === null || now.anchor) ? oid : [])));
 
 // ---- Whether they can be changed --------------------------------------------------------------------------------------
 
@@ -272,9 +276,9 @@ function partWithThings(rail: RailState, key: SheetKey): string {
   return part;
 }
 
-/** A thing comes back where it was: not once its sheet's rows or columns are others. */
-export function thingBackProblem(rail: RailState, { id, sheet, now }: ThingEntry): string | null {
-  if (now !== null) return null;
+/** A thing comes back as it was: not once its sheet's rows or columns are others. One put on here only goes. */
+export function thingBackProblem(rail: RailState, { id, sheet, made, now, under }: ThingEntry): string | null {
+  if (made && now !== null && !under) return null;
   const moved = inOrder(rail, 'shift').some(one => one.sheet === sheet && one.id > id);
   return moved ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }

@@ -63,8 +63,10 @@ test('the first conversation makes every part, and the last leaves only the peop
   assert.match(text('xl/worksheets/_rels/sheet1.xml.rels'), /rId3".*threadedComment1.*rId2".*comments1.*rId1".*vml/);
   assert.match(text('xl/persons/person.xml'), /displayName="Ada &amp; Co"/);
   assert.match(rail.notesProblem(0) ?? '', /has threaded comments/);
-  assert.match(said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true })), /has threaded comments/);
-  rail.setThread(0, 2, 2, null, null);
+  assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true })), 'done');
+  assert.match(text('xl/threadedComments/threadedComment1.xml'), /^(?:(?!ref=).)*(?:ref="B3"(?:(?!ref=).)*){3}$/s);
+  assert.match(text('xl/drawings/vmlDrawing1.vml'), /<x:Row>2</);
+  assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 3, count: 1, insert: false })), 'done');
   assert.deepEqual(changed(rail), []);
   takenBack(rail, changes => changes[0]!);
 });
@@ -88,6 +90,20 @@ corpusTest('conversations of real workbooks are replied to, resolved and taken a
       [threads.find(one => one.ref === first!.ref)?.done, threads.find(one => one.ref === 'B300')?.words],
       [true, 'New & <old>\n_x0041_'],
     );
+
+    // Rows above take every conversation along, and one goes with its own row.
+    const rows = (at: number, insert: boolean) => said(rail.shiftLines(key, { axis: 'row', at, count: 1, insert }));
+    const refs = rail.threadsNow(key).map(({ row }) => row);
+    const free = rows(1, true);
+    if (free === 'done') {
+      assert.deepEqual(
+        rail.threadsNow(key).map(({ row }) => row),
+        refs.map(row => row + 1),
+      );
+      assert.equal(rows(first!.row + 1, false), 'done');
+      const left = threadsOf(savedBook(rail, bytes, file.name).pkg, part!);
+      assert.equal(left.length, refs.filter(row => row !== first!.row).length);
+    } else assert.match(free, /embedded object|linked to its cells/, file.name);
 
     for (const sheet of sheets) {
       for (const { row, col } of rail.threadsNow(sheet.index)) rail.setThread(sheet.index, row, col, null, null);

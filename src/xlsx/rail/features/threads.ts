@@ -163,12 +163,12 @@ export function setThread(
 
 // ---- Writing them ---------------------------------------------------------------------------------------------------
 
-/** Rows or columns took the last of the file's conversations with them, which had been taken away before. */
+/** Rows or columns took the last of the file's conversations with them, and no notes are left that stand beside them. */
 const emptied = (rail: RailState, part: string): boolean => {
   const { threads } = notePartsOf(rail, part);
   return (
     threads !== null &&
-    threadsOfFile(rail, part).length === 0 &&
+    threadsOfFile(rail, part).length + notesOfFile(rail, part).list.length === 0 &&
     threadsIn(original(rail, threads.part).text).length > 0
   );
 };
@@ -219,7 +219,7 @@ function writePersons(rail: RailState, replay: Replay): void {
 
 export const threadsFeature: RailFeature = {
   steps: {
-    ...stepsBefore('thread'),
+    ...stepsBefore('thread', emptied),
     persons: writePersons,
   },
   sheetSteps: {

@@ -11,8 +11,8 @@ import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { scenariosNow } from '../features/scenarios.ts';
-import { thingsGone } from '../features/things.ts';
-import { threadsGone, threadsNow } from '../features/threads.ts';
+import { thingsAside } from '../features/things.ts';
+import { threadsGone } from '../features/threads.ts';
 import { siftOf, sortNoteOf } from '../features/tidy.ts';
 import { base, formulasOf, frame, scanOf } from '../frame.ts';
 import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
@@ -149,8 +149,7 @@ export function shiftCheck(
     filterSet: siftOf(rail, part) !== null,
     sortSet: sortNoteOf(rail, part, 'sheet') !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
-    threadsGone: threadsNow(rail, key).length === 0,
-    thingsGone: thingsGone(rail, key, part),
+    thingsAside: thingsAside(rail, part),
     casesGone: scenariosNow(rail, key) === null,
     scan: scanOf(rail, part),
     cells: unplaced ? null : formulas,

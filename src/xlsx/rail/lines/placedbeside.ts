@@ -5,28 +5,29 @@
 import { parseFormula } from '../../formula/references.ts';
 import { readTag } from '../../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
+import type { ChartMade, ChartSeriesCells, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
 import { titleAreas } from '../../tools/printnames.ts';
 import type { EntryRule, NoteBox, SiftColumn } from '../../tools/types.ts';
 import { anchoredHolds, axisEnd, growArea, moveArea, moveIndex, moveSpan } from '../../write/refshift.ts';
+import { type HeldBy, isInWay } from '../../write/shiftanchors.ts';
 import { anchoredText } from '../../write/shiftformulas.ts';
 import { movedRefs } from '../../write/shiftparts.ts';
 import { movedItem, withFormulas } from '../../write/shiftrules.ts';
 import { followed, movedSqref } from '../../write/shiftsheet.ts';
 import {
+  chartLoses,
   elementStays,
   filteredGone,
   filterGone,
   nameMoves,
   nameUnread,
   noteBoxPushed,
-  noteGone,
   notePushed,
   panesCut,
   ruleParts,
   summaryLosesList,
   summaryStays,
-  thingsStay,
-  threadsStay,
+  thingInWay,
   whatIfStays,
 } from '../../write/shiftwords.ts';
 import { tagWithAttr } from '../../write/splice.ts';
@@ -244,26 +245,31 @@ function withCell<E extends EntryOf<'note'> | EntryOf<'thread'>>(entry: E, { her
   return { ...entry, row, col, ref: refOf(row, col) };
 }
 
+/** A note, or a conversation, goes with its cell, and its box with it. */
+function boxedAfter<E extends EntryOf<'note'> | EntryOf<'thread'>>(entry: E, lines: LinesMoved): E | null {
+  const moved = withCell(entry, lines);
+  const box = entry.now?.box;
+  if (moved === null || moved === entry || !moved.now || !box) return moved;
+  const by = moved.row - entry.row + (moved.col - entry.col);
+  return { ...moved, now: { ...moved.now, box: boxAfter(box, lines.change, by) } };
+}
+
+function boxRefuses({ row, col, now }: EntryOf<'note'> | EntryOf<'thread'>, lines: LinesMoved): string | null {
+  const { here, change } = lines;
+  if (!here || now === null) return null;
+  const line = change.axis === 'row' ? row : col;
+  const to = moveIndex(line, change);
+  const at = refOf(row, col);
+  if (to === null) return change.insert ? notePushed(quoted(lines), at) : null;
+  const corners = now.box ? CORNERS[change.axis].map(place => now.box!.anchor[place]! + to - line) : [];
+  const off = corners.some(corner => corner < 0 || corner > axisEnd(change) - 1);
+  return off ? noteBoxPushed(quoted(lines), at) : null;
+}
+
 export const note: Placed<EntryOf<'note'>> = {
   areas: entry => [oneCell(entry.row, entry.col)],
-  moved: (entry, lines) => {
-    const moved = withCell(entry, lines);
-    const box = entry.now?.box;
-    if (moved === null || moved === entry || !moved.now || !box) return moved;
-    const by = moved.row - entry.row + (moved.col - entry.col);
-    return { ...moved, now: { ...moved.now, box: boxAfter(box, lines.change, by) } };
-  },
-  refuses: ({ row, col, now }, lines) => {
-    const { here, change } = lines;
-    if (!here || now === null) return null;
-    const line = change.axis === 'row' ? row : col;
-    const to = moveIndex(line, change);
-    const at = refOf(row, col);
-    if (to === null) return change.insert ? notePushed(quoted(lines), at) : noteGone(at, change);
-    const corners = now.box === null ? [] : CORNERS[change.axis].map(place => now.box!.anchor[place]! + to - line);
-    const off = corners.some(corner => corner < 0 || corner > axisEnd(change) - 1);
-    return off ? noteBoxPushed(quoted(lines), at) : null;
-  },
+  moved: boxedAfter,
+  refuses: boxRefuses,
   copied: () => null,
 };
 
@@ -276,15 +282,80 @@ function boxAfter(box: NoteBox, { axis }: LineChange, by: number): NoteBox {
 export const thread: Placed<EntryOf<'thread'>> = {
   ...apart,
   areas: entry => [oneCell(entry.row, entry.col)],
-  moved: withCell,
-  refuses: ({ now }, lines) => (lines.here && now ? threadsStay(quoted(lines)) : null),
+  moved: boxedAfter,
+  refuses: boxRefuses,
 };
 
 export const thing: Placed<EntryOf<'thing'>> = {
   ...apart,
   areas: () => [WHOLE_SHEET],
-  refuses: ({ now }, lines) => (lines.here && now ? thingsStay(quoted(lines)) : null),
+  moved: (entry, { here, change }) => {
+    const { now } = entry;
+    if (!here || !now) return entry;
+    const anchor = now.anchor && anchorAfter(now.anchor, change);
+    const chart = 'chart' in now && now.chart ? chartAfter(now.chart, change) : null;
+    if (anchor === now.anchor && (chart === null || chart === (now as ThingSpec).chart)) return entry;
+    return { ...entry, now: { ...now, anchor, ...(chart && { chart }) } } as typeof entry;
+  },
+  refuses: ({ now }, lines) => {
+    const { here, change } = lines;
+    if (!here || !now) return null;
+    const name = 'name' in now ? now.name : '';
+    if (now.anchor && isInWay(heldAlong(now.anchor, change), change)) return thingInWay(quoted(lines), name, change);
+    const series = 'chart' in now && now.chart ? now.chart.layout.series : [];
+    const loses = series.some(one => seriesAreas(one).some(area => moveArea(area, change) === null));
+    return loses ? chartLoses(quoted(lines), change) : null;
+  },
 };
+
+function heldAlong(anchor: ThingAnchor, { axis }: LineChange): HeldBy {
+  const first = anchor.from[axis] + 1;
+  if ('size' in anchor) return { first, last: null, onEdge: false, editAs: 'oneCell' };
+  const onEdge = (axis === 'row' ? anchor.to.rowOff : anchor.to.colOff) === 0;
+  return { first, last: anchor.to[axis] + 1, onEdge, editAs: 'twoCell' };
+}
+
+/** The very anchor where no corner moves. */
+function anchorAfter(anchor: ThingAnchor, change: LineChange): ThingAnchor {
+  const { axis } = change;
+  const corner = (was: Corner): Corner => {
+    const now = (moveIndex(was[axis] + 1, change) ?? change.at) - 1;
+    return now === was[axis] ? was : { ...was, [axis]: now };
+  };
+  const from = corner(anchor.from);
+  if (!('size' in anchor)) {
+    const to = corner(anchor.to);
+    return from === anchor.from && to === anchor.to ? anchor : { from, to };
+  }
+  const { tall } = anchor;
+  const rows = axis === 'row' ? tall?.flatMap(([row, px]) => [[moveIndex(row, change), px] as const]) : undefined;
+  const stays = rows === undefined || rows.every(([row], at) => row === tall![at]![0]);
+  if (from === anchor.from && stays) return anchor;
+  return {
+    ...anchor,
+    from,
+    ...(stays ? {} : { tall: rows.flatMap(([row, px]) => (row === null ? [] : [[row, px]])) }),
+  };
+}
+
+const seriesAreas = ({ name, labels, values }: ChartSeriesCells): readonly Area[] => [
+  ...(name ? [oneCell(name.row, name.col)] : []),
+  ...(labels ? [labels] : []),
+  values,
+];
+
+/** A chart reads its cells where they went, as one of the file's does by its formulas. */
+function chartAfter(chart: ChartMade, change: LineChange): ChartMade {
+  const area = (was: Area): Area => moveArea(was, change) ?? was;
+  const { series } = chart.layout;
+  if (series.every(one => seriesAreas(one).every(was => sameArea(area(was), was)))) return chart;
+  const moved = series.map(({ name, labels, values }) => ({
+    name: name && cornerOf(area(oneCell(name.row, name.col))),
+    labels: labels && area(labels),
+    values: area(values),
+  }));
+  return { ...chart, layout: { ...chart.layout, series: moved } };
+}
 
 /** Follows the list that it is made of, as Excel's does, and keeps the lines of the sheet that it lays out. */
 export const summary: Placed<EntryOf<'summary'>> = {

@@ -192,10 +192,15 @@ function isHeld(rail: RailState, entry: Boxed): boolean {
   return held;
 }
 
-/** The steps that both kinds take before their sheets are written. */
-export const stepsBefore = (kind: Boxed['kind']): RailFeature['steps'] => ({
+/** The steps that both kinds take before their sheets are written. `emptied`: rows or columns took the last of a sheet's. */
+export const stepsBefore = (
+  kind: Boxed['kind'],
+  emptied: (rail: RailState, part: string) => boolean,
+): RailFeature['steps'] => ({
   touched: (rail, replay) => {
     for (const part of byPart[kind](rail).keys()) replay.touched.add(part);
+    // Below the last cell nothing else of the sheet changes with them.
+    for (const { part } of inOrder(rail, 'shift')) if (emptied(rail, part)) replay.touched.add(part);
   },
   cells: (rail, replay) => {
     for (const entries of byPart[kind](rail).values()) useCells(rail, replay, entries);
