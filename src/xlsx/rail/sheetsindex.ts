@@ -8,9 +8,9 @@ import { parseFormula } from '../formula/references.ts';
 import type { FormulaRecord, FormulaScan, SheetChange, SheetSpan } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
-import { findTags, numberAttr } from '../read/tags.ts';
+import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet } from '../read/types.ts';
-import { contentTypesOf } from '../read/workbook.ts';
+import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { closeOf } from '../write/elements.ts';
 import { decodeFormula, sameName } from '../write/sheetnames.ts';
 import { formulaElements, placedFormulas } from '../write/shiftformulas.ts';
@@ -20,7 +20,7 @@ import { afterCells } from '../write/shiftsheet.ts';
 import { fileNameKey } from './features/names.ts';
 import { openedFormulas } from './frame.ts';
 import { addedEntries, calcSheetName, everAdded, partOfSheet, sheetInfo, sheetsNow } from './identity.ts';
-import { inOrder, kept, original, stands } from './state.ts';
+import { inOrder, kept, keptFor, original, stands } from './state.ts';
 import type { RailState, SheetKey, ValueEntry } from './types.ts';
 import { sheetRef } from './words.ts';
 
@@ -110,7 +110,7 @@ const fileFormulas = kept<readonly BookFormula[]>([], rail => {
     if (!chart && type !== TABLE_TYPE) continue;
     const kind = chart ? 'chart' : 'table';
     for (const { text } of formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS)) {
-      found.push(new IndexedFormula({ kind }, text));
+      found.push(new IndexedFormula({ kind, part }, text));
     }
   }
   return found;
@@ -229,9 +229,34 @@ export const formulasMoved = kept<readonly BookFormula[]>(['sheets', 'frame'], r
 function standsNow(rail: RailState, formula: BookFormula): boolean {
   const { where } = formula;
   if (nameChanged(rail, formula)) return false;
+  if (where.kind === 'chart' || where.kind === 'table') {
+    return !inOrder(rail, 'sheet-delete').some(({ part }) => part !== null && partsOn(rail, part).has(where.part));
+  }
   const sheet = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
   return sheet === null || !rail.entries.has(`sd:${sheet}`);
 }
+
+/** Everything that the file keeps beside a sheet's cells, by its parts: notes, charts, pictures, tables. */
+const partsOn: (rail: RailState, part: string) => ReadonlySet<string> = keptFor([], (rail, part) =>
+  partsBehind(rail.book.pkg, [part]),
+);
+
+/** The names of the tables among some parts, in capitals. */
+function tablesAmong({ book: { pkg } }: RailState, parts: ReadonlySet<string>): readonly string[] {
+  const typeOf = contentTypesOf(pkg);
+  return [...parts].flatMap(part => {
+    const table = typeOf(part) === TABLE_TYPE ? findTag(partText(pkg, part), 'table') : null;
+    return table ? (table.attrs.get('displayName') ?? table.attrs.get('name') ?? '').toUpperCase() : [];
+  });
+}
+
+/** Whether a formula reads one of some tables by its name. */
+const readsTable = ({ text, parsed }: BookFormula, tables: readonly string[]): boolean => {
+  const named = tables.filter(table => text.toUpperCase().includes(table));
+  if (named.length === 0) return false;
+  const read = [...parsed.tables.map(({ table }) => table), ...parsed.names.map(({ name }) => name)];
+  return parsed.bad || read.some(name => name !== null && named.includes(name.toUpperCase()));
+};
 
 /** What refers to a sheet from elsewhere, in words. */
 export function referenceTo(rail: RailState, key: SheetKey): string | null {
@@ -244,10 +269,14 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
   if (rule) return `the rule made on "${rule}"`;
   const named = nameNaming(rail, name, key);
   if (named !== null) return `the name ${named}`;
+  const beside = part === null ? new Set<string>() : partsOn(rail, part);
+  const tables = tablesAmong(rail, beside);
   const formula = allFormulas(rail).find(one => {
     const { where, text } = one;
+    if ((where.kind === 'chart' || where.kind === 'table') && beside.has(where.part)) return false;
     if (where.kind === 'sheet' && where.sheet === key) return false;
     if (where.kind === 'name' && where.local === key) return false;
+    if (readsTable(one, tables) && standsNow(rail, one)) return true;
     return mentions(text, name) && standsNow(rail, one) && (one.parsed.bad || formulaNames(one, name));
   });
   if (formula) return whereOf(rail, formula);

@@ -229,6 +229,24 @@ export function readRels(pkg: PartSource, sourceEntry: string): Relationships {
   return rels;
 }
 
+/** The parts that some sources relate to, and those that these do in turn; `not` one of these, nor what only it leads to. */
+export function partsBehind(
+  pkg: PartSource,
+  sources: Iterable<string>,
+  not: ReadonlySet<string> = new Set(),
+): ReadonlySet<string> {
+  const found = new Set<string>();
+  const left = [...sources];
+  for (let source = left.pop(); source !== undefined; source = left.pop()) {
+    for (const { target, external } of readRels(pkg, source).values()) {
+      if (external || not.has(target) || found.has(target) || !pkg.has(target)) continue;
+      found.add(target);
+      left.push(target);
+    }
+  }
+  return found;
+}
+
 /** The part that the first internal relationship of a kind names, by how its type ends, where the package has it. */
 export function relatedPart(pkg: PartSource, rels: Relationships, typeEnd: string): string | null {
   for (const rel of rels.values()) {

@@ -234,10 +234,11 @@ function frontOf(rail: RailState, now: readonly SheetInfo[], before: Side, after
 function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map, typeOf }: BookCheck): Claims {
   const goes = [...frameTexts].flatMap(([part, text]) => (text === null ? [part] : []));
   const changes: string[] = [];
-  for (const { part } of deleted) {
-    if (part === null) continue;
+  // With a sheet goes what it relates to, and so on: nothing that is left may name any of it.
+  const going = new Set(deleted.flatMap(({ part }) => part ?? []));
+  for (const part of going) {
     goes.push(part, relsFor(part));
-    for (const rel of readRels(before.book.pkg, part).values()) if (!rel.external) goes.push(rel.target);
+    for (const rel of readRels(before.book.pkg, part).values()) if (!rel.external) going.add(rel.target);
   }
   if (structural) {
     const { workbookPart } = opened.book;

@@ -58,7 +58,6 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       rows(1, 1),
       /^The name x refers to cells that move/,
     ],
-    [data('', '<sheetProtection sheet="true"/>'), rows(1, 1), /^"Figures" is protected/],
     [data('', '<extLst><ext><x14:sparklineGroups/></ext></extLst>'), rows(1, 1), /added by a newer Excel/],
     [data('<row r="1048576"/>'), rows(9, 1), /^There are cells at the end of "Figures" that would be pushed/],
     [data('<row r="2"><c r="XFD2"/></row>'), cols(9, 1), /^There are cells at the end/],

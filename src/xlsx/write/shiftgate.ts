@@ -12,7 +12,7 @@ import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRange, scanSheet } from '../read/sheet.ts';
-import { findTag, findTags, findTagsAmong, isTrue, readTag } from '../read/tags.ts';
+import { findTag, findTags, findTagsAmong, readTag } from '../read/tags.ts';
 import type { BookSheet, PackageView, ScannedSheet, SheetKey } from '../read/types.ts';
 import { colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
@@ -84,7 +84,7 @@ export type FormulaPlace =
   | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: string | null }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
   | { readonly kind: 'name'; readonly name: string; readonly local: number | null }
-  | { readonly kind: 'chart' | 'table' };
+  | { readonly kind: 'chart' | 'table'; readonly part: string };
 
 export type BookFormula = { readonly where: FormulaPlace; readonly text: string; readonly parsed: FormulaScan };
 
@@ -95,8 +95,6 @@ export type ShiftContext = {
   readonly formulas: readonly BookFormula[];
   /** Where a formula stands, in words. */
   readonly whereOf: (formula: BookFormula) => string;
-  /** The caller has asked the sheet's lock as it now stands, so what the file says of it no longer counts. */
-  readonly lockAsked?: boolean;
   /** Panes were set here in place of the file's, which no longer show. */
   readonly panesSet?: boolean;
   /** The same of the sheet's own filter and of its note of a sort: what stands in their place answers for itself. */
@@ -339,13 +337,6 @@ export function mentions(text: string, name: string): boolean {
 }
 
 // ---- The sheet itself ----
-
-const isProtected: Step = ({ text, tail, S, lockAsked }) => {
-  const lock = lockAsked ? null : findTag(text, 'sheetProtection', tail);
-  return lock && isTrue(lock.attrs.get('sheet') ?? null)
-    ? `${S} is protected. Unprotect it in Excel to insert or delete rows and columns.`
-    : null;
-};
 
 const holdsThings: Step = ({ book, parts, S }) => {
   if (thingsOf(book, parts) === null) return thingsStay(S);
@@ -636,7 +627,6 @@ const allRead: Step = ({ formulas, sheet, whereOf, S }) => {
  * inserted anywhere push others, or what stands at the very lines.
  */
 const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
-  [isProtected, 'sheet'],
   [holdsThings, 'sheet'],
   [holdsElements, 'sheet'],
   [holdsExtensions, 'sheet'],

@@ -191,6 +191,29 @@ test('rows and columns take things with them, the file’s own and those made he
   assert.deepEqual(changed(rail), []);
 });
 
+test('a sheet goes with everything on it, but for what others show too', () => {
+  const rail = madeRail({ A: sheet('<drawing r:id="rId7"/>'), B: sheet() }, DRAWN.parts);
+  const went = () => changed(rail).filter(part => part.endsWith('went'));
+  const all = [
+    'xl/charts/chart1.xml went',
+    'xl/drawings/_rels/drawing1.xml.rels went',
+    'xl/drawings/drawing1.xml went',
+    'xl/media/image1.png went',
+    'xl/worksheets/_rels/sheet1.xml.rels went',
+    'xl/worksheets/sheet1.xml went',
+  ];
+  assert.equal(said(rail.deleteSheet(0)), 'done');
+  assert.deepEqual(went(), all);
+  savedRight(rail);
+  // The image that went is put in anew for a picture of its own.
+  rail.putThing(1, newPicture(1));
+  assert.deepEqual(went(), all);
+  assert.match(textOf(rail, 'xl/drawings/_rels/drawing2.xml.rels'), /media\/image2\.png/);
+  savedRight(rail);
+  rail.undoAll();
+  assert.deepEqual(changed(rail), []);
+});
+
 test('why nothing can be put on a sheet is said in a sentence', () => {
   const problem = (text: string, parts = {}): string | null => madeRail({ A: text }, parts).thingsProblem(0);
   assert.equal(problem(sheet()), null);

@@ -144,7 +144,6 @@ export function shiftCheck(
     sheet: targetOf(rail, key),
     formulas: formulasMoved(rail),
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
-    lockAsked: true,
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     filterSet: siftOf(rail, part) !== null,
     sortSet: sortNoteOf(rail, part, 'sheet') !== null,

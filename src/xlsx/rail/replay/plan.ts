@@ -7,7 +7,7 @@
  */
 import { findTag, numberAttr } from '../../read/tags.ts';
 import type { Relationship } from '../../read/types.ts';
-import { contentTypesOf, readRels, relsFor } from '../../read/workbook.ts';
+import { contentTypesOf, partsBehind, relsFor } from '../../read/workbook.ts';
 import {
   appXml,
   calcChainWithout,
@@ -20,7 +20,7 @@ import {
 import type { RenameMap } from '../../write/types.ts';
 import { base, baseOf } from '../frame.ts';
 import { addedEntries, sheetsNow } from '../identity.ts';
-import { kept, standing, stands } from '../state.ts';
+import { kept, keptFor, standing, stands } from '../state.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from '../types.ts';
 import { putText, removePart, textNow } from './replayparts.ts';
 
@@ -114,16 +114,23 @@ export function chainRelOf(rail: RailState): ChainRel | null {
   return null;
 }
 
+/** What only some deleted sheets, one a line, and what stood on them relate to. */
+const besideDeleted: (rail: RailState, parts: string) => readonly string[] = keptFor([], ({ book: { pkg } }, parts) => {
+  const deleted = new Set(parts.split('\n'));
+  const left = partsBehind(pkg, [''], deleted);
+  return [...partsBehind(pkg, deleted, deleted)].filter(part => !left.has(part));
+});
+
 export function sheetGone(rail: RailState, plan: SheetPlan): Gone {
   const { pkg, sheets } = rail.book;
   const goneParts: string[] = [];
   const goneRids: string[] = [];
-  for (const index of plan.deleted) {
-    const part = sheets[index]?.part;
-    if (!part) continue;
+  const deleted = plan.deleted.flatMap(index => sheets[index]?.part ?? []);
+  for (const part of [...deleted, ...(deleted.length === 0 ? [] : besideDeleted(rail, deleted.join('\n')))]) {
     goneParts.push(part);
     if (pkg.has(relsFor(part))) goneParts.push(relsFor(part));
-    for (const rel of readRels(pkg, part).values()) if (inside(rel) && pkg.has(rel.target)) goneParts.push(rel.target);
+  }
+  for (const part of deleted) {
     const named = [...rail.rels].find(([, rel]) => inside(rel) && rel.target === part);
     if (named) goneRids.push(named[0]);
   }

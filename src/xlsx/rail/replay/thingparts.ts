@@ -86,7 +86,8 @@ function planImages(rail: RailState, replay: Replay): void {
   const numbers = new Set([...rail.book.pkg.names(), ...replay.out.keys()].map(name => Number(IMAGE.exec(name)?.[1])));
   for (const { hash, ext } of shown) {
     if (draft.images.has(hash)) continue;
-    const file = keptInFile(rail, hash);
+    const same = keptInFile(rail, hash);
+    const file = same !== null && replay.gone.has(same) ? null : same;
     let number = 1;
     while (file === null && numbers.has(number)) number++;
     if (file === null) numbers.add(number);
@@ -289,7 +290,9 @@ function namedNow(rail: RailState, replay: Replay): ReadonlySet<string> {
   const add = (targets: readonly string[]): void => {
     for (const target of targets) named.add(target);
   };
-  for (const [part, targets] of targetsOfFile(rail)) if (!replay.out.has(part)) add(targets);
+  for (const [part, targets] of targetsOfFile(rail)) {
+    if (!replay.out.has(part) && !replay.gone.has(part)) add(targets);
+  }
   for (const [part, made] of replay.out) if (made && RELS.test(part)) add(targetsIn(made.text(), part));
   return named;
 }

@@ -2,12 +2,10 @@
  * Sheets deleted, and back again. What stands on the sheet alone leaves the list with it and is kept in the entry that
  * deletes: taking that back puts it back. What stands elsewhere and reads the sheet refuses the deletion.
  */
-import { readRels, relsFor } from '../../read/workbook.ts';
+import { readRels } from '../../read/workbook.ts';
 import { shapesIn } from '../../tools/notes.ts';
 import { startUpper } from '../../write/shiftgate.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
-import { notesNow } from '../features/notes.ts';
-import { threadsNow } from '../features/threads.ts';
 import { orderNow, sheetInfo, sheetsNow } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { recalculation } from '../recalc.ts';
@@ -21,7 +19,7 @@ import {
   typedAt,
   typedNaming,
 } from '../sheetsindex.ts';
-import { drop, keep, nextId, original, put, putBack, refuse, standsOn } from '../state.ts';
+import { drop, keep, nextId, original, put, putBack, refuse } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, RailState, SheetDeleteEntry, SheetInfo, SheetKey } from '../types.ts';
 import { putBackGone, settleOrder } from '../undo.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
@@ -64,7 +62,7 @@ function openedProblem(rail: RailState, info: SheetInfo): string | null {
   const problem =
     readerProblem(rail, 'delete') ??
     (refers && `${startUpper(refers)} refers to "${name}", so the sheet is left as it is.`) ??
-    (part === null ? null : besideProblem(rail, key, part, name));
+    (part === null ? null : besideProblem(rail, part, name));
   if (problem) return problem;
   const left = orderNow(rail).filter(other => other !== key);
   const run = runChanged(rail, left, key);
@@ -77,58 +75,35 @@ function addedProblem(rail: RailState, info: SheetInfo): string | null {
   return reader && `${reader.words} reads "${info.name}", so the sheet is left as it is. ${reader.first}`;
 }
 
-const BESIDE_CELLS = new Map([
-  ['drawing', 'a chart or picture'],
-  ['vmlDrawing', 'a note or control'],
-  ['comments', 'a note'],
-  ['table', 'a table'],
-  ['pivotTable', 'a PivotTable'],
-  ['control', 'a control'],
-  ['oleObject', 'an embedded object'],
-  ['image', 'a picture'],
+/** What goes with a sheet, and takes along what only it relates to: by the last word of a relationship's type. */
+const GOES: ReadonlySet<string> = new Set([
+  'hyperlink',
+  'printerSettings',
+  'drawing',
+  'image',
+  'table',
+  'comments',
+  'threadedComment',
+  'vmlDrawing',
 ]);
 
-/** The parts that hold notes and comments go with a sheet from which all of them were taken away. */
-const KEEPS_NOTES: ReadonlySet<string> = new Set(['comments', 'threadedComment', 'vmlDrawing']);
-
-/** How many notes, comments and controls a sheet has now. */
-function notesLeft(rail: RailState, sheet: SheetKey, part: string): number {
-  const { drawing } = notePartsOf(rail, part);
-  const controls = shapesIn(drawing ? original(rail, drawing.part).text : '').filter(({ note }) => note === null);
-  const others = [...readRels(rail.book.pkg, part)].filter(
-    ([id, { type }]) => type.endsWith('/vmlDrawing') && id !== drawing?.id,
-  );
-  return notesNow(rail, sheet).length + threadsNow(rail, sheet).length + controls.length + others.length;
-}
+const STAYS = new Map([
+  ['pivotTable', 'a PivotTable'],
+  ['oleObject', 'an embedded object'],
+  ['package', 'an embedded object'],
+]);
 
 /** What stands beside the sheet's cells and could not go with it. */
-function besideProblem(rail: RailState, sheet: SheetKey, part: string, name: string): string | null {
-  const { pkg } = rail.book;
-  const noNotes = standsOn(rail, part, 'note', 'thread') && notesLeft(rail, sheet, part) === 0;
-  for (const { type, target, external } of readRels(pkg, part).values()) {
+function besideProblem(rail: RailState, part: string, name: string): string | null {
+  const has = (what: string): string => `"${name}" has ${what} on it. Deleting a sheet with one is not built yet.`;
+  for (const { type, external } of readRels(rail.book.pkg, part).values()) {
     const kind = type.split('/').at(-1) ?? '';
-    if (kind === 'hyperlink' && external) continue;
-    if (noNotes && KEEPS_NOTES.has(kind)) continue;
-    if (kind === 'printerSettings') {
-      if (!sharedTarget(rail, part, target)) continue;
-      return `"${name}" shares its printer settings with another sheet. Deleting it is not built for that yet.`;
-    }
-    return `"${name}" has ${BESIDE_CELLS.get(kind) ?? 'something'} on it. Deleting a sheet with one is not built yet.`;
+    if (!GOES.has(kind) || (external && kind !== 'hyperlink')) return has(STAYS.get(kind) ?? 'something');
   }
-  return null;
+  const { drawing } = notePartsOf(rail, part);
+  const shapes = drawing ? shapesIn(original(rail, drawing.part).text) : [];
+  return shapes.some(({ note }) => note === null) ? has('a control') : null;
 }
-
-const sharedTarget = (rail: RailState, part: string, target: string): boolean => {
-  const { pkg } = rail.book;
-  return pkg
-    .names()
-    .some(
-      other =>
-        other !== part &&
-        pkg.has(relsFor(other)) &&
-        [...readRels(pkg, other).values()].some(rel => !rel.external && rel.target === target),
-    );
-};
 
 /** What was made here and reads a sheet that was added here, by the name the sheet was given then. */
 export function addedReader(

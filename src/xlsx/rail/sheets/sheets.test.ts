@@ -1,8 +1,10 @@
 /** The sheets themselves changed on small workbooks: what a person reads when it cannot be, and what is written. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { savedBook, takenBack } from '../../../../test/changedbook.ts';
 import { type BookParts, bookBytes, relsXml } from '../../../../test/package.ts';
-import { openWorkbook } from '../../read/workbook.ts';
+import { spreadTest } from '../../../../test/shared.ts';
+import { openWorkbook, partsBehind } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
 import { verify } from '../../save/verify.ts';
 import { openRail, type Rail } from '../index.ts';
@@ -19,6 +21,14 @@ function railOf(sheets: BookParts['sheets'], parts: BookParts['parts'] = {}): Ra
   assert.ok(book.ok);
   return openRail(book, { today: { y: 2026, m: 1, d: 1 } });
 }
+
+const TABLE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
+/** The second of two sheets has the table Sales. */
+const TABLED = {
+  '[Content_Types].xml': `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml"/><Override PartName="/xl/tables/table1.xml" ContentType="${TABLE}"/></Types>`,
+  'xl/worksheets/_rels/sheet2.xml.rels': relsXml([['r1', 'table', '../tables/table1.xml']]),
+  'xl/tables/table1.xml': '<table id="1" name="Sales" displayName="Sales" ref="A1:B3"/>',
+};
 
 const names = (rail: Rail) => rail.sheetsNow().map(one => one.name);
 const textOf = (rail: Rail, part: string) => rail.parts().get(part)?.text() ?? '';
@@ -84,9 +94,16 @@ test('what a sheet change would break refuses it, in a sentence', () => {
     [
       { A: sheet(), B: sheet() },
       rail => rail.deleteSheet(1),
-      /^"B" has a note on it/,
-      { 'xl/worksheets/_rels/sheet2.xml.rels': relsXml([['r1', 'comments', '../comments1.xml']]) },
+      /^"B" has an embedded object on it/,
+      { 'xl/worksheets/_rels/sheet2.xml.rels': relsXml([['r1', 'oleObject', '../embeddings/a.bin']]) },
     ],
+    [
+      { A: sheet('<row r="1"><c r="A1"><f>SUM(Sales[Amount])</f></c></row>'), B: sheet() },
+      rail => rail.deleteSheet(1),
+      /^A!A1 refers to "B", so the sheet is left as it is/,
+      TABLED,
+    ],
+    [{ A: sheet(), B: sheet() }, rail => rail.deleteSheet(1), null, TABLED],
   ];
   for (const [sheets, change, sentence, parts] of cases) {
     const rail = railOf(sheets, parts);
@@ -299,4 +316,25 @@ test('a workbook never ends without a sheet that shows', () => {
   const added = rail.addSheet(null);
   assert.ok(rail.deleteSheet(0).ok && rail.deleteSheet(1).ok);
   assert.match(String(rail.undoProblem(idOf(added))), /at least one sheet showing/);
+});
+
+spreadTest('sheets of real workbooks go with what is on them, and come back with it', files => {
+  let gone = 0;
+  for (const file of files.filter((_, at) => at % 3 === 0)) {
+    const bytes = file.read();
+    const book = openWorkbook(bytes);
+    assert.ok(book.ok);
+    const rail = openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+    for (const { index, part } of book.sheets) {
+      const beside = part === null ? [] : [...partsBehind(book.pkg, [part])];
+      if (beside.length === 0 || why(rail.deleteSheet(index)) !== null) continue;
+      const left = savedBook(rail, bytes, file.name).pkg;
+      const named = partsBehind(left, ['']);
+      for (const one of beside) assert.equal(left.has(one), named.has(one), `${file.name} ${one}`);
+      gone++;
+      break;
+    }
+    takenBack(rail, changes => changes[0]!);
+  }
+  assert.ok(gone > 0);
 });
