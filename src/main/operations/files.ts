@@ -113,7 +113,6 @@ export function fileHandlers(shell: Shell) {
     if (book === null) return GONE;
     const formats = book.saveAsFormats();
     const [own] = formats;
-    if (own === undefined) return notSaved(book.why ?? 'This workbook cannot be saved as another file yet.');
     const isItself = (target: string): boolean => shell.sameFile(target, book.path);
     const chosen = await shell.askWhereAs({
       title: 'Save as',

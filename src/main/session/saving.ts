@@ -174,7 +174,7 @@ export type SaveFormat = {
 const WORKBOOK: SaveFormat = { ext: '.xlsx', label: '.xlsx (Workbook)', kind: 'xlsx' };
 
 /** The file's own kind first. */
-function saveAsFormats({ textKind, book }: SessionState): readonly SaveFormat[] {
+function saveAsFormats({ textKind, book }: SessionState): readonly [SaveFormat, ...SaveFormat[]] {
   const kind = kindOf(textKind);
   if (kind !== null) return [{ ext: kind.ext, label: kind.label, kind: String(textKind) }, WORKBOOK];
   switch (book.kind) {
