@@ -121,14 +121,11 @@ function isLocal(text: string, from: number, to: number, local: string): boolean
   return start === from || text.indexOf(':', from) === start - 1;
 }
 
-/** Hands every tag whose name, which lies in [from, to), is wanted to `visit`, in order, until it answers true. */
-function walkTags(
-  text: string,
-  wanted: (from: number, to: number) => boolean,
-  from: number,
-  to: number,
-  visit: (tag: TagRecord) => boolean,
-): void {
+/** Whether a tag is asked for whose name lies in [from, to). */
+type Wanted = (from: number, to: number) => boolean;
+
+/** Hands every tag that is wanted to `visit`, in order, until it answers true. */
+function walkTags(text: string, wanted: Wanted, from: number, to: number, visit: (tag: TagRecord) => boolean): void {
   let at = text.indexOf('<', from);
   while (at >= 0 && at < to) {
     const named = nameEnd(text, at + 1);
@@ -161,18 +158,7 @@ const pastMark = (text: string, mark: string, from: number): number => {
 
 /** Every tag of a local name that begins in [from, to), in document order; none inside comments and CDATA. */
 export function findTags(text: string, local: string, from = 0, to = text.length): TagRecord[] {
-  const found: TagRecord[] = [];
-  walkTags(
-    text,
-    (start, end) => isLocal(text, start, end, local),
-    from,
-    to,
-    tag => {
-      found.push(tag);
-      return false;
-    },
-  );
-  return found;
+  return tagsThat(text, (start, end) => isLocal(text, start, end, local), from, to);
 }
 
 export function findTag(text: string, local: string, from = 0, to = text.length): TagRecord | null {
@@ -192,18 +178,16 @@ export function findTag(text: string, local: string, from = 0, to = text.length)
 
 /** Every tag of any of these local names, in document order: one walk where several kinds are asked for. */
 export function findTagsAmong(text: string, locals: ReadonlySet<string>, from = 0, to = text.length): TagRecord[] {
-  const found: TagRecord[] = [];
   const names = [...locals];
-  walkTags(
-    text,
-    (start, end) => names.some(local => isLocal(text, start, end, local)),
-    from,
-    to,
-    tag => {
-      found.push(tag);
-      return false;
-    },
-  );
+  return tagsThat(text, (start, end) => names.some(local => isLocal(text, start, end, local)), from, to);
+}
+
+function tagsThat(text: string, wanted: Wanted, from: number, to: number): TagRecord[] {
+  const found: TagRecord[] = [];
+  walkTags(text, wanted, from, to, tag => {
+    found.push(tag);
+    return false;
+  });
   return found;
 }
 
