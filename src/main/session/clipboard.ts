@@ -7,6 +7,7 @@ import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
+import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { htmlOf, raggedRowsOf, sizeOf, textOf } from '../clipboard.ts';
@@ -27,18 +28,7 @@ import {
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { outOfSight, piecesOf } from './shownrows.ts';
-import {
-  areaWords,
-  blockOn,
-  done,
-  keyAt,
-  NO_SHEET,
-  NOT_A_BLOCK,
-  positionOf,
-  railOf,
-  readOnlyNo,
-  refused,
-} from './steps.ts';
+import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -95,7 +85,7 @@ function joinsProblem({ prep }: SessionState, index: number, area: Area, cut: bo
   for (const joined of prep.reader.sheet(index)?.merges ?? []) {
     if (!meets(joined, area)) continue;
     if (!covers(area, joined)) {
-      return `${areaWords(joined)} is a merged area only partly in what is chosen. Choose all of it, or none of it.`;
+      return `${areaText(joined)} is a merged area only partly in what is chosen. Choose all of it, or none of it.`;
     }
     if (cut) return 'Moving merged cells is not built yet. Copy them, paste them, then empty the first ones.';
   }
@@ -158,7 +148,7 @@ export function moveBlock(
   const answer =
     from === key ? rail.move(key, area, top, left, options) : rail.moveAcross(from, area, key, top, left, options);
   if (!answer.ok) return refused(answer.why);
-  return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated });
+  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated });
 }
 
 function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen: Area, way: PasteWay): PasteAnswer {
@@ -198,7 +188,7 @@ function pasteCopy(session: SessionState, copied: Copied, key: SheetKey, chosen:
   links?.put(answer.entry.id);
   notes?.put(answer.entry.id);
   const placed = merges.length + sizes.length > 0 || links?.any || notes?.any ? { relayout: true } : {};
-  return done(session, { pasted: areaWords(area), recalculated, ...placed }, { keepCopy: true });
+  return done(session, { pasted: areaText(area), recalculated, ...placed }, { keepCopy: true });
 }
 
 /** Comments that would have to go along with cells copied whole. */
@@ -249,7 +239,7 @@ function pasteText(
   const put = () => rail.paste(key, top, left, cells, { how: 'text', today: session.today });
   const answer = put();
   if (!answer.ok) return refused(answer.why);
-  const pasted = { pasted: areaWords(answer.area), recalculated: answer.recalculated };
+  const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated };
   return doneWithRoom(session, key, target.area, answer.entry, put, pasted);
 }
 

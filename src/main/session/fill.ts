@@ -8,6 +8,7 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../xlsx/rail/types.ts';
+import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
@@ -29,7 +30,7 @@ import {
 import { linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { outOfSight } from './shownrows.ts';
-import { areaWords, blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
+import { blockOn, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 type Filled = SessionAnswer<{ readonly recalculated: number }>;
@@ -249,7 +250,7 @@ function drag(
   links.put(answer.entry.id);
   notes.put(answer.entry.id);
   const placed = merges.length > 0 || links.any || notes.any ? { relayout: true } : {};
-  return done(session, { pasted: areaWords(answer.area), recalculated: answer.recalculated, ...placed });
+  return done(session, { pasted: areaText(answer.area), recalculated: answer.recalculated, ...placed });
 }
 
 // ---- Looks --------------------------------------------------------------------------------------------------------------------------
@@ -287,7 +288,7 @@ function copyLook(
   );
   if (besides) return refused(besides);
   const answer = rail.paste(key, area.top, area.left, made.cells, { how: 'formats' });
-  return answer.ok ? done(session, { pasted: areaWords(answer.area) }) : refused(answer.why);
+  return answer.ok ? done(session, { pasted: areaText(answer.area) }) : refused(answer.why);
 }
 
 function clearLooks(session: SessionState, index: number, range: string): SessionAnswer {

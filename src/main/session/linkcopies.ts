@@ -1,10 +1,11 @@
 /** Links that go along with cells copied whole and filled, over whatever links stood where those go in. */
 import { covers, meets } from '../../xlsx/rail/areas.ts';
 import type { LinkNow } from '../../xlsx/rail/features/links.ts';
+import { areaText } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import type { LinkTarget } from '../../xlsx/tools/types.ts';
 import { heightOf, widthOf } from './copies.ts';
-import { areaWords, type Refused, railOf, refused } from './steps.ts';
+import { type Refused, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** What a copy does to the links where it goes in. */
@@ -43,7 +44,7 @@ export function linksCopied(
 
   const made = new Map<string, readonly [block: Area, link: LinkTarget]>();
   const put = (block: Area, { target, location, tooltip, display }: LinkTarget): void => {
-    made.set(areaWords(block), [block, { target, location, tooltip, display }]);
+    made.set(areaText(block), [block, { target, location, tooltip, display }]);
   };
   if (first && from.length === 1 && covers(first.area, copied)) put(area, first);
   else if (cameFrom) {
@@ -58,7 +59,7 @@ export function linksCopied(
   } else {
     if (first && (heightOf(area) !== heightOf(copied) || widthOf(area) !== widthOf(copied))) {
       return refused(
-        `${areaWords(first.area)} has a link. Pasting cells with more than one link, or part of one, more than once over is not built yet: paste them once.`,
+        `${areaText(first.area)} has a link. Pasting cells with more than one link, or part of one, more than once over is not built yet: paste them once.`,
       );
     }
     const [down, across] = [area.top - copied.top, area.left - copied.left];
@@ -77,7 +78,7 @@ export function linksCopied(
     ok: true,
     any: true,
     put: group => {
-      for (const link of gone) if (!made.has(areaWords(link.area))) rail.setLink(key, link.area, null, group);
+      for (const link of gone) if (!made.has(areaText(link.area))) rail.setLink(key, link.area, null, group);
       for (const [block, link] of made.values()) rail.setLink(key, block, link, group);
     },
   };

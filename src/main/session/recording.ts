@@ -11,11 +11,12 @@ import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import { excelCode } from '../../xlsx/numbers/typedformat.ts';
 import { interpret, meantInPercent } from '../../xlsx/numbers/typing.ts';
 import { codesHere, FIRST_OWN } from '../../xlsx/rail/looks/numfmt.ts';
+import { areaText } from '../../xlsx/read/areas.ts';
 import { parseRange } from '../../xlsx/read/sheet.ts';
 import { asOwnMoney, US_TYPING } from './features/macros/host.ts';
 import { projectIn } from './features/macros/index.ts';
 import { outOfSight } from './shownrows.ts';
-import { areaWords, cellAt, keyAt, NO_SHEET, railOf, readOnlyNo, refused } from './steps.ts';
+import { cellAt, keyAt, NO_SHEET, railOf, readOnlyNo, refused } from './steps.ts';
 import type { Made, Refusal, SessionAnswer, SessionState } from './types.ts';
 
 // ---- Beginning ----------------------------------------------------------------------------------------------------------
@@ -133,7 +134,7 @@ function stepOn(
   const area = parseRange(words);
   const sheet = session.recording?.sheet;
   if (area === null || sheet === undefined) return NOT_YET;
-  const ref = areaWords(area);
+  const ref = areaText(area);
   if (name === 'type') {
     if ((fourth as { readonly array?: unknown } | undefined)?.array != null) {
       return 'An array formula over a block is not recorded yet';

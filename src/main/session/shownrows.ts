@@ -4,9 +4,10 @@
  * person does not see is written over.
  */
 import { wholeKind } from '../../xlsx/rail/areas.ts';
+import { areaText } from '../../xlsx/read/areas.ts';
 import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import type { Area } from '../../xlsx/read/types.ts';
-import { areaWords, positionOf, type Refused, railOf, refused } from './steps.ts';
+import { positionOf, type Refused, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
 /** Each piece is a change of its own inside the one that is listed; more of them are changed together, where that can be. */
@@ -25,7 +26,7 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
 /** Why a block that shows in so many pieces is not changed piece by piece, or null. */
 export const scattered = ({ length }: readonly Area[], area: Area): string | null =>
   length > MOST_PIECES
-    ? `A filter leaves ${length} separate pieces of ${areaWords(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`
+    ? `A filter leaves ${length} separate pieces of ${areaText(area)} showing. This app changes up to ${MOST_PIECES} at a time: choose fewer rows.`
     : null;
 
 /** An answer that is no refusal. */
@@ -65,6 +66,6 @@ export function outOfSight(session: SessionState, key: SheetKey, area: Area, doi
   const pieces = piecesOf(session, key, area);
   const [first] = pieces;
   if (pieces.length === 1 && first?.top === area.top && first.bottom === area.bottom) return null;
-  const block = wholeKind(area) === 'rows' ? `rows ${area.top} to ${area.bottom}` : areaWords(area);
+  const block = wholeKind(area) === 'rows' ? `rows ${area.top} to ${area.bottom}` : areaText(area);
   return `A filter keeps some of ${block} out of sight, and ${doing} too. Choose rows that follow one another without a gap in their numbers.`;
 }

@@ -20,9 +20,6 @@ export const NOT_A_BLOCK: Refusal = refused('That is not a block of cells.');
 
 export const readOnlyNo = ({ why }: SessionState): Refusal => refused(why ?? 'This workbook is open to read only.');
 
-/** A block as the Name Box writes it. */
-export { areaText as areaWords } from '../../xlsx/read/areas.ts';
-
 // ---- Sheets ---------------------------------------------------------------------------------------------------------------
 
 /** The sheet whose tab stands at a position now; null for anything that is no position. */

@@ -5,12 +5,13 @@
 import type { BlockInfo } from '../../../bridge/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
+import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { colName } from '../../../xlsx/read/view.ts';
 import { type BlockCell, blockCells, editTextOf, regionAround, type SheetTable, tableAt } from '../../sheets/index.ts';
 import { asUsed } from '../copies.ts';
-import { areaWords, keyAt, NO_SHEET, NOT_A_BLOCK, railOf } from '../steps.ts';
+import { keyAt, NO_SHEET, NOT_A_BLOCK, railOf } from '../steps.ts';
 import type { Refusal, SessionState } from '../types.ts';
 
 const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
@@ -115,7 +116,7 @@ export function blockInfo(session: SessionState, index: number, range: string): 
   return {
     ok: true,
     ...area,
-    block: areaWords(area),
+    block: areaText(area),
     headings: hasHeadings(session, index, block),
     columns: Array.from({ length: last - left + 1 }, (_, at) => {
       const col = left + at;

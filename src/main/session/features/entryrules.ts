@@ -1,13 +1,13 @@
 /** What cells take: a rule read for the window that changes it, and one made from what a person typed there. */
 import type { EntryRule as RuleView, WantedRule } from '../../../bridge/types.ts';
 import type { RuleWanted } from '../../../xlsx/rail/features/rules.ts';
-import { holds } from '../../../xlsx/read/areas.ts';
+import { areaText, holds } from '../../../xlsx/read/areas.ts';
 import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { cellsAt } from '../../sheets/cells.ts';
 import { dateTyped } from '../../sheets/index.ts';
-import { areaWords, blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } from '../steps.ts';
+import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { readTyped } from './sorts.ts';
 
@@ -45,7 +45,7 @@ function entryRule(
       error: error ?? '',
       promptTitle: promptTitle ?? '',
       prompt: prompt ?? '',
-      cells: areas.map(areaWords).join(' '),
+      cells: areas.map(areaText).join(' '),
     },
   };
 }

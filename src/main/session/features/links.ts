@@ -8,22 +8,12 @@ import type { LinkNow } from '../../../xlsx/rail/features/links.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../xlsx/rail/types.ts';
+import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { linkOf } from '../../../xlsx/tools/links.ts';
 import { heightOf, widthOf } from '../copies.ts';
-import {
-  areaWords,
-  cellAt,
-  done,
-  keyAt,
-  NO_SHEET,
-  NOT_A_CELL,
-  type Refused,
-  railOf,
-  readOnlyNo,
-  refused,
-} from '../steps.ts';
+import { cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Linked = LinkNow & { readonly area: Area };
@@ -46,7 +36,7 @@ function linkAt(session: SessionState, index: number, ref: string): LinkView | R
   return {
     ok: true,
     link: link && {
-      ref: areaWords(link.area),
+      ref: areaText(link.area),
       address: link.target === null ? '' : `${link.target}${link.location === null ? '' : `#${link.location}`}`,
       place: link.target === null ? (link.location ?? '') : '',
       tip: link.tooltip ?? '',
@@ -106,7 +96,7 @@ function blockProblem(rail: Rail, key: SheetKey, area: Area): string | null {
       const why = rail.check(key, row, col);
       if (why) return why;
       if (rail.holdsFormula(key, row, col)) {
-        const cell = areaWords({ top: row, bottom: row, left: col, right: col });
+        const cell = areaText({ top: row, bottom: row, left: col, right: col });
         return `${cell} holds a formula. A link on a formula's cell is not built yet.`;
       }
     }
@@ -122,7 +112,7 @@ function firstHolds(
 ): { readonly ok: true; readonly cell: 'text' | 'empty' | 'number' } | Refused {
   const held = rail.contentAt(key, top, left);
   if (held.why !== undefined) return refused(held.why);
-  const cell = areaWords({ top, bottom: top, left, right: left });
+  const cell = areaText({ top, bottom: top, left, right: left });
   switch (held.value.kind) {
     case 'b':
       return refused(`${cell} holds TRUE or FALSE. A link on it is not built yet.`);
@@ -183,7 +173,7 @@ function link(
   const { target, location, display } = made;
   const now = { target, location, tooltip: tip || null, display: display === null ? null : writable(display) };
   rail.setLink(key, area, now, answer.entry.id);
-  return done(session, { linked: areaWords({ ...area, bottom: area.top, right: area.left }), relayout: true });
+  return done(session, { linked: areaText({ ...area, bottom: area.top, right: area.left }), relayout: true });
 }
 
 // ---- Taking them away ---------------------------------------------------------------------------------------------------
@@ -207,7 +197,7 @@ function unlink(session: SessionState, index: number, ref: string): SessionAnswe
   if (early) return refused(early);
   const line = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
   const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(line);
-  const extra = { words: `Link taken away from ${areaWords(area)}` };
+  const extra = { words: `Link taken away from ${areaText(area)}` };
   const answer = rail.paste(key, area.top, area.left, cells, { how: 'unlink', extra });
   if (!answer.ok) return refused(answer.why);
   rail.setLink(key, area, null, answer.entry.id);
@@ -224,7 +214,7 @@ export function emptied(rail: Rail, key: SheetKey, area: Area): Emptied | Refuse
   const answer = rail.clear(key, area);
   if (!answer.ok) return refused(answer.why);
   if (links.length > 0) {
-    const words = `Link taken away from ${links.map(areaWords).join(', ')}`;
+    const words = `Link taken away from ${links.map(areaText).join(', ')}`;
     const group = (answer.entry ?? rail.linksChange(key, area, words)).id;
     for (const one of links) rail.setLink(key, one, null, group);
   }

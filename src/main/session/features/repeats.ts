@@ -4,10 +4,11 @@ import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
 import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { EntryValue } from '../../../xlsx/rail/types.ts';
+import { areaText } from '../../../xlsx/read/areas.ts';
 import { keptRows } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { blockCells } from '../../sheets/index.ts';
-import { areaWords, blockOn, done, railOf, readOnlyNo, refused } from '../steps.ts';
+import { blockOn, done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { lockedFor, usedBlock } from './blocks.ts';
 
@@ -87,7 +88,7 @@ export function removeRepeats(
     extra,
   });
   if (!answer.ok) return refused(answer.why);
-  return done(session, { removed, left: kept.length, said: saidOf(removed, kept.length), block: areaWords(area) });
+  return done(session, { removed, left: kept.length, said: saidOf(removed, kept.length), block: areaText(area) });
 }
 
 export const repeatMembers = (session: SessionState) => ({

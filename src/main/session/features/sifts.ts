@@ -9,7 +9,7 @@ import type { SiftState } from '../../../xlsx/rail/features/sifts.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { tooMany } from '../../../xlsx/rail/looks/sizes.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
-import { holds } from '../../../xlsx/read/areas.ts';
+import { areaText, holds } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { OPERATORS } from '../../../xlsx/tools/sift.ts';
 import { hiddenRows, isEmpty, type SiftCell, type SiftRow, settle } from '../../../xlsx/tools/sifting.ts';
@@ -25,18 +25,7 @@ import {
   siftsOf,
   tableAt,
 } from '../../sheets/index.ts';
-import {
-  areaWords,
-  blockOn,
-  cellAt,
-  done,
-  keyAt,
-  NO_SHEET,
-  NOT_A_CELL,
-  railOf,
-  readOnlyNo,
-  refused,
-} from '../steps.ts';
+import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_CELL, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { listBlock, listOf, lockedFor } from './blocks.ts';
 import { readTyped } from './sorts.ts';
@@ -166,7 +155,7 @@ function buttons(
   if (session.prep.book.sheets[index]?.type !== 'worksheet') return refused('This sheet has no cells to sift.');
   const { area } = listBlock(session, index, chosen);
   if (area.top === area.bottom) return refused(NO_HEADINGS);
-  return put(null, area, false, { area: areaWords(area) });
+  return put(null, area, false, { area: areaText(area) });
 }
 
 const KINDS: ReadonlySet<string> = new Set(['values', 'custom', 'top', 'average', 'colour']);
@@ -368,7 +357,7 @@ function siftMenu(session: SessionState, index: number, ref: string): SiftMenuVi
   return {
     ok: true,
     target,
-    area: areaWords(area),
+    area: areaText(area),
     colId,
     heading: heading.get(`${area.top}:${place.col}`)?.shown ?? '',
     ...values,

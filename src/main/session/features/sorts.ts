@@ -2,10 +2,11 @@
 import type { SortOptions } from '../../../bridge/types.ts';
 import type { TypedValue } from '../../../xlsx/numbers/types.ts';
 import { interpret } from '../../../xlsx/numbers/typing.ts';
+import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { textsIn } from '../../sheets/index.ts';
-import { areaWords, blockOn, cellAt, done, railOf, refused } from '../steps.ts';
+import { blockOn, cellAt, done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { hasHeadings, listBlock, usedBlock } from './blocks.ts';
 
@@ -65,7 +66,7 @@ function sort(
     today: session.today,
   });
   if (!answer.ok) return refused(answer.why);
-  return done(session, { sorted: areaWords(area), recalculated: answer.recalculated });
+  return done(session, { sorted: areaText(area), recalculated: answer.recalculated });
 }
 
 function quickSort(
@@ -86,7 +87,7 @@ function quickSort(
   const at = col >= area.left && col <= area.right ? col : area.left;
   const keys = [{ at, descending: descending === true }];
   const how = { keys, headings: hasHeadings(session, index, block), matchCase: false, across: false };
-  return sort(session, index, areaWords(area), { ...how, ...answered });
+  return sort(session, index, areaText(area), { ...how, ...answered });
 }
 
 export const sortMembers = (session: SessionState) => ({

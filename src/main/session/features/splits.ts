@@ -3,6 +3,7 @@ import type { SplitColumn, SplitOptions } from '../../../bridge/types.ts';
 import { parse } from '../../../xlsx/formula/parser.ts';
 import { serialOf } from '../../../xlsx/numbers/typing.ts';
 import type { PasteItem } from '../../../xlsx/rail/cells/paste.ts';
+import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, MAX_COL } from '../../../xlsx/read/view.ts';
@@ -15,18 +16,7 @@ import {
   withOwnSeparators,
 } from '../../../xlsx/tools/splittext.ts';
 import { type BlockCell, blockCells, editTextOf } from '../../sheets/index.ts';
-import {
-  areaWords,
-  blockOn,
-  cellAt,
-  done,
-  keyAt,
-  NO_SHEET,
-  NOT_A_BLOCK,
-  railOf,
-  readOnlyNo,
-  refused,
-} from '../steps.ts';
+import { blockOn, cellAt, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { cellText, lockedFor, usedBlock } from './blocks.ts';
 import { type Question, readTyped } from './sorts.ts';
@@ -204,7 +194,7 @@ function splitText(session: SessionState, index: number, range: string, options:
     today: session.today,
     extra: { from: area },
   });
-  return answer.ok ? done(session, { split: areaWords(target) }) : refused(answer.why);
+  return answer.ok ? done(session, { split: areaText(target) }) : refused(answer.why);
 }
 
 /** Whether pieces would go over something besides the column they come from. */

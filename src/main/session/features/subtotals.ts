@@ -9,11 +9,12 @@ import type { ListInfo, SubtotalOptions } from '../../../bridge/types.ts';
 import { foldsGroupOf } from '../../../xlsx/rail/features/totalled.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { listed } from '../../../xlsx/rail/state.ts';
+import { areaText } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import type { GroupKey } from '../../../xlsx/tools/subtotals.ts';
 import { type BlockCell, blockCells } from '../../sheets/index.ts';
 import { takenSheet } from '../history.ts';
-import { areaWords, blockOn, done, keyAt, railOf, refused } from '../steps.ts';
+import { blockOn, done, keyAt, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { doneWithRoom } from '../widening.ts';
 import { blockInfo, usedBlock } from './blocks.ts';
@@ -87,7 +88,7 @@ function subtotals(session: SessionState, index: number, range: string, options:
   const put = () => railOf(session).subtotals(block.key, area, asked);
   const answer = put();
   if (!answer.ok) return refused(answer.why);
-  const extra = { relayout: true, totalled: areaWords(answer.area), groups: answer.groups };
+  const extra = { relayout: true, totalled: areaText(answer.area), groups: answer.groups };
   return doneWithRoom(session, block.key, answer.area, answer.entry, put, extra);
 }
 

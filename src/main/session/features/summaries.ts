@@ -7,6 +7,7 @@ import type { SummaryFields, SummaryRefusal } from '../../../bridge/types.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import { meets, wholeKind } from '../../../xlsx/rail/areas.ts';
 import { olderBlocks } from '../../../xlsx/rail/frame.ts';
+import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { colName } from '../../../xlsx/read/view.ts';
@@ -18,7 +19,7 @@ import { eachHeld, numberFormatOf } from '../../sheets/index.ts';
 import { fromOutside } from '../calls.ts';
 import { serialAt } from '../clock.ts';
 import { authorOf } from '../notebox.ts';
-import { areaWords, done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
+import { done, keyAt, NO_SHEET, NOT_A_BLOCK, positionOf, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { listBlock } from './blocks.ts';
 
@@ -52,7 +53,7 @@ function listAt(session: SessionState, index: number, range: string): List | Sum
   if (area.bottom - area.top >= MOST_ROWS || area.right - area.left >= MOST_COLUMNS) {
     return refused('A summary table of more than 20,000 rows or 100 columns is not built yet.');
   }
-  const ref = areaWords(area);
+  const ref = areaText(area);
   const { ticks } = railOf(session).state;
   const asked = `${key}!${ref}`;
   const last = lastLists.get(session);

@@ -1,7 +1,8 @@
 /** Tools that check and split columns of amounts: VAT, debits against credits, totals that cross-check, a budget, how late. */
+import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { colName } from '../../../../xlsx/read/view.ts';
-import { areaWords, refused } from '../../steps.ts';
+import { refused } from '../../steps.ts';
 import { readTyped } from '../sorts.ts';
 import {
   besideProblem,
@@ -61,7 +62,7 @@ export const vat: Tool = job => {
     draft.put(row, col + 1, out ? `=ROUND(${amount}/(1+${share}),2)` : `=ROUND(${amount}*${share},2)`, like);
     draft.put(row, col + 2, out ? `=${amount}-${split}` : `=${amount}+${split}`, like);
   }
-  const data = areaWords({ ...area, top: first });
+  const data = areaText({ ...area, top: first });
   return { ok: true, draft, words: `${name} ${out ? 'taken out' : 'added'}, beside ${data}` };
 };
 
@@ -100,7 +101,7 @@ export const balance: Tool = job => {
   for (const col of [left, right]) draft.put(totals, col, totalOf(job, dataIn(job, col, col)), likeLast(job, col));
   draft.put(check, left, `=${difference}`, likeLast(job, left));
   draft.put(check, right, AGREES(difference), likeLast(job, right));
-  return { ok: true, draft, words: `Debits against credits, under ${areaWords(dataIn(job, left, right))}` };
+  return { ok: true, draft, words: `Debits against credits, under ${areaText(dataIn(job, left, right))}` };
 };
 
 export const budget: Tool = job => {
@@ -143,7 +144,7 @@ export const budget: Tool = job => {
   if (names !== null) draft.put(total, names, 'Total', { row: area.bottom, col: names });
   for (const col of [left, right]) draft.put(total, col, totalOf(job, dataIn(job, col, col)), likeLast(job, col));
   compare(total, likeLast(job, right).row);
-  return { ok: true, draft, words: `Budget against actual, beside ${areaWords(dataIn(job, left, right))}` };
+  return { ok: true, draft, words: `Budget against actual, beside ${areaText(dataIn(job, left, right))}` };
 };
 
 // ---- Totals across and down -----------------------------------------------------------------------------------------------
@@ -189,7 +190,7 @@ export const cross: Tool = job => {
   for (const col of figures) draft.put(sums, col, totalOf(job, dataIn(job, col, col)), likeLast(job, col));
   draft.put(sums, total, `=SUM(${ref(first, total)}:${ref(area.bottom, total)})`, last);
   draft.put(check, total, AGREES(`${ref(sums, total)}-SUM(${ref(sums, left)}:${ref(sums, right)})`), last);
-  const data = areaWords({ top: first, left, bottom: area.bottom, right });
+  const data = areaText({ top: first, left, bottom: area.bottom, right });
   return { ok: true, draft, words: `Totals across and down, checked, for ${data}` };
 };
 
@@ -246,5 +247,5 @@ export const aged: Tool = job => {
   draft.put(total, right, `=SUM(${ref(top + 2, right)}:${ref(top + 6, right)})`, money);
   draft.put(check, left, 'Check', words);
   draft.put(check, right, AGREES(`${ref(total, right)}-SUM(${amounts})`), money);
-  return { ok: true, draft, words: `Owed by how late, as at ${asAt}, beside ${areaWords(area)}` };
+  return { ok: true, draft, words: `Owed by how late, as at ${asAt}, beside ${areaText(area)}` };
 };

@@ -1,7 +1,8 @@
 /** Tools that say more of columns of figures: cases beside them, their worth today, their range, their order. */
+import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { colName } from '../../../../xlsx/read/view.ts';
-import { areaWords, refused } from '../../steps.ts';
+import { refused } from '../../steps.ts';
 import {
   besideProblem,
   cellIn,
@@ -66,10 +67,10 @@ export const cases: Tool = job => {
     for (const row of figures) {
       draft.put(row, at, `=${ref(row, col)}*(1+SIGN(${ref(row, col)})*${fixed(change, at)})`, { row, col });
     }
-    draft.put(total, at, `=SUM(${areaWords(dataIn(job, at, at))})`, { row: last, col });
+    draft.put(total, at, `=SUM(${areaText(dataIn(job, at, at))})`, { row: last, col });
     draft.put(change, at, `${written(percent)}%`);
   }
-  const data = areaWords(dataIn(job));
+  const data = areaText(dataIn(job));
   return { ok: true, draft, words: `Worst and best cases, ${written(worst)}% and ${written(best)}%, beside ${data}` };
 };
 
@@ -106,10 +107,10 @@ export const dcf: Tool = job => {
     draft.put(row, worth, `=${ref(row, col)}*${ref(row, factor)}`, { row, col });
   }
   draft.put(total, period, 'Net present value');
-  draft.put(total, worth, `=SUM(${areaWords(dataIn(job, worth, worth))})`, { row: last, col });
+  draft.put(total, worth, `=SUM(${areaText(dataIn(job, worth, worth))})`, { row: last, col });
   draft.put(share, period, 'Rate a period');
   draft.put(share, worth, `${written(rate)}%`);
-  const data = areaWords(dataIn(job, col, col));
+  const data = areaText(dataIn(job, col, col));
   return { ok: true, draft, words: `Discounted cash flow at ${written(rate)}% a period, beside ${data}` };
 };
 
@@ -130,7 +131,7 @@ export const figures: Tool = job => {
   if (columns.length === 0) return NO_FIGURES;
   const left = area.right + 2;
   const table: Area = { top: area.top, left, bottom: area.top + QUICK.length, right: left + columns.length };
-  const full = besideProblem(job, table, `${areaWords(table)}, beside them,`);
+  const full = besideProblem(job, table, `${areaText(table)}, beside them,`);
   if (full) return full;
 
   const words = { row: area.top, col: area.left };
@@ -146,7 +147,7 @@ export const figures: Tool = job => {
       draft.put(area.top + 1 + down, left + 1 + across, totalOf(job, dataIn(job, col, col), called), like);
     }
   }
-  return { ok: true, draft, words: `Quick figures, beside ${areaWords(dataIn(job))}` };
+  return { ok: true, draft, words: `Quick figures, beside ${areaText(dataIn(job))}` };
 };
 
 // ---- Rank and running total -----------------------------------------------------------------------------------------------
@@ -180,5 +181,5 @@ export const rank: Tool = job => {
     draft.put(row, col + 1, `=RANK(${ref(row, col)},${all})`);
     draft.put(row, col + 2, `=SUM(${upTo(pieces, row, col)})`, { row, col });
   }
-  return { ok: true, draft, words: `Rank and running total, beside ${areaWords(dataIn(job))}` };
+  return { ok: true, draft, words: `Rank and running total, beside ${areaText(dataIn(job))}` };
 };

@@ -4,10 +4,11 @@
  */
 import type { ToolFigures } from '../../../../bridge/types.ts';
 import type { PasteItem } from '../../../../xlsx/rail/cells/paste.ts';
+import { areaText } from '../../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import type { CellPlace } from '../../../../xlsx/read/types.ts';
 import { blockCells } from '../../../sheets/index.ts';
-import { areaWords, done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from '../../steps.ts';
+import { done, keyAt, NO_SHEET, NOT_A_BLOCK, railOf, readOnlyNo, refused } from '../../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../../types.ts';
 import { hasHeadings, listBlock, lockedFor } from '../blocks.ts';
 import { aged, balance, budget, cross, vat } from './amounts.ts';
@@ -102,7 +103,7 @@ function put(
 ): SessionAnswer<Worked> {
   const answer = railOf(session).paste(key, row, col, rows, { how: 'books', today: session.today, extra: { words } });
   if (!answer.ok) return refused(answer.why);
-  return done(session, { written: areaWords(answer.area), words, recalculated: answer.recalculated });
+  return done(session, { written: areaText(answer.area), words, recalculated: answer.recalculated });
 }
 
 export const booksMembers = (session: SessionState) => ({

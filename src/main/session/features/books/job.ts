@@ -6,10 +6,11 @@ import type { ToolFigures } from '../../../../bridge/types.ts';
 import { type PasteItem, saysNothing } from '../../../../xlsx/rail/cells/paste.ts';
 import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../../xlsx/rail/types.ts';
+import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
 import { type BlockCell, blockCells, editTextOf } from '../../../sheets/index.ts';
-import { areaWords, railOf, refused } from '../../steps.ts';
+import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
 
 export type Job = {
@@ -120,7 +121,7 @@ export function withoutDates(job: Job, { top, left, bottom, right }: Area): read
 
 /** "=SUM(B2:B9)", around the dates among them. */
 export const totalOf = (job: Job, area: Area, called = 'SUM'): string =>
-  `=${called}(${withoutDates(job, area).map(areaWords).join()})`;
+  `=${called}(${withoutDates(job, area).map(areaText).join()})`;
 
 /**
  * A cell as COUNTIF, SUMIF and VLOOKUP look for what it holds: they take some signs in words for a pattern or a comparison.
@@ -158,7 +159,7 @@ export function taken(
 ): Refusal | null {
   if (isEmpty(job, area)) return null;
   return refused(
-    `${where} has something in it, and nothing is written over what a cell holds. Empty ${areaWords(area)} first, or choose cells with room ${room} them.`,
+    `${where} has something in it, and nothing is written over what a cell holds. Empty ${areaText(area)} first, or choose cells with room ${room} them.`,
   );
 }
 

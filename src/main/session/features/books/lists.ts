@@ -1,9 +1,10 @@
 /** Tools for lists: one held against another, looked up in it, totalled by its groups, tidied, its repeats marked. */
 
 import { sheetRef } from '../../../../xlsx/rail/words.ts';
+import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area } from '../../../../xlsx/read/types.ts';
 import { colName, colNumber } from '../../../../xlsx/read/view.ts';
-import { areaWords, refused } from '../../steps.ts';
+import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
 import {
   type BlockTest,
@@ -60,7 +61,7 @@ function saidBeside(job: Job, { heading, test, formula, alike, what, none, words
   const draft = new Draft(job, beside);
   if (headings) draft.put(area.top, col + 1, heading, { row: area.top, col });
   for (const row of rows) draft.put(row, col + 1, formula(row, col), alike ? { row, col } : undefined);
-  return { ok: true, draft, words: `${words}, beside ${areaWords(dataIn(job))}` };
+  return { ok: true, draft, words: `${words}, beside ${areaText(dataIn(job))}` };
 }
 
 export const repeats: Tool = job =>
@@ -227,11 +228,11 @@ export const groups: Tool = job => {
   }
   const { bottom } = table;
   const sum = (col: number): string =>
-    `=SUM(${areaWords({ top: area.top + 1, left: col, bottom: bottom - 1, right: col })})`;
+    `=SUM(${areaText({ top: area.top + 1, left: col, bottom: bottom - 1, right: col })})`;
   draft.put(bottom, left, 'All', heading);
   draft.put(bottom, left + 1, sum(left + 1), money);
   draft.put(bottom, left + 2, sum(left + 2));
-  return { ok: true, draft, words: `Totals by group, beside ${areaWords(dataIn(job))}` };
+  return { ok: true, draft, words: `Totals by group, beside ${areaText(dataIn(job))}` };
 };
 
 const nameIn = ({ cells }: Job, row: number, col: number): string => String(cells.get(`${row}:${col}`)?.value.v ?? '');

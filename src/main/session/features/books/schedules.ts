@@ -1,5 +1,6 @@
 /** Tools that write a schedule at the chosen cell: its figures first, to be changed later, then what follows from them. */
-import { areaWords, refused } from '../../steps.ts';
+import { areaText } from '../../../../xlsx/read/areas.ts';
+import { refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
 import {
   Draft,
@@ -25,7 +26,7 @@ function writeHere(job: Job, rows: Rows, words: string): Written | Refusal {
   if (!liesOnSheet(block)) {
     return refused('That would go past the edge of the sheet. Choose a cell further up or to the left.');
   }
-  const full = taken(job, block, `${areaWords(block)}, where it goes,`);
+  const full = taken(job, block, `${areaText(block)}, where it goes,`);
   if (full) return full;
   const draft = new Draft(job, block);
   for (const [down, row] of rows.entries()) {

@@ -34,13 +34,13 @@ import { customIdFor, NUMBER_FORMATS } from '../../../../xlsx/rail/looks/numfmt.
 import { sameValue } from '../../../../xlsx/rail/samevalue.ts';
 import type { AnswerValue, NumberFormat, StyleNeed } from '../../../../xlsx/rail/types.ts';
 import { looksAll } from '../../../../xlsx/rail/undo.ts';
-import { EVERY_CELL } from '../../../../xlsx/read/areas.ts';
+import { areaText, EVERY_CELL } from '../../../../xlsx/read/areas.ts';
 import { firstFrom } from '../../../../xlsx/read/ordered.ts';
 import type { Area, CellPlace, FileColour } from '../../../../xlsx/read/types.ts';
 import { cellsAt } from '../../../sheets/cells.ts';
 import { shownAnswer } from '../../byhand.ts';
 import { bookCodeName, codeNameOf } from '../../codenames.ts';
-import { areaWords, railOf } from '../../steps.ts';
+import { railOf } from '../../steps.ts';
 import type { SessionState, SheetKey } from '../../types.ts';
 import { Jumps } from './jumps.ts';
 
@@ -279,7 +279,7 @@ export class SessionHost implements MacroHost {
       const merged = this.#rail.mergesOf(part).find(one => meets(one, area));
       if (merged === undefined) return;
       throw new HostRefusal(
-        `${areaWords(merged)} is a merged area, and a macro separating it is not run by this app yet.`,
+        `${areaText(merged)} is a merged area, and a macro separating it is not run by this app yet.`,
       );
     }
     this.#settle();

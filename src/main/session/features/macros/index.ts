@@ -8,11 +8,12 @@ import { readProject } from '../../../../xlsx/macro/project.ts';
 import { runMacro } from '../../../../xlsx/macro/run.ts';
 import type { MacroPlace, MacroStart } from '../../../../xlsx/macro/types.ts';
 import { refOf } from '../../../../xlsx/rail/areas.ts';
+import { areaText } from '../../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../../xlsx/read/sheet.ts';
 import { readRels } from '../../../../xlsx/read/workbook.ts';
 import { fingerprintOf } from '../../../disk.ts';
 import { fromOutside } from '../../calls.ts';
-import { areaWords, cellAt, done, railOf, readOnlyNo, refused } from '../../steps.ts';
+import { cellAt, done, railOf, readOnlyNo, refused } from '../../steps.ts';
 import type { Made, Refusal, SessionAnswer, SessionState } from '../../types.ts';
 import { SessionHost } from './host.ts';
 
@@ -124,7 +125,7 @@ function run(session: SessionState, label: unknown, given: unknown): (Made & Ran
       };
     }
     const { sheet, area, active } = ran.state;
-    ended = { text, chosen: { sheet, ref: areaWords(area), active: refOf(active.row, active.col) } };
+    ended = { text, chosen: { sheet, ref: areaText(area), active: refOf(active.row, active.col) } };
     return { ok: true };
   });
   if (!answer.ok || ended === null) {
