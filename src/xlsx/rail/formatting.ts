@@ -224,7 +224,8 @@ export const formattingMembers = (rail: RailState) => ({
   thingsNow: (sheet: SheetKey) => thingsNow(rail, sheet),
   thingsProblem: (sheet: SheetKey) => thingsProblem(rail, sheet),
   putThing: (sheet: SheetKey, thing: NewThing) => putThing(rail, sheet, thing),
-  setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null) => setThing(rail, sheet, oid, now),
+  setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null, group?: number) =>
+    setThing(rail, sheet, oid, now, group),
   moveProblem: (thing: ThingNow) => moveProblem(thing),
   removeProblem: (sheet: SheetKey, thing: ThingNow) => removeProblem(rail, sheet, thing),
   retitleProblem: (sheet: SheetKey, thing: ThingNow) => retitleProblem(rail, sheet, thing),

@@ -144,3 +144,22 @@ test('formulas that Excel keeps as one go with their rows, each with a text of i
   for (const { id } of session.changes()) assert.equal(why(session.undo(id)), null);
   assert.equal(session.rail?.parts().size, 0);
 });
+
+test('a thing that lies in a row goes with it, and comes back with Undo', t => {
+  const root = '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships">';
+  const session = madeSession(t, { List: sheetXml(LIST).replace('<worksheet>', root) });
+  session.rows(0, 'A2:A5', { height: 90 });
+  // Beside Cy, and one that lies over several rows.
+  assert.equal(why(session.shape(0, 'B2', 'rect')), null);
+  assert.equal(why(session.shape(0, 'B3', 'rect')), null);
+  const [, tall] = session.rail!.thingsNow(0);
+  assert.equal(why(session.thingPlace(0, tall!.id, { x: 60, y: 120, w: 60, h: 200 })), null);
+  const rows = () => session.rail!.thingsNow(0).map(({ anchor }) => anchor!.from.row + 1);
+  const before = rows();
+  assert.deepEqual(session.quickSort(0, 'B3', 'A3', false).ok, true);
+  assert.deepEqual([column(session, 'A'), rows()], ['Name,Al,Al,Bo,Cy', [5, before[1]]]);
+  assert.equal(session.undo(session.changes()[0]!.id).ok, true);
+  assert.deepEqual([column(session, 'A'), rows()], ['Name,Cy,Al,Bo,Al', before]);
+  assert.equal(session.redo().ok, true);
+  assert.deepEqual(rows(), [5, before[1]]);
+});

@@ -9,6 +9,7 @@ import { textsIn } from '../../sheets/index.ts';
 import { blockOn, cellAt, done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState } from '../types.ts';
 import { hasHeadings, listBlock, usedBlock } from './blocks.ts';
+import { moveWithRows } from './things.ts';
 
 /** A question of the person's, asked before anything changes. */
 export type Question = { readonly ok: false; readonly ask: 'text-numbers' | 'replace'; readonly why: string };
@@ -66,7 +67,9 @@ function sort(
     today: session.today,
   });
   if (!answer.ok) return refused(answer.why);
-  return done(session, { sorted: areaText(area), recalculated: answer.recalculated });
+  const relayout = moveWithRows(session, block.key, area, answer.moved, answer.entry.id);
+  const sorted = { sorted: areaText(area), recalculated: answer.recalculated };
+  return done(session, relayout ? { ...sorted, relayout } : sorted);
 }
 
 function quickSort(

@@ -8,6 +8,7 @@ import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import type { LockedAct } from '../../../xlsx/rail/types.ts';
 import { lineStarts } from '../../../xlsx/read/starts.ts';
+import type { Area } from '../../../xlsx/read/types.ts';
 import { inEnglish, titleWords } from '../../../xlsx/things/charttitle.ts';
 import { SHAPES } from '../../../xlsx/things/drawingwritten.ts';
 import { type Edges, EMU_PER_PT, edgesOf, markerAt, placeOf, placeOfCorner } from '../../../xlsx/things/edges.ts';
@@ -209,6 +210,38 @@ const thingPlace = (session: SessionState, index: number, id: number, { x, y, w,
     const anchor = keepsSize ? lines.sized(from, { cx, cy }) : { from, to: markerAt(left + cx, top + cy, lines.edges) };
     return { now: { ...(own ?? change), anchor } };
   });
+
+/**
+ * Things that lie within one row of a block go with it when the rows are sorted, as members of the change that `group`
+ * leads. Whether any did.
+ */
+export function moveWithRows(
+  session: SessionState,
+  key: SheetKey,
+  { left, right }: Area,
+  moved: ReadonlyMap<number, number>,
+  group: number,
+): boolean {
+  const rail = railOf(session);
+  let went = false;
+  const things = rail.thingsNow(key);
+  const lines = things.length > 0 && moved.size > 0 ? linesNow(session, key) : null;
+  for (const thing of lines ? things : []) {
+    const { id, anchor, editAs } = thing;
+    if (anchor === null || editAs === 'absolute' || rail.moveProblem(thing) !== null) continue;
+    const { from, to } = placeOf(anchor, lines!.edges);
+    const row = from.row + 1;
+    const down = (moved.get(row) ?? row) - row;
+    const isInRow = to.row === from.row || (to.row === row && to.rowOff === 0);
+    const isInBlock = from.col + 1 >= left && to.col + 1 - (to.colOff === 0 ? 1 : 0) <= right;
+    if (down === 0 || !isInRow || !isInBlock) continue;
+    const below = <At extends { readonly row: number }>(corner: At): At => ({ ...corner, row: corner.row + down });
+    const at = 'size' in anchor ? lines!.sized(below(from), anchor.size) : { from: below(from), to: below(anchor.to) };
+    rail.setThing(key, id, { ...(rail.thingNow(key, id) ?? rail.fileThingNow(key, id)), anchor: at }, group);
+    went = true;
+  }
+  return went;
+}
 
 const thingWords = (session: SessionState, index: number, id: number, given: string) =>
   changing(session, index, id, changed => {

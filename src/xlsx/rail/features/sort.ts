@@ -141,7 +141,8 @@ const sameContent = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind &&
   (a.kind === 'f' && b.kind === 'f' ? a.text === b.text : a.kind === 'f' || b.kind === 'f' || a.v === b.v);
 
-export type Sorted = Pasted | Refusal;
+/** `moved` says where each row went; empty where columns were sorted. */
+export type Sorted = (Pasted & { readonly moved: ReadonlyMap<number, number> }) | Refusal;
 
 export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
   const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;
@@ -191,7 +192,10 @@ export function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: Sort
     const hidden = (row: number, col: number): boolean => formulaHiddenAt(rail, sheet, row, col);
     const cells = withRuns(rail, sheet, data, placedCells(data, across, lines, order, held, hidden));
     const sortState = noteOf(rail, part, block, data, wanted);
-    return paste(rail, sheet, data.top, data.left, cells, { how: 'sort', today, extra: { sortState, sorted: block } });
+    const how = { how: 'sort', today, extra: { sortState, sorted: block } } as const;
+    const pasted = paste(rail, sheet, data.top, data.left, cells, how);
+    const moved = new Map(across ? [] : order.map((from, to) => [lines[from]!, lines[to]!]));
+    return pasted.ok ? { ...pasted, moved } : pasted;
   } catch (fault) {
     if (fault instanceof Stays) return refuse(fault.message);
     if (fault instanceof Unsupported) {

@@ -260,12 +260,14 @@ export function setThing(
   key: SheetKey,
   oid: number,
   now: ThingSpec | FileThingChange | null,
+  group?: number,
 ): { readonly ok: true; readonly entry: ThingEntry } {
   const part = partWithThings(rail, key);
   const under = thingAt(rail, key, oid);
   const id = nextId(rail);
   const own = { id, kind: 'thing', sheet: key, part, ref: '', oid, order: under?.order ?? id } as const;
-  const entry = { ...own, made: under?.made ?? false, now } as ThingEntry;
+  const led = group === undefined ? {} : { group };
+  const entry = { ...own, ...led, made: under?.made ?? false, now } as ThingEntry;
   put(rail, entry);
   return { ok: true, entry };
 }
