@@ -1,6 +1,7 @@
 /**
- * Every button of the rows and lists, every menu item and every key, pressed once over workbooks of each kind: each does its
- * work or says one whole sentence, and the page logs no fault.
+ * Every button of the rows and lists, every menu item and every key, pressed once over workbooks of each kind, and each
+ * button of the windows that open, with the fields as they stand and emptied: each does its work or says one whole
+ * sentence, and the page logs no fault.
  */
 import assert from 'node:assert/strict';
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -87,22 +88,29 @@ const KEYS: readonly KeyPress[] = [
 const IN_PAGE = `
   globalThis.boxesShown = 0;
   const isShown = one => one.getClientRects().length > 0;
-  const soon = async (condition, most) => {
-    for (const end = performance.now() + most; !condition() && performance.now() < end; ) {
-      await new Promise(resolve => setTimeout(resolve, 4));
+  const soon = async (condition, most, between = 4) => {
+    for (const end = performance.now() + most; performance.now() < end; ) {
+      if (condition()) return true;
+      await new Promise(resolve => setTimeout(resolve, between));
     }
     return condition();
   };
-  /** All that a press could change, in one text. */
+  /** All that a press could change, in texts: they are short, as one of the whole page takes many times as long. */
   const seen = () => {
     const { book, range, sheet, sheetView, changes, editing, copying } = __calvora;
     const held = [...document.querySelectorAll('input, select, textarea')].map(box => box.checked + box.value);
     const state = [boxesShown, book?.label, range, sheet, sheetView, changes, editing !== null, copying, held];
-    return JSON.stringify(state) + document.activeElement?.id + document.body.outerHTML;
+    const parts = document.querySelectorAll('body > :not(#book), #book > :not(#book-body), #book-body > *');
+    const page = [...parts].map(part => part.outerHTML.replaceAll(' aria-busy="true"', ''));
+    return [JSON.stringify(state), document.activeElement?.id, ...page];
   };
   const isOpen = () =>
     __calvora.editing !== null || [...document.querySelectorAll('.cv-window, #fmt-menu')].some(isShown);
-  let was = '';
+  let was = [];
+  const isChanged = () => {
+    const now = seen();
+    return now.length !== was.length || now.some((text, at) => text !== was[at]);
+  };
   /** Nothing open over the sheet, nothing changed, nothing said, and D3 chosen. False once another workbook is shown. */
   globalThis.ready = async name => {
     const idle = () => __calvora.acting === 0;
@@ -134,10 +142,13 @@ const IN_PAGE = `
     was = seen();
     return true;
   };
+  const isBusy = () => __calvora.acting > 0 || document.querySelector('.cv-window [aria-busy]') !== null;
   /** What is amiss with what came of the press; nothing for none. */
   globalThis.outcome = async () => {
-    await soon(() => __calvora.acting === 0, 5000);
-    if (!(await soon(() => seen() !== was, 2000))) return 'nothing happens, and nothing is said';
+    // “Checking…” may give way to the words that stood there before.
+    const began = isChanged();
+    await soon(() => !isBusy(), 5000);
+    if (!began && !(await soon(isChanged, 2000, 40))) return 'nothing happens, and nothing is said';
     const words = [...document.querySelectorAll('#edit-note-text, #refusal, .cv-window [role="alert"]')]
       .filter(isShown).map(line => line.textContent).join(' ').trim();
     return words !== '' && (!/^[^a-z\\s].*[.?!…]$/s.test(words) || /went wrong/.test(words)) ? 'says “' + words + '”' : '';
@@ -148,6 +159,7 @@ const IN_PAGE = `
   const inRows = () => [...document.querySelectorAll('.cv-format button[data-action]:not(:disabled)')].filter(isShown);
   /** What can be pressed: each a list of names, pressed one after another. */
   globalThis.buttons = async name => {
+    known.clear();
     const all = [];
     for (const { id } of [...document.querySelectorAll('.ribbon-tab')].filter(isShown)) {
       await ready(name);
@@ -156,7 +168,50 @@ const IN_PAGE = `
     }
     return all;
   };
-  const press = async ([tab, button, item]) => {
+  const top = () => [...document.querySelectorAll('.cv-window')].filter(isShown).at(-1);
+  /** A window's buttons. What is chosen already is not chosen again, and one row of a list stands for all. */
+  const inWindow = () => {
+    const isOffered = one => isShown(one) && one.ariaSelected !== 'true' && one.ariaPressed !== 'true';
+    const all = [...(top()?.querySelectorAll('button:not(:disabled)') ?? [])].filter(isOffered);
+    return new Map(all.map(one => [one.id || one.closest('[id]').id + ' ' + one.dataset.action, one]).reverse());
+  };
+  const fields = () => [...top().querySelectorAll('input, textarea')].filter(one => isShown(one) && !one.disabled);
+  const empty = () => {
+    // Each by its place: a tick may have the others made anew.
+    for (let at = 0; at < fields().length; at++) {
+      const box = fields()[at];
+      if (box.type === 'checkbox' && box.checked) box.click();
+      if (/^(checkbox|radio|color|range)$/.test(box.type) || box.readOnly) continue;
+      box.value = '';
+      for (const kind of ['input', 'change']) box.dispatchEvent(new Event(kind, { bubbles: true }));
+    }
+  };
+  /** The buttons of the window that a press opened; of one that another press has opened as well, none. */
+  const known = new Set();
+  const offeredInWindow = what => {
+    const ids = [...inWindow().keys()];
+    const name = top()?.id + ids;
+    if (ids.length === 0 || known.has(name)) return [];
+    known.add(name);
+    const states = fields().length > 0 ? ['as it stands', 'emptied'] : ['as it stands'];
+    const all = states.flatMap(state => ids.map(id => [...what, ...Array(3 - what.length).fill(null), id, state]));
+    // Those that print are the row's own; and ticks may be as a button would have them.
+    return all.filter(([, , , id, state]) => !/^preview-p|tidy-cols-(all as|none em)/.test(id + ' ' + state));
+  };
+  const press = async what => {
+    const [id, state] = what.slice(3);
+    await pressOutside(what);
+    if (id === undefined) return;
+    await soon(() => !isBusy() && top(), 2000);
+    if (!top()) return;
+    if (state === 'emptied') empty();
+    // As the mouse does.
+    const button = inWindow().get(id);
+    button?.focus();
+    was = seen();
+    button?.click();
+  };
+  const pressOutside = async ([tab, button, item]) => {
     if (tab === null) {
       const one = document.createElement('button');
       one.dataset.action = button;
@@ -168,7 +223,7 @@ const IN_PAGE = `
     document.getElementById(tab).click();
     was = seen();
     inRows().find(one => nameOf(one) === button)?.click();
-    if (item === undefined) return;
+    if (!item) return;
     await soon(() => offered().length > 0, 400);
     was = seen();
     offered().find(one => nameOf(one) === item)?.click();
@@ -183,6 +238,8 @@ const IN_PAGE = `
       await press(what);
       const fault = await outcome();
       if (fault) amiss.push(what.filter(Boolean).join(' › ') + ': ' + fault);
+      if (what.length > 3) continue;
+      more.push(...offeredInWindow(what));
       if (what[0] === null || what.length > 2) continue;
       // One colour stands for all.
       const kinds = new Map(offered().map(one => [one.dataset.hex ? one.dataset.action : nameOf(one), nameOf(one)]));

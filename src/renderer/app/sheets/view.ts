@@ -34,7 +34,9 @@ async function tellZoom(zoom: number): Promise<void> {
   const { book, sheet } = state;
   if (book === null || sheet === null) return;
   const still = shownNow('book');
-  const answer = await applied(() => qor.view(book.bookId, sheet, { zoom }), 'That zoom could not be kept.');
+  const answer = await applied(() => qor.view(book.bookId, sheet, { zoom }), 'That zoom could not be kept.', {
+    already: `This sheet is shown at ${zoom}% already.`,
+  });
   // The grid goes back to the zoom that is kept.
   if (!answer && still()) await relayout();
 }
