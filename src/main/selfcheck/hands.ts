@@ -91,8 +91,13 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     await settle(PAUSE);
   }
 
-  /** Text put in at once, as an input method does. */
+  /** Text put in at once, as an input method does, once the box that a key may have opened has the keyboard. */
   async function insert(text: string): Promise<void> {
+    await until(
+      () => js<boolean>(`document.activeElement?.matches('input, textarea') === true`),
+      has => has,
+      2000,
+    );
     await driver.type(text);
     await settle(PAUSE);
   }

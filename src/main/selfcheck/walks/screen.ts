@@ -17,6 +17,9 @@ import {
 } from '../probes/index.ts';
 import type { FamilyKit, OpenAnswer } from '../types.ts';
 
+/** Taking a long list of workbooks apart, one by one, in milliseconds. */
+const LONGEST_LIST = 30_000;
+
 const FORBIDDEN = /reload|devtools|developer/i;
 
 /** Every item under the menu's tops, as its role and its words. */
@@ -64,6 +67,7 @@ export async function screen(kit: FamilyKit): Promise<void> {
         return js<StartReading>(READ_START);
       },
       now => now.startShown && now.emptyShown,
+      LONGEST_LIST,
     );
     say(start.appName === 'Quorvel Calvora', "the top bar has the program's name", start.appName);
     say(start.markPainted && start.markSized, "the maker's mark is painted");

@@ -335,7 +335,9 @@ export async function viewLive(kit: FamilyKit): Promise<void> {
   });
   await step(25, async () => {
     await openAndDraw(kit, corpusPath('layout.xlsx'));
-    const grid = await seen<GridReading>(READ_GRID)(({ topPaneCells }) => topPaneCells > 0);
+    const grid = await seen<GridReading>(READ_GRID)(
+      ({ topPaneCells, a1, headerFill }) => topPaneCells > 0 && a1 !== null && headerFill !== null,
+    );
     const { rowHeads: rows, colHeads: cols } = grid;
     say(
       grid.frozen && grid.topPaneCells > 0 && grid.leftPaneCells > 0,
