@@ -17,6 +17,7 @@ test('texts are decoded as an XML processor does, once', () => {
   const cases: readonly [(raw: string) => string, string, string][] = [
     [decodeEntities, '&lt;&gt;&amp;&quot;&apos;', '<>&"\''],
     [decodeEntities, '&amp;lt;', '&lt;'],
+    [decodeEntities, '&amp;lt;&amp;amp;&lt;&no;'.repeat(100), '&lt;&amp;<&no;'.repeat(100)],
     [decodeEntities, '&#65;&#x42;&#x1F600;', 'AB😀'],
     [decodeEntities, '&#x110000; &nbsp; &#x; &#X41; &', '&#x110000; &nbsp; &#x; &#X41; &'],
     [decodeText, 'a\r\nb\rc&#13;d', 'a\nb\nc\rd'],

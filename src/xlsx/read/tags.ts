@@ -33,9 +33,18 @@ const ENTITIES = new Map([
   ['apos', "'"],
 ]);
 
+/** From so many letters on a text is decoded far faster one entity after another. */
+const LONG = 1_000;
+
 /** The five entities and numeric references, decoded once. What is none of them stays as written. */
 export function decodeEntities(text: string): string {
   if (!text.includes('&')) return text;
+  if (text.length > LONG && !text.includes('&#')) {
+    // The ampersand comes last: what it begins then was written so.
+    let plain = text;
+    for (const [name, sign] of ENTITIES) if (name !== 'amp') plain = plain.replaceAll(`&${name};`, sign);
+    return plain.replaceAll('&amp;', '&');
+  }
   return text.replace(/&(?:#(\d+)|#x([\da-fA-F]+)|([a-z]+));/g, (written, decimal, hex, name) => {
     if (name !== undefined) return ENTITIES.get(name) ?? written;
     const code = decimal === undefined ? Number.parseInt(hex, 16) : Number(decimal);
