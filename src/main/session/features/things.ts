@@ -267,7 +267,7 @@ function chartTitled(session: SessionState, { key, thing, own, change }: Changed
   const problem = railOf(session).retitleProblem(key, thing);
   if (problem) return { why: problem };
   if (titleNow(session, key, thing) === title) return SAME_WORDS;
-  return { now: { ...(change ?? (thing.anchor && { anchor: thing.anchor })), title } };
+  return { now: { ...change, title } };
 }
 
 /** The words of a chart's own title that the file came with; null for Excel's. */

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes } from '../../../../test/package.ts';
 import { said, typeInto } from '../../../../test/rail.ts';
-import { between, DRAWN, newChart, newPicture, newShape } from '../../../../test/things.ts';
+import { between, corner, DRAWN, newChart, newPicture, newShape } from '../../../../test/things.ts';
 import { openWorkbook, RELS_NS } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
 import { verify } from '../../save/verify.ts';
@@ -189,6 +189,18 @@ test('rows and columns take things with them, the file’s own and those made he
   assert.match(rail.undoOrWhy(moved.entry.id) ?? '', /newest first/);
   rail.undoAll();
   assert.deepEqual(changed(rail), []);
+});
+
+test('a picture that stays whatever its cells do is not taken along, also where it was put here', () => {
+  const part = 'xl/drawings/drawing1.xml';
+  const parts = { ...DRAWN.parts, [part]: DRAWN.parts[part].replaceAll('"oneCell"', '"absolute"') };
+  const rail = madeRail({ A: sheet('<drawing r:id="rId7"/>') }, parts);
+  rail.setThing(0, 5, null);
+  rail.setThing(0, 4, { anchor: { from: corner(0, 30), size: { cx: 381_000, cy: 285_750 } } });
+  const row = (at: number) => said(rail.shiftLines(0, { axis: 'row', at, count: 1, insert: true }));
+  assert.match(row(20), /^Row 20 cannot be inserted on "A": .* is in the way\. Move it first\.$/);
+  assert.equal(row(40), 'done');
+  savedRight(rail);
 });
 
 test('a sheet goes with everything on it, but for what others show too', () => {

@@ -15,7 +15,7 @@ import { writablePart } from '../checks.ts';
 import { base } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put } from '../state.ts';
-import type { RailState, SheetKey, ThingEntry } from '../types.ts';
+import type { LineChange, RailState, SheetKey, ThingEntry } from '../types.ts';
 import { newestFirst } from '../words.ts';
 
 // ---- The file's things ------------------------------------------------------------------------------------------------
@@ -161,6 +161,12 @@ export const titledCharts = kept<ReadonlySet<string>>(['rest', 'sheets'], rail =
 export const thingsAside = (rail: RailState, part: string): ReadonlySet<number> =>
   new Set(thingsSet(rail, part).flatMap(({ made, oid, now }) => (!made && (now === null || now.anchor) ? oid : [])));
 
+/** A thing that was put elsewhere here and stays there whatever its cells do: lines before it would move it. */
+export const fixedBehind = (rail: RailState, key: SheetKey, { axis, at }: LineChange): ThingNow | undefined =>
+  thingsNow(rail, key).find(
+    ({ editAs, anchor }) => editAs === 'absolute' && anchor && 'size' in anchor && at <= anchor.from[axis] + 1,
+  );
+
 // ---- Whether they can be changed --------------------------------------------------------------------------------------
 
 /** Why nothing can be put on a sheet, changed or taken away there, or null. */
@@ -278,9 +284,10 @@ function partWithThings(rail: RailState, key: SheetKey): string {
   return part;
 }
 
-/** A thing comes back as it was: not once its sheet's rows or columns are others. One put on here only goes. */
+/** A thing comes back where it was: not once its sheet's rows or columns are others. */
 export function thingBackProblem(rail: RailState, { id, sheet, made, now, under }: ThingEntry): string | null {
-  if (made && now !== null && !under) return null;
+  // One put on here only goes, and a chart's title was nowhere.
+  if (now !== null && !under && (made || !now.anchor)) return null;
   const moved = inOrder(rail, 'shift').some(one => one.sheet === sheet && one.id > id);
   return moved ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }

@@ -7,11 +7,12 @@
 import { areaOfLines, lastLine, linesOf } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula } from '../../write/shiftgate.ts';
+import { thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { notesGone } from '../features/notes.ts';
 import { scenariosNow } from '../features/scenarios.ts';
-import { thingsAside } from '../features/things.ts';
+import { fixedBehind, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { siftOf, sortNoteOf } from '../features/tidy.ts';
 import { base, formulasOf, frame, scanOf } from '../frame.ts';
@@ -155,6 +156,10 @@ export function shiftCheck(
   };
   return (
     shiftProblem(context, places) ??
+    first(places, place => {
+      const fixed = fixedBehind(rail, key, place);
+      return fixed ? thingInWay(`"${name}"`, fixed.name, place) : null;
+    }) ??
     standingProblem(rail, key, places) ??
     (parts ? writtenProblem(rail, key, places) : null)
   );
