@@ -41,7 +41,7 @@ const formula = (text: string): BookFormula => ({
 
 test('a change that cannot be made exactly is refused in a sentence', () => {
   const data = (cells: string, tail = '', head = '') => ({ sheets: { Data: sheet(cells, tail, head) } });
-  const cases: readonly (readonly [Partial<BookParts>, LineChange, RegExp | null, string?])[] = [
+  const cases: (readonly [Partial<BookParts>, LineChange, RegExp | null, string?])[] = [
     [{}, rows(0, 1), /^Those are not rows on this sheet\.$/],
     [{}, cols(16_384, 2), /^Those are not columns on this sheet\.$/],
     [{}, rows(5, 1001), /^That is 1,001 rows\. This app inserts up to 1,000 at a time\.$/],
@@ -119,6 +119,28 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
       /^Row 9 would take away all of the sort on "Figures"/,
     ],
   ];
+  const table = (inner: string) => ({
+    ...data(''),
+    parts: {
+      'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['t', 'table', '../tables/table1.xml']]),
+      'xl/tables/table1.xml': `<table name="T" ref="A2:B8" totalsRowCount="1">${inner}</table>`,
+    },
+  });
+  // Its headings are in row 2, its rows in 3 to 7, its totals in 8.
+  for (const [change, takes] of [
+    [rows(3, 1), false],
+    [rows(4, 2), true],
+    [rows(8, 1), true],
+    [rows(3, 4, false), true],
+    [rows(3, 5, false), false],
+    [rows(2, 1, false), false],
+    [rows(7, 2, false), false],
+    [cols(2, 1), false],
+  ] as const) {
+    cases.push([table(''), change, takes ? null : /^The table "T" is in the way/]);
+    const filled = '<tableColumns><tableColumn><calculatedColumnFormula>1</calculatedColumnFormula></tableColumn>';
+    cases.push([table(`${filled}</tableColumns>`), change, /^The table "T" is in the way/]);
+  }
   for (const [parts, change, sentence, text] of cases) {
     const formulas = text === undefined ? [] : [formula(text)];
     const why = shiftProblem({ book: bookOf(parts), sheet: TARGET, formulas, whereOf: () => 'Sum!A1' }, change);

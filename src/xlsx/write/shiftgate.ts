@@ -13,7 +13,7 @@ import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { colName, parseRange, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags, findTagsAmong, readTag } from '../read/tags.ts';
-import type { BookSheet, PackageView, ScannedSheet, SheetKey } from '../read/types.ts';
+import type { Area, BookSheet, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { colNumber } from '../read/view.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { closeOf } from './elements.ts';
@@ -470,11 +470,25 @@ const sharedAreFew: Step = ({ cells, S }) => {
     : `${S} has long formulas that very many cells share, more than this app moves. Insert or delete rows and columns on it in Excel.`;
 };
 
+/**
+ * Whether a table only grows or shrinks by rows in its middle. Excel fills a worked-out column in rows put in, and gives those
+ * right under the headings another look than the row above them has.
+ */
+function takesRows(text: string, table: TagRecord, { top, bottom }: Area, change: LineChange): boolean {
+  if (change.axis === 'col' || findTag(text, 'calculatedColumnFormula', table.end)) return false;
+  const first = top + Number(table.attrs.get('headerRowCount') ?? 1);
+  const last = bottom - Number(table.attrs.get('totalsRowCount') ?? 0);
+  if (change.insert) return change.at > first && change.at <= last + 1;
+  return change.at >= first && lastLine(change) <= last && change.count <= last - first;
+}
+
 const tablesStay: Step = ({ book, parts, change, S }) => {
   for (const part of parts.tables) {
-    const table = findTag(partText(book.pkg, part), 'table');
+    const text = partText(book.pkg, part);
+    const table = findTag(text, 'table');
     const area = parseRange(table?.attrs.get('ref') ?? '');
     if (!table || !area || !(change.insert ? cutsThrough(area, change) : overlaps(area, change))) continue;
+    if (takesRows(text, table, area, change)) continue;
     const name = table.attrs.get('displayName') ?? table.attrs.get('name') ?? '';
     return `The table "${name}" is in the way (${areaText(area)}). Inserting or deleting rows and columns through a table is not built yet.`;
   }

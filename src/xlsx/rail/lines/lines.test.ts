@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bookBytes, relsXml } from '../../../../test/package.ts';
-import { madeRail, said } from '../../../../test/rail.ts';
+import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts';
 import { pin, single } from '../../read/panes.ts';
 import { openWorkbook } from '../../read/workbook.ts';
 import { openRail, type Rail } from '../index.ts';
@@ -267,20 +267,27 @@ test('pins set here move and refuse like the file’s own, and rows unpinned her
 test('a table is known where rows and columns have moved it', () => {
   const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
   const one = madeRail(
-    { A: { A1: 'Name', A2: 'x' } },
+    { A: { A1: 'Name', A2: 1, A3: 20, A4: 300 }, B: { A1: ['=SUM(T[Name])', 321] } },
     {
       parts: {
         '[Content_Types].xml': `<Types><Override PartName="/xl/workbook.xml" ContentType="${type}.sheet.main+xml"/><Override PartName="/xl/tables/table1.xml" ContentType="${type}.table+xml"/></Types>`,
         'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['rId1', 'table', '../tables/table1.xml']]),
         'xl/tables/table1.xml':
-          '<table id="1" name="T" displayName="T" ref="A1:A2"><autoFilter ref="A1:A2"/><tableColumns count="1"><tableColumn id="1" name="Name"/></tableColumns></table>',
+          '<table id="1" name="T" displayName="T" ref="A1:A4"><autoFilter ref="A1:A4"/><tableColumns count="1"><tableColumn id="1" name="Name"/></tableColumns></table>',
       },
     },
   );
   assert.equal(why(one.shiftLines(0, rows(1, 3))), null);
   const part = 'xl/worksheets/sheet1.xml';
-  assert.deepEqual(one.tablesOn(part)[0]?.area, { top: 4, left: 1, bottom: 5, right: 1 });
-  assert.deepEqual(one.siftNow(part, 'xl/tables/table1.xml')?.area, { top: 4, left: 1, bottom: 5, right: 1 });
+  assert.deepEqual(one.tablesOn(part)[0]?.area, { top: 4, left: 1, bottom: 7, right: 1 });
+  // It grows and shrinks with the rows in its middle, and so does what reads it by name.
+  const total = () => cellsOfPart(one, 'xl/worksheets/sheet2.xml');
+  assert.equal(why(one.shiftLines(0, rows(6, 1))), null);
+  typeInto(one, 'A6', '4000');
+  assert.match(total() ?? '', /<v>4321<\/v>/);
+  assert.equal(why(one.shiftLines(0, { ...rows(7, 1), insert: false })), null);
+  assert.match(total() ?? '', /<v>4301<\/v>/);
+  assert.deepEqual(one.siftNow(part, 'xl/tables/table1.xml')?.area, { top: 4, left: 1, bottom: 7, right: 1 });
 });
 
 test('rows put in while formulas are read ahead leave no wrong word of who reads a cell', () => {
