@@ -470,16 +470,22 @@ const sharedAreFew: Step = ({ cells, S }) => {
     : `${S} has long formulas that very many cells share, more than this app moves. Insert or delete rows and columns on it in Excel.`;
 };
 
-/**
- * Whether a table only grows or shrinks by rows in its middle. Excel fills a worked-out column in rows put in, and gives those
- * right under the headings another look than the row above them has.
- */
-function takesRows(text: string, table: TagRecord, { top, bottom }: Area, change: LineChange): boolean {
-  if (change.axis === 'col' || findTag(text, 'calculatedColumnFormula', table.end)) return false;
+/** Why a table does not simply grow or shrink with lines through it, or null. */
+function throughTable(text: string, table: TagRecord, { top, bottom }: Area, change: LineChange): string | null {
+  const { axis, at, count, insert } = change;
+  if (axis === 'col') return 'Inserting or deleting columns through a table is not built yet.';
   const first = top + Number(table.attrs.get('headerRowCount') ?? 1);
   const last = bottom - Number(table.attrs.get('totalsRowCount') ?? 0);
-  if (change.insert) return change.at > first && change.at <= last + 1;
-  return change.at >= first && lastLine(change) <= last && change.count <= last - first;
+  if (!insert) {
+    return at >= first && lastLine(change) <= last && count <= last - first
+      ? null
+      : 'Deleting its headings, its totals or all of its rows is not built yet.';
+  }
+  if (findTag(text, 'calculatedColumnFormula', table.end)) {
+    return 'Excel would fill in its formulas in new rows, which is not built yet.';
+  }
+  // They would look like the headings above them.
+  return at > first ? null : 'Inserting rows right under its headings is not built yet: insert them further down.';
 }
 
 const tablesStay: Step = ({ book, parts, change, S }) => {
@@ -488,9 +494,10 @@ const tablesStay: Step = ({ book, parts, change, S }) => {
     const table = findTag(text, 'table');
     const area = parseRange(table?.attrs.get('ref') ?? '');
     if (!table || !area || !(change.insert ? cutsThrough(area, change) : overlaps(area, change))) continue;
-    if (takesRows(text, table, area, change)) continue;
+    const why = throughTable(text, table, area, change);
+    if (why === null) continue;
     const name = table.attrs.get('displayName') ?? table.attrs.get('name') ?? '';
-    return `The table "${name}" is in the way (${areaText(area)}). Inserting or deleting rows and columns through a table is not built yet.`;
+    return `The table "${name}" is in the way (${areaText(area)}). ${why}`;
   }
   // A table that shrank or moved may keep a sort of cells that are not its own.
   const sorted = parts.tables.some(

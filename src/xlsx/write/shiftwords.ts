@@ -29,7 +29,7 @@ export const summaryLosesList = (S: string): string =>
   `The summary table on ${S} is made of these cells. Take the table back first.`;
 
 export const thingsStay = (S: string): string =>
-  `${S} has a chart, picture or shape on it. Inserting or deleting rows and columns on a sheet with one is not built yet.`;
+  `${S} has a chart, picture or shape whose place this app cannot read. Insert or delete rows and columns on it in Excel.`;
 
 /** Where a change would make of a thing what only Excel knows. */
 export const thingInWay = (S: string, name: string, change: LineChange): string =>
