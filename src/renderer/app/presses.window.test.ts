@@ -7,11 +7,11 @@ import assert from 'node:assert/strict';
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, before, describe, test } from 'node:test';
 import { buildPages } from '../../../scripts/build.ts';
-import { type Hands, handsOn } from '../../../test/hands.ts';
+import { handsOn } from '../../../test/hands.ts';
 import { sessionOver } from '../../../test/session.ts';
-import type { DesktopWindow, KeyPress, Menu } from '../../desktop/types.ts';
+import type { KeyPress, Menu } from '../../desktop/types.ts';
 import { template } from '../../main/menu.ts';
 import { createContext } from '../../main/selfcheck/context.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
@@ -253,74 +253,78 @@ type Press = readonly (string | null)[];
 type Pressed = { readonly count: number; readonly amiss: readonly string[]; readonly more: readonly Press[] };
 
 const folder = mkdtempSync(join(tmpdir(), 'calvora-presses-'));
-const ctx = createContext();
-let window: DesktopWindow;
-let hands: Hands;
-let over = false;
 
-/** Whatever is asked is put away unanswered. */
-async function putAway(): Promise<void> {
-  for (let boxes = 1; !over; ) {
-    const shown = await window.driver.dialog().catch(() => null);
-    if (shown === null) continue;
-    await hands.run(`void (globalThis.boxesShown = ${boxes++})`);
-    if (shown.kind === 'message') await shown.answer(shown.box.cancelButton);
-    else await shown.answer(null);
+/** A program of its own for each workbook, so that several go side by side. */
+async function started() {
+  const ctx = createContext();
+  const window = await ctx.boot();
+  let over = false;
+
+  /** Whatever is asked is put away unanswered. */
+  async function putAway(): Promise<void> {
+    for (let boxes = 1; !over; ) {
+      const shown = await window.driver.dialog().catch(() => null);
+      if (shown === null) continue;
+      await hands.run(`void (globalThis.boxesShown = ${boxes++})`);
+      if (shown.kind === 'message') await shown.answer(shown.box.cancelButton);
+      else await shown.answer(null);
+    }
   }
-}
 
-before(async () => {
-  await buildPages();
-  window = await ctx.boot();
   await window.setSize(1000, 450);
-  hands = handsOn(window.driver);
+  const hands = handsOn(window.driver);
   ctx.setConfirm(async () => 'discard');
   ctx.setPrintStop(() => ({ ok: false, why: 'No printer.' }));
   ctx.setDefaultPageOpener(async () => {});
   await hands.run(`{${IN_PAGE}}`);
   void putAway().catch(() => {});
-});
-
-after(async () => {
-  over = true;
-  await ctx.end();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-});
-
-for (const [name, write] of BOOKS) {
-  test(`every press does its work or says why not: ${name}`, async () => {
-    const path = join(folder, name);
-    write(path);
-    const label = JSON.stringify(name);
-    const amiss: string[] = [];
-    const faults = ctx.faults.length;
-
-    async function open(): Promise<void> {
-      window.send('qor:workbook-opened', await ctx.openPath(path));
-      await hands.until(`__calvora.book?.label === ${label} && __calvora.sheetView && __calvora.grid.visible`);
-    }
-
-    await open();
-    const buttons = await hands.run<readonly Press[]>(`buttons(${label})`);
-    assert.ok(buttons.length > 20, `only ${buttons.length} buttons`);
-    // What a menu item and a button share is carried out in one place: it is pressed by its button.
-    const onButtons = new Set(buttons.map(([, button]) => button!.split(' ')[0]));
-    const inMenu = menuActions().filter(action => !onButtons.has(action));
-    const list: Press[] = [...inMenu.map(action => [null, action]), ...buttons];
-    while (list.length > 0) {
-      const came = await hands.run<Pressed>(`pressed(${label}, ${JSON.stringify(list)})`);
-      list.splice(0, came.count);
-      list.push(...came.more);
-      amiss.push(...came.amiss);
-      // Closed, or another one.
-      if ((await hands.run('__calvora.book?.label')) !== name) await open();
-    }
-    for (const key of KEYS) {
-      if (!(await hands.run(`ready(${label})`))) await open();
-      await window.driver.press(key);
-      const fault = await hands.run<string>('outcome()');
-      if (fault) amiss.push(`${JSON.stringify(key)}: ${fault}`);
-    }
-    assert.deepEqual([...amiss, ...ctx.faults.slice(faults)], []);
-  });
+  const end = async (): Promise<void> => {
+    over = true;
+    await ctx.end();
+  };
+  return { ctx, window, hands, end };
 }
+
+describe('every press does its work or says why not', { concurrency: 3 }, () => {
+  before(buildPages);
+  after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+  for (const [name, write] of BOOKS) {
+    test(name, async context => {
+      const path = join(folder, name);
+      write(path);
+      const label = JSON.stringify(name);
+      const amiss: string[] = [];
+      const { ctx, window, hands, end } = await started();
+      context.after(end);
+
+      async function open(): Promise<void> {
+        window.send('qor:workbook-opened', await ctx.openPath(path));
+        await hands.until(`__calvora.book?.label === ${label} && __calvora.sheetView && __calvora.grid.visible`);
+      }
+
+      await open();
+      const buttons = await hands.run<readonly Press[]>(`buttons(${label})`);
+      assert.ok(buttons.length > 20, `only ${buttons.length} buttons`);
+      // What a menu item and a button share is carried out in one place: it is pressed by its button.
+      const onButtons = new Set(buttons.map(([, button]) => button!.split(' ')[0]));
+      const inMenu = menuActions().filter(action => !onButtons.has(action));
+      const list: Press[] = [...inMenu.map(action => [null, action]), ...buttons];
+      while (list.length > 0) {
+        const came = await hands.run<Pressed>(`pressed(${label}, ${JSON.stringify(list)})`);
+        list.splice(0, came.count);
+        list.push(...came.more);
+        amiss.push(...came.amiss);
+        // Closed, or another one.
+        if ((await hands.run('__calvora.book?.label')) !== name) await open();
+      }
+      for (const key of KEYS) {
+        if (!(await hands.run(`ready(${label})`))) await open();
+        await window.driver.press(key);
+        const fault = await hands.run<string>('outcome()');
+        if (fault) amiss.push(`${JSON.stringify(key)}: ${fault}`);
+      }
+      assert.deepEqual([...amiss, ...ctx.faults], []);
+    });
+  }
+});
