@@ -4,6 +4,7 @@
  */
 import { EN_US, formatValue } from '../numbers/numfmt.ts';
 import type { CellWidth, Locale } from '../numbers/types.ts';
+import { MAX_TEXT } from '../numbers/typing.ts';
 import { REL } from './arrays.ts';
 import { numberOf } from './cellvalue.ts';
 import { firstRowFrom } from './ordered.ts';
@@ -90,19 +91,21 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
       case 'str':
         return cell.v === null ? null : drawn(cutText(unescapeX(cell.v)), 'text');
       case 'inlineStr':
-        return cell.is === null ? null : drawn(cutText(textIn(cell.own ?? of.text, cell.is[0], cell.is[1])), 'text');
+        return cell.is === null
+          ? null
+          : drawn(cutText(textIn(cell.own ?? of.text, cell.is[0], cell.is[1], MAX_TEXT)), 'text');
       case 'b':
         return cell.v === null ? null : drawn(cell.v === '1' || cell.v === 'true', 'bool');
       case 'e': {
         if (cell.v === null) return null;
-        const text = errorText(cell);
+        const text = cutText(errorText(cell));
         const hashes = width !== undefined && width.measure(text) > width.avail;
         return { text: hashes ? '' : text, color: null, fill: null, hashes, kind: 'error' };
       }
       default: {
         if (cell.v === null || cell.v === '') return null;
         const value = numberOf(cell, book.date1904);
-        if (value === null) return { text: cell.v, color: null, fill: null, hashes: false, kind: 'text' };
+        if (value === null) return { text: cutText(cell.v), color: null, fill: null, hashes: false, kind: 'text' };
         return drawn(value, 'number');
       }
     }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readSharedStrings, runsIn, unescapeX } from './strings.ts';
+import { readSharedStrings, runsIn, textIn, unescapeX } from './strings.ts';
 
 test('each item gives the text that Excel shows', () => {
   const cases: readonly [string, string][] = [
@@ -24,6 +24,7 @@ test('each item gives the text that Excel shows', () => {
   assert.deepEqual(readSharedStrings('<x:sst><x:si><x:t>a</x:t></x:si></x:sst>').texts, ['a']);
   assert.deepEqual(readSharedStrings(''), { texts: [], runs: [] });
   assert.equal(unescapeX('_x00e9_'), 'é');
+  assert.equal(textIn('<t>ab</t><t>cd</t><t>ef</t>', 0, 99, 3), 'abcd', 'no more is read than is asked for');
 });
 
 test('runs say what they set; one without properties inherits', () => {

@@ -12,11 +12,17 @@ export const unescapeX = (text: string): string =>
     ? text.replace(/_x([\da-fA-F]{4})_/g, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
     : text;
 
-/** The text of every `t` between two offsets; a phonetic guide is no part of what a cell shows. */
-export function textIn(text: string, from: number, to: number): string {
+/** The most signs that one letter is written with. */
+const WIDEST = 16;
+
+/**
+ * The text of every `t` between two offsets; a phonetic guide is no part of what a cell shows. With `most` no more is read
+ * than so many letters take, which may come to a few more.
+ */
+export function textIn(text: string, from: number, to: number, most = Number.POSITIVE_INFINITY): string {
   let joined = '';
   let at = text.indexOf('<', from);
-  while (at >= 0 && at < to) {
+  while (at >= 0 && at < to && joined.length < most) {
     const tag = readTag(text, at);
     if (tag === null) {
       at = text.indexOf('<', at + 1);
@@ -25,7 +31,8 @@ export function textIn(text: string, from: number, to: number): string {
     let next = tag.end;
     if (!tag.empty && (tag.local === 't' || tag.local === 'rPh')) {
       const end = closeOf(text, tag.name, tag.end, to);
-      if (tag.local === 't') joined += unescapeX(decodeText(text.slice(tag.end, end)));
+      const read = Math.min(end, tag.end + WIDEST * (most - joined.length));
+      if (tag.local === 't') joined += unescapeX(decodeText(text.slice(tag.end, read)));
       next = end;
     }
     at = text.indexOf('<', next);
