@@ -42,8 +42,10 @@ const MOST: ReadonlyMap<string, Most> = new Map([
   ['Override', { most: 100_000, words: 'parts' }],
 ]);
 
-/** Each name's length, so that hardly any other one is cut out to be looked up. */
-const LENGTHS: ReadonlySet<number> = new Set(Array.from(MOST.keys(), name => name.length));
+/** Names by their length and first letter, so that hardly any other one is cut out to be looked up. */
+const MAY_BE = new Uint8Array(32 * 128);
+const markOf = (length: number, first: number): number => length * 128 + first;
+for (const name of MOST.keys()) MAY_BE[markOf(name.length, name.charCodeAt(0))] = 1;
 
 /** A shorter part has room for none of these lists. */
 const LONG = 500_000;
@@ -73,7 +75,7 @@ function countTags(bytes: Buffer, from: number, to: number, found: Map<string, n
       if (code === COLON) start = end + 1;
     }
     at = end;
-    if (!LENGTHS.has(end - start)) continue;
+    if (end - start >= 32 || MAY_BE[markOf(end - start, bytes[start]! & 127)] !== 1) continue;
     const name = bytes.toString('latin1', start, end);
     const list = MOST.get(name);
     if (list === undefined) continue;
