@@ -71,6 +71,22 @@ test('more boxes than a block has numbers go on in another', () => {
   assert.deepEqual(idsIn(textOf(rail, 'xl/drawings/vmlDrawing2.vml')), [3073]);
 });
 
+test('a copy of a sheet has its notes, in boxes of its own', () => {
+  const rail = madeRail({ A: SHEET, B: SHEET }, { options });
+  putOn(rail, 0, 2, 3, 'One');
+  putOn(rail, 1, 1, 1, 'Two');
+  const copy = rail.copySheet(0, null);
+  assert.ok(copy.ok);
+  assert.deepEqual(
+    rail.notesNow(copy.key).map(({ ref, words }) => [ref, words]),
+    [['C2', 'One']],
+  );
+  const drawings = [...rail.parts()].filter(([part]) => part.endsWith('.vml'));
+  const ids = drawings.flatMap(([, part]) => idsIn(part?.text() ?? ''));
+  assert.equal(new Set(ids).size, 3);
+  takenBack(rail, changes => changes[0]!);
+});
+
 test('what keeps notes from a sheet is said in one sentence', () => {
   const legacy = SHEET.replace('</worksheet>', '<legacyDrawing r:id="rId9"/></worksheet>');
   const cases: [sheet: string, made: { dpr?: number; boxScale?: number }, why: RegExp | null][] = [

@@ -155,7 +155,7 @@ test('a drawing goes with the last thing on it, and rows and columns are free th
   savedRight(rail);
   assert.equal(said(rail.shiftLines(1, rows)), 'done');
   rail.putThing(1, newShape());
-  assert.match(said(rail.copySheet(1, null)), /^"B" has something kept beside its cells/);
+  assert.match(said(rail.copySheet(0, null)), /^"A" has something kept beside its cells/);
   assert.equal(rail.undoOrWhy(gone[0]!.id), null);
   savedRight(rail);
 });
@@ -187,6 +187,31 @@ test('rows and columns take things with them, the file’s own and those made he
   assert.equal(said(lines('row', 3, false)), 'done');
   savedRight(rail);
   assert.match(rail.undoOrWhy(moved.entry.id) ?? '', /newest first/);
+  rail.undoAll();
+  assert.deepEqual(changed(rail), []);
+});
+
+test('a copy of a sheet has what was put on it here', () => {
+  const rail = madeRail({ A: sheet(), B: sheet() });
+  rail.putThing(0, newShape());
+  rail.setThing(0, 2, null);
+  rail.putThing(0, newPicture());
+  rail.putThing(0, newChart());
+  const copy = rail.copySheet(0, null);
+  assert.ok(copy.ok);
+  assert.equal(said(rail.shiftLines(0, { axis: 'row', at: 1, count: 1, insert: true })), 'done');
+  assert.deepEqual(
+    rail.thingsNow(copy.key).map(({ name, anchor }) => [name, anchor?.from.row]),
+    [
+      ['Picture 3', 2],
+      ['Chart 4', 1],
+    ],
+  );
+  const charts = [...rail.parts()]
+    .filter(([part]) => /charts\/chart\d/.test(part))
+    .map(([, part]) => part?.text() ?? '');
+  assert.ok(charts.some(text => text.includes("<c:f>'A (2)'!$B$1</c:f>")) && charts.length === 2);
+  savedRight(rail);
   rail.undoAll();
   assert.deepEqual(changed(rail), []);
 });

@@ -228,8 +228,8 @@ export const link: Placed<EntryOf<'link'>> = {
     return { ...entry, area, ref: refAfter(entry.ref, entry.area, area) };
   },
   refuses: refusesNothing,
-  // A sheet with links is not copied; one of the file's that was taken away is not on the copy either.
-  copied: (entry, copy) => (entry.now === null ? onCopy(entry, copy) : null),
+  // A copy gets its links as they all stand now.
+  copied: () => null,
 };
 
 /** Where the corners of a note's box stand among its anchor's numbers, on each axis. */
@@ -270,6 +270,7 @@ export const note: Placed<EntryOf<'note'>> = {
   areas: entry => [oneCell(entry.row, entry.col)],
   moved: boxedAfter,
   refuses: boxRefuses,
+  // Its box gets numbers of the copy's own.
   copied: () => null,
 };
 
@@ -306,6 +307,8 @@ export const thing: Placed<EntryOf<'thing'>> = {
     const loses = series.some(one => seriesAreas(one).some(area => moveArea(area, change) === null));
     return loses ? chartLoses(quoted(lines), change) : null;
   },
+  // A sheet is copied where the file has no things on it, so that all were put on here.
+  copied: (entry, copy) => (entry.now ? onCopy(entry, copy) : null),
 };
 
 function heldAlong(anchor: ThingAnchor, { axis }: LineChange): HeldBy {

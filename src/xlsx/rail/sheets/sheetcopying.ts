@@ -12,10 +12,13 @@ import { readRels } from '../../read/workbook.ts';
 import { PRINT_AREA, PRINT_TITLES } from '../../tools/printnames.ts';
 import { unselectTab } from '../../write/place.ts';
 import { renameInElements, renameInFormula, sameName } from '../../write/sheetnames.ts';
+import { withElement } from '../../write/sheetxml.ts';
 import { afterCells } from '../../write/shiftsheet.ts';
 import { tagWithAttr } from '../../write/splice.ts';
 import { areaRef } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { linksOn } from '../features/links.ts';
+import { notesSet, setNote } from '../features/notes.ts';
 import { paperNow } from '../features/paper.ts';
 import { siftNow } from '../features/sifts.ts';
 import { SIFTED } from '../features/tidy.ts';
@@ -70,10 +73,11 @@ export function copySheet(
 // ---- Whether it can be ------------------------------------------------------------------------------------------------------
 
 const besideSaid = (name: string): string =>
-  `"${name}" has something kept beside its cells — a picture, a note, a link, a table or its printer settings. Copying a sheet with one is not built yet.`;
-const linksSaid = (name: string): string => `"${name}" has links. Copying a sheet with them is not built yet.`;
+  `"${name}" has something kept beside its cells — a chart, a picture, a note or a table. Copying a sheet with one is not built yet.`;
+const linksSaid = (name: string): string =>
+  `"${name}" has a link on several blocks of cells at once. Copying a sheet with one is not built yet.`;
 const namesSaid = (name: string): string =>
-  `"${name}" has names of its own (a print area, say). Copying a sheet with them is not built yet.`;
+  `"${name}" has names of its own. Copying a sheet with them is not built yet.`;
 
 function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): string | null {
   const { pkg } = rail.book;
@@ -81,7 +85,7 @@ function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): str
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
   const related = [...readRels(pkg, part).values()].filter(rel => !/\/(?:hyperlink|printerSettings)$/.test(rel.type));
   if (related.length > 0) return besideSaid(name);
-  if (rail.ask.linksNow(rail, part).length > 0) return linksSaid(name);
+  if (rail.ask.linksNow(rail, part).some(({ area }) => area === null)) return linksSaid(name);
   // What prints, and what repeats on every page, is the copy's too.
   const paper = paperNow(rail, part).readable ? [PRINT_AREA, PRINT_TITLES] : [];
   // So is its sift, which Excel keeps by a name, too.
@@ -97,11 +101,7 @@ function copyProblem(rail: RailState, { key, name, part, type }: SheetInfo): str
 /** What was made here is refused as the file's own of its kind is. */
 function madeSaid(entry: RailEntry): ((name: string) => string) | null {
   switch (entry.kind) {
-    case 'link':
-      return entry.now ? linksSaid : null;
-    case 'note':
     case 'thread':
-    case 'thing':
       return entry.now ? besideSaid : null;
     case 'summary':
       return besideSaid;
@@ -125,7 +125,7 @@ function copyName(rail: RailState, name: string): string {
  * driver of one printer keeps of its own stays with the sheet; the paper, its margins and its scale are the copy's too.
  */
 function copyText(text: string, was: string, name: string, newId: () => string): string {
-  const own = withoutPrinters(unselectTab(text));
+  const own = withElement(withoutPrinters(unselectTab(text)), 'hyperlinks', null);
   const renamed = renameInElements(own, FORMULAS, new Map([[was.toUpperCase(), name]])).text;
   return renamed.replace(
     /(\sxr:uid\s*=\s*["'])\{[\da-f-]{36}\}/gi,
@@ -184,6 +184,19 @@ function copyChanges(rail: RailState, key: SheetKey, copy: SheetAddEntry, was: s
   }
   putValues(rail, values);
   copyNamed(rail, sheetInfo(rail, key)!.part!, copy);
+  copyLinks(rail, key, copy);
+  for (const { row, col, now } of notesSet(rail, sheetInfo(rail, key)!.part!)) {
+    if (now) setNote(rail, copy.sheet, row, col, now, copy.id);
+  }
+}
+
+/** Links go on the copy as they are on the sheet: one to a place on that sheet still leads there. */
+function copyLinks(rail: RailState, key: SheetKey, { sheet, part, id: group }: SheetAddEntry): void {
+  for (const { ref, area, target, location, display, tooltip } of linksOn(rail, key)) {
+    if (area === null) continue;
+    const now = { target, location, display, tooltip };
+    put(rail, { id: nextId(rail), kind: 'link', sheet, part, ref, area, now, group });
+  }
 }
 
 /** What the file's names say of a sheet's printing and of its sift, said of its copy. */

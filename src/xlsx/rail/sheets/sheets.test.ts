@@ -213,6 +213,36 @@ test('a copy sifts as its sheet does, by a name of its own', () => {
   assert.deepEqual(verify(book, buildFile(book, rail.parts(), opened.pkg), rail, rail.parts()).problems, []);
 });
 
+test('a copy has the links of its sheet, as they stand', () => {
+  const book = {
+    sheets: {
+      A: sheet(number('A1', 1) + number('A2', 2), {
+        root: ' xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"',
+        tail: '<hyperlinks><hyperlink ref="A1" r:id="h1"/><hyperlink ref="A2" location="A!A1" display="up"/></hyperlinks>',
+      }),
+      B: sheet(),
+    },
+    parts: {
+      'xl/worksheets/_rels/sheet1.xml.rels':
+        '<Relationships><Relationship Id="h1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink" Target="https://example.com/" TargetMode="External"/></Relationships>',
+    },
+  };
+  const bytes = bookBytes(book);
+  const rail = railOf(book.sheets, book.parts);
+  const links = (key: SheetKey) => rail.linksNow(key).map(({ ref, target, location }) => [ref, target, location]);
+  rail.shiftLines(0, { axis: 'row', at: 2, count: 1, insert: true });
+  const copy = rail.copySheet(0, 0);
+  assert.ok(copy.ok);
+  assert.deepEqual(links(copy.key), [
+    ['A1', 'https://example.com/', null],
+    ['A3', null, 'A!A1'],
+  ]);
+  const parts = rail.parts();
+  assert.deepEqual(verify(bytes, buildFile(bytes, parts), rail, parts).problems, []);
+  assert.equal(rail.undo(copy.entry!.id), true);
+  assert.equal(links(0).length, 2);
+});
+
 test('a copy of a locked sheet is locked', () => {
   const rail = railOf({ A: sheet('', { tail: '<sheetProtection sheet="1"/>' }) });
   const copy = rail.copySheet(0, 0);
