@@ -10,7 +10,7 @@ import { heldNow, type Measure, middle, must, type Times, timed } from './measur
 const TYPED = 500;
 const UNTOUCHED = 700;
 const RUNS = 3;
-const MORE_ROWS = 50;
+const MORE_ROWS = 30;
 
 const shift = (session: Session, row: number, insert = true): void =>
   answered(session, () => session.shiftLines(0, 'row', row, 1, insert));
@@ -125,8 +125,13 @@ export const measures: readonly Measure[] = [
     bold(session);
     return (await heldNow()) - before;
   }),
-  // The first of them adds a whole state of the sheet, the one that Undo leads to; it counts with the others.
-  onLargeHeld(`what each of ${MORE_ROWS} further rows adds to that`, 0.05, async ({ session }) => {
+  // It adds a whole state of the sheet: the one that Undo leads to.
+  onLargeHeld('what the first further row adds to that', 0.05, async ({ session }) => {
+    const first = await heldNow();
+    shift(session, 900);
+    return (await heldNow()) - first;
+  }),
+  onLargeHeld(`what each of ${MORE_ROWS} rows after it adds`, 0.05, async ({ session }) => {
     const first = await heldNow();
     for (let n = 0; n < MORE_ROWS; n++) shift(session, 1000 + ((n * 7919) % 90_000));
     return ((await heldNow()) - first) / MORE_ROWS;
