@@ -94,8 +94,11 @@ function folder(anyCase: boolean, text: string, marks: readonly string[]): (text
   return one => one.toLowerCase();
 }
 
+/** One mark is looked for in a moment; of very many each lies somewhere else in the memory. */
+const ONE_MARK = 1 / 8;
+
 function marksAt(text: string, marks: readonly string[], at: number): readonly string[] {
-  spend(marks.length / 2);
+  spend(marks.length === 1 ? ONE_MARK : marks.length);
   return marks.filter(mark => mark !== '' && text.startsWith(mark, at));
 }
 
