@@ -34,7 +34,7 @@ import { openRail, type Rail } from './index.ts';
 import { cellKey } from './kinds.ts';
 import { renamesNow } from './replay/plan.ts';
 import { addOriginal } from './state.ts';
-import type { CellValue, EntryValue, RailEntry, RailKind, SheetAddEntry } from './types.ts';
+import type { CellValue, EntryValue, RailEntry, RailKind, SheetAddEntry, SheetKey } from './types.ts';
 
 const SEED = Number(process.env['CALVORA_SEED'] ?? 1);
 const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
@@ -213,11 +213,15 @@ function assertComesBack(rail: Rail, { id }: RailEntry, before: readonly RailEnt
 }
 
 /** A copy just made is written as its sheet is, with all that stands on it. */
-function assertCopied(rail: Rail, { copyOf, part, name }: SheetAddEntry, parts: PartsMap): void {
-  const source = copyOf && rail.sheetsNow().find(sheet => sheet.name === copyOf.name)?.part;
-  if (!source) return;
-  // Either may be in front.
-  const [was, made] = [source, part].map(one => unselectTab(parts.get(one)?.text() ?? rail.original(one)));
+function assertCopied(rail: Rail, { copyOf, sheet, part, name }: SheetAddEntry, parts: PartsMap): void {
+  const source = copyOf && rail.sheetsNow().find(sheet => sheet.name === copyOf.name);
+  if (!copyOf || !source?.part) return;
+  // Either may be in front, and each has relationships of its own.
+  const [was, made] = [source.part, part].map(one =>
+    unselectTab(parts.get(one)?.text() ?? rail.original(one)).replace(/(<(?:legacyD|d)rawing) r:id="\w+"/g, '$1'),
+  );
+  const linksOn = (key: SheetKey) => rail.linksNow(key).map(({ made: _, ...link }) => link);
+  assert.deepEqual(linksOn(sheet), linksOn(source.key), name);
   assert.equal(copyProblem(was!, made!, { written: copyOf.name, born: name }), null, `${name} is ${copyOf.name}`);
 }
 

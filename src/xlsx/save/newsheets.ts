@@ -20,9 +20,9 @@ export type SheetCopy = {
 
 const UID = /(\sxr:uid\s*=\s*)(?:"\{[\da-f-]{36}\}"|'\{[\da-f-]{36}\}')/gi;
 
-export function copyProblem(opened: string, made: string, { written, born }: SheetCopy): string | null {
-  // Its links are put on the copy like any others.
-  const source = without(opened, 'hyperlinks');
+export function copyProblem(opened: string, copied: string, { written, born }: SheetCopy): string | null {
+  // Its links are put on the copy like any others, and read back as such.
+  const [source, made] = [without(opened, 'hyperlinks'), without(copied, 'hyperlinks')];
   const [old, got] = [formulaTexts(source, SHEET_FORMULAS), formulaTexts(made, SHEET_FORMULAS)];
   if (old.length !== got.length) return 'does not hold the formulas of the sheet it copies';
   const map = new Map([[written.toUpperCase(), born]]);
