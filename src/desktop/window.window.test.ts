@@ -195,6 +195,17 @@ test('the menu is used by mouse and by key, and leaves the focus in the page', a
   assert.equal(chosen.length, 2 + 1, 'a key that the page has taken is not the menu’s');
 });
 
+test('a submenu that the pointer opened is entered by a key', async () => {
+  for (const key of ['ArrowRight', 'Enter']) {
+    await click('File');
+    await click('Save a copy as');
+    await window.driver.press({ key });
+    await window.driver.press({ key: 'Enter' });
+    for (let left = 50; chosen.length === 0 && left > 0; left--) await pause(40);
+    assert.deepEqual(chosen.splice(0), ['A workbook…'], key);
+  }
+});
+
 test('after Alt, or with it, a letter opens the menu that it stands for', async () => {
   const { press, find } = window.driver;
   for (const keys of [[{ key: 'Alt' }, { key: 'e' }], [{ key: 'e', alt: true }]]) {

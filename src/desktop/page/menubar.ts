@@ -148,6 +148,11 @@ export function makeMenuBar(surface: Surface<GroundMessage>): MenuBar {
     const level = levels.at(-1)!;
     const entry = level.entries[level.chosen];
     const enter = () => {
+      // The pointer opened this submenu, and nothing in it is chosen yet.
+      if (levels.length > 1 && level.chosen < 0) {
+        step(level, 1);
+        return true;
+      }
       if (entry?.kind !== 'submenu' || !entry.enabled) return false;
       openLevel(entry.entries, [...level.path, level.chosen], level.rows[level.chosen]!.getBoundingClientRect(), false);
       step(levels.at(-1)!, 1);
@@ -168,7 +173,7 @@ export function makeMenuBar(surface: Surface<GroundMessage>): MenuBar {
         return;
       case 'Enter':
       case ' ':
-        if (entry && !enter()) choose([...level.path, level.chosen], entry);
+        if (!enter() && entry) choose([...level.path, level.chosen], entry);
         return;
       case 'Escape':
         if (levels.length > 1) dropTo(levels.length - 1);
