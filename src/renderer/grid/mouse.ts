@@ -370,6 +370,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot === null || spot.on === 'corner') return;
     event.preventDefault();
+    // The menu is the cells' own, and so is what is chosen in it.
+    things.chooseThing(null);
     const block = selecting.range();
     if (spot.on === 'col') {
       const chosen = block.top === 1 && block.bottom === MAX_ROW && spot.col >= block.left && spot.col <= block.right;

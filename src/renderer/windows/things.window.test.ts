@@ -103,6 +103,23 @@ test('each handle moves its own edges, and a trembling hand or Escape none', asy
   assert.deepEqual([await boxOf(THING), await changes()], [before, said]);
 });
 
+test('cells are never copied for the thing that is chosen over them', async () => {
+  for (const [letter, said] of [
+    ['c', 'Copying a picture'],
+    ['x', 'Cutting a picture'],
+  ] as const) {
+    await key(letter, { ctrl: true });
+    await until(`document.getElementById('edit-note-text').textContent.startsWith('${said}')`);
+    assert.equal(await run('__calvora.copying'), null);
+  }
+  // The menu that a right-click opens is the cells' own.
+  await pressCell(3, 2, { button: 'right' });
+  await press('#lines-menu [data-action="copy"]');
+  await until('__calvora.copying?.area.top === 3');
+  assert.equal(await run('__calvora.grid.chosenThing()'), null);
+  await key('Escape');
+});
+
 test('saved and opened again, things lie where they lay', async () => {
   await hands.dragCells([1, 1], [3, 2]);
   await withMenu('#rb-chart', 'chart-column');

@@ -27,6 +27,13 @@ function showCopying(copying: Copying | null): void {
 const copyCells = (cut: boolean) => async () => {
   const { book, sheet, sheetView } = state;
   if (book === null || sheet === null || sheetView === null) return;
+  if (state.thing !== null) {
+    note(
+      `${cut ? 'Cutting' : 'Copying'} a picture or shape is not built yet: press Escape to choose the cells again.`,
+      { tone: 'refused' },
+    );
+    return;
+  }
   const still = shownNow('book');
   const answer = await qor.copy(book.bookId, sheet, gridOf().range().ref, cut);
   if (!still()) return;
