@@ -606,7 +606,9 @@ const MIX_STEPS: readonly MixStep[] = [
         [null, input],
         [input, { row: top + 1, col: left }],
       ]) as [CellPlace | null, CellPlace | null];
-      return rail.makeWhatIf(key, block, { rowInput, colInput });
+      const answer = rail.makeWhatIf(key, block, { rowInput, colInput });
+      if (!answer.ok && typed.entry) rail.undo(typed.entry.id!);
+      return answer;
     }),
   },
   { name: 'saved cases', weight: 3, make: onBlock(kept) },

@@ -216,9 +216,10 @@ function assertComesBack(rail: Rail, { id }: RailEntry, before: readonly RailEnt
 function assertCopied(rail: Rail, { copyOf, sheet, part, name }: SheetAddEntry, parts: PartsMap): void {
   const source = copyOf && rail.sheetsNow().find(sheet => sheet.name === copyOf.name);
   if (!copyOf || !source?.part) return;
-  // Either may be in front, and each has relationships of its own.
+  // Either may be in front, and each has relationships, and a sifted colour, of its own.
+  const own = /(<(?:legacyDrawing|drawing|colorFilter)) (?:r:id|dxfId)="\w+"/g;
   const [was, made] = [source.part, part].map(one =>
-    unselectTab(parts.get(one)?.text() ?? rail.original(one)).replace(/(<(?:legacyD|d)rawing) r:id="\w+"/g, '$1'),
+    unselectTab(parts.get(one)?.text() ?? rail.original(one)).replace(own, '$1'),
   );
   const linksOn = (key: SheetKey) => rail.linksNow(key).map(({ made: _, ...link }) => link);
   assert.deepEqual(linksOn(sheet), linksOn(source.key), name);
