@@ -58,9 +58,9 @@ export async function screen(kit: FamilyKit): Promise<void> {
   }
 
   await step(1, async () => {
-    // A walk before this one leaves its workbook open, and on the list.
+    // A walk before this one leaves its workbook open, and many on the list.
     ctx.setConfirm(async () => 'discard');
-    if (await js('__calvora.book !== null')) await menu('go-home');
+    if (await js('__calvora.book !== null')) await menu('close-workbook');
     const start = await until(
       async () => {
         await js(`document.querySelector('#recent [data-action="forget"]')?.click()`);
