@@ -28,6 +28,11 @@ export type Measure = {
   readonly measure: () => Times | Promise<Times>;
 };
 
+const collect = (() => {
+  setFlagsFromString('--expose-gc');
+  return runInNewContext('gc') as () => void;
+})();
+
 export function timed(work: () => unknown): number {
   const started = performance.now();
   work();
@@ -47,7 +52,10 @@ export function compared<Ground = undefined>(
     const least: number[] = [];
     for (let run = 0; run < runs; run++) {
       const ground = before?.(run) as Ground;
+      // Neither clears away what came before it.
+      collect();
       least.push(timed(() => unavoidable(ground, run)));
+      collect();
       took.push(timed(() => work(ground, run)));
     }
     return { took: Math.min(...took), unavoidable: Math.min(...least) };
@@ -59,11 +67,6 @@ type Compared<Ground> = {
   readonly unavoidable: (ground: Ground, run: number) => unknown;
   readonly before?: (run: number) => Ground;
 };
-
-const collect = (() => {
-  setFlagsFromString('--expose-gc');
-  return runInNewContext('gc') as () => void;
-})();
 
 /** What the process holds, in megabytes, once everything that nobody needs is cleared away. */
 export async function heldNow(): Promise<number> {

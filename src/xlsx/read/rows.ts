@@ -4,7 +4,7 @@
  */
 import type { RowEntry, RowHead } from './types.ts';
 
-export type RowSaid = Omit<RowEntry, 'r' | 'tag' | 'start' | 'end'>;
+export type RowSaid = Omit<RowEntry, 'r' | 'tag' | 'start' | 'end' | 'said'>;
 
 class Row implements RowEntry {
   readonly r: number;
