@@ -45,17 +45,15 @@ export function timed(work: () => unknown): number {
  */
 export function compared<Ground = undefined>(
   runs: number,
-  { work, unavoidable, before }: Compared<Ground>,
+  { work, unavoidable, before, short = false }: Compared<Ground>,
 ): () => Times {
   return () => {
     const took: number[] = [];
     const least: number[] = [];
     for (let run = 0; run < runs; run++) {
       const ground = before?.(run) as Ground;
-      // Neither clears away what came before it.
-      collect();
       least.push(timed(() => unavoidable(ground, run)));
-      collect();
+      if (short) collect();
       took.push(timed(() => work(ground, run)));
     }
     return { took: Math.min(...took), unavoidable: Math.min(...least) };
@@ -66,6 +64,8 @@ type Compared<Ground> = {
   readonly work: (ground: Ground, run: number) => unknown;
   readonly unavoidable: (ground: Ground, run: number) => unknown;
   readonly before?: (run: number) => Ground;
+  /** The work is so short that clearing away what the other left would take longer: that is done before it. */
+  readonly short?: boolean;
 };
 
 /** What the process holds, in megabytes, once everything that nobody needs is cleared away. */

@@ -22,6 +22,7 @@ function screens(of: string, after: string, promised: Measure['promised']): read
       beside: 'walking the text once',
       promised,
       measure: compared(4, {
+        short: true,
         before: scanned,
         work: prep => [sheetView(prep, 0, 1.5), sheetRows(prep, 0, 1, 60)],
         unavoidable: walk,
@@ -32,6 +33,7 @@ function screens(of: string, after: string, promised: Measure['promised']): read
       beside: 'walking the text once',
       promised: { ms: 10 },
       measure: compared(4, {
+        short: true,
         before: () => {
           const prep = scanned();
           sheetView(prep, 0, 1.5);
