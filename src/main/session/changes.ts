@@ -51,13 +51,9 @@ export function changes(session: SessionState): readonly ChangeRecord[] {
       const sheet = tabs.get(shift.sheet)?.index ?? -1;
       return (shift.places ?? [shift]).map(({ axis, at, count, insert }) => ({ sheet, axis, at, count, insert }));
     });
-    return {
-      id: entry.id,
-      kind: entry.kind,
-      ...rowOf(session, tabs, entry),
-      ...(moved && { moved }),
-      saved: savedIds.has(entry.id),
-    };
+    const { id, kind } = entry;
+    const record = { id, kind, ...rowOf(session, tabs, entry), saved: savedIds.has(id) };
+    return moved ? { ...record, moved } : record;
   });
 }
 
