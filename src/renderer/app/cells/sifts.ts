@@ -44,7 +44,8 @@ function arrowAt(row: number, col: number, sifted: boolean): HTMLElement | null 
   const box = grid?.cellBox(row, col) ?? null;
   if (box === null) return null;
   const size = Math.min(LARGEST, Math.max(SMALLEST, box.height - 2));
-  if (!grid?.endShows(row, col, size)) return null;
+  // In a small cell it stands out over the edge.
+  if (!grid?.endShows(row, col, Math.min(size, box.width, box.height))) return null;
   // Over the line at the right too: a letter that ends on it would look out beside the button.
   const [left, top] = [box.left + box.width - size, box.top + box.height - size - 1];
   const ref = `${colName(col)}${row}`;
