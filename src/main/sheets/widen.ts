@@ -73,13 +73,16 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
     column.chars = Math.max(column.chars, charsFor(prep, index, row, col, dpr) ?? 0);
   };
   let drawn = 0;
-  const general = reader.styles.xfs.map((_, s) => formatCodeOf(reader.styles, s, reader.locale) === 'General');
+  /** By format, asked once each: a typed value meets one, and a workbook may have thousands. */
+  const general: boolean[] = [];
+  const isGeneral = (s: number): boolean =>
+    (general[s] ??= formatCodeOf(reader.styles, s, reader.locale) === 'General');
   for (const entry of cells.entries(top, bottom)) {
     const source = entry.own ?? cells.sheet.text;
     let hasOthers = false;
     const read = plainCells(source, entry, ({ col, s, type, formula, from, to }) => {
-      if (col < left || col > right || type !== 'n' || from < 0 || (formula && general[s])) return;
-      const shape = general[s] ? shapeOf(source.slice(from, to)) : null;
+      if (col < left || col > right || type !== 'n' || from < 0 || (formula && isGeneral(s))) return;
+      const shape = isGeneral(s) ? shapeOf(source.slice(from, to)) : null;
       if (shape === null) hasOthers = true;
       else see(entry.r, col, s * SHAPES + shape);
     });
@@ -87,7 +90,7 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
     if (drawn > MOST_DRAWN) break;
     for (const cell of cells.cellsIn(entry)) {
       if (cell.col < left || cell.col > right || numberOf(cell, book.date1904) === null) continue;
-      if (cell.f !== null && general[cell.s]) continue;
+      if (cell.f !== null && isGeneral(cell.s)) continue;
       drawn++;
       // Every digit is as wide as every other.
       see(entry.r, cell.col, `${cell.s} ${reader.display(cells.sheet, cell)?.text.replace(/\d/g, '0')}`);

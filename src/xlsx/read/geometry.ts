@@ -7,9 +7,8 @@
  * at which Excel's own were measured; everything else is refused in a sentence.
  */
 
-import type { RowSaid } from './rows.ts';
 import type { parseRange as ParseRange } from './sheet.ts';
-import type { LayoutFacts, ScannedSheet, SheetFormat, StandardFont } from './types.ts';
+import type { LayoutFacts, RowEntry, ScannedSheet, SheetFormat, StandardFont } from './types.ts';
 import { cellOf, headings, MAX_COL } from './view.ts';
 
 /** The widest digit of the 11-point fonts Excel defaults to, at 96 dots an inch: on screen it takes whole pixels. */
@@ -151,15 +150,10 @@ export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1, digit = 
   const usual = format.zeroHeight ? 0 : defaultRow;
   const rows: LayoutFacts['rows'][number][] = [];
   const rowStyles: LayoutFacts['rowStyles'][number][] = [];
-  let plain: RowSaid | null = null;
   for (const row of sheet.rows) {
-    const { said = row } = row;
-    if (said === plain) continue;
-    const { style, hidden } = said;
-    if (style !== null) rowStyles.push([row.r, style]);
-    const px = heightOf(said, defaultRow);
-    if (hidden || px !== usual) rows.push([row.r, px, hidden]);
-    else if (style === null) plain = said;
+    if (row.style !== null) rowStyles.push([row.r, row.style]);
+    const px = heightOf(row, defaultRow);
+    if (row.hidden || px !== usual) rows.push([row.r, px, row.hidden]);
   }
 
   const unit = deviceDigit(scale, digit);
@@ -187,7 +181,7 @@ export function sheetLayout(sheet: ScannedSheet, { parseRange, dpr = 1, digit = 
   };
 }
 
-const heightOf = (row: RowSaid, usual: number): number => (row.hidden ? 0 : (rowPx(row.height) ?? usual));
+const heightOf = (row: RowEntry, usual: number): number => (row.hidden ? 0 : (rowPx(row.height) ?? usual));
 
 /**
  * A saved split's first parts in CSS pixels at the sheet's zoom. The file counts from the window's edge, headings and

@@ -4,7 +4,7 @@
  */
 import type { RowEntry, RowHead } from './types.ts';
 
-export type RowSaid = Omit<RowEntry, 'r' | 'tag' | 'start' | 'end' | 'said'>;
+export type RowSaid = Omit<RowEntry, 'r' | 'tag' | 'start' | 'end'>;
 
 class Row implements RowEntry {
   readonly r: number;

@@ -41,8 +41,8 @@ export function textIn(text: string, from: number, to: number, most = Number.POS
 }
 
 /**
- * Other programs write texts longer than a cell, a note or a shape holds. Of those no more is shown: a page that is handed millions of
- * letters stands still.
+ * Other programs write texts longer than a cell, a note or a shape holds. Of those no more is shown: a page that is handed
+ * millions of letters stands still.
  */
 export const cutText = (text: string): string => (text.length > MAX_TEXT ? text.slice(0, MAX_TEXT) : text);
 

@@ -157,8 +157,6 @@ export type RowEntry = {
    * keeps every other row's offsets. Always null in what `scanSheet` answers. `cellsOf` heeds it.
    */
   readonly own: string | null;
-  /** All but its number and place: the very same record for rows in turn that are alike. */
-  readonly said?: Omit<RowEntry, 'r' | 'tag' | 'start' | 'end' | 'said'>;
 };
 
 export type CellRecord = {
