@@ -10,9 +10,10 @@ import { state } from './state.ts';
 
 /**
  * How much must still be there: the workbook (for the answer to a change, which speaks of all its sheets), the sheet too,
- * or the very announcement of what is chosen too.
+ * the chosen cell too (for what a person asked of it), or the very announcement of what is chosen: each change announces
+ * the same cells anew.
  */
-export type Shown = 'book' | 'sheet' | 'selection';
+export type Shown = 'book' | 'sheet' | 'cell' | 'selection';
 
 export function shownNow(what: Shown): () => boolean {
   // Compared as objects: a workbook closed and opened again is another one.
@@ -20,5 +21,6 @@ export function shownNow(what: Shown): () => boolean {
   return () =>
     state.book === book &&
     (what === 'book' || state.sheet === sheet) &&
+    (what !== 'cell' || state.selection?.ref === selection?.ref) &&
     (what !== 'selection' || state.selection === selection);
 }

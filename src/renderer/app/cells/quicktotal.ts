@@ -46,7 +46,7 @@ async function numbersBefore(book: ShownBook, sheet: number, row: number, col: n
 }
 
 async function offerTotal(book: ShownBook, sheet: number): Promise<void> {
-  const still = shownNow('selection');
+  const still = shownNow('cell');
   // Enter pressed at once is for the formula offered.
   const hold = holdKeys();
   const { row, col } = gridOf().selected();

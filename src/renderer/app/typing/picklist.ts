@@ -41,9 +41,12 @@ function placePickArrow(): void {
 }
 
 export function showPickArrow(detail: CellDetail | null): void {
-  hidePickArrow();
-  if (state.book?.readOnly || !detail?.list?.items.length) return;
-  state.pick = { ref: detail.ref, items: detail.list.items };
+  const items = state.book?.readOnly ? [] : (detail?.list?.items ?? []);
+  // A cell is described anew after each change: its list, open by then, stays open.
+  const stands = detail?.ref === state.pick?.ref && items.join('\n') === state.pick?.items.join('\n');
+  if (!stands) hidePickArrow();
+  if (detail === null || items.length === 0) return;
+  state.pick = { ref: detail.ref, items };
   placePickArrow();
 }
 
@@ -56,7 +59,7 @@ export async function openPickMenu(): Promise<void> {
   }
   // The key may have come before the answer what the cell takes. Those after it wait for the list.
   const hold = holdKeys();
-  const still = shownNow('selection');
+  const still = shownNow('cell');
   try {
     const detail = await qor.cell(book.bookId, sheet, selection.ref);
     if (!still() || state.editing !== null) return;
