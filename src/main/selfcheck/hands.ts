@@ -105,6 +105,11 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
   /** Chooses a cell, or a block from one cell to another, and gives the grid the keyboard. */
   async function choose(ref: string, to?: string): Promise<void> {
     const extend = to === undefined ? '' : `grid.select(${rowOf(to)}, ${columnOf(to)}, { extend: true });`;
+    // A sheet on its way chooses cells of its own when it comes.
+    await until(
+      () => js<boolean>('__calvora.sheetView !== null'),
+      stands => stands,
+    );
     await js(`(() => {
       const { grid } = __calvora;
       grid.select(${rowOf(ref)}, ${columnOf(ref)});

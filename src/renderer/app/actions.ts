@@ -2,19 +2,23 @@
  * The one door. Buttons, keys and the application menu all name an action and come through `act`; each action is carried
  * out in one place, by the module that gives it in its `actions`.
  */
+import { sheetComing } from './current.ts';
 import { say } from './elements.ts';
 import { note } from './note.ts';
 import { state } from './state.ts';
 import type { ActionData, Carried, Feature } from './types.ts';
 
 const carried = new Map<string, Carried>();
+/** Those that need no sheet. */
+const anytime = new Set<string>();
 /** What runs before an item of a list: the list closes first. */
 let closeList: () => void = () => {};
 
 export function carryOut(features: readonly Feature[], closesList: () => void): void {
   closeList = closesList;
-  for (const { actions = {} } of features) {
+  for (const { actions = {}, anytime: isFree } of features) {
     for (const [name, carry] of Object.entries(actions)) {
+      if (isFree) anytime.add(name);
       if (carried.has(name)) throw new Error(`actions: ${name} is carried out twice`);
       carried.set(name, carry);
     }
@@ -33,6 +37,7 @@ export async function act(action: string, data: ActionData = {}): Promise<void> 
   if (data['fromList'] !== undefined) closeList();
   underWay++;
   try {
+    while (sheetComing() !== null && !anytime.has(action)) await sheetComing();
     await carried.get(action)?.(data);
   } catch (error) {
     // Nobody who pressed Save may take silence for success.

@@ -83,6 +83,17 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await tabsAre(first!);
 });
 
+test('a command pressed while another sheet is on its way is about that one', async () => {
+  const { press, run, until } = hands;
+  await press('#sheet-add');
+  await until('__calvora.sheets.length === 2 && __calvora.sheet === 1 && __calvora.sheetView');
+  await run(`for (const one of ['.cv-tab[data-index="0"]', '#fmt-bold']) document.querySelector(one).click()`);
+  await until(`__calvora.changes.some(({ what }) => what === 'Bold')`);
+  assert.equal(await run(`__calvora.changes.find(({ what }) => what === 'Bold').sheet`), 0);
+  program.window.send('qor:menu-action', { action: 'undo-all' });
+  await says('Every change has been taken back.');
+});
+
 test('rows and columns go in and out by keys and by the menu', async () => {
   const { pressCell, write, keys, key, run } = hands;
   await pressCell(2, 2);

@@ -24,3 +24,18 @@ export function shownNow(what: Shown): () => boolean {
     (what !== 'cell' || state.selection?.ref === selection?.ref) &&
     (what !== 'selection' || state.selection === selection);
 }
+
+/** The sheet on its way to the screen: what is pressed meanwhile is meant for it. */
+let coming: Promise<void> | null = null;
+
+export const sheetComing = (): Promise<void> | null => coming;
+
+/** A sheet was asked for. Whoever brings it up says with the answer that it stands, or that it never will. */
+export function expectSheet(): () => void {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  coming = promise;
+  return () => {
+    if (coming === promise) coming = null;
+    resolve();
+  };
+}

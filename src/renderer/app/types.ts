@@ -226,6 +226,8 @@ export type KeyStep = (typeof KEY_STEPS)[number];
 export type Feature = {
   /** Its actions: each name is carried out in one place. */
   readonly actions?: { readonly [Name in ActionName]?: Carried };
+  /** None of its actions is about the sheet shown: they do not wait for one on its way. */
+  readonly anytime?: true;
   readonly follows?: Followers;
   /** Its windows: their markup is made when the page starts. */
   readonly windows?: readonly { readonly build: () => void }[];

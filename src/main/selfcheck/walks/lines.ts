@@ -100,7 +100,7 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
     );
   });
   await step(8, async () => {
-    await js(`void document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))`);
+    await js(`void document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))`);
     await reads(({ menuShown }) => !menuShown);
     await choose('C2');
     await menu('lines-cols-delete');

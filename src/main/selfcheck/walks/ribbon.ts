@@ -168,7 +168,7 @@ export async function ribbonLive(kit: FamilyKit): Promise<void> {
     await click('#tab-paper');
     await click('#ribbon-paper [data-action="preview-open"]');
     const shown = (await reads(({ preview }) => preview)).preview;
-    await send('document', 'keydown', { key: 'Escape' });
+    await send('document.body', 'keydown', { key: 'Escape' });
     now = await reads(({ preview }) => !preview);
     say(shown && !now.preview, 'the pages are shown as they print, and Escape puts them away');
   });
@@ -216,7 +216,7 @@ export async function ribbonLive(kit: FamilyKit): Promise<void> {
       '⭐ tucked away: the rows go, the tabs stay, and the sheet has their room',
       `${before.gridTop} to ${now.gridTop}; ${now.tuck.words}; ${now.kept}`,
     );
-    await send('document', 'keydown', { key: 'F1', ctrlKey: true });
+    await send('document.body', 'keydown', { key: 'F1', ctrlKey: true });
     now = await reads(reading => shownRows(reading).length > 0);
     say(
       shownRows(now).join() === 'cells' &&

@@ -204,7 +204,7 @@ export async function templatesLive(kit: FamilyKit): Promise<void> {
   });
 
   await step(6, async () => {
-    await js("document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))");
+    await js("document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))");
     const { shown } = await gallery(now => !now.shown);
     say(!shown, 'Escape closes the gallery');
   });

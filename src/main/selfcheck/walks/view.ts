@@ -202,8 +202,11 @@ export async function viewLive(kit: FamilyKit): Promise<void> {
   const width = head(now, 'B')?.width ?? 64;
   const moved = new RegExp(`^${SHEET}: Split after rows \\d+ to \\d+ and columns A to F$`);
   await step(14, async () => {
+    const before = now.parts.split?.x ?? 0;
     await barDragged(2 * width, 4);
-    now = await reads(({ changes }) => changes[0]?.includes('columns A to F') === true);
+    now = await reads(
+      ({ changes, parts }) => changes[0]?.includes('columns A to F') === true && (parts.split?.x ?? 0) > before + width,
+    );
     say(
       now.changes.length === 1 && moved.test(list(now)),
       '⭐ its bar dragged two columns on: the split after column F now, still one change',

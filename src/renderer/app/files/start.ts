@@ -222,6 +222,7 @@ function buildCards(): void {
 }
 
 export const startFeature: Feature = {
+  anytime: true,
   actions: {
     'open-workbook': opens(() => qor.openWorkbook()),
     'new-workbook': opens(() => qor.newWorkbook()),

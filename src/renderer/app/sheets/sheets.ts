@@ -4,7 +4,7 @@ import type { BookId, SheetLayout, SheetTab } from '../../../bridge/types.ts';
 import { blockRef } from '../../grid/selection.ts';
 import type { GridSources, Place } from '../../grid/types.ts';
 import { qor } from '../bridge.ts';
-import { shownNow } from '../current.ts';
+import { expectSheet, shownNow } from '../current.ts';
 import { $, say } from '../elements.ts';
 import { tell, tellInTurn } from '../followers.ts';
 import { focusGrid, gridNow, gridOf } from '../sheetgrid.ts';
@@ -96,9 +96,11 @@ export async function showSheet(index: number, { keep = null }: Keeping = {}): P
   const latest = () => turn === asked && state.book === book;
   const changes = state.sheet !== null && (state.sheet !== index || state.sheetView === null);
   const hold = changes && state.editing === null ? holdKeys() : null;
+  const stands = changes ? expectSheet() : () => {};
   try {
-    await bringUp(book, index, keep, latest);
+    await bringUp(book, index, keep, latest, stands);
   } finally {
+    stands();
     // Only after whoever asked for the sheet has chosen a cell on it.
     setTimeout(() => {
       if (state.sheetView !== null) hold?.replay();
@@ -107,7 +109,13 @@ export async function showSheet(index: number, { keep = null }: Keeping = {}): P
   }
 }
 
-async function bringUp(book: ShownBook, index: number, keep: Keeping['keep'], latest: () => boolean): Promise<void> {
+async function bringUp(
+  book: ShownBook,
+  index: number,
+  keep: Keeping['keep'],
+  latest: () => boolean,
+  stands: () => void,
+): Promise<void> {
   await tellInTurn('sheetLeft', latest, index);
   if (!latest()) return;
   rememberPlace();
@@ -139,6 +147,7 @@ async function bringUp(book: ShownBook, index: number, keep: Keeping['keep'], la
   if (keep && (at.row !== keep.row || at.col !== keep.col)) grid.select(keep.row, keep.col);
   tell('laidOut');
   if (state.renaming === null && state.editing === null) focusGrid();
+  stands();
   await tellInTurn('sheetShown', latest);
 }
 

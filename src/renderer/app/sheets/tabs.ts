@@ -273,6 +273,7 @@ function listenToTabs(): void {
 }
 
 export const tabsFeature: Feature = {
+  anytime: true,
   actions: {
     sheet: pressTab,
     'tabs-back': () => stepTabs(-1),
