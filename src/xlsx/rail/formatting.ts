@@ -65,12 +65,11 @@ import { partOfSheet } from './identity.ts';
 import { decimals } from './looks/decimals.ts';
 import { type FormatValue, format, formatMany } from './looks/format.ts';
 import { type JoinOptions, join, joinedAreas, joinLoses, separate, separatedAreas } from './looks/joins.ts';
-import { codeMadeFor, numberFormatNow } from './looks/numfmt.ts';
+import { codeMadeFor, numberFormatNow, spelledCode } from './looks/numfmt.ts';
 import { autoRows, fittedRows } from './looks/rowfit.ts';
 import { colsChange, colsFit, type LineAxis, lineNow, type RowsChange, rowsChange } from './looks/sizes.ts';
 import { styledCells, styledLines } from './looks/styled.ts';
 import { checkWidth, type WidthHow, width } from './looks/widths.ts';
-import { chartCodeAt } from './replay/chartcells.ts';
 import { thingsFeature } from './replay/thingparts.ts';
 import { colsNow, rowNow, rowsNow } from './rowsnow.ts';
 import { moveProblem, removeProblem, retitleProblem } from './thingchecks.ts';
@@ -236,7 +235,7 @@ export const formattingMembers = (rail: RailState) => ({
   imageOf: (hash: string) => imageOf(rail, hash),
   titledCharts: () => titledCharts(rail),
   fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),
-  chartCodeAt: (sheet: SheetKey, row: number, col: number) => chartCodeAt(rail, sheet, row, col),
+  spellsFormat: (id: number) => spelledCode(rail, id) !== null,
 
   putSummary: (list: SummaryAsked, layout: SummaryRequest, made: SummaryMaking) => putSummary(rail, list, layout, made),
   ticks: (sheet: SheetKey, block: Area, shown?: readonly Area[]) => ticks(rail, sheet, block, shown),

@@ -13,7 +13,7 @@ import { railOf, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { linesNow, putOn, sheetOfThings } from './things.ts';
 
-/** Excel's own money formats, which it words by the computer's currency. */
+/** Excel's own money formats, which it words by the computer's currency: known where the workbook spells them out. */
 const MONEY_FORMATS: ReadonlySet<number> = new Set([5, 6, 7, 8, 37, 38, 39, 40, 41, 42, 43, 44]);
 
 const MOST_LINES = 4_000;
@@ -48,7 +48,7 @@ function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
       case 'blank':
         return 'empty';
       case 'n':
-        format ??= formatProblem(rail.numberFormatAt(key, row, col), refOf(row, col));
+        format ??= formatProblem(rail, rail.numberFormatAt(key, row, col), refOf(row, col));
         return 'number';
       default:
         return 'other';
@@ -58,10 +58,14 @@ function readBlock(session: SessionState, key: SheetKey, area: Area): Read {
   return { layout, format };
 }
 
-function formatProblem({ id, code }: { readonly id: number; readonly code: string }, ref: string): string | null {
+function formatProblem(
+  rail: ReturnType<typeof railOf>,
+  { id, code }: { readonly id: number; readonly code: string },
+  ref: string,
+): string | null {
   const { date, time } = dateOrTime(code);
   if (date || time) return `${ref} holds a date or a time. A chart of dates or times is not built yet.`;
-  return MONEY_FORMATS.has(id)
+  return MONEY_FORMATS.has(id) && !rail.spellsFormat(id)
     ? `${ref} is in one of Excel's own money formats. A chart of those is not built yet: a format of your own is.`
     : null;
 }
@@ -76,23 +80,6 @@ function kindProblem(kind: string, { byRows, heads, labels, series }: ChartBlock
   if (series.length > MOST) return 'A chart of more than 54 series is not built yet.';
   const slices = pie && series[0] ? series[0].values.bottom - series[0].values.top + 1 : 0;
   return slices > MOST ? `A ${what} of more than 54 slices is not built yet.` : null;
-}
-
-/** Why a series' numbers cannot be written in one format, or null. */
-function codesProblem(session: SessionState, key: SheetKey, { series }: ChartBlock): string | null {
-  const rail = railOf(session);
-  for (const { values } of series) {
-    const { top, left, bottom, right } = values;
-    const first = rail.chartCodeAt(key, top, left);
-    for (let row = top; row <= bottom; row++) {
-      for (let col = left; col <= right; col++) {
-        if (rail.chartCodeAt(key, row, col) !== first) {
-          return `The numbers in ${refOf(top, left)}:${refOf(bottom, right)} are in different formats. A chart of them is not built yet.`;
-        }
-      }
-    }
-  }
-  return null;
 }
 
 function makeChart(
@@ -113,7 +100,7 @@ function makeChart(
   const { layout, format } = readBlock(session, key, area);
   if (format) return refused(format);
   if (!layout.ok) return refused(layout.why);
-  const problem = kindProblem(kind, layout) ?? codesProblem(session, key, layout);
+  const problem = kindProblem(kind, layout);
   if (problem) return refused(problem);
 
   const { x, y } = place;

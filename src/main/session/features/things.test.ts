@@ -119,7 +119,7 @@ test('a chart is made of a block, or its cells say why not', context => {
     [() => said(session.type(0, 'C3', '1/2/2024')), 'done'],
     [() => make('A1:C4'), 'C3 holds a date or a time. A chart of dates or times is not built yet.'],
     [() => said(session.type(0, 'C3', '2%')), 'done'],
-    [() => make('A1:C4'), 'The numbers in C2:C4 are in different formats. A chart of them is not built yet.'],
+    [() => make('A1:C4'), 'done'],
     [() => said(session.thingWords(0, 2, 'one\ntwo')), "A chart's title is one line here."],
     [() => said(session.thingWords(0, 2, ' ')), /^A chart's title needs some words/],
     [() => said(session.thingWords(0, 2, 'x'.repeat(256))), /at most 255/],
@@ -134,6 +134,32 @@ test('a chart is made of a block, or its cells say why not', context => {
   assert.equal(newest(session), 'Chart 1: its title changed');
   const info = session.thingInfo(0, 2);
   assert.deepEqual(info.ok && info.thing.words, 'By region');
+});
+
+test('a chart keeps the format of each number, and takes money where the workbook spells it out', context => {
+  const session = opened(context);
+  session.type(0, 'C3', '2%');
+  assert.equal(said(session.makeChart(0, 'A1:C4', 'column', AT)), 'done');
+  const chart = session.rail?.parts().get('xl/charts/chart1.xml')?.text() ?? '';
+  const costs = /<c:f>A!\$C\$2:\$C\$4<\/c:f><c:numCache>(.*?)<\/c:numCache>/.exec(chart)?.[1];
+  const point = (at: number, v: number, code = '') => `<c:pt idx="${at}"${code}><c:v>${v}</c:v></c:pt>`;
+  const general = ' formatCode="General"';
+  const points = point(0, 3, general) + point(1, 0.02) + point(2, 1, general);
+  assert.equal(costs, `<c:formatCode>0%</c:formatCode><c:ptCount val="3"/>${points}`);
+
+  const styles = (codes: string): string =>
+    `<styleSheet>${codes}<fonts count="1"><font/></fonts><cellXfs count="2"><xf numFmtId="0"/><xf numFmtId="44"/></cellXfs></styleSheet>`;
+  const spelled = '<numFmts count="1"><numFmt numFmtId="44" formatCode="&quot;kr&quot;\\ #,##0"/></numFmts>';
+  const cases = [
+    ['', "B3 is in one of Excel's own money formats. A chart of those is not built yet: a format of your own is."],
+    [spelled, 'done'],
+  ] as const;
+  for (const [codes, says] of cases) {
+    const parts = { 'xl/styles.xml': styles(codes) };
+    const bytes = bytesOf({ A: SHEET.replace('r="B3"', 'r="B3" s="1"').replace('AFTER', '') }, { parts });
+    const money = sessionOver(join(folderFor(context), 'Money.xlsx'), bytes);
+    assert.equal(said(money.makeChart(0, 'A1:B4', 'column', AT)), says);
+  }
 });
 
 test("the file's own things are refused in sentences that are true of them", context => {

@@ -48,6 +48,10 @@ export const codeMade = (rail: RailState, id: number): string | null => rail.cod
 export const codeMadeFor = (rail: RailState, id: number): string | null =>
   codeMade(rail, id) ?? rail.options.codeFor?.(id) ?? null;
 
+/** The code of a number format that the workbook spells out, or will once it is used. */
+export const spelledCode = (rail: RailState, id: number): string | null =>
+  rail.reader.styles.numFmts.get(id) ?? codeMadeFor(rail, id);
+
 // ---- What a cell has now ------------------------------------------------------------------------------------------------------
 
 export function numberFormatNow(rail: RailState, sheet: SheetKey, row: number, col: number): NumberFormat {

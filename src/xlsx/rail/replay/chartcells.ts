@@ -12,10 +12,10 @@ import { refOf } from '../areas.ts';
 import { originalValue } from '../cells/typing.ts';
 import { answersNow } from '../contents.ts';
 import { cellOf } from '../frame.ts';
-import { partOfSheet, sheetInfo } from '../identity.ts';
+import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { formatAt } from '../looks/looks.ts';
-import { codeMadeFor } from '../looks/numfmt.ts';
+import { spelledCode } from '../looks/numfmt.ts';
 import { needAt } from '../looks/styled.ts';
 import { spilledCells, typedAnswers, unspilledCells } from '../recalc.ts';
 import { entryAt, kept } from '../state.ts';
@@ -28,12 +28,13 @@ const codesOf = kept([], () => new WeakMap<StyleNeed, string>());
 
 const codesOfFormats = kept([], () => new Map<number, string>());
 
+/** A need's number format as a chart's part writes it: in Excel's English words, whatever this computer's language. */
 function codeOf(rail: RailState, need: StyleNeed): string {
   const codes = codesOf(rail);
   const known = codes.get(need);
   if (known !== undefined) return known;
   const id = need.numFmtId ?? formatAt(rail, need.base).numFmtId;
-  const code = rail.reader.styles.numFmts.get(id) ?? codeMadeFor(rail, id) ?? builtinCode(id, EN_US);
+  const code = spelledCode(rail, id) ?? builtinCode(id, EN_US);
   codes.set(need, code);
   return code;
 }
@@ -44,12 +45,6 @@ const codeOfFormat = (rail: RailState, s: number): string => {
   codes.set(s, code);
   return code;
 };
-
-/** A cell's number format as a chart's part writes it: in Excel's English words, whatever this computer's language. */
-export function chartCodeAt(rail: RailState, key: SheetKey, row: number, col: number): string {
-  const part = partOfSheet(rail, key);
-  return part === null ? 'General' : codeOf(rail, needAt(rail, rail.ask.styled(rail), part, row, col));
-}
 
 // ---- Cells --------------------------------------------------------------------------------------------------------------
 
