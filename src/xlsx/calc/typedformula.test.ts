@@ -81,6 +81,8 @@ test('what cannot be written as Excel would is refused in a sentence, and a text
     ['=[Qty]', "A table's columns named in brackets are not built into typed formulas yet."],
     ["=''!A1", 'This formula names a sheet in a way this app cannot read.'],
     ['=[1]Sheet1!A1', 'This formula refers to another workbook, which this app does not reach.'],
+    ['=[Prices 2026.xlsx]Sheet1!A1', 'This formula refers to another workbook, which this app does not reach.'],
+    ["='[Prices 2026.xlsx]Sheet 1'!A1", 'This formula refers to another workbook, which this app does not reach.'],
     [
       '=Jan:Mar!A1',
       'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',

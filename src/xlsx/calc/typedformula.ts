@@ -10,6 +10,7 @@ import { FACTS } from '../formula/functions/index.ts';
 import { parse } from '../formula/parser.ts';
 import {
   areaAt,
+  bracketAt,
   errorAt,
   functionName,
   isSpace,
@@ -151,7 +152,7 @@ function next(reading: Reading, at: number): number {
       return at + 1;
     case '[':
       if (fresh && frame?.kind === 'LAMBDA') return optionalName(reading, frame, at);
-      if (!otherBookAt(text, at)) throw new Refused(TABLE_COLUMNS);
+      if (!otherBookAt(text, at)) throw new Refused(namesBook(text, at) ? OTHER_BOOK : TABLE_COLUMNS);
       break;
     case ',':
       comma(reading, frame);
@@ -168,6 +169,13 @@ function next(reading: Reading, at: number): number {
 }
 
 const TABLE_COLUMNS = "A table's columns named in brackets are not built into typed formulas yet.";
+const OTHER_BOOK = 'This formula refers to another workbook, which this app does not reach.';
+
+/** Whether a bracket holds a workbook's name as a person types it: "[Prices.xlsx]Sheet1!". */
+function namesBook(text: string, at: number): boolean {
+  const length = bracketAt(text, at);
+  return length > 0 && text[runEnd(text, at + length)] === '!';
+}
 
 function open(reading: Reading, kind: Frame['kind']): void {
   const { frames, out } = reading;
@@ -313,7 +321,8 @@ function operand(reading: Reading, at: number): number {
   const prefix = prefixAt(text, at);
   if (prefix === null || (prefix.used > 0 && prefix.sheet === null && !prefix.external))
     throw new Refused('This formula names a sheet in a way this app cannot read.');
-  if (prefix.external) throw new Refused('This formula refers to another workbook, which this app does not reach.');
+  // No sheet has a bracket in its name.
+  if (prefix.external || prefix.sheet?.from.includes('[')) throw new Refused(OTHER_BOOK);
   if (prefix.sheet !== null && prefix.sheet.to !== null) {
     throw new Refused(
       'This formula refers to a run of sheets (like Jan:Mar), which is not built into typed formulas yet.',
