@@ -139,6 +139,18 @@ test('a font that was not measured is laid out where its pages are the same howe
   );
 });
 
+test('so is a sheet whose usual columns are wider or narrower than on most', () => {
+  const cuts = (cols: number, digits: number, font?: PrintSheet['font']): string => {
+    const plan = layOut({ ...sheet(40, cols, font ? { font } : {}), digits });
+    return plan.ok ? plan.pages.map(({ cols }) => cols.join(' ')).join(', ') : plan.why.slice(0, 45);
+  };
+  const own = 'This sheet sets its own default column width,';
+  assert.deepEqual(
+    [cuts(7, 10), cuts(9, 10), cuts(8, 10), cuts(16, 6), cuts(5, 10, { name: 'Courier', size: 10 })],
+    ['1 7', own, own, own, '1 5'],
+  );
+});
+
 test("a sheet's own lines are taken as they show", () => {
   const read = (inner: string, fitted?: ReadonlyMap<number, number>) => {
     const scan = scanSheet(`<worksheet>${inner}</worksheet>`);
@@ -172,15 +184,9 @@ test("a sheet's own lines are taken as they show", () => {
       9,
     ],
   );
-  for (const [inner, why] of [
-    [
-      '<sheetFormatPr baseColWidth="12" defaultRowHeight="15"/><sheetData><row r="1"/></sheetData>',
-      /own default column width/,
-    ],
-    ['<sheetData/>', /nothing on this sheet/],
-  ] as const) {
-    const refused = read(inner);
-    assert.match(refused.ok ? '' : refused.why, why);
-  }
+  const wide = read('<sheetFormatPr baseColWidth="12" defaultRowHeight="15"/><sheetData><row r="1"/></sheetData>');
+  assert.equal(wide.ok && wide.sheet.digits, 12);
+  const empty = read('<sheetData/>');
+  assert.match(empty.ok ? '' : empty.why, /nothing on this sheet/);
   assert.ok(read('<sheetData/><mergeCells><mergeCell ref="A1:B2"/></mergeCells>').ok);
 });

@@ -42,6 +42,9 @@ export type Refused = { readonly ok: false; readonly why: string };
 
 const refused = (why: string): Refused => ({ ok: false, why });
 
+/** What helps against either refusal: on one page nothing breaks. */
+const TILL_IT_FITS = 'Choose fewer cells to print, or turn the paper on its side, until all of it fits on one page.';
+
 export function printerFor({
   name,
   size,
@@ -50,17 +53,31 @@ export function printerFor({
   if (printer) return { ok: true, printer };
   const font = `${name ?? 'not named'}${size ? ` ${size}` : ''}`;
   return refused(
-    `This workbook's standard font is ${font}, and where Excel breaks the pages of a sheet in that font has not been measured yet, so its pages are not laid out here. Choose fewer cells to print, or turn the paper on its side, until all of it fits on one page.`,
+    `This workbook's standard font is ${font}, and where Excel breaks the pages of a sheet in that font has not been measured yet, so its pages are not laid out here. ${TILL_IT_FITS}`,
   );
 }
 
 const halfUp = (value: number): number => Math.floor(value + 0.5);
 
+type Around = readonly [likely: MeasuredPrinter, least: MeasuredPrinter, most: MeasuredPrinter];
+
 /**
- * The printer in a font that was not measured: as it ought to be, and with lines as small and as large as they could come
- * out. All that were measured lie well inside. Null where the font's digits are not known either.
+ * The printer where a sheet hangs on what was not measured: as it ought to be, and with lines as small and as large as they
+ * could come out. All that were measured lie well inside. Null where the font's digits are not known either.
  */
-function printersAround(font: StandardFont): readonly [MeasuredPrinter, ...MeasuredPrinter[]] | null {
+function printersAround({ font, digits }: PrintSheet): Around | null {
+  const known = printerFor(font);
+  const around = known.ok ? ([known.printer, known.printer, known.printer] as const) : printersAroundFont(font);
+  if (around === null || digits === undefined) return around;
+  // Excel rounds a usual column up, by less than a digit.
+  const widened = (printer: MeasuredPrinter, more: number): MeasuredPrinter => ({
+    ...printer,
+    defaultColumn: printer.defaultColumn + (digits - USUAL_DIGITS + more) * printer.digit,
+  });
+  return [widened(around[0], 0), widened(around[1], -1), widened(around[2], 1)];
+}
+
+function printersAroundFont(font: StandardFont): Around | null {
   if (!hasDigits(font)) return null;
   const digit = halfUp((digitWidth(font) / 96) * PRINTER.dpi);
   const around = (digits: number, column: number, row: number): MeasuredPrinter => {
@@ -68,6 +85,9 @@ function printersAround(font: StandardFont): readonly [MeasuredPrinter, ...Measu
   };
   return [around(digit, 8.75, PRINTER.dpi), around(digit - 1, 8.6, 288), around(digit + 1, 8.9, 324)];
 }
+
+/** What a usual column holds where the sheet does not say. */
+const USUAL_DIGITS = 8;
 
 /** Guards the floor against what a division loses. */
 const ROUNDING = 0.000000001;
@@ -114,6 +134,8 @@ export type PrintSheet = {
   readonly margins: Margins;
   readonly options: PrintOptions;
   readonly font: StandardFont;
+  /** How many digits a usual column holds, where it is not as many as on most sheets. */
+  readonly digits?: number;
 };
 
 export type Span = readonly [first: number, last: number];
@@ -226,6 +248,8 @@ export const SCALE_MAX = 400;
 /** Excel numbers pages no further. */
 const MOST_PAGES = 32_767;
 
+const OWN_WIDTH = `This sheet sets its own default column width, and where Excel breaks the pages of such a sheet has not been measured yet, so its pages are not laid out here. ${TILL_IT_FITS}`;
+
 /** `printer` lays the sheet out whatever its font. */
 export function layOut(
   sheet: PrintSheet,
@@ -233,6 +257,7 @@ export function layOut(
 ): PagePlan | Refused {
   const found = given ? { ok: true as const, printer: given } : printerFor(sheet.font);
   if (!found.ok) return surePlan(sheet) ?? found;
+  if (!given && sheet.digits !== undefined) return surePlan(sheet) ?? refused(OWN_WIDTH);
   const { printer } = found;
   const { page, margins, manual, titles } = sheet;
   if (sheet.options.headings) {
@@ -310,9 +335,9 @@ export function layOut(
   return { ok: true, scale, paper, room, printer, pages, runs };
 }
 
-/** The pages of a sheet in a font that was not measured, where they are the same however its lines come out; else null. */
+/** The pages of a sheet that hangs on what was not measured, where they are the same however its lines come out; else null. */
 function surePlan(sheet: PrintSheet): PagePlan | null {
-  const [plan, ...others] = (printersAround(sheet.font) ?? []).map(printer => layOut(sheet, { printer }));
+  const [plan, ...others] = (printersAround(sheet) ?? []).map(printer => layOut(sheet, { printer }));
   if (!plan?.ok) return null;
   const cut = ({ scale, runs }: PagePlan): string => JSON.stringify([scale, runs]);
   return others.every(one => one.ok && cut(one) === cut(plan)) ? plan : null;
@@ -372,19 +397,16 @@ export function shapeOf(
   { extent, font, fitted, heights, things = false }: ShapeFacts,
 ): { readonly ok: true; readonly sheet: PrintSheet } | Refused {
   const { format, rows, cols, merges } = scan;
-  if (format.defaultColWidth === null && format.baseColWidth !== 8) {
-    return refused(
-      'This sheet sets its own default column width, and where Excel breaks the pages of such a sheet has not been measured yet, so its pages are not laid out here.',
-    );
-  }
   if (rows.length === 0 && merges.length === 0 && !things) return refused('There is nothing on this sheet to print.');
   const widths = cols
     .map(({ min, max, width, hidden }) => {
       return { first: min, last: Math.min(max, MAX_COL), size: hidden ? 0 : (width ?? format.defaultColWidth) };
     })
     .sort((a, b) => a.first - b.first);
+  const isOwn = format.defaultColWidth === null && format.baseColWidth !== USUAL_DIGITS;
   const sheet: PrintSheet = {
     ...paper,
+    ...(isOwn ? { digits: format.baseColWidth } : {}),
     rows: heights ?? heightsOf(scan, fitted),
     cols: { usual: format.defaultColWidth, own: widths },
     extent,
