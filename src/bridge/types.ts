@@ -1016,7 +1016,8 @@ export type SheetLockOptions = {
 export type SummaryFields = {
   readonly ok: true;
   readonly ref: string;
-  readonly fields: readonly { readonly name: string; readonly kind: 'text' | 'number' }[];
+  /** What is neither may stand in the list, and is not shown: dates, and numbers in a format of their own. */
+  readonly fields: readonly { readonly name: string; readonly kind: 'text' | 'number' | 'other' }[];
 };
 
 /** What a list may not hold is refused by the cell that holds it. */

@@ -15,11 +15,31 @@ export type FieldsRead =
   | { readonly ok: true; readonly fields: readonly SummaryField[] }
   | { readonly ok: false; readonly why: string; readonly cell?: string };
 
+/** A cell of the list. */
+export type ListCell = PlainCellValue & {
+  /** The id of its number format, where that is not General. */
+  readonly format?: number;
+  /** Its number is shown as a date. */
+  readonly isDate?: boolean;
+};
+
+const kindOf = ({ kind, isDate }: ListCell): SummaryField['kind'] | null => {
+  if (kind === 's') return 'text';
+  if (kind === 'n') return isDate ? 'date' : 'number';
+  return null;
+};
+
+/** What two kinds that stand in one column are called together. */
+const both = (kinds: readonly SummaryField['kind'][]): string => {
+  const named = { date: 'dates', text: 'words', number: 'numbers' } as const;
+  return (['date', 'text', 'number'] as const).flatMap(kind => (kinds.includes(kind) ? named[kind] : [])).join(' and ');
+};
+
 const no = (why: string, cell?: string): FieldsRead => ({ ok: false, why, ...(cell === undefined ? {} : { cell }) });
 
 /** The columns of a list, row by row with its headings first. `refOf` names a cell by its place in it, from 0. */
 export function fieldsOf(
-  cells: readonly (readonly PlainCellValue[])[],
+  cells: readonly (readonly ListCell[])[],
   refOf: (row: number, col: number) => string,
 ): FieldsRead {
   const [heads, ...rows] = cells;
@@ -39,22 +59,26 @@ export function fieldsOf(
     }
     known.add(name.toLowerCase());
     const values: (string | number)[] = [];
-    const first = rows[0]![col]!.kind;
+    const { format } = rows[0]![col]!;
+    const first = kindOf(rows[0]![col]!);
+    let isAlike = true;
     for (const [row, line] of rows.entries()) {
       const value = line[col]!;
-      if (value.kind === first && (value.kind === 's' || value.kind === 'n')) {
-        values.push(value.v);
+      const kind = kindOf(value);
+      isAlike &&= value.format === format;
+      if (kind !== null && kind === first) {
+        values.push(value.v as string | number);
         continue;
       }
       const ref = refOf(row + 1, col);
       if (value.kind === 'blank') {
         return no(`${ref} is empty. A summary table of a list with empty cells is not built yet.`, ref);
       }
-      return value.kind === 's' || value.kind === 'n'
-        ? no(`Column "${name}" holds both words and numbers. A summary table of that is not built yet.`, ref)
+      return kind !== null && first !== null
+        ? no(`Column "${name}" holds both ${both([first, kind])}. A summary table of that is not built yet.`, ref)
         : no(`${ref} holds TRUE, FALSE or an error. A summary table of those is not built yet.`, ref);
     }
-    fields.push({ name, kind: first === 'n' ? 'number' : 'text', values });
+    fields.push({ name, kind: first!, values, ...(isAlike && format !== undefined ? { format } : {}) });
   }
   return { ok: true, fields };
 }

@@ -48,6 +48,9 @@ export type CacheFacts = {
   readonly uid: string;
 };
 
+/** A whole day's serial as these parts write it. */
+const dayText = (serial: number): string => new Date((serial - 25_569) * 86_400_000).toISOString().slice(0, 19);
+
 function sharedItems({ kind, values }: SummaryField, words: readonly string[] | undefined): string {
   const long = (words ?? values).some(value => typeof value === 'string' && value.length > LONG) ? ' longText="1"' : '';
   if (words) {
@@ -56,6 +59,11 @@ function sharedItems({ kind, values }: SummaryField, words: readonly string[] | 
   }
   if (kind === 'text') return `<sharedItems${long}/>`;
   const numbers = values as readonly number[];
+  if (kind === 'date') {
+    // Excel says where the dates end, not which is the last.
+    const [from, to] = [Math.min, Math.max].map(end => numbers.reduce((a, b) => end(a, b)));
+    return `<sharedItems containsSemiMixedTypes="0" containsNonDate="0" containsDate="1" containsString="0" minDate="${dayText(from!)}" maxDate="${dayText(to! + 1)}"/>`;
+  }
   const least = numbers.reduce((a, b) => Math.min(a, b));
   const greatest = numbers.reduce((a, b) => Math.max(a, b));
   const whole = numbers.every(Number.isInteger) ? ' containsInteger="1"' : '';
@@ -64,7 +72,7 @@ function sharedItems({ kind, values }: SummaryField, words: readonly string[] | 
 
 export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts): string {
   const made = fields.map((field, at) => {
-    return `<cacheField name="${escapeTextAttr(field.name)}" numFmtId="0">${sharedItems(field, axes.get(at))}</cacheField>`;
+    return `<cacheField name="${escapeTextAttr(field.name)}" numFmtId="${field.format ?? 0}">${sharedItems(field, axes.get(at))}</cacheField>`;
   });
   return [
     `${HEAD}<pivotCacheDefinition ${MAIN} xmlns:r="${OFFICE_RELS}" ${REVISED} r:id="rId1"`,
@@ -80,10 +88,12 @@ export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts)
 // ---- The records --------------------------------------------------------------------------------------------------------
 
 export function recordsPart(fields: readonly SummaryField[], axes: Axes): string {
-  const columns = fields.map(({ values }, at) => {
+  const columns = fields.map(({ kind, values }, at) => {
     const places = new Map(axes.get(at)?.map((word, place) => [word, place]));
     return values.map(value => {
-      if (typeof value === 'number') return `<n v="${numberText(value)}"/>`;
+      if (typeof value === 'number') {
+        return kind === 'date' ? `<d v="${dayText(value)}"/>` : `<n v="${numberText(value)}"/>`;
+      }
       const place = places.get(value);
       return place === undefined ? `<s v="${escapeTextAttr(value)}"/>` : `<x v="${place}"/>`;
     });
@@ -113,14 +123,15 @@ export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: 
   const { down, across, value } = layout;
   const { order, rows, cols, width, height } = laid;
   const place = { top: corner.row, left: corner.col, bottom: corner.row + height - 1, right: corner.col + width - 1 };
-  const pivotFields = fields.map((_, at) => {
+  const pivotFields = fields.map(({ kind, format }, at) => {
     const items = order.get(at);
     if (items) {
       const listed = items.map(item => `<item x="${item}"/>`).join('');
       const axis = down.includes(at) ? 'axisRow' : 'axisCol';
       return `<pivotField axis="${axis}" showAll="0"><items count="${items.length + 1}">${listed}<item t="default"/></items></pivotField>`;
     }
-    return at === value.field ? '<pivotField dataField="1" showAll="0"/>' : '<pivotField showAll="0"/>';
+    if (at === value.field) return '<pivotField dataField="1" showAll="0"/>';
+    return `<pivotField${kind === 'text' || format === undefined ? '' : ` numFmtId="${format}"`} showAll="0"/>`;
   });
   const rowItems = rows.map(({ depth, item }) => `<i${depth === 1 ? ' r="1"' : ''}>${itemAt(item)}</i>`);
   const colItems = cols.map(({ item }) => `<i>${itemAt(item ?? 0)}</i>`);

@@ -100,8 +100,11 @@ export type ThingPlace = {
 /** One column of a summary table's list. */
 export type SummaryField = {
   readonly name: string;
-  readonly kind: 'text' | 'number';
+  readonly kind: 'text' | 'number' | 'date';
+  /** Dates as their serials. */
   readonly values: readonly (string | number)[];
+  /** The id of the number format that all its cells have, where that is not General. */
+  readonly format?: number;
 };
 
 /** What a summary table shows; fields by their place in the list, from 0. */

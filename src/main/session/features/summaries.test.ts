@@ -62,16 +62,68 @@ test('one cell stands for the filled cells round it, and a cell in the way is na
     'A summary table of more than 20,000 rows or 100 columns is not built yet.',
     undefined,
   ]);
-  session.type(0, 'D4', '1/2/2026');
+  const cases: readonly (readonly [typed: string, why: string])[] = [
+    ['1/2/2026', 'Column "Sales" holds both dates and numbers. A summary table of that is not built yet.'],
+    ['1/2/2026 10:30', 'D4 holds a time. A summary table of a list with times is not built yet.'],
+    ['10:30', 'D4 holds a time. A summary table of a list with times is not built yet.'],
+    [
+      '1/2/1900',
+      'D4 holds a date from before March 1900, or one counted in another way. A summary table of a list with those is not built yet.',
+    ],
+  ];
+  for (const [text, why] of cases) {
+    session.type(0, 'D4', text);
+    assert.deepEqual(refusal('B2'), [why, 'D4'], text);
+  }
+  session.type(0, 'D4', '7');
+  session.format(0, 'D4', 'numFmtCode', '0.000" kg"');
   assert.deepEqual(refusal('B2'), [
-    'D4 holds a date or a time. A summary table of dates or times is not built yet.',
+    'D4 has a number format made since this workbook was opened. Save it and open it again, and a summary table can be made of it.',
     'D4',
   ]);
-  session.format(0, 'D4', 'numFmt', 2);
-  assert.deepEqual(refusal('B2'), [
-    'D4 has a number format of its own. A summary table of a list with formats is not built yet.',
-    'D4',
-  ]);
+});
+
+test('dates and formats may stand beside what is shown, and are written down as they are', t => {
+  const session = typed(sessionOver(join(folderFor(t), 'Sales.xlsx'), newWorkbook(), options));
+  for (const [ref, text] of Object.entries({ E2: 'Sold', E3: '12/30/2025', E4: '1/2/2026', E5: '1/1/2026' })) {
+    session.type(0, ref, text);
+  }
+  for (const [ref, text] of Object.entries({ F2: 'Share', F3: '5%', F4: '7%', F5: '9%' })) session.type(0, ref, text);
+  session.format(0, 'B2:B5', 'numFmt', 49);
+  const list = session.summaryList(0, 'B2');
+  assert.deepEqual(list.ok && list.fields.map(({ kind }) => kind), ['text', 'text', 'number', 'other', 'other']);
+  const refused = (layout: Partial<SummaryRequest>) => {
+    const answer = session.makeSummary(0, 'B2:F5', { ...SUM, ...layout });
+    return answer.ok ? 'made' : answer.why;
+  };
+  assert.deepEqual(
+    [
+      refused({ down: [3] }),
+      refused({ value: { field: 3, count: true } }),
+      refused({ value: { field: 4, count: false } }),
+      refused({}),
+    ],
+    [
+      '"Sold" holds dates. Dates down the side or across the top are not built yet.',
+      '"Sold" holds dates. Adding them up or counting them is not built yet.',
+      '"Share" has a number format of its own. Adding it up or counting it is not built yet: give its cells the format General first.',
+      'made',
+    ],
+  );
+  const part = (name: string) => session.rail?.parts().get(`xl/pivot${name}1.xml`)?.text() ?? '';
+  const cached = part('Cache/pivotCacheDefinition');
+  assert.match(cached, /<cacheField name="Region" numFmtId="49"><sharedItems count="2">/);
+  assert.match(
+    cached,
+    /name="Sold" numFmtId="14"><sharedItems containsSemiMixedTypes="0" containsNonDate="0" containsDate="1" containsString="0" minDate="2025-12-30T00:00:00" maxDate="2026-01-03T00:00:00"\/>/,
+  );
+  assert.match(cached, /name="Share" numFmtId="9"><sharedItems [^>]*minValue="0.05"/);
+  assert.match(part('Cache/pivotCacheRecords'), /<n v="6"\/><d v="2025-12-30T00:00:00"\/><n v="0.05/);
+  assert.match(
+    part('Tables/pivotTable'),
+    /<pivotField dataField="1" showAll="0"\/><pivotField numFmtId="14" showAll="0"\/><pivotField numFmtId="9" showAll="0"\/>/,
+  );
+  assert.equal(session.save().saved, true);
 });
 
 test('a layout that is not built is refused in its sentence', t => {
@@ -164,7 +216,7 @@ test('made, taken back, brought back with its title, and the same to the last le
 });
 
 /** The tables that a list of the workbook can be laid out as. */
-function layoutsOf(fields: readonly { readonly kind: 'text' | 'number' }[]): readonly SummaryRequest[] {
+function layoutsOf(fields: readonly { readonly kind: string }[]): readonly SummaryRequest[] {
   const places = (kind: 'text' | 'number') => fields.flatMap((field, at) => (field.kind === kind ? at : []));
   const [[first, second], [number]] = [places('text'), places('number')];
   if (first === undefined) return [];

@@ -4,14 +4,13 @@
  */
 import { randomUUID } from 'node:crypto';
 import type { SummaryFields, SummaryRefusal } from '../../../bridge/types.ts';
-import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
 import { meets, wholeKind } from '../../../xlsx/rail/areas.ts';
 import { olderBlocks } from '../../../xlsx/rail/frame.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
 import { parseRange } from '../../../xlsx/read/sheet.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { colName } from '../../../xlsx/read/view.ts';
-import { fieldsOf } from '../../../xlsx/things/summary.ts';
+import { fieldsOf, type ListCell } from '../../../xlsx/things/summary.ts';
 import type { SummaryField, SummaryRequest } from '../../../xlsx/things/types.ts';
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
 import { newId } from '../../../xlsx/tools/threads.ts';
@@ -69,23 +68,23 @@ function listAt(session: SessionState, index: number, range: string): List | Sum
 
 const isOneCell = ({ top, left, bottom, right }: Area): boolean => top === bottom && left === right;
 
-const BLANK: PlainCellValue = { kind: 'blank', v: null };
+const BLANK: ListCell = { kind: 'blank', v: null };
 
-/** What the list's cells hold, row by row, or the first that has a look or a format of its own. */
+/** What the list's cells hold, row by row, or the first that cannot stand in one. */
 function cellsIn(
   session: SessionState,
   index: number,
   key: SheetKey,
   area: Area,
-): readonly (readonly PlainCellValue[])[] | SummaryRefusal {
+): readonly (readonly ListCell[])[] | SummaryRefusal {
   const { prep, hand } = session;
   const rail = railOf(session);
   const part = rail.sheetInfo(key)?.part ?? '';
   const width = area.right - area.left + 1;
-  const rows = Array.from({ length: area.bottom - area.top + 1 }, () => new Array<PlainCellValue>(width).fill(BLANK));
+  const rows = Array.from({ length: area.bottom - area.top + 1 }, () => new Array<ListCell>(width).fill(BLANK));
   // What is worked out by hand shows answers from before, and an array's cells do not say that they are part of it.
   const askAll = hand !== null || olderBlocks(rail.state, part).some(block => meets(block.area, area));
-  const formats = new Map<number, string | null>();
+  const formats = new Map<number, CellFormat>();
   let refusal: SummaryRefusal | null = null;
   eachHeld(prep, index, area, (row, col, s, value) => {
     if (refusal !== null) return;
@@ -93,7 +92,7 @@ function cellsIn(
       const ref = `${colName(col)}${row}`;
       refusal = refusedAt(ref, `${ref} ${why}`);
     };
-    let held: PlainCellValue;
+    let held: ListCell;
     if (askAll || value === null) {
       const content = rail.contentAt(key, row, col);
       if (content.why !== undefined) {
@@ -103,10 +102,18 @@ function cellsIn(
       held = content.shown;
     } else held = typeof value === 'number' ? { kind: 'n', v: value } : { kind: 's', v: value };
     if (held.kind === 'blank') return;
-    const format = formats.has(s) ? formats.get(s) : formatWords(session, s);
-    formats.set(s, format ?? null);
-    if (format) refuse(format);
-    else rows[row - area.top]![col - area.left] = held;
+    // A heading is its words, whatever its format.
+    if (row > area.top) {
+      const format = formats.get(s) ?? formatIn(session, s);
+      formats.set(s, format);
+      const problem = formatProblem(session, held, format);
+      if (problem) {
+        refuse(problem);
+        return;
+      }
+      if (format.id !== 0) held = { ...held, format: format.id, isDate: format.isDate };
+    }
+    rows[row - area.top]![col - area.left] = held;
   });
   return refusal ?? rows;
 }
@@ -116,23 +123,51 @@ const oddWords = (why: string): string =>
     ? 'holds words in more than one look. A summary table of that is not built yet.'
     : 'is worked out together with other cells. A summary table of that is not built yet.';
 
-/** What is said of a cell with a number format of its own; null for a General one. */
-function formatWords({ prep }: SessionState, s: number): string | null {
+type CellFormat = { readonly id: number; readonly isDate: boolean; readonly isTime: boolean };
+
+function formatIn({ prep }: SessionState, s: number): CellFormat {
   const { id, code } = numberFormatOf(prep, s);
-  if (id === 0) return null;
   const { date, time } = dateOrTime(code);
-  return date || time
-    ? 'holds a date or a time. A summary table of dates or times is not built yet.'
-    : 'has a number format of its own. A summary table of a list with formats is not built yet.';
+  return { id, isDate: date, isTime: time && !date };
+}
+
+/** The first id of a format that a file has to spell out. */
+const FIRST_OWN = 164;
+/** 1 March 1900, before which days are counted in two ways, and the last day but one that Excel has. */
+const [FIRST_DAY, LAST_DAY] = [61, 2_958_464];
+
+/** Why a value cannot be written down with its format, or null. */
+function formatProblem(
+  session: SessionState,
+  { kind, v }: ListCell,
+  { id, isDate, isTime }: CellFormat,
+): string | null {
+  if (kind === 'n' && (isTime || (isDate && !Number.isInteger(v)))) {
+    return 'holds a time. A summary table of a list with times is not built yet.';
+  }
+  if (kind === 'n' && isDate && (v < FIRST_DAY || v > LAST_DAY || session.book.date1904)) {
+    return 'holds a date from before March 1900, or one counted in another way. A summary table of a list with those is not built yet.';
+  }
+  // One made here goes when its change is taken back, and the table would name it still.
+  return id >= FIRST_OWN && !railOf(session).reader.styles.numFmts.has(id)
+    ? 'has a number format made since this workbook was opened. Save it and open it again, and a summary table can be made of it.'
+    : null;
 }
 
 function summaryList(session: SessionState, index: number, range: string): SummaryFields | SummaryRefusal {
   const list = listAt(session, index, range);
   if (!list.ok) return list;
-  return { ok: true, ref: list.ref, fields: list.fields.map(({ name, kind }) => ({ name, kind })) };
+  const fields = list.fields.map(field => {
+    const kind = field.kind === 'date' || isFormatted(field) ? 'other' : field.kind;
+    return { name: field.name, kind } as const;
+  });
+  return { ok: true, ref: list.ref, fields };
 }
 
 // ---- The table --------------------------------------------------------------------------------------------------------------
+
+/** Whether its totals would take its cells' format, as Excel's do. */
+const isFormatted = ({ kind, format }: SummaryField): boolean => kind === 'number' && format !== undefined;
 
 /** Why a table cannot be laid out so, or null; a field that is not in the list is none. */
 function layoutProblem(fields: readonly SummaryField[], { down, across, value }: SummaryRequest): string | null {
@@ -148,8 +183,16 @@ function layoutProblem(fields: readonly SummaryField[], { down, across, value }:
   if (numbers !== undefined) {
     return `"${fieldAt(numbers)!.name}" holds numbers. Numbers down the side or across the top are not built yet.`;
   }
+  const date = sides.find(at => fieldAt(at)?.kind === 'date');
+  if (date !== undefined) {
+    return `"${fieldAt(date)!.name}" holds dates. Dates down the side or across the top are not built yet.`;
+  }
   const field = fieldAt(value.field);
   if (!field) return 'Choose the field whose entries are added up or counted.';
+  if (field.kind === 'date') return `"${field.name}" holds dates. Adding them up or counting them is not built yet.`;
+  if (isFormatted(field)) {
+    return `"${field.name}" has a number format of its own. Adding it up or counting it is not built yet: give its cells the format General first.`;
+  }
   if (sides.includes(value.field)) {
     return `"${field.name}" is down the side or across the top already. Adding it up or counting it there too is not built yet.`;
   }
