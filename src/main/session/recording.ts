@@ -39,7 +39,7 @@ function start(
   const bytes = projectIn(session);
   if (typeof bytes === 'string') {
     return refused(
-      'A workbook without macros (.xlsx) cannot keep one. Save it as a workbook with macros (.xlsm), then record.',
+      'A workbook without macros cannot keep one. Record a first one in Excel and save it there as a workbook with macros (.xlsm), then record here.',
     );
   }
   const project = readProject(bytes);

@@ -181,6 +181,14 @@ test('dates and times in a General cell', () => {
     text(' 24/10/2026 '),
   ]);
   check([['24 Oct 2026 10:30', ['n', 46319.4375]]], general, { ...british, coerce: true });
+
+  // What is advised instead is read as the day that was meant.
+  for (const order of ['dmy', 'mdy'] as const) {
+    const here = { ...british, locale: { ...british.locale, order } };
+    const answer = interpret('24 Oct 2026 10:30', general, here);
+    const advised = /Type it as (.*?),/.exec(('refused' in answer && answer.refused) || '')?.[1] ?? '';
+    check([[advised, ['n', 46319.4375, 22]]], general, here);
+  }
 });
 
 test('serials count the day that never was', () => {

@@ -7,6 +7,7 @@
  */
 
 import type {
+  DateOrder,
   FormatCategory,
   NumberReading,
   PlainCellValue,
@@ -33,9 +34,10 @@ export const REFUSE_FORMULA =
   'This starts with "=", so Excel takes it as a formula — it cannot be typed as a value. To keep it as text, start it with an apostrophe.';
 /** Callers know this refusal by its text. */
 export const REFUSE_SIGN_FORMULA =
-  'Excel takes this as a formula because it starts with + or -. Start it with "=" to type it as one, or with an apostrophe to keep it as text.';
-const REFUSE_NAMED_DATE_TIME =
-  "A date with the month's name and a time together cannot be typed yet. Type it as 24/10/2026 10:30, or put the time in a cell of its own. To keep it as text, start it with an apostrophe.";
+  'Excel takes this as a formula because it starts with +, - or @. Start it with "=" to type it as one, or with an apostrophe to keep it as text.';
+/** Advised is a way of typing it that this computer reads as that day. */
+const refuseNamedDateTime = (order: DateOrder): string =>
+  `A date with the month's name and a time together cannot be typed yet. Type it as ${order === 'dmy' ? '24/10/2026' : '2026-10-24'} 10:30, or put the time in a cell of its own. To keep it as text, start it with an apostrophe.`;
 
 /** Typed in any letter case, and what is stored. */
 const ERRORS: ReadonlyMap<string, string> = new Map([
@@ -146,9 +148,10 @@ function numberLike(input: string, id: number, category: FormatCategory, options
   const time = timeOf(input);
   if (time) return time.overflow ? plainNumber(time.fraction) : number(time.fraction, time.fmt, 'time');
 
-  const date = dateOf(input, { today, date1904, order: locale?.order ?? 'dmy', points: locale?.points });
+  const order = locale?.order ?? 'dmy';
+  const date = dateOf(input, { today, date1904, order, points: locale?.points });
   if (date?.fmt === 'unasked') {
-    return coerce ? stored({ kind: 'n', v: date.value }) : { refused: REFUSE_NAMED_DATE_TIME };
+    return coerce ? stored({ kind: 'n', v: date.value }) : { refused: refuseNamedDateTime(order) };
   }
   if (date) return date.fmt === 0 ? plainNumber(date.value) : number(date.value, date.fmt, 'date');
   return null;

@@ -331,7 +331,7 @@ export async function macrosLive(kit: FamilyKit): Promise<void> {
     const [, pressed] = await record(() => true);
     say(
       said ===
-        'A workbook without macros (.xlsx) cannot keep one. Save it as a workbook with macros (.xlsm), then record.' &&
+        'A workbook without macros cannot keep one. Record a first one in Excel and save it there as a workbook with macros (.xlsm), then record here.' &&
         pressed === 'false',
       '⛔ a workbook that cannot keep macros records none',
       said,
