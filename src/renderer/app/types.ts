@@ -150,7 +150,8 @@ export type PageState = {
   } | null;
   /** The tab position whose menu or palette is open. */
   tabMenu: number | null;
-  linesMenu: 'cell' | 'row' | 'col' | null;
+  /** What the menu of a right-click is about. */
+  linesMenu: 'cell' | 'row' | 'col' | 'thing' | null;
 
   /** A zoom, and a place of the window on the sheet, not told to the main process yet; 0 for none. */
   zoomTimer: number;

@@ -344,9 +344,15 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     }
   }
 
-  /** The keyboard's menu is about what is chosen, and stands beside the active cell, wherever the mouse is. */
+  /** The keyboard's menu is about what is chosen, and stands on the thing or beside the active cell, wherever the mouse is. */
   function keyboardMenu(): void {
     if (state.view === null) return;
+    const frame = state.thing && host.querySelector('.g-thing-frame')?.getBoundingClientRect();
+    if (state.thing && frame) {
+      const [x, y] = [frame.left + frame.width / 2, frame.top + frame.height / 2];
+      options.onThing?.({ how: 'menu', id: state.thing.id, x, y });
+      return;
+    }
     selecting.revealSelection();
     const { row, col } = selecting.activeCell();
     const { left, top, width, height } = tools.cellBox(row, col)!;
@@ -370,7 +376,13 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot === null || spot.on === 'corner') return;
     event.preventDefault();
-    // The menu is the cells' own, and so is what is chosen in it.
+    const thing = state.held[thingUnder(event)?.n ?? -1]?.id;
+    if (typeof thing === 'number') {
+      takeFocus();
+      things.chooseThing(thing);
+      options.onThing?.({ how: 'menu', id: thing, x: event.clientX, y: event.clientY });
+      return;
+    }
     things.chooseThing(null);
     const block = selecting.range();
     if (spot.on === 'col') {

@@ -121,6 +121,8 @@ export type ThingRequest =
     }
   /** Words begun on the keys, a character at a time. */
   | { readonly how: 'typed'; readonly id: number; readonly text: string }
+  /** Its own menu is wanted, at a place in window pixels. */
+  | { readonly how: 'menu'; readonly id: number; readonly x: number; readonly y: number }
   | { readonly how: 'remove' | 'open' | 'nudge'; readonly id: number };
 
 /** Where a split bar was let go: the whole lines before it, and device pixels where it ended part way into a line. */

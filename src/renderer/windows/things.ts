@@ -6,11 +6,14 @@ import type { ActionName } from '../../bridge/actions.ts';
 import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { nameChosen } from '../app/cells/chosencell.ts';
-import { type Chosen, change, read } from '../app/command.ts';
+import { menuItem, openMenuAt } from '../app/cells/linesmenu.ts';
+import { type Chosen, change, changeable, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
-import { $ } from '../app/elements.ts';
+import { $, el } from '../app/elements.ts';
 import { linesBox } from '../app/inputs.ts';
 import { note } from '../app/note.ts';
+import { swatch } from '../app/ribbon/colours.ts';
+import { LISTS } from '../app/ribbon/lists.ts';
 import { gridNow, gridOf } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { Carried, Feature } from '../app/types.ts';
@@ -93,9 +96,43 @@ function asked(request: ThingRequest): void {
         'Moving a picture or shape with the arrow keys is not built yet: drag it, or press Escape to choose the cell again.',
       );
       break;
+    case 'menu':
+      void openThingMenu(request);
+      break;
     case 'typed':
       void writeIn(request.id, request.text);
   }
+}
+
+// ---- Its menu ---------------------------------------------------------------------------------------------------------
+
+/** The colours as small fields, the one it has marked; before them the theme's. */
+function colourItems(fill: string | null): readonly HTMLElement[] {
+  const fields = el('div', 'cv-swatches');
+  const others: HTMLElement[] = [];
+  for (const [name, action] of LISTS['thing-colour'].items) {
+    const hex = /[0-9a-f]{6}$/.exec(action)?.[0];
+    if (hex) fields.append(swatch(action, { hex, name }, {}, fill?.toLowerCase() === hex));
+    else others.push(menuItem([name, action, 'highlighter']));
+  }
+  return [...others, fields];
+}
+
+async function openThingMenu({ id, x, y }: Extract<ThingRequest, { how: 'menu' }>): Promise<void> {
+  if (!changeable()) return;
+  const found = await read(({ book, sheet }) => qor.thingAt(book, sheet, id), 'That has no menu here.');
+  if (!found || chosenId() !== id) return;
+  const { thing, editable, why } = found;
+  if (!editable) {
+    refuse(why ?? 'That cannot be changed here.');
+    return;
+  }
+  const own = isOwn(thing);
+  openMenuAt({ on: 'thing', x, y }, [
+    ...(thing.kind === 'chart' ? [[menuItem(['Its title…', 'thing-words', 'pen'])]] : []),
+    ...(own ? [[menuItem(['Its words…', 'thing-words', 'pen'])], colourItems(thing.fill)] : []),
+    [menuItem(['Take it away', 'thing-remove', 'trash'])],
+  ]);
 }
 
 // ---- The Words window -------------------------------------------------------------------------------------------------

@@ -112,12 +112,31 @@ test('cells are never copied for the thing that is chosen over them', async () =
     await until(`document.getElementById('edit-note-text').textContent.startsWith('${said}')`);
     assert.equal(await run('__calvora.copying'), null);
   }
-  // The menu that a right-click opens is the cells' own.
+  // A right-click on a cell is about that cell.
   await pressCell(3, 2, { button: 'right' });
   await press('#lines-menu [data-action="copy"]');
   await until('__calvora.copying?.area.top === 3');
   assert.equal(await run('__calvora.grid.chosenThing()'), null);
   await key('Escape');
+});
+
+test('a right-click on a thing, and the keys for it, open a menu of its own', async () => {
+  const items = `[...document.querySelectorAll('#lines-menu .cv-tab-menu-item')].map(item => item.textContent).join('|')`;
+  const opens = async (own: string) => {
+    await until(`__calvora.linesMenu === 'thing'`);
+    assert.equal(await run(items), own);
+  };
+  const shape = 'Its words…|Theme colour|Take it away';
+  await press(THING, { button: 'right' });
+  await opens(shape);
+  await press('#lines-menu [data-action="thing-fill-c00000"]');
+  await until('__calvora.linesMenu === null');
+  await key('F10', { shift: true });
+  await opens(shape);
+  assert.equal(await run(`document.querySelector('#lines-menu [aria-pressed="true"]')?.title`), 'Dark red');
+  await key('Escape');
+  assert.notEqual(await run('__calvora.grid.chosenThing()'), null);
+  await key('z', { ctrl: true });
 });
 
 test('saved and opened again, things lie where they lay', async () => {

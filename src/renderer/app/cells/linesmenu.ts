@@ -1,4 +1,4 @@
-/** Rows and columns inserted and deleted, and the menu a right-click opens over cells and headings. */
+/** Rows and columns inserted and deleted, and the menu a right-click opens: over cells and headings this one. */
 import type { Axis } from '../../../bridge/types.ts';
 import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
 import { arrowKeys } from '../arrows.ts';
@@ -94,27 +94,34 @@ export function linesItems({ on, block }: Pick<ContextRequest, 'on' | 'block'>):
   ];
 }
 
-function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>): void {
-  if (state.sheetView === null || !changeable()) return;
+export function menuItem([words, action, drawing, data]: Item): HTMLElement {
+  const item = button(words, action, data, 'cv-tab-menu-item');
+  item.role = 'menuitem';
+  item.prepend(icon(drawing));
+  return item;
+}
+
+/** Opens the menu of a right-click at a place in the window, its groups with a line between them. */
+export function openMenuAt(
+  { on, x, y }: { readonly on: typeof state.linesMenu; readonly x: number; readonly y: number },
+  groups: readonly (readonly HTMLElement[])[],
+): void {
   closeMenu();
   closeTabMenu();
   closeLinesMenu();
-  const drawn = linesItems(request).flatMap((group, at) => [
-    ...(at > 0 ? [el('div', 'cv-menu-sep')] : []),
-    ...group.map(([words, action, drawing, data]) => {
-      const item = button(words, action, data, 'cv-tab-menu-item');
-      item.role = 'menuitem';
-      item.prepend(icon(drawing));
-      return item;
-    }),
-  ]);
   const menu = $('lines-menu');
-  menu.replaceChildren(...drawn);
+  menu.replaceChildren(...groups.flatMap((group, at) => (at > 0 ? [el('div', 'cv-menu-sep'), ...group] : group)));
   menu.hidden = false;
-  menu.style.left = `${Math.max(EDGE, Math.min(request.x, window.innerWidth - menu.offsetWidth - EDGE))}px`;
-  menu.style.top = `${Math.max(EDGE, Math.min(request.y, window.innerHeight - menu.offsetHeight - EDGE))}px`;
-  state.linesMenu = request.on;
+  menu.style.left = `${Math.max(EDGE, Math.min(x, window.innerWidth - menu.offsetWidth - EDGE))}px`;
+  menu.style.top = `${Math.max(EDGE, Math.min(y, window.innerHeight - menu.offsetHeight - EDGE))}px`;
+  state.linesMenu = on;
   menu.querySelector<HTMLElement>('button:not(:disabled)')?.focus();
+}
+
+function openLinesMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y'>): void {
+  if (state.sheetView === null || !changeable()) return;
+  const groups = linesItems(request).map(group => group.map(menuItem));
+  openMenuAt(request, groups);
 }
 
 // --- Keys the grid hands on ----------------------------------------------------------------------------------------

@@ -5,7 +5,7 @@ import { button, el } from '../elements.ts';
 type Data = Readonly<Record<string, string | number>>;
 
 /** `now` marks the one that is chosen. */
-function swatch(action: string, { hex, name }: NamedColour, data: Data = { hex }, now?: boolean): HTMLElement {
+export function swatch(action: string, { hex, name }: NamedColour, data: Data = { hex }, now?: boolean): HTMLElement {
   const made = button('', action, data, 'cv-swatch');
   made.style.backgroundColor = `#${hex.replace('#', '')}`;
   made.title = name;
