@@ -60,10 +60,18 @@ export function refuseCrowded(entry: string, content: Uint8Array): void {
     ? Buffer.from(decodePart(content).text)
     : Buffer.from(content.buffer, content.byteOffset, content.byteLength);
   const cells = bytes.indexOf('sheetData');
-  const past = cells < 0 ? -1 : bytes.indexOf('sheetData>', cells + 1);
+  const past = cells < 0 ? -1 : pastCells(bytes, cells + 'sheetData'.length);
   const found = new Map<string, number>();
   countTags(bytes, 0, past < 0 ? bytes.length : cells, found);
   if (past >= 0) countTags(bytes, past, bytes.length, found);
+}
+
+const CLOSE = 'sheetData>';
+
+/** Looked for by its last letters, as long as they stand nowhere else: its first is in every other tag. */
+function pastCells(bytes: Buffer, from: number): number {
+  const at = bytes.indexOf('Data>', from) + 'Data>'.length - CLOSE.length;
+  return at >= from && bytes.toString('latin1', at, at + CLOSE.length) === CLOSE ? at : bytes.indexOf(CLOSE, from);
 }
 
 function countTags(bytes: Buffer, from: number, to: number, found: Map<string, number>): void {

@@ -102,3 +102,42 @@ export const bareRow = (own: string | null): RowSaid => ({
   collapsed: false,
   own,
 });
+
+/** So many different ones are remembered; a sheet has a handful. */
+const MOST_HEADS = 500;
+
+/**
+ * What rows say in their start tags, by what follows the number there. Nearly all rows of a sheet end their tags in one of
+ * a few ways, and each is read once.
+ */
+export class RowHeads {
+  readonly #said = new Map<string, RowSaid>();
+  #last = '">';
+  #lastSaid: RowSaid;
+
+  constructor(own: string | null) {
+    this.#lastSaid = bareRow(own);
+    this.#said.set(this.#last, this.#lastSaid);
+  }
+
+  /** How long what was last found is, to the end of the tag. */
+  get length(): number {
+    return this.#last.length;
+  }
+
+  /** `at` is where the quote after a row's number stands. Null for what was not read before. */
+  find(text: string, at: number): RowSaid | null {
+    if (text.startsWith(this.#last, at)) return this.#lastSaid;
+    const head = text.slice(at, text.indexOf('>', at) + 1);
+    const said = this.#said.get(head);
+    if (said === undefined) return null;
+    this.#last = head;
+    this.#lastSaid = said;
+    return said;
+  }
+
+  /** Not for one that says a number again. */
+  keep(head: string, said: RowSaid): void {
+    if (this.#said.size < MOST_HEADS && !/\sr\s*=/.test(head)) this.#said.set(head, said);
+  }
+}

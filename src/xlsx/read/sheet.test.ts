@@ -50,6 +50,25 @@ describe('a sheet', () => {
     );
   });
 
+  test('tells rows apart whose tags end alike, and ends them where they end', () => {
+    const [first, second] = ['<c r="A1" t="str"><v>now> and </row ></v></c>', '<c r="A4"><v>4</v></c>'];
+    const text = sheetOf(
+      `<row r="1" ht="20">${first}</row><row r="2" ht="20"/><row r="4" ht="20">${second}</row><row r="5"></row><row r="6" ht="20"/><row r="7" hidden="1" r="9"/><row r="8" hidden="1" r="9"/>`,
+    );
+    assert.deepEqual(
+      scanSheet(text).rows.map(({ r, empty, height, start, end }) => [r, empty, height, text.slice(start, end)]),
+      [
+        [1, false, 20, first],
+        [2, true, 20, ''],
+        [4, false, 20, second],
+        [5, false, null, ''],
+        [6, true, 20, ''],
+        [9, true, null, ''],
+        [9, true, null, ''],
+      ],
+    );
+  });
+
   test('gives each cell its value, formula and inline text, however they are written', () => {
     const text = sheetOf(
       `<row r="1"><c r="A1" s="2"><v>1</v></c><c r="B1"><f>A1&amp;"x"</f><v>1x</v></c><c r="C1"><v/></c><c r="D1" t="e" vm="1"><f t="shared" si="0"/><v>#N/A</v></c><col/><c r="E1" t="inlineStr"><is><t>a</t></is></c><c r="F1"> <x:v>7</x:v></c><c r="G1"><v>8</row>`,

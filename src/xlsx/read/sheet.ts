@@ -7,7 +7,7 @@
  */
 import { firstHolding, firstNot } from './ordered.ts';
 import { ADDRESS, newPlainCell, PLAIN_FORMULA, readPlainTag } from './plaincells.ts';
-import { bareRow, rowsInTurn, saysSame, withHead } from './rows.ts';
+import { RowHeads, type RowSaid, rowsInTurn, saysSame, withHead } from './rows.ts';
 import {
   attr,
   closeOf,
@@ -111,9 +111,18 @@ export function scanAround(before: ScannedSheet, around: string, place: number):
   return { ...before, ...scanHead(around, table.start), ...scanTail(around, place) };
 }
 
+/**
+ * Where an end tag written in the plain form begins; -1 for none. An engine looks for a text by its first letter, and "<"
+ * stands everywhere: the last letter of the name hardly ever does.
+ */
+function closeAfter(text: string, close: string, from: number): number {
+  const at = text.indexOf(close.slice(-2), from) + 2 - close.length;
+  return at >= from && text.startsWith(close, at) ? at : text.indexOf(close, from);
+}
+
 /** Where an element's end tag begins; -1 for none. XML allows white space within one, though hardly anybody writes it. */
 function endTagAfter(text: string, name: string, from: number): number {
-  const plain = text.indexOf(`</${name}>`, from);
+  const plain = closeAfter(text, `</${name}>`, from);
   if (plain >= 0) return plain;
   const spaced = new RegExp(`</${name}\\s+>`, 'g');
   spaced.lastIndex = from;
@@ -285,18 +294,6 @@ const prefixed = (prefix: string, name: string): string => (prefix === '' ? name
 
 const NUMBER_IS = ' r="';
 
-/** The number of a row whose start tag says nothing else, from what follows its name; 0 for any other. */
-function bareNumber(text: string, from: number): number {
-  if (!text.startsWith(NUMBER_IS, from)) return 0;
-  let number = 0;
-  for (let at = from + NUMBER_IS.length; ; at++) {
-    const code = text.charCodeAt(at);
-    if (code === 0x22) return number <= MAX_ROW && text.charCodeAt(at + 1) === 0x3e ? number : 0;
-    if (!(code >= 0x30 && code <= 0x39) || number > MAX_ROW) return 0;
-    number = number * 10 + code - 0x30;
-  }
-}
-
 /** The rows that begin in [from, to); `before` is the number of the row before them. */
 function scanRows(
   text: string,
@@ -308,47 +305,59 @@ function scanRows(
 ): RowEntry[] {
   const rows: RowEntry[] = [];
   const make = rowsInTurn();
-  const bare = bareRow(own);
+  const heads = new RowHeads(own);
   const open = `<${prefixed(prefix, 'row')}`;
   const close = `</${prefixed(prefix, 'row')}>`;
   let last = before;
   // A sheet has no more rows than this, whatever a hostile file lists.
   for (let at = text.indexOf(open, from); at >= 0 && at < to && rows.length < MAX_ROW; at = text.indexOf(open, at)) {
-    const number = bareNumber(text, at + open.length);
-    if (number > 0) {
-      const start = text.indexOf('>', at) + 1;
-      const found = text.indexOf(close, start);
-      const end = found >= 0 && found < to ? found : to;
-      rows.push(make(number, at, start, end, bare));
-      last = number;
-      at = end + close.length;
-      continue;
+    let number = 0;
+    let past = at + open.length;
+    if (text.startsWith(NUMBER_IS, past)) {
+      past += NUMBER_IS.length;
+      for (let digit = digitAt(text, past); digit >= 0 && number <= MAX_ROW; digit = digitAt(text, ++past)) {
+        number = number * 10 + digit;
+      }
     }
-    const tag = endsName(text.charCodeAt(at + open.length)) ? readTag(text, at) : null;
-    if (tag === null) {
-      at += open.length;
-      continue;
+    let said = number > 0 && number <= MAX_ROW ? heads.find(text, past) : null;
+    let start = past + heads.length;
+    if (said === null) {
+      const tag = endsName(text.charCodeAt(at + open.length)) ? readTag(text, at) : null;
+      if (tag === null) {
+        at += open.length;
+        continue;
+      }
+      start = tag.end;
+      said = saidIn(tag, own);
+      if (numberAttr(tag, 'r') === number) heads.keep(text.slice(past, start), said);
+      number = numberAttr(tag, 'r') || last + 1;
     }
-    const found = tag.empty ? tag.end : text.indexOf(close, tag.end);
+    const found = said.empty ? start : closeAfter(text, close, start);
     const end = found >= 0 && found < to ? found : to;
-    at = tag.empty ? tag.end : end + close.length;
-    const written = tag.attrs.get('r');
-    last = numberAttr(tag, 'r') || last + 1;
-    const said = {
-      empty: tag.empty,
-      explicit: written !== undefined,
-      height: numberAttr(tag, 'ht'),
-      customHeight: flagAttr(tag, 'customHeight'),
-      hidden: flagAttr(tag, 'hidden'),
-      style: flagAttr(tag, 'customFormat') ? (numberAttr(tag, 's') ?? 0) : null,
-      outlineLevel: numberAttr(tag, 'outlineLevel') ?? 0,
-      collapsed: flagAttr(tag, 'collapsed'),
-      own,
-    };
-    rows.push(make(last, tag.start, tag.end, end, said));
+    rows.push(make(number, at, start, end, said));
+    last = number;
+    at = said.empty ? start : end + close.length;
   }
   return rows;
 }
+
+/** −1 where no digit stands. */
+function digitAt(text: string, at: number): number {
+  const digit = text.charCodeAt(at) - 0x30;
+  return digit >= 0 && digit <= 9 ? digit : -1;
+}
+
+const saidIn = (tag: TagRecord, own: string | null): RowSaid => ({
+  empty: tag.empty,
+  explicit: tag.attrs.has('r'),
+  height: numberAttr(tag, 'ht'),
+  customHeight: flagAttr(tag, 'customHeight'),
+  hidden: flagAttr(tag, 'hidden'),
+  style: flagAttr(tag, 'customFormat') ? (numberAttr(tag, 's') ?? 0) : null,
+  outlineLevel: numberAttr(tag, 'outlineLevel') ?? 0,
+  collapsed: flagAttr(tag, 'collapsed'),
+  own,
+});
 
 /** What a row says of itself in its start tag. */
 export function rowHead(tag: string): RowHead {

@@ -93,6 +93,15 @@ export function colourOf(tag: TagRecord | null, withAuto = true): FileColour | n
   return Object.keys(colour).length === 0 ? null : colour;
 }
 
+/** Tells whether a mark stands in [from, to), for stretches asked for in order: the text is searched once. */
+function marked(text: string, mark: string): (from: number, to: number) => boolean {
+  let next = text.indexOf(mark);
+  return (from, to) => {
+    if (next >= 0 && next < from) next = text.indexOf(mark, from);
+    return next >= 0 && next < to;
+  };
+}
+
 /** Every item of the shared strings part, found under the prefix that its list carries. */
 export function readSharedStrings(text: string): SharedStrings {
   const texts: string[] = [];
@@ -101,22 +110,24 @@ export function readSharedStrings(text: string): SharedStrings {
   const prefix = list?.name.slice(0, -3) ?? '';
   const open = `<${prefix}si`;
   const close = `</${prefix}si>`;
-  const plain = `<${prefix}t>`;
-  const plainClose = `</${prefix}t>`;
+  const plain = `${open}><${prefix}t>`;
+  const plainClose = `</${prefix}t>${close}`;
   const run = new RegExp(`<${prefix}r[\\s>]`);
+  const [entity, lineEnd, spelt] = [marked(text, '&'), marked(text, '\r'), marked(text, '_x')];
 
   for (let at = text.indexOf(open); at >= 0; at = text.indexOf(open, at)) {
-    // By far the most items are one plain text, with nothing to decode and nothing around it.
-    const words = at + open.length + 1;
-    if (text.startsWith(plain, words) && text.charCodeAt(words - 1) === 0x3e) {
-      const wordsEnd = text.indexOf('<', words + plain.length);
-      if (text.startsWith(plainClose, wordsEnd) && text.startsWith(close, wordsEnd + plainClose.length)) {
-        texts.push(unescapeX(decodeText(text.slice(words + plain.length, wordsEnd))));
-        runs.push(null);
-        at = wordsEnd + plainClose.length + close.length;
-        continue;
-      }
+    // By far the most items are one plain text, with nothing around it and mostly nothing to decode.
+    for (; text.startsWith(plain, at); at += plainClose.length) {
+      const start = at + plain.length;
+      const end = text.indexOf('<', start);
+      if (!text.startsWith(plainClose, end)) break;
+      const words = text.slice(start, end);
+      const coded = entity(start, end) || lineEnd(start, end) || spelt(start, end);
+      texts.push(coded ? unescapeX(decodeText(words)) : words);
+      runs.push(null);
+      at = end;
     }
+    if (!text.startsWith(open, at)) continue;
     const tag = /[\s/>]/.test(text.charAt(at + open.length)) ? readTag(text, at) : null;
     if (tag === null) {
       at += open.length;
